@@ -1,0 +1,45 @@
+import type SpatialReference from '../SpatialReference'
+import type { SpatialReferenceJSON } from '../SpatialReference'
+import { extentOf } from './bounds'
+import type Extent from './Extent'
+import Geometry, { type MultipointJSON, type Position } from './Geometry'
+import Point from './Point'
+
+export default class Multipoint extends Geometry {
+  readonly type = 'multipoint'
+  readonly declaredClass = 'corvane.geometry.Multipoint'
+  points: Position[]
+
+  constructor(value?: MultipointJSON | SpatialReference | SpatialReferenceJSON) {
+    const json = value && 'points' in value ? value : undefined
+    super(json ? json.spatialReference : (value as SpatialReferenceJSON))
+    this.points = json?.points ?? []
+  }
+
+  addPoint(point: Point | Position): this {
+    this.points.push(Array.isArray(point) ? point : [point.x, point.y])
+    return this
+  }
+
+  getPoint(index: number): Point {
+    return new Point(this.points[index]!, this.spatialReference)
+  }
+
+  setPoint(index: number, point: Point): this {
+    this.points[index] = [point.x, point.y]
+    return this
+  }
+
+  removePoint(index: number): Point | undefined {
+    const [removed] = this.points.splice(index, 1)
+    return removed && new Point(removed, this.spatialReference)
+  }
+
+  getExtent(): Extent | null {
+    return extentOf([this.points], this.spatialReference)
+  }
+
+  toJson(): MultipointJSON {
+    return { points: this.points.map((p) => [...p]), spatialReference: this.spatialReference.toJson() }
+  }
+}

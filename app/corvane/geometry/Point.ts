@@ -1,0 +1,91 @@
+import type SpatialReference from '../SpatialReference'
+import type { SpatialReferenceJSON } from '../SpatialReference'
+import Extent from './Extent'
+import Geometry, { type PointJSON, type Position } from './Geometry'
+import { latitudeOf, longitudeOf } from './mercator'
+
+export default class Point extends Geometry {
+  readonly type = 'point'
+  readonly declaredClass = 'corvane.geometry.Point'
+  x: number
+  y: number
+  z?: number
+  m?: number
+
+  /** From two numbers, a pair, or the record form. */
+  constructor(
+    x: number | Position | PointJSON,
+    y?: number | SpatialReference | SpatialReferenceJSON | null,
+    spatialReference?: SpatialReference | SpatialReferenceJSON | number | null,
+  ) {
+    if (typeof x === 'number') {
+      super(spatialReference)
+      this.x = x
+      this.y = y as number
+    } else if (Array.isArray(x)) {
+      super(y as SpatialReferenceJSON)
+      this.x = x[0]!
+      this.y = x[1]!
+    } else {
+      super(x.spatialReference)
+      // An empty point is sent with null or "NaN" coordinates.
+      this.x = x.x == null ? Number.NaN : Number(x.x)
+      this.y = x.y == null ? Number.NaN : Number(x.y)
+      if (x.z != null) this.z = x.z
+      if (x.m != null) this.m = x.m
+    }
+  }
+
+  offset(dx: number, dy: number): Point {
+    return new Point(this.x + dx, this.y + dy, this.spatialReference)
+  }
+
+  setX(x: number): this {
+    this.x = x
+    return this
+  }
+
+  setY(y: number): this {
+    this.y = y
+    return this
+  }
+
+  update(x: number, y: number): this {
+    this.x = x
+    this.y = y
+    return this
+  }
+
+  /** Brings the point of a geographic or web Mercator map into the world's one longitude range. */
+  normalize(): Point {
+    const world = this.spatialReference.isWebMercator()
+      ? 2 * 20037508.342788905
+      : this.spatialReference.isGeographic()
+        ? 360
+        : 0
+    if (!world || Math.abs(this.x) <= world / 2) return new Point(this.x, this.y, this.spatialReference)
+    const x = ((((this.x + world / 2) % world) + world) % world) - world / 2
+    return new Point(x, this.y, this.spatialReference)
+  }
+
+  /** Degrees, for a geographic or web Mercator point. */
+  getLongitude(): number {
+    return this.spatialReference.isWebMercator() ? longitudeOf(this.x) : this.x
+  }
+
+  getLatitude(): number {
+    return this.spatialReference.isWebMercator() ? latitudeOf(this.y) : this.y
+  }
+
+  getExtent(): Extent | null {
+    return Number.isFinite(this.x) ? new Extent(this.x, this.y, this.x, this.y, this.spatialReference) : null
+  }
+
+  toJson(): PointJSON {
+    const json: PointJSON = { x: this.x, y: this.y }
+    if (this.z != null) json.z = this.z
+    if (this.m != null) json.m = this.m
+    json.spatialReference = this.spatialReference.toJson()
+    return json
+  }
+}

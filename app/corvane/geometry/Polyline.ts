@@ -1,0 +1,57 @@
+import type SpatialReference from '../SpatialReference'
+import type { SpatialReferenceJSON } from '../SpatialReference'
+import { extentOf } from './bounds'
+import type Extent from './Extent'
+import Geometry, { type PolylineJSON, type Position } from './Geometry'
+import Point from './Point'
+
+export default class Polyline extends Geometry {
+  readonly type = 'polyline'
+  readonly declaredClass = 'corvane.geometry.Polyline'
+  paths: Position[][]
+
+  constructor(value?: PolylineJSON | SpatialReference | SpatialReferenceJSON) {
+    const json = value && 'paths' in value ? value : undefined
+    super(json ? json.spatialReference : (value as SpatialReferenceJSON))
+    this.paths = json?.paths ?? []
+  }
+
+  addPath(path: (Point | Position)[]): this {
+    this.paths.push(path.map((p) => (Array.isArray(p) ? p : [p.x, p.y])))
+    return this
+  }
+
+  getPoint(path: number, index: number): Point {
+    return new Point(this.paths[path]![index]!, this.spatialReference)
+  }
+
+  setPoint(path: number, index: number, point: Point): this {
+    this.paths[path]![index] = [point.x, point.y]
+    return this
+  }
+
+  insertPoint(path: number, index: number, point: Point): this {
+    this.paths[path]!.splice(index, 0, [point.x, point.y])
+    return this
+  }
+
+  removePoint(path: number, index: number): Point | undefined {
+    const [removed] = this.paths[path]?.splice(index, 1) ?? []
+    return removed && new Point(removed, this.spatialReference)
+  }
+
+  removePath(index: number): Point[] {
+    return (this.paths.splice(index, 1)[0] ?? []).map((p) => new Point(p, this.spatialReference))
+  }
+
+  getExtent(): Extent | null {
+    return extentOf(this.paths, this.spatialReference)
+  }
+
+  toJson(): PolylineJSON {
+    return {
+      paths: this.paths.map((path) => path.map((p) => [...p])),
+      spatialReference: this.spatialReference.toJson(),
+    }
+  }
+}

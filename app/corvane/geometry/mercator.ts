@@ -1,0 +1,23 @@
+/** The sphere's radius of web Mercator, in metres. */
+export const radius = 6378137
+
+/** Beyond it web Mercator runs to infinity; descriptions often say 90. */
+export const maxLatitude = 89.99999
+
+export function longitudeOf(x: number): number {
+  return (x / radius) * (180 / Math.PI)
+}
+
+export function latitudeOf(y: number): number {
+  return (Math.PI / 2 - 2 * Math.atan(Math.exp(-y / radius))) * (180 / Math.PI)
+}
+
+export function mercatorX(longitude: number): number {
+  return longitude * (Math.PI / 180) * radius
+}
+
+export function mercatorY(latitude: number): number {
+  const held = Math.max(-maxLatitude, Math.min(maxLatitude, latitude))
+  const sine = Math.sin(held * (Math.PI / 180))
+  return (radius / 2) * Math.log((1 + sine) / (1 - sine))
+}

@@ -1,0 +1,210 @@
+import type BaseLayer from 'ol/layer/Base'
+import Evented from 'toolkit/Evented'
+import type Handle from 'toolkit/Handle'
+import type Extent from '../geometry/Extent'
+import type CorvaneMap from '../map'
+import type SpatialReference from '../SpatialReference'
+
+// biome-ignore lint/suspicious/noConfusingVoidType: events without a record
+type Nothing = object | void
+
+export interface LayerEvents {
+  load: { layer: Layer }
+  error: { error: Error }
+  'update-start': Nothing
+  'update-end': { error?: Error }
+  'visibility-change': { visible: boolean }
+  'opacity-change': { opacity: number }
+  'scale-range-change': Nothing
+  'scale-visibility-change': Nothing
+  suspend: Nothing
+  resume: Nothing
+}
+
+export interface LayerOptions {
+  id?: string
+  visible?: boolean
+  opacity?: number
+  minScale?: number
+  maxScale?: number
+  className?: string
+}
+
+/**
+ * What every layer of the map shares. A layer has two lives: it loads its description once ("load" or
+ * "error"), and it is on a map between `_setMap` and `_unsetMap`, which only the map calls.
+ */
+export default abstract class Layer<Events extends LayerEvents = LayerEvents> extends Evented<Events> {
+  abstract readonly declaredClass: string
+  id = ''
+  url: string | null = null
+  /** Texts that a web map or a service gives; widgets show the first that is set. */
+  title?: string
+  name?: string
+  label?: string
+
+  loaded = false
+  loadError: Error | null = null
+  visible = true
+  opacity = 1
+  /** Scale denominators between which the layer is drawn; 0 is no limit. `minScale` is the farther out. */
+  minScale = 0
+  maxScale = 0
+  /** On a map, but neither drawn nor asked for data: hidden, out of scale, or suspended. */
+  suspended = true
+  visibleAtMapScale = false
+  spatialReference: SpatialReference | null = null
+  fullExtent: Extent | null = null
+  initialExtent: Extent | null = null
+
+  /** Drawn above the image and tile layers, in a stack of its own. */
+  readonly isGraphicsLayer: boolean = false
+  /** The drawing engine's layer, with an element of its own; made by the subclass. */
+  abstract readonly engineLayer: BaseLayer
+
+  onLoad = this.hook<[layer: Layer]>('load', 'layer')
+  onError = this.hook<[error: Error]>('error', 'error')
+  onUpdateStart = this.hook('update-start')
+  onUpdateEnd = this.hook<[error?: Error]>('update-end', 'error')
+  onVisibilityChange = this.hook<[visible: boolean]>('visibility-change', 'visible')
+  onOpacityChange = this.hook<[opacity: number]>('opacity-change', 'opacity')
+  onScaleRangeChange = this.hook('scale-range-change')
+  onScaleVisibilityChange = this.hook('scale-visibility-change')
+  onSuspend = this.hook('suspend')
+  onResume = this.hook('resume')
+
+  protected _map: CorvaneMap | null = null
+  #handles: Handle[] = []
+  #paused = false
+
+  constructor(url: string | null, options: LayerOptions = {}) {
+    super()
+    this.url = url
+    if (options.id) this.id = options.id
+    if (options.visible != null) this.visible = options.visible
+    if (options.opacity != null) this.opacity = options.opacity
+    this.minScale = options.minScale ?? 0
+    this.maxScale = options.maxScale ?? 0
+  }
+
+  getMap(): CorvaneMap | null {
+    return this._map
+  }
+
+  /** The element that the layer is drawn in, once it is on a map. */
+  getNode(): HTMLElement | null {
+    const name = this.engineLayer.getClassName().split(' ')[0]
+    return name ? (this._map?.root.querySelector<HTMLElement>(`.${CSS.escape(name)}`) ?? null) : null
+  }
+
+  setVisibility(visible: boolean): void {
+    if (this.visible === visible) return
+    this.visible = visible
+    this.evaluateSuspension()
+    this.onVisibilityChange(visible)
+  }
+
+  show(): void {
+    this.setVisibility(true)
+  }
+
+  hide(): void {
+    this.setVisibility(false)
+  }
+
+  setOpacity(opacity: number): void {
+    if (this.opacity === opacity) return
+    this.opacity = opacity
+    this.engineLayer.setOpacity(opacity)
+    this.onOpacityChange(opacity)
+  }
+
+  setScaleRange(minScale: number, maxScale: number): void {
+    this.minScale = minScale
+    this.maxScale = maxScale
+    this.evaluateSuspension()
+    this.onScaleRangeChange()
+  }
+
+  setMinScale(scale: number): void {
+    this.setScaleRange(scale, this.maxScale)
+  }
+
+  setMaxScale(scale: number): void {
+    this.setScaleRange(this.minScale, scale)
+  }
+
+  isVisibleAtScale(scale: number): boolean {
+    return (!this.minScale || scale <= this.minScale) && (!this.maxScale || scale >= this.maxScale)
+  }
+
+  /** Stops drawing and asking for data until `resume`. */
+  suspend(): void {
+    this.#paused = true
+    this.evaluateSuspension()
+  }
+
+  resume(): void {
+    this.#paused = false
+    this.evaluateSuspension()
+  }
+
+  /** Shows only the part inside a CSS clip path, in the map's pixels; null shows all again. */
+  setClip(path: string | null): void {
+    const node = this.getNode()
+    if (node) node.style.clipPath = path ?? ''
+  }
+
+  /** Reads the data again. */
+  refresh(): void {}
+
+  /** Called by the map alone. A subclass adds what it needs of the map and calls this first. */
+  _setMap(map: CorvaneMap): void {
+    this._map = map
+    this.engineLayer.setOpacity(this.opacity)
+    this.#handles.push(map.on('extent-change', (event) => event.levelChange && this.evaluateSuspension()))
+    this.evaluateSuspension()
+  }
+
+  _unsetMap(_map: CorvaneMap): void {
+    for (const handle of this.#handles.splice(0)) handle.remove()
+    this._map = null
+    this.suspended = true
+  }
+
+  /** The load's two ends, each of which happens once. */
+  protected finishLoad(error?: Error): void {
+    if (this.loaded || this.loadError) return
+    if (error) {
+      this.loadError = error
+      this.onError(error)
+      return
+    }
+    this.loaded = true
+    this.evaluateSuspension()
+    this.onLoad(this)
+  }
+
+  protected evaluateSuspension(): void {
+    const map = this._map
+    if (!map) return
+    const inScale = this.isVisibleAtScale(map.getScale())
+    const wasInScale = this.visibleAtMapScale
+    this.visibleAtMapScale = inScale
+    const suspended = !this.visible || !inScale || this.#paused || !this.loaded
+    this.engineLayer.setVisible(!suspended)
+    if (suspended !== this.suspended) {
+      this.suspended = suspended
+      if (suspended) this.onSuspend()
+      else this.onResume()
+    }
+    if (inScale !== wasInScale) this.onScaleVisibilityChange()
+  }
+}
+
+let count = 0
+
+/** A class name of its own makes the engine draw a layer into an element of its own. */
+export function ownClassName(className?: string): string {
+  return `corvane-layer-${++count}${className ? ` ${className}` : ''}`
+}

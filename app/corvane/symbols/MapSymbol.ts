@@ -1,0 +1,29 @@
+import type Color from '../Color'
+
+export type SymbolKind =
+  | 'simplemarkersymbol'
+  | 'picturemarkersymbol'
+  | 'simplelinesymbol'
+  | 'cartographiclinesymbol'
+  | 'simplefillsymbol'
+  | 'picturefillsymbol'
+  | 'textsymbol'
+
+export default abstract class MapSymbol {
+  abstract readonly declaredClass: string
+  abstract readonly type: SymbolKind
+  color: Color | null = null
+
+  setColor(color: Color | null): this {
+    this.color = color
+    return this
+  }
+
+  abstract toJson(): SymbolJSON
+}
+
+/** The services' form of a symbol: `type` is "corvaneSMS", "corvaneSLS", "corvaneSFS", "corvanePMS", ... */
+export interface SymbolJSON {
+  type: string
+  [key: string]: unknown
+}

@@ -1,0 +1,133 @@
+import Evented from './Evented'
+import type Handle from './Handle'
+import { listen } from './Handle'
+import { fillTemplate, toElement } from './template'
+
+export interface ControlParts {
+  /** Markup with one root element; `data-attach-point="name"` marks what `attached` finds. */
+  template?: string
+  /** What the template's `${...}` are filled from, always as text. */
+  texts?: object
+  /** Style classes of the root element, separated by blanks. */
+  baseClass?: string
+}
+
+export type Place = 'last' | 'first' | 'before' | 'after' | 'replace' | 'only'
+
+/**
+ * A control has one life: made with its parts and, if it is to take the place of one, an element;
+ * `startup` once it stands in the page, `resize` when its room changed, `destroy` at the end. What it owns
+ * goes with it.
+ *
+ * A subclass passes its template to `super` and finds its elements in field initialisers:
+ *
+ *     private list = this.attached('list')
+ */
+// biome-ignore lint/suspicious/noExplicitAny: a control that declares no events takes any
+export default class Control<Events extends object = Record<string, any>> extends Evented<Events> {
+  domNode: HTMLElement
+  /** Where children go: the element attached as "containerNode", else the root. */
+  containerNode: HTMLElement
+  started = false
+  destroyed = false
+
+  #attached = new Map<string, HTMLElement>()
+  #owned: Handle[] = []
+
+  constructor(
+    { template = '<div></div>', texts = {}, baseClass = '' }: ControlParts = {},
+    node?: HTMLElement | string | null,
+  ) {
+    super()
+    this.domNode = toElement(fillTemplate(template, texts))
+    for (const element of [
+      this.domNode,
+      ...this.domNode.querySelectorAll<HTMLElement>('[data-attach-point]'),
+    ]) {
+      for (const name of element.dataset['attachPoint']?.split(/[\s,]+/) ?? [])
+        this.#attached.set(name, element)
+    }
+    this.containerNode = this.#attached.get('containerNode') ?? this.domNode
+    this.domNode.classList.add(...baseClass.split(/\s+/).filter(Boolean))
+    const place = typeof node === 'string' ? document.getElementById(node) : node
+    if (place) takeOver(this.domNode, place)
+    controls.set(this.domNode, this)
+  }
+
+  startup(): void {
+    this.started = true
+  }
+
+  resize(): void {}
+
+  /** Lets go of all that is owned, last come first gone, and leaves the page. Runs once. */
+  destroy(): void {
+    if (this.destroyed) return
+    this.destroyed = true
+    for (const handle of this.#owned.splice(0).reverse()) handle.remove()
+    controls.delete(this.domNode)
+    this.domNode.remove()
+  }
+
+  placeAt(target: HTMLElement | string | Control, place: Place = 'last'): this {
+    const element =
+      typeof target === 'string'
+        ? document.getElementById(target)
+        : target instanceof Control
+          ? target.containerNode
+          : target
+    if (!element) throw new Error(`There is no element "${target}" to place a control at.`)
+    if (place === 'only') element.replaceChildren(this.domNode)
+    else if (place === 'replace') element.replaceWith(this.domNode)
+    else
+      element[({ last: 'append', first: 'prepend', before: 'before', after: 'after' } as const)[place]](
+        this.domNode,
+      )
+    return this
+  }
+
+  /** The template's element of that name. */
+  protected attached<T extends HTMLElement = HTMLElement>(name: string): T {
+    const element = this.#attached.get(name)
+    if (!element) throw new Error(`The template has no attach point "${name}".`)
+    return element as T
+  }
+
+  /** Ties handles, controls and abort controllers to this control's life. */
+  own<T extends Handle | { destroy(): void } | AbortController>(thing: T): T {
+    const handle: Handle =
+      thing instanceof AbortController
+        ? { remove: () => thing.abort() }
+        : 'destroy' in thing
+          ? { remove: () => thing.destroy() }
+          : (thing as Handle)
+    if (this.destroyed) handle.remove()
+    else this.#owned.push(handle)
+    return thing
+  }
+
+  /** A DOM listener that goes with the control. */
+  protected listen<K extends keyof HTMLElementEventMap>(
+    target: EventTarget,
+    type: K | (string & {}),
+    listener: (event: HTMLElementEventMap[K]) => void,
+    options?: AddEventListenerOptions,
+  ): Handle {
+    return this.own(listen(target, type, listener, options))
+  }
+}
+
+const controls = new WeakMap<Element, Control>()
+
+/** The control whose root element this is. */
+export function controlOf(element: Element): Control | undefined {
+  return controls.get(element)
+}
+
+/** The new root keeps the id, classes, style and place of the element that it replaces. */
+function takeOver(root: HTMLElement, place: HTMLElement): void {
+  if (place.id) root.id = place.id
+  root.classList.add(...place.classList)
+  if (place.style.cssText) root.style.cssText += place.style.cssText
+  place.replaceWith(root)
+}

@@ -1,0 +1,81 @@
+import type Handle from './Handle'
+
+type Method = (...args: never[]) => unknown
+type MethodNames<T> = { [K in keyof T]: NonNullable<T[K]> extends Method ? K : never }[keyof T]
+type ArgsOf<T, K extends keyof T> = NonNullable<T[K]> extends (...args: infer A) => unknown ? A : never
+type ResultOf<T, K extends keyof T> = NonNullable<T[K]> extends (...args: never[]) => infer R ? R : never
+
+interface Advice {
+  before: Set<Method>
+  after: Set<Method>
+  original: Method
+}
+
+const advised = new WeakMap<object, Map<PropertyKey, Advice>>()
+
+/** Calls `advice` with the method's arguments each time before `method` of `target` runs. */
+export function before<T extends object, K extends MethodNames<T>>(
+  target: T,
+  method: K,
+  advice: (...args: ArgsOf<T, K>) => void,
+): Handle {
+  return attach(target, method, 'before', advice)
+}
+
+/** Calls `advice` with the method's arguments each time after `method` of `target` ran. */
+export function after<T extends object, K extends MethodNames<T>>(
+  target: T,
+  method: K,
+  advice: (...args: ArgsOf<T, K>) => void,
+): Handle {
+  return attach(target, method, 'after', advice)
+}
+
+/** Puts `advice` in the place of `method`; it gets the method it replaces, and gives it back on removal. */
+export function around<T extends object, K extends MethodNames<T>>(
+  target: T,
+  method: K,
+  advice: (original: (...args: ArgsOf<T, K>) => ResultOf<T, K>) => (...args: ArgsOf<T, K>) => ResultOf<T, K>,
+): Handle {
+  const entry = adviceOf(target, method)
+  const original = entry.original
+  let active = true
+  const replacement = advice(function (this: T, ...args) {
+    return original.apply(target, args as unknown as never[]) as ResultOf<T, K>
+  })
+  // An advice removed while a later one still stands on it hands straight on.
+  entry.original = (...args: never[]) =>
+    active ? (replacement as Method).apply(target, args) : original.apply(target, args)
+  const installed = entry.original
+  return {
+    remove() {
+      active = false
+      if (entry.original === installed) entry.original = original
+    },
+  }
+}
+
+function attach(target: object, method: PropertyKey, when: 'before' | 'after', advice: unknown): Handle {
+  const own = (...args: never[]) => (advice as Method)(...args)
+  const set = adviceOf(target, method)[when]
+  set.add(own)
+  return { remove: () => set.delete(own) }
+}
+
+function adviceOf(target: object, method: PropertyKey): Advice {
+  let methods = advised.get(target)
+  if (!methods) advised.set(target, (methods = new Map()))
+  let entry = methods.get(method)
+  if (!entry) {
+    const host = target as Record<PropertyKey, Method | undefined>
+    const made: Advice = { before: new Set(), after: new Set(), original: host[method] ?? (() => undefined) }
+    host[method] = (...args) => {
+      for (const advice of [...made.before]) advice(...args)
+      const result = made.original.apply(target, args)
+      for (const advice of [...made.after]) advice(...args)
+      return result
+    }
+    methods.set(method, (entry = made))
+  }
+  return entry
+}

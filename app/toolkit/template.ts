@@ -1,0 +1,33 @@
+const entities: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+}
+
+/** Text as it may stand in markup and in a quoted attribute. */
+export function escapeHTML(text: unknown): string {
+  return String(text ?? '').replace(/[&<>"']/g, (character) => entities[character]!)
+}
+
+/**
+ * Fills `${name}` and `${path.to.name}` from a record, escaped, so that a text can never become markup.
+ * A name that the record doesn't have gives the empty text.
+ */
+export function fillTemplate(template: string, record: object): string {
+  return template.replace(/\$\{\s*([\w.$-]+)\s*\}/g, (_, path: string) => {
+    let value: unknown = record
+    for (const key of path.split('.')) value = (value as Record<string, unknown> | null | undefined)?.[key]
+    return escapeHTML(value)
+  })
+}
+
+/** The single root element of a piece of markup. */
+export function toElement(markup: string): HTMLElement {
+  const holder = document.createElement('template')
+  holder.innerHTML = markup.trim()
+  const root = holder.content.firstElementChild
+  if (!(root instanceof HTMLElement)) throw new Error('A template needs one root element.')
+  return document.importNode(root, true)
+}

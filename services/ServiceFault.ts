@@ -1,0 +1,14 @@
+/** What a service answers as its `error` record, with status 200. */
+export default class ServiceFault extends Error {
+  constructor(
+    public code: number,
+    message: string,
+    public details: string[] = [],
+  ) {
+    super(message)
+  }
+
+  toJSON() {
+    return { error: { code: this.code, message: this.message, details: this.details } }
+  }
+}

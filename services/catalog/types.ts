@@ -1,0 +1,81 @@
+/** What the services publish. The catalogue is data: a new service is a new entry, with no new code. */
+export interface ServiceEntry {
+  /** Path below `rest/services`, with its folder if it has one: "World", "Planning/Zoning". */
+  name: string
+  description: string
+  /** Hosted services lie two path segments below the server, the others one. */
+  hosted?: boolean
+  /** Answers only to a token of a user who may see it. */
+  secured?: boolean
+  /** Which services stand on these layers. */
+  kinds: ('MapServer' | 'FeatureServer')[]
+  editable?: boolean
+  /** The map's own reference system; 102100 if none is named. */
+  wkid?: number
+  /** Drawn ahead as tiles of the web Mercator scheme. */
+  tiled?: boolean
+  maxRecordCount?: number
+  layers: LayerEntry[]
+}
+
+export interface LayerEntry {
+  id: number
+  name: string
+  type: 'Feature Layer' | 'Group Layer' | 'Table'
+  /** The group that the layer lies in; none for the first rank. */
+  parent?: number
+  /** The table of the database with the layer's rows. */
+  table?: string
+  fields?: FieldEntry[]
+  geometryType?: GeometryTypeName
+  displayField?: string
+  typeIdField?: string
+  types?: object[]
+  templates?: object[]
+  /** `drawingInfo` in the services' JSON form. */
+  renderer?: object
+  labelingInfo?: object[]
+  transparency?: number
+  hidden?: boolean
+  minScale?: number
+  maxScale?: number
+  hasAttachments?: boolean
+  timeInfo?: { startTimeField: string; endTimeField?: string }
+  relationships?: RelationshipEntry[]
+  /** A layer whose description can't be read, for seeing what a map does then. */
+  broken?: boolean
+}
+
+export type GeometryTypeName =
+  'corvaneGeometryPoint' | 'corvaneGeometryMultipoint' | 'corvaneGeometryPolyline' | 'corvaneGeometryPolygon'
+
+export interface FieldEntry {
+  name: string
+  type:
+    | 'corvaneFieldTypeOID'
+    | 'corvaneFieldTypeGlobalID'
+    | 'corvaneFieldTypeString'
+    | 'corvaneFieldTypeInteger'
+    | 'corvaneFieldTypeSmallInteger'
+    | 'corvaneFieldTypeDouble'
+    | 'corvaneFieldTypeSingle'
+    | 'corvaneFieldTypeDate'
+  alias?: string
+  length?: number
+  nullable?: boolean
+  editable?: boolean
+  domain?: object
+}
+
+export interface RelationshipEntry {
+  id: number
+  name: string
+  relatedTableId: number
+  role: 'corvaneRelRoleOrigin' | 'corvaneRelRoleDestination'
+  cardinality:
+    | 'corvaneRelCardinalityOneToOne'
+    | 'corvaneRelCardinalityOneToMany'
+    | 'corvaneRelCardinalityManyToMany'
+  keyField: string
+  relatedKeyField: string
+}

@@ -1,0 +1,58 @@
+import { fileURLToPath } from 'node:url'
+import { playwright } from '@vitest/browser-playwright'
+import { defineConfig } from 'vitest/config'
+import { findBrowser } from './scripts/browser.mjs'
+
+const app = fileURLToPath(new URL('./app/', import.meta.url))
+
+export default defineConfig({
+  root: app,
+  base: './',
+  cacheDir: fileURLToPath(new URL('./node_modules/.vite/', import.meta.url)),
+  resolve: { alias: [{ find: /^(toolkit|corvane|kesto|themes|widgets)\//, replacement: `${app}$1/` }] },
+  server: { proxy: { '/portal': services(), '/server': services() } },
+  build: { outDir: '../dist', emptyOutDir: true, target: 'es2022', sourcemap: true },
+  test: {
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: 'app',
+          include: ['**/*.test.ts'],
+          globalSetup: ['../tests/services.ts'],
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath: findBrowser() } }),
+            instances: [{ browser: 'chromium', viewport: { width: 1280, height: 800 } }],
+          },
+        },
+      },
+      {
+        test: {
+          name: 'services',
+          root: fileURLToPath(new URL('./services/', import.meta.url)),
+          include: ['**/*.test.ts'],
+          globalSetup: ['../tests/services.ts'],
+          testTimeout: 20_000,
+        },
+      },
+      {
+        test: {
+          name: 'page',
+          root: fileURLToPath(new URL('./tests/', import.meta.url)),
+          include: ['**/*.test.ts'],
+          globalSetup: ['./services.ts'],
+          testTimeout: 60_000,
+          fileParallelism: false,
+        },
+      },
+    ],
+  },
+})
+
+/** In development the page comes from Vite and the services answer from their own port. */
+function services() {
+  return { target: `http://localhost:${process.env.SERVICES_PORT ?? 8081}`, ws: true }
+}
