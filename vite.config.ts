@@ -1,6 +1,9 @@
 import { fileURLToPath } from 'node:url'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import fewFiles from './build/fewFiles.ts'
+import plainFiles from './build/plainFiles.ts'
+import publishedModules from './build/publishedModules.ts'
 import { findBrowser } from './scripts/browser.mjs'
 
 const app = fileURLToPath(new URL('./app/', import.meta.url))
@@ -10,7 +13,8 @@ export default defineConfig({
   base: './',
   cacheDir: fileURLToPath(new URL('./node_modules/.vite/', import.meta.url)),
   resolve: { alias: [{ find: /^(toolkit|corvane|kesto|themes|widgets)\//, replacement: `${app}$1/` }] },
-  server: { proxy: { '/portal': services(), '/server': services() } },
+  plugins: [plainFiles(app), publishedModules(app), fewFiles(app)],
+  server: { proxy: { '^/(portal|server|demo|files|switch|builder)(/|$)': services() } },
   build: { outDir: '../dist', emptyOutDir: true, target: 'es2022', sourcemap: true },
   test: {
     projects: [
@@ -24,7 +28,11 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: findBrowser() } }),
+            provider: playwright({
+              launchOptions: { executablePath: findBrowser() },
+              // Far from UTC, and with days that are longer and shorter than others.
+              contextOptions: { timezoneId: 'America/New_York' },
+            }),
             instances: [{ browser: 'chromium', viewport: { width: 1280, height: 800 } }],
           },
         },
@@ -54,5 +62,5 @@ export default defineConfig({
 
 /** In development the page comes from Vite and the services answer from their own port. */
 function services() {
-  return { target: `http://localhost:${process.env.SERVICES_PORT ?? 8081}`, ws: true }
+  return { target: process.env.SERVICES_URL ?? 'http://localhost:8081', ws: true }
 }

@@ -1,19 +1,50 @@
-import type { FastifyInstance, FastifyRequest } from 'fastify'
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type Catalog from './catalog/Catalog'
 import type Database from './database/Database'
+import type Settings from './settings'
 
 /** What every family of services gets to work with. */
 export interface Context {
   database: Database
   catalog: Catalog
-  /** Where files that must outlast a restart lie. */
+  settings: Settings
+  /** Where files that must outlast a restart lie; a passing one where nothing is kept. */
   folder: string
   /** Who asks, by the request's token; throws a fault with code 498 for a token that isn't valid. */
   userOf(request: FastifyRequest): string | null
+  /** Whether a user has a privilege such as "features:user:edit"; nobody signed in has none. */
+  may(user: string | null, privilege: string): boolean
 }
 
-/** A family registers its addresses; each operation is a file of its own. */
+/**
+ * A family registers its addresses; each operation is a file of its own. The `family.ts` of every folder
+ * beside this file is loaded at start, its default export is the family.
+ */
 export type Family = (server: FastifyInstance, context: Context) => void | Promise<void>
+
+/** A file that came with a posted form. */
+export interface UploadedFile {
+  /** The form's field. */
+  field: string
+  name: string
+  type: string
+  data: Buffer
+}
+
+declare module 'fastify' {
+  interface FastifyRequest {
+    uploads: UploadedFile[]
+  }
+}
+
+/** Answers an address for GET and posted forms alike; what the handler gives is sent as JSON. */
+export function operation(
+  server: FastifyInstance,
+  url: string,
+  handler: (request: FastifyRequest, reply: FastifyReply) => unknown,
+) {
+  server.route({ method: ['GET', 'POST'], url, handler: async (request, reply) => handler(request, reply) })
+}
 
 /** The parameters of a request, from its address and its form alike; the form's win. */
 export function parametersOf(request: FastifyRequest): Record<string, string> {
@@ -21,6 +52,11 @@ export function parametersOf(request: FastifyRequest): Record<string, string> {
     string,
     string
   >
+}
+
+/** The address that the request came to, up to the port: answers that name other addresses begin with it. */
+export function originOf(request: FastifyRequest): string {
+  return `${request.protocol}://${request.host}`
 }
 
 function isRecord(value: unknown): value is object {

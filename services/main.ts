@@ -1,16 +1,110 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import Catalog from './catalog/Catalog'
+import type { ServiceEntry } from './catalog/types'
+import type Database from './database/Database'
+import openDatabase from './database/openDatabase'
+import type Table from './database/Table'
+import type { Context, Family } from './Family'
+import Tokens from './portal/Tokens'
+import Users from './portal/Users'
+import createServer from './server'
+import type Settings from './settings'
+import { readSettings, settingsFile } from './settings'
+
 export interface Options {
   /** 0 takes a free one. */
   port: number
   /** Where data and files are kept; null keeps nothing (tests). */
   folder: string | null
+  /** The address that it listens on; this machine alone if none is named. */
+  host?: string
+  /** The folder of the built application, if it isn't `dist`. */
+  application?: string
   onProgress?: (text: string) => void
 }
 
 export interface Services {
+  /** Without a slash at its end. */
   address: string
+  accounts: Settings['accounts']
+  /** The file that holds the accounts' passwords; null where nothing is kept. */
+  settingsFile: string | null
   close(): Promise<void>
 }
 
-export async function startServices(_options: Options): Promise<Services> {
-  throw new Error('The services are not there yet.')
+/** Another program listens where the services should. */
+export class PortInUse extends Error {
+  override name = 'PortInUse'
+
+  constructor(public port: number) {
+    super(`Port ${port} is in use by another program.`)
+  }
+}
+
+const here = fileURLToPath(new URL('./', import.meta.url))
+
+export async function startServices(options: Options): Promise<Services> {
+  const settings = readSettings(options.folder)
+  const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'services-'))
+  mkdirSync(folder, { recursive: true })
+  const server = await createServer(settings, options.application ?? join(here, '../dist'))
+  let database: Database | undefined
+
+  let closing: Promise<void> | undefined
+  const close = () => (closing ??= stop())
+  async function stop() {
+    await server.close()
+    await database?.close()
+    if (!options.folder) rmSync(folder, { recursive: true, force: true })
+  }
+
+  try {
+    const tables = await modulesIn<Table>('database/tables', '')
+    database = await openDatabase(join(folder, 'database'), tables, options.onProgress)
+    const users = new Users(settings)
+    const tokens = new Tokens(settings.tokenSecret, users)
+    const context: Context = {
+      database,
+      catalog: new Catalog(await modulesIn<ServiceEntry>('catalog/services', '')),
+      settings,
+      folder,
+      userOf: (request) => tokens.userOf(request),
+      may: (user, privilege) => users.may(user, privilege),
+    }
+    for (const family of await modulesIn<Family>('.', 'family.ts')) await family(server, context)
+    await listen(options.port, options.host ?? 'localhost')
+  } catch (error) {
+    await close()
+    throw error
+  }
+  const { port } = server.server.address() as AddressInfo
+  return {
+    address: `http://localhost:${port}`,
+    accounts: settings.accounts,
+    settingsFile: options.folder && settingsFile(options.folder),
+    close,
+  }
+
+  async function listen(port: number, host: string) {
+    try {
+      await server.listen({ port, host })
+    } catch (error) {
+      throw (error as NodeJS.ErrnoException).code === 'EADDRINUSE' ? new PortInUse(port) : error
+    }
+  }
+}
+
+/** What the files of a folder export, or the files of that name in its folders: adding one publishes it. */
+async function modulesIn<T>(folder: string, name: string): Promise<T[]> {
+  const files = readdirSync(join(here, folder))
+    .map((entry) => join(here, folder, entry, name))
+    .filter((file) => /(?<!\.test)\.ts$/.test(file) && existsSync(file))
+  const modules = await Promise.all(
+    files.map((file) => import(/* @vite-ignore */ pathToFileURL(file).href) as Promise<{ default: T }>),
+  )
+  return modules.map((module) => module.default)
 }

@@ -1,24 +1,24 @@
 import type { TestProject } from 'vitest/node'
+import type { Services } from '../services/main'
 
-declare module 'vitest' {
-  export interface ProvidedContext {
-    /** The address of the embedded services, without a slash at its end. */
-    services: string
-  }
-}
-
-const running = globalThis as { servicesForTests?: Promise<{ address: string; close(): Promise<void> }> }
+const running = globalThis as { servicesForTests?: ReturnType<typeof start> }
 
 /** All test projects of one run share one set of services, on a free port and with data of their own. */
 export default async function setup(project: TestProject) {
   running.servicesForTests ??= start()
   const services = await running.servicesForTests
   project.provide('services', services.address)
+  project.provide('accounts', services.accounts)
   return () => services.close()
 }
 
-async function start() {
-  if (process.env.SERVICES_URL) return { address: process.env.SERVICES_URL, close: async () => {} }
+/** A set that already runs is taken as it is: SERVICES_URL is its address, SERVICES_FOLDER its data folder. */
+async function start(): Promise<Pick<Services, 'address' | 'accounts' | 'close'>> {
+  const { SERVICES_URL: address, SERVICES_FOLDER: folder = 'data' } = process.env
+  if (address) {
+    const { readSettings } = await import('../services/settings')
+    return { address, accounts: readSettings(folder).accounts, close: async () => {} }
+  }
   const { startServices } = await import('../services/main')
   return startServices({ port: 0, folder: null })
 }

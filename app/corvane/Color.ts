@@ -1,8 +1,86 @@
+export type ColorJSON = [red: number, green: number, blue: number, alpha: number]
+
+/** A colour's name, "#rrggbb", "rgb(...)", or a list of red, green, blue and alpha from 0 to 1. */
+export type ColorValue = Color | string | readonly number[] | { r: number; g: number; b: number; a?: number }
+
 /** Red, green and blue from 0 to 255, alpha from 0 to 1. */
 export default class Color {
   readonly declaredClass = 'corvane.Color'
-  r = 0
-  g = 0
-  b = 0
+  r = 255
+  g = 255
+  b = 255
   a = 1
+
+  constructor(value?: ColorValue | null) {
+    if (value != null) this.setColor(value)
+  }
+
+  setColor(value: ColorValue): this {
+    const [r = 0, g = 0, b = 0, a = 1] =
+      typeof value === 'string'
+        ? parse(value)
+        : 'r' in value
+          ? [value.r, value.g, value.b, value.a]
+          : value.map(Number)
+    Object.assign(this, { r, g, b, a })
+    return this
+  }
+
+  toHex(): string {
+    return '#' + this.toRgb().map(hexPair).join('')
+  }
+
+  toCss(includeAlpha = false): string {
+    const parts = this.toRgb().map(Math.round)
+    return includeAlpha ? `rgba(${[...parts, this.a].join(', ')})` : `rgb(${parts.join(', ')})`
+  }
+
+  toRgb(): [number, number, number] {
+    return [this.r, this.g, this.b]
+  }
+
+  toRgba(): [number, number, number, number] {
+    return [this.r, this.g, this.b, this.a]
+  }
+
+  toString(): string {
+    return this.toCss(true)
+  }
+
+  /** The services count alpha up to 255, too. */
+  toJson(): ColorJSON {
+    return [Math.round(this.r), Math.round(this.g), Math.round(this.b), Math.round(this.a * 255)]
+  }
+
+  static fromJson(json: readonly number[]): Color
+  static fromJson(json: readonly number[] | null | undefined): Color | null
+  static fromJson(json: readonly number[] | null | undefined): Color | null {
+    if (!json) return null
+    const [r = 0, g = 0, b = 0, a = 255] = json
+    return new Color([r, g, b, a / 255])
+  }
+
+  /** The colour at a part of the way from one to another. */
+  static blendColors(start: Color, end: Color, part: number): Color {
+    const to = end.toRgba()
+    return new Color(start.toRgba().map((value, i) => value + (to[i]! - value) * part))
+  }
+}
+
+function hexPair(value: number): string {
+  return Math.round(Math.min(255, Math.max(0, value)))
+    .toString(16)
+    .padStart(2, '0')
+}
+
+let reader: CanvasRenderingContext2D | null = null
+
+/** Leaves the reading to the browser, which knows every way to write a colour. */
+function parse(text: string): number[] {
+  reader ??= document.createElement('canvas').getContext('2d')!
+  reader.fillStyle = '#000'
+  reader.fillStyle = text
+  const read = reader.fillStyle
+  if (read[0] === '#') return [1, 3, 5].map((at) => Number.parseInt(read.slice(at, at + 2), 16))
+  return (read.match(/[\d.]+/g) ?? []).map(Number)
 }

@@ -1,14 +1,66 @@
+import { escapeHTML } from 'toolkit/template'
 import type Graphic from './graphic'
+import type { Attributes } from './graphic'
 
-export type TemplatePart =
-  string | HTMLElement | ((graphic: Graphic) => string | HTMLElement | Promise<string | HTMLElement>)
+/** Markup, or an element; some take time to make. */
+export type Content = string | HTMLElement | Promise<string | HTMLElement>
+export type TemplatePart = string | HTMLElement | ((graphic: Graphic) => Content)
 
-/** Title and content of a pop-up, with `${FIELD}` for attributes. */
+export interface InfoTemplateJSON {
+  title?: TemplatePart
+  content?: TemplatePart
+}
+
+/** Title and content of a pop-up, with `${FIELD}` for attributes and `${*}` for all of them. */
 export default class InfoTemplate {
   readonly declaredClass: string = 'corvane.InfoTemplate'
+  title: TemplatePart
+  content: TemplatePart
 
-  constructor(
-    public title: TemplatePart = '${*}',
-    public content: TemplatePart = '${*}',
-  ) {}
+  constructor(title: TemplatePart | InfoTemplateJSON = '${*}', content: TemplatePart = '${*}') {
+    const json = typeof title === 'object' && !(title instanceof HTMLElement) ? title : { title, content }
+    this.title = json.title ?? '${*}'
+    this.content = json.content ?? '${*}'
+  }
+
+  setTitle(title: TemplatePart): this {
+    this.title = title
+    return this
+  }
+
+  setContent(content: TemplatePart): this {
+    this.content = content
+    return this
+  }
+
+  getTitle(graphic: Graphic): Content {
+    return fill(this.title, graphic)
+  }
+
+  getContent(graphic: Graphic): Content {
+    return fill(this.content, graphic)
+  }
+
+  toJson(): InfoTemplateJSON {
+    return { title: this.title, content: this.content }
+  }
+}
+
+function fill(part: TemplatePart, graphic: Graphic): Content {
+  if (typeof part === 'function') return part(graphic)
+  return typeof part === 'string' ? fillAttributes(part, graphic.attributes) : part
+}
+
+/** Values are escaped: what a feature holds can't become markup. */
+export function fillAttributes(text: string, attributes: Attributes): string {
+  return text.replace(/\$\{([^}]+)\}/g, (_, name: string) => {
+    if (name === '*') return listOf(attributes)
+    return escapeHTML(attributes[name.trim()])
+  })
+}
+
+function listOf(attributes: Attributes): string {
+  return Object.entries(attributes)
+    .map(([name, value]) => `${escapeHTML(name)} = ${escapeHTML(value)}<br>`)
+    .join('')
 }

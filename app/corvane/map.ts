@@ -1,108 +1,301 @@
-import type OLMap from 'ol/Map'
-import Evented from 'toolkit/Evented'
-import type Extent from './geometry/Extent'
-import type Point from './geometry/Point'
+import './css/map.css'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import Popup from './controls/Popup'
 import type ScreenPoint from './geometry/ScreenPoint'
 import type Graphic from './graphic'
 import type InfoWindowBase from './InfoWindowBase'
-import type GraphicsLayer from './layers/GraphicsLayer'
+import GraphicsLayer from './layers/GraphicsLayer'
 import type Layer from './layers/layer'
-import type SpatialReference from './SpatialReference'
-import type TimeExtent from './TimeExtent'
+import AttributionLine from './map/AttributionLine'
+import LayerStacks from './map/LayerStacks'
+import NavigableMap from './map/NavigableMap'
+import openPopupsOnClick from './map/openPopupsOnClick'
+import type { MapOptions } from './map/options'
+import PanArrows from './map/PanArrows'
+import UpdateWatch from './map/UpdateWatch'
+import ZoomSlider from './map/ZoomSlider'
+import SnappingManager, { type SnappingOptions } from './SnappingManager'
+import SpatialReference from './SpatialReference'
+import TimeExtent from './TimeExtent'
 
-export interface MapPointerEvent {
-  mapPoint: Point
-  screenPoint: ScreenPoint
-  /** The topmost graphic under the pointer. */
-  graphic?: Graphic
-  clientX: number
-  clientY: number
-  pageX: number
-  pageY: number
-  shiftKey: boolean
-  ctrlKey: boolean
-  altKey: boolean
-  metaKey: boolean
-  target: EventTarget | null
-  preventDefault(): void
-  stopPropagation(): void
+export type { Delta, ExtentChange, MapEvents, MapPointerEvent } from './map/events'
+export type { MapOptions } from './map/options'
+export type { LevelOfDetail } from './map/Scales'
+
+/** Milliseconds for which the other layers wait for the lowest one to say what the map is like. */
+const patience = 5000
+
+/** What the map follows as its time: a time slider. */
+export interface TimeSource {
+  getCurrentTimeExtent?(): TimeExtent | null
+  on(type: 'time-extent-change', listener: (event: unknown) => void): Handle
 }
 
-export interface ExtentChange {
-  extent: Extent
-  /** Pixels that the map was moved by; none when it was zoomed. */
-  delta: { x: number; y: number } | null
-  levelChange: boolean
-  lod: LevelOfDetail | null
-}
-
-export interface LevelOfDetail {
-  level: number
-  resolution: number
-  scale: number
-}
-
-export interface MapEvents {
-  load: { map: CorvaneMap }
-  'before-unload': { map: CorvaneMap }
-  unload: { map: CorvaneMap }
-  'pan-start': { extent: Extent; startPoint: ScreenPoint }
-  pan: { extent: Extent; delta: { x: number; y: number } }
-  'pan-end': { extent: Extent; endPoint: ScreenPoint }
-  'zoom-start': { extent: Extent; zoomFactor: number; anchor: ScreenPoint; level: number }
-  zoom: { extent: Extent; zoomFactor: number; anchor: ScreenPoint }
-  'zoom-end': { extent: Extent; zoomFactor: number; anchor: ScreenPoint; level: number }
-  'extent-change': ExtentChange
-  resize: { extent: Extent; width: number; height: number }
-  reposition: { x: number; y: number }
-  click: MapPointerEvent
-  'dbl-click': MapPointerEvent
-  'mouse-down': MapPointerEvent
-  'mouse-up': MapPointerEvent
-  'mouse-move': MapPointerEvent
-  'mouse-over': MapPointerEvent
-  'mouse-out': MapPointerEvent
-  'mouse-drag-start': MapPointerEvent
-  'mouse-drag': MapPointerEvent
-  'mouse-drag-end': MapPointerEvent
-  'mouse-wheel': MapPointerEvent & { value: number }
-  'key-down': KeyboardEvent
-  'key-up': KeyboardEvent
-  'layer-add': { layer: Layer }
-  'layer-add-result': { layer: Layer; error?: Error }
-  'layer-remove': { layer: Layer }
-  'layer-reorder': { layer: Layer; index: number }
-  'layers-removed': object
-  'layers-reordered': { layerIds: string[] }
-  'layer-suspend': { layer: Layer }
-  'layer-resume': { layer: Layer }
-  'basemap-change': { current: unknown; previous: unknown }
-  'time-extent-change': { timeExtent: TimeExtent | null }
-  'update-start': object
-  'update-end': { error?: Error }
-}
-
-export default class CorvaneMap extends Evented<MapEvents> {
+/**
+ * One map in one element of the page. It is there at once; "load" tells that its lowest layer was read, and
+ * with it the coordinate system and the levels.
+ */
+export default class CorvaneMap extends NavigableMap {
   readonly declaredClass = 'corvane.Map'
-  declare id: string
-  declare root: HTMLElement
-  declare container: HTMLElement
-  declare width: number
-  declare height: number
-  declare position: { x: number; y: number }
-  declare extent: Extent
-  declare spatialReference: SpatialReference
-  declare loaded: boolean
-  declare layerIds: string[]
-  declare graphicsLayerIds: string[]
-  declare graphics: GraphicsLayer
-  declare infoWindow: InfoWindowBase
-  declare timeExtent: TimeExtent | null
-  /** The drawing engine's map, for layers and toolbars of this interface only. */
-  declare engineMap: OLMap
+  loaded = false
+  /** The map's own layer, above all others. */
+  readonly graphics: GraphicsLayer
+  infoWindow: InfoWindowBase
+  /** Whether a click opens the pop-up of what it hits. */
+  showInfoWindowOnClick: boolean
+  timeExtent: TimeExtent | null = null
+  timeSlider: TimeSource | null = null
+  destroyed = false
+  /** There while snapping is on. */
+  snappingManager: SnappingManager | null = null
 
-  declare getScale: () => number
-  declare getLayer: (id: string) => Layer | undefined
-  declare toMap: (point: ScreenPoint) => Point
-  declare toScreen: (point: Point, fractions?: boolean) => ScreenPoint
+  /** Set by whoever made the map from a web map. */
+  declare itemId?: string
+  declare itemInfo?: unknown
+  declare webMapResponse?: unknown
+  declare _initialExtent?: this['extent']
+
+  #options: MapOptions
+  #stacks = new LayerStacks(this.engineMap)
+  #updates = new UpdateWatch(this)
+  #slider: ZoomSlider
+  #arrows: PanArrows | null = null
+  #attribution: AttributionLine | null
+  #popups = openPopupsOnClick(this)
+  #timeHandle: Handle | null = null
+  #patience = 0
+
+  constructor(container: HTMLElement | string, options: MapOptions = {}) {
+    super(container, options)
+    this.#options = options
+    this.showInfoWindowOnClick = options.showInfoWindowOnClick ?? true
+    this.graphics = new GraphicsLayer({ id: `${this.id}_graphics` })
+    this.#slider = new ZoomSlider(this)
+    if (options.isZoomSlider === false || options.slider === false) this.hideZoomSlider()
+    this.#attribution = options.showAttribution === false ? null : new AttributionLine(this)
+    this.infoWindow = options.infoWindow ?? new Popup()
+    this.infoWindow.setMap(this)
+  }
+
+  // Layers
+
+  /** Ids of the image and tile layers, the bottom one first. */
+  get layerIds(): string[] {
+    return this.#stacks.layerIds
+  }
+
+  /** Ids of the graphics layers, which lie above all others, the bottom one first. */
+  get graphicsLayerIds(): string[] {
+    return this.#stacks.graphicsLayerIds
+  }
+
+  getLayer(id: string): Layer | undefined {
+    return id === this.graphics.id ? this.graphics : this.#stacks.get(id)
+  }
+
+  /** Puts a layer on top of its stack, or at an index of it. It shows once both have loaded. */
+  addLayer(layer: Layer, index?: number): Layer {
+    if (layer.id && this.getLayer(layer.id) === layer) return layer
+    this.#stacks.add(
+      layer,
+      index,
+      handles(
+        layer.on('load', () => this.#layerLoaded(layer)),
+        layer.on('error', ({ error }) => layer.loadError && this.#layerFailed(layer, error)),
+        layer.on('suspend', () => this.onLayerSuspend(layer)),
+        layer.on('resume', () => this.onLayerResume(layer)),
+        this.#updates.follow(layer),
+      ),
+    )
+    if (layer.loaded) this.#layerLoaded(layer)
+    else if (layer.loadError) this.#layerFailed(layer, layer.loadError)
+    return layer
+  }
+
+  addLayers(layers: Layer[]): void {
+    for (const layer of layers) this.addLayer(layer)
+  }
+
+  removeLayer(layer: Layer): void {
+    if (!this.#stacks.remove(layer)) return
+    if (layer.getMap()) layer._unsetMap(this)
+    this.onLayerRemove(layer)
+  }
+
+  removeAllLayers(): void {
+    for (const layer of this.#stacks.all) this.removeLayer(layer)
+    this.onLayersRemoved()
+  }
+
+  /** Moves a layer to an index of its stack, 0 being the bottom. */
+  reorderLayer(layer: Layer | string, index: number): void {
+    const found = typeof layer === 'string' ? this.getLayer(layer) : layer
+    const at = found ? this.#stacks.reorder(found, index) : -1
+    if (!found || at < 0) return
+    this.onLayerReorder(found, at)
+    this.onLayersReordered([...(found.isGraphicsLayer ? this.graphicsLayerIds : this.layerIds)])
+  }
+
+  getLayersVisibleAtScale(scale = this.getScale()): Layer[] {
+    return this.#stacks.all.filter((layer) => layer.isVisibleAtScale(scale))
+  }
+
+  /** The name of the base map that the map was made with. */
+  getBasemap(): string | undefined {
+    return this.#options.basemap
+  }
+
+  #layerLoaded(layer: Layer): void {
+    if (this.loaded) this.#show(layer)
+    else this.#loadWhenReady()
+  }
+
+  #layerFailed(layer: Layer, error: Error): void {
+    this.onLayerAddResult(layer, error)
+    if (!this.loaded) this.#loadWhenReady()
+  }
+
+  #show(layer: Layer): void {
+    if (layer.getMap()) return
+    this.engineMap.addLayer(layer.engineLayer)
+    layer._setMap(this)
+    this.onLayerAdd(layer)
+    this.onLayerAddResult(layer)
+  }
+
+  /** The lowest layer that can be read decides; without any the options do. */
+  #loadWhenReady(): void {
+    const bases = this.#stacks.all.filter((layer) => !layer.isGraphicsLayer || layer.url)
+    const base = bases.find((layer) => !layer.loadError)
+    if (!bases.length) return
+    if (!base || base.loaded) {
+      this.#load(base)
+      return
+    }
+    // A server that doesn't answer can't hold up the rest for long.
+    const next = bases.find((layer) => layer.loaded)
+    if (next) this.#patience ||= window.setTimeout(() => this.loaded || this.#load(next), patience)
+  }
+
+  #load(base: Layer | undefined): void {
+    clearTimeout(this.#patience)
+    const { extent, spatialReference, lods } = this.#options
+    const reference = base?.spatialReference ?? spatialReference ?? extent?.spatialReference ?? 102100
+    const whole = base?.initialExtent ?? base?.fullExtent ?? null
+    this.takePlace(SpatialReference.from(reference), lods ?? base?.tileInfo?.lods, whole)
+    this.loaded = true
+    this.engineMap.addLayer(this.graphics.engineLayer)
+    this.graphics.engineLayer.setZIndex(Number.MAX_SAFE_INTEGER)
+    this.graphics._setMap(this)
+    this.onLoad(this)
+    for (const layer of this.#stacks.all) if (layer.loaded) this.#show(layer)
+  }
+
+  protected override graphicAt(pixel: ScreenPoint): Graphic | undefined {
+    return this._graphicsAt(pixel)[0]
+  }
+
+  /** All graphics under a pixel, the topmost first. */
+  _graphicsAt(pixel: ScreenPoint): Graphic[] {
+    const layers = [this.graphics, ...this.graphicsLayerIds.map((id) => this.getLayer(id)!).reverse()]
+    return layers.flatMap((layer) => layer._graphicsAt(pixel))
+  }
+
+  // Info window
+
+  /** Makes a pop-up window the map's own in place of the one it has. */
+  setInfoWindow(infoWindow: InfoWindowBase): void {
+    if (infoWindow === this.infoWindow) return
+    this.infoWindow.unsetMap(this)
+    this.infoWindow = infoWindow
+    infoWindow.setMap(this)
+  }
+
+  setInfoWindowOnClick(enabled: boolean): void {
+    this.showInfoWindowOnClick = enabled
+  }
+
+  /** The side of a pixel on which there is more room. */
+  getInfoWindowAnchor({ x, y }: { x: number; y: number }): string {
+    return (y < this.height / 2 ? 'lower' : 'upper') + (x < this.width / 2 ? 'right' : 'left')
+  }
+
+  // Snapping
+
+  /** Has toolbars hold the pointer to what lies near it, while the snapping key is held. */
+  enableSnapping(options: SnappingOptions = {}): SnappingManager {
+    this.disableSnapping()
+    this.snappingManager = new SnappingManager(this, options)
+    return this.snappingManager
+  }
+
+  disableSnapping(): void {
+    this.snappingManager?.destroy()
+    this.snappingManager = null
+  }
+
+  // Time
+
+  setTimeExtent(timeExtent: TimeExtent | null): void {
+    this.timeExtent = timeExtent
+    this.onTimeExtentChange(timeExtent)
+  }
+
+  /** From now on the map's time is the slider's; null lets go of it. */
+  setTimeSlider(slider: TimeSource | null): void {
+    this.#timeHandle?.remove()
+    this.timeSlider = slider
+    this.#timeHandle =
+      slider?.on('time-extent-change', (event) => {
+        // Sliders tell the extent itself, or a record with it.
+        const told = event instanceof TimeExtent ? event : (event as { timeExtent?: TimeExtent }).timeExtent
+        this.setTimeExtent(told ?? null)
+      }) ?? null
+    this.setTimeExtent(slider?.getCurrentTimeExtent?.() ?? null)
+  }
+
+  // What lies over the map
+
+  showZoomSlider(): void {
+    this.#slider.domNode.hidden = false
+  }
+
+  hideZoomSlider(): void {
+    this.#slider.domNode.hidden = true
+  }
+
+  showPanArrows(): void {
+    this.#arrows ??= new PanArrows(this)
+  }
+
+  hidePanArrows(): void {
+    this.#arrows?.destroy()
+    this.#arrows = null
+  }
+
+  get isZoomSlider(): boolean {
+    return !this.#slider.domNode.hidden
+  }
+
+  /** Lets go of the page and of all layers. */
+  destroy(): void {
+    if (this.destroyed) return
+    this.onBeforeUnload(this)
+    this.destroyed = true
+    this.#timeHandle?.remove()
+    clearTimeout(this.#patience)
+    this.disableSnapping()
+    this.#popups.remove()
+    this.infoWindow.unsetMap(this)
+    this.infoWindow.destroy()
+    for (const layer of this.#stacks.all) this.removeLayer(layer)
+    if (this.graphics.getMap()) this.graphics._unsetMap(this)
+    this.#slider.destroy()
+    this.hidePanArrows()
+    this.#attribution?.destroy()
+    this.leavePlace()
+    this.loaded = false
+    this.onUnload(this)
+  }
 }

@@ -1,44 +1,111 @@
+import type { Credential } from './IdentityManager'
+import type { AnswerKind } from './io/answer'
+import ServiceError from './io/ServiceError'
+import { prepare, send } from './io/send'
+import kernel from './kernel'
+
+export { type RequestPreCallback, setRequestPreCallback } from './io/send'
+export { ServiceError }
+
 /** One request to a service: parameters, time-out, cancel, proxy rules, tokens. */
 export interface RequestOptions<T = unknown> {
   url: string
-  /** Parameters by name; those that are null or undefined are left out, records go as their JSON text. */
+  /**
+   * Parameters by name; those that are null or undefined are left out, records go as their JSON text, lists of
+   * plain values joined by commas.
+   */
   content?: Record<string, unknown> | null
   /** Files and fields to post as they are. */
   form?: HTMLFormElement | FormData | null
-  handleAs?: 'json' | 'text' | 'xml' | 'blob' | 'arraybuffer'
+  /** Without it the answer is read as JSON. */
+  handleAs?: AnswerKind
   /** Named by callers of script requests; every request is a plain one with CORS now. */
   callbackParamName?: string
   /** Milliseconds; without it `io.timeout` of the defaults. */
   timeout?: number
+  /** Without it GET, or POST when the address would get too long. */
   method?: 'GET' | 'POST'
   usePost?: boolean
+  /** False: never; true: through the general proxy even when no rule asks for it. */
   useProxy?: boolean
   withCredentials?: boolean
   headers?: Record<string, string>
   signal?: AbortSignal
+  /** The user isn't asked to sign in for this one. */
+  disableIdentityLookup?: boolean
   load?: (answer: T) => void
   error?: (error: Error) => void
-}
-
-/** What a service said went wrong. */
-export class ServiceError extends Error {
-  override name = 'ServiceError'
-
-  constructor(
-    message: string,
-    public code?: number | string,
-    public details: string[] = [],
-    /** The status of the answer itself. */
-    public httpCode?: number,
-  ) {
-    super(message)
-  }
 }
 
 export interface CancellablePromise<T> extends Promise<T> {
   cancel(reason?: Error): void
 }
 
-export default function request<T = unknown>(options: RequestOptions<T>): CancellablePromise<T> {
-  throw new Error('not yet ' + options.url)
+/** Options may also come in a second record, whose entries win. */
+export default function request<T = unknown>(
+  options: RequestOptions<T>,
+  more?: Partial<RequestOptions<T>>,
+): CancellablePromise<T> {
+  const all = { ...options, ...more }
+  const stop = new AbortController()
+  const signal = all.signal ? AbortSignal.any([all.signal, stop.signal]) : stop.signal
+  const answer = ask(all, signal).then(
+    (value) => {
+      callBack(all.load, value)
+      return value
+    },
+    (error) => {
+      callBack(all.error, error)
+      throw error
+    },
+  )
+  // Who gave an error callback has dealt with the failure.
+  if (all.error) answer.catch(() => undefined)
+  return Object.assign(answer, {
+    cancel: (reason?: Error) =>
+      stop.abort(reason ?? new DOMException('The request was cancelled.', 'AbortError')),
+  })
+}
+
+async function ask<T>(given: RequestOptions<T>, signal: AbortSignal): Promise<T> {
+  const options = prepare(given)
+  const credential = kernel.id.findCredential(options.url)
+  const token = options.content?.['token'] ?? new URLSearchParams(options.url.split('?')[1]).get('token')
+  // A token that the caller brought itself is the caller's business.
+  if (token && token !== credential?.token) return send(options, signal)
+  try {
+    return await send(withToken(options, credential), signal)
+  } catch (error) {
+    if (!needsToken(error) || signal.aborted) throw error
+    const renewed = await kernel.id._replaceCredential(options.url, {
+      failedToken: credential?.token,
+      isSilent: options.disableIdentityLookup,
+      signal,
+    })
+    if (!renewed && !credential) throw error
+    // What everybody may see is refused to those who come with a token that has run out.
+    if (!renewed) credential?.destroy()
+    return send(withToken(options, renewed), signal)
+  }
+}
+
+function withToken<T>(options: RequestOptions<T>, credential?: Credential | null): RequestOptions<T> {
+  const { token, ...content } = options.content ?? {}
+  if (!credential) return token ? { ...options, content } : options
+  const isSecure = credential.ssl || credential.server.startsWith('https:')
+  const url = isSecure ? options.url.replace(/^(http:)?\/\//i, 'https://') : options.url
+  return { ...options, url, content: { ...content, token: credential.token } }
+}
+
+/** The services' codes for a token that doesn't hold any more and for one that is missing. */
+function needsToken(error: unknown): boolean {
+  return error instanceof ServiceError && (error.code === 498 || error.code === 499)
+}
+
+function callBack<V>(callback: ((value: V) => void) | undefined, value: V): void {
+  try {
+    callback?.(value)
+  } catch (error) {
+    console.error('The callback of a request failed.', error)
+  }
 }

@@ -64,7 +64,13 @@ export default class Control<Events extends object = Record<string, any>> extend
   destroy(): void {
     if (this.destroyed) return
     this.destroyed = true
-    for (const handle of this.#owned.splice(0).reverse()) handle.remove()
+    for (const handle of this.#owned.splice(0).reverse()) {
+      try {
+        handle.remove()
+      } catch (error) {
+        console.error('Something that a control owned would not go.', error)
+      }
+    }
     controls.delete(this.domNode)
     this.domNode.remove()
   }

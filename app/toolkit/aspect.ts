@@ -70,9 +70,9 @@ function adviceOf(target: object, method: PropertyKey): Advice {
     const host = target as Record<PropertyKey, Method | undefined>
     const made: Advice = { before: new Set(), after: new Set(), original: host[method] ?? (() => undefined) }
     host[method] = (...args) => {
-      for (const advice of [...made.before]) advice(...args)
+      for (const advice of [...made.before]) if (made.before.has(advice)) advice(...args)
       const result = made.original.apply(target, args)
-      for (const advice of [...made.after]) advice(...args)
+      for (const advice of [...made.after]) if (made.after.has(advice)) advice(...args)
       return result
     }
     methods.set(method, (entry = made))

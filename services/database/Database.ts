@@ -2,12 +2,33 @@ import { Worker } from 'node:worker_threads'
 
 export type Row = Record<string, unknown>
 
+export interface Statement {
+  text: string
+  parameters?: unknown[]
+  /** What `COPY ... FROM '/dev/blob'` reads. */
+  data?: string
+  /** A statement that must give a row; with none, it fails. */
+  required?: boolean
+}
+
 interface Answer {
   id: number
-  rows?: Row[]
-  error?: string
+  results?: Row[][]
+  error?: { message: string; code?: string; statement: number }
   ready?: boolean
-  progress?: string
+}
+
+/** What the database said of a statement that failed. */
+export class DatabaseError extends Error {
+  constructor(
+    message: string,
+    /** PostgreSQL's five characters. */
+    readonly code: string | undefined,
+    /** Which one of a transaction's statements it was. */
+    readonly statement: number,
+  ) {
+    super(message)
+  }
 }
 
 /**
@@ -16,36 +37,43 @@ interface Answer {
  */
 export default class Database {
   #worker: Worker
-  #waiting = new Map<number, { resolve: (rows: Row[]) => void; reject: (error: Error) => void }>()
+  #waiting = new Map<number, { resolve: (results: Row[][]) => void; reject: (error: Error) => void }>()
   #last = 0
+  #ended: Error | undefined
   readonly ready: Promise<void>
 
-  constructor(folder: string | null, onProgress: (text: string) => void = () => {}) {
+  constructor(folder: string) {
     this.#worker = new Worker(new URL('./worker.mjs', import.meta.url), { workerData: { folder } })
     this.ready = new Promise((resolve, reject) => {
+      const end = (error: Error) => {
+        this.#ended = error
+        reject(error)
+        for (const { reject: fail } of this.#waiting.values()) fail(error)
+        this.#waiting.clear()
+      }
       this.#worker.on('message', (answer: Answer) => {
-        if (answer.progress) return onProgress(answer.progress)
         if (answer.ready) return resolve()
         const waiting = this.#waiting.get(answer.id)
         this.#waiting.delete(answer.id)
-        if (answer.error != null) waiting?.reject(new Error(answer.error))
-        else waiting?.resolve(answer.rows ?? [])
+        const { error } = answer
+        if (error) waiting?.reject(new DatabaseError(error.message, error.code, error.statement))
+        else waiting?.resolve(answer.results ?? [])
       })
-      this.#worker.on('error', (error) => {
-        reject(error)
-        for (const { reject: fail } of this.#waiting.values()) fail(error as Error)
-        this.#waiting.clear()
-      })
+      this.#worker.on('error', (error) => end(error as Error))
+      this.#worker.on('exit', () => end(new Error('The database has ended.')))
     })
+    // Whoever awaits it hears of a failure; one that nobody awaits must not end the process.
+    this.ready.catch(() => {})
   }
 
   /** One statement with its parameters ($1, $2, ...); values never go into the text. */
-  query<T extends Row = Row>(text: string, parameters: unknown[] = []): Promise<T[]> {
-    return this.#send({ statements: [{ text, parameters }] }) as Promise<T[]>
+  async query<T extends Row = Row>(text: string, parameters: unknown[] = []): Promise<T[]> {
+    const [rows] = await this.#send({ statements: [{ text, parameters }] })
+    return rows as T[]
   }
 
-  /** Several statements that all happen or none; answers the last one's rows. */
-  transaction(statements: { text: string; parameters?: unknown[] }[]): Promise<Row[]> {
+  /** Several statements that all happen or none; answers the rows of each. */
+  transaction(statements: Statement[]): Promise<Row[][]> {
     return this.#send({ statements, transaction: true })
   }
 
@@ -54,7 +82,8 @@ export default class Database {
     await this.#worker.terminate()
   }
 
-  #send(message: object): Promise<Row[]> {
+  #send(message: object): Promise<Row[][]> {
+    if (this.#ended) return Promise.reject(this.#ended)
     const id = ++this.#last
     return new Promise((resolve, reject) => {
       this.#waiting.set(id, { resolve, reject })

@@ -2,7 +2,7 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { PGlite } from '@electric-sql/pglite'
 import { postgis } from '@electric-sql/pglite-postgis'
 
-const database = await PGlite.create({ dataDir: workerData.folder ?? undefined, extensions: { postgis } })
+const database = await PGlite.create({ dataDir: workerData.folder, extensions: { postgis } })
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 
 let last = Promise.resolve()
@@ -12,18 +12,26 @@ parentPort.on('message', (message) => {
 parentPort.postMessage({ ready: true })
 
 async function answer({ id, statements, transaction, close }) {
+  let index = 0
+  const run = async (connection) => {
+    const results = []
+    for (index = 0; index < statements.length; index++) {
+      const { text, parameters, data, required } = statements[index]
+      const { rows } = await connection.query(text, parameters, data && { blob: new Blob([data]) })
+      if (required && !rows.length) throw new Error('There is no such record.')
+      results.push(rows)
+    }
+    return results
+  }
   try {
     if (close) {
       await database.close()
       return parentPort.postMessage({ id })
     }
-    const run = async (connection) => {
-      let rows = []
-      for (const { text, parameters } of statements) rows = (await connection.query(text, parameters)).rows
-      return rows
-    }
-    parentPort.postMessage({ id, rows: await (transaction ? database.transaction(run) : run(database)) })
+    const results = await (transaction ? database.transaction(run) : run(database))
+    parentPort.postMessage({ id, results })
   } catch (error) {
-    parentPort.postMessage({ id, error: String(error?.message ?? error) })
+    const { message = String(error), code } = error ?? {}
+    parentPort.postMessage({ id, error: { message, code, statement: index } })
   }
 }

@@ -1,10 +1,150 @@
-import type BaseLayer from 'ol/layer/Base'
+import type ScreenPoint from '../geometry/ScreenPoint'
 import type Graphic from '../graphic'
-import Layer, { type LayerEvents } from './layer'
+import type InfoTemplate from '../InfoTemplate'
+import type CorvaneMap from '../map'
+import type { MapPointerEvent } from '../map/events'
+import type Renderer from '../renderers/Renderer'
+import type MapSymbol from '../symbols/MapSymbol'
+import Drawing from './drawing/Drawing'
+import tellPointers from './drawing/tellPointers'
+import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './layer'
 
-export default class GraphicsLayer<Events extends LayerEvents = LayerEvents> extends Layer<Events> {
+export type GraphicPointerEvent = MapPointerEvent & { graphic: Graphic }
+
+export interface GraphicsLayerEvents extends LayerEvents {
+  'graphic-add': { graphic: Graphic }
+  'graphic-remove': { graphic: Graphic }
+  'graphics-clear': object
+  'renderer-change': object
+  click: GraphicPointerEvent
+  'dbl-click': GraphicPointerEvent
+  'mouse-over': GraphicPointerEvent
+  'mouse-out': GraphicPointerEvent
+  'mouse-move': GraphicPointerEvent
+  'mouse-down': GraphicPointerEvent
+  /** These two go to the graphic that was pressed, wherever the pointer is by then. */
+  'mouse-drag': GraphicPointerEvent
+  'mouse-up': GraphicPointerEvent
+}
+
+export interface GraphicsLayerOptions extends LayerOptions {
+  infoTemplate?: InfoTemplate | null
+}
+
+/** A layer of graphics that the page itself holds and draws. */
+export default class GraphicsLayer<
+  Events extends GraphicsLayerEvents = GraphicsLayerEvents,
+> extends Layer<Events> {
   readonly declaredClass: string = 'corvane.layers.GraphicsLayer'
   override readonly isGraphicsLayer = true
-  declare readonly engineLayer: BaseLayer
+  /** In the order in which they were added. */
   graphics: Graphic[] = []
+  renderer: Renderer | null = null
+  infoTemplate: InfoTemplate | null
+
+  onGraphicAdd = this.hook<[graphic: Graphic]>('graphic-add', 'graphic')
+  onGraphicRemove = this.hook<[graphic: Graphic]>('graphic-remove', 'graphic')
+  onGraphicsClear = this.hook('graphics-clear')
+  onRendererChange = this.hook('renderer-change')
+  onClick = this.hook<[event: GraphicPointerEvent]>('click')
+  onDblClick = this.hook<[event: GraphicPointerEvent]>('dbl-click')
+  onMouseOver = this.hook<[event: GraphicPointerEvent]>('mouse-over')
+  onMouseOut = this.hook<[event: GraphicPointerEvent]>('mouse-out')
+  onMouseMove = this.hook<[event: GraphicPointerEvent]>('mouse-move')
+  onMouseDown = this.hook<[event: GraphicPointerEvent]>('mouse-down')
+  onMouseDrag = this.hook<[event: GraphicPointerEvent]>('mouse-drag')
+  onMouseUp = this.hook<[event: GraphicPointerEvent]>('mouse-up')
+
+  #takesPointers = true
+  #drawing: Drawing
+
+  /** Loaded at once, unless a subclass gives an address, or null, and loads its description itself. */
+  constructor(options: GraphicsLayerOptions = {}, url?: string | null) {
+    super(url ?? null, options)
+    this.infoTemplate = options.infoTemplate ?? null
+    this.#drawing = new Drawing(this, ownClassName(options.className), () => this._map)
+    if (url === undefined) this.finishLoad()
+  }
+
+  get engineLayer() {
+    return this.#drawing.engineLayer
+  }
+
+  /** The second argument tells that the graphic is only there for a while. */
+  add(graphic: Graphic, _isTemporary = false): Graphic {
+    if (graphic._layer === this) return graphic
+    graphic._layer?.remove(graphic)
+    graphic._layer = this as unknown as GraphicsLayer
+    this.graphics.push(graphic)
+    this.#drawing.add(graphic)
+    this.onGraphicAdd(graphic)
+    return graphic
+  }
+
+  remove(graphic: Graphic, _isTemporary = false): Graphic | null {
+    return this.removeAll([graphic]) ? graphic : null
+  }
+
+  /** Removes many at once; answers how many of them were there. */
+  removeAll(graphics: Iterable<Graphic>): number {
+    const gone = new Set<Graphic>()
+    for (const graphic of graphics) if (graphic._layer === (this as unknown)) gone.add(graphic)
+    if (!gone.size) return 0
+    this.graphics = this.graphics.filter((graphic) => !gone.has(graphic))
+    for (const graphic of gone) {
+      this.#drawing.remove(graphic)
+      graphic._layer = null
+      this.onGraphicRemove(graphic)
+    }
+    return gone.size
+  }
+
+  clear(): void {
+    const { graphics } = this
+    this.graphics = []
+    this.#drawing.clear()
+    for (const graphic of graphics) graphic._layer = null
+    this.onGraphicsClear()
+  }
+
+  setRenderer(renderer: Renderer | null): void {
+    this.renderer = renderer
+    this.redraw()
+    this.onRendererChange()
+  }
+
+  setInfoTemplate(infoTemplate: InfoTemplate | null): void {
+    this.infoTemplate = infoTemplate
+  }
+
+  /** Draws all anew, also what was changed inside symbols and the renderer. */
+  redraw(): void {
+    this.#drawing.restyleAll()
+  }
+
+  /** The symbol that a graphic is drawn with: its own, else what the renderer says. */
+  _getSymbol(graphic: Graphic): MapSymbol | null {
+    return graphic.symbol ?? this.renderer?.getSymbol(graphic) ?? null
+  }
+
+  // Pointers
+
+  /** Whether its graphics are found under the pointer. */
+  enableMouseEvents(): void {
+    this.#takesPointers = true
+  }
+
+  disableMouseEvents(): void {
+    this.#takesPointers = false
+  }
+
+  override _graphicsAt(pixel: ScreenPoint): Graphic[] {
+    return this.suspended || !this.#takesPointers ? [] : this.#drawing.at(pixel)
+  }
+
+  override _setMap(map: CorvaneMap): void {
+    super._setMap(map)
+    this.#drawing.reshapeAll()
+    this.follow(tellPointers(this as unknown as GraphicsLayer, map))
+  }
 }

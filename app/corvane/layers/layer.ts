@@ -2,8 +2,13 @@ import type BaseLayer from 'ol/layer/Base'
 import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import type Extent from '../geometry/Extent'
+import type Point from '../geometry/Point'
+import type ScreenPoint from '../geometry/ScreenPoint'
+import type Graphic from '../graphic'
 import type CorvaneMap from '../map'
 import type SpatialReference from '../SpatialReference'
+import type TileInfo from './TileInfo'
+import type TimeInfo from './TimeInfo'
 
 // biome-ignore lint/suspicious/noConfusingVoidType: events without a record
 type Nothing = object | void
@@ -56,6 +61,14 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   spatialReference: SpatialReference | null = null
   fullExtent: Extent | null = null
   initialExtent: Extent | null = null
+  /** The levels that the layer's pictures are made for. */
+  tileInfo: TileInfo | null = null
+  /** The time that its data cover, none for data without time. */
+  timeInfo: TimeInfo | null = null
+  /** Whether it shows the data of the map's time alone. */
+  useMapTime = true
+  /** Whom the map names for the layer's data. */
+  copyright = ''
 
   /** Drawn above the image and tile layers, in a stack of its own. */
   readonly isGraphicsLayer: boolean = false
@@ -76,6 +89,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   protected _map: CorvaneMap | null = null
   #handles: Handle[] = []
   #paused = false
+  #clip = ''
 
   constructor(url: string | null, options: LayerOptions = {}) {
     super()
@@ -151,12 +165,23 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   /** Shows only the part inside a CSS clip path, in the map's pixels; null shows all again. */
   setClip(path: string | null): void {
+    this.#clip = path ?? ''
     const node = this.getNode()
-    if (node) node.style.clipPath = path ?? ''
+    if (node) node.style.clipPath = this.#clip
   }
 
   /** Reads the data again. */
   refresh(): void {}
+
+  /** The layer's graphics under a pixel of the map, the topmost first. */
+  _graphicsAt(_pixel: ScreenPoint): Graphic[] {
+    return []
+  }
+
+  /** Asks the service for what has a pop-up at a place; null where the layer has none. */
+  _featuresAt(_place: Point): Promise<Graphic[]>[] | null {
+    return null
+  }
 
   /** Called by the map alone. A subclass adds what it needs of the map and calls this first. */
   _setMap(map: CorvaneMap): void {
@@ -170,6 +195,27 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     for (const handle of this.#handles.splice(0)) handle.remove()
     this._map = null
     this.suspended = true
+  }
+
+  /** Holds a handle until the layer leaves its map. */
+  protected follow(handle: Handle): void {
+    this.#handles.push(handle)
+  }
+
+  /**
+   * Reads the layer's description and has `take` write it into the layer. A description that is there already
+   * is taken at once.
+   */
+  protected async load<T>(description: T | Promise<T>, take: (description: T) => void): Promise<void> {
+    try {
+      take(description instanceof Promise ? await description : description)
+    } catch (error) {
+      // Whoever made the layer has a chance to listen.
+      await null
+      this.finishLoad(error as Error)
+      return
+    }
+    this.finishLoad()
   }
 
   /** The load's two ends, each of which happens once. */
@@ -196,7 +242,11 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     if (suspended !== this.suspended) {
       this.suspended = suspended
       if (suspended) this.onSuspend()
-      else this.onResume()
+      else {
+        // The element is there with the next frame.
+        if (this.#clip) map.engineMap.once('postrender', () => this.setClip(this.#clip))
+        this.onResume()
+      }
     }
     if (inScale !== wasInScale) this.onScaleVisibilityChange()
   }

@@ -1,4 +1,4 @@
-import type Color from '../Color'
+import Color, { type ColorValue } from '../Color'
 
 export type SymbolKind =
   | 'simplemarkersymbol'
@@ -14,8 +14,8 @@ export default abstract class MapSymbol {
   abstract readonly type: SymbolKind
   color: Color | null = null
 
-  setColor(color: Color | null): this {
-    this.color = color
+  setColor(color: ColorValue | null): this {
+    this.color = color ? new Color(color) : null
     return this
   }
 

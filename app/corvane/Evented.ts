@@ -1,0 +1,44 @@
+import { after } from 'toolkit/aspect'
+import Base from 'toolkit/Evented'
+
+/** By event, how the arguments of its hook are named in the event's record; true: the argument is the record. */
+export type EventMap = Record<string, string[] | true>
+
+/**
+ * The event base of classes whose hooks are plain methods: after `registerConnectEvents`, a call of
+ * `onDrawEnd(geometry)` also emits "draw-end" with the names that `_eventMap` lists.
+ */
+// biome-ignore lint/suspicious/noExplicitAny: each class has events of its own
+export default class Evented<Events extends object = Record<string, any>> extends Base<Events> {
+  declare _eventMap?: EventMap
+
+  /** Called last in the constructor of the class that declares the hooks. */
+  registerConnectEvents(): void {
+    const host = this as unknown as Record<string, (...args: unknown[]) => void>
+    for (const name of hooksOf(this)) {
+      const event = eventOf(name)
+      after(host, name, (...args: unknown[]) => {
+        const names = this._eventMap?.[event] ?? []
+        const record =
+          names === true ? args[0] : Object.fromEntries(names.map((field, index) => [field, args[index]]))
+        this.emit(event as keyof Events & string, record as Events[keyof Events & string])
+      })
+    }
+  }
+}
+
+/** "onDrawEnd" is the hook of "draw-end". */
+function eventOf(hook: string): string {
+  return hook
+    .slice(2)
+    .replace(/(?<!^)[A-Z]/g, '-$&')
+    .toLowerCase()
+}
+
+function hooksOf(target: object): Set<string> {
+  const names = new Set<string>()
+  for (let level = target; level && level !== Base.prototype; level = Object.getPrototypeOf(level)) {
+    for (const name of Object.getOwnPropertyNames(level)) if (/^on[A-Z]/.test(name)) names.add(name)
+  }
+  return names
+}

@@ -1,0 +1,353 @@
+import Evented from 'toolkit/Evented'
+import config from './config'
+import Credential, { type TokenRecord } from './identity/Credential'
+import { acceptAnswer, type Grant, type OAuthInfo, openSignIn } from './identity/oauth'
+import { SignInCancelled } from './identity/SignInCancelled'
+import { belongsTo, isPortal, rootOf, rootUrl } from './identity/servers'
+import type { SignInPrompt, SignInQuestion } from './identity/signInDialog'
+import type ServiceError from './io/ServiceError'
+import { prepare, send } from './io/send'
+import { absolute, isSameHost } from './urlUtils'
+
+export type { Credential, OAuthInfo, TokenRecord }
+export { SignInCancelled }
+
+/** How one gets a token for a server. */
+export interface ServerInfo {
+  server: string
+  tokenServiceUrl?: string
+  /** The portal whose users the server's are. */
+  owningSystemUrl?: string
+  /** Minutes that a token lives. */
+  shortLivedTokenValidity?: number
+}
+
+export interface CredentialOptions {
+  /** Nobody is asked; fails when it doesn't go without. */
+  isSilent?: boolean
+  /** A token that a server turned down, so that only another one will do. */
+  failedToken?: string
+}
+
+interface IdentityEvents {
+  'credential-create': { credential: Credential }
+  'credentials-destroy': object
+}
+
+interface IdentityJSON {
+  credentials?: TokenRecord[]
+  oAuthInfos?: OAuthInfo[]
+  serverInfos?: ServerInfo[]
+}
+
+type ProtocolErrorHandler = (mismatch: { resourceUrl: string; serverInfo: ServerInfo }) => boolean
+
+/**
+ * Who the user is, for each server. Tokens are kept in memory only and travel to no server but the one that they
+ * were issued for.
+ */
+export class IdentityManager extends Evented<IdentityEvents> {
+  readonly declaredClass = 'corvane.IdentityManager'
+  /** Puts another dialog in the place of the plain one. */
+  signInPrompt: SignInPrompt | null = null
+
+  #credentials: Credential[] = []
+  #oAuthInfos: OAuthInfo[] = []
+  #serverInfos: ServerInfo[] = []
+  /** What is being obtained now, so that requests that fail together ask once. */
+  #pending = new Map<string, Promise<Credential>>()
+  /** Servers at which the user declined to sign in; only an explicit wish asks again. */
+  #declined = new Set<string>()
+  #isProtocolAccepted: ProtocolErrorHandler = () => false
+  /** The manager of the page around this one, when both share their credentials. */
+  #shared: IdentityManager | null = null
+
+  get credentials(): Credential[] {
+    return this.#credentials
+  }
+
+  set credentials(list: Credential[]) {
+    // The list itself may be shared with another page.
+    this.#credentials.splice(0, this.#credentials.length, ...list)
+  }
+
+  /** From now on this page and the one of `other` are signed in and out together. */
+  adopt(other: IdentityManager): void {
+    if (other === this || other === this.#shared) return
+    this.#shared = other
+    this.#credentials = other.credentials
+    other.on('credential-create', (event) => this.emit('credential-create', event))
+    other.on('credentials-destroy', (event) => this.emit('credentials-destroy', event))
+  }
+
+  findCredential(url: string, userId?: string): Credential | undefined {
+    const fits = (credential: Credential) =>
+      (!userId || credential.userId === userId) &&
+      [credential.server, ...credential.resources].some((server) => belongsTo(url, server))
+    // The one that came last is what the user chose last.
+    return this.#credentials.findLast(fits)
+  }
+
+  registerToken(record: TokenRecord): Credential {
+    const known = this.#credentials.find(
+      (entry) => rootOf(entry.server) === rootOf(record.server) && entry.userId === record.userId,
+    )
+    if (known) {
+      const { token, expires, ssl = known.ssl, resources = [] } = record
+      Object.assign(known, { token, expires, ssl })
+      known.resources = [...new Set([...known.resources, ...resources])]
+      return known
+    }
+    const credential = new Credential(record, (gone) => this.#remove(gone))
+    this.#credentials.push(credential)
+    this.#declined.clear()
+    this.#announce('credential-create', { credential })
+    return credential
+  }
+
+  /** The credential for an address; the user is asked to sign in when there is no other way. */
+  async getCredential(url: string, options: CredentialOptions = {}): Promise<Credential> {
+    const known = this.findCredential(url)
+    if (known && known.token !== options.failedToken && !known.isExpired) return known
+    const key = `${options.isSilent ? 'silent' : 'asking'} ${rootOf(url)}`
+    let pending = this.#pending.get(key)
+    if (!pending) {
+      pending = this.#obtain(url, options).finally(() => this.#pending.delete(key))
+      this.#pending.set(key, pending)
+    }
+    return pending
+  }
+
+  /** Finds out, without asking anybody, whether the user is signed in; fails when not. */
+  checkSignInStatus(url: string): Promise<Credential> {
+    return this.getCredential(url, { isSilent: true })
+  }
+
+  registerServers(infos: ServerInfo[]): void {
+    for (const info of infos) if (!this.findServerInfo(info.server)) this.#serverInfos.push(info)
+  }
+
+  findServerInfo(url: string): ServerInfo | undefined {
+    return this.#serverInfos.find((info) => rootOf(info.server) === rootOf(url))
+  }
+
+  registerOAuthInfos(infos: OAuthInfo[]): void {
+    for (const info of infos) {
+      const index = this.#oAuthInfos.findIndex((known) => rootOf(known.portalUrl) === rootOf(info.portalUrl))
+      if (index < 0) this.#oAuthInfos.push(info)
+      else this.#oAuthInfos[index] = info
+    }
+  }
+
+  findOAuthInfo(url: string): OAuthInfo | undefined {
+    return this.#oAuthInfos.find((info) => belongsTo(url, info.portalUrl))
+  }
+
+  /** The callback page's fragment. Answers that this page didn't ask for change nothing. */
+  setOAuthResponseHash(hash: string): void {
+    if (!acceptAnswer(hash)) console.warn('An answer to a sign-in came that this page did not begin.')
+  }
+
+  /** Asked when a token that was fetched over https would travel over http; true lets it. */
+  setProtocolErrorHandler(handler: ProtocolErrorHandler): void {
+    this.#isProtocolAccepted = handler
+  }
+
+  destroyCredentials(): void {
+    this.#declined.clear()
+    this.#credentials.splice(0)
+    this.#announce('credentials-destroy', {})
+  }
+
+  toJson(): IdentityJSON {
+    return {
+      credentials: this.#credentials.map((credential) => credential.toJson()),
+      oAuthInfos: this.#oAuthInfos.map((info) => ({ ...info })),
+      serverInfos: this.#serverInfos.map((info) => ({ ...info })),
+    }
+  }
+
+  /** Takes over what another page's `toJson` gave, as a record or its text. */
+  initialize(json: IdentityJSON | string): void {
+    const {
+      credentials = [],
+      oAuthInfos = [],
+      serverInfos = [],
+    }: IdentityJSON = typeof json === 'string' ? JSON.parse(json) : json
+    this.registerServers(serverInfos)
+    this.registerOAuthInfos(oAuthInfos)
+    for (const record of credentials) this.registerToken(record)
+  }
+
+  /** For a request that a server turned down: another credential than the one it carried, or null. */
+  async _replaceCredential(
+    url: string,
+    options: { failedToken?: string; isSilent?: boolean; signal: AbortSignal },
+  ): Promise<Credential | null> {
+    const { failedToken, signal } = options
+    const isSilent = options.isSilent || this.#asked(url).some((root) => this.#declined.has(root))
+    const stopped = new Promise<never>((_, reject) => {
+      signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+    })
+    try {
+      return await Promise.race([this.getCredential(url, { isSilent, failedToken }), stopped])
+    } catch (error) {
+      if (signal.aborted) throw signal.reason
+      if (!isSilent && error instanceof SignInCancelled)
+        for (const root of this.#asked(url)) this.#declined.add(root)
+      return null
+    }
+  }
+
+  /** The server and the portal whose users it takes. */
+  #asked(url: string): string[] {
+    const owner = this.findServerInfo(url)?.owningSystemUrl
+    return owner ? [rootOf(url), rootOf(owner)] : [rootOf(url)]
+  }
+
+  async #obtain(url: string, options: CredentialOptions): Promise<Credential> {
+    if (isPortal(url) || this.findOAuthInfo(url)) return this.#signInToPortal(url, options)
+    const info = this.findServerInfo(url) ?? (await this.#readServerInfo(url))
+    if (info.owningSystemUrl && rootOf(info.owningSystemUrl) !== rootOf(url))
+      return this.#useOwner(url, info, options)
+    if (options.isSilent || !info.tokenServiceUrl) throw new SignInCancelled()
+    this.#checkProtocol(url, info)
+    return this.#askForName(url, info)
+  }
+
+  async #signInToPortal(url: string, { isSilent }: CredentialOptions): Promise<Credential> {
+    const root = rootUrl(url)
+    const server = `${root}/sharing`
+    const tokenServiceUrl = `${root}/sharing/rest/generateToken`
+    const recognised = await this.#askWebTier(server, tokenServiceUrl)
+    if (recognised) return recognised
+    if (isSilent) throw new SignInCancelled()
+    const oAuth = this.findOAuthInfo(url)
+    if (!oAuth) return this.#askForName(server, { server, tokenServiceUrl })
+    const open = () => openSignIn(oAuth)
+    const openAgain = () => open() ?? Promise.reject(new Error('The browser keeps the window closed.'))
+    const grant = await (open() ?? this.#prompt({ host: hostOf(server), open: openAgain }))
+    return this.registerToken({ server, ...grant })
+  }
+
+  /** A portal's web server may know the user by the browser's own credentials. */
+  async #askWebTier(server: string, url: string): Promise<Credential | null> {
+    const isTrusted = config.defaults.io.corsEnabledServers.some(
+      (entry) => typeof entry === 'object' && entry.withCredentials && isSameHost(entry.host, server),
+    )
+    if (!isTrusted) return null
+    const ask = <T>(address: string, content: object) =>
+      send<T>(prepare({ url: address, content: { f: 'json', ...content }, withCredentials: true }))
+    try {
+      const { token, expires } = await ask<{ token?: string; expires?: number }>(url, {})
+      if (!token) return null
+      const user = await ask<{ username?: string }>(`${server}/rest/community/self`, { token }).catch(
+        () => null,
+      )
+      return this.registerToken({ server, token, expires, userId: user?.username })
+    } catch {
+      return null
+    }
+  }
+
+  /**
+   * A server that belongs to a portal takes the portal's users. The portal is asked for a token for that server:
+   * it knows which are its own, whatever a server says of itself.
+   */
+  async #useOwner(url: string, info: ServerInfo, { isSilent }: CredentialOptions): Promise<Credential> {
+    const sharing = `${info.owningSystemUrl!.replace(/\/+$/, '')}/sharing`
+    const server = rootUrl(url)
+    const exchange = async (owner: Credential) => {
+      const { token, expires } = await send<{ token?: string; expires?: number }>(
+        prepare({
+          url: `${sharing}/rest/generateToken`,
+          method: 'POST',
+          content: {
+            f: 'json',
+            request: 'getToken',
+            serverUrl: server,
+            token: owner.token,
+            referer: location.origin,
+          },
+        }),
+      )
+      if (!token) throw new SignInCancelled('The portal gives no token for this server.')
+      return this.registerToken({ server, token, expires, userId: owner.userId, ssl: owner.ssl })
+    }
+    const owner = await this.getCredential(sharing, { isSilent })
+    try {
+      return await exchange(owner)
+    } catch (error) {
+      const { code } = error as ServiceError
+      if (code !== 498 && code !== 499) throw error
+      return exchange(await this.getCredential(sharing, { isSilent, failedToken: owner.token }))
+    }
+  }
+
+  async #readServerInfo(url: string): Promise<ServerInfo> {
+    const server = rootUrl(url)
+    const answer = await send<{
+      owningSystemUrl?: string
+      authInfo?: { tokenServicesUrl?: string; shortLivedTokenValidity?: number }
+    }>(prepare({ url: `${server}/rest/info`, content: { f: 'json' } }))
+    const info = {
+      server,
+      owningSystemUrl: answer.owningSystemUrl,
+      tokenServiceUrl: answer.authInfo?.tokenServicesUrl,
+      shortLivedTokenValidity: answer.authInfo?.shortLivedTokenValidity,
+    }
+    this.registerServers([info])
+    return info
+  }
+
+  async #askForName(server: string, info: ServerInfo): Promise<Credential> {
+    const url = info.tokenServiceUrl!
+    const check = async (username: string, password: string): Promise<Grant> => {
+      const expiration = info.shortLivedTokenValidity ?? 60
+      const content = {
+        f: 'json',
+        username,
+        password,
+        client: 'referer',
+        referer: location.origin,
+        expiration,
+      }
+      const { token, expires, ssl } = await send<{ token: string; expires?: number; ssl?: boolean }>(
+        prepare({ url, method: 'POST', content }),
+      )
+      return { token, expires, ssl: !!ssl, userId: username }
+    }
+    const grant = await this.#prompt({ host: hostOf(url), check })
+    return this.registerToken({ server: isPortal(server) ? server : rootUrl(server), ...grant })
+  }
+
+  async #prompt(question: SignInQuestion): Promise<Grant> {
+    const prompt = this.signInPrompt ?? (await import('./identity/signInDialog')).default
+    return prompt(question)
+  }
+
+  #checkProtocol(resourceUrl: string, serverInfo: ServerInfo): void {
+    const isWeaker =
+      absolute(resourceUrl)?.protocol === 'http:' &&
+      absolute(serverInfo.tokenServiceUrl ?? '')?.protocol === 'https:'
+    if (isWeaker && !this.#isProtocolAccepted({ resourceUrl, serverInfo }))
+      throw new Error(`${hostOf(resourceUrl)} would get the sign-in over a connection that others can read.`)
+  }
+
+  #remove(credential: Credential): void {
+    const index = this.#credentials.indexOf(credential)
+    if (index >= 0) this.#credentials.splice(index, 1)
+  }
+
+  /** Through the shared manager, so that every page hears it, each once. */
+  #announce<K extends keyof IdentityEvents>(type: K, event: IdentityEvents[K]): void {
+    ;(this.#shared ?? this).emit(type, event)
+  }
+}
+
+function hostOf(url: string): string {
+  return absolute(url)?.host ?? ''
+}
+
+const identityManager = new IdentityManager()
+export default identityManager

@@ -1,0 +1,123 @@
+import type Graphic from './graphic'
+import InfoWindowBase from './InfoWindowBase'
+import type CorvaneMap from './map'
+import Highlight from './map/Highlight'
+
+/** Features, and answers still on their way that will bring some. */
+export type FeatureList = (Graphic | Promise<Graphic[] | null | undefined>)[]
+
+/** Base of the pop-up windows that page through features: the list, the one selected, and its mark on the map. */
+export default abstract class PopupBase extends InfoWindowBase {
+  override readonly declaredClass: string = 'corvane.PopupBase'
+  features: Graphic[] | null = null
+  /** The answers still awaited, none when all are there. */
+  deferreds: Promise<unknown>[] | null = null
+  selectedIndex = -1
+  /** Whether the selected feature is marked on the map. */
+  highlight = true
+
+  onSetFeatures = this.hook('set-features')
+  onClearFeatures = this.hook('clear-features')
+  onSelectionChange = () => this.emit('selection-change', { target: this })
+  /** One of the awaited answers has come. */
+  onDfdComplete = this.hook('dfd-complete')
+
+  #highlight: Highlight | null = null
+
+  get count(): number {
+    return this.features?.length ?? 0
+  }
+
+  /** Takes features, or answers that will bring them, in place of those it has. */
+  setFeatures(list: FeatureList): void {
+    const awaited = list.filter((entry) => entry instanceof Promise)
+    this.features = list.filter((entry): entry is Graphic => !(entry instanceof Promise))
+    this.deferreds = awaited.length ? awaited : null
+    this.selectedIndex = -1
+    this.onSetFeatures()
+    if (this.count) this.select(0)
+    for (const answer of awaited) {
+      const take = (found?: Graphic[] | null) => this.#answered(answer, found ?? [])
+      answer.then(take, (error) => {
+        console.error('Features for the pop-up could not be read.', error)
+        take()
+      })
+    }
+  }
+
+  clearFeatures(): void {
+    this.features = null
+    this.deferreds = null
+    const wasSelected = this.selectedIndex >= 0
+    this.selectedIndex = -1
+    this.hideHighlight()
+    this.onClearFeatures()
+    if (wasSelected) this.onSelectionChange()
+  }
+
+  select(index: number): void {
+    if (index < 0 || index >= this.count || index === this.selectedIndex) return
+    this.selectedIndex = index
+    this.onSelectionChange()
+  }
+
+  getSelectedFeature(): Graphic | undefined {
+    return this.features?.[this.selectedIndex]
+  }
+
+  #answered(answer: Promise<unknown>, found: Graphic[]): void {
+    // An answer to an earlier question changes nothing any more.
+    if (!this.deferreds?.includes(answer)) return
+    const left = this.deferreds.filter((other) => other !== answer)
+    this.deferreds = left.length ? left : null
+    this.features = [...(this.features ?? []), ...found]
+    if (this.selectedIndex < 0 && this.count) this.select(0)
+    this.onDfdComplete()
+  }
+
+  // The mark on the map
+
+  enableHighlight(map: CorvaneMap): void {
+    this.#highlight ??= new Highlight(map)
+  }
+
+  disableHighlight(_map?: CorvaneMap): void {
+    this.#highlight?.remove()
+    this.#highlight = null
+  }
+
+  /** Puts the mark on a feature; it can be seen after `showHighlight`. */
+  updateHighlight(_map: CorvaneMap | null, feature: Graphic | undefined): void {
+    this.#highlight?.moveTo(feature)
+  }
+
+  showHighlight(): void {
+    this.#highlight?.setVisible(true)
+  }
+
+  hideHighlight(): void {
+    this.#highlight?.setVisible(false)
+  }
+
+  // A subclass that can fill the map overrides these
+
+  get _maximized(): boolean {
+    return false
+  }
+
+  maximize(): void {}
+
+  restore(): void {}
+
+  cleanup(): void {
+    this.features = null
+    this.deferreds = null
+    this.selectedIndex = -1
+    this.disableHighlight()
+  }
+
+  override destroy(): void {
+    this.cleanup()
+    super.destroy()
+  }
+}

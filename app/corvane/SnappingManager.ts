@@ -1,0 +1,178 @@
+import type Handle from 'toolkit/Handle'
+import { handles, listen } from 'toolkit/Handle'
+import Extent from './geometry/Extent'
+import type Geometry from './geometry/Geometry'
+import Point from './geometry/Point'
+import type Graphic from './graphic'
+import type GraphicsLayer from './layers/GraphicsLayer'
+import type { MapPointerEvent } from './map/events'
+import type NavigableMap from './map/NavigableMap'
+import { nearestOn, type Place, type SnapTargets } from './map/snapping'
+
+export interface SnappingLayer extends Partial<SnapTargets> {
+  layer: GraphicsLayer
+}
+
+export interface SnappingOptions {
+  /** The layers whose graphics hold the pointer; without it all graphics layers of the map. */
+  layerInfos?: SnappingLayer[]
+  /** Pixels from which the pointer is held. */
+  tolerance?: number
+  /** The key, by its name in key events, that snaps while it is held. */
+  snapKey?: string
+  /** Snaps without the key, and with it doesn't. */
+  alwaysSnap?: boolean
+}
+
+/** What snapping needs of its map. */
+interface SnappingMap extends NavigableMap {
+  readonly graphicsLayerIds: string[]
+  getLayer(id: string): unknown
+}
+
+/** A layer that shows its selection alone, and so has to be asked for what else there is. */
+interface AskableLayer extends GraphicsLayer {
+  _geometriesIn?(extent: Extent): Promise<Geometry[]>
+}
+
+/** The key that copies while something is dragged. */
+export const copyKey = /Mac|iPhone|iPad/.test(navigator.platform) ? 'Meta' : 'Control'
+
+/** Holds the pointer to what lies near it while something is drawn or dragged. */
+export default class SnappingManager {
+  readonly declaredClass = 'corvane.SnappingManager'
+  /** Where the pointer is held now. */
+  _snappingPoint: Point | null = null
+
+  #layerInfos: SnappingLayer[] | undefined
+  #tolerance: number
+  #snapKey: string
+  #alwaysSnap: boolean
+  #isKeyDown = false
+  #graphic: Graphic | null = null
+  #handle: Handle | null = null
+  #queryHandle: Handle | null = null
+  #asked = new Map<GraphicsLayer, Geometry[]>()
+  #last: MapPointerEvent | null = null
+  #mark = document.createElement('div')
+
+  constructor(
+    private map: SnappingMap,
+    options: SnappingOptions = {},
+  ) {
+    this.#layerInfos = options.layerInfos
+    this.#tolerance = options.tolerance ?? 15
+    this.#snapKey = options.snapKey ?? copyKey
+    this.#alwaysSnap = options.alwaysSnap ?? false
+    this.#mark.className = 'corvane-snapping-mark'
+  }
+
+  setLayerInfos(layerInfos: SnappingLayer[]): void {
+    this.#layerInfos = layerInfos
+  }
+
+  /** Begins to watch pointer and key. */
+  _setUpSnapping(): void {
+    if (this.#handle) return
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== this.#snapKey || event.repeat) return
+      this.#isKeyDown = event.type === 'keydown'
+      if (this.#last) this._onSnappingMouseMoveHandler(this.#last)
+    }
+    this.#handle = handles(
+      this.map.on('mouse-move', (event) => this._onSnappingMouseMoveHandler(event)),
+      this.map.on('mouse-drag', (event) => this._onSnappingMouseMoveHandler(event)),
+      listen(window, 'keydown', onKey),
+      listen(window, 'keyup', onKey),
+      listen(window, 'blur', () => (this.#isKeyDown = false)),
+    )
+  }
+
+  _killOffSnapping(): void {
+    this.#handle?.remove()
+    this.#handle = null
+    this.#isKeyDown = false
+    this.#last = null
+    this.#holdAt(null)
+  }
+
+  /** The graphic being drawn: its finished corners hold the pointer, too. */
+  _setGraphic(graphic: Graphic | null): void {
+    this.#graphic = graphic
+  }
+
+  /** Reads what layers that show only their selection have in view, now and whenever the view changes. */
+  _startSelectionLayerQuery(): void {
+    this._stopSelectionLayerQuery()
+    const ask = () => {
+      const { extent } = this.map
+      for (const { layer } of this.#layers()) {
+        const answer = (layer as AskableLayer)._geometriesIn?.(extent)
+        answer?.then(
+          (found) => this.#queryHandle && extent === this.map.extent && this.#asked.set(layer, found),
+          (error) => console.error(`What "${layer.id}" has to snap to could not be read.`, error),
+        )
+      }
+    }
+    this.#queryHandle = this.map.on('extent-change', ask)
+    ask()
+  }
+
+  _stopSelectionLayerQuery(): void {
+    this.#queryHandle?.remove()
+    this.#queryHandle = null
+    this.#asked.clear()
+  }
+
+  _onSnappingMouseMoveHandler(event: MapPointerEvent): void {
+    this.#last = event
+    this.#holdAt(this.#isKeyDown !== this.#alwaysSnap ? this.#nearest(event.mapPoint) : null)
+  }
+
+  destroy(): void {
+    this._killOffSnapping()
+    this._stopSelectionLayerQuery()
+  }
+
+  #layers(): SnappingLayer[] {
+    const { map } = this
+    return (
+      this.#layerInfos ?? map.graphicsLayerIds.map((id) => ({ layer: map.getLayer(id) as GraphicsLayer }))
+    )
+  }
+
+  #nearest(at: Point): Place | null {
+    const reach = this.#tolerance * this.map.getResolution()
+    const around = new Extent(at.x - reach, at.y - reach, at.x + reach, at.y + reach, at.spatialReference)
+    let best: Place | null = null
+    let least = reach
+    const look = (geometry: Geometry | null | undefined, targets: SnapTargets) => {
+      if (!geometry?.getExtent()?.intersects(around)) return
+      const place = nearestOn(geometry, at, least, targets)
+      if (!place) return
+      least = Math.hypot(place.x - at.x, place.y - at.y)
+      best = place
+    }
+    for (const { layer, snapToPoint = true, snapToVertex = true, snapToEdge = true } of this.#layers()) {
+      if (layer.suspended) continue
+      const targets = { snapToPoint, snapToVertex, snapToEdge }
+      for (const graphic of layer.graphics)
+        if (graphic.visible && graphic !== this.#graphic) look(graphic.geometry, targets)
+      for (const geometry of this.#asked.get(layer) ?? []) look(geometry, targets)
+    }
+    look(this.#graphic?.geometry, { snapToPoint: false, snapToVertex: true, snapToEdge: false })
+    return best
+  }
+
+  #holdAt(place: Place | null): void {
+    const { map } = this
+    this._snappingPoint = place && new Point(place.x, place.y, map.spatialReference)
+    if (!place) {
+      this.#mark.remove()
+      return
+    }
+    const { x, y } = map.toScreen(place, true)
+    this.#mark.style.translate = `${x}px ${y}px`
+    if (!this.#mark.isConnected) map.root.append(this.#mark)
+  }
+}

@@ -1,0 +1,40 @@
+import type GeometryService from './tasks/GeometryService'
+
+export interface ProxyRule {
+  /** Addresses that begin so, whatever their scheme, go through `proxyUrl`. */
+  urlPrefix: string
+  proxyUrl: string
+}
+
+/** A server that may be asked across origins; with `withCredentials`, along with the browser's own credentials. */
+export type CorsEnabledServer = string | { host: string; withCredentials?: boolean }
+
+export interface RequestDefaults {
+  /** Milliseconds that a request may take when it doesn't say itself. */
+  timeout: number
+  alwaysUseProxy: boolean
+  proxyUrl: string
+  proxyRules: ProxyRule[]
+  corsEnabledServers: CorsEnabledServer[]
+  /** Characters; a longer address is sent as a form. */
+  postLength: number
+}
+
+/** What holds for the whole page until somebody changes it. */
+const config = {
+  defaults: {
+    io: {
+      timeout: 60000,
+      alwaysUseProxy: false,
+      proxyUrl: '',
+      proxyRules: [],
+      corsEnabledServers: [],
+      postLength: 2000,
+    } as RequestDefaults,
+    /** How long a map that is moved by the application is on its way, in milliseconds. */
+    map: { panDuration: 250, zoomDuration: 250 },
+    geometryService: undefined as GeometryService | undefined,
+  },
+}
+
+export default config

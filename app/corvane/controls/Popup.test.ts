@@ -1,0 +1,87 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import Point from '../geometry/Point'
+import Graphic from '../graphic'
+import InfoTemplate from '../InfoTemplate'
+import GraphicsLayer from '../layers/GraphicsLayer'
+import OpenStreetMapLayer from '../layers/OpenStreetMapLayer'
+import CorvaneMap from '../map'
+import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
+import type Popup from './Popup'
+
+let map: CorvaneMap
+let popup: Popup
+let layer: GraphicsLayer
+
+beforeEach(() => {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(box)
+  map = new CorvaneMap(box, { center: [0, 0], zoom: 3 })
+  map.addLayer(new OpenStreetMapLayer({ tileServers: ['data:image/png;base64,'] }))
+  popup = map.infoWindow as Popup
+  layer = new GraphicsLayer({ infoTemplate: new InfoTemplate('${name}', 'Content of ${name}') })
+  map.addLayer(layer)
+  for (const name of ['lower', 'upper'])
+    layer.add(new Graphic(new Point(0, 0), new SimpleMarkerSymbol(), { name }))
+})
+afterEach(() => {
+  map.destroy()
+  map.container.remove()
+})
+
+const surface = () => map.root.querySelector<HTMLElement>('.corvane-map-surface')!
+const part = (name: string) => popup.domNode.querySelector<HTMLElement>(`.corvanePopup${name}`)!
+
+it('opens for what a click hits, pages through it and goes along with the map', async () => {
+  const told: string[] = []
+  popup.on('show', ({ target }) => told.push(`show ${target.selectedIndex}`))
+  popup.on('selection-change', ({ target }) => told.push(target.getSelectedFeature().attributes.name))
+  await userEvent.click(surface(), { position: { x: 200, y: 150 } })
+  await expect.poll(() => popup.isShowing).toBe(true)
+  expect(part('Title').textContent).toBe('upper')
+  expect(part('Position').textContent).toBe('1 of 2')
+  await userEvent.click(popup._nextFeatureButton)
+  expect(part('Content').textContent).toBe('Content of lower')
+  expect(told).toEqual(['upper', 'show 0', 'lower'])
+
+  const { left } = popup.domNode.getBoundingClientRect()
+  await map.centerAt(new Point(10, 0))
+  expect(popup.domNode.getBoundingClientRect().left).toBeLessThan(left)
+  await userEvent.click(surface(), { position: { x: 380, y: 20 } })
+  await expect.poll(() => popup.isShowing).toBe(false)
+
+  map.setInfoWindowOnClick(false)
+  await map.centerAt(new Point(0, 0))
+  const clicked = new Promise((resolve) => map.once('click', resolve))
+  await userEvent.click(surface(), { position: { x: 200, y: 150 } })
+  await clicked
+  expect(popup.isShowing).toBe(false)
+})
+
+it('takes the features of late answers, but none to an earlier question', async () => {
+  let answerFirst!: (found: Graphic[]) => void
+  const first = new Promise<Graphic[]>((resolve) => (answerFirst = resolve))
+  popup.setFeatures([first])
+  popup.setFeatures([Promise.resolve([layer.graphics[0]!]), Promise.reject(new Error('Expected here.'))])
+  answerFirst([layer.graphics[1]!])
+  await expect.poll(() => popup.deferreds).toBeNull()
+  expect(popup.features).toEqual([layer.graphics[0]])
+  expect(popup.selectedIndex).toBe(0)
+})
+
+it('shows text as markup without what could do harm', () => {
+  popup.setContent('<b>bold</b><img src="x" onerror="alert(1)"><script>alert(2)</script>')
+  expect(part('Content').innerHTML).toBe('<b>bold</b><img src="x">')
+})
+
+it('gives its paging buttons to somebody else', () => {
+  const paged: string[] = []
+  const owner = { next: () => paged.push('next'), previous: () => paged.push('previous') }
+  popup._setPagerCallbacks(owner, owner.next, owner.previous)
+  popup._nextFeatureButton.disabled = false
+  popup._nextFeatureButton.click()
+  popup._setPagerCallbacks()
+  popup._nextFeatureButton.click()
+  expect(paged).toEqual(['next'])
+})

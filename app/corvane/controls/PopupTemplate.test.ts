@@ -1,0 +1,79 @@
+import { expect, it } from 'vitest'
+import Graphic from '../graphic'
+import GraphicsLayer from '../layers/GraphicsLayer'
+import PopupTemplate, { type PopupInfo } from './PopupTemplate'
+
+const attributes = {
+  NAME: '<b>O\u2019Brien</b>',
+  POP: 1234567.891,
+  KIND: 2,
+  BORN: Date.UTC(2020, 4, 17, 12),
+  SITE: 'https://example.org/?a=1&b=2',
+  HIDDEN: 'secret',
+}
+const format = { places: 1, digitSeparator: true }
+const info: PopupInfo = {
+  title: 'Town: {NAME}',
+  fieldInfos: [
+    { fieldName: 'NAME', label: 'Name', visible: true },
+    { fieldName: 'POP', label: 'People', visible: true, format },
+    { fieldName: 'KIND', visible: true },
+    { fieldName: 'BORN', visible: true, format: { dateFormat: 'longMonthDayYear' } },
+    { fieldName: 'SITE', visible: true },
+    { fieldName: 'HIDDEN', visible: false },
+  ],
+}
+
+function contentOf(description: PopupInfo): HTMLElement {
+  const layer = new GraphicsLayer({ infoTemplate: new PopupTemplate(description) })
+  const domain = { codedValues: [{ code: 2, name: 'City' }] }
+  Object.assign(layer, {
+    fields: [{ name: 'KIND', domain }],
+    ...{ hasAttachments: true, objectIdField: 'KIND' },
+    queryAttachmentInfos: async (id: number) => [
+      { id: 1, name: `Photo of ${id}`, url: 'https://example.org/1' },
+    ],
+  })
+  return layer.add(new Graphic(null, null, attributes)).getContent() as HTMLElement
+}
+
+it('lists the visible fields as a person reads them', () => {
+  const rows = [...contentOf(info).querySelectorAll('tr')].map((row) =>
+    [...row.cells].map((cell) => cell.textContent).join('='),
+  )
+  expect(rows).toEqual([
+    'Name=<b>O’Brien</b>',
+    'People=1,234,567.9',
+    'KIND=City',
+    'BORN=May 17, 2020',
+    `SITE=${attributes.SITE}`,
+  ])
+  expect(new Graphic(null, null, attributes, new PopupTemplate(info)).getTitle()).toBe(
+    'Town: &lt;b&gt;O’Brien&lt;/b&gt;',
+  )
+})
+
+it('fills a description, pictures and charts, and lets no script in', async () => {
+  const content = contentOf({
+    ...info,
+    description: '<p onclick="alert(1)">{POP} in <a href="{SITE}">{NAME}</a></p><script>alert(1)</script>',
+    showAttachments: true,
+    mediaInfos: [
+      {
+        type: 'image',
+        title: 'Look',
+        value: { sourceURL: 'data:image/gif;base64,R0lGODlh', linkURL: '{SITE}' },
+      },
+      { type: 'piechart', value: { fields: ['POP', 'KIND'] } },
+    ],
+  })
+  expect(content.querySelector('p')!.outerHTML).toBe(
+    '<p>1,234,567.9 in <a href="https://example.org/?a=1&amp;b=2">&lt;b&gt;O’Brien&lt;/b&gt;</a></p>',
+  )
+  expect(content.querySelectorAll('script, table')).toHaveLength(0)
+  expect(content.querySelector<HTMLAnchorElement>('figure a')!.href).toBe(attributes.SITE)
+  expect(content.querySelectorAll('svg path')).toHaveLength(2)
+  await expect
+    .poll(() => content.querySelector('.attachmentsSection:not(.hidden) li')?.textContent)
+    .toBe('Photo of 2')
+})

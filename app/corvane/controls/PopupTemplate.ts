@@ -1,0 +1,135 @@
+import '../css/PopupTemplate.css'
+import { sanitizeHTML } from 'toolkit/html'
+import { escapeHTML } from 'toolkit/template'
+import type Graphic from '../graphic'
+import InfoTemplate, { type Content } from '../InfoTemplate'
+import jsapi from '../nls/jsapi'
+import chart from './popup/chart'
+import type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInfo'
+import valueText from './popup/valueText'
+
+export type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInfo'
+
+interface Attachment {
+  id: number
+  name: string
+  url: string
+  contentType?: string
+  size?: number
+}
+
+/** Fills a pop-up as a web map describes it. */
+export default class PopupTemplate extends InfoTemplate {
+  override readonly declaredClass = 'corvane.controls.PopupTemplate'
+
+  constructor(public info: PopupInfo) {
+    super(
+      (graphic) => this.#fill(info.title ?? '', graphic),
+      (graphic) => this.#contentOf(graphic),
+    )
+  }
+
+  #contentOf(graphic: Graphic): Content {
+    const { info } = this
+    const content = document.createElement('div')
+    content.className = 'corvaneViewPopup'
+    const title = this.#fill(info.title ?? '', graphic)
+    const main = info.description ? this.#fill(info.description, graphic) : this.#tableOf(graphic)
+    const media = (info.mediaInfos ?? []).map((entry) => this.#mediumOf(entry, graphic)).join('')
+    content.innerHTML =
+      `<div class="mainSection">${title ? `<div class="header">${sanitizeHTML(title)}</div>` : ''}` +
+      `<div class="hzLine"></div>${sanitizeHTML(main)}<div class="break"></div></div>` +
+      '<div class="attachmentsSection hidden"></div>' +
+      `<div class="mediaSection${media ? '' : ' hidden'}">${sanitizeHTML(media)}</div>`
+    if (info.showAttachments) void showAttachments(graphic, content.querySelector('.attachmentsSection')!)
+    return content
+  }
+
+  #tableOf(graphic: Graphic): string {
+    const shown = (this.info.fieldInfos ?? []).filter(({ visible }) => visible !== false)
+    const rows = shown.map(({ fieldName, label, format }) => {
+      const text = valueText(graphic, fieldName, format)
+      const name = escapeHTML(label || fieldName)
+      return `<tr><th class="attrName" scope="row">${name}</th><td class="attrValue">${linked(text)}</td></tr>`
+    })
+    return `<table class="attrTable">${rows.join('')}</table>`
+  }
+
+  #mediumOf({ type, title, caption, value }: PopupMediaInfo, graphic: Graphic): string {
+    const shown =
+      type === 'image' ? this.#imageOf(value, title, graphic) : this.#chartOf(type, value, graphic)
+    if (!shown) return ''
+    const texts = [title, caption].map((text) => (text ? this.#fill(text, graphic) : ''))
+    return `<figure><figcaption><strong>${texts[0]}</strong> ${texts[1]}</figcaption>${shown}</figure>`
+  }
+
+  #imageOf({ sourceURL, linkURL }: PopupMediaInfo['value'], title = '', graphic: Graphic): string {
+    const source = this.#fill(sourceURL ?? '', graphic)
+    if (!source) return ''
+    const image = `<img src="${source}" alt="${this.#fill(title, graphic)}">`
+    const link = this.#fill(linkURL ?? '', graphic)
+    return link ? `<a href="${link}" target="_blank">${image}</a>` : image
+  }
+
+  #chartOf(
+    type: PopupMediaInfo['type'],
+    { fields = [], normalizeField }: PopupMediaInfo['value'],
+    graphic: Graphic,
+  ) {
+    const whole = normalizeField ? Number(graphic.attributes[normalizeField]) : 1
+    if (!whole) return ''
+    const slices = fields.flatMap((name) => {
+      const value = Number(graphic.attributes[name] ?? Number.NaN) / whole
+      const info = this.#fieldInfo(name)
+      const text = normalizeField ? value.toPrecision(3) : valueText(graphic, name, info?.format)
+      return Number.isFinite(value) ? { label: info?.label || name, value, text } : []
+    })
+    return slices.length ? chart(type, slices) : ''
+  }
+
+  #fieldInfo(name: string): PopupFieldInfo | undefined {
+    return this.info.fieldInfos?.find(({ fieldName }) => fieldName === name)
+  }
+
+  /** Values come in escaped, each in its field's format. */
+  #fill(text: string, graphic: Graphic): string {
+    return text.replace(/\{([^{}]+)\}/g, (whole, name: string) => {
+      if (!(name in graphic.attributes) && !this.#fieldInfo(name))
+        return /^[\w./ -]+$/.test(name) ? '' : whole
+      return escapeHTML(valueText(graphic, name, this.#fieldInfo(name)?.format))
+    })
+  }
+}
+
+function linked(text: string): string {
+  if (!/^https?:\/\/\S+$/i.test(text)) return escapeHTML(text)
+  return `<a href="${escapeHTML(text)}" target="_blank">${escapeHTML(text)}</a>`
+}
+
+/** Lists the feature's attachments once its layer has told them. */
+async function showAttachments(graphic: Graphic, section: HTMLElement): Promise<void> {
+  const layer = graphic.getLayer() as AttachmentLayer | null
+  if (!layer?.hasAttachments || !layer.queryAttachmentInfos || !layer.objectIdField) return
+  let attachments: Attachment[]
+  try {
+    attachments = await layer.queryAttachmentInfos(Number(graphic.attributes[layer.objectIdField]))
+  } catch (error) {
+    console.error('The attachments of a feature could not be read.', error)
+    return
+  }
+  // Somebody else may show them there by now.
+  if (!attachments.length || section.childElementCount) return
+  const entries = attachments.map(({ url, name }) => {
+    return `<li><a href="${escapeHTML(url)}" target="_blank">${escapeHTML(name)}</a></li>`
+  })
+  section.innerHTML = sanitizeHTML(
+    `<div class="header">${escapeHTML(jsapi.widgets.popup.NLS_attach)}</div><ul>${entries.join('')}</ul>`,
+  )
+  section.classList.remove('hidden')
+}
+
+interface AttachmentLayer {
+  hasAttachments?: boolean
+  objectIdField?: string
+  queryAttachmentInfos?(objectId: number): Promise<Attachment[]>
+}

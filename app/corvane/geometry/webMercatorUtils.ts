@@ -1,0 +1,56 @@
+import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
+import Extent from './Extent'
+import type Geometry from './Geometry'
+import { latitudeOf, longitudeOf, mercatorX, mercatorY } from './mercator'
+import transform, { type Mapping } from './transform'
+
+const webMercator = { wkid: 102100, latestWkid: 3857 }
+
+/** Metres of web Mercator as [longitude, latitude], the longitude within ±180 unless `isLinear`. */
+export function xyToLngLat(x: number, y: number, isLinear = false): [number, number] {
+  const longitude = longitudeOf(x)
+  return [isLinear ? longitude : longitude - 360 * Math.floor((longitude + 180) / 360), latitudeOf(y)]
+}
+
+export function lngLatToXY(longitude: number, latitude: number): [number, number] {
+  return [mercatorX(longitude), mercatorY(latitude)]
+}
+
+export function geographicToWebMercator<T extends Geometry>(geometry: T): T {
+  return transform(geometry, ([x, y]) => lngLatToXY(x, y), webMercator)
+}
+
+/** Without `isLinear`, longitudes come within ±180; lines and areas over the date line need it set. */
+export function webMercatorToGeographic<T extends Geometry>(geometry: T, isLinear = false): T {
+  // An extent's ends wrapped one by one would turn it inside out.
+  const keeps = isLinear || geometry instanceof Extent
+  return transform(geometry, ([x, y]) => xyToLngLat(x, y, keeps), { wkid: 4326 })
+}
+
+/** A coordinate system, or something that has one, such as a map. */
+type Place = { spatialReference: SpatialReference } | SpatialReference | SpatialReferenceJSON
+
+/** Whether `project` can take a geometry (or one in that system) there. */
+export function canProject(source: Place, target: Place): boolean {
+  return !!mappingBetween(referenceOf(source), referenceOf(target))
+}
+
+/** Between geographic coordinates and web Mercator; null for other systems. */
+export function project<T extends Geometry>(geometry: T, target: Place): T | null {
+  const reference = referenceOf(target)
+  const mapping = mappingBetween(geometry.spatialReference, reference)
+  return mapping && transform(geometry, mapping, reference)
+}
+
+function referenceOf(place: Place): SpatialReference {
+  return SpatialReference.from('spatialReference' in place ? place.spatialReference : place)
+}
+
+const same: Mapping = (position) => position
+
+function mappingBetween(source: SpatialReference, target: SpatialReference): Mapping | null {
+  if (source.equals(target)) return same
+  if (source.isGeographic() && target.isWebMercator()) return ([x, y]) => lngLatToXY(x, y)
+  if (source.isWebMercator() && target.isGeographic()) return ([x, y]) => xyToLngLat(x, y, true)
+  return null
+}

@@ -1,0 +1,8 @@
+/** Nobody signed in: asked and declined, or not to be asked. */
+export class SignInCancelled extends Error {
+  override name = 'SignInCancelled'
+
+  constructor(message = 'Nobody signed in.') {
+    super(message)
+  }
+}

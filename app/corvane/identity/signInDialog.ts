@@ -1,0 +1,113 @@
+import Control from 'toolkit/Control'
+import type { Grant } from './oauth'
+import { SignInCancelled } from './SignInCancelled'
+import './signInDialog.css'
+import strings from './strings.json'
+
+/** What a sign-in dialog is told and may do. */
+export interface SignInQuestion {
+  /** The host that gets what is typed. */
+  host: string
+  /** Tries name and password; without it the portal's own page asks for them. */
+  check?(userName: string, password: string): Promise<Grant>
+  /** Opens the portal's own page; has to be called from a click. */
+  open?(): Promise<Grant>
+}
+
+/** Settles with the grant, or with `SignInCancelled`. */
+export type SignInPrompt = (question: SignInQuestion) => Promise<Grant>
+
+const names = `
+  <label>\${userName}
+    <input data-attach-point="userName" autocomplete="username" autocapitalize="none" spellcheck="false" required>
+  </label>
+  <label>\${password}
+    <input data-attach-point="password" type="password" autocomplete="current-password" required>
+  </label>`
+
+const template = (fields: string) => `
+  <dialog class="corvane-sign-in" aria-labelledby="corvane-sign-in-title">
+    <form data-attach-point="form" method="dialog">
+      <h2 id="corvane-sign-in-title">\${title}</h2>
+      <p>\${explanation}</p>
+      ${fields}
+      <p class="corvane-sign-in-error" role="alert" data-attach-point="error"></p>
+      <div class="corvane-sign-in-buttons">
+        <button type="button" data-attach-point="cancel">\${cancel}</button>
+        <button type="submit" class="corvane-main-button" data-attach-point="submit">\${signIn}</button>
+      </div>
+    </form>
+  </dialog>`
+
+class SignInDialog extends Control {
+  private submit = this.attached<HTMLButtonElement>('submit')
+  private error = this.attached('error')
+  private isBusy = false
+
+  constructor(
+    private question: SignInQuestion,
+    private settle: { resolve(grant: Grant): void; reject(error: Error): void },
+  ) {
+    const text = question.check ? strings.explanation : strings.popupExplanation
+    const explanation = text.replace('${host}', question.host)
+    super({ template: template(question.check ? names : ''), texts: { ...strings, explanation } })
+    this.listen(this.attached('form'), 'submit', (event) => {
+      event.preventDefault()
+      void this.answer()
+    })
+    this.listen(this.attached('cancel'), 'click', () => this.end(() => settle.reject(new SignInCancelled())))
+    this.listen(this.domNode, 'cancel', () => this.end(() => settle.reject(new SignInCancelled())))
+  }
+
+  override startup(): void {
+    super.startup()
+    const dialog = this.domNode as HTMLDialogElement
+    dialog.showModal()
+  }
+
+  private async answer(): Promise<void> {
+    if (this.isBusy) return
+    this.setBusy(true)
+    this.error.textContent = ''
+    try {
+      const { check, open } = this.question
+      const grant = check ? await check(this.textIn('userName'), this.textIn('password')) : await open!()
+      this.end(() => this.settle.resolve(grant))
+    } catch (error) {
+      if (this.destroyed) return
+      this.setBusy(false)
+      if (!(error instanceof SignInCancelled)) this.error.textContent = reasonOf(error)
+      if (this.question.check) this.attached<HTMLInputElement>('password').select()
+    }
+  }
+
+  private setBusy(isBusy: boolean): void {
+    this.isBusy = isBusy
+    this.submit.disabled = isBusy
+    this.submit.textContent = isBusy ? strings.signingIn : strings.signIn
+  }
+
+  private textIn(name: string): string {
+    return this.attached<HTMLInputElement>(name).value
+  }
+
+  private end(settle: () => void): void {
+    if (this.destroyed) return
+    this.destroy()
+    settle()
+  }
+}
+
+/** Services put what a user can read into the details. */
+function reasonOf(error: unknown): string {
+  const { message, details } = error as { message: string; details?: string[] }
+  return details?.[0] || message
+}
+
+/** The plain sign-in dialog. */
+const askInDialog: SignInPrompt = (question) =>
+  new Promise((resolve, reject) => {
+    new SignInDialog(question, { resolve, reject }).placeAt(document.body as HTMLElement).startup()
+  })
+
+export default askInDialog

@@ -1,0 +1,30 @@
+/** What a service said went wrong. */
+export default class ServiceError extends Error {
+  override name = 'ServiceError'
+
+  constructor(
+    message: string,
+    public code?: number | string,
+    public details: string[] = [],
+    /** The status of the answer itself. */
+    public httpCode?: number,
+  ) {
+    super(message)
+  }
+}
+
+/** The failure that an answer holds, whatever its status says; none in a good one. */
+export function errorIn(answer: unknown, httpCode?: number): ServiceError | null {
+  if (typeof answer !== 'object' || answer === null) return null
+  const { error, error_description, status, messages, code } = answer as Record<string, unknown>
+  if (status === 'error' && Array.isArray(messages))
+    return new ServiceError(String(messages[0] ?? unnamed), code as number, messages.map(String), httpCode)
+  if (!error) return null
+  if (typeof error !== 'object')
+    return new ServiceError(String(error_description ?? error), String(error), [], httpCode)
+  const record = error as { code?: number; message?: string; details?: unknown }
+  const details = record.details == null ? [] : [record.details].flat().map(String)
+  return new ServiceError(record.message || details[0] || unnamed, record.code, details, httpCode)
+}
+
+const unnamed = 'The service could not do what it was asked.'

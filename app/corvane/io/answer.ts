@@ -1,0 +1,44 @@
+import ServiceError, { errorIn } from './ServiceError'
+
+export type AnswerKind = 'json' | 'text' | 'xml' | 'blob' | 'arraybuffer'
+
+/** Reads an answer as what was asked for; an error that it holds, or anything else than data, is a failure. */
+export async function readAnswer(response: Response, kind: AnswerKind): Promise<unknown> {
+  const { ok, status } = response
+  const isJson = kind === 'json' || /\bjson\b/.test(response.headers.get('content-type') ?? '')
+  if (ok && !isJson) {
+    if (kind === 'blob') return response.blob()
+    if (kind === 'arraybuffer') return response.arrayBuffer()
+    const text = await response.text()
+    return kind === 'xml' ? parseXml(text) : text
+  }
+  const bytes = await response.arrayBuffer()
+  const text = new TextDecoder().decode(bytes)
+  let answer: unknown
+  try {
+    answer = JSON.parse(text)
+  } catch {
+    if (!ok) throw new ServiceError(`The server answered with status ${status}.`, status, [], status)
+    if (kind === 'json') throw new ServiceError(whyNoJson(text), undefined, [], status)
+  }
+  const error = errorIn(answer, status)
+  if (error) throw error
+  if (!ok) throw new ServiceError(`The server answered with status ${status}.`, status, [], status)
+  if (kind === 'json') return answer
+  if (kind === 'text') return text
+  if (kind === 'xml') return parseXml(text)
+  return kind === 'blob' ? new Blob([bytes], { type: response.headers.get('content-type') ?? '' }) : bytes
+}
+
+function whyNoJson(text: string): string {
+  const start = text.trimStart()[0]
+  if (!start) return 'The server sent an empty answer.'
+  if (start === '<') return 'The server answered with a page instead of data.'
+  return 'The answer of the server can’t be read; part of it may be missing.'
+}
+
+function parseXml(text: string): XMLDocument {
+  const parsed = new DOMParser().parseFromString(text, 'text/xml')
+  if (parsed.querySelector('parsererror')) throw new ServiceError('The answer of the server is no valid XML.')
+  return parsed
+}

@@ -1,0 +1,43 @@
+export interface CodedValue {
+  code: string | number
+  name: string
+}
+
+export interface DomainJSON {
+  /** "inherited" in a type of features means the field's own domain. */
+  type: 'codedValue' | 'range' | 'inherited'
+  name?: string
+  codedValues?: CodedValue[]
+  range?: [number, number]
+}
+
+/** The values that a field may have: those of a list, or those between two. */
+export default class Domain {
+  readonly declaredClass = 'corvane.layers.Domain'
+  type: DomainJSON['type']
+  name: string
+  codedValues?: CodedValue[]
+  minValue?: number
+  maxValue?: number
+
+  constructor({ type, name = '', codedValues, range }: DomainJSON) {
+    this.type = type
+    this.name = name
+    if (codedValues) this.codedValues = codedValues
+    if (range) [this.minValue, this.maxValue] = range
+  }
+
+  /** What a code stands for. */
+  getName(code: unknown): string | undefined {
+    return this.codedValues?.find((value) => String(value.code) === String(code))?.name
+  }
+
+  toJson(): DomainJSON {
+    const { type, name, codedValues, minValue, maxValue } = this
+    return {
+      ...{ type, name },
+      ...(codedValues && { codedValues }),
+      ...(minValue != null && maxValue != null && { range: [minValue, maxValue] }),
+    }
+  }
+}

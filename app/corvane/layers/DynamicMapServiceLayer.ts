@@ -1,0 +1,143 @@
+import ImageLayer from 'ol/layer/Image'
+import type Handle from 'toolkit/Handle'
+import { handles, listen } from 'toolkit/Handle'
+import Extent from '../geometry/Extent'
+import type CorvaneMap from '../map'
+import engineProjection from '../map/engineProjection'
+import request from '../request'
+import type SpatialReference from '../SpatialReference'
+import LoadCount from './LoadCount'
+import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './layer'
+import MapImage, { type MapImageJSON } from './MapImage'
+import PictureSource, { type Picture } from './PictureSource'
+import { fetchPicture } from './pictures'
+import { worldParts } from './worldCopies'
+
+/**
+ * Base of all layers that a server draws as one picture of the view. A subclass calls `finishLoad` and knows
+ * the address of each picture.
+ */
+export default abstract class DynamicMapServiceLayer<
+  Events extends LayerEvents = LayerEvents,
+> extends Layer<Events> {
+  override readonly engineLayer: ImageLayer<PictureSource>
+  /** Pixels of the screen for each pixel of the page, for which the pictures are made. */
+  protected pixelRatio = 1
+  #source: PictureSource | null = null
+  #running: AbortController | null = null
+  #loads = new LoadCount(
+    () => this.onUpdateStart(),
+    (error) => this.onUpdateEnd(error),
+  )
+
+  constructor(url: string | null, options: LayerOptions = {}) {
+    super(url, options)
+    this.engineLayer = new ImageLayer({ className: ownClassName(options.className) })
+  }
+
+  /** Hands the address of a view's picture to `callback`; without one there is nothing to draw. */
+  abstract getImageUrl(
+    extent: Extent,
+    width: number,
+    height: number,
+    callback: (address: string | null) => void,
+  ): void
+
+  /** Has the server draw the view anew. The old picture stays until the new one is there. */
+  override refresh(): void {
+    this.#source?.expire()
+    this.engineLayer.changed()
+  }
+
+  /** The coordinate system of the pictures; the browser bends those that aren't in the map's own. */
+  protected pictureReference(map: CorvaneMap): SpatialReference {
+    return map.spatialReference
+  }
+
+  override _setMap(map: CorvaneMap): void {
+    const reference = this.pictureReference(map)
+    this.#source = new PictureSource(
+      (...view) => this.#draw(reference, ...view),
+      reference.equals(map.spatialReference) ? undefined : engineProjection(reference),
+    )
+    this.engineLayer.setSource(this.#source)
+    super._setMap(map)
+  }
+
+  override _unsetMap(map: CorvaneMap): void {
+    super._unsetMap(map)
+    this.#running?.abort()
+    this.engineLayer.setSource(null)
+    this.#source = null
+  }
+
+  /** Asks a service for a picture in its JSON form. */
+  protected async requestMapImage(
+    address: string,
+    content: Record<string, unknown>,
+    callback?: (image: MapImage) => void,
+  ): Promise<MapImage> {
+    const image = new MapImage(await request<MapImageJSON>({ url: address, content, handleAs: 'json' }))
+    callback?.(image)
+    return image
+  }
+
+  async #draw(
+    reference: SpatialReference,
+    view: number[],
+    resolution: number,
+    pixelRatio: number,
+  ): Promise<Picture> {
+    const [xmin, ymin, xmax, ymax] = view as [number, number, number, number]
+    const canvas = document.createElement('canvas')
+    canvas.width = Math.round(((xmax - xmin) / resolution) * pixelRatio)
+    canvas.height = Math.round(((ymax - ymin) / resolution) * pixelRatio)
+    const map = this._map
+    if (!map || !canvas.width || !canvas.height) return canvas
+    this.pixelRatio = pixelRatio
+    // The view that was asked for before isn't wanted any more.
+    this.#running?.abort()
+    const { signal } = (this.#running = new AbortController())
+    this.#loads.begin()
+    try {
+      const projection = engineProjection(reference)
+      const world = map.wrapAround180 && projection.isGlobal() ? projection.getExtent() : [0, 0, 0, 0]
+      const parts = worldParts(xmin, xmax, world[0]!, world[2]! - world[0]!)
+      const context = canvas.getContext('2d')!
+      await Promise.all(
+        parts.map(async (part) => {
+          const left = Math.round((part.offset / resolution) * pixelRatio)
+          const right = Math.round(((part.offset + part.xmax - part.xmin) / resolution) * pixelRatio)
+          if (right <= left) return
+          const extent = new Extent(part.xmin, ymin, part.xmax, ymax, reference)
+          const picture = await this.#pictureOf(extent, right - left, canvas.height, signal)
+          if (picture) context.drawImage(picture, left, 0, right - left, canvas.height)
+        }),
+      )
+      this.#loads.end()
+    } catch (error) {
+      const wanted = !signal.aborted
+      this.#loads.end(wanted ? (error as Error) : undefined)
+      if (wanted) this.onError(error as Error)
+    }
+    return canvas
+  }
+
+  async #pictureOf(
+    extent: Extent,
+    width: number,
+    height: number,
+    signal: AbortSignal,
+  ): Promise<Picture | null> {
+    const told: Handle[] = []
+    const address = await new Promise<string | null>((resolve, reject) => {
+      told.push(
+        listen(signal, 'abort', () => reject(signal.reason)),
+        // A subclass that can't make the address tells its error, and calls nobody back.
+        this.on('error', () => resolve(null)),
+      )
+      this.getImageUrl(extent, width, height, resolve)
+    }).finally(() => handles(...told).remove())
+    return address ? fetchPicture(address, signal) : null
+  }
+}

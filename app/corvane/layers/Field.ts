@@ -1,0 +1,43 @@
+import Domain, { type DomainJSON } from './Domain'
+
+export interface FieldJSON {
+  name: string
+  type: string
+  alias?: string
+  length?: number
+  nullable?: boolean
+  editable?: boolean
+  domain?: DomainJSON | null
+}
+
+/** A column of a layer or a table. */
+export default class Field {
+  readonly declaredClass = 'corvane.layers.Field'
+  name: string
+  /** Such as "corvaneFieldTypeString". */
+  type: string
+  alias: string
+  /** Characters that a text may have. */
+  length?: number
+  nullable: boolean
+  editable: boolean
+  domain: Domain | null
+
+  constructor(json: FieldJSON) {
+    this.name = json.name
+    this.type = json.type
+    this.alias = json.alias || json.name
+    if (json.length != null) this.length = json.length
+    this.nullable = json.nullable ?? true
+    this.editable = json.editable ?? !/(OID|GlobalID|Geometry)$/.test(json.type)
+    this.domain = json.domain ? new Domain(json.domain) : null
+  }
+
+  toJson(): FieldJSON {
+    const { name, type, alias, length, nullable, editable, domain } = this
+    return {
+      ...{ name, type, alias, nullable, editable, domain: domain?.toJson() ?? null },
+      ...(length != null && { length }),
+    }
+  }
+}

@@ -1,0 +1,73 @@
+import type Extent from '../geometry/Extent'
+import type SpatialReference from '../SpatialReference'
+import type TimeExtent from '../TimeExtent'
+import type LayerTimeOptions from './LayerTimeOptions'
+
+type Fields = Partial<Omit<ImageParameters, 'declaredClass' | 'toJson'>>
+
+/** What a map service draws a picture by. */
+export default class ImageParameters {
+  readonly declaredClass: string = 'corvane.layers.ImageParameters'
+  static readonly LAYER_OPTION_EXCLUDE = 'exclude'
+  static readonly LAYER_OPTION_HIDE = 'hide'
+  static readonly LAYER_OPTION_INCLUDE = 'include'
+  static readonly LAYER_OPTION_SHOW = 'show'
+
+  bbox: Extent | null = null
+  width: number | null = null
+  height: number | null = null
+  dpi: number | null = null
+  format: string | null = null
+  imageSpatialReference: SpatialReference | null = null
+  layerIds: number[] | null = null
+  /** What `layerIds` says of those layers. */
+  layerOption: 'exclude' | 'hide' | 'include' | 'show' | null = null
+  /** By layer id. */
+  layerDefinitions: (string | null | undefined)[] | Record<number, string> | null = null
+  timeExtent: TimeExtent | null = null
+  layerTimeOptions: (LayerTimeOptions | null | undefined)[] | null = null
+  transparent: boolean | null = null
+
+  constructor(fields: Fields = {}) {
+    Object.assign(this, fields)
+  }
+
+  /** The parameters as the service's `export` takes them; what isn't set is left to the service. */
+  toJson(): Record<string, unknown> {
+    const { bbox, width, height, dpi, format, transparent, layerIds, timeExtent } = this
+    const reference = this.imageSpatialReference ?? bbox?.spatialReference
+    const definitions = Object.entries(this.layerDefinitions ?? {}).filter(([, clause]) => clause)
+    const timeOptions = Object.entries(this.layerTimeOptions ?? {}).filter(([, options]) => options)
+    return {
+      ...(bbox && {
+        bbox: [bbox.xmin, bbox.ymin, bbox.xmax, bbox.ymax].join(),
+        bboxSR: referenceText(bbox.spatialReference),
+      }),
+      ...(reference && { imageSR: referenceText(reference) }),
+      ...(width && height && { size: `${width},${height}` }),
+      ...(dpi && { dpi }),
+      ...(format && { format }),
+      ...(transparent != null && { transparent }),
+      ...(layerIds && { layers: `${this.layerOption ?? 'show'}:${layerIds.join()}` }),
+      ...(definitions.length && { layerDefs: JSON.stringify(Object.fromEntries(definitions)) }),
+      ...(timeExtent && { time: timeText(timeExtent) }),
+      ...(timeOptions.length && {
+        layerTimeOptions: JSON.stringify(
+          Object.fromEntries(timeOptions.map(([id, options]) => [id, options!.toJson()])),
+        ),
+      }),
+    }
+  }
+}
+
+function referenceText({ wkid, wkt }: SpatialReference): string | number {
+  return wkid ?? JSON.stringify({ wkt })
+}
+
+/** An open end is "null". */
+function timeText(time: TimeExtent): string {
+  return time
+    .toJson()
+    .map((moment) => moment ?? 'null')
+    .join()
+}

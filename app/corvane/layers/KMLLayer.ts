@@ -1,0 +1,228 @@
+import LayerGroup from 'ol/layer/Group'
+import ImageLayer from 'ol/layer/Image'
+import ImageStatic from 'ol/source/ImageStatic'
+import type Extent from '../geometry/Extent'
+import { getJsonType } from '../geometry/jsonUtils'
+import type Graphic from '../graphic'
+import type CorvaneMap from '../map'
+import SpatialReference from '../SpatialReference'
+import FeatureLayer from './FeatureLayer'
+import type { KMLFolder, KMLOverlay, KMLPlacemark } from './kml/document'
+import featuresOf, { type KMLFeature } from './kml/features'
+import { infoTemplate } from './kml/popup'
+import readKML, { type KMLFiles } from './kml/read'
+import type { KMLShape } from './kml/shapes'
+import Layer, { type LayerOptions, ownClassName } from './layer'
+
+/** Names one feature of the document. */
+export interface KMLFeatureInfo {
+  id: number
+  type: KMLShape['type']
+}
+
+/** A folder with what lies in it. */
+export interface KMLFolderInfo {
+  id: number
+  name: string
+  description: string
+  visible: boolean
+  /** -1 at the top. */
+  parentFolderId: number
+  subFolderIds: number[]
+  featureInfos: KMLFeatureInfo[]
+}
+
+const kinds = ['polygon', 'polyline', 'point'] as const
+const fields = [
+  { name: 'id', alias: 'ID', type: 'corvaneFieldTypeOID' },
+  { name: 'name', alias: 'Name', type: 'corvaneFieldTypeString' },
+  { name: 'description', alias: 'Description', type: 'corvaneFieldTypeString' },
+]
+
+/**
+ * A KML or KMZ document, read in the page. Its features stand on the map in a feature layer for each kind of
+ * shape; its pictures are drawn by the layer itself.
+ */
+export default class KMLLayer extends Layer {
+  readonly declaredClass = 'corvane.layers.KMLLayer'
+  declare url: string
+  override readonly engineLayer = new LayerGroup()
+  description = ''
+  folders: KMLFolderInfo[] = []
+
+  #files: KMLFiles | null = null
+  #layers: FeatureLayer[] = []
+  #graphics = new Map<string, { graphic: Graphic; folder: number; visible: boolean }>()
+  #reading: AbortController | null = null
+  #timer = 0
+
+  constructor(url: string, options: LayerOptions & { name?: string } = {}) {
+    super(url, options)
+    if (options.name) this.name = options.name
+    this.spatialReference = new SpatialReference(4326)
+    this.on('suspend', () => this.#layers.forEach((layer) => void layer.suspend()))
+    this.on('resume', () => this.#layers.forEach((layer) => void layer.resume()))
+    void this.load(this.#read(), (files) => this.#take(files))
+  }
+
+  /** The feature layers that hold its features; they stand on the map with it. */
+  getLayers(): FeatureLayer[] {
+    return [...this.#layers]
+  }
+
+  getFeature({ id, type }: KMLFeatureInfo): Graphic | undefined {
+    return this.#graphics.get(`${type} ${id}`)?.graphic
+  }
+
+  /** Shows or hides what lies in a folder and in the folders within it, as far as those are on. */
+  setFolderVisibility(folder: KMLFolderInfo, visible: boolean): void {
+    folder.visible = visible
+    // A folder that was off in the document often has every feature off, too.
+    if (visible) for (const entry of this.#graphics.values()) entry.visible ||= entry.folder === folder.id
+    this.#showFolders()
+  }
+
+  /** Reads the document again; the features that it had stay until then. */
+  override refresh(): void {
+    this.#read().then(
+      (files) => this.#take(files),
+      (error) => this.#reading?.signal.aborted || this.onError(error as Error),
+    )
+  }
+
+  override _setMap(map: CorvaneMap): void {
+    super._setMap(map)
+    for (const layer of this.#layers) map.addLayer(layer)
+    this.#schedule()
+  }
+
+  override _unsetMap(map: CorvaneMap): void {
+    clearInterval(this.#timer)
+    this.#reading?.abort()
+    for (const layer of this.#layers) map.removeLayer(layer)
+    super._unsetMap(map)
+  }
+
+  async #read(): Promise<KMLFiles> {
+    this.#reading?.abort()
+    const { signal } = (this.#reading = new AbortController())
+    this.onUpdateStart()
+    try {
+      return await readKML(this.url, signal)
+    } finally {
+      this.onUpdateEnd()
+    }
+  }
+
+  #take(files: KMLFiles): void {
+    this.#files?.release()
+    this.#files = files
+    const { name, description, folders, placemarks, overlays } = files.document
+    this.name ||= name
+    this.description = description
+    const former = new Map(this.folders.map((folder) => [`${folder.id} ${folder.name}`, folder.visible]))
+    this.folders = folders.map((folder) => describe(folder, folders, placemarks))
+    // What the user has switched stays so when the document is read again.
+    for (const folder of this.folders)
+      folder.visible = former.get(`${folder.id} ${folder.name}`) ?? folder.visible
+    this.#graphics.clear()
+    const features = placemarks.flatMap(featuresOf)
+    for (const kind of kinds)
+      this.#fill(
+        kind,
+        features.filter(({ type }) => type === kind),
+      )
+    this.engineLayer.getLayers().clear()
+    for (const overlay of overlays) this.engineLayer.getLayers().push(pictureOf(overlay))
+    this.#showFolders()
+    this.fullExtent = this.initialExtent = unionOf(this.#layers.map((layer) => layer.initialExtent))
+    this.#schedule()
+  }
+
+  /** A kind of shape has its layer from the first time on that the document has such a shape. */
+  #fill(kind: KMLShape['type'], features: KMLFeature[]): void {
+    let layer = this.#layers.find((other) => other.geometryType === getJsonType({ type: kind }))
+    if (!layer && !features.length) return
+    layer?.clear()
+    if (!layer) {
+      layer = this.#makeLayer(kind)
+      this.#layers.push(layer)
+      this._map?.addLayer(layer)
+    }
+    for (const { graphic, placemark } of features) {
+      layer.add(graphic)
+      this.#graphics.set(`${kind} ${placemark.id}`, {
+        graphic,
+        folder: placemark.folder,
+        visible: placemark.visible,
+      })
+    }
+    layer.initialExtent = layer.fullExtent = unionOf(
+      features.map(({ graphic }) => graphic.geometry?.getExtent()),
+    )
+  }
+
+  #makeLayer(kind: KMLShape['type']): FeatureLayer {
+    const geometryType = getJsonType({ type: kind })
+    const name = this.name ?? this.title ?? ''
+    const layer = new FeatureLayer(
+      {
+        layerDefinition: { name, geometryType, objectIdField: 'id', fields },
+        featureSet: { geometryType, features: [] },
+      },
+      { id: `${this.id || 'kml'}_${kind}`, infoTemplate },
+    )
+    if (this.suspended) layer.suspend()
+    return layer
+  }
+
+  #showFolders(): void {
+    const byId = new Map(this.folders.map((folder) => [folder.id, folder]))
+    const isOn = (id: number): boolean => {
+      const folder = byId.get(id)
+      return !folder || (folder.visible && isOn(folder.parentFolderId))
+    }
+    for (const { graphic, folder, visible } of this.#graphics.values()) {
+      if (visible && isOn(folder)) graphic.show()
+      else graphic.hide()
+    }
+    const overlays = this.#files?.document.overlays ?? []
+    for (const [index, picture] of this.engineLayer.getLayers().getArray().entries())
+      picture.setVisible(overlays[index]!.visible && isOn(overlays[index]!.folder))
+  }
+
+  /** Links may ask to be read again from time to time. */
+  #schedule(): void {
+    clearInterval(this.#timer)
+    const intervals = (this.#files?.document.links ?? []).map((link) => link.refreshInterval).filter(Boolean)
+    if (!this._map || !intervals.length) return
+    const seconds = Math.max(5, Math.min(...intervals))
+    this.#timer = window.setInterval(() => this.suspended || this.refresh(), seconds * 1000)
+  }
+}
+
+function describe(folder: KMLFolder, folders: KMLFolder[], placemarks: KMLPlacemark[]): KMLFolderInfo {
+  const { id, name, description, visible, parent } = folder
+  return {
+    ...{ id, name, description, visible, parentFolderId: parent },
+    subFolderIds: folders.filter((other) => other.parent === id).map((other) => other.id),
+    featureInfos: placemarks
+      .filter((placemark) => placemark.folder === id)
+      .flatMap((placemark) => placemark.shapes.map(({ type }) => ({ id: placemark.id, type }))),
+  }
+}
+
+function pictureOf({ href, opacity, box: { xmin, ymin, xmax, ymax } }: KMLOverlay): ImageLayer<ImageStatic> {
+  return new ImageLayer({
+    className: ownClassName(),
+    opacity,
+    source: new ImageStatic({ url: href, imageExtent: [xmin, ymin, xmax, ymax], projection: 'EPSG:4326' }),
+  })
+}
+
+function unionOf(extents: (Extent | null | undefined)[]): Extent | null {
+  return extents.reduce<Extent | null>(
+    (all, extent) => (all && extent ? all.union(extent) : (extent ?? all)),
+    null,
+  )
+}

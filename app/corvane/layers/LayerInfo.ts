@@ -1,0 +1,69 @@
+export interface LayerInfoJSON {
+  id: number
+  name: string
+  parentLayerId?: number
+  subLayerIds?: number[] | null
+  defaultVisibility?: boolean
+  minScale?: number
+  maxScale?: number
+  type?: string
+  geometryType?: string
+}
+
+/** A layer of a map service, as the service's own list names it. */
+export default class LayerInfo {
+  readonly declaredClass: string = 'corvane.layers.LayerInfo'
+  id: number
+  name: string
+  /** -1 at the top of the tree. */
+  parentLayerId: number
+  /** Of a group; null for any other layer. */
+  subLayerIds: number[] | null
+  defaultVisibility: boolean
+  minScale: number
+  maxScale: number
+  type?: string
+  geometryType?: string
+
+  constructor(json: LayerInfoJSON) {
+    this.id = json.id
+    this.name = json.name
+    this.parentLayerId = json.parentLayerId ?? -1
+    this.subLayerIds = json.subLayerIds?.length ? [...json.subLayerIds] : null
+    this.defaultVisibility = json.defaultVisibility ?? true
+    this.minScale = json.minScale ?? 0
+    this.maxScale = json.maxScale ?? 0
+    if (json.type != null) this.type = json.type
+    if (json.geometryType != null) this.geometryType = json.geometryType
+  }
+
+  toJson(): LayerInfoJSON {
+    const {
+      id,
+      name,
+      parentLayerId,
+      subLayerIds,
+      defaultVisibility,
+      minScale,
+      maxScale,
+      type,
+      geometryType,
+    } = this
+    return {
+      ...{ id, name, parentLayerId, subLayerIds, defaultVisibility, minScale, maxScale },
+      ...(type != null && { type }),
+      ...(geometryType != null && { geometryType }),
+    }
+  }
+}
+
+/** The leaves that are on when they and every group above them are. */
+export function shownLeaves(
+  infos: LayerInfo[],
+  isOn = (info: LayerInfo) => info.defaultVisibility,
+): number[] {
+  const byId = new Map(infos.map((info) => [info.id, info]))
+  const chainIsOn = (info: LayerInfo | undefined): boolean =>
+    !info || (isOn(info) && chainIsOn(byId.get(info.parentLayerId)))
+  return infos.filter((info) => !info.subLayerIds && chainIsOn(info)).map(({ id }) => id)
+}

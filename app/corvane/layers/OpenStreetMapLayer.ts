@@ -1,0 +1,32 @@
+import SpatialReference from '../SpatialReference'
+import type { LayerOptions } from './layer'
+import TiledMapServiceLayer from './TiledMapServiceLayer'
+import { webMercatorTiles, webMercatorWorld } from './webMercatorTiles'
+
+export interface OpenStreetMapOptions extends LayerOptions {
+  /** Addresses below which `<level>/<column>/<row>.png` lies. */
+  tileServers?: string[]
+  copyright?: string
+}
+
+/** The open street map's own tiles, or those of a server that cuts them alike. */
+export default class OpenStreetMapLayer extends TiledMapServiceLayer {
+  readonly declaredClass = 'corvane.layers.OpenStreetMapLayer'
+  tileServers: string[]
+
+  constructor(options: OpenStreetMapOptions = {}) {
+    super(null, options)
+    this.tileServers = options.tileServers ?? ['https://tile.openstreetmap.org']
+    this.copyright = options.copyright ?? '© OpenStreetMap contributors'
+    this.spatialReference = new SpatialReference(102100)
+    this.initialExtent = webMercatorWorld()
+    this.fullExtent = webMercatorWorld()
+    this.tileInfo = webMercatorTiles()
+    this.finishLoad()
+  }
+
+  getTileUrl(level: number, row: number, column: number): string {
+    const server = this.tileServers[row % this.tileServers.length]!.replace(/\/$/, '')
+    return `${server}/${level}/${column}/${row}.png`
+  }
+}

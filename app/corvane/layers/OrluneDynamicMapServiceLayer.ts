@@ -1,0 +1,358 @@
+import Extent from '../geometry/Extent'
+import type Point from '../geometry/Point'
+import Graphic, { type GraphicJSON } from '../graphic'
+import type InfoTemplate from '../InfoTemplate'
+import type CorvaneMap from '../map'
+import request from '../request'
+import type TimeExtent from '../TimeExtent'
+import DynamicLayerInfo from './DynamicLayerInfo'
+import DynamicMapServiceLayer from './DynamicMapServiceLayer'
+import ImageParameters from './ImageParameters'
+import type LayerDrawingOptions from './LayerDrawingOptions'
+import type LayerInfo from './LayerInfo'
+import { shownLeaves } from './LayerInfo'
+import type LayerTimeOptions from './LayerTimeOptions'
+import type { LayerOptions } from './layer'
+import type MapImage from './MapImage'
+import { type MapService, type MapServiceJSON, noService, splitAddress, takeDescription } from './mapService'
+import { readOrTake } from './OrluneTiledMapServiceLayer'
+
+export interface DynamicServiceOptions extends LayerOptions {
+  resourceInfo?: MapServiceJSON | string | null
+  imageParameters?: ImageParameters | null
+  /** Whether the layer follows the map's time. */
+  useMapTime?: boolean
+  /** Whether pictures are asked for by their JSON form, for servers that only give addresses. */
+  useMapImage?: boolean
+  disableClientCaching?: boolean
+  gdbVersion?: string
+  infoTemplates?: InfoTemplates | null
+}
+
+/** Pop-ups by sublayer id. */
+export type InfoTemplates = Record<
+  number,
+  { infoTemplate: InfoTemplate; layerUrl?: string | null; resourceInfo?: unknown }
+>
+
+type Definitions = (string | null | undefined)[] | Record<number, string>
+
+/** A map service that draws the sublayers asked for as one picture. */
+export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer implements MapService {
+  readonly declaredClass: string = 'corvane.layers.OrluneDynamicMapServiceLayer'
+  declare url: string
+  version = noService.version
+  description = noService.description
+  capabilities = noService.capabilities
+  units = noService.units
+  maxRecordCount = noService.maxRecordCount
+  layerInfos: LayerInfo[] = []
+  resourceInfo: MapServiceJSON | null = null
+  supportsDynamicLayers = false
+  maxImageWidth = 4096
+  maxImageHeight = 4096
+
+  /** Ids of the sublayers that are drawn; -1 in it stands for none. */
+  visibleLayers: number[] = []
+  layerDefinitions: Definitions | null = null
+  layerTimeOptions: (LayerTimeOptions | null | undefined)[] | null = null
+  layerDrawingOptions: (LayerDrawingOptions | null | undefined)[] | null = null
+  dynamicLayerInfos: DynamicLayerInfo[] | null = null
+  infoTemplates: InfoTemplates | null
+  gdbVersion: string | null
+  disableClientCaching: boolean
+  useMapImage: boolean
+  imageFormat = 'png32'
+  imageTransparency = true
+  dpi = 96
+
+  #listed = false
+  #refreshed = 0
+
+  constructor(url: string, options: DynamicServiceOptions = {}) {
+    super(url, options)
+    const { imageParameters: given } = options
+    this.useMapTime = options.useMapTime ?? true
+    this.useMapImage = options.useMapImage ?? false
+    this.disableClientCaching = options.disableClientCaching ?? false
+    this.gdbVersion = options.gdbVersion ?? null
+    this.infoTemplates = options.infoTemplates ?? null
+    if (given) {
+      this.imageFormat = given.format ?? this.imageFormat
+      this.imageTransparency = given.transparent ?? this.imageTransparency
+      this.dpi = given.dpi ?? this.dpi
+      this.layerDefinitions = given.layerDefinitions
+      this.layerTimeOptions = given.layerTimeOptions
+    }
+    void this.load(readOrTake(url, options.resourceInfo), (json) => {
+      takeDescription(this, json)
+      this.supportsDynamicLayers = json.supportsDynamicLayers ?? false
+      this.maxImageWidth = json.maxImageWidth ?? this.maxImageWidth
+      this.maxImageHeight = json.maxImageHeight ?? this.maxImageHeight
+      // What was set before the service answered stays.
+      if (!this.#listed) this.visibleLayers = firstVisible(this.layerInfos, given)
+    })
+  }
+
+  // What is drawn: each with a flag that leaves the redrawing to a later change
+
+  setVisibleLayers(ids: number[], doNotRefresh = false): void {
+    this.visibleLayers = ids
+    this.#listed = true
+    this.#changed(doNotRefresh)
+  }
+
+  setDefaultVisibleLayers(doNotRefresh = false): void {
+    this.visibleLayers = shownLeaves(this.layerInfos)
+    this.#changed(doNotRefresh)
+  }
+
+  /** Clauses by sublayer id. */
+  setLayerDefinitions(definitions: Definitions | null, doNotRefresh = false): void {
+    this.layerDefinitions = definitions
+    this.#changed(doNotRefresh)
+  }
+
+  setDefaultLayerDefinitions(doNotRefresh = false): void {
+    this.setLayerDefinitions(null, doNotRefresh)
+  }
+
+  setLayerTimeOptions(options: (LayerTimeOptions | null | undefined)[] | null, doNotRefresh = false): void {
+    this.layerTimeOptions = options
+    this.#changed(doNotRefresh)
+  }
+
+  /** How the server draws sublayers, by their id, in place of its own way. */
+  setLayerDrawingOptions(
+    options: (LayerDrawingOptions | null | undefined)[] | null,
+    doNotRefresh = false,
+  ): void {
+    this.layerDrawingOptions = options
+    this.#changed(doNotRefresh)
+  }
+
+  /** Sublayers with an order and data of the client's choice, the first on top. */
+  setDynamicLayerInfos(infos: DynamicLayerInfo[] | null, doNotRefresh = false): void {
+    this.dynamicLayerInfos = infos?.length ? infos : null
+    this.visibleLayers = shownLeaves(this.dynamicLayerInfos ?? this.layerInfos)
+    this.#changed(doNotRefresh)
+  }
+
+  createDynamicLayerInfosFromLayerInfos(): DynamicLayerInfo[] {
+    return this.layerInfos.map((info) => new DynamicLayerInfo(info.toJson()))
+  }
+
+  /** Pop-ups by sublayer id. */
+  setInfoTemplates(infoTemplates: InfoTemplates | null): void {
+    this.infoTemplates = infoTemplates
+  }
+
+  setImageFormat(format: string, doNotRefresh = false): void {
+    this.imageFormat = format
+    this.#changed(doNotRefresh)
+  }
+
+  setImageTransparency(transparent: boolean, doNotRefresh = false): void {
+    this.imageTransparency = transparent
+    this.#changed(doNotRefresh)
+  }
+
+  setDPI(dpi: number, doNotRefresh = false): void {
+    this.dpi = dpi
+    this.#changed(doNotRefresh)
+  }
+
+  setGDBVersion(version: string | null, doNotRefresh = false): void {
+    this.gdbVersion = version
+    this.#changed(doNotRefresh)
+  }
+
+  /** Whether each picture is drawn by the server and never taken from the browser's store. */
+  setDisableClientCaching(disable: boolean): void {
+    this.disableClientCaching = disable
+  }
+
+  setUseMapTime(follow: boolean): void {
+    this.useMapTime = follow
+    this.#changed(false)
+  }
+
+  // The pictures
+
+  getImageUrl(
+    extent: Extent,
+    width: number,
+    height: number,
+    callback: (address: string | null) => void,
+  ): void {
+    const content = this.#contentFor(extent, width, height)
+    if (!content) {
+      callback(null)
+      return
+    }
+    const { path } = splitAddress(this.url)
+    if (!this.useMapImage) {
+      callback(`${path}/export?${new URLSearchParams({ ...content, f: 'image' })}`)
+      return
+    }
+    this.requestMapImage(`${path}/export`, { ...content, f: 'json' }).then(
+      ({ href }) => callback(href),
+      (error) => this.onError(error as Error),
+    )
+  }
+
+  /** Has the server draw a picture of its own, for a page or a file. */
+  exportMapImage(
+    parameters: ImageParameters | null = null,
+    callback?: (image: MapImage) => void,
+  ): Promise<MapImage> {
+    const { path, parameters: fixed } = splitAddress(this.url)
+    const map = this.getMap()
+    const own = this.#parameters(map?.extent ?? this.initialExtent, map?.width || 400, map?.height || 400)
+    const given = parameters?.toJson() ?? {}
+    const content = { ...fixed, ...own.toJson(), ...this.#dynamicLayers(own.layerIds!), ...given, f: 'json' }
+    return this.requestMapImage(`${path}/export`, content, callback)
+  }
+
+  /** Also past what the browser has stored. */
+  override refresh(): void {
+    this.#refreshed = Date.now()
+    super.refresh()
+  }
+
+  #contentFor(extent: Extent, width: number, height: number): Record<string, string> | null {
+    const parameters = this.#parameters(extent, width, height)
+    const ids = parameters.layerIds!
+    if (!ids.length) return null
+    parameters.dpi = Math.round(this.dpi * this.pixelRatio)
+    const content = {
+      ...splitAddress(this.url).parameters,
+      ...parameters.toJson(),
+      ...this.#dynamicLayers(ids),
+      ...(this.gdbVersion && { gdbVersion: this.gdbVersion }),
+      ...((this.disableClientCaching || this.#refreshed) && {
+        _ts: this.disableClientCaching ? Date.now() : this.#refreshed,
+      }),
+    }
+    return Object.fromEntries(Object.entries(content).map(([name, value]) => [name, String(value)]))
+  }
+
+  #parameters(extent: Extent | null, width: number, height: number): ImageParameters {
+    return new ImageParameters({
+      bbox: extent,
+      width,
+      height,
+      dpi: this.dpi,
+      format: this.imageFormat,
+      transparent: this.imageTransparency,
+      layerIds: this.visibleLayers.filter((id) => id >= 0),
+      layerOption: 'show',
+      layerDefinitions: this.layerDefinitions,
+      timeExtent: this.#time(),
+      layerTimeOptions: this.layerTimeOptions,
+    })
+  }
+
+  #time(): TimeExtent | null {
+    return this.useMapTime && this.timeInfo ? (this.getMap()?.timeExtent ?? null) : null
+  }
+
+  /** Needed only where the client decides more than which sublayers are drawn. */
+  #dynamicLayers(ids: number[]): { dynamicLayers?: string } {
+    const { dynamicLayerInfos, layerDrawingOptions } = this
+    if (!this.supportsDynamicLayers || (!dynamicLayerInfos && !layerDrawingOptions?.some(Boolean))) return {}
+    const infos = dynamicLayerInfos ?? this.createDynamicLayerInfosFromLayerInfos()
+    const scale = this.getMap()?.getScale() ?? 0
+    const definitions = this.layerDefinitions as Record<number, string> | null
+    const layers = infos
+      .filter(({ id, subLayerIds }) => !subLayerIds && ids.includes(id))
+      .filter(
+        ({ minScale, maxScale }) => (!minScale || scale <= minScale) && (!maxScale || scale >= maxScale),
+      )
+      .map(({ id, source }) => ({
+        id,
+        source: source.toJson(),
+        ...(definitions?.[id] && { definitionExpression: definitions[id] }),
+        ...(layerDrawingOptions?.[id] && { drawingInfo: layerDrawingOptions[id].toJson() }),
+        ...(this.layerTimeOptions?.[id] && { layerTimeOptions: this.layerTimeOptions[id].toJson() }),
+      }))
+    return { dynamicLayers: JSON.stringify(layers) }
+  }
+
+  #changed(doNotRefresh: boolean): void {
+    if (!doNotRefresh) super.refresh()
+  }
+
+  /** Asks for what lies at a place in the sublayers that are drawn and have a pop-up. */
+  override _featuresAt(place: Point): Promise<Graphic[]>[] | null {
+    const map = this.getMap()
+    const templates = this.infoTemplates
+    if (!map || !templates) return null
+    const scale = map.getScale()
+    return this.layerInfos
+      .filter(
+        ({ id, subLayerIds }) =>
+          !subLayerIds && templates[id]?.infoTemplate && this.visibleLayers.includes(id),
+      )
+      .filter(
+        ({ minScale, maxScale }) => (!minScale || scale <= minScale) && (!maxScale || scale >= maxScale),
+      )
+      .map(({ id }) => this.#featuresIn(id, templates[id]!, place, map))
+  }
+
+  async #featuresIn(
+    id: number,
+    { infoTemplate, layerUrl }: InfoTemplates[number],
+    { x, y, spatialReference }: Point,
+    map: CorvaneMap,
+  ): Promise<Graphic[]> {
+    const { path, parameters } = splitAddress(this.url)
+    // Lines and points are hard to hit: a few pixels around count, too.
+    const reach = 5 * map.getResolution()
+    const around = new Extent(x - reach, y - reach, x + reach, y + reach, spatialReference)
+    const time = this.#time()?.toJson()
+    const { features = [] } = await request<{ features?: GraphicJSON[] }>({
+      url: `${layerUrl ?? `${path}/${id}`}/query`,
+      content: {
+        ...parameters,
+        f: 'json',
+        geometry: JSON.stringify(around.toJson()),
+        geometryType: 'corvaneGeometryEnvelope',
+        spatialRel: 'corvaneSpatialRelIntersects',
+        where: (this.layerDefinitions as Record<number, string> | null)?.[id] || '1=1',
+        ...(time && { time: time.map((moment) => moment ?? 'null').join() }),
+        outFields: '*',
+        returnGeometry: true,
+        outSR: JSON.stringify(spatialReference.toJson()),
+      },
+    })
+    return features.map(({ geometry, attributes }) => {
+      const graphic = new Graphic({ geometry, attributes })
+      graphic.geometry?.setSpatialReference(spatialReference)
+      return graphic.setInfoTemplate(infoTemplate)
+    })
+  }
+
+  override _setMap(map: CorvaneMap): void {
+    super._setMap(map)
+    this.follow(map.on('time-extent-change', () => this.useMapTime && this.timeInfo && super.refresh()))
+  }
+}
+
+/** What image parameters say of the sublayers, or what the service shows by itself. */
+function firstVisible(infos: LayerInfo[], given: ImageParameters | null | undefined): number[] {
+  const shown = shownLeaves(infos)
+  const ids = given?.layerIds
+  if (!ids) return shown
+  const leaves = infos.filter((info) => !info.subLayerIds).map(({ id }) => id)
+  switch (given.layerOption) {
+    case 'hide':
+      return leaves.filter((id) => !ids.includes(id))
+    case 'include':
+      return [...new Set([...shown, ...ids])]
+    case 'exclude':
+      return shown.filter((id) => !ids.includes(id))
+    default:
+      return ids
+  }
+}

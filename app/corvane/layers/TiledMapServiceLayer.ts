@@ -1,0 +1,81 @@
+import type ImageTile from 'ol/ImageTile'
+import TileLayer from 'ol/layer/Tile'
+import TileImage from 'ol/source/TileImage'
+import TileGrid from 'ol/tilegrid/TileGrid'
+import type CorvaneMap from '../map'
+import engineProjection from '../map/engineProjection'
+import LoadCount from './LoadCount'
+import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './layer'
+import { loadPicture } from './pictures'
+import type TileInfo from './TileInfo'
+
+/**
+ * Base of all layers drawn from tiles. A subclass sets `tileInfo` and `spatialReference`, calls `finishLoad`,
+ * and knows the address of each tile.
+ */
+export default abstract class TiledMapServiceLayer<
+  Events extends LayerEvents = LayerEvents,
+> extends Layer<Events> {
+  declare tileInfo: TileInfo | null
+  override readonly engineLayer: TileLayer<TileImage>
+  #source: TileImage | null = null
+  #refreshed = ''
+  #loads = new LoadCount(
+    () => this.onUpdateStart(),
+    (error) => this.onUpdateEnd(error),
+  )
+
+  constructor(url: string | null, options: LayerOptions = {}) {
+    super(url, options)
+    // Coarser tiles are there before the fine ones, and fill their place meanwhile.
+    this.engineLayer = new TileLayer({ className: ownClassName(options.className), preload: 1 })
+  }
+
+  /** The address of a tile, by the level's number in the tile scheme. */
+  abstract getTileUrl(level: number, row: number, column: number): string
+
+  /** Also past what the browser has stored. The old tiles stay until the new ones are there. */
+  override refresh(): void {
+    this.#refreshed = String(Date.now())
+    this.#source?.setTileUrlFunction(this.#source.getTileUrlFunction(), this.#refreshed)
+  }
+
+  override _setMap(map: CorvaneMap): void {
+    if (this.tileInfo) this.engineLayer.setSource(this.#makeSource(this.tileInfo, map.wrapAround180))
+    super._setMap(map)
+  }
+
+  override _unsetMap(map: CorvaneMap): void {
+    super._unsetMap(map)
+    this.engineLayer.setSource(null)
+    this.#source = null
+  }
+
+  #makeSource({ lods, cols, rows, origin }: TileInfo, wrapX: boolean): TileImage {
+    const source = new TileImage({
+      projection: engineProjection(this.spatialReference!),
+      tileGrid: new TileGrid({
+        origin: [origin.x, origin.y],
+        resolutions: lods.map(({ resolution }) => resolution),
+        tileSize: [cols, rows],
+        ...(this.fullExtent && {
+          extent: [this.fullExtent.xmin, this.fullExtent.ymin, this.fullExtent.xmax, this.fullExtent.ymax],
+        }),
+      }),
+      tileUrlFunction: ([z, x, y]) => withStamp(this.getTileUrl(lods[z!]!.level, y!, x!), this.#refreshed),
+      tileLoadFunction: (tile, address) => loadPicture((tile as ImageTile).getImage(), address),
+      wrapX,
+    })
+    source.on('tileloadstart', () => this.#loads.begin())
+    source.on('tileloadend', () => this.#loads.end())
+    source.on('tileloaderror', () => this.#loads.end(new Error(`A tile of "${this.id}" can't be shown.`)))
+    this.#source = source
+    return source
+  }
+}
+
+function withStamp(address: string, stamp: string): string {
+  return stamp && !address.startsWith('data:')
+    ? `${address}${address.includes('?') ? '&' : '?'}_ts=${stamp}`
+    : address
+}

@@ -1,0 +1,22 @@
+import type Drawing from './Drawing'
+import type DrawnShape from './DrawnShape'
+
+/** A shape on a canvas has no element; this offers what is asked of one. */
+export default class ShapeNode {
+  /** `cursor` shows while the pointer is over the shape. */
+  readonly style = { cursor: '' }
+
+  constructor(
+    private shape: DrawnShape,
+    private drawing: Drawing,
+  ) {}
+
+  /** The room that it takes on the page's window. */
+  getBoundingClientRect(): DOMRect {
+    const corners = this.shape.getTransformedBoundingBox()
+    const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)]
+    const [left, top] = [Math.min(...xs), Math.min(...ys)]
+    const map = this.drawing.element.getBoundingClientRect()
+    return new DOMRect(left + map.left, top + map.top, Math.max(...xs) - left, Math.max(...ys) - top)
+  }
+}

@@ -1,0 +1,49 @@
+import type { Frame } from './Frame'
+
+/** A canvas of a layer, with the frame that was drawn on it last. */
+export default class Sheet {
+  readonly canvas = document.createElement('canvas')
+  drawn: Frame | null = null
+  #context = this.canvas.getContext('2d')!
+
+  constructor(parent: HTMLElement) {
+    this.canvas.style.cssText =
+      'position: absolute; left: 0; top: 0; transform-origin: 0 0; pointer-events: none'
+    parent.append(this.canvas)
+  }
+
+  /** Clears the canvas for a frame and has `paint` draw it. */
+  draw(frame: Frame, paint: (context: CanvasRenderingContext2D) => void): void {
+    const { canvas } = this
+    const [width, height] = [Math.round(frame.width * frame.ratio), Math.round(frame.height * frame.ratio)]
+    this.#context.setTransform(1, 0, 0, 1, 0, 0)
+    if (canvas.width !== width || canvas.height !== height) {
+      canvas.width = width
+      canvas.height = height
+      canvas.style.width = `${width / frame.ratio}px`
+      canvas.style.height = `${height / frame.ratio}px`
+    } else this.#context.clearRect(0, 0, width, height)
+    paint(this.#context)
+    this.drawn = frame
+  }
+
+  /** Moves the finished picture to where it belongs in another frame. */
+  place(frame: Frame): void {
+    const { drawn } = this
+    if (!drawn) return
+    const scale = drawn.resolution / frame.resolution
+    const x = frame.width / 2 + (drawn.x - frame.x) / frame.resolution - (drawn.width / 2) * scale
+    const y = frame.height / 2 - (drawn.y - frame.y) / frame.resolution - (drawn.height / 2) * scale
+    const isThere = scale === 1 && Math.abs(x) < 1e-3 && Math.abs(y) < 1e-3
+    this.canvas.style.transform = isThere ? '' : `matrix(${scale}, 0, 0, ${scale}, ${x}, ${y})`
+  }
+
+  /** Whether the picture still fills a frame. */
+  covers(frame: Frame): boolean {
+    const { drawn } = this
+    if (!drawn) return false
+    const x = (drawn.width * drawn.resolution - frame.width * frame.resolution) / 2
+    const y = (drawn.height * drawn.resolution - frame.height * frame.resolution) / 2
+    return Math.abs(drawn.x - frame.x) <= x && Math.abs(drawn.y - frame.y) <= y
+  }
+}

@@ -1,0 +1,76 @@
+import type { Box } from './paths'
+
+/** A run of a line that lies in a box, and how far along the line it begins. */
+export interface Run {
+  part: number[]
+  start: number
+}
+
+/** The runs of a line near a box; what they leave out lies beyond it. */
+export function clipLine(part: number[], box: Box, isClosed: boolean): Run[] {
+  const runs: Run[] = []
+  let run: Run | null = null
+  let along = 0
+  const last = part.length - 2
+  for (let i = isClosed ? 0 : 2, j = isClosed ? last : 0; i <= last; j = i, i += 2) {
+    const [ax, ay, bx, by] = [part[j]!, part[j + 1]!, part[i]!, part[i + 1]!]
+    const length = Math.hypot(bx - ax, by - ay)
+    const inside = lengthInside(ax, ay, bx, by, box)
+    if (inside) {
+      const [from, to] = inside
+      if (!run || from > 0) {
+        run = { part: [ax + (bx - ax) * from, ay + (by - ay) * from], start: along + length * from }
+        runs.push(run)
+      }
+      run.part.push(ax + (bx - ax) * to, ay + (by - ay) * to)
+      if (to < 1) run = null
+    } else run = null
+    along += length
+  }
+  return runs
+}
+
+/** Which part of a segment lies in a box, none for one that misses it. */
+function lengthInside(ax: number, ay: number, bx: number, by: number, box: Box): [number, number] | null {
+  let [from, to] = [0, 1]
+  const [dx, dy] = [bx - ax, by - ay]
+  const edges = [
+    [-dx, ax - box[0]],
+    [dx, box[2] - ax],
+    [-dy, ay - box[1]],
+    [dy, box[3] - ay],
+  ] as const
+  for (const [step, room] of edges) {
+    if (step === 0) {
+      if (room < 0) return null
+    } else if (step < 0) from = Math.max(from, room / step)
+    else to = Math.min(to, room / step)
+  }
+  return from < to ? [from, to] : null
+}
+
+/** A ring cut off at a box, edge by edge; it runs along the edges where the area goes on. */
+export function clipRing(ring: number[], box: Box): number[] {
+  let result = ring
+  for (const [axis, edge, sign] of [
+    [0, box[0], 1],
+    [0, box[2], -1],
+    [1, box[1], 1],
+    [1, box[3], -1],
+  ] as const) {
+    const points = result
+    result = []
+    for (let i = 0, j = points.length - 2; i < points.length; j = i, i += 2) {
+      const [before, now] = [(points[j + axis]! - edge) * sign, (points[i + axis]! - edge) * sign]
+      if (before >= 0 !== now >= 0) {
+        const part = before / (before - now)
+        result.push(
+          points[j]! + (points[i]! - points[j]!) * part,
+          points[j + 1]! + (points[i + 1]! - points[j + 1]!) * part,
+        )
+      }
+      if (now >= 0) result.push(points[i]!, points[i + 1]!)
+    }
+  }
+  return result
+}

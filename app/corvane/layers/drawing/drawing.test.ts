@@ -1,0 +1,295 @@
+import { afterEach, expect, it } from 'vitest'
+import Extent from '../../geometry/Extent'
+import Multipoint from '../../geometry/Multipoint'
+import Point from '../../geometry/Point'
+import Polygon from '../../geometry/Polygon'
+import Polyline from '../../geometry/Polyline'
+import ScreenPoint from '../../geometry/ScreenPoint'
+import Graphic from '../../graphic'
+import type CorvaneMap from '../../map'
+import SimpleRenderer from '../../renderers/SimpleRenderer'
+import Font from '../../symbols/Font'
+import SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
+import SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
+import TextSymbol from '../../symbols/TextSymbol'
+import GraphicsLayer from '../GraphicsLayer'
+import Moveable from './Moveable'
+import { drawn, plainMap } from './plainMap.fixture'
+
+const mercator = { wkid: 102100 }
+const world = 2 * 20037508.342788905
+const maps: CorvaneMap[] = []
+afterEach(() => {
+  for (const map of maps.splice(0)) {
+    map.destroy()
+    map.container.remove()
+  }
+})
+
+/** A map of 400 by 300 pixels whose pixels are a kilometre wide. */
+function makeMap(x = 0): CorvaneMap {
+  const map = plainMap(400, 300, { extent: new Extent(x - 2e5, -1.5e5, x + 2e5, 1.5e5, mercator) })
+  maps.push(map)
+  return map
+}
+
+const dot = (color: string, size = 12) => new SimpleMarkerSymbol('circle', size, null, color)
+const at = (map: CorvaneMap, x: number, y: number) => map.toMap({ x, y })
+
+/** What a layer's canvases show at a pixel of the map, the top one first. */
+function colorAt(layer: GraphicsLayer, x: number, y: number): string {
+  for (const canvas of [...layer.getNode()!.querySelectorAll('canvas')].reverse()) {
+    const place = new DOMMatrix(canvas.style.transform || undefined).inverse().transformPoint({ x, y })
+    const ratio = window.devicePixelRatio
+    const [r, g, b, a] = canvas.getContext('2d')!.getImageData(place.x * ratio, place.y * ratio, 1, 1).data
+    if (a) return [r, g, b].join()
+  }
+  return ''
+}
+
+const [red, blue] = ['255,0,0', '0,0,255']
+
+it('draws markers and lines exactly where the map says', async () => {
+  const map = makeMap()
+  const layer = map.graphics
+  const place = new Point(40_000, 70_000, mercator)
+  layer.add(new Graphic(place, dot('red', 4)))
+  const path = [
+    [-1e5, -5e4],
+    [1e5, -5e4],
+  ]
+  layer.add(
+    new Graphic(
+      new Polyline({ paths: [path], spatialReference: mercator }),
+      new SimpleLineSymbol('solid', 'blue', 2),
+    ),
+  )
+  await drawn(map)
+  const { x, y } = map.toScreen(place)
+  expect([colorAt(layer, x - 1, y - 1), colorAt(layer, x, y), colorAt(layer, x + 3, y)]).toEqual([
+    red,
+    red,
+    '',
+  ])
+  const level = map.toScreen(new Point(0, -5e4, mercator)).y
+  expect([-2, -1, 0, 1].map((dy) => colorAt(layer, 200, level + dy))).toEqual(['', blue, blue, ''])
+})
+
+it('draws longitudes and latitudes, and the copies of a world that goes round', async () => {
+  const map = makeMap(world / 2)
+  const layer = map.graphics
+  layer.add(new Graphic(new Point(-179.5, 0), dot('red')))
+  layer.add(new Graphic(new Point(179.5, 0), dot('blue')))
+  await drawn(map)
+  const offset = (0.5 / 360) * (world / 1000)
+  expect([colorAt(layer, 200 + offset, 150), colorAt(layer, 200 - offset, 150)]).toEqual([red, blue])
+  expect(map._graphicsAt(new ScreenPoint(200 + offset, 150))).toEqual([layer.graphics[0]])
+})
+
+it('keeps the order, also when something is brought to the front or hidden', async () => {
+  const map = makeMap()
+  const layer = map.graphics
+  const [low, high] = ['red', 'blue'].map((color) => layer.add(new Graphic(at(map, 100, 100), dot(color))))
+  const top = async () => {
+    await drawn(map)
+    return [colorAt(layer, 100, 100), map._graphicsAt(new ScreenPoint(100, 100))[0]]
+  }
+  expect(await top()).toEqual([blue, high])
+  low!.getShape()!.moveToFront()
+  expect(await top()).toEqual([red, low])
+  low!.getShape()!.moveToBack()
+  expect(await top()).toEqual([blue, high])
+  high!.hide()
+  expect(await top()).toEqual([red, low])
+  layer.remove(low!)
+  expect(await top()).toEqual(['', undefined])
+})
+
+it('shows a crowd in the same place, at rest and on the way, and what is moved above it', async () => {
+  const map = makeMap()
+  const layer = new GraphicsLayer()
+  layer.setRenderer(new SimpleRenderer(dot('red')))
+  const graphics = Array.from(
+    { length: 3000 },
+    (_, i) => new Graphic(at(map, 20 + 20 * (i % 10), 20 + 20 * (Math.floor(i / 10) % 10))),
+  )
+  for (const graphic of graphics) layer.add(graphic)
+  map.addLayer(layer)
+  await drawn(map)
+  expect([colorAt(layer, 40, 60), colorAt(layer, 50, 60)]).toEqual([red, ''])
+  await map.setExtent(map.extent.offset(10_000, 0))
+  await drawn(map)
+  expect([colorAt(layer, 40, 60), colorAt(layer, 50, 60)]).toEqual(['', red])
+
+  const moved = layer.add(new Graphic(at(map, 300, 200), dot('blue')))
+  moved.getShape()!.setTransform({ dx: 30 })
+  await drawn(map)
+  expect([colorAt(layer, 300, 200), colorAt(layer, 330, 200)]).toEqual(['', blue])
+  expect(layer._graphicsAt(new ScreenPoint(330, 200))).toEqual([moved])
+  moved.getShape()!.setTransform(null)
+  await drawn(map)
+  expect([colorAt(layer, 300, 200), colorAt(layer, 330, 200)]).toEqual([blue, ''])
+})
+
+it('draws what reaches far beyond the map as exactly as all else', async () => {
+  const map = plainMap(400, 300, { extent: new Extent(-20, -15, 20, 15, mercator) })
+  maps.push(map)
+  const layer = map.graphics
+  const dashed = new SimpleLineSymbol('dash', 'blue', 10)
+  const far = 2e7
+  const ring = [
+    [-far, 0],
+    [-far, far],
+    [far, far],
+    [far, 0],
+    [-far, 0],
+  ]
+  const area = new Polygon({ rings: [ring], spatialReference: mercator })
+  layer.add(new Graphic(area, new SimpleFillSymbol('solid', new SimpleLineSymbol('solid', 'blue', 2), 'red')))
+  await drawn(map)
+  const edge = map.toScreen(new Point(0, 0, mercator)).y
+  expect([-3, -1, 0, 2].map((dy) => colorAt(layer, 100, edge + dy))).toEqual([red, blue, blue, ''])
+
+  layer.clear()
+  layer.add(
+    new Graphic(new Polyline({ paths: [ring.slice(0, 4).reverse()], spatialReference: mercator }), dashed),
+  )
+  layer.add(
+    new Graphic(
+      new Polyline({
+        paths: [
+          [
+            [-far, 0],
+            [far, 0],
+          ],
+        ],
+        spatialReference: mercator,
+      }),
+      dashed,
+    ),
+  )
+  await drawn(map)
+  const dashes = () => Array.from({ length: 300 }, (_, x) => (colorAt(layer, x, edge) ? '#' : ' ')).join('')
+  const before = dashes()
+  expect(before).toMatch(/ {29,31}#{39,41} {29,31}/)
+  await map.setExtent(map.extent.offset(2, 0))
+  await drawn(map)
+  expect(dashes().slice(0, 250)).toBe(before.slice(20, 270))
+})
+
+it('finds what is drawn: fills, outlines, texts and large markers, but no empty room', async () => {
+  const map = makeMap()
+  const layer = map.graphics
+  const square = (x: number) => {
+    const [low, high] = [at(map, x, 140), at(map, x + 40, 100)]
+    return Polygon.fromExtent(new Extent(low.x, low.y, high.x, high.y, mercator))
+  }
+  const outline = new SimpleLineSymbol('solid', 'black', 2)
+  const full = layer.add(new Graphic(square(20), new SimpleFillSymbol('solid', outline, [0, 0, 0, 0])))
+  const empty = layer.add(new Graphic(square(80), new SimpleFillSymbol('none', outline)))
+  const text = new TextSymbol('A long text', new Font(20, undefined, undefined, undefined, 'Arial')).setAngle(
+    90,
+  )
+  const label = layer.add(new Graphic(at(map, 200, 120), text))
+  const large = layer.add(new Graphic(at(map, 300, 120), dot('red', 100)))
+  const hit = (x: number, y: number) => map._graphicsAt(new ScreenPoint(x, y))[0]
+  expect([hit(40, 120), hit(100, 120), hit(81, 120), hit(70, 120)]).toEqual([
+    full,
+    undefined,
+    empty,
+    undefined,
+  ])
+  // The text runs downward.
+  expect([hit(206, 160), hit(240, 120)]).toEqual([label, undefined])
+  expect([hit(345, 120), hit(340, 160)]).toEqual([large, undefined])
+  layer.disableMouseEvents()
+  expect(hit(40, 120)).toBeUndefined()
+  layer.enableMouseEvents()
+  expect(hit(40, 120)).toBe(full)
+})
+
+it('tells the four turned corners of a text at once', () => {
+  const map = makeMap()
+  const text = new TextSymbol('Corner', new Font(20))
+    .setHorizontalAlignment('left')
+    .setVerticalAlignment('top')
+  const graphic = map.graphics.add(new Graphic(at(map, 100, 100), text))
+  const corners = () => graphic.getShape()!.getTransformedBoundingBox()
+  const [width, height] = [corners()[1]!.x - 100, corners()[3]!.y - 100]
+  expect([width > 40, height > 15, corners()[0]]).toEqual([true, true, { x: 100, y: 100 }])
+  graphic.setSymbol(text.setAngle(90))
+  expect(corners()[1]).toEqual({ x: expect.closeTo(100), y: expect.closeTo(100 + width) })
+  const box = graphic.getNode()!.getBoundingClientRect()
+  expect([box.width, box.height]).toEqual([expect.closeTo(height), expect.closeTo(width)])
+})
+
+function point(map: CorvaneMap, type: string, x: number, y: number): void {
+  const surface = map.root.querySelector<HTMLElement>('.corvane-map-surface')!
+  // An invented pointer can't be captured.
+  surface.setPointerCapture = () => {}
+  const box = surface.getBoundingClientRect()
+  const options = {
+    clientX: box.left + x,
+    clientY: box.top + y,
+    pointerId: 7,
+    pointerType: 'mouse',
+    bubbles: true,
+  }
+  surface.dispatchEvent(new PointerEvent(type, options))
+}
+
+it('drags a graphic until release, also outside the map, while the map stays', async () => {
+  const map = makeMap()
+  const layer = map.graphics
+  const graphic = layer.add(new Graphic(at(map, 100, 100), dot('red')))
+  await drawn(map)
+  const { extent } = map
+  const log: string[] = []
+  for (const type of ['mouse-over', 'mouse-down', 'mouse-drag', 'mouse-up', 'mouse-out'] as const)
+    layer.on(type, (event) => log.at(-1) !== type && event.graphic === graphic && log.push(type))
+  const moveable = new Moveable(map, graphic.getShape()!)
+  for (const type of ['move-start', 'first-move', 'move-stop'] as const)
+    moveable.on(type, () => log.push(type))
+  graphic.getNode()!.style.cursor = 'move'
+
+  point(map, 'pointermove', 100, 100)
+  point(map, 'pointerdown', 100, 100)
+  for (const x of [110, 200, 500]) point(map, 'pointermove', x, 100)
+  expect(graphic.getShape()!.getTransform()).toMatchObject({ xx: 1, dx: 400, dy: 0 })
+  point(map, 'pointerup', 500, 100)
+  expect(log).toEqual([
+    ...['mouse-over', 'mouse-down', 'move-start'],
+    ...['mouse-drag', 'first-move', 'mouse-drag', 'mouse-up', 'move-stop'],
+  ])
+  expect(map.extent).toBe(extent)
+
+  // Let go of, the graphic no longer holds the map.
+  moveable.destroy()
+  graphic.getShape()!.setTransform(null)
+  point(map, 'pointerdown', 100, 100)
+  point(map, 'pointermove', 150, 100)
+  point(map, 'pointerup', 150, 100)
+  await expect.poll(() => map.extent).not.toBe(extent)
+})
+
+it('moves one marker of a multipoint', async () => {
+  const map = makeMap()
+  const points = new Multipoint({ points: [], spatialReference: mercator })
+  for (const x of [100, 200]) points.addPoint(at(map, x, 100))
+  const graphic = map.graphics.add(new Graphic(points, dot('red')))
+  await drawn(map)
+  const shape = graphic.getShape()!
+  shape.child(1)!.setTransform({ dy: 50 })
+  await drawn(map)
+  const seen = [
+    [100, 100],
+    [200, 100],
+    [200, 150],
+  ].map(([x, y]) => [colorAt(map.graphics, x!, y!), shape.indexAt({ x: x!, y: y! })])
+  expect(seen).toEqual([
+    [red, 0],
+    ['', -1],
+    [red, 1],
+  ])
+})

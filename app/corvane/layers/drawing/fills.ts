@@ -1,0 +1,102 @@
+import type PictureFillSymbol from '../../symbols/PictureFillSymbol'
+import type SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
+import type { FillStyle } from '../../symbols/SimpleFillSymbol'
+import { pictureAt } from './pictures'
+
+/** A plain colour, or a tile that repeats. */
+export type Fill = string | Tile
+
+export interface Tile {
+  /** Pixels. */
+  width: number
+  height: number
+  x: number
+  y: number
+  /** Lines in a colour, or a picture. */
+  hatch?: { path: string; color: string }
+  picture?: { url: string; whenReady: () => void }
+  /** What it was drawn as, and for which pixel ratio. */
+  made?: { canvas: HTMLCanvasElement; ratio: number }
+}
+
+const side = 8
+const rising = `M 0 ${side} L ${side} 0 M -1 1 L 1 -1 M ${side - 1} ${side + 1} L ${side + 1} ${side - 1}`
+const falling = `M 0 0 L ${side} ${side} M -1 ${side - 1} L 1 ${side + 1} M ${side - 1} -1 L ${side + 1} 1`
+const level = `M 0 ${side / 2 + 0.5} h ${side}`
+const upright = `M ${side / 2 + 0.5} 0 v ${side}`
+
+const hatches: Partial<Record<FillStyle, string>> = {
+  horizontal: level,
+  vertical: upright,
+  cross: `${level} ${upright}`,
+  forwarddiagonal: falling,
+  backwarddiagonal: rising,
+  diagonalcross: `${falling} ${rising}`,
+}
+
+export function fillOf(symbol: SimpleFillSymbol): Fill | null {
+  const { color, style } = symbol
+  if (!color || style === 'none') return null
+  const hatch = hatches[style]
+  if (!hatch) return color.toCss(true)
+  return { width: side, height: side, x: 0, y: 0, hatch: { path: hatch, color: color.toCss(true) } }
+}
+
+export function pictureFillOf(symbol: PictureFillSymbol, whenReady: () => void): Fill {
+  const { url, width, height, xscale, yscale, xoffset, yoffset } = symbol
+  return {
+    width: Math.max(1, width * xscale),
+    height: Math.max(1, height * yscale),
+    x: xoffset,
+    y: -yoffset,
+    picture: { url, whenReady },
+  }
+}
+
+/** Sets the fill; tiles are laid out from `origin`, so that they stay on their place when the map moves. */
+export function useFill(
+  context: CanvasRenderingContext2D,
+  fill: Fill,
+  ratio: number,
+  origin: { x: number; y: number },
+): boolean {
+  if (typeof fill === 'string') {
+    context.fillStyle = fill
+    return true
+  }
+  const canvas = tileCanvas(fill, ratio)
+  const pattern = canvas && context.createPattern(canvas, 'repeat')
+  if (!pattern) return false
+  const snap = (at: number, length: number) => Math.round((at % length) * ratio) / ratio
+  pattern.setTransform(
+    new DOMMatrix()
+      .translate(snap(origin.x + fill.x, fill.width), snap(origin.y + fill.y, fill.height))
+      .scale(fill.width / canvas.width, fill.height / canvas.height),
+  )
+  context.fillStyle = pattern
+  return true
+}
+
+function tileCanvas(tile: Tile, ratio: number): HTMLCanvasElement | null {
+  if (tile.made?.ratio === ratio) return tile.made.canvas
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.max(1, Math.round(tile.width * ratio))
+  canvas.height = Math.max(1, Math.round(tile.height * ratio))
+  const context = canvas.getContext('2d')!
+  context.scale(canvas.width / tile.width, canvas.height / tile.height)
+  if (!paintTile(context, tile)) return null
+  tile.made = { canvas, ratio }
+  return canvas
+}
+
+/** False as long as the picture hasn't come. */
+function paintTile(context: CanvasRenderingContext2D, { width, height, hatch, picture }: Tile): boolean {
+  if (hatch) {
+    context.strokeStyle = hatch.color
+    context.stroke(new Path2D(hatch.path))
+  }
+  if (!picture) return true
+  const image = pictureAt(picture.url, picture.whenReady)
+  if (image) context.drawImage(image, 0, 0, width, height)
+  return !!image
+}

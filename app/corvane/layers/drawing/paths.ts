@@ -1,0 +1,42 @@
+import type { Shape } from '../../symbols/shapes'
+
+/** Left, top, right and bottom. */
+export type Box = [number, number, number, number]
+
+export interface Form {
+  path: Path2D
+  box: Box
+}
+
+/** The path of a drawn form and the room that it takes, without its outline. */
+export function formOf(shape: Exclude<Shape, { type: 'image' | 'text' }>): Form {
+  if (shape.type === 'path') {
+    // Drawing surfaces may end a path with an "E".
+    const text = shape.path.replace(/\s*E\s*$/, '')
+    return { path: new Path2D(text), box: boxOfPath(text) }
+  }
+  const [rx, ry] = shape.type === 'circle' ? [shape.r, shape.r] : [shape.rx, shape.ry]
+  const { cx, cy } = shape
+  const path = new Path2D()
+  path.ellipse(cx, cy, rx, ry, 0, 0, 2 * Math.PI)
+  return { path, box: [cx - rx, cy - ry, cx + rx, cy + ry] }
+}
+
+const boxes = new Map<string, Box>()
+
+/** Only an element that is on the page tells how much room a path takes. */
+function boxOfPath(text: string): Box {
+  let box = boxes.get(text)
+  if (!box) {
+    const surface = document.createElementNS('http://www.w3.org/2000/svg', 'svg')
+    surface.style.cssText = 'position: absolute; width: 0; height: 0; visibility: hidden'
+    const path = document.createElementNS('http://www.w3.org/2000/svg', 'path')
+    path.setAttribute('d', text)
+    surface.append(path)
+    document.body.append(surface)
+    const { x, y, width, height } = path.getBBox()
+    surface.remove()
+    boxes.set(text, (box = [x, y, x + width, y + height]))
+  }
+  return box
+}

@@ -1,0 +1,29 @@
+interface Entry {
+  image: HTMLImageElement
+  ready: boolean
+  waiting: Set<() => void>
+}
+
+const entries = new Map<string, Entry>()
+
+/** A symbol's picture, or nothing yet: `whenReady` is called once it has come. Each is fetched once. */
+export function pictureAt(url: string, whenReady: () => void): HTMLImageElement | null {
+  let entry = entries.get(url)
+  if (!entry) {
+    const made: Entry = { image: new Image(), ready: false, waiting: new Set() }
+    made.image.onload = () => {
+      made.ready = true
+      for (const tell of made.waiting) tell()
+      made.waiting.clear()
+    }
+    made.image.onerror = () => {
+      console.warn(`A symbol's picture can't be read: ${url.slice(0, 200)}`)
+      made.waiting.clear()
+    }
+    made.image.src = url
+    entries.set(url, (entry = made))
+  }
+  if (entry.ready) return entry.image
+  entry.waiting.add(whenReady)
+  return null
+}

@@ -1,0 +1,79 @@
+import type { GeometryJSON } from '../../geometry/Geometry'
+import { fromJson } from '../../geometry/jsonUtils'
+import Graphic, { type Attributes } from '../../graphic'
+import SpatialReference, { type SpatialReferenceJSON } from '../../SpatialReference'
+import type { FeatureSetJSON } from '../../tasks/FeatureSet'
+
+export type ObjectId = number | string
+
+type FeatureJSON = NonNullable<FeatureSetJSON['features']>[number]
+
+/**
+ * One graphic for each object id, also when the feature is read again, so that selections, symbols and pop-ups
+ * keep theirs.
+ */
+export default class KnownFeatures {
+  #byId = new Map<string, Graphic>()
+
+  constructor(private idField: () => string) {}
+
+  get size(): number {
+    return this.#byId.size
+  }
+
+  get(id: unknown): Graphic | undefined {
+    return this.#byId.get(String(id))
+  }
+
+  set(graphic: Graphic): void {
+    this.#byId.set(this.idOf(graphic), graphic)
+  }
+
+  delete(id: unknown): void {
+    this.#byId.delete(String(id))
+  }
+
+  idOf({ attributes }: { attributes?: Attributes | null }): string {
+    return String(attributes?.[this.idField()])
+  }
+
+  /** The graphics of an answer; those that `isHeld` names stay as they are. */
+  take({ features = [], spatialReference }: FeatureSetJSON, isHeld: (graphic: Graphic) => boolean): Graphic[] {
+    const reference = spatialReference ? new SpatialReference(spatialReference) : null
+    return features.map((feature) => {
+      const known = this.get(this.idOf(feature))
+      if (known) {
+        if (!isHeld(known)) renew(known, feature, reference)
+        return known
+      }
+      const graphic = new Graphic(placeOf(feature.geometry, reference), null, feature.attributes)
+      this.set(graphic)
+      return graphic
+    })
+  }
+
+  /** Forgets those that aren't wanted any more. */
+  keep(isWanted: (id: string, graphic: Graphic) => boolean): void {
+    for (const [id, graphic] of this.#byId) if (!isWanted(id, graphic)) this.#byId.delete(id)
+  }
+}
+
+/** Puts what was read into a graphic that is there already, and has it drawn anew only where that shows. */
+export function renew(
+  graphic: Graphic,
+  { geometry, attributes }: FeatureJSON,
+  reference: SpatialReference | null,
+): void {
+  const values = attributes ?? {}
+  if (Object.keys(values).some((name) => values[name] !== graphic.attributes[name]))
+    graphic.setAttributes({ ...graphic.attributes, ...values })
+  if (geometry !== undefined) graphic.setGeometry(placeOf(geometry, reference))
+}
+
+function placeOf(json: GeometryJSON | null | undefined, reference: SpatialReference | null) {
+  // An empty geometry is none.
+  if (!json || ('x' in json && !Number.isFinite(Number(json.x ?? Number.NaN)))) return null
+  const own = (json as { spatialReference?: SpatialReferenceJSON }).spatialReference
+  const geometry = fromJson(json)
+  return reference && !own ? geometry.setSpatialReference(reference) : geometry
+}

@@ -1,0 +1,180 @@
+import type Graphic from '../../graphic'
+import type CorvaneMap from '../../map'
+import type PopupBase from '../../PopupBase'
+import type { FeatureSetJSON } from '../../tasks/FeatureSet'
+import Query from '../../tasks/query'
+import type FeatureLayer from '../FeatureLayer'
+import LoadCount from '../LoadCount'
+import { cellsAround, cellsOf } from './cells'
+import type KnownFeatures from './KnownFeatures'
+import readPages from './readPages'
+
+/** What one question was answered by. */
+interface Piece {
+  ids: Set<string>
+  stop: AbortController
+  isRead: boolean
+}
+
+interface Question {
+  key: string
+  query: Partial<Query>
+}
+
+/** More features than this stand on no map at once. */
+const most = 100_000
+/** A map that is moved on at once asks only for where it ends. */
+const patience = 50
+
+/**
+ * Keeps on the map what the service has for the view. The world is asked for in cells; what a cell holds is
+ * remembered, and an answer that nobody waits for any more changes nothing.
+ */
+export default class ViewLoader {
+  #pieces = new Map<string, Piece>()
+  #needed = new Set<string>()
+  /** What is shown answers an earlier question. */
+  #isStale = false
+  #timer = 0
+  #loads: LoadCount
+
+  constructor(
+    private layer: FeatureLayer,
+    private known: KnownFeatures,
+  ) {
+    this.#loads = new LoadCount(
+      () => layer.onUpdateStart(),
+      (error) => layer.onUpdateEnd(error),
+    )
+  }
+
+  /** Asks for what the view lacks. */
+  update(): void {
+    clearTimeout(this.#timer)
+    this.#timer = window.setTimeout(() => this.#update(), patience)
+  }
+
+  /** Asks for everything anew, or for something else. What is shown stays until the answers are there. */
+  renew(isOtherQuestion = false): void {
+    this.stop()
+    this.#pieces.clear()
+    this.#isStale ||= isOtherQuestion
+    this.update()
+  }
+
+  /** Waits for no answer any more. */
+  stop(): void {
+    clearTimeout(this.#timer)
+    for (const [key, piece] of this.#pieces) if (!piece.isRead) this.#drop(key, piece)
+  }
+
+  /** A feature that was made or moved here belongs wherever it may lie now. */
+  adopt(graphic: Graphic): void {
+    this.known.set(graphic)
+    for (const { ids } of this.#pieces.values()) ids.add(this.known.idOf(graphic))
+  }
+
+  forget(id: unknown): void {
+    this.known.delete(id)
+    for (const { ids } of this.#pieces.values()) ids.delete(String(id))
+  }
+
+  #drop(key: string, piece: Piece): void {
+    piece.stop.abort()
+    this.#pieces.delete(key)
+  }
+
+  #update(): void {
+    const { layer } = this
+    const map = layer.getMap()
+    if (!map || layer.suspended || !layer.isReadByView) return
+    const questions = this.#questionsFor(map)
+    this.#needed = new Set(questions.map(({ key }) => key))
+    for (const [key, piece] of this.#pieces)
+      if (!piece.isRead && !this.#needed.has(key)) this.#drop(key, piece)
+    for (const question of questions) {
+      const piece = this.#pieces.get(question.key)
+      if (!piece) void this.#read(question)
+      else if (piece.isRead) this.#show([...piece.ids].flatMap((id) => this.known.get(id) ?? []))
+    }
+    this.#settle()
+  }
+
+  #questionsFor(map: CorvaneMap): Question[] {
+    const { layer } = this
+    if (layer.isReadWhole) return [{ key: 'all', query: {} }]
+    const keys = new Map<string, Question>()
+    for (const { key, extent, detail } of cellsOf(map.extent, map.getResolution())) {
+      // Shapes that aren't simplified are the same at every scale.
+      const around = layer.isSimplified ? [] : [...cellsAround(key)]
+      const read = around.find((larger) => this.#pieces.get(larger)?.isRead)
+      const query = { geometry: extent, ...(layer.isSimplified && { maxAllowableOffset: detail }) }
+      keys.set(read ?? key, { key: read ?? key, query })
+    }
+    return [...keys.values()]
+  }
+
+  async #read({ key, query }: Question): Promise<void> {
+    const { layer } = this
+    const piece: Piece = { ids: new Set(), stop: new AbortController(), isRead: false }
+    const { signal } = piece.stop
+    this.#pieces.set(key, piece)
+    this.#loads.begin()
+    let failure: Error | undefined
+    try {
+      await readPages(layer.url!, layer._viewQuery(new Query(query)), layer, signal, (page) =>
+        this.#take(page, piece),
+      )
+      piece.isRead = true
+    } catch (error) {
+      if (!signal.aborted) {
+        failure = error as Error
+        this.#pieces.delete(key)
+        layer.onError(failure)
+      }
+    }
+    if (!signal.aborted) this.#settle(failure)
+    this.#loads.end(failure)
+  }
+
+  /** False when there are more than a map can show. */
+  #take(page: FeatureSetJSON, piece: Piece): boolean {
+    const graphics = this.known.take(page, (graphic) => this.layer.isSelected(graphic))
+    for (const graphic of graphics) piece.ids.add(this.known.idOf(graphic))
+    this.#show(graphics)
+    if (piece.ids.size < most) return true
+    console.warn(`"${this.layer.name}" has more features here than a map can show; some are missing.`)
+    return false
+  }
+
+  #show(graphics: Graphic[]): void {
+    for (const graphic of graphics) this.layer.add(graphic)
+  }
+
+  /** Once all answers are there, what none of them holds leaves the map. */
+  #settle(failure?: Error): void {
+    const pieces = [...this.#needed].map((key) => this.#pieces.get(key))
+    if (pieces.some((piece) => piece && !piece.isRead)) return
+    // Where an answer is missing, what was there before is better than nothing, if it still answers the question.
+    if ((failure || pieces.includes(undefined)) && !this.#isStale) return
+    const { layer, known } = this
+    // A pop-up still pages through features that have left the view.
+    const popup = layer.getMap()?.infoWindow as Partial<PopupBase> | undefined
+    const shown = new Set(this.#isStale ? [] : popup?.features)
+    this.#isStale = false
+    const gone = layer.graphics.filter((graphic) => {
+      const id = known.idOf(graphic)
+      if (known.get(id) !== graphic || layer.isSelected(graphic)) return false
+      return !shown.has(graphic) && !pieces.some((piece) => piece?.ids.has(id))
+    })
+    layer.removeAll(gone)
+    this.#forgetSome()
+  }
+
+  /** What lies far from the view is forgotten when there is too much of it, but not what somebody has changed. */
+  #forgetSome(): void {
+    if (this.known.size <= 2 * most) return
+    for (const key of this.#pieces.keys()) if (!this.#needed.has(key)) this.#pieces.delete(key)
+    this.known.keep((_, graphic) => !!graphic.getLayer() || !!graphic.symbol)
+  }
+}

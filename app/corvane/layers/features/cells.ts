@@ -1,0 +1,50 @@
+import Extent from '../../geometry/Extent'
+import { worldWidth } from '../../geometry/worlds'
+import { worldParts } from '../worldCopies'
+
+/** Pixels of a cell's side. */
+const side = 1024
+/** Cells of the coarsest step are larger than any world. */
+const coarsest = 40
+
+/** A square of the world, the same one whoever looks at it, so that what was read once serves again. */
+export interface Cell {
+  key: string
+  extent: Extent
+  /** Map units below which nobody sees a difference. */
+  detail: number
+}
+
+/** The cells that a view lies on; their size goes in steps of two with the map's resolution. */
+export function cellsOf(view: Extent, resolution: number): Cell[] {
+  const step = Math.floor(Math.log2(resolution))
+  const detail = 2 ** step
+  const size = side * detail
+  const world = worldWidth(view.spatialReference) ?? 0
+  const cells = new Map<string, Cell>()
+  for (const { xmin, xmax } of worldParts(view.xmin, view.xmax, -world / 2, world)) {
+    for (let column = Math.floor(xmin / size); column * size < xmax; column++) {
+      for (let row = Math.floor(view.ymin / size); row * size < view.ymax; row++) {
+        const [x, y] = [column * size, row * size]
+        const extent = new Extent(x, y, x + size, y + size, view.spatialReference)
+        cells.set(keyOf(step, column, row), { key: keyOf(step, column, row), extent, detail })
+      }
+    }
+  }
+  return [...cells.values()]
+}
+
+/** The keys of the larger cells that a cell lies in, the smallest first. */
+export function* cellsAround(key: string): Generator<string> {
+  let [step, column, row] = key.split(' ').map(Number) as [number, number, number]
+  while (step < coarsest) {
+    step += 1
+    column = Math.floor(column / 2)
+    row = Math.floor(row / 2)
+    yield keyOf(step, column, row)
+  }
+}
+
+function keyOf(step: number, column: number, row: number): string {
+  return `${step} ${column} ${row}`
+}

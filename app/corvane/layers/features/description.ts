@@ -1,0 +1,148 @@
+import Extent from '../../geometry/Extent'
+import type { ExtentJSON } from '../../geometry/Geometry'
+import type { GeometryTypeName } from '../../geometry/jsonUtils'
+import type { GraphicJSON } from '../../graphic'
+import { fromJson as rendererFromJson } from '../../renderers/jsonUtils'
+import type { RendererJSON } from '../../renderers/Renderer'
+import SpatialReference, { type SpatialReferenceJSON } from '../../SpatialReference'
+import type FeatureLayer from '../FeatureLayer'
+import FeatureTemplate, { type FeatureTemplateJSON } from '../FeatureTemplate'
+import FeatureType, { type FeatureTypeJSON } from '../FeatureType'
+import Field, { type FieldJSON } from '../Field'
+import TimeInfo, { type TimeInfoJSON } from '../TimeInfo'
+
+export interface EditFieldsInfo {
+  creatorField?: string | null
+  creationDateField?: string | null
+  editorField?: string | null
+  editDateField?: string | null
+  /** The domain that the accounts' names belong to. */
+  realm?: string
+}
+
+export interface Relationship {
+  id: number
+  name: string
+  relatedTableId: number
+  role?: string
+  cardinality?: string
+  keyField?: string
+}
+
+/** What others than its creator may do with a feature. */
+export interface OwnershipRules {
+  allowOthersToQuery?: boolean
+  allowOthersToUpdate?: boolean
+  allowOthersToDelete?: boolean
+  allowAnonymousToUpdate?: boolean
+  allowAnonymousToDelete?: boolean
+}
+
+/** A layer or a table, as its service or a feature collection describes it. */
+export interface LayerDefinitionJSON {
+  id?: number
+  currentVersion?: number
+  name?: string
+  type?: string
+  description?: string
+  copyrightText?: string
+  geometryType?: GeometryTypeName | null
+  fields?: FieldJSON[]
+  objectIdField?: string | null
+  globalIdField?: string | null
+  displayField?: string | null
+  typeIdField?: string | null
+  types?: FeatureTypeJSON[] | null
+  templates?: FeatureTemplateJSON[] | null
+  drawingInfo?: {
+    renderer?: RendererJSON | null
+    /** Per cent. */
+    transparency?: number
+    labelingInfo?: object[] | null
+  } | null
+  extent?: ExtentJSON | null
+  spatialReference?: SpatialReferenceJSON | null
+  minScale?: number
+  maxScale?: number
+  relationships?: Relationship[] | null
+  hasAttachments?: boolean
+  capabilities?: string
+  maxRecordCount?: number
+  timeInfo?: TimeInfoJSON | null
+  editFieldsInfo?: EditFieldsInfo | null
+  ownershipBasedAccessControlForFeatures?: OwnershipRules | null
+  allowGeometryUpdates?: boolean
+  supportsStatistics?: boolean
+  supportsAdvancedQueries?: boolean
+  advancedQueryCapabilities?: Record<string, boolean | undefined> | null
+  definitionExpression?: string | null
+}
+
+export interface FeatureCollectionJSON {
+  layerDefinition: LayerDefinitionJSON
+  featureSet?: {
+    features?: GraphicJSON[]
+    geometryType?: GeometryTypeName | null
+    spatialReference?: SpatialReferenceJSON | null
+  } | null
+}
+
+/** Writes a description into its layer; what the layer was made with holds. */
+export function takeDefinition(layer: FeatureLayer, json: LayerDefinitionJSON): void {
+  if (!json || typeof json !== 'object' || !(json.fields || json.geometryType || json.type))
+    throw new Error(`There is no layer at ${layer.url}.`)
+  if (json.type === 'Group Layer') throw new Error(`"${json.name}" is a group of layers, no layer itself.`)
+  const fields = json.fields ?? []
+  layer.layerId = json.id ?? null
+  layer.version = json.currentVersion ?? null
+  layer.name ||= json.name
+  layer.type = json.type || 'Feature Layer'
+  layer.description = json.description ?? ''
+  layer.copyright ||= json.copyrightText ?? ''
+  layer.geometryType = json.geometryType || null
+  layer.fields = fields.map((field) => new Field(field))
+  layer.objectIdField = json.objectIdField || fieldOf(fields, 'OID') || 'OBJECTID'
+  layer.globalIdField = json.globalIdField || fieldOf(fields, 'GlobalID') || ''
+  layer.displayField = json.displayField ?? ''
+  layer.typeIdField = json.typeIdField || null
+  layer.types = (json.types ?? []).map((type) => new FeatureType(type))
+  layer.templates = (json.templates ?? []).map((template) => new FeatureTemplate(template))
+  layer.relationships = json.relationships ?? []
+  layer.hasAttachments = json.hasAttachments ?? false
+  layer.capabilities = json.capabilities ?? ''
+  layer.maxRecordCount = json.maxRecordCount || 1000
+  layer.timeInfo = json.timeInfo ? new TimeInfo(json.timeInfo) : null
+  layer.editFieldsInfo = json.editFieldsInfo ?? null
+  layer.ownershipBasedAccessControlForFeatures = json.ownershipBasedAccessControlForFeatures ?? null
+  layer.allowGeometryUpdates = json.allowGeometryUpdates ?? true
+  layer.supportsStatistics = json.supportsStatistics ?? false
+  layer.supportsAdvancedQueries = json.supportsAdvancedQueries ?? false
+  layer.advancedQueryCapabilities = json.advancedQueryCapabilities ?? {}
+  layer.renderer ??= rendererFromJson(json.drawingInfo?.renderer ?? plainRenderer(layer.geometryType))
+  const reference = json.extent?.spatialReference ?? json.spatialReference
+  layer.spatialReference = reference ? new SpatialReference(reference) : null
+  const hasExtent = json.extent && Number.isFinite(Number(json.extent.xmin ?? Number.NaN))
+  layer.fullExtent = layer.initialExtent = hasExtent ? new Extent(json.extent!) : null
+  if (!layer.minScale && !layer.maxScale) {
+    layer.minScale = json.minScale ?? 0
+    layer.maxScale = json.maxScale ?? 0
+  }
+}
+
+function fieldOf(fields: FieldJSON[], type: string): string | undefined {
+  return fields.find((field) => field.type === `corvaneFieldType${type}`)?.name
+}
+
+/** For data that come without a word on how they are drawn. */
+function plainRenderer(geometryType: GeometryTypeName | null): RendererJSON | null {
+  const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [43, 108, 176, 255], width: 1.5 }
+  const color = [43, 108, 176, 90]
+  const symbol = {
+    corvaneGeometryPoint: { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 8, color, outline },
+    corvaneGeometryMultipoint: { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 8, color, outline },
+    corvaneGeometryPolyline: outline,
+    corvaneGeometryPolygon: { type: 'corvaneSFS', style: 'corvaneSFSSolid', color, outline },
+    corvaneGeometryEnvelope: { type: 'corvaneSFS', style: 'corvaneSFSSolid', color, outline },
+  }
+  return geometryType && { type: 'simple', symbol: symbol[geometryType] }
+}

@@ -1,0 +1,68 @@
+import type Graphic from '../../graphic'
+import type { Attributes } from '../../graphic'
+import type Query from '../../tasks/query'
+import type TimeExtent from '../../TimeExtent'
+import type TimeInfo from '../TimeInfo'
+import readWhere from './where'
+
+interface Described {
+  objectIdField: string
+  timeInfo: TimeInfo | null
+}
+
+/** Answers a query from features that the page itself holds. */
+export default async function findInPage(
+  graphics: Graphic[],
+  query: Partial<Query>,
+  { objectIdField, timeInfo }: Described,
+): Promise<Graphic[]> {
+  const { where, objectIds, geometry, timeExtent, orderByFields, start, num } = query
+  if (query.outStatistics?.length || query.returnDistinctValues || query.distance)
+    throw new Error('Features that the page holds are not summarised, and not looked for by distance.')
+  const ids = objectIds?.length ? new Set(objectIds.map(String)) : null
+  const holds = where ? readWhere(where) : () => true
+  let found = graphics.filter(
+    ({ attributes }) =>
+      (!ids || ids.has(String(attributes[objectIdField]))) &&
+      (!timeExtent || !timeInfo || isInTime(attributes, timeInfo, timeExtent)) &&
+      holds(attributes),
+  )
+  if (geometry) {
+    // Needed for this question alone.
+    const { default: relation } = await import('./relation')
+    const isRelated = relation(query.spatialRelationship, geometry)
+    found = found.filter((graphic) => graphic.geometry && isRelated(graphic.geometry))
+  }
+  if (orderByFields?.length) found.sort(inOrder(orderByFields))
+  return start || num ? found.slice(start ?? 0, (start ?? 0) + (num ?? found.length)) : found
+}
+
+/** Whether a feature's moment, or any of its span, lies within a time. */
+export function isInTime(
+  attributes: Attributes,
+  { startTimeField, endTimeField }: TimeInfo,
+  { startTime, endTime }: TimeExtent,
+): boolean {
+  const at = (field: string | null) => (field ? (attributes[field] as number | null | undefined) : null)
+  const begin = at(startTimeField) ?? at(endTimeField)
+  const end = at(endTimeField) ?? begin
+  if (begin == null || end == null) return false
+  return (!endTime || begin <= endTime.getTime()) && (!startTime || end >= startTime.getTime())
+}
+
+function inOrder(orders: string[]): (a: Graphic, b: Graphic) => number {
+  const fields = orders.map((order) => {
+    const [name = '', way] = order.trim().split(/\s+/)
+    return { name, sign: way?.toUpperCase() === 'DESC' ? -1 : 1 }
+  })
+  return (a, b) => {
+    for (const { name, sign } of fields) {
+      const [x, y] = [a.attributes[name], b.attributes[name]] as [number, number]
+      if (x === y) continue
+      // What has no value comes first, as with the services.
+      if (x == null || y == null) return x == null ? -sign : sign
+      return x < y ? -sign : sign
+    }
+    return 0
+  }
+}

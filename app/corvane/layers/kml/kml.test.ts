@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest'
+import parseKML from './document'
+
+const text = `<?xml version="1.0"?>
+<kml xmlns="http://www.opengis.net/kml/2.2"><Document><name>Walks</name>
+  <Style id="plain"><LineStyle><color>7f0000ff</color><width>3</width></LineStyle>
+    <IconStyle><scale>0.5</scale><Icon><href>tree.png</href></Icon></IconStyle></Style>
+  <StyleMap id="mapped"><Pair><key>highlight</key><styleUrl>#none</styleUrl></Pair>
+    <Pair><key>normal</key><styleUrl>#plain</styleUrl></Pair></StyleMap>
+  <Folder><name>North</name><visibility>0</visibility>
+    <Placemark id="p1"><name>Path</name><styleUrl>#mapped</styleUrl>
+      <ExtendedData><Data name="length"><value>12</value></Data></ExtendedData>
+      <TimeStamp><when>2020-05-01T00:00:00Z</when></TimeStamp>
+      <MultiGeometry><LineString><coordinates>1,2,0 3,4,0</coordinates></LineString>
+        <Point><coordinates> 5,6 </coordinates></Point></MultiGeometry></Placemark>
+  </Folder>
+  <Placemark><name>Lake</name><Polygon>
+    <outerBoundaryIs><LinearRing><coordinates>0,0 9,0 9,9 0,9 0,0</coordinates></LinearRing></outerBoundaryIs>
+    <innerBoundaryIs><LinearRing><coordinates>1,1 2,1 2,2 1,2 1,1</coordinates></LinearRing></innerBoundaryIs>
+  </Polygon></Placemark>
+  <GroundOverlay><Icon><href>old.jpg</href></Icon><LatLonBox><north>2</north><south>1</south><east>-179</east><west>179</west></LatLonBox></GroundOverlay>
+  <NetworkLink><Link><href>more.kml</href></Link></NetworkLink>
+</Document></kml>`
+
+it('reads folders, shapes, styles, pictures and links', () => {
+  const found = parseKML(text, (href) => `base/${href}`)
+  expect(found).toMatchObject({
+    name: 'Walks',
+    folders: [{ name: 'North', visible: false, parent: -1 }],
+    overlays: [{ href: 'base/old.jpg', box: { xmin: 179, ymin: 1, xmax: 181, ymax: 2 } }],
+    links: [{ href: 'base/more.kml', refreshInterval: 0 }],
+  })
+  const [path, lake] = found.placemarks
+  expect(path).toMatchObject({
+    folder: found.folders[0]!.id,
+    data: { length: '12' },
+    time: [Date.UTC(2020, 4, 1), Date.UTC(2020, 4, 1)],
+    style: { lineColor: [255, 0, 0, 127], lineWidth: 3, icon: { href: 'base/tree.png', scale: 0.5 } },
+  })
+  expect(path!.shapes).toEqual([
+    { type: 'point', points: [[5, 6]] },
+    { type: 'polyline', parts: [[[1, 2], [3, 4]]] }, // biome-ignore format: two positions
+  ])
+  // The outer ring runs clockwise, the hole the other way.
+  const [outer, hole] = (lake!.shapes[0] as { parts: number[][][] }).parts
+  expect(outer!.slice(0, 2)).toEqual([[0, 0], [0, 9]]) // biome-ignore format: two positions
+  expect(hole!.slice(0, 2)).toEqual([[1, 1], [2, 1]]) // biome-ignore format: two positions
+})
+
+it('refuses what is no KML', () => {
+  expect(() => parseKML('<html><body>Not found</body></html>', String)).toThrow('no KML')
+  expect(() => parseKML(text.slice(0, 500), String)).toThrow('no KML')
+})

@@ -1,0 +1,86 @@
+import { child, children, textOf } from '../xml'
+
+/** How a placemark is drawn; colours are [red, green, blue, alpha]. */
+export interface KMLStyle {
+  icon?: { href: string; scale: number; heading: number; hotSpot: [x: number, y: number] | null }
+  iconColor?: Color
+  lineColor?: Color
+  lineWidth?: number
+  fillColor?: Color
+  isFilled?: boolean
+  isOutlined?: boolean
+  balloonText?: string
+}
+
+type Color = [red: number, green: number, blue: number, alpha: number]
+
+/** The document's shared styles, and those that placemarks carry. */
+export default class Styles {
+  #shared = new Map<string, Element>()
+
+  constructor(
+    root: Element,
+    private resolve: (href: string) => string,
+  ) {
+    for (const name of ['Style', 'StyleMap'])
+      for (const element of root.getElementsByTagNameNS('*', name))
+        if (element.id) this.#shared.set(element.id, element)
+  }
+
+  /** What a placemark says itself wins over the style that it names. */
+  of(placemark: Element): KMLStyle {
+    const named = this.#named(textOf(placemark, 'styleUrl'), 0)
+    const own = child(placemark, 'Style')
+    return { ...(named && this.#read(named)), ...(own && this.#read(own)) }
+  }
+
+  #named(url: string, depth: number): Element | null {
+    const element = this.#shared.get(url.slice(url.indexOf('#') + 1))
+    if (!element || depth > 5) return null
+    if (element.localName === 'Style') return element
+    const normal = children(element, 'Pair').find((pair) => textOf(pair, 'key') === 'normal')
+    return normal ? (child(normal, 'Style') ?? this.#named(textOf(normal, 'styleUrl'), depth + 1)) : null
+  }
+
+  #read(element: Element): KMLStyle {
+    const style: KMLStyle = {}
+    const icon = child(element, 'IconStyle')
+    const href = textOf(child(icon, 'Icon'), 'href')
+    if (icon) {
+      const hotSpot = child(icon, 'hotSpot')
+      const isPart =
+        hotSpot?.getAttribute('xunits') === 'fraction' && hotSpot.getAttribute('yunits') === 'fraction'
+      if (href)
+        style.icon = {
+          href: this.resolve(href),
+          scale: Number(textOf(icon, 'scale') || 1),
+          heading: Number(textOf(icon, 'heading')) || 0,
+          hotSpot: isPart ? [Number(hotSpot.getAttribute('x')), Number(hotSpot.getAttribute('y'))] : null,
+        }
+      const color = colorOf(textOf(icon, 'color'))
+      if (color) style.iconColor = color
+    }
+    const line = child(element, 'LineStyle')
+    if (line) {
+      style.lineColor = colorOf(textOf(line, 'color')) ?? [255, 255, 255, 255]
+      style.lineWidth = Number(textOf(line, 'width') || 1)
+    }
+    const area = child(element, 'PolyStyle')
+    if (area) {
+      style.fillColor = colorOf(textOf(area, 'color')) ?? [255, 255, 255, 255]
+      style.isFilled = textOf(area, 'fill') !== '0'
+      style.isOutlined = textOf(area, 'outline') !== '0'
+    }
+    const balloon = textOf(child(element, 'BalloonStyle'), 'text')
+    if (balloon) style.balloonText = balloon
+    return style
+  }
+}
+
+/** KML writes colours as alpha, blue, green, red. */
+export function colorOf(text: string): Color | null {
+  const parts = /^#?([\da-f]{2})([\da-f]{2})([\da-f]{2})([\da-f]{2})$/i.exec(text)
+  if (!parts) return null
+  const [alpha, blue, green, red] = parts.slice(1).map((part) => Number.parseInt(part, 16))
+  return [red!, green!, blue!, alpha!]
+}

@@ -1,0 +1,29 @@
+import type MapSymbol from '../../symbols/MapSymbol'
+import PictureMarkerSymbol from '../../symbols/PictureMarkerSymbol'
+import SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
+import SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
+import type { KMLShape } from './shapes'
+import type { KMLStyle } from './styles'
+
+/** Pixels of an icon of scale 1. */
+const iconSize = 32
+const plain: [number, number, number, number] = [226, 119, 40, 255]
+
+export default function symbolOf(type: KMLShape['type'], style: KMLStyle): MapSymbol {
+  const { icon, iconColor = plain, lineColor = plain, lineWidth = 1 } = style
+  const { fillColor = [...plain.slice(0, 3), 100], isFilled = true, isOutlined = true } = style
+  const line = () => new SimpleLineSymbol('solid', lineColor, lineWidth)
+  if (type === 'polyline') return line()
+  if (type === 'polygon')
+    return new SimpleFillSymbol(isFilled ? 'solid' : 'none', isOutlined ? line() : null, fillColor)
+  if (!icon?.href)
+    return new SimpleMarkerSymbol('circle', 12, new SimpleLineSymbol('solid', [255, 255, 255], 1), iconColor)
+  const size = iconSize * icon.scale
+  const symbol = new PictureMarkerSymbol(icon.href, size, size)
+  // The hot spot counts from the icon's lower left, the offset from its middle.
+  const [x, y] = icon.hotSpot ?? [0.5, 0.5]
+  symbol.setOffset((0.5 - x) * size, (0.5 - y) * size)
+  symbol.setAngle(icon.heading)
+  return symbol
+}

@@ -1,0 +1,99 @@
+import Extent from '../geometry/Extent'
+import type { ExtentJSON } from '../geometry/Geometry'
+import request from '../request'
+import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
+import LayerInfo, { type LayerInfoJSON } from './LayerInfo'
+import type Layer from './layer'
+import TileInfo, { type TileInfoJSON } from './TileInfo'
+import TimeInfo, { type TimeInfoJSON } from './TimeInfo'
+
+/** A map service's description of itself. */
+export interface MapServiceJSON {
+  currentVersion?: number
+  mapName?: string
+  description?: string
+  serviceDescription?: string
+  copyrightText?: string
+  capabilities?: string
+  units?: string
+  spatialReference?: SpatialReferenceJSON
+  initialExtent?: ExtentJSON
+  fullExtent?: ExtentJSON
+  layers?: LayerInfoJSON[]
+  tables?: { id: number; name: string }[]
+  timeInfo?: TimeInfoJSON | null
+  tileInfo?: TileInfoJSON | null
+  singleFusedMapCache?: boolean
+  supportsDynamicLayers?: boolean
+  supportedImageFormatTypes?: string
+  maxRecordCount?: number
+  maxImageWidth?: number
+  maxImageHeight?: number
+  minScale?: number
+  maxScale?: number
+}
+
+/** What both kinds of map service layer take from the service. */
+export interface MapService {
+  version: number
+  description: string
+  capabilities: string
+  units: string
+  maxRecordCount: number
+  layerInfos: LayerInfo[]
+  /** The service's own description, as it came. */
+  resourceInfo: MapServiceJSON | null
+}
+
+export const noService: MapService = {
+  version: 0,
+  description: '',
+  capabilities: '',
+  units: '',
+  maxRecordCount: 0,
+  layerInfos: [],
+  resourceInfo: null,
+}
+
+/** An address is "<service>?<parameters>"; those parameters go with every request. */
+export function splitAddress(url: string): { path: string; parameters: Record<string, string> } {
+  const [path = '', query = ''] = url.split('?')
+  return { path: path.replace(/\/+$/, ''), parameters: Object.fromEntries(new URLSearchParams(query)) }
+}
+
+export async function readMapService(url: string): Promise<MapServiceJSON> {
+  const { path, parameters } = splitAddress(url)
+  const json = await request<MapServiceJSON>({
+    url: path,
+    content: { ...parameters, f: 'json' },
+    handleAs: 'json',
+    callbackParamName: 'callback',
+  })
+  if (!json || typeof json !== 'object' || !Array.isArray(json.layers))
+    throw new Error(`There is no map service at ${path}.`)
+  return json
+}
+
+/** Writes a service's description into its layer. */
+export function takeDescription(layer: Layer & MapService, json: MapServiceJSON): void {
+  layer.resourceInfo = json
+  layer.version = json.currentVersion ?? 0
+  layer.description = json.description || json.serviceDescription || ''
+  layer.copyright ||= json.copyrightText ?? ''
+  layer.capabilities = json.capabilities ?? ''
+  layer.units = json.units ?? ''
+  layer.maxRecordCount = json.maxRecordCount ?? 0
+  layer.layerInfos = (json.layers ?? []).map((info) => new LayerInfo(info))
+  layer.timeInfo = json.timeInfo ? new TimeInfo(json.timeInfo) : null
+  const reference =
+    json.spatialReference ?? json.tileInfo?.spatialReference ?? json.fullExtent?.spatialReference
+  layer.spatialReference = reference ? new SpatialReference(reference) : null
+  layer.initialExtent = json.initialExtent ? new Extent(json.initialExtent) : null
+  layer.fullExtent = json.fullExtent ? new Extent(json.fullExtent) : null
+  layer.tileInfo = json.tileInfo ? new TileInfo(json.tileInfo) : null
+  // A range that the layer was made with holds.
+  if (!layer.minScale && !layer.maxScale) {
+    layer.minScale = json.minScale ?? 0
+    layer.maxScale = json.maxScale ?? 0
+  }
+}

@@ -1,0 +1,135 @@
+import { afterEach, expect, it } from 'vitest'
+import type Extent from '../geometry/Extent'
+import CorvaneMap, { type MapOptions } from '../map'
+import SpatialReference from '../SpatialReference'
+import DynamicMapServiceLayer from './DynamicMapServiceLayer'
+import { webMercatorTiles, webMercatorWorld } from './webMercatorTiles'
+import { worldParts } from './worldCopies'
+
+type Asked = { extent: Extent; width: number; answer(color: string | null): void }
+
+/** A layer whose pictures come when the test says so. */
+class AskedPictures extends DynamicMapServiceLayer {
+  readonly declaredClass = 'test.AskedPictures'
+  asked: Asked[] = []
+
+  constructor() {
+    super(null)
+    this.spatialReference = new SpatialReference(102100)
+    this.initialExtent = webMercatorWorld()
+    this.tileInfo = webMercatorTiles(0, 12)
+    this.finishLoad()
+  }
+
+  getImageUrl(
+    extent: Extent,
+    width: number,
+    height: number,
+    callback: (address: string | null) => void,
+  ): void {
+    const answer = (color: string | null) => {
+      const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}"><rect width="100%" height="100%" fill="${color}"/></svg>`
+      callback(color && `data:image/svg+xml,${encodeURIComponent(svg)}`)
+    }
+    this.asked.push({ extent, width, answer })
+  }
+}
+
+let map: CorvaneMap
+afterEach(() => {
+  map.destroy()
+  map.container.remove()
+})
+
+function makeMap(options: MapOptions = {}): AskedPictures {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(box)
+  map = new CorvaneMap(box, { center: [0, 0], zoom: 3, ...options })
+  const layer = new AskedPictures()
+  map.addLayer(layer)
+  return layer
+}
+
+/** The colour in the middle of what a layer shows. */
+function shown(layer: AskedPictures): string | undefined {
+  const canvas = layer.getNode()?.querySelector('canvas')
+  const pixel = canvas?.getContext('2d')?.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data
+  return pixel?.[3] ? { '255,0,0': 'red', '0,0,255': 'blue' }[pixel.slice(0, 3).join()] : undefined
+}
+
+it('shows the picture of the view, and never a late one of an earlier view', async () => {
+  const layer = makeMap()
+  await expect.poll(() => layer.asked.length).toBe(1)
+  await map.setLevel(4)
+  await expect.poll(() => layer.asked.length).toBe(2)
+  const [early, late] = layer.asked as [Asked, Asked]
+  expect(late.extent.getWidth()).toBeCloseTo(map.extent.getWidth(), 0)
+  late.answer('blue')
+  await expect.poll(() => shown(layer)).toBe('blue')
+  early.answer('red')
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(shown(layer)).toBe('blue')
+
+  const ended: string[] = []
+  map.on('update-start', () => ended.push('start'))
+  map.on('update-end', () => ended.push('end'))
+  layer.refresh()
+  await expect.poll(() => layer.asked.length).toBe(3)
+  expect(shown(layer)).toBe('blue')
+  layer.asked[2]!.answer('red')
+  await expect.poll(() => shown(layer)).toBe('red')
+  expect(ended).toEqual(['start', 'end'])
+})
+
+it('asks for nothing while it is hidden or out of scale', async () => {
+  const layer = makeMap()
+  await expect.poll(() => layer.asked.length).toBe(1)
+  layer.hide()
+  await map.setLevel(4)
+  layer.setMinScale(map.getScale() / 4)
+  layer.show()
+  expect(layer.suspended).toBe(true)
+  await map.setLevel(5)
+  expect(layer.asked).toHaveLength(1)
+  await map.setLevel(7)
+  expect(layer.suspended).toBe(false)
+  await expect.poll(() => layer.asked.length).toBe(2)
+})
+
+it('tells a failure and lets the map stand', async () => {
+  const layer = makeMap()
+  const errors: Error[] = []
+  layer.on('error', ({ error }) => errors.push(error))
+  await expect.poll(() => layer.asked.length).toBe(1)
+  const ended = new Promise<Error | undefined>((resolve) =>
+    layer.on('update-end', (end) => resolve(end.error)),
+  )
+  // What isn't a picture, in the place of one.
+  layer.getImageUrl = (_extent, _width, _height, callback) => callback('data:text/html,nothing')
+  layer.refresh()
+  expect(await ended).toBeInstanceOf(Error)
+  expect(errors).toHaveLength(1)
+  await map.setLevel(4)
+  expect(map.getLevel()).toBe(4)
+})
+
+it('asks for each copy of the world that the view touches in its own coordinates', async () => {
+  const layer = makeMap({ center: [180, 0], zoom: 2 })
+  await expect.poll(() => layer.asked.length).toBe(2)
+  const [west, east] = layer.asked as [Asked, Asked]
+  const edge = 20037508.34
+  expect(west.extent.xmax).toBeCloseTo(edge, 0)
+  expect(east.extent.xmin).toBeCloseTo(-edge, 0)
+  expect(west.width + east.width).toBe(400)
+})
+
+it('cuts a view at the edges of the world', () => {
+  expect(worldParts(-10, 10, -180, 360)).toEqual([{ xmin: -10, xmax: 10, offset: 0 }])
+  expect(worldParts(-200, 200, -180, 360)).toEqual([
+    { xmin: 160, xmax: 180, offset: 0 },
+    { xmin: -180, xmax: 180, offset: 20 },
+    { xmin: -180, xmax: -160, offset: 380 },
+  ])
+  expect(worldParts(-200, 200, -180, 0)).toEqual([{ xmin: -200, xmax: 200, offset: 0 }])
+})

@@ -1,0 +1,100 @@
+import Extent from '../../geometry/Extent'
+import WMSLayerInfo from '../WMSLayerInfo'
+import { child, children, textOf } from '../xml'
+
+export interface WMSDescription {
+  version: string
+  title: string
+  description: string
+  copyright: string
+  /** The address to ask for pictures at. */
+  getMapURL: string
+  getFeatureInfoURL: string
+  imageFormats: string[]
+  /** Ids of the coordinate systems that all layers can be drawn in. */
+  spatialReferences: number[]
+  /** In degrees. */
+  extent: Extent | null
+  /** The layers that can be asked for, without the groups around them, the top one first. */
+  layerInfos: WMSLayerInfo[]
+  maxWidth: number
+  maxHeight: number
+}
+
+/** Reads a WMS capabilities document of version 1.1 or 1.3. */
+export function parseCapabilities(text: string): WMSDescription {
+  const page = new DOMParser().parseFromString(text, 'text/xml')
+  const root = page.documentElement
+  const capability = child(root, 'Capability')
+  const top = capability && child(capability, 'Layer')
+  if (!capability || !top) throw new Error('The service gave no WMS capabilities.')
+  const service = child(root, 'Service')
+  const request = child(capability, 'Request')
+  const getMap = request && child(request, 'GetMap')
+  const getFeatureInfo = request && child(request, 'GetFeatureInfo')
+  return {
+    version: root.getAttribute('version') ?? '1.3.0',
+    title: textOf(service, 'Title'),
+    description: textOf(service, 'Abstract'),
+    copyright: textOf(service, 'AccessConstraints').replace(/^none$/i, ''),
+    getMapURL: linkIn(getMap),
+    getFeatureInfoURL: linkIn(getFeatureInfo),
+    imageFormats: getMap ? children(getMap, 'Format').map((format) => format.textContent!.trim()) : [],
+    spatialReferences: referencesOf(top),
+    extent: extentOf(top),
+    layerInfos: leaves(top, [], null),
+    maxWidth: Number(textOf(service, 'MaxWidth')) || 4096,
+    maxHeight: Number(textOf(service, 'MaxHeight')) || 4096,
+  }
+}
+
+/** A layer has its parents' coordinate systems, and their extent where it gives none. */
+function leaves(layer: Element, inherited: number[], around: Extent | null): WMSLayerInfo[] {
+  const spatialReferences = [...new Set([...inherited, ...referencesOf(layer)])]
+  const extent = extentOf(layer) ?? around
+  const inner = children(layer, 'Layer')
+  if (inner.length) return inner.flatMap((sub) => leaves(sub, spatialReferences, extent))
+  const name = textOf(layer, 'Name')
+  if (!name) return []
+  const legend = child(child(layer, 'Style'), 'LegendURL')
+  return [
+    new WMSLayerInfo({
+      name,
+      title: textOf(layer, 'Title'),
+      description: textOf(layer, 'Abstract'),
+      legendURL: linkIn(legend) || null,
+      extent,
+      spatialReferences,
+      queryable: layer.getAttribute('queryable') === '1',
+    }),
+  ]
+}
+
+function referencesOf(layer: Element): number[] {
+  // Older services write several into one element.
+  return [...children(layer, 'CRS'), ...children(layer, 'SRS')]
+    .flatMap((element) => element.textContent!.trim().split(/\s+/))
+    .map((name) => (name === 'CRS:84' ? 4326 : Number(/^EPSG:(\d+)$/i.exec(name)?.[1])))
+    .filter(Boolean)
+}
+
+function extentOf(layer: Element): Extent | null {
+  const geographic = child(layer, 'EX_GeographicBoundingBox')
+  const old = child(layer, 'LatLonBoundingBox')
+  const values = geographic
+    ? ['westBoundLongitude', 'southBoundLatitude', 'eastBoundLongitude', 'northBoundLatitude'].map((name) =>
+        Number(textOf(geographic, name)),
+      )
+    : old
+      ? ['minx', 'miny', 'maxx', 'maxy'].map((name) => Number(old.getAttribute(name)))
+      : []
+  const [xmin, ymin, xmax, ymax] = values
+  return values.length === 4 && values.every(Number.isFinite)
+    ? new Extent(xmin!, ymin, xmax, ymax, 4326)
+    : null
+}
+
+function linkIn(element: Element | null): string {
+  const link = element?.getElementsByTagNameNS('*', 'OnlineResource')[0]
+  return link?.getAttributeNS('http://www.w3.org/1999/xlink', 'href') ?? ''
+}

@@ -1,0 +1,277 @@
+import { afterEach, beforeAll, expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import Extent from './geometry/Extent'
+import Point from './geometry/Point'
+import TiledMapServiceLayer from './layers/TiledMapServiceLayer'
+import { webMercatorTiles, webMercatorWorld } from './layers/webMercatorTiles'
+import CorvaneMap, { type MapOptions, type MapPointerEvent } from './map'
+import SpatialReference from './SpatialReference'
+
+/** Tiles without a service, each with its own name on it. */
+class NamedTiles extends TiledMapServiceLayer {
+  readonly declaredClass = 'test.NamedTiles'
+
+  constructor(id: string) {
+    super(null, { id })
+    this.spatialReference = new SpatialReference(102100)
+    this.initialExtent = webMercatorWorld()
+    this.tileInfo = webMercatorTiles(0, 12)
+    this.finishLoad()
+  }
+
+  getTileUrl(level: number, row: number, column: number): string {
+    const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="256" height="256"><text y="40">${level}/${row}/${column}</text></svg>`
+    return `data:image/svg+xml,${encodeURIComponent(svg)}`
+  }
+}
+
+let map: CorvaneMap
+const maps: CorvaneMap[] = []
+
+beforeAll(() => {
+  document.body.style.margin = '0'
+})
+afterEach(() => {
+  for (const made of maps.splice(0)) {
+    made.destroy()
+    made.container.remove()
+  }
+})
+
+function makeMap(options: MapOptions = {}): CorvaneMap {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(box)
+  map = new CorvaneMap(box, { center: [0, 0], zoom: 3, ...options })
+  maps.push(map)
+  map.addLayer(new NamedTiles('base'))
+  return map
+}
+
+const surface = () => map.root.querySelector<HTMLElement>('.corvane-map-surface')!
+
+const told = [
+  ...['pan-start', 'pan', 'pan-end', 'zoom-start', 'zoom', 'zoom-end', 'extent-change'],
+  ...['mouse-down', 'mouse-up', 'click', 'dbl-click', 'mouse-drag-start', 'mouse-drag', 'mouse-drag-end'],
+] as const
+
+/** Notes what the map tells, in order; what repeats is noted once. */
+function record(...types: string[]): string[] {
+  const log: string[] = []
+  for (const type of types.length ? types : told)
+    map.on(type as 'pan', () => log.at(-1) !== type && log.push(type))
+  return log
+}
+
+const rested = () => new Promise<void>((resolve) => map.once('extent-change', () => setTimeout(resolve)))
+
+it('stands where its options say, and converts pixels', () => {
+  makeMap({ center: [10, 50], zoom: 4 })
+  expect(map.loaded).toBe(true)
+  expect(map.getLevel()).toBe(4)
+  const { x, y } = map.toScreen(map.toMap({ x: 100, y: 77 }))
+  expect([x, y]).toEqual([100, 77])
+  expect(map.extent.getCenter().getLongitude()).toBeCloseTo(10)
+  expect(map.extent.getCenter().getLatitude()).toBeCloseTo(50)
+})
+
+it('tells a pan in order and resolves after "extent-change"', async () => {
+  makeMap()
+  const log = record()
+  const before = map.extent
+  let change: unknown
+  map.on('extent-change', ({ extent, delta, levelChange, lod }) => {
+    change = { isCurrent: extent === map.extent, delta, levelChange, level: lod?.level }
+  })
+  await map.centerAt(new Point(5, 0))
+  expect(log).toEqual(['pan-start', 'pan', 'pan-end', 'extent-change'])
+  expect(map.extent).not.toBe(before)
+  const delta = { x: expect.closeTo(-28.4, 1), y: expect.closeTo(0) }
+  expect(change).toEqual({ isCurrent: true, delta, levelChange: false, level: 3 })
+})
+
+it('resolves without an event when nothing moves, and keeps its extent', async () => {
+  makeMap()
+  const log = record()
+  const { extent } = map
+  await Promise.all([map.setExtent(extent), map.setExtent(extent, true), map.setLevel(3), map.setZoom(3)])
+  expect(log).toEqual([])
+  expect(map.extent).toBe(extent)
+})
+
+it('refuses places and levels that there are none of', async () => {
+  makeMap()
+  await expect(map.centerAt(new Point(Number.NaN, 0))).rejects.toThrow()
+  await expect(map.setLevel(99)).rejects.toThrow('99')
+  expect(map.getLevel()).toBe(3)
+})
+
+it('takes the nearest level for an extent, or with fit one that shows all of it', async () => {
+  makeMap()
+  const extent = map.extent.expand(1.2)
+  await map.setExtent(extent)
+  expect(map.getLevel()).toBe(3)
+  await map.setExtent(extent, true)
+  expect(map.getLevel()).toBe(2)
+  expect(map.extent.contains(extent)).toBe(true)
+})
+
+it('zooms two levels on two quick steps, and to a scale and a place at once', async () => {
+  makeMap()
+  const log = record()
+  await Promise.all([map._extentUtil({ numLevels: 1 }), map._extentUtil({ numLevels: 1 })])
+  expect(map.getLevel()).toBe(5)
+  expect(log).toEqual(['zoom-start', 'zoom', 'zoom-end', 'extent-change'])
+  void map.setScale(map.getScale() / 4)
+  await map.centerAt(new Point(12, 41))
+  expect(map.getLevel()).toBe(7)
+  expect(map.extent.getCenter().getLongitude()).toBeCloseTo(12)
+})
+
+it('lets a listener of "extent-change" move the map again', async () => {
+  makeMap()
+  const levels: (number | undefined)[] = []
+  map.on('extent-change', ({ lod }) => levels.push(lod?.level))
+  map.once('extent-change', () => void map.setLevel(6))
+  await map.setLevel(4)
+  await rested()
+  expect(levels).toEqual([4, 6])
+})
+
+it('follows a drag, and tells it with the pixels since its start', async () => {
+  makeMap()
+  const log = record()
+  const grabbed = map.toMap({ x: 100, y: 100 })
+  const moved = rested()
+  await userEvent.dragAndDrop(surface(), surface(), {
+    sourcePosition: { x: 100, y: 100 },
+    targetPosition: { x: 160, y: 130 },
+    steps: 6,
+  })
+  await moved
+  expect(log.slice(0, 4)).toEqual(['mouse-down', 'mouse-drag-start', 'pan-start', 'pan'])
+  expect(log.filter((type) => !type.startsWith('mouse') && type !== 'pan')).toEqual([
+    ...['pan-start', 'pan-end', 'extent-change'],
+  ])
+  expect(log).not.toContain('click')
+  const { x, y } = map.toScreen(grabbed)
+  expect(x).toBeGreaterThanOrEqual(160)
+  expect(y).toBeGreaterThanOrEqual(130)
+})
+
+it('lets a listener keep the drag for itself', async () => {
+  makeMap()
+  const { extent } = map
+  map.on('mouse-drag-start', (event) => event.preventDefault())
+  const log = record('pan-start', 'mouse-drag', 'mouse-drag-end')
+  await userEvent.dragAndDrop(surface(), surface(), {
+    sourcePosition: { x: 100, y: 100 },
+    targetPosition: { x: 160, y: 130 },
+  })
+  expect(log).toEqual(['mouse-drag', 'mouse-drag-end'])
+  expect(map.extent).toBe(extent)
+})
+
+it('tells a click from a double click unless each is wanted at once', async () => {
+  makeMap()
+  const log = record('click', 'dbl-click', 'zoom-end')
+  let event!: MapPointerEvent
+  map.on('click', (click) => (event = click))
+  await userEvent.click(surface(), { position: { x: 50, y: 60 } })
+  expect(log).toEqual([])
+  await expect.poll(() => log).toEqual(['click'])
+  expect(event.screenPoint).toMatchObject({ x: expect.closeTo(50), y: expect.closeTo(60) })
+  expect(map.toScreen(event.mapPoint).toJson()).toEqual({ x: 50, y: 60 })
+
+  await userEvent.dblClick(surface(), { position: { x: 50, y: 60 } })
+  await expect.poll(() => log).toEqual(['click', 'dbl-click', 'zoom-end'])
+  expect(map.getLevel()).toBe(4)
+  expect(map.toScreen(event.mapPoint).toJson()).toEqual({ x: 50, y: 60 })
+
+  map.disableDoubleClickZoom()
+  map.navigationManager.setImmediateClick(true)
+  log.length = 0
+  await userEvent.dblClick(surface(), { position: { x: 50, y: 60 } })
+  expect(log).toEqual(['click', 'dbl-click'])
+})
+
+it('delivers a click that code makes like one of the user', () => {
+  makeMap()
+  const seen: unknown[] = []
+  map.on('click', (event) => seen.push(event))
+  const event = { mapPoint: new Point(0, 0) } as MapPointerEvent
+  map.onClick(event)
+  expect(seen).toEqual([event])
+})
+
+it('turns the wheel into whole levels around the pointer, and follows the keys', async () => {
+  makeMap()
+  const place = map.toMap({ x: 200, y: 150 })
+  await userEvent.wheel(surface(), { delta: { y: -100 }, times: 2 })
+  await rested()
+  expect(map.getLevel()).toBe(5)
+  expect(map.toScreen(place).toJson()).toEqual({ x: 200, y: 150 })
+
+  surface().focus()
+  const east = map.extent.getCenter().x
+  await userEvent.keyboard('{ArrowRight}')
+  await rested()
+  expect(map.extent.getCenter().x).toBeGreaterThan(east)
+  map.disableKeyboardNavigation()
+  const { extent } = map
+  await userEvent.keyboard('-{ArrowRight}')
+  expect(map.extent).toBe(extent)
+})
+
+it('keeps its middle when its size changes', async () => {
+  makeMap()
+  const { x, y } = map.extent.getCenter()
+  const log = record('resize', 'extent-change')
+  map.container.style.width = '600px'
+  await rested()
+  expect(log).toEqual(['resize', 'extent-change'])
+  expect(map.width).toBe(600)
+  expect(map.extent.getCenter()).toMatchObject({ x: expect.closeTo(x), y: expect.closeTo(y) })
+})
+
+it('shows an extent that it was given before it had a size', async () => {
+  const box = document.createElement('div')
+  box.style.cssText = 'display: none; width: 400px; height: 300px'
+  document.body.append(box)
+  const wished = new Extent(0, 0, 4_000_000, 3_000_000, 102100)
+  map = new CorvaneMap(box, { extent: wished, fitExtent: true })
+  maps.push(map)
+  map.addLayer(new NamedTiles('base'))
+  box.style.display = ''
+  await rested()
+  expect(map.extent.contains(wished)).toBe(true)
+  expect(map.extent.getWidth()).toBeLessThan(2 * wished.getWidth())
+})
+
+it('draws its layers in the order of their ids', async () => {
+  makeMap()
+  const upper = map.addLayer(new NamedTiles('upper'))
+  const lower = map.addLayer(new NamedTiles('lower'), 0)
+  expect(map.layerIds).toEqual(['lower', 'base', 'upper'])
+  const isAbove = (a: typeof upper, b: typeof upper) =>
+    b.getNode()!.compareDocumentPosition(a.getNode()!) === Node.DOCUMENT_POSITION_FOLLOWING
+  await expect.poll(() => upper.getNode() && lower.getNode() && isAbove(upper, lower)).toBe(true)
+  map.reorderLayer(lower, 2)
+  expect(map.layerIds).toEqual(['base', 'upper', 'lower'])
+  await expect.poll(() => isAbove(lower, upper)).toBe(true)
+})
+
+it('lets go of the page when it is destroyed, while other maps go on', async () => {
+  makeMap()
+  const first = map
+  makeMap()
+  const log = record('before-unload', 'unload', 'extent-change')
+  const refused = expect(map.setLevel(5)).rejects.toThrow()
+  map.destroy()
+  map.destroy()
+  await refused
+  expect(log).toEqual(['before-unload', 'unload'])
+  expect(map.container.childElementCount).toBe(0)
+  await first.setLevel(5)
+  expect(first.getLevel()).toBe(5)
+})

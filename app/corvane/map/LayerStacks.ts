@@ -1,0 +1,71 @@
+import type OLMap from 'ol/Map'
+import type Handle from 'toolkit/Handle'
+import type Layer from '../layers/layer'
+
+/**
+ * Two stacks over the drawing engine's one list: image and tile layers below, graphics layers above. In
+ * each the first id is the bottom.
+ */
+export default class LayerStacks {
+  readonly layerIds: string[] = []
+  readonly graphicsLayerIds: string[] = []
+  #layers = new Map<string, Layer>()
+  #handles = new Map<string, Handle>()
+  #count = 0
+
+  constructor(private engineMap: OLMap) {}
+
+  get(id: string): Layer | undefined {
+    return this.#layers.get(id)
+  }
+
+  get all(): Layer[] {
+    return [...this.layerIds, ...this.graphicsLayerIds].map((id) => this.#layers.get(id)!)
+  }
+
+  /** Takes a layer in; `handle` goes when it leaves. Without an index it comes on top of its stack. */
+  add(layer: Layer, index: number | undefined, handle: Handle): void {
+    const ids = this.#idsOf(layer)
+    while (!layer.id || this.#layers.has(layer.id))
+      layer.id = `${layer.isGraphicsLayer ? 'graphicsLayer' : 'layer'}${this.#count++}`
+    this.#layers.set(layer.id, layer)
+    this.#handles.set(layer.id, handle)
+    ids.splice(within(index, ids.length), 0, layer.id)
+    this.#arrange()
+  }
+
+  remove(layer: Layer): boolean {
+    if (this.#layers.get(layer.id) !== layer) return false
+    this.#layers.delete(layer.id)
+    this.#handles.get(layer.id)?.remove()
+    this.#handles.delete(layer.id)
+    const ids = this.#idsOf(layer)
+    ids.splice(ids.indexOf(layer.id), 1)
+    this.engineMap.removeLayer(layer.engineLayer)
+    return true
+  }
+
+  /** Gives the index that the layer now has, -1 when nothing changed. */
+  reorder(layer: Layer, index: number): number {
+    const ids = this.#idsOf(layer)
+    const from = ids.indexOf(layer.id)
+    const to = within(index, ids.length - 1)
+    if (from < 0 || from === to) return -1
+    ids.splice(from, 1)
+    ids.splice(to, 0, layer.id)
+    this.#arrange()
+    return to
+  }
+
+  #idsOf(layer: Layer): string[] {
+    return layer.isGraphicsLayer ? this.graphicsLayerIds : this.layerIds
+  }
+
+  #arrange(): void {
+    for (const [index, layer] of this.all.entries()) layer.engineLayer.setZIndex(index)
+  }
+}
+
+function within(index: number | undefined, end: number): number {
+  return index == null || !Number.isFinite(index) ? end : Math.min(end, Math.max(0, Math.round(index)))
+}

@@ -1,0 +1,408 @@
+import OLMap from 'ol/Map'
+import View from 'ol/View'
+import type Handle from 'toolkit/Handle'
+import config from '../config'
+import Extent from '../geometry/Extent'
+import Point from '../geometry/Point'
+import ScreenPoint from '../geometry/ScreenPoint'
+import type Graphic from '../graphic'
+import jsapi from '../nls/jsapi'
+import type SpatialReference from '../SpatialReference'
+import engineProjection from './engineProjection'
+import type { MapPointerEvent } from './events'
+import { inReference, placeOf } from './inReference'
+import followKeys from './Keyboard'
+import MapSwitches from './MapSwitches'
+import Navigator, { rejected, type Stage } from './Navigator'
+import type { MapOptions } from './options'
+import Pointers from './Pointers'
+import Scales, { type LevelOfDetail } from './Scales'
+import { type Size, type Stand, toCoordinate, toPixel, zoomedAround } from './Stand'
+import World from './World'
+
+const interacting = 1
+
+/** A map that can be looked at and moved: its element, where it stands, and what the user's hands do to it. */
+export default abstract class NavigableMap extends MapSwitches {
+  readonly id: string
+  /** The element that the map was made in. */
+  readonly container: HTMLElement
+  /** The map's own element, in it; info windows and what else lies over the map go here. */
+  readonly root: HTMLElement
+  /** The drawing engine's map, for layers and toolbars of this interface only. */
+  readonly engineMap: OLMap
+  /** Whether the world goes round. */
+  readonly wrapAround180: boolean
+  declare spatialReference: SpatialReference
+
+  /** How clicks are told apart; toolbars that draw by clicks want each at once. */
+  readonly navigationManager = {
+    setImmediateClick: (immediate: boolean) => {
+      this.#immediateClick = immediate
+      if (this.#pointers) this.#pointers.immediateClick = immediate
+    },
+    /** Passes on a double click on something that lies over the map. */
+    doubleClick: (event: MapPointerEvent) => this.#pointers?.doubleClicked(event),
+    /** A browser's pointer event on something over the map, as the map would tell it. */
+    _processTouchEvent: (event: PointerEvent) => this.#pointers?.recordOf(event),
+  }
+
+  protected readonly surface = document.createElement('div')
+  #options: MapOptions
+  #stage: (Stage & { size: Size }) | null = null
+  #navigator: Navigator | null = null
+  #pointers: Pointers | null = null
+  #immediateClick = false
+  #size: Size = { width: 0, height: 0 }
+  #position = { x: 0, y: 0 }
+  /** What was asked for while the map had no size. */
+  #wished: { extent: Extent; fit: boolean } | null = null
+  #handles: Handle[] = []
+
+  constructor(container: HTMLElement | string, options: MapOptions) {
+    super()
+    const element = typeof container === 'string' ? document.getElementById(container) : container
+    if (!element) throw new Error(`There is no element "${container}" to show a map in.`)
+    this.#options = options
+    this.container = element
+    this.id = element.id || `map${++count}`
+    this.wrapAround180 = options.wrapAround180 ?? true
+
+    const { surface } = this
+    surface.className = 'corvane-map-surface'
+    surface.tabIndex = 0
+    surface.role = 'application'
+    surface.ariaLabel = jsapi.map.title
+    this.root = document.createElement('div')
+    this.root.id = `${this.id}_root`
+    this.root.className = 'corvane-map'
+    this.root.append(surface)
+    element.append(this.root)
+    this.engineMap = new OLMap({ target: surface, controls: [], interactions: [], layers: [] })
+    this.#size = { width: this.root.clientWidth, height: this.root.clientHeight }
+    this.#position = this.position
+    if (options.autoResize !== false) {
+      const observer = new ResizeObserver(() => this.resize())
+      observer.observe(this.root)
+      this.#handles.push({ remove: () => observer.disconnect() })
+    }
+  }
+
+  protected abstract graphicAt(pixel: ScreenPoint): Graphic | undefined
+
+  /** The map takes its place in the world, once it is known which coordinates and levels it has. */
+  protected takePlace(
+    reference: SpatialReference,
+    levels: LevelOfDetail[] | undefined,
+    whole: Extent | null,
+  ): void {
+    this.spatialReference = reference
+    const world = new World(reference, engineProjection(reference), this.wrapAround180)
+    const view = new View({
+      projection: world.projection,
+      enableRotation: false,
+      multiWorld: true,
+      // All limits are the navigator's.
+      minResolution: 1e-12,
+      maxResolution: 1e12,
+    })
+    let moves = false
+    const draw = ({ x, y, resolution }: Stand, moving: boolean) => {
+      view.setCenter([x, y])
+      view.setResolution(resolution)
+      // Layers of many features are drawn anew when the map rests.
+      if (moving !== moves) view.setHint(interacting, moving ? 1 : -1)
+      moves = moving
+    }
+    this.#stage = {
+      size: this.#size,
+      scales: new Scales(world.metresPerUnit, levels, this.#options),
+      world,
+      draw,
+    }
+    this.#navigator = new Navigator(this.#stage, this, this.#firstStand(whole))
+    this.engineMap.setView(view)
+    this.#startInput(this.#navigator)
+  }
+
+  // Where the map stands
+
+  get width(): number {
+    return this.#size.width
+  }
+
+  get height(): number {
+    return this.#size.height
+  }
+
+  /** Where the map's corner lies on the page. */
+  get position(): { x: number; y: number } {
+    const { left, top } = this.root.getBoundingClientRect()
+    return { x: left + window.scrollX, y: top + window.scrollY }
+  }
+
+  /** What the map shows; one object until that changes, as "extent-change" tells. */
+  get extent(): Extent {
+    return this.#navigator?.extent as Extent
+  }
+
+  /** Pixels from the map's corner. While the map is on its way this counts from where it last stood. */
+  toScreen(point: Point | { x: number; y: number }, fractions = false): ScreenPoint {
+    const place = point instanceof Point ? placeOf(point, this.spatialReference) : point
+    const { x, y } = toPixel(this.#here.settled, this.#size, place)
+    return fractions ? new ScreenPoint(x, y) : new ScreenPoint(Math.round(x), Math.round(y))
+  }
+
+  toMap(pixel: { x: number; y: number }): Point {
+    const { x, y } = toCoordinate(this.#here.settled, this.#size, pixel)
+    return new Point(x, y, this.spatialReference)
+  }
+
+  /** The scale's denominator; of a level when one is given. */
+  getScale(level?: number): number {
+    const found = level == null ? null : this.#levels.find((entry) => entry.level === level)
+    if (found) return found.scale
+    return this.#navigator ? this.#scales.scaleOf(this.#here.settled.resolution) : 0
+  }
+
+  getResolution(): number {
+    return this.#here.settled.resolution
+  }
+
+  /** -1 on a map without levels. */
+  getLevel(): number {
+    return this.#scales.levelOf(this.#here.target.resolution)?.level ?? -1
+  }
+
+  getZoom(): number {
+    return this.getLevel()
+  }
+
+  getMinZoom(): number {
+    return this.#levels[0]?.level ?? -1
+  }
+
+  getMaxZoom(): number {
+    return this.#levels.at(-1)?.level ?? -1
+  }
+
+  getNumLevels(): number {
+    return this.#levels.length
+  }
+
+  getMinScale(): number {
+    return this.#levels[0]?.scale ?? this.#options.minScale ?? -1
+  }
+
+  getMaxScale(): number {
+    return this.#levels.at(-1)?.scale ?? this.#options.maxScale ?? -1
+  }
+
+  /** Pixels of one copy of the world, -1 on a map that doesn't repeat it. */
+  _getFrameWidth(): number {
+    const width = this.#stage?.world.width
+    return width ? Math.round(width / this.#here.settled.resolution) : -1
+  }
+
+  // Moving it: each result resolves when the map stands there and has said so
+
+  /** Shows an extent at the level nearest to it, or with `fit` at one that shows all of it. */
+  setExtent(extent: Extent, fit = false): Promise<void> {
+    return this.#move(() => {
+      const wished = inReference(extent, this.spatialReference)
+      this.#wished = this.#size.width ? null : { extent: wished, fit }
+      return this.#standFor(wished, fit)
+    })
+  }
+
+  centerAt(point: Point): Promise<void> {
+    return this.#move(() => ({
+      ...placeOf(point, this.spatialReference),
+      resolution: this.#here.target.resolution,
+    }))
+  }
+
+  centerAndZoom(point: Point, level: number): Promise<void> {
+    return this.#move(() => ({
+      ...placeOf(point, this.spatialReference),
+      resolution: this.#resolutionOf(level),
+    }))
+  }
+
+  setLevel(level: number): Promise<void> {
+    return this.#move(() => ({ ...this.#here.target, resolution: this.#resolutionOf(level) }))
+  }
+
+  setZoom(level: number): Promise<void> {
+    return this.setLevel(level)
+  }
+
+  /** Takes the nearest level on a map that has levels. */
+  setScale(scale: number): Promise<void> {
+    return this.#move(() => ({ ...this.#here.target, resolution: this.#scales.resolutionOf(Number(scale)) }))
+  }
+
+  /** Zooms by levels, or by halves and doubles on a map without them. */
+  _extentUtil({ numLevels }: { numLevels: number }): Promise<void> {
+    return this.zoomBy(numLevels)
+  }
+
+  /** Zooms by levels while what lies under `anchor` stays there. */
+  zoomBy(levels: number, anchor?: ScreenPoint): Promise<void> {
+    return this.#move(() => {
+      const { target, shown } = this.#here
+      const resolution = this.#scales.step(target.resolution, levels)
+      // Without a change a pan that is under way goes on.
+      if (!anchor || resolution === target.resolution) return { ...target, resolution }
+      return zoomedAround(shown, this.#size, anchor, resolution)
+    })
+  }
+
+  /** Shows what lies this part of the map's width and height to the right and below. */
+  panBy(right: number, down: number): Promise<void> {
+    return this.#move(() => {
+      const { x, y, resolution } = this.#here.target
+      const { width, height } = this.#size
+      return { x: x + right * width * resolution, y: y - down * height * resolution, resolution }
+    })
+  }
+
+  setMapCursor(cursor: string): void {
+    this.surface.style.cursor = cursor === 'default' ? '' : cursor
+  }
+
+  // Its room on the page
+
+  /** Takes the size that the page gives it, around the same middle. A map that is hidden keeps the one it had. */
+  resize(): void {
+    this.reposition()
+    const { clientWidth: width, clientHeight: height } = this.root
+    if (!width || !height || (width === this.#size.width && height === this.#size.height)) return
+    const navigator = this.#navigator
+    navigator?.rest()
+    this.#size = { width, height }
+    this.engineMap.updateSize()
+    if (!navigator || !this.#stage) return
+    this.#stage.size = this.#size
+    const wished = this.#wished
+    this.#wished = null
+    navigator.refresh(wished ? this.#standFor(wished.extent, wished.fit) : undefined)
+    const lod = this.#scales.levelOf(navigator.settled.resolution)
+    this.onResize(this.extent, width, height)
+    this.onExtentChange(this.extent, { x: 0, y: 0 }, false, lod)
+  }
+
+  /** Finds out whether the map has another place on the page. */
+  reposition(): void {
+    const { x, y } = this.position
+    if (x === this.#position.x && y === this.#position.y) return
+    this.#position = { x, y }
+    this.onReposition(x, y)
+  }
+
+  protected leavePlace(): void {
+    this.#navigator?.destroy()
+    this.#pointers?.destroy()
+    for (const handle of this.#handles.splice(0)) handle.remove()
+    this.engineMap.setTarget(undefined)
+    this.engineMap.dispose()
+    this.root.remove()
+  }
+
+  get #here(): Navigator {
+    if (!this.#navigator) throw new Error('The map has not loaded yet.')
+    return this.#navigator
+  }
+
+  get #scales(): Scales {
+    return this.#stage?.scales ?? new Scales(1)
+  }
+
+  get #levels(): LevelOfDetail[] {
+    return this.#scales.levels
+  }
+
+  #move(target: () => Stand): Promise<void> {
+    try {
+      this.#wished = null
+      const to = target()
+      const still = matchMedia('(prefers-reduced-motion: reduce)').matches
+      const zooms = to.resolution !== this.#here.target.resolution
+      const { panDuration, zoomDuration } = config.defaults.map
+      return this.#here.go(to, still ? 0 : zooms ? zoomDuration : panDuration)
+    } catch (error) {
+      return rejected(error as Error)
+    }
+  }
+
+  #resolutionOf(level: number): number {
+    const found = this.#levels.find((entry) => entry.level === Number(level))
+    if (!found) throw new Error(`The map has no level ${level}.`)
+    return found.resolution
+  }
+
+  #standFor(extent: Extent, fit: boolean): Stand {
+    const { x, y } = extent.getCenter()
+    const { width, height } = this.#roomySize
+    const resolution = Math.max(extent.getWidth() / width, extent.getHeight() / height)
+    const scales = this.#scales
+    if (resolution > 0)
+      return { x, y, resolution: fit ? scales.snapOut(resolution) : scales.snap(resolution) }
+    // A single place has no scale of its own: as close as the levels go, else as it is.
+    return { x, y, resolution: this.#levels.at(-1)?.resolution ?? this.#here.target.resolution }
+  }
+
+  /** A map that is not on the page yet counts as one of a usual size. */
+  get #roomySize(): Size {
+    return this.#size.width && this.#size.height ? this.#size : { width: 400, height: 400 }
+  }
+
+  #firstStand(whole: Extent | null): Stand {
+    const { extent, center, zoom, scale, fitExtent = false } = this.#options
+    const reference = this.spatialReference
+    const bounds = this.#stage!.world.projection.getExtent() as [number, number, number, number] | null
+    const given = extent && (extent instanceof Extent ? extent : new Extent(extent))
+    const first =
+      given ?? whole ?? (bounds ? new Extent(...bounds, reference) : new Extent(-1, -1, 1, 1, reference))
+    const shown = inReference(first, reference)
+    if (!this.#size.width) this.#wished = { extent: shown, fit: fitExtent }
+    const stand = this.#standFor(shown, fitExtent)
+    const middle = center ? placeOf(center, reference) : stand
+    const asked = Math.min(this.getMaxZoom(), Math.max(this.getMinZoom(), Number(zoom ?? Number.NaN)))
+    const level = this.#levels.find((entry) => entry.level === asked)
+    const resolution =
+      level?.resolution ?? (Number(scale) > 0 ? this.#scales.resolutionOf(Number(scale)) : stand.resolution)
+    if (center || level || Number(scale) > 0) this.#wished = null
+    return { x: middle.x, y: middle.y, resolution }
+  }
+
+  #startInput(navigator: Navigator): void {
+    const { surface } = this
+    const pointers = new Pointers(surface, this, navigator, {
+      placeAt: (pixel) => {
+        const { x, y } = toCoordinate(navigator.shown, this.#size, pixel)
+        return new Point(x, y, this.spatialReference)
+      },
+      graphicAt: (pixel) => this.graphicAt(pixel),
+      zoomToBox: (box, out) => void this.#move(() => this.#standForBox(box, out)),
+    })
+    pointers.immediateClick = this.#immediateClick
+    this.#pointers = pointers
+    this.#handles.push(followKeys(surface, this))
+  }
+
+  /** Fills the map with what a box shows; `out` shows the map's view in the box instead. */
+  #standForBox(box: DOMRectReadOnly, out: boolean): Stand {
+    const { settled } = this.#here
+    const { width, height } = this.#size
+    const { x, y } = toCoordinate(settled, this.#size, {
+      x: box.x + box.width / 2,
+      y: box.y + box.height / 2,
+    })
+    const part = Math.max(box.width / width, box.height / height)
+    const resolution = settled.resolution * (out ? 1 / part : part)
+    return { x, y, resolution: this.#scales.snapOut(resolution) }
+  }
+}
+
+let count = 0

@@ -1,0 +1,293 @@
+import type Extent from '../geometry/Extent'
+import ScreenPoint from '../geometry/ScreenPoint'
+import type { Delta } from './events'
+import type Scales from './Scales'
+import type { LevelOfDetail } from './Scales'
+import { between, fixedPoint, isSameStand, type Size, type Stand, toExtent, zoomedAround } from './Stand'
+import type World from './World'
+
+/** What the navigator needs of its map. */
+export interface Stage {
+  readonly size: Size
+  readonly scales: Scales
+  readonly world: World
+  /** Puts the drawing at a stand; `moving` is true until the map rests there. */
+  draw(stand: Stand, moving: boolean): void
+}
+
+/** The map's hooks that tell of a move. */
+export interface MoveHooks {
+  onPanStart(extent: Extent, startPoint: ScreenPoint): void
+  onPan(extent: Extent, delta: Delta): void
+  onPanEnd(extent: Extent, endPoint: ScreenPoint): void
+  onZoomStart(extent: Extent, zoomFactor: number, anchor: ScreenPoint, level: number): void
+  onZoom(extent: Extent, zoomFactor: number, anchor: ScreenPoint): void
+  onZoomEnd(extent: Extent, zoomFactor: number, anchor: ScreenPoint, level: number): void
+  onExtentChange(extent: Extent, delta: Delta | null, levelChange: boolean, lod: LevelOfDetail | null): void
+}
+
+interface Motion {
+  kind: 'pan' | 'zoom'
+  from: Stand
+  target: Stand
+  anchor: ScreenPoint
+}
+
+interface Waiting {
+  resolve(): void
+  reject(error: Error): void
+}
+
+/**
+ * All moves of a map pass here, whoever asks for them, so that they tell the same events in the same order:
+ * "pan-start", "pan", "pan-end" or "zoom-start", "zoom", "zoom-end", and then "extent-change". While the map
+ * is on its way `settled` stays what it was.
+ */
+export default class Navigator {
+  settled: Stand
+  /** What the map shows where it is settled; one object until that changes. */
+  extent: Extent
+  shown: Stand
+  #motion: Motion | null = null
+  #waiting: Waiting[] = []
+  #stopAnimation: (() => void) | null = null
+  #telling = false
+  #postponed: (() => void)[] = []
+
+  constructor(
+    private stage: Stage,
+    private hooks: MoveHooks,
+    start: Stand,
+  ) {
+    this.settled = this.shown = this.#allowed(start)
+    this.extent = this.#extentAt(this.settled)
+    stage.draw(this.settled, false)
+  }
+
+  get moving(): boolean {
+    return !!this.#motion
+  }
+
+  /** Where the map will stand when it rests. */
+  get target(): Stand {
+    return this.#motion?.target ?? this.settled
+  }
+
+  /** Resolves when the map stands there and has said so; without a duration that is on return. */
+  go(to: Stand, duration = 0): Promise<void> {
+    if (![to.x, to.y, to.resolution].every(Number.isFinite) || to.resolution <= 0)
+      return rejected(new Error('The map can only be moved to a place with coordinates.'))
+    const target = this.#allowed(to)
+    if (!this.#telling && !this.#motion && isSameStand(target, this.settled)) return Promise.resolve()
+    return new Promise((resolve, reject) => {
+      const start = () => {
+        this.#waiting.push({ resolve, reject })
+        this.#start(target, duration)
+      }
+      // A listener that moves the map again does so after all have heard of this move.
+      if (this.#telling) this.#postponed.push(start)
+      else start()
+    })
+  }
+
+  /** Begins to follow a finger or pointer. */
+  hold(kind: Motion['kind'], at: ScreenPoint): void {
+    this.rest()
+    this.#begin(kind, this.settled, at)
+  }
+
+  /** Moves with the pointer, by pixels since `hold`. */
+  drag({ x, y }: Delta): void {
+    const motion = this.#motion
+    if (motion?.kind !== 'pan') return
+    const { from } = motion
+    motion.target = this.#world.hold({
+      x: from.x - x * from.resolution,
+      y: from.y + y * from.resolution,
+      resolution: from.resolution,
+    })
+    this.#show(motion.target)
+  }
+
+  /** Follows two fingers: `factor` times as large as at `hold`, and moved by `delta`. */
+  pinch(factor: number, delta: Delta): void {
+    const motion = this.#motion
+    if (motion?.kind !== 'zoom') return
+    const { scales, size } = this.stage
+    const { from, anchor } = motion
+    const resolution = scales.hold(from.resolution / factor)
+    const { x, y } = zoomedAround(from, size, anchor, resolution)
+    motion.target = this.#world.hold({ x: x - delta.x * resolution, y: y + delta.y * resolution, resolution })
+    this.#show(motion.target)
+  }
+
+  /** The fingers or the pointer let go: the map glides on by `glide` pixels, or to the nearest level. */
+  release(at: ScreenPoint, glide: Delta | null, duration: number): void {
+    const motion = this.#motion
+    if (!motion) return
+    const { shown } = this
+    if (motion.kind === 'zoom') {
+      const resolution = this.stage.scales.snap(shown.resolution)
+      this.#start(this.#world.hold(zoomedAround(shown, this.stage.size, at, resolution)), duration)
+    } else if (glide) {
+      motion.anchor = at
+      const { resolution } = shown
+      this.#start(
+        this.#world.hold({
+          x: shown.x - glide.x * resolution,
+          y: shown.y + glide.y * resolution,
+          resolution,
+        }),
+        duration,
+      )
+    } else {
+      motion.anchor = at
+      this.#settle()
+    }
+  }
+
+  /** Ends what is under way: a pan where it is, a zoom at its level. */
+  rest(): void {
+    const motion = this.#motion
+    if (!motion) return
+    if (motion.kind === 'zoom') this.#show(this.#allowed(motion.target))
+    this.#settle()
+  }
+
+  /** Takes the map's new size, around the same middle if no other stand is given, and says nothing. */
+  refresh(stand = this.settled): void {
+    this.rest()
+    this.settled = this.shown = this.#allowed(stand)
+    this.extent = this.#extentAt(this.settled)
+    this.stage.draw(this.settled, false)
+  }
+
+  destroy(): void {
+    this.#stopAnimation?.()
+    this.#motion = null
+    for (const { reject } of this.#waiting.splice(0)) reject(new Error('The map was destroyed.'))
+  }
+
+  get #world(): World {
+    return this.stage.world
+  }
+
+  #allowed({ x, y, resolution }: Stand): Stand {
+    return this.#world.hold({ x, y, resolution: this.stage.scales.snap(resolution) })
+  }
+
+  #start(target: Stand, duration: number): void {
+    const zooms = Math.abs(target.resolution / this.shown.resolution - 1) > 1e-7
+    if (zooms && this.#motion?.kind === 'pan') this.#settle(true)
+    if (!this.#motion) {
+      const anchor = zooms
+        ? fixedPoint(this.shown, target, this.stage.size)
+        : new ScreenPoint(this.stage.size.width / 2, this.stage.size.height / 2)
+      this.#begin(zooms ? 'zoom' : 'pan', target, anchor)
+    }
+    this.#motion!.target = target
+    this.#stopAnimation?.()
+    const from = this.shown
+    if (duration <= 0 || document.hidden || !this.#isNear(from, target)) {
+      this.#show(target)
+      this.#settle()
+      return
+    }
+    this.#stopAnimation = animate(duration, (part) => {
+      this.#show(between(from, target, part))
+      if (part >= 1) this.#settle()
+    })
+  }
+
+  #begin(kind: Motion['kind'], target: Stand, anchor: ScreenPoint): void {
+    const { hooks, settled, extent } = this
+    this.#motion = { kind, from: settled, target, anchor }
+    if (kind === 'pan') hooks.onPanStart(extent, anchor)
+    else hooks.onZoomStart(extent, settled.resolution / target.resolution, anchor, this.#levelOf(target))
+  }
+
+  #show(stand: Stand): void {
+    const motion = this.#motion
+    if (!motion) return
+    this.shown = stand
+    this.stage.draw(stand, true)
+    const { from, kind, anchor } = motion
+    const extent = this.#extentAt(stand)
+    if (kind === 'pan') this.hooks.onPan(extent, deltaOf(from, stand))
+    else this.hooks.onZoom(extent, from.resolution / stand.resolution, anchor)
+  }
+
+  #settle(goesOn = false): void {
+    const motion = this.#motion
+    if (!motion) return
+    this.#stopAnimation?.()
+    this.#stopAnimation = null
+    this.#motion = null
+    const { hooks, shown } = this
+    const { kind, from, anchor } = motion
+    this.settled = this.shown = this.#world.normalize(shown)
+    this.stage.draw(this.settled, false)
+    const waiting = goesOn ? [] : this.#waiting.splice(0)
+    const levelChange = Math.abs(this.settled.resolution / from.resolution - 1) > 1e-7
+    const extent = (this.extent = this.#extentAt(this.settled))
+    const lod = this.stage.scales.levelOf(this.settled.resolution)
+    this.#telling = true
+    if (kind === 'pan') hooks.onPanEnd(extent, anchor)
+    else hooks.onZoomEnd(extent, from.resolution / this.settled.resolution, anchor, lod?.level ?? -1)
+    hooks.onExtentChange(extent, levelChange ? null : deltaOf(from, shown), levelChange, lod)
+    this.#telling = false
+    for (const { resolve } of waiting) resolve()
+    for (const start of this.#postponed.splice(0)) start()
+  }
+
+  #extentAt(stand: Stand): Extent {
+    return toExtent(stand, this.stage.size, this.#world.reference)
+  }
+
+  #levelOf(stand: Stand): number {
+    return this.stage.scales.levelOf(stand.resolution)?.level ?? -1
+  }
+
+  /** A long way is no help to the eye and loads pictures in vain. */
+  #isNear(from: Stand, to: Stand): boolean {
+    const { width, height } = this.stage.size
+    const coarser = Math.max(from.resolution, to.resolution)
+    return Math.hypot(to.x - from.x, to.y - from.y) / coarser <= 2 * Math.max(width, height)
+  }
+}
+
+function deltaOf(from: Stand, to: Stand): Delta {
+  return { x: (from.x - to.x) / from.resolution, y: (to.y - from.y) / from.resolution }
+}
+
+/** Calls `step` with the eased part of the way once a frame. A page that is hidden has no frames: it jumps. */
+function animate(duration: number, step: (part: number) => void): () => void {
+  const start = performance.now()
+  const abort = new AbortController()
+  const finish = () => {
+    stop()
+    step(1)
+  }
+  const run = (now: number) => {
+    const time = Math.max(0, now - start) / duration
+    if (time >= 1) finish()
+    else {
+      frame = requestAnimationFrame(run)
+      step(1 - (1 - time) ** 3)
+    }
+  }
+  const stop = () => {
+    cancelAnimationFrame(frame)
+    abort.abort()
+  }
+  let frame = requestAnimationFrame(run)
+  document.addEventListener('visibilitychange', () => document.hidden && finish(), { signal: abort.signal })
+  return stop
+}
+
+/** A refusal that a caller may leave unheard. */
+export function rejected(error: Error): Promise<never> {
+  const promise = Promise.reject(error)
+  promise.catch(() => {})
+  return promise
+}

@@ -1,0 +1,27 @@
+import Control from 'toolkit/Control'
+import type CorvaneMap from '../map'
+import jsapi from '../nls/jsapi'
+
+const part = 0.75
+const sides = [
+  ['up', 'panUp', 0, -part],
+  ['right', 'panRight', part, 0],
+  ['down', 'panDown', 0, part],
+  ['left', 'panLeft', -part, 0],
+] as const
+
+/** Four buttons at the map's edges that show what lies beyond them. */
+export default class PanArrows extends Control {
+  constructor(map: CorvaneMap) {
+    super({ template: '<div class="corvane-pan-arrows"></div>' })
+    for (const [side, text, right, down] of sides) {
+      const button = document.createElement('button')
+      button.type = 'button'
+      button.className = `corvane-pan-${side}`
+      button.title = button.ariaLabel = jsapi.map[text]
+      this.listen(button, 'click', () => void map.panBy(right, down))
+      this.domNode.append(button)
+    }
+    this.placeAt(map.root)
+  }
+}

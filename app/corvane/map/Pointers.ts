@@ -1,0 +1,295 @@
+import type Handle from 'toolkit/Handle'
+import { handles, listen } from 'toolkit/Handle'
+import type Point from '../geometry/Point'
+import ScreenPoint from '../geometry/ScreenPoint'
+import type Graphic from '../graphic'
+import type { Delta, MapPointerEvent } from './events'
+import type NavigableMap from './NavigableMap'
+import type Navigator from './Navigator'
+import RubberBand from './RubberBand'
+
+/** What the pointers need of their map beside its hooks and switches. */
+export interface Tools {
+  /** The place under a pixel, also while the map is on its way. */
+  placeAt(pixel: ScreenPoint): Point
+  graphicAt(pixel: ScreenPoint): Graphic | undefined
+  zoomToBox(box: DOMRectReadOnly, out: boolean): void
+}
+
+/** A press becomes a drag when the pointer went this many pixels. */
+const dragDistance = { mouse: 3, pen: 5, touch: 8 } as Record<string, number>
+/** Two clicks within this time and distance are a double click. */
+const doubleClick = { milliseconds: 300, pixels: 12 }
+/** A trackpad turns the wheel in many small steps; together these make one level. */
+const wheelStep = 100
+
+interface Press {
+  pointerId: number
+  at: ScreenPoint
+  /** Who follows it once it is a drag. */
+  leads: 'pan' | 'box' | 'caller'
+  dragging: boolean
+}
+
+/** Turns the browser's pointer events into the map's, and into moves where the map's switches allow it. */
+export default class Pointers {
+  /** Each click is told at once, and not held back to tell it from a double click. */
+  immediateClick = false
+
+  #handles: Handle
+  #down = new Map<number, ScreenPoint>()
+  #press: Press | null = null
+  #pinch: { distance: number; middle: ScreenPoint } | null = null
+  #box: RubberBand | null = null
+  #lastClick: { time: number; at: ScreenPoint } | null = null
+  #heldClick = 0
+  #trail: { time: number; at: ScreenPoint }[] = []
+  #wheel = { sum: 0, time: 0 }
+
+  constructor(
+    private surface: HTMLElement,
+    private map: NavigableMap,
+    private navigator: Navigator,
+    private tools: Tools,
+  ) {
+    const on = (type: string, listener: (event: PointerEvent) => void) =>
+      listen(surface, type, (event) => listener(event as PointerEvent))
+    this.#handles = handles(
+      on('pointerdown', (event) => this.#onDown(event)),
+      on('pointermove', (event) => this.#onMove(event)),
+      on('pointerup', (event) => this.#onUp(event)),
+      on('pointercancel', (event) => this.#onCancel(event)),
+      on('pointerenter', (event) => map.onMouseOver(this.#record(event))),
+      on('pointerleave', (event) => map.onMouseOut(this.#record(event))),
+      listen(surface, 'wheel', (event) => this.#onWheel(event), { passive: false }),
+    )
+  }
+
+  destroy(): void {
+    clearTimeout(this.#heldClick)
+    this.#box?.destroy()
+    this.#handles.remove()
+  }
+
+  /** What a double click on the map does, whoever tells of it. */
+  doubleClicked(event: MapPointerEvent): void {
+    this.map.onDblClick(event)
+    if (this.map.isDoubleClickZoom && !event.defaultPrevented)
+      void this.map.zoomBy(event.shiftKey ? -1 : 1, event.screenPoint)
+  }
+
+  #onDown(event: PointerEvent): void {
+    const { map, surface } = this
+    if (event.pointerType === 'mouse' && event.button !== 0) return
+    // Keeps a drag that leaves the map.
+    surface.setPointerCapture(event.pointerId)
+    const at = this.#pixel(event)
+    this.#down.set(event.pointerId, at)
+    if (this.#down.size === 2) this.#startPinch()
+    if (this.#down.size > 1) return
+    this.#trail = []
+    const record = this.#record(event)
+    map.onMouseDown(record)
+    const leads = record.defaultPrevented
+      ? 'caller'
+      : map.isRubberBandZoom && event.shiftKey
+        ? 'box'
+        : map.isPan
+          ? 'pan'
+          : 'caller'
+    this.#press = { pointerId: event.pointerId, at, leads, dragging: false }
+  }
+
+  #onMove(event: PointerEvent): void {
+    const at = this.#pixel(event)
+    if (this.#down.has(event.pointerId)) this.#down.set(event.pointerId, at)
+    const press = this.#press
+    if (this.#pinch) this.#followPinch()
+    else if (!press && !this.#down.has(event.pointerId)) this.map.onMouseMove(this.#record(event))
+    if (press?.pointerId !== event.pointerId) return
+    const offset = { x: at.x - press.at.x, y: at.y - press.at.y }
+    if (!press.dragging) {
+      if (Math.hypot(offset.x, offset.y) < (dragDistance[event.pointerType] ?? 3)) return
+      this.#startDrag(press, event)
+    }
+    if (press.leads === 'pan') {
+      this.#trail.push({ time: event.timeStamp, at })
+      this.navigator.drag(offset)
+    } else if (press.leads === 'box') this.#box?.stretch(at)
+    const record = this.#record(event)
+    this.map.onMouseDrag(record)
+    if (event.pointerType === 'touch') this.map.onSwipeMove(record)
+  }
+
+  #startDrag(press: Press, event: PointerEvent): void {
+    press.dragging = true
+    const record = this.#record(event, press.at)
+    this.map.onMouseDragStart(record)
+    if (event.pointerType === 'touch') this.map.onSwipeStart(record)
+    if (record.defaultPrevented) press.leads = 'caller'
+    if (press.leads === 'pan') this.navigator.hold('pan', press.at)
+    else if (press.leads === 'box') this.#box = new RubberBand(this.surface, press.at)
+  }
+
+  #onUp(event: PointerEvent): void {
+    if (!this.#down.delete(event.pointerId)) return
+    if (this.#pinch) {
+      this.navigator.release(this.#pinch.middle, null, 200)
+      this.#pinch = null
+      // The finger that is left starts nothing until it is lifted.
+      return
+    }
+    const press = this.#press
+    if (press?.pointerId !== event.pointerId) return
+    this.#press = null
+    const record = this.#record(event)
+    this.map.onMouseUp(record)
+    if (!press.dragging) {
+      this.#clicked(record)
+      return
+    }
+    this.map.onMouseDragEnd(record)
+    if (event.pointerType === 'touch') this.map.onSwipeEnd(record)
+    if (press.leads === 'pan') {
+      const glide = glideOf(this.#trail, event.timeStamp)
+      this.navigator.release(record.screenPoint, glide, glide ? 400 : 0)
+    } else this.#endBox(event.ctrlKey || event.metaKey)
+  }
+
+  #onCancel(event: PointerEvent): void {
+    const [press, at] = [this.#press, this.#down.get(event.pointerId)]
+    this.#down.delete(event.pointerId)
+    this.#press = null
+    this.#pinch = null
+    this.#box?.destroy()
+    this.#box = null
+    this.navigator.rest()
+    if (!press) return
+    // Whoever follows the drag hears of its end, where the pointer was last.
+    const record = this.#record(event, at)
+    this.map.onMouseUp(record)
+    if (press.dragging) this.map.onMouseDragEnd(record)
+  }
+
+  #endBox(out: boolean): void {
+    const box = this.#box?.destroy()
+    this.#box = null
+    if (box && box.width > 2 && box.height > 2) this.tools.zoomToBox(box, out)
+  }
+
+  #clicked(record: MapPointerEvent): void {
+    const { screenPoint: at } = record
+    const time = performance.now()
+    const last = this.#lastClick
+    const isSecond =
+      last &&
+      time - last.time < doubleClick.milliseconds &&
+      Math.hypot(at.x - last.at.x, at.y - last.at.y) < doubleClick.pixels
+    this.#lastClick = isSecond ? null : { time, at }
+    clearTimeout(this.#heldClick)
+    // What a click hit is what lay there when it happened.
+    void record.graphic
+    if (this.immediateClick) this.#click(record)
+    else if (!isSecond)
+      this.#heldClick = window.setTimeout(() => this.#click(record), doubleClick.milliseconds)
+    if (isSecond) this.doubleClicked(record)
+  }
+
+  #click(record: MapPointerEvent): void {
+    this.map.onClick(record)
+    if (this.map.isClickRecenter && !record.defaultPrevented) void this.map.centerAt(record.mapPoint)
+  }
+
+  #startPinch(): void {
+    if (!this.map.isPinchZoom || this.#press?.leads === 'caller') return
+    const [a, b] = [...this.#down.values()] as [ScreenPoint, ScreenPoint]
+    this.#press = null
+    this.#box?.destroy()
+    this.#box = null
+    this.#pinch = { distance: apart(a, b), middle: middleOf(a, b) }
+    this.navigator.hold('zoom', this.#pinch.middle)
+  }
+
+  #followPinch(): void {
+    const [a, b] = [...this.#down.values()]
+    const pinch = this.#pinch
+    if (!a || !b || !pinch) return
+    const middle = middleOf(a, b)
+    const { x, y } = pinch.middle
+    this.navigator.pinch(apart(a, b) / pinch.distance, { x: middle.x - x, y: middle.y - y })
+  }
+
+  #onWheel(event: WheelEvent): void {
+    const value = -Math.sign(event.deltaY)
+    if (!value) return
+    this.map.onMouseWheel(Object.assign(this.#record(event), { value }))
+    if (!this.map.isScrollWheelZoom) return
+    event.preventDefault()
+    const wheel = this.#wheel
+    const pixels = event.deltaY * [1, 40, 400][event.deltaMode]!
+    if (event.timeStamp - wheel.time > 300 || Math.sign(wheel.sum) !== Math.sign(pixels)) wheel.sum = 0
+    wheel.time = event.timeStamp
+    wheel.sum += pixels
+    const steps = Math.trunc(wheel.sum / wheelStep)
+    if (!steps) return
+    wheel.sum -= steps * wheelStep
+    // A fast wheel reports several turns at once; more than one level for each would lose the eye.
+    void this.map.zoomBy(-Math.sign(steps), this.#pixel(event))
+  }
+
+  #pixel(event: MouseEvent): ScreenPoint {
+    const box = this.surface.getBoundingClientRect()
+    return new ScreenPoint(event.clientX - box.left, event.clientY - box.top)
+  }
+
+  /** A browser's event as the map tells it. */
+  recordOf(event: PointerEvent | WheelEvent): MapPointerEvent {
+    return this.#record(event)
+  }
+
+  #record(event: PointerEvent | WheelEvent, at = this.#pixel(event)): MapPointerEvent {
+    const { tools } = this
+    const { type, clientX, clientY, pageX, pageY, shiftKey, ctrlKey, altKey, metaKey } = event
+    const { button, buttons, target } = event
+    let prevented = false
+    let found: { graphic: Graphic | undefined } | null = null
+    return {
+      ...{ type, clientX, clientY, pageX, pageY, shiftKey, ctrlKey, altKey, metaKey },
+      ...{ button, buttons, target },
+      pointerType: 'pointerType' in event ? event.pointerType : 'mouse',
+      mapPoint: tools.placeAt(at),
+      screenPoint: at,
+      // Looked for when somebody asks: a pointer moves a hundred times a second.
+      get graphic() {
+        found ??= { graphic: tools.graphicAt(at) }
+        return found.graphic
+      },
+      get defaultPrevented() {
+        return prevented
+      },
+      preventDefault() {
+        prevented = true
+        event.preventDefault()
+      },
+      stopPropagation: () => event.stopPropagation(),
+    }
+  }
+}
+
+function apart(a: ScreenPoint, b: ScreenPoint): number {
+  return Math.max(1, Math.hypot(a.x - b.x, a.y - b.y))
+}
+
+function middleOf(a: ScreenPoint, b: ScreenPoint): ScreenPoint {
+  return new ScreenPoint((a.x + b.x) / 2, (a.y + b.y) / 2)
+}
+
+/** How far the map runs on after a quick throw, none after a calm release. */
+function glideOf(trail: { time: number; at: ScreenPoint }[], now: number): Delta | null {
+  const recent = trail.filter(({ time }) => now - time < 60)
+  const [first, last] = [recent[0], recent.at(-1)]
+  if (!first || !last || last.time - first.time < 10) return null
+  const time = last.time - first.time
+  const speed = { x: (last.at.x - first.at.x) / time, y: (last.at.y - first.at.y) / time }
+  return Math.hypot(speed.x, speed.y) > 0.5 ? { x: speed.x * 130, y: speed.y * 130 } : null
+}

@@ -1,0 +1,82 @@
+import Extent from '../geometry/Extent'
+import ScreenPoint from '../geometry/ScreenPoint'
+import type SpatialReference from '../SpatialReference'
+
+/** Where the map stands: the coordinates of its middle, and the map units of one pixel. */
+export interface Stand {
+  readonly x: number
+  readonly y: number
+  readonly resolution: number
+}
+
+export interface Size {
+  readonly width: number
+  readonly height: number
+}
+
+export function toExtent(
+  { x, y, resolution }: Stand,
+  { width, height }: Size,
+  reference: SpatialReference,
+): Extent {
+  const dx = (width * resolution) / 2
+  const dy = (height * resolution) / 2
+  return new Extent(x - dx, y - dy, x + dx, y + dy, reference)
+}
+
+export function toPixel({ x, y, resolution }: Stand, { width, height }: Size, at: { x: number; y: number }) {
+  return { x: width / 2 + (at.x - x) / resolution, y: height / 2 - (at.y - y) / resolution }
+}
+
+export function toCoordinate(
+  { x, y, resolution }: Stand,
+  { width, height }: Size,
+  pixel: { x: number; y: number },
+) {
+  return { x: x + (pixel.x - width / 2) * resolution, y: y - (pixel.y - height / 2) * resolution }
+}
+
+/** The stand at another resolution at which `pixel` still shows the same place. */
+export function zoomedAround(
+  stand: Stand,
+  size: Size,
+  pixel: { x: number; y: number },
+  resolution: number,
+): Stand {
+  const place = toCoordinate(stand, size, pixel)
+  return {
+    x: place.x - (pixel.x - size.width / 2) * resolution,
+    y: place.y + (pixel.y - size.height / 2) * resolution,
+    resolution,
+  }
+}
+
+/** The pixel that shows the same place at both stands; the middle when neither is closer in. */
+export function fixedPoint(from: Stand, to: Stand, size: Size): ScreenPoint {
+  const difference = from.resolution - to.resolution
+  if (Math.abs(difference) < 1e-12 * from.resolution) return new ScreenPoint(size.width / 2, size.height / 2)
+  return new ScreenPoint(
+    size.width / 2 + (to.x - from.x) / difference,
+    size.height / 2 - (to.y - from.y) / difference,
+  )
+}
+
+/** A part of the way from one stand to another; what is under the fixed point stays under it. */
+export function between(from: Stand, to: Stand, part: number): Stand {
+  if (part >= 1) return to
+  const resolution = from.resolution * (to.resolution / from.resolution) ** part
+  const difference = to.resolution - from.resolution
+  const along =
+    Math.abs(difference) < 1e-9 * from.resolution ? part : (resolution - from.resolution) / difference
+  return { x: from.x + (to.x - from.x) * along, y: from.y + (to.y - from.y) * along, resolution }
+}
+
+export function isSameStand(a: Stand, b: Stand): boolean {
+  // A hundredth of a pixel is no move.
+  const tolerance = 0.01 * Math.min(a.resolution, b.resolution)
+  return (
+    Math.abs(a.x - b.x) <= tolerance &&
+    Math.abs(a.y - b.y) <= tolerance &&
+    Math.abs(a.resolution / b.resolution - 1) < 1e-7
+  )
+}

@@ -1,0 +1,27 @@
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import type Layer from '../layers/layer'
+import type MapHooks from './MapHooks'
+
+/** The map updates from the first layer that begins to until the last one has ended. */
+export default class UpdateWatch {
+  #busy = new Set<Layer>()
+
+  constructor(private map: MapHooks) {}
+
+  follow(layer: Layer): Handle {
+    return handles(
+      layer.on('update-start', () => {
+        this.#busy.add(layer)
+        if (this.#busy.size === 1) this.map.onUpdateStart()
+      }),
+      layer.on('update-end', (event) => this.#ended(layer, event?.error)),
+      layer.on('suspend', () => this.#ended(layer)),
+      { remove: () => this.#ended(layer) },
+    )
+  }
+
+  #ended(layer: Layer, error?: Error): void {
+    if (this.#busy.delete(layer) && !this.#busy.size) this.map.onUpdateEnd(error)
+  }
+}

@@ -1,0 +1,4 @@
+import texts from './jsapi.json'
+
+/** The interface's own texts. There is one such record, and what a page changes in it holds for all controls. */
+export default texts

@@ -1,0 +1,157 @@
+import type Color from '../Color'
+import type Graphic from '../graphic'
+import type { Attributes } from '../graphic'
+import type MapSymbol from '../symbols/MapSymbol'
+import type { SymbolJSON } from '../symbols/MapSymbol'
+import {
+  colorFor,
+  isByScale,
+  opacityFor,
+  rotationFor,
+  sizeFor,
+  sizeRangeAt,
+  type VariableKind,
+  type Visuals,
+  type VisualVariable,
+  valueFor,
+  variableFromJson,
+  variableToJson,
+} from './visualVariables'
+
+export interface RendererJSON {
+  type: string
+  visualVariables?: Record<string, unknown>[]
+  authoringInfo?: Record<string, unknown>
+  rotationType?: string
+  rotationExpression?: string
+  [key: string]: unknown
+}
+
+export type WithAttributes = Pick<Graphic, 'attributes'>
+
+/** Gives every feature its symbol, by its values. */
+export default abstract class Renderer {
+  abstract readonly declaredClass: string
+  abstract readonly type: 'simple' | 'uniqueValue' | 'classBreaks'
+  visualVariables: VisualVariable[] | null = null
+  /** What the tool that made the renderer noted for itself and for legends. */
+  authoringInfo?: Record<string, unknown>
+
+  abstract getSymbol(graphic: WithAttributes): MapSymbol | null
+  abstract toJson(): RendererJSON
+
+  setVisualVariables(variables: VisualVariable[] | null): this {
+    this.visualVariables = variables
+    return this
+  }
+
+  getVisualVariablesForType(type: VariableKind, target?: string | false): VisualVariable[] {
+    return (this.visualVariables ?? []).filter(
+      (variable) => variable.type === type && (target == null || (variable.target ?? false) === target),
+    )
+  }
+
+  /** With `target` false, only variables of the symbol itself count, not those of its outline. */
+  hasVisualVariables(type?: VariableKind, target?: string | false): boolean {
+    return type ? this.getVisualVariablesForType(type, target).length > 0 : !!this.visualVariables?.length
+  }
+
+  /** A feature's colour, or that of a value, by the renderer's own or a given variable. */
+  getColor(of: WithAttributes | number, options: { colorInfo?: VisualVariable } = {}): Color | null {
+    return this.#read('colorInfo', of, options.colorInfo, colorFor)
+  }
+
+  getOpacity(of: WithAttributes | number, options: { opacityInfo?: VisualVariable } = {}): number | null {
+    return this.#read('opacityInfo', of, options.opacityInfo, opacityFor)
+  }
+
+  getSize(
+    of: WithAttributes | number,
+    { sizeInfo, scale = 0 }: { sizeInfo?: VisualVariable; scale?: number } = {},
+  ): number | null {
+    return this.#read('sizeInfo', of, sizeInfo, (variable, value) => sizeFor(variable, value, scale))
+  }
+
+  getRotationAngle(
+    of: WithAttributes | number,
+    options: { rotationInfo?: VisualVariable } = {},
+  ): number | null {
+    return this.#read('rotationInfo', of, options.rotationInfo, rotationFor)
+  }
+
+  getSizeRange(sizeInfo: VisualVariable, scale: number) {
+    return sizeRangeAt(sizeInfo, scale)
+  }
+
+  /** Whether another scale gives other sizes. */
+  get isByScale(): boolean {
+    return !!this.visualVariables?.some(isByScale)
+  }
+
+  /** What the variables say of a feature, none when they say nothing. */
+  getVisuals({ attributes }: WithAttributes, scale: number): Visuals | null {
+    if (!this.visualVariables?.length) return null
+    const visuals: Visuals = {}
+    for (const variable of this.visualVariables) {
+      const value = isScaleItself(variable) ? scale : valueFor(variable, attributes)
+      if (value == null) continue
+      if (variable.type === 'colorInfo') visuals.color = colorFor(variable, value) ?? visuals.color
+      else if (variable.type === 'opacityInfo') visuals.opacity = rounded(opacityFor(variable, value), 100)
+      else if (variable.type === 'rotationInfo') visuals.rotation = rounded(rotationFor(variable, value), 1)
+      else if (variable.type === 'sizeInfo') {
+        // Steps too small to see let many features share a drawing.
+        const size = rounded(sizeFor(variable, value, scale), 4)
+        if (variable.target === 'outline') visuals.outlineWidth = size
+        else visuals.size = size
+      }
+    }
+    return visuals
+  }
+
+  protected readCommon(json: RendererJSON): void {
+    const variables = (json.visualVariables ?? []).map(variableFromJson)
+    const field = /\[([^\]]+)\]/.exec(json.rotationExpression ?? '')?.[1]
+    if (field && !variables.some(({ type }) => type === 'rotationInfo'))
+      variables.push({ type: 'rotationInfo', field, rotationType: json.rotationType ?? 'geographic' })
+    this.visualVariables = variables.length ? variables : null
+    if (json.authoringInfo) this.authoringInfo = json.authoringInfo
+  }
+
+  protected commonJson() {
+    const { visualVariables, authoringInfo } = this
+    return {
+      ...(visualVariables && { visualVariables: visualVariables.map(variableToJson) }),
+      ...(authoringInfo && { authoringInfo }),
+    }
+  }
+
+  #read<T>(
+    type: VariableKind,
+    of: WithAttributes | number,
+    given: VisualVariable | undefined,
+    read: (variable: VisualVariable, value: number) => T | null,
+  ): T | null {
+    const variable = given ?? this.getVisualVariablesForType(type, false)[0]
+    const value = variable && typeof of !== 'number' ? valueFor(variable, of.attributes) : (of as number)
+    return variable && value != null ? read(variable, value) : null
+  }
+}
+
+export function valueIn(
+  field: string | ((graphic: WithAttributes) => unknown) | null | undefined,
+  graphic: { attributes: Attributes },
+): unknown {
+  return typeof field === 'function' ? field(graphic) : field ? graphic.attributes?.[field] : undefined
+}
+
+export function symbolJson(symbol: MapSymbol | null | undefined): SymbolJSON | null {
+  return symbol?.toJson() ?? null
+}
+
+function isScaleItself({ field, expression, valueExpression }: VisualVariable): boolean {
+  return !field && /view\.scale/.test(String(expression ?? valueExpression ?? ''))
+}
+
+function rounded(value: number | null, steps: number): number | undefined {
+  return value == null ? undefined : Math.round(value * steps) / steps
+}

@@ -1,0 +1,98 @@
+import { fromJson } from '../symbols/jsonUtils'
+import MapSymbol, { type SymbolJSON } from '../symbols/MapSymbol'
+import Renderer, { type RendererJSON, symbolJson, valueIn, type WithAttributes } from './Renderer'
+
+export interface UniqueValueInfo {
+  value: string | number
+  symbol: MapSymbol | null
+  label?: string
+  description?: string
+}
+
+export type AttributeField = string | ((graphic: WithAttributes) => unknown)
+
+/** What services call a value that isn't there. */
+const missing = '<Null>'
+
+/** A symbol for each value of a field, or of up to three together. */
+export default class UniqueValueRenderer extends Renderer {
+  readonly declaredClass = 'corvane.renderer.UniqueValueRenderer'
+  readonly type = 'uniqueValue'
+  defaultSymbol: MapSymbol | null = null
+  defaultLabel: string | null = null
+  attributeField?: AttributeField
+  attributeField2?: string
+  attributeField3?: string
+  fieldDelimiter = ', '
+  infos: UniqueValueInfo[] = []
+  #byValue: { infos: UniqueValueInfo[]; length: number; index: Map<string, UniqueValueInfo> } | null = null
+
+  constructor(
+    value: MapSymbol | RendererJSON | null,
+    attributeField?: AttributeField,
+    attributeField2?: string,
+    attributeField3?: string,
+    fieldDelimiter = ', ',
+  ) {
+    super()
+    if (!value || value instanceof MapSymbol) {
+      this.defaultSymbol = value
+      Object.assign(this, { attributeField, attributeField2, attributeField3, fieldDelimiter })
+      return
+    }
+    const { field1, field2, field3, uniqueValueInfos = [] } = value
+    this.attributeField = field1 as string
+    this.attributeField2 = (field2 as string) || undefined
+    this.attributeField3 = (field3 as string) || undefined
+    this.fieldDelimiter = (value.fieldDelimiter as string) ?? ', '
+    this.defaultSymbol = fromJson(value.defaultSymbol as SymbolJSON)
+    this.defaultLabel = (value.defaultLabel as string) ?? null
+    this.infos = (uniqueValueInfos as (UniqueValueInfo & { symbol: SymbolJSON })[]).map((info) => ({
+      ...info,
+      symbol: fromJson(info.symbol),
+    }))
+    this.readCommon(value)
+  }
+
+  addValue(value: string | number | UniqueValueInfo, symbol: MapSymbol | null = null): void {
+    const info = typeof value === 'object' ? value : { value, symbol }
+    this.removeValue(info.value)
+    this.infos.push(info)
+    this.#byValue = null
+  }
+
+  removeValue(value: string | number): void {
+    this.infos = this.infos.filter((info) => String(info.value) !== String(value))
+  }
+
+  getUniqueValueInfo(graphic: WithAttributes): UniqueValueInfo | undefined {
+    const { infos } = this
+    if (this.#byValue?.infos !== infos || this.#byValue.length !== infos.length) {
+      const index = new Map(infos.map((info) => [String(info.value), info]))
+      this.#byValue = { infos, length: infos.length, index }
+    }
+    const fields = [this.attributeField, this.attributeField2, this.attributeField3].filter(
+      (field) => !!field,
+    )
+    const value = fields.map((field) => String(valueIn(field, graphic) ?? missing)).join(this.fieldDelimiter)
+    return this.#byValue.index.get(value)
+  }
+
+  getSymbol(graphic: WithAttributes): MapSymbol | null {
+    return this.getUniqueValueInfo(graphic)?.symbol ?? this.defaultSymbol
+  }
+
+  toJson(): RendererJSON {
+    const { type, attributeField, attributeField2, attributeField3, fieldDelimiter, defaultLabel } = this
+    return {
+      type,
+      field1: typeof attributeField === 'string' ? attributeField : null,
+      field2: attributeField2 ?? null,
+      field3: attributeField3 ?? null,
+      ...{ fieldDelimiter, defaultLabel },
+      defaultSymbol: symbolJson(this.defaultSymbol),
+      uniqueValueInfos: this.infos.map((info) => ({ ...info, symbol: symbolJson(info.symbol) })),
+      ...this.commonJson(),
+    }
+  }
+}

@@ -1,0 +1,76 @@
+import type { ColorValue } from '../Color'
+import type { SymbolJSON } from './MapSymbol'
+import SimpleLineSymbol, { type LineStyle } from './SimpleLineSymbol'
+import { toPixels, toPoints } from './units'
+
+export type LineCap = 'butt' | 'round' | 'square'
+export type LineJoin = 'miter' | 'round' | 'bevel'
+
+/** A line whose ends and corners have a form. */
+export default class CartographicLineSymbol extends SimpleLineSymbol {
+  static readonly CAP_BUTT = 'butt'
+  static readonly CAP_ROUND = 'round'
+  static readonly CAP_SQUARE = 'square'
+  static readonly JOIN_MITER = 'miter'
+  static readonly JOIN_ROUND = 'round'
+  static readonly JOIN_BEVEL = 'bevel'
+
+  override readonly declaredClass = 'corvane.symbol.CartographicLineSymbol'
+  override readonly type = 'cartographiclinesymbol'
+  cap: LineCap
+  join: LineJoin
+  miterLimit: number
+
+  constructor(
+    style?: LineStyle | SymbolJSON | null,
+    color?: ColorValue | null,
+    width?: number,
+    cap: LineCap = 'butt',
+    join: LineJoin = 'miter',
+    miterLimit = 10,
+  ) {
+    super(style, color, width)
+    const json = style && typeof style === 'object' ? style : null
+    this.cap = json ? (lastWord(json.cap, 'corvaneLCS') as LineCap) || 'butt' : cap
+    this.join = json ? (lastWord(json.join, 'corvaneLJS') as LineJoin) || 'miter' : join
+    this.miterLimit = json?.miterLimit != null ? toPixels(Number(json.miterLimit)) : miterLimit
+  }
+
+  setCap(cap: LineCap): this {
+    this.cap = cap
+    return this
+  }
+
+  setJoin(join: LineJoin): this {
+    this.join = join
+    return this
+  }
+
+  setMiterLimit(miterLimit: number): this {
+    this.miterLimit = miterLimit
+    return this
+  }
+
+  override getStroke() {
+    const stroke = super.getStroke()
+    return stroke && { ...stroke, cap: this.cap, join: this.join, miterLimit: this.miterLimit }
+  }
+
+  override toJson(): SymbolJSON {
+    return {
+      ...super.toJson(),
+      type: 'corvaneCLS',
+      cap: 'corvaneLCS' + capitalized(this.cap),
+      join: 'corvaneLJS' + capitalized(this.join),
+      miterLimit: toPoints(this.miterLimit),
+    }
+  }
+}
+
+function lastWord(name: unknown, prefix: string): string {
+  return typeof name === 'string' ? name.replace(prefix, '').toLowerCase() : ''
+}
+
+function capitalized(text: string): string {
+  return text[0]!.toUpperCase() + text.slice(1)
+}

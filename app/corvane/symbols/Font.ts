@@ -1,0 +1,82 @@
+import { lengthOf, toPixels, toPoints } from './units'
+
+export interface FontJSON {
+  family?: string
+  /** Points. */
+  size?: number
+  style?: string
+  weight?: string
+  decoration?: string
+}
+
+export default class Font {
+  static readonly STYLE_NORMAL = 'normal'
+  static readonly STYLE_ITALIC = 'italic'
+  static readonly STYLE_OBLIQUE = 'oblique'
+  static readonly VARIANT_NORMAL = 'normal'
+  static readonly VARIANT_SMALLCAPS = 'small-caps'
+  static readonly WEIGHT_NORMAL = 'normal'
+  static readonly WEIGHT_BOLD = 'bold'
+  static readonly WEIGHT_BOLDER = 'bolder'
+  static readonly WEIGHT_LIGHTER = 'lighter'
+
+  readonly declaredClass = 'corvane.symbol.Font'
+  /** Pixels. */
+  size: number
+  decoration = 'none'
+
+  constructor(
+    size: number | string = toPixels(10),
+    public style = 'normal',
+    public variant = 'normal',
+    public weight = 'normal',
+    public family = 'serif',
+  ) {
+    this.size = lengthOf(size)
+  }
+
+  setSize(size: number | string): this {
+    this.size = lengthOf(size)
+    return this
+  }
+
+  setStyle(style: string): this {
+    this.style = style
+    return this
+  }
+
+  setVariant(variant: string): this {
+    this.variant = variant
+    return this
+  }
+
+  setWeight(weight: string): this {
+    this.weight = weight
+    return this
+  }
+
+  setFamily(family: string): this {
+    this.family = family
+    return this
+  }
+
+  setDecoration(decoration: string): this {
+    this.decoration = decoration
+    return this
+  }
+
+  /** As style sheets and canvases take it. */
+  toCss(): string {
+    const family = /^[\w-]+$|["',]/.test(this.family) ? this.family : `"${this.family}"`
+    return `${this.style} ${this.variant} ${this.weight} ${this.size}px ${family}`
+  }
+
+  toJson(): FontJSON {
+    const { family, size, style, weight, decoration } = this
+    return { family, size: toPoints(size), style, weight, decoration }
+  }
+
+  static fromJson({ size = 10, style, weight, family, decoration }: FontJSON): Font {
+    return new Font(toPixels(size), style, undefined, weight, family).setDecoration(decoration ?? 'none')
+  }
+}

@@ -1,0 +1,77 @@
+import MapSymbol, { type SymbolJSON } from './MapSymbol'
+import { pictureFromJson, pictureToJson } from './pictures'
+import SimpleLineSymbol from './SimpleLineSymbol'
+import { toPixels, toPoints } from './units'
+
+/** An area tiled with a picture. */
+export default class PictureFillSymbol extends MapSymbol {
+  readonly declaredClass = 'corvane.symbol.PictureFillSymbol'
+  readonly type = 'picturefillsymbol'
+  url: string
+  outline: SimpleLineSymbol | null
+  /** Pixels of one tile. */
+  width: number
+  height: number
+  xscale = 1
+  yscale = 1
+  /** Where the first tile lies, to the right and upward. */
+  xoffset = 0
+  yoffset = 0
+
+  constructor(url: string | SymbolJSON, outline: SimpleLineSymbol | null = null, width = 12, height = 12) {
+    super()
+    if (typeof url === 'string') {
+      this.url = url
+      this.outline = outline
+      this.width = width
+      this.height = height
+    } else {
+      this.url = pictureFromJson(url)
+      this.outline = url.outline ? new SimpleLineSymbol(url.outline as SymbolJSON) : null
+      this.width = toPixels(Number(url.width ?? 9))
+      this.height = toPixels(Number(url.height ?? 9))
+      this.xscale = Number(url.xscale ?? 1)
+      this.yscale = Number(url.yscale ?? 1)
+      this.xoffset = toPixels(Number(url.xoffset ?? 0))
+      this.yoffset = toPixels(Number(url.yoffset ?? 0))
+    }
+  }
+
+  setUrl(url: string): this {
+    this.url = url
+    return this
+  }
+
+  setOutline(outline: SimpleLineSymbol | null): this {
+    this.outline = outline
+    return this
+  }
+
+  setWidth(width: number): this {
+    this.width = width
+    return this
+  }
+
+  setHeight(height: number): this {
+    this.height = height
+    return this
+  }
+
+  setOffset(x: number, y: number): this {
+    this.xoffset = x
+    this.yoffset = y
+    return this
+  }
+
+  toJson(): SymbolJSON {
+    const { xscale, yscale } = this
+    return {
+      type: 'corvanePFS',
+      ...pictureToJson(this.url),
+      width: toPoints(this.width),
+      height: toPoints(this.height),
+      ...{ xscale, yscale, xoffset: toPoints(this.xoffset), yoffset: toPoints(this.yoffset) },
+      ...(this.outline ? { outline: this.outline.toJson() } : {}),
+    }
+  }
+}

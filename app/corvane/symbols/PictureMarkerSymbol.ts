@@ -1,0 +1,53 @@
+import type { SymbolJSON } from './MapSymbol'
+import MarkerSymbol from './MarkerSymbol'
+import { pictureFromJson, pictureToJson } from './pictures'
+import { toPixels, toPoints } from './units'
+
+export default class PictureMarkerSymbol extends MarkerSymbol {
+  readonly declaredClass = 'corvane.symbol.PictureMarkerSymbol'
+  readonly type = 'picturemarkersymbol'
+  url: string
+  /** Pixels. */
+  width: number
+  height: number
+
+  /** From the services' record, or from an address and a size in pixels. */
+  constructor(url: string | SymbolJSON, width = 12, height = 12) {
+    super()
+    if (typeof url === 'string') {
+      this.url = url
+      this.width = width
+      this.height = height
+    } else {
+      this.url = pictureFromJson(url)
+      this.width = toPixels(Number(url.width ?? 9))
+      this.height = toPixels(Number(url.height ?? url.width ?? 9))
+      this.readPlace(url)
+    }
+  }
+
+  setUrl(url: string): this {
+    this.url = url
+    return this
+  }
+
+  setWidth(width: number): this {
+    this.width = width
+    return this
+  }
+
+  setHeight(height: number): this {
+    this.height = height
+    return this
+  }
+
+  toJson(): SymbolJSON {
+    return {
+      type: 'corvanePMS',
+      ...pictureToJson(this.url),
+      width: toPoints(this.width),
+      height: toPoints(this.height),
+      ...this.placeJson(),
+    }
+  }
+}

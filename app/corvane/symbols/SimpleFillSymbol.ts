@@ -1,0 +1,69 @@
+import Color, { type ColorValue } from '../Color'
+import MapSymbol, { type SymbolJSON } from './MapSymbol'
+import SimpleLineSymbol from './SimpleLineSymbol'
+import { styleFromJson } from './styleNames'
+
+const styles = {
+  solid: 'Solid',
+  none: 'Null',
+  horizontal: 'Horizontal',
+  vertical: 'Vertical',
+  forwarddiagonal: 'ForwardDiagonal',
+  backwarddiagonal: 'BackwardDiagonal',
+  cross: 'Cross',
+  diagonalcross: 'DiagonalCross',
+} as const
+export type FillStyle = keyof typeof styles
+
+export default class SimpleFillSymbol extends MapSymbol {
+  static readonly STYLE_SOLID = 'solid'
+  static readonly STYLE_NULL = 'none'
+  static readonly STYLE_HORIZONTAL = 'horizontal'
+  static readonly STYLE_VERTICAL = 'vertical'
+  static readonly STYLE_FORWARD_DIAGONAL = 'forwarddiagonal'
+  static readonly STYLE_BACKWARD_DIAGONAL = 'backwarddiagonal'
+  static readonly STYLE_CROSS = 'cross'
+  static readonly STYLE_DIAGONAL_CROSS = 'diagonalcross'
+
+  readonly declaredClass = 'corvane.symbol.SimpleFillSymbol'
+  readonly type = 'simplefillsymbol'
+  style: FillStyle = 'solid'
+  outline: SimpleLineSymbol | null = null
+
+  /** From the services' record, or from style, outline and colour. */
+  constructor(
+    style?: FillStyle | SymbolJSON | null,
+    outline?: SimpleLineSymbol | null,
+    color?: ColorValue | null,
+  ) {
+    super()
+    if (style && typeof style === 'object') {
+      this.style = (styleFromJson('corvaneSFS', style.style, styles) as FillStyle) ?? 'solid'
+      this.color = Color.fromJson(style.color as number[] | null)
+      this.outline = style.outline ? new SimpleLineSymbol(style.outline as SymbolJSON) : null
+    } else {
+      if (style) this.style = style
+      this.outline = outline === undefined ? new SimpleLineSymbol() : outline
+      this.color = color === null ? null : new Color(color ?? [0, 0, 0, 0.25])
+    }
+  }
+
+  setStyle(style: FillStyle): this {
+    this.style = style
+    return this
+  }
+
+  setOutline(outline: SimpleLineSymbol | null): this {
+    this.outline = outline
+    return this
+  }
+
+  toJson(): SymbolJSON {
+    return {
+      type: 'corvaneSFS',
+      style: 'corvaneSFS' + styles[this.style],
+      color: this.color?.toJson() ?? null,
+      ...(this.outline ? { outline: this.outline.toJson() } : {}),
+    }
+  }
+}

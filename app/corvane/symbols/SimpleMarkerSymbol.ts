@@ -1,0 +1,85 @@
+import Color, { type ColorValue } from '../Color'
+import type { SymbolJSON } from './MapSymbol'
+import MarkerSymbol from './MarkerSymbol'
+import SimpleLineSymbol from './SimpleLineSymbol'
+import { styleFromJson } from './styleNames'
+import { toPixels, toPoints } from './units'
+
+const styles = {
+  circle: 'Circle',
+  square: 'Square',
+  cross: 'Cross',
+  x: 'X',
+  diamond: 'Diamond',
+  triangle: 'Triangle',
+  path: 'Path',
+} as const
+export type MarkerStyle = keyof typeof styles
+
+export default class SimpleMarkerSymbol extends MarkerSymbol {
+  static readonly STYLE_CIRCLE = 'circle'
+  static readonly STYLE_SQUARE = 'square'
+  static readonly STYLE_CROSS = 'cross'
+  static readonly STYLE_X = 'x'
+  static readonly STYLE_DIAMOND = 'diamond'
+  static readonly STYLE_TRIANGLE = 'triangle'
+  static readonly STYLE_PATH = 'path'
+
+  readonly declaredClass = 'corvane.symbol.SimpleMarkerSymbol'
+  readonly type = 'simplemarkersymbol'
+  style: MarkerStyle = 'circle'
+  outline: SimpleLineSymbol | null = null
+  /** Of the style "path": its outline in the notation of SVG. */
+  path: string | null = null
+
+  /** From the services' record, or from style, size in pixels, outline and colour. */
+  constructor(
+    style?: MarkerStyle | SymbolJSON | null,
+    size?: number,
+    outline?: SimpleLineSymbol | null,
+    color?: ColorValue | null,
+  ) {
+    super()
+    if (style && typeof style === 'object') {
+      this.style = (styleFromJson('corvaneSMS', style.style, styles) as MarkerStyle) ?? 'circle'
+      this.color = Color.fromJson(style.color as number[] | null)
+      this.size = toPixels(Number(style.size ?? 9))
+      this.outline = style.outline ? new SimpleLineSymbol(style.outline as SymbolJSON) : null
+      this.path = (style.path as string) ?? null
+      this.readPlace(style)
+    } else {
+      if (style) this.style = style
+      if (size != null) this.size = size
+      this.outline = outline === undefined ? new SimpleLineSymbol() : outline
+      this.color = color === null ? null : new Color(color ?? [255, 255, 255, 0.25])
+    }
+  }
+
+  setStyle(style: MarkerStyle): this {
+    this.style = style
+    return this
+  }
+
+  setOutline(outline: SimpleLineSymbol | null): this {
+    this.outline = outline
+    return this
+  }
+
+  setPath(path: string): this {
+    this.path = path
+    this.style = 'path'
+    return this
+  }
+
+  toJson(): SymbolJSON {
+    return {
+      type: 'corvaneSMS',
+      style: 'corvaneSMS' + styles[this.style],
+      color: this.color?.toJson() ?? null,
+      size: toPoints(this.size),
+      ...this.placeJson(),
+      ...(this.path ? { path: this.path } : {}),
+      ...(this.outline ? { outline: this.outline.toJson() } : {}),
+    }
+  }
+}

@@ -1,0 +1,130 @@
+import Color, { type ColorValue } from '../Color'
+import Font, { type FontJSON } from './Font'
+import type { SymbolJSON } from './MapSymbol'
+import MarkerSymbol from './MarkerSymbol'
+import { toPixels, toPoints } from './units'
+
+export type HorizontalAlignment = 'left' | 'center' | 'right' | 'justify'
+export type VerticalAlignment = 'top' | 'middle' | 'baseline' | 'bottom'
+
+export default class TextSymbol extends MarkerSymbol {
+  static readonly ALIGN_START = 'start'
+  static readonly ALIGN_MIDDLE = 'middle'
+  static readonly ALIGN_END = 'end'
+  static readonly DECORATION_NONE = 'none'
+  static readonly DECORATION_UNDERLINE = 'underline'
+  static readonly DECORATION_OVERLINE = 'overline'
+  static readonly DECORATION_LINETHROUGH = 'line-through'
+
+  readonly declaredClass = 'corvane.symbol.TextSymbol'
+  readonly type = 'textsymbol'
+  text = ''
+  font: Font
+  /** Which part of the text lies on the place. */
+  horizontalAlignment: HorizontalAlignment = 'center'
+  verticalAlignment: VerticalAlignment = 'baseline'
+  haloColor: Color | null = null
+  /** Pixels. */
+  haloSize = 0
+  backgroundColor: Color | null = null
+  borderLineColor: Color | null = null
+  borderLineSize = 0
+  /** Each letter stands upright, turned by a quarter against the line. */
+  rotated = false
+  kerning = true
+  rightToLeft = false
+
+  /** From the services' record, or from text, font and colour. */
+  constructor(text: string | SymbolJSON = '', font?: Font | null, color?: ColorValue | null) {
+    super()
+    if (typeof text === 'string') {
+      this.text = text
+      this.font = font ?? new Font()
+      this.color = color === null ? null : new Color(color ?? 'black')
+      return
+    }
+    const json = text
+    this.text = String(json.text ?? '')
+    this.font = Font.fromJson((json.font as FontJSON) ?? {})
+    this.color = Color.fromJson((json.color as number[]) ?? [0, 0, 0, 255])
+    this.horizontalAlignment = (json.horizontalAlignment as HorizontalAlignment) ?? 'center'
+    this.verticalAlignment = (json.verticalAlignment as VerticalAlignment) ?? 'baseline'
+    this.haloColor = Color.fromJson(json.haloColor as number[] | null)
+    this.haloSize = toPixels(Number(json.haloSize ?? 0))
+    this.backgroundColor = Color.fromJson(json.backgroundColor as number[] | null)
+    this.borderLineColor = Color.fromJson(json.borderLineColor as number[] | null)
+    this.borderLineSize = toPixels(Number(json.borderLineSize ?? 0))
+    this.rotated = !!json.rotated
+    this.kerning = json.kerning !== false
+    this.rightToLeft = !!json.rightToLeft
+    this.readPlace(json)
+  }
+
+  setText(text: string): this {
+    this.text = text
+    return this
+  }
+
+  setFont(font: Font): this {
+    this.font = font
+    return this
+  }
+
+  /** By the names that drawing surfaces have for it: "start", "middle", "end". */
+  setAlign(align: 'start' | 'middle' | 'end'): this {
+    this.horizontalAlignment = ({ start: 'left', middle: 'center', end: 'right' } as const)[align]
+    return this
+  }
+
+  setHorizontalAlignment(alignment: HorizontalAlignment): this {
+    this.horizontalAlignment = alignment
+    return this
+  }
+
+  setVerticalAlignment(alignment: VerticalAlignment): this {
+    this.verticalAlignment = alignment
+    return this
+  }
+
+  setDecoration(decoration: string): this {
+    this.font.decoration = decoration
+    return this
+  }
+
+  setHaloColor(color: ColorValue | null): this {
+    this.haloColor = color ? new Color(color) : null
+    return this
+  }
+
+  setHaloSize(size: number): this {
+    this.haloSize = size
+    return this
+  }
+
+  setRotated(rotated: boolean): this {
+    this.rotated = rotated
+    return this
+  }
+
+  setKerning(kerning: boolean): this {
+    this.kerning = kerning
+    return this
+  }
+
+  toJson(): SymbolJSON {
+    const { text, horizontalAlignment, verticalAlignment, rotated, kerning, rightToLeft } = this
+    return {
+      type: 'corvaneTS',
+      color: this.color?.toJson() ?? null,
+      backgroundColor: this.backgroundColor?.toJson() ?? null,
+      borderLineColor: this.borderLineColor?.toJson() ?? null,
+      borderLineSize: toPoints(this.borderLineSize),
+      haloColor: this.haloColor?.toJson() ?? null,
+      haloSize: toPoints(this.haloSize),
+      ...{ verticalAlignment, horizontalAlignment, rightToLeft },
+      ...this.placeJson(),
+      ...{ text, rotated, kerning },
+      font: this.font.toJson(),
+    }
+  }
+}

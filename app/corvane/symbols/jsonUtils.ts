@@ -1,0 +1,27 @@
+import CartographicLineSymbol from './CartographicLineSymbol'
+import type { SymbolJSON } from './MapSymbol'
+import PictureFillSymbol from './PictureFillSymbol'
+import PictureMarkerSymbol from './PictureMarkerSymbol'
+import SimpleFillSymbol from './SimpleFillSymbol'
+import SimpleLineSymbol from './SimpleLineSymbol'
+import SimpleMarkerSymbol from './SimpleMarkerSymbol'
+import TextSymbol from './TextSymbol'
+
+export { getShapeDescriptors } from './shapes'
+
+const classes = {
+  corvaneSMS: SimpleMarkerSymbol,
+  corvanePMS: PictureMarkerSymbol,
+  corvaneSLS: SimpleLineSymbol,
+  corvaneCLS: CartographicLineSymbol,
+  corvaneSFS: SimpleFillSymbol,
+  corvanePFS: PictureFillSymbol,
+  corvaneTS: TextSymbol,
+}
+type AnySymbol = InstanceType<(typeof classes)[keyof typeof classes]>
+
+/** The symbol of a services' record, none for a kind that isn't known here. */
+export function fromJson(json: SymbolJSON | null | undefined): AnySymbol | null {
+  const Class = classes[json?.type as keyof typeof classes]
+  return json && Class ? new Class(json) : null
+}

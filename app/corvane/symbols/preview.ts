@@ -1,0 +1,152 @@
+import type Color from '../Color'
+import type { Fill, Tile } from '../layers/drawing/fills'
+import { lookOf, withVisuals } from '../layers/drawing/looks'
+import { fitted } from '../layers/drawing/marks'
+import { type Box, formOf } from '../layers/drawing/paths'
+import { type Stroke, strokeOf } from '../layers/drawing/strokes'
+import type MapSymbol from './MapSymbol'
+import SimpleLineSymbol from './SimpleLineSymbol'
+import { getShapeDescriptors, isMarker, isPicture, isText, type Shape } from './shapes'
+import type TextSymbol from './TextSymbol'
+
+export type Form = Exclude<Shape, { type: 'image' | 'text' }>
+
+export interface PreviewOptions {
+  /** Pixels. */
+  width?: number
+  height?: number
+  /** Drawn with the symbol's fill and outline in the place of its own form. */
+  shape?: Form | null
+  /** In the place of the symbol's own colour. */
+  color?: Color | null
+  /** From 0 to 1. */
+  opacity?: number
+  /** In the place of the one that makes a symbol that is too large fit; from the room that it takes. */
+  scale?: (room: { width: number; height: number }) => number
+}
+
+/** A small picture of a symbol for lists, legends and choosers: in the middle, and no larger than the picture. */
+export function drawSymbol(symbol: MapSymbol, options: PreviewOptions = {}): SVGSVGElement {
+  const { width = 30, height = 30, color, opacity, shape } = options
+  const visuals = { ...(color && { color }), ...(opacity != null && { opacity }) }
+  const { content, box } = contentOf(withVisuals(symbol, visuals), shape)
+  const angle = 'angle' in symbol ? Number(symbol.angle) : 0
+  const room = turned(box, angle)
+  const scale = (options.scale ?? fitInto(width, height))(room)
+  const [x, y] = [-(box[0] + box[2]) / 2, -(box[1] + box[3]) / 2]
+  const turn = angle ? ` rotate(${angle})` : ''
+  const transform = `translate(${width / 2} ${height / 2}) scale(${scale})${turn} translate(${x} ${y})`
+  const picture = svg('svg', { width, height, viewBox: `0 0 ${width} ${height}`, 'aria-hidden': true })
+  const group = svg('g', { transform, ...(isPicture(symbol) && opacity != null && { opacity }) })
+  group.append(...content)
+  picture.append(group)
+  return picture
+}
+
+function fitInto(width: number, height: number) {
+  return (room: { width: number; height: number }) => {
+    const [wide, high] = [room.width / width, room.height / height]
+    if (wide <= 1 && high <= 1) return 1
+    return wide > high ? (width - 5) / room.width : (height - 5) / room.height
+  }
+}
+
+function contentOf(symbol: MapSymbol, shape?: Form | null): { content: SVGElement[]; box: Box } {
+  const look = lookOf(symbol, () => {})
+  if (isPicture(symbol) && !shape) {
+    const { url: href, width, height } = symbol
+    const [x, y] = [-width / 2, -height / 2]
+    return {
+      content: [svg('image', { href, x, y, width, height, preserveAspectRatio: 'none' })],
+      box: look.mark!.box,
+    }
+  }
+  if (isText(symbol)) return { content: textOf(symbol), box: look.mark?.box ?? [0, 0, 0, 0] }
+  const form = shape ?? (getShapeDescriptors(symbol).defaultShape as Form)
+  const { box } = formOf(form)
+  const attributes: Record<string, unknown> = isMarker(symbol)
+    ? markerPaint(symbol)
+    : strokeAttributes(look.stroke)
+  const fill = isMarker(symbol) ? (symbol.color?.toCss(true) ?? null) : look.fill
+  const pattern = fill && typeof fill !== 'string' ? patternOf(fill) : null
+  attributes['fill'] = pattern ? `url(#${pattern.id})` : ((fill as Fill | null) ?? 'none')
+  const element = elementOf(form, attributes)
+  const content = pattern ? [pattern, element] : [element]
+  if (!isMarker(symbol) || symbol.style !== 'path' || shape) return { content, box }
+  const fit = fitted(formOf(form), symbol.size)
+  element.setAttribute('transform', String(fit.fit))
+  element.setAttribute('vector-effect', 'non-scaling-stroke')
+  return { content, box: fit.box }
+}
+
+function markerPaint({
+  outline,
+  style,
+  color,
+}: {
+  outline: SimpleLineSymbol | null
+  style: string
+  color: Color | null
+}) {
+  const isOpen = style === 'cross' || style === 'x'
+  return strokeAttributes(strokeOf(outline ?? (isOpen ? new SimpleLineSymbol('solid', color, 1) : null)))
+}
+
+function elementOf(form: Form, attributes: Record<string, unknown>): SVGElement {
+  if (form.type === 'path') return svg('path', { d: form.path.replace(/\s*E\s*$/, ''), ...attributes })
+  const { type, ...place } = form
+  return svg(type, { ...place, ...attributes })
+}
+
+function strokeAttributes(stroke: Stroke | null): Record<string, unknown> {
+  if (!stroke) return { stroke: 'none' }
+  const { color, width, dashes, cap, join, miterLimit } = stroke
+  return {
+    stroke: color,
+    'stroke-width': width,
+    'stroke-linecap': cap,
+    'stroke-linejoin': join,
+    'stroke-miterlimit': miterLimit,
+    ...(dashes.length && { 'stroke-dasharray': dashes.join(' ') }),
+  }
+}
+
+function patternOf({ width, height, hatch, picture }: Tile): SVGElement {
+  // Pictures are kept as markup and meet others on a page.
+  const id = `fill-${crypto.getRandomValues(new Uint32Array(2)).join('-')}`
+  const pattern = svg('pattern', { id, width, height, patternUnits: 'userSpaceOnUse' })
+  if (hatch) pattern.append(svg('path', { d: hatch.path, stroke: hatch.color, fill: 'none' }))
+  if (picture) pattern.append(svg('image', { href: picture.url, width, height, preserveAspectRatio: 'none' }))
+  return pattern
+}
+
+function textOf({ text, font, color, haloColor, haloSize, horizontalAlignment }: TextSymbol): SVGElement[] {
+  const anchor = { left: 'start', justify: 'start', center: 'middle', right: 'end' }[horizontalAlignment]
+  const element = svg('text', {
+    style: `font: ${font.toCss()}`,
+    fill: color?.toCss(true) ?? 'none',
+    'text-anchor': anchor,
+    'text-decoration': font.decoration,
+    ...(haloColor && {
+      ...{ stroke: haloColor.toCss(true), 'stroke-width': 2 * haloSize },
+      ...{ 'stroke-linejoin': 'round', 'paint-order': 'stroke' },
+    }),
+  })
+  element.textContent = text
+  return [element]
+}
+
+function turned([left, top, right, bottom]: Box, angle: number): { width: number; height: number } {
+  const [cos, sin] = [
+    Math.abs(Math.cos((angle * Math.PI) / 180)),
+    Math.abs(Math.sin((angle * Math.PI) / 180)),
+  ]
+  const [width, height] = [right - left, bottom - top]
+  return { width: width * cos + height * sin, height: width * sin + height * cos }
+}
+
+function svg<K extends keyof SVGElementTagNameMap>(name: K, attributes: object): SVGElementTagNameMap[K] {
+  const element = document.createElementNS('http://www.w3.org/2000/svg', name)
+  for (const [key, value] of Object.entries(attributes)) element.setAttribute(key, String(value))
+  return element
+}

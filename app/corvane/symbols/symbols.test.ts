@@ -1,0 +1,72 @@
+import { expect, it } from 'vitest'
+import Color from '../Color'
+import { fromJson } from './jsonUtils'
+import type { SymbolJSON } from './MapSymbol'
+import { drawSymbol } from './preview'
+import type SimpleMarkerSymbol from './SimpleMarkerSymbol'
+
+const outline = { type: 'corvaneSLS', style: 'corvaneSLSShortDashDot', color: [0, 0, 128, 255], width: 1.5 }
+const place = { angle: 30, xoffset: 3, yoffset: -1.5 }
+
+it.each<SymbolJSON>([
+  { type: 'corvaneSMS', style: 'corvaneSMSDiamond', color: [10, 20, 30, 128], size: 10, ...place, outline },
+  { type: 'corvaneSMS', style: 'corvaneSMSPath', color: null, size: 7, ...place, path: 'M0 0H9V9Z' },
+  { type: 'corvanePMS', url: 'https://example.org/pin.png', width: 16, height: 10, ...place },
+  { type: 'corvanePMS', imageData: 'R0lGODlh', contentType: 'image/gif', width: 16, height: 10, ...place },
+  { ...outline, style: 'corvaneSLSNull' },
+  { ...outline, type: 'corvaneCLS', cap: 'corvaneLCSRound', join: 'corvaneLJSBevel', miterLimit: 3 },
+  { type: 'corvaneSFS', style: 'corvaneSFSBackwardDiagonal', color: [1, 2, 3, 255], outline },
+  {
+    ...{
+      type: 'corvanePFS',
+      url: 'tile.png',
+      width: 6,
+      height: 6,
+      xscale: 2,
+      yscale: 1,
+      xoffset: 0,
+      yoffset: 3,
+    },
+    outline,
+  },
+  {
+    ...{ type: 'corvaneTS', color: [0, 0, 0, 255], backgroundColor: null, borderLineColor: null },
+    ...{ borderLineSize: 0, haloColor: [255, 255, 255, 255], haloSize: 1.5, verticalAlignment: 'middle' },
+    ...{
+      horizontalAlignment: 'left',
+      rightToLeft: false,
+      ...place,
+      text: 'Łódź',
+      rotated: false,
+      kerning: true,
+    },
+    font: { family: 'Arial', size: 9, style: 'italic', weight: 'bold', decoration: 'underline' },
+  },
+])('reads and writes $type $style', (json) => {
+  expect(fromJson(json)!.toJson()).toEqual(json)
+})
+
+it('turns points into pixels', () => {
+  const symbol = fromJson({ type: 'corvaneSMS', size: 9, outline }) as SimpleMarkerSymbol
+  expect([symbol.size, symbol.outline!.width, symbol.style]).toEqual([12, 2, 'circle'])
+  expect(fromJson({ type: 'corvaneSomething' })).toBeNull()
+})
+
+it('reads colours in all their forms', () => {
+  const forms = ['#ff8000', 'rgb(255, 128, 0)', [255, 128, 0], { r: 255, g: 128, b: 0 }]
+  expect(forms.map((form) => new Color(form as string).toHex())).toEqual(Array(4).fill('#ff8000'))
+  expect(new Color('rgba(1, 2, 3, 0.5)').toJson()).toEqual([1, 2, 3, 128])
+  expect(Color.fromJson([0, 128, 0, 255]).toCss(true)).toBe(new Color('green').toCss(true))
+})
+
+it('draws previews that fit, with a colour, an opacity and a shape of their own', () => {
+  const symbol = fromJson({ type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [255, 0, 0, 255], outline })!
+  const path = 'M -100,-50 L 100,-50 L 100,50 L -100,50 Z E'
+  const options = { width: 125, height: 125, opacity: 0.5, shape: { type: 'path', path } } as const
+  const preview = drawSymbol(symbol, options)
+  expect(preview.querySelector('g')!.getAttribute('transform')).toContain('scale(0.6)')
+  expect(preview.querySelector('path')!.getAttribute('fill')).toBe('rgba(255, 0, 0, 0.5)')
+  expect(preview.querySelector('path')!.getAttribute('stroke')).toBe('rgba(0, 0, 128, 0.5)')
+  // The layer's own symbol stays as it is.
+  expect(symbol.color!.a).toBe(1)
+})

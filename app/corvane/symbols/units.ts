@@ -1,0 +1,22 @@
+/** The services measure symbols in points, the page in pixels. */
+export function toPixels(points: number): number {
+  return tidy((points * 96) / 72)
+}
+
+export function toPoints(pixels: number): number {
+  return tidy((pixels * 72) / 96)
+}
+
+/** Keeps thirds from coming back as 9.999999. */
+function tidy(value: number): number {
+  return Math.round(value * 1e6) / 1e6
+}
+
+/** A length as a number of pixels, "12px", "9pt" or "1em". */
+export function lengthOf(value: number | string): number {
+  if (typeof value === 'number') return value
+  const number = Number.parseFloat(value)
+  if (value.endsWith('pt')) return toPixels(number)
+  if (value.endsWith('em')) return number * 16
+  return number
+}

@@ -1,0 +1,86 @@
+import type Geometry from '../geometry/Geometry'
+import type { GeometryJSON } from '../geometry/Geometry'
+import { fromJson, type GeometryTypeName, getJsonType } from '../geometry/jsonUtils'
+import Graphic from '../graphic'
+import { _encodeGraphics } from '../graphicsUtils'
+import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
+
+export interface FieldJSON {
+  name: string
+  type: string
+  alias?: string
+  length?: number
+  [key: string]: unknown
+}
+
+export interface FeatureSetJSON {
+  displayFieldName?: string
+  fieldAliases?: Record<string, string>
+  objectIdFieldName?: string
+  globalIdFieldName?: string
+  geometryType?: GeometryTypeName | null
+  spatialReference?: SpatialReferenceJSON | null
+  fields?: FieldJSON[]
+  features?: { geometry?: GeometryJSON | null; attributes?: Record<string, unknown> | null }[]
+  exceededTransferLimit?: boolean
+}
+
+/** Features with their fields, as services answer and take them. */
+export default class FeatureSet {
+  readonly declaredClass: string = 'corvane.tasks.FeatureSet'
+  displayFieldName: string | null = null
+  fieldAliases: Record<string, string> | null = null
+  objectIdFieldName: string | null = null
+  globalIdFieldName: string | null = null
+  geometryType: GeometryTypeName | null = null
+  spatialReference: SpatialReference | null = null
+  fields: FieldJSON[] | null = null
+  features: Graphic[] = []
+  /** There are more than the service hands out at once. */
+  exceededTransferLimit = false
+
+  constructor(json?: FeatureSetJSON | null) {
+    if (!json) return
+    const { features = [], spatialReference, ...rest } = json
+    const { displayFieldName, fieldAliases, objectIdFieldName, globalIdFieldName, geometryType, fields } =
+      rest
+    this.displayFieldName = displayFieldName ?? null
+    this.fieldAliases = fieldAliases ?? null
+    this.objectIdFieldName = objectIdFieldName ?? null
+    this.globalIdFieldName = globalIdFieldName ?? null
+    this.geometryType = geometryType ?? null
+    this.fields = fields ?? null
+    this.exceededTransferLimit = !!rest.exceededTransferLimit
+    this.spatialReference = spatialReference ? new SpatialReference(spatialReference) : null
+    this.features = features.map(
+      ({ geometry, attributes }) => new Graphic(this.#place(geometry), null, attributes ?? {}),
+    )
+  }
+
+  /** With geometries given, they stand in the place of the features' own. */
+  toJson(normalized?: (Geometry | null)[] | null): FeatureSetJSON {
+    const features = _encodeGraphics(this.features, normalized)
+    const first = this.features.find(({ geometry }) => geometry)?.geometry
+    const json: FeatureSetJSON = {
+      displayFieldName: this.displayFieldName ?? undefined,
+      fieldAliases: this.fieldAliases ?? undefined,
+      objectIdFieldName: this.objectIdFieldName ?? undefined,
+      globalIdFieldName: this.globalIdFieldName ?? undefined,
+      geometryType: this.geometryType ?? (first ? getJsonType(first) : undefined),
+      spatialReference: (this.spatialReference ?? first?.spatialReference)?.toJson(),
+      fields: this.fields ?? undefined,
+      features,
+      exceededTransferLimit: this.exceededTransferLimit || undefined,
+    }
+    return Object.fromEntries(Object.entries(json).filter(([, value]) => value !== undefined))
+  }
+
+  /** Features are in the set's system unless they say otherwise; an empty geometry is none. */
+  #place(json?: GeometryJSON | null): Geometry | null {
+    if (!json || ('x' in json && (json.x == null || json.x === ('NaN' as never)))) return null
+    const geometry = fromJson(json)
+    return this.spatialReference && !json.spatialReference
+      ? geometry.setSpatialReference(this.spatialReference)
+      : geometry
+  }
+}

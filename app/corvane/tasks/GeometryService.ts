@@ -1,0 +1,477 @@
+import type Extent from '../geometry/Extent'
+import type Geometry from '../geometry/Geometry'
+import type { GeometryJSON, Position } from '../geometry/Geometry'
+import { fromJson } from '../geometry/jsonUtils'
+import type Point from '../geometry/Point'
+import type Polygon from '../geometry/Polygon'
+import type Polyline from '../geometry/Polyline'
+import type { CancellablePromise } from '../request'
+import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
+import type AreasAndLengthsParameters from './AreasAndLengthsParameters'
+import type BufferParameters from './BufferParameters'
+import type DistanceParameters from './DistanceParameters'
+import { encodeGeometries, encodeGeometry, encodeReference } from './encoding'
+import type LengthsParameters from './LengthsParameters'
+import type ProjectParameters from './ProjectParameters'
+import type RelationParameters from './RelationParameters'
+import Task, { type Callback, type Errback } from './Task'
+
+type Reference = SpatialReference | SpatialReferenceJSON
+
+export interface CutResult {
+  /** Piece k was cut from the input geometry of this index. */
+  cutIndexes: number[]
+  geometries: Geometry[]
+}
+
+export interface Relation {
+  geometry1Index: number
+  geometry2Index: number
+}
+
+export interface GeneralizeParameters {
+  geometries: Geometry[]
+  maxDeviation: number
+  deviationUnit?: number
+}
+
+export interface DensifyParameters {
+  geometries: Geometry[]
+  maxSegmentLength: number
+  lengthUnit?: number
+  geodesic?: boolean
+}
+
+export interface OffsetParameters {
+  geometries: Geometry[]
+  offsetDistance: number
+  offsetUnit?: number
+  offsetHow?: string
+  bevelRatio?: number
+}
+
+export interface TrimExtendParameters {
+  polylines: Polyline[]
+  trimExtendTo: Polyline
+  extendHow?: number
+}
+
+export interface ToGeoCoordinateStringParameters {
+  sr: Reference | number
+  coordinates: number[][]
+  /** "MGRS", "USNG", "UTM", "GeoRef", "GARS", "DMS", "DDM" or "DD". */
+  conversionType: string
+  conversionMode?: string
+  numOfDigits?: number
+  rounding?: boolean
+  addSpaces?: boolean
+}
+
+export interface FromGeoCoordinateStringParameters {
+  sr: Reference | number
+  strings: string[]
+  conversionType: string
+  conversionMode?: string
+}
+
+/** The client of a geometry service; each operation answers by its hook, by callbacks and by its promise. */
+export default class GeometryService extends Task {
+  static UNIT_METER = 9001
+  static UNIT_FOOT = 9002
+  static UNIT_SURVEY_FOOT = 9003
+  static UNIT_FATHOM = 9014
+  static UNIT_NAUTICAL_MILE = 9030
+  static UNIT_SURVEY_MILE = 9035
+  static UNIT_KILOMETER = 9036
+  static UNIT_STATUTE_MILE = 9093
+  static UNIT_INTERNATIONAL_YARD = 9096
+  static UNIT_DECIMETER = 109005
+  static UNIT_CENTIMETER = 109006
+  static UNIT_MILLIMETER = 109007
+  static UNIT_INTERNATIONAL_INCH = 109008
+  static UNIT_US_SURVEY_INCH = 109009
+  static UNIT_HECTARES = 109401
+  static UNIT_ACRES = 109402
+  static UNIT_ARES = 109403
+  static UNIT_SQUARE_METERS = 109404
+  static UNIT_SQUARE_FEET = 109405
+  static UNIT_SQUARE_MILES = 109413
+  static UNIT_SQUARE_KILOMETERS = 109414
+  static UNIT_SQUARE_YARDS = 109442
+
+  static OFFSET_BEVELLED = 'corvaneGeometryOffsetBevelled'
+  static OFFSET_MITERED = 'corvaneGeometryOffsetMitered'
+  static OFFSET_ROUNDED = 'corvaneGeometryOffsetRounded'
+
+  override readonly declaredClass = 'corvane.tasks.GeometryService'
+
+  constructor(url: string) {
+    super(url.replace(/\/+(?=\?|$)/, ''))
+    this._eventMap = {
+      'project-complete': ['geometries'],
+      'simplify-complete': ['geometries'],
+      'buffer-complete': ['geometries'],
+      'union-complete': ['geometry'],
+      'convex-hull-complete': ['geometry'],
+      'intersect-complete': ['geometries'],
+      'difference-complete': ['geometries'],
+      'cut-complete': ['result'],
+      'reshape-complete': ['geometry'],
+      'auto-complete-complete': ['geometries'],
+      'offset-complete': ['geometries'],
+      'generalize-complete': ['geometries'],
+      'densify-complete': ['geometries'],
+      'trim-extend-complete': ['geometries'],
+      'label-points-complete': ['geometries'],
+      'relation-complete': ['relations'],
+      'distance-complete': ['distance'],
+      'lengths-complete': ['result'],
+      'areas-and-lengths-complete': ['result'],
+      'to-geo-coordinate-string-complete': ['strings'],
+      'from-geo-coordinate-string-complete': ['coordinates'],
+    }
+    this.registerConnectEvents()
+  }
+
+  onProjectComplete(_geometries: Geometry[]): void {}
+  onSimplifyComplete(_geometries: Geometry[]): void {}
+  onBufferComplete(_geometries: Polygon[]): void {}
+  onUnionComplete(_geometry: Geometry): void {}
+  onConvexHullComplete(_geometry: Geometry): void {}
+  onIntersectComplete(_geometries: Geometry[]): void {}
+  onDifferenceComplete(_geometries: Geometry[]): void {}
+  onCutComplete(_result: CutResult): void {}
+  onReshapeComplete(_geometry: Geometry): void {}
+  onAutoCompleteComplete(_geometries: Polygon[]): void {}
+  onOffsetComplete(_geometries: Geometry[]): void {}
+  onGeneralizeComplete(_geometries: Geometry[]): void {}
+  onDensifyComplete(_geometries: Geometry[]): void {}
+  onTrimExtendComplete(_geometries: Polyline[]): void {}
+  onLabelPointsComplete(_geometries: Point[]): void {}
+  onRelationComplete(_relations: Relation[]): void {}
+  onDistanceComplete(_distance: number): void {}
+  onLengthsComplete(_result: { lengths: number[] }): void {}
+  onAreasAndLengthsComplete(_result: { areas: number[]; lengths: number[] }): void {}
+  onToGeoCoordinateStringComplete(_strings: string[]): void {}
+  onFromGeoCoordinateStringComplete(_coordinates: number[][]): void {}
+
+  /** Extents come back as extents, all else as it went. */
+  project(
+    parameters: ProjectParameters,
+    callback?: Callback<[Geometry[]]>,
+    errback?: Errback,
+  ): CancellablePromise<Geometry[]> {
+    return this.ask('/project', parameters.toJson(), listIn(parameters.outSR!), {
+      hook: 'onProjectComplete',
+      callback,
+      errback,
+    })
+  }
+
+  /** Outlines that don't cross themselves. */
+  simplify<T extends Geometry>(
+    geometries: T[],
+    callback?: Callback<[T[]]>,
+    errback?: Errback,
+  ): CancellablePromise<T[]> {
+    return this.ask('/simplify', sent(geometries), listIn<T>(systemOf(geometries)), {
+      hook: 'onSimplifyComplete',
+      callback,
+      errback,
+    })
+  }
+
+  /** For each distance a polygon for each geometry; with `unionResults`, one for each distance. */
+  buffer(
+    parameters: BufferParameters,
+    callback?: Callback<[Polygon[]]>,
+    errback?: Errback,
+  ): CancellablePromise<Polygon[]> {
+    const { outSpatialReference, bufferSpatialReference, geometries } = parameters
+    const reference = outSpatialReference ?? bufferSpatialReference ?? systemOf(geometries ?? [])
+    return this.ask('/buffer', parameters.toJson(), listIn<Polygon>(reference), {
+      hook: 'onBufferComplete',
+      callback,
+      errback,
+    })
+  }
+
+  union(
+    geometries: Geometry[],
+    callback?: Callback<[Geometry]>,
+    errback?: Errback,
+  ): CancellablePromise<Geometry> {
+    return this.ask('/union', sent(geometries), oneIn(systemOf(geometries)), {
+      hook: 'onUnionComplete',
+      callback,
+      errback,
+    })
+  }
+
+  convexHull(
+    geometries: Geometry[],
+    callback?: Callback<[Geometry]>,
+    errback?: Errback,
+  ): CancellablePromise<Geometry> {
+    return this.ask('/convexHull', sent(geometries), oneIn(systemOf(geometries)), {
+      hook: 'onConvexHullComplete',
+      callback,
+      errback,
+    })
+  }
+
+  /** What each geometry has in common with `geometry`. */
+  intersect(
+    geometries: Geometry[],
+    geometry: Geometry,
+    callback?: Callback<[Geometry[]]>,
+    errback?: Errback,
+  ): CancellablePromise<Geometry[]> {
+    const content = { ...sent(geometries), geometry: encodeGeometry(geometry) }
+    return this.ask('/intersect', content, listIn(systemOf(geometries)), {
+      hook: 'onIntersectComplete',
+      callback,
+      errback,
+    })
+  }
+
+  /** What each geometry has beyond `geometry`. */
+  difference(
+    geometries: Geometry[],
+    geometry: Geometry,
+    callback?: Callback<[Geometry[]]>,
+    errback?: Errback,
+  ): CancellablePromise<Geometry[]> {
+    const content = { ...sent(geometries), geometry: encodeGeometry(geometry) }
+    return this.ask('/difference', content, listIn(systemOf(geometries)), {
+      hook: 'onDifferenceComplete',
+      callback,
+      errback,
+    })
+  }
+
+  cut(
+    geometries: Geometry[],
+    cutter: Polyline,
+    callback?: Callback<[CutResult]>,
+    errback?: Errback,
+  ): CancellablePromise<CutResult> {
+    const content = {
+      target: encodeGeometries(geometries),
+      cutter: JSON.stringify(cutter.toJson()),
+      sr: encodeReference(systemOf(geometries)),
+    }
+    const read = (answer: GeometriesAnswer & { cutIndexes: number[] }) => ({
+      cutIndexes: answer.cutIndexes,
+      geometries: listIn(systemOf(geometries))(answer),
+    })
+    return this.ask('/cut', content, read, { hook: 'onCutComplete', callback, errback })
+  }
+
+  reshape(
+    geometry: Geometry,
+    reshaper: Polyline,
+    callback?: Callback<[Geometry]>,
+    errback?: Errback,
+  ): CancellablePromise<Geometry> {
+    const content = {
+      target: encodeGeometry(geometry),
+      reshaper: JSON.stringify(reshaper.toJson()),
+      sr: encodeReference(geometry.spatialReference),
+    }
+    return this.ask('/reshape', content, oneIn(geometry.spatialReference), {
+      hook: 'onReshapeComplete',
+      callback,
+      errback,
+    })
+  }
+
+  /** The polygons that lines close against polygons which are there already. */
+  autoComplete(
+    polygons: Polygon[],
+    polylines: Polyline[],
+    callback?: Callback<[Polygon[]]>,
+    errback?: Errback,
+  ): CancellablePromise<Polygon[]> {
+    const reference = systemOf([...polygons, ...polylines])
+    const content = {
+      polygons: jsonList(polygons),
+      polylines: jsonList(polylines),
+      sr: encodeReference(reference),
+    }
+    return this.ask('/autoComplete', content, listIn<Polygon>(reference), {
+      hook: 'onAutoCompleteComplete',
+      callback,
+      errback,
+    })
+  }
+
+  offset(
+    { geometries, ...how }: OffsetParameters,
+    callback?: Callback<[Geometry[]]>,
+    errback?: Errback,
+  ): CancellablePromise<Geometry[]> {
+    return this.ask('/offset', { ...sent(geometries), ...how }, listIn(systemOf(geometries)), {
+      hook: 'onOffsetComplete',
+      callback,
+      errback,
+    })
+  }
+
+  generalize(
+    { geometries, ...how }: GeneralizeParameters,
+    callback?: Callback<[Geometry[]]>,
+    errback?: Errback,
+  ): CancellablePromise<Geometry[]> {
+    return this.ask('/generalize', { ...sent(geometries), ...how }, listIn(systemOf(geometries)), {
+      hook: 'onGeneralizeComplete',
+      callback,
+      errback,
+    })
+  }
+
+  densify(
+    { geometries, ...how }: DensifyParameters,
+    callback?: Callback<[Geometry[]]>,
+    errback?: Errback,
+  ): CancellablePromise<Geometry[]> {
+    return this.ask('/densify', { ...sent(geometries), ...how }, listIn(systemOf(geometries)), {
+      hook: 'onDensifyComplete',
+      callback,
+      errback,
+    })
+  }
+
+  trimExtend(
+    { polylines, trimExtendTo, extendHow }: TrimExtendParameters,
+    callback?: Callback<[Polyline[]]>,
+    errback?: Errback,
+  ): CancellablePromise<Polyline[]> {
+    const content = {
+      polylines: jsonList(polylines),
+      trimExtendTo: JSON.stringify(trimExtendTo.toJson()),
+      sr: encodeReference(systemOf(polylines)),
+      extendHow,
+    }
+    return this.ask('/trimExtend', content, listIn<Polyline>(systemOf(polylines)), {
+      hook: 'onTrimExtendComplete',
+      callback,
+      errback,
+    })
+  }
+
+  /** A point within each polygon where a label has room. */
+  labelPoints(
+    polygons: (Polygon | Extent)[],
+    callback?: Callback<[Point[]]>,
+    errback?: Errback,
+  ): CancellablePromise<Point[]> {
+    const content = { polygons: jsonList(polygons), sr: encodeReference(systemOf(polygons)) }
+    const read = ({ labelPoints }: { labelPoints: GeometryJSON[] }) =>
+      listIn<Point>(systemOf(polygons))({ geometries: labelPoints })
+    return this.ask('/labelPoints', content, read, { hook: 'onLabelPointsComplete', callback, errback })
+  }
+
+  relation(
+    parameters: RelationParameters,
+    callback?: Callback<[Relation[]]>,
+    errback?: Errback,
+  ): CancellablePromise<Relation[]> {
+    const read = ({ relations }: { relations: Relation[] }) => relations
+    return this.ask('/relation', parameters.toJson(), read, { hook: 'onRelationComplete', callback, errback })
+  }
+
+  distance(
+    parameters: DistanceParameters,
+    callback?: Callback<[number]>,
+    errback?: Errback,
+  ): CancellablePromise<number> {
+    const read = ({ distance }: { distance: number }) => distance
+    return this.ask('/distance', parameters.toJson(), read, { hook: 'onDistanceComplete', callback, errback })
+  }
+
+  lengths(
+    parameters: LengthsParameters,
+    callback?: Callback<[{ lengths: number[] }]>,
+    errback?: Errback,
+  ): CancellablePromise<{ lengths: number[] }> {
+    const read = (answer: { lengths: number[] }) => answer
+    return this.ask('/lengths', parameters.toJson(), read, { hook: 'onLengthsComplete', callback, errback })
+  }
+
+  areasAndLengths(
+    parameters: AreasAndLengthsParameters,
+    callback?: Callback<[{ areas: number[]; lengths: number[] }]>,
+    errback?: Errback,
+  ): CancellablePromise<{ areas: number[]; lengths: number[] }> {
+    const read = (answer: { areas: number[]; lengths: number[] }) => answer
+    return this.ask('/areasAndLengths', parameters.toJson(), read, {
+      hook: 'onAreasAndLengthsComplete',
+      callback,
+      errback,
+    })
+  }
+
+  toGeoCoordinateString(
+    parameters: ToGeoCoordinateStringParameters,
+    callback?: Callback<[string[]]>,
+    errback?: Errback,
+  ): CancellablePromise<string[]> {
+    const { sr, coordinates, ...how } = parameters
+    const content = { ...how, sr: referenceText(sr), coordinates: JSON.stringify(coordinates) }
+    const read = ({ strings }: { strings: string[] }) => strings
+    return this.ask('/toGeoCoordinateString', content, read, {
+      hook: 'onToGeoCoordinateStringComplete',
+      callback,
+      errback,
+    })
+  }
+
+  fromGeoCoordinateString(
+    parameters: FromGeoCoordinateStringParameters,
+    callback?: Callback<[Position[]]>,
+    errback?: Errback,
+  ): CancellablePromise<Position[]> {
+    const { sr, strings, ...how } = parameters
+    const content = { ...how, sr: referenceText(sr), strings: JSON.stringify(strings) }
+    const read = ({ coordinates }: { coordinates: Position[] }) => coordinates
+    return this.ask('/fromGeoCoordinateString', content, read, {
+      hook: 'onFromGeoCoordinateStringComplete',
+      callback,
+      errback,
+    })
+  }
+}
+
+interface GeometriesAnswer {
+  geometries: GeometryJSON[]
+}
+
+function systemOf(geometries: Geometry[]): SpatialReference {
+  return geometries[0]?.spatialReference ?? new SpatialReference(4326)
+}
+
+function sent(geometries: Geometry[]): { geometries: string; sr: number | string } {
+  return { geometries: encodeGeometries(geometries), sr: encodeReference(systemOf(geometries)) }
+}
+
+function jsonList(geometries: Geometry[]): string {
+  return JSON.stringify(geometries.map((geometry) => geometry.toJson()))
+}
+
+function referenceText(reference: Reference | number): number | string {
+  return typeof reference === 'number' ? reference : encodeReference(reference)
+}
+
+/** Reads an answer's geometries; services name their system once or not at all. */
+function listIn<T extends Geometry = Geometry>(reference: Reference) {
+  return ({ geometries }: GeometriesAnswer): T[] => geometries.map((json) => readOne(json, reference) as T)
+}
+
+function oneIn(reference: Reference) {
+  return ({ geometry }: { geometry: GeometryJSON }): Geometry => readOne(geometry, reference)
+}
+
+function readOne(json: GeometryJSON, reference: Reference): Geometry {
+  return fromJson(json).setSpatialReference(SpatialReference.from(json.spatialReference ?? reference))
+}

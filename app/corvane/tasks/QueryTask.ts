@@ -1,0 +1,118 @@
+import Extent from '../geometry/Extent'
+import type { ExtentJSON } from '../geometry/Geometry'
+import { normalize } from '../geometry/normalizeUtils'
+import type { CancellablePromise } from '../request'
+import FeatureSet, { type FeatureSetJSON } from './FeatureSet'
+import type Query from './query'
+import type RelationshipQuery from './RelationshipQuery'
+import Task, { type Callback, type Errback } from './Task'
+
+/** Related records by the object id of the record that they belong to. */
+export type RelatedRecords = Record<string | number, FeatureSet>
+
+/** Asks one layer or table of a service. */
+export default class QueryTask extends Task {
+  override readonly declaredClass = 'corvane.tasks.QueryTask'
+
+  constructor(url: string) {
+    super(url)
+    this._url.path = this._url.path.replace(/\/+$/, '')
+    this._eventMap = {
+      complete: ['featureSet'],
+      'execute-for-ids-complete': ['objectIds'],
+      'execute-for-count-complete': ['count'],
+      'execute-for-extent-complete': ['result'],
+      'execute-relationship-query-complete': ['relatedRecords'],
+    }
+    this.registerConnectEvents()
+  }
+
+  onComplete(_featureSet: FeatureSet): void {}
+  onExecuteForIdsComplete(_objectIds: (number | string)[]): void {}
+  onExecuteForCountComplete(_count: number): void {}
+  onExecuteForExtentComplete(_result: { count: number; extent: Extent | null }): void {}
+  onExecuteRelationshipQueryComplete(_relatedRecords: RelatedRecords): void {}
+
+  execute(
+    query: Query,
+    callback?: Callback<[FeatureSet]>,
+    errback?: Errback,
+  ): CancellablePromise<FeatureSet> {
+    const read = (json: FeatureSetJSON) => new FeatureSet(json)
+    return this.ask('/query', this.#content(query), read, { hook: 'onComplete', callback, errback })
+  }
+
+  /** An empty list when nothing fits. */
+  executeForIds(
+    query: Query,
+    callback?: Callback<[(number | string)[]]>,
+    errback?: Errback,
+  ): CancellablePromise<(number | string)[]> {
+    const content = { ...this.#content(query), returnIdsOnly: true, returnGeometry: false }
+    const read = ({ objectIds }: { objectIds: (number | string)[] | null }) => objectIds ?? []
+    return this.ask('/query', content, read, { hook: 'onExecuteForIdsComplete', callback, errback })
+  }
+
+  executeForCount(
+    query: Query,
+    callback?: Callback<[number]>,
+    errback?: Errback,
+  ): CancellablePromise<number> {
+    const content = {
+      ...this.#content(query),
+      returnIdsOnly: true,
+      returnCountOnly: true,
+      returnGeometry: false,
+    }
+    // Old services count by answering the ids.
+    const read = (answer: { count?: number; objectIds?: unknown[] | null; features?: unknown[] }) =>
+      answer.count ?? answer.objectIds?.length ?? answer.features?.length ?? 0
+    return this.ask('/query', content, read, { hook: 'onExecuteForCountComplete', callback, errback })
+  }
+
+  executeForExtent(
+    query: Query,
+    callback?: Callback<[{ count: number; extent: Extent | null }]>,
+    errback?: Errback,
+  ): CancellablePromise<{ count: number; extent: Extent | null }> {
+    const content = {
+      ...this.#content(query),
+      returnExtentOnly: true,
+      returnCountOnly: true,
+      returnGeometry: false,
+    }
+    const read = ({ count = 0, extent }: { count?: number; extent?: ExtentJSON | null }) => ({
+      count,
+      // Nothing found is answered with an extent of "NaN".
+      extent: extent && Number.isFinite(Number(extent.xmin ?? Number.NaN)) ? new Extent(extent) : null,
+    })
+    return this.ask('/query', content, read, { hook: 'onExecuteForExtentComplete', callback, errback })
+  }
+
+  executeRelationshipQuery(
+    query: RelationshipQuery,
+    callback?: Callback<[RelatedRecords]>,
+    errback?: Errback,
+  ): CancellablePromise<RelatedRecords> {
+    const read = ({ relatedRecordGroups = [], ...set }: RelatedAnswer): RelatedRecords =>
+      Object.fromEntries(
+        relatedRecordGroups.map((group) => [
+          group.objectId,
+          new FeatureSet({ ...set, features: group.relatedRecords }),
+        ]),
+      )
+    return this.ask('/queryRelatedRecords', query.toJson(), read, {
+      hook: 'onExecuteRelationshipQueryComplete',
+      callback,
+      errback,
+    })
+  }
+
+  #content(query: Query): Record<string, unknown> {
+    return query.toJson(query.geometry && this.normalization ? normalize(query.geometry) : query.geometry)
+  }
+}
+
+interface RelatedAnswer extends FeatureSetJSON {
+  relatedRecordGroups?: { objectId: number | string; relatedRecords: FeatureSetJSON['features'] }[]
+}

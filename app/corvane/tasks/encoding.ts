@@ -1,0 +1,25 @@
+import type Geometry from '../geometry/Geometry'
+import { type GeometryTypeName, getJsonType } from '../geometry/jsonUtils'
+import Polygon from '../geometry/Polygon'
+import type { SpatialReferenceJSON } from '../SpatialReference'
+
+/** A coordinate system as the services take it: its wkid, else its JSON text. */
+export function encodeReference(reference: SpatialReferenceJSON & { toJson?(): object }): number | string {
+  return reference.wkid ?? JSON.stringify(reference.toJson?.() ?? reference)
+}
+
+export function encodeGeometries(geometries: Geometry[]): string {
+  return JSON.stringify({
+    geometryType: getJsonType(geometries[0]!),
+    geometries: geometries.map((geometry) => geometry.toJson()),
+  })
+}
+
+export function encodeGeometry(geometry: Geometry): string {
+  const geometryType: GeometryTypeName = getJsonType(geometry)
+  return JSON.stringify({ geometryType, geometry: geometry.toJson() })
+}
+
+export function asPolygon(geometry: Geometry): Geometry {
+  return geometry.type === 'extent' ? Polygon.fromExtent(geometry as never) : geometry
+}

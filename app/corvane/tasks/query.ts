@@ -1,0 +1,91 @@
+import Geometry from '../geometry/Geometry'
+import { getJsonType } from '../geometry/jsonUtils'
+import { plain } from '../io/parameters'
+import type SpatialReference from '../SpatialReference'
+import type { SpatialReferenceJSON } from '../SpatialReference'
+import type TimeExtent from '../TimeExtent'
+import { encodeReference } from './encoding'
+import type StatisticDefinition from './StatisticDefinition'
+
+/** What is asked of a layer: conditions, and how the answer is to look. */
+export default class Query {
+  static SPATIAL_REL_INTERSECTS = 'corvaneSpatialRelIntersects'
+  static SPATIAL_REL_CONTAINS = 'corvaneSpatialRelContains'
+  static SPATIAL_REL_CROSSES = 'corvaneSpatialRelCrosses'
+  static SPATIAL_REL_ENVELOPEINTERSECTS = 'corvaneSpatialRelEnvelopeIntersects'
+  static SPATIAL_REL_INDEXINTERSECTS = 'corvaneSpatialRelIndexIntersects'
+  static SPATIAL_REL_OVERLAPS = 'corvaneSpatialRelOverlaps'
+  static SPATIAL_REL_TOUCHES = 'corvaneSpatialRelTouches'
+  static SPATIAL_REL_WITHIN = 'corvaneSpatialRelWithin'
+  static SPATIAL_REL_RELATION = 'corvaneSpatialRelRelation'
+
+  readonly declaredClass: string = 'corvane.tasks.Query'
+  where: string | null = null
+  /** Searched for in all text fields. */
+  text: string | null = null
+  objectIds: (number | string)[] | null = null
+  geometry: Geometry | null = null
+  spatialRelationship: string = Query.SPATIAL_REL_INTERSECTS
+  relationParam: string | null = null
+  /** Also what lies within `distance` of the geometry, in `units`. */
+  distance: number | null = null
+  units: string | null = null
+  timeExtent: TimeExtent | null = null
+  outFields: string[] | null = null
+  /** Not said, a query task leaves geometries out; a feature layer decides by itself. */
+  returnGeometry: boolean | null = null
+  outSpatialReference: SpatialReference | SpatialReferenceJSON | null = null
+  maxAllowableOffset: number | null = null
+  geometryPrecision: number | null = null
+  orderByFields: string[] | null = null
+  /** The first record of a page, from 0, and how many make one. */
+  start: number | null = null
+  num: number | null = null
+  returnDistinctValues: boolean | null = null
+  outStatistics: (StatisticDefinition | ReturnType<StatisticDefinition['toJson']>)[] | null = null
+  groupByFieldsForStatistics: string[] | null = null
+  having: string | null = null
+  gdbVersion: string | null = null
+
+  constructor(values?: Partial<Query>) {
+    if (values) Object.assign(this, values)
+  }
+
+  /** The request's parameters, with `geometry` in the place of the query's own. */
+  toJson(geometry: Geometry | null = this.geometry): Record<string, unknown> {
+    const { objectIds, outFields, outSpatialReference, outStatistics, timeExtent } = this
+    const json: Record<string, unknown> = {
+      text: this.text || undefined,
+      objectIds: objectIds?.join(','),
+      distance: this.distance,
+      units: this.units,
+      relationParam: this.relationParam,
+      outFields: outFields?.join(','),
+      returnGeometry: this.returnGeometry ?? false,
+      outSR: outSpatialReference && encodeReference(outSpatialReference),
+      maxAllowableOffset: this.maxAllowableOffset,
+      geometryPrecision: this.geometryPrecision,
+      orderByFields: this.orderByFields?.join(',') || undefined,
+      resultOffset: this.start,
+      resultRecordCount: this.num,
+      returnDistinctValues: this.returnDistinctValues || undefined,
+      outStatistics: outStatistics?.length ? JSON.stringify(plain(outStatistics)) : undefined,
+      groupByFieldsForStatistics: this.groupByFieldsForStatistics?.join(',') || undefined,
+      having: this.having || undefined,
+      time: timeExtent
+        ?.toJson()
+        .map((moment) => moment ?? 'null')
+        .join(','),
+      gdbVersion: this.gdbVersion,
+    }
+    if (geometry instanceof Geometry) {
+      json['geometry'] = JSON.stringify(geometry.toJson())
+      json['geometryType'] = getJsonType(geometry)
+      json['inSR'] = encodeReference(geometry.spatialReference)
+      json['spatialRel'] = this.spatialRelationship
+    }
+    // Services want a condition; without any, all records are meant.
+    json['where'] = this.where || (geometry || objectIds?.length || this.text ? undefined : '1=1')
+    return Object.fromEntries(Object.entries(json).filter(([, value]) => value != null))
+  }
+}

@@ -1,0 +1,32 @@
+/** The names of the units that controls and services know. */
+const units = {
+  MILLIMETERS: 'corvaneMillimeters',
+  CENTIMETERS: 'corvaneCentimeters',
+  DECIMETERS: 'corvaneDecimeters',
+  METERS: 'corvaneMeters',
+  KILOMETERS: 'corvaneKilometers',
+  INCHES: 'corvaneInches',
+  FEET: 'corvaneFeet',
+  YARDS: 'corvaneYards',
+  MILES: 'corvaneMiles',
+  NAUTICAL_MILES: 'corvaneNauticalMiles',
+  POINTS: 'corvanePoints',
+  DECIMAL_DEGREES: 'corvaneDecimalDegrees',
+  DEGREE_MINUTE_SECONDS: 'corvaneDegreeMinuteSeconds',
+  UNKNOWN: 'corvaneUnknownUnits',
+  ACRES: 'corvaneAcres',
+  ARES: 'corvaneAres',
+  HECTARES: 'corvaneHectares',
+  SQUARE_MILLIMETERS: 'corvaneSquareMillimeters',
+  SQUARE_CENTIMETERS: 'corvaneSquareCentimeters',
+  SQUARE_DECIMETERS: 'corvaneSquareDecimeters',
+  SQUARE_METERS: 'corvaneSquareMeters',
+  SQUARE_KILOMETERS: 'corvaneSquareKilometers',
+  SQUARE_INCHES: 'corvaneSquareInches',
+  SQUARE_FEET: 'corvaneSquareFeet',
+  SQUARE_YARDS: 'corvaneSquareYards',
+  SQUARE_MILES: 'corvaneSquareMiles',
+  SQUARE_NAUTICAL_MILES: 'corvaneSquareNauticalMiles',
+} as const
+
+export default units

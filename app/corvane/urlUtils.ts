@@ -1,0 +1,90 @@
+import config, { type ProxyRule } from './config'
+
+export interface UrlParts {
+  /** The address without its query. */
+  path: string
+  /** The query's parameters, decoded; null without any. */
+  query: Record<string, string> | null
+}
+
+export function urlToObject(url: string): UrlParts {
+  const at = url.indexOf('?')
+  if (at < 0) return { path: url, query: null }
+  const query = Object.fromEntries(new URLSearchParams(url.slice(at + 1)))
+  return { path: url.slice(0, at), query: Object.keys(query).length ? query : null }
+}
+
+/** Adds a rule; its place in the list, which is that of an equal one that was there already. */
+export function addProxyRule(rule: ProxyRule): number {
+  const { proxyRules } = config.defaults.io
+  const prefix = comparable(rule.urlPrefix)
+  const known = proxyRules.findIndex((entry) => comparable(entry.urlPrefix) === prefix)
+  if (known >= 0) return known
+  // The longer prefix is the more precise rule and has to be asked first.
+  const next = proxyRules.findIndex((entry) => comparable(entry.urlPrefix).length < prefix.length)
+  const index = next < 0 ? proxyRules.length : next
+  proxyRules.splice(index, 0, rule)
+  return index
+}
+
+export function getProxyRule(url: string): ProxyRule | undefined {
+  const address = comparable(url)
+  return config.defaults.io.proxyRules.find((rule) => {
+    const prefix = comparable(rule.urlPrefix)
+    return (
+      address === prefix ||
+      address.startsWith(prefix.endsWith('/') ? prefix : `${prefix}/`) ||
+      address.startsWith(`${prefix}?`)
+    )
+  })
+}
+
+/** The proxy that an address has to pass; none for most. */
+export function findProxy(url: string, isAsked = false): string | null {
+  const { alwaysUseProxy, proxyUrl } = config.defaults.io
+  if (/^(data|blob):/i.test(url)) return null
+  return getProxyRule(url)?.proxyUrl ?? (((alwaysUseProxy || isAsked) && proxyUrl) || null)
+}
+
+/** The address as it has to be asked for under the page's proxy rules. */
+export function addProxy(url: string): string {
+  const proxy = findProxy(url)
+  return proxy && !url.startsWith(`${proxy}?`) ? `${proxy}?${url}` : url
+}
+
+/** Whether the page may ask this server directly: its own, or one of the cross-origin list. */
+export function canUseXhr(url: string): boolean
+/** The server's place in the cross-origin list, -1 when it isn't there. */
+export function canUseXhr(url: string, givesIndex: true): number
+export function canUseXhr(url: string, givesIndex = false): boolean | number {
+  const index = config.defaults.io.corsEnabledServers.findIndex((entry) =>
+    isSameHost(typeof entry === 'string' ? entry : entry.host, url),
+  )
+  return givesIndex ? index : index >= 0 || hasSameOrigin(url, document.baseURI)
+}
+
+export function hasSameOrigin(first: string, second: string): boolean {
+  return absolute(first)?.origin === absolute(second)?.origin
+}
+
+/** Compares host and port; a server may be named with or without its scheme. */
+export function isSameHost(server: string, url: string): boolean {
+  const host = absolute(/^(https?:)?\/\//i.test(server) ? server : `//${server}`)?.host
+  return !!host && host === absolute(url)?.host
+}
+
+/** An address of any form against that of the page. */
+export function absolute(url: string): URL | null {
+  try {
+    return new URL(url, document.baseURI)
+  } catch {
+    return null
+  }
+}
+
+function comparable(url: string): string {
+  return (absolute(url)?.href ?? url)
+    .replace(/^https?:/i, '')
+    .replace(/\/$/, '')
+    .toLowerCase()
+}

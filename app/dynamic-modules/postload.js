@@ -1,0 +1,1 @@
+// Code of the deployment that runs once everything stands on the screen.

@@ -1,0 +1,1 @@
+// Code of the deployment that runs before the application starts.

@@ -1,0 +1,82 @@
+import './env'
+import './simpleLoader'
+import { loadBundle, locale, type Texts } from 'toolkit/i18n'
+import { _setRTL, chooseLocale } from './env'
+import 'kesto/css/kesto-theme.css'
+
+/** Told of each step of the start, when the page has such a function. */
+declare global {
+  var loadingCallback: ((url: string, loadedCount: number, totalCount: number) => void) | undefined
+}
+
+void start()
+
+async function start(): Promise<void> {
+  if (goesToBuilder()) return
+  locale.current = chooseLocale({ query: queryObject, cookies: allCookies, browser: navigator.language })
+  _setRTL(locale.current)
+  if (path === false) {
+    console.error('no path.')
+    return
+  }
+  // A page with other elements presets their ids; the framework completes the record.
+  const elements = {
+    loadingId: 'main-loading',
+    mainPageId: 'main-page',
+    layoutId: 'kesto-layout-manager',
+    mapId: 'map',
+  }
+  globalThis.kestoConfig = Object.assign(elements, globalThis.kestoConfig)
+
+  const steps: [string, () => Promise<unknown>][] = [
+    [
+      'kesto/nls/main.json',
+      async () => takeTexts(await loadBundle(new URL('kesto/nls/main.json', document.baseURI).href)),
+    ],
+    ['kesto/main', () => import('kesto/main')],
+    ['libs/main.js', () => importFile('libs/main.js')],
+    ['dynamic-modules/preload.js', () => importFile('dynamic-modules/preload.js')],
+  ]
+  let count = 0
+  const loads = steps.map(async ([name, load]) => {
+    const result = await load()
+    globalThis.loadingCallback?.(name, ++count, steps.length)
+    return result
+  })
+  try {
+    const [, main] = (await Promise.all(loads)) as [unknown, typeof import('kesto/main')]
+    main.initApp()
+  } catch (error) {
+    console.error(error)
+    tellFailure()
+  }
+}
+
+function takeTexts(texts: Texts): void {
+  globalThis.kestoNls = texts as typeof kestoNls
+}
+
+/** Files that a deployment may replace; the build doesn't touch them. */
+function importFile(file: string): Promise<unknown> {
+  return import(/* @vite-ignore */ new URL(file, document.baseURI).href)
+}
+
+/** A link to edit an application opens the builder in the viewer's place. */
+function goesToBuilder(): boolean {
+  const { edit, appid } = queryObject
+  if (globalThis.isKV || !location.pathname.includes('/apps/panelview') || edit !== 'true' || !appid)
+    return false
+  location.replace(location.href.replace('panelview', 'panelforge'))
+  return true
+}
+
+/** The texts themselves may be what is missing, so this one is fixed. */
+function tellFailure(): void {
+  document.getElementById('loading-gif')?.remove()
+  const note = document.createElement('p')
+  note.className = 'loading-failure'
+  note.setAttribute('role', 'alert')
+  note.textContent =
+    'The application could not be started. Please check your connection and load the page again.'
+  document.getElementById('main-loading')?.append(note)
+}

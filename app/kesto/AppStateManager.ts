@@ -1,0 +1,103 @@
+import Extent from 'corvane/geometry/Extent'
+import type CorvaneMap from 'corvane/map'
+import { md5 } from 'js-md5'
+import type { AppConfig } from './AppConfig'
+import tokenUtils from './tokenUtils'
+
+export interface LayerOptions {
+  [layerInfoId: string]: { visible: boolean }
+}
+
+export interface AppState {
+  extent?: Extent
+  layers?: LayerOptions
+}
+
+/** What the layer model tells of itself. */
+interface Traversable {
+  traversal(callback: (layerInfo: { id: string; isVisible(): boolean }) => void): void
+}
+
+interface StoredState {
+  map?: { extent?: ReturnType<Extent['toJson']>; layers?: LayerOptions }
+  appStateMd5?: string
+}
+
+let instance: AppStateManager | undefined
+
+/** Remembers where the user left the map, one record per application, as long as the map is the same one. */
+export default class AppStateManager {
+  rawAppConfig: AppConfig | null = null
+  urlParams: Record<string, string | string[]> = {}
+  mapMd5: string | null = null
+  appStateKey: string | null = null
+
+  static getInstance(urlParams: Record<string, string | string[]> = {}): AppStateManager {
+    instance ??= new AppStateManager()
+    instance.urlParams = urlParams
+    return instance
+  }
+
+  setRawAppConfig(config: AppConfig): void {
+    this.rawAppConfig = config
+  }
+
+  /** Never fails; an empty state is nothing to restore. */
+  async getPfbAppState(): Promise<AppState> {
+    if (tokenUtils.isInConfigOrPreviewWindow() || !this.rawAppConfig?.map) return {}
+    const stored = this.read()
+    if (stored?.appStateMd5 !== this.digest()) {
+      attempt(() => localStorage.removeItem(this.key()))
+      return {}
+    }
+    const state: AppState = {}
+    const { extent, layers } = stored.map ?? {}
+    if (extent) state.extent = new Extent(extent)
+    if (layers) state.layers = layers
+    return state
+  }
+
+  savePfbAppState(map: CorvaneMap | null | undefined, layerInfos?: Traversable | null): void {
+    if (!map || tokenUtils.isInConfigOrPreviewWindow()) return
+    const layers: LayerOptions = {}
+    layerInfos?.traversal((info) => {
+      layers[info.id] = { visible: info.isVisible() }
+    })
+    const { xmin, ymin, xmax, ymax, spatialReference } = map.extent
+    const { wkid, wkt } = spatialReference
+    const extent = { xmin, xmax, ymin, ymax, spatialReference: { wkid, wkt } }
+    const record: StoredState = { map: { extent, layers }, appStateMd5: this.digest() }
+    attempt(() => localStorage.setItem(this.key(), JSON.stringify(record)))
+  }
+
+  private read(): StoredState | undefined {
+    return attempt(() => {
+      const record = JSON.parse(localStorage.getItem(this.key()) ?? 'null')
+      return typeof record === 'object' && record ? record : undefined
+    })
+  }
+
+  private key(): string {
+    const { id, appid } = this.urlParams
+    this.appStateKey ??= `pfb_appstate_${id || appid || globalThis.path}`
+    return this.appStateKey
+  }
+
+  /** An address may show another web map in the same application; its state is its own. */
+  private digest(): string {
+    const { itemid, webmap } = this.urlParams
+    const shown = itemid || webmap
+    this.mapMd5 ??= md5(JSON.stringify(this.rawAppConfig?.map ?? null) + (shown ? `#${shown}` : ''))
+    return this.mapMd5
+  }
+}
+
+/** Storage may be full, blocked or hold something else; the application goes on without it. */
+function attempt<T>(action: () => T): T | undefined {
+  try {
+    return action()
+  } catch (error) {
+    console.warn('The state of the application is neither read nor kept.', error)
+    return undefined
+  }
+}

@@ -1,0 +1,64 @@
+import Control from 'toolkit/Control'
+import type BaseWidget from './BaseWidget'
+
+/** Holds one widget in a panel, and a loading indicator until the widget is there. */
+export default class BaseWidgetFrame extends Control {
+  widget?: BaseWidget
+  loading?: Control
+
+  constructor(options: { widget?: BaseWidget; template?: string; texts?: object; baseClass?: string } = {}) {
+    super({
+      template: options.template,
+      texts: options.texts,
+      baseClass: `kesto-widget-frame kesto-container ${options.baseClass ?? ''}`,
+    })
+    if (options.widget) this.setWidget(options.widget)
+  }
+
+  override startup(): void {
+    super.startup()
+    this.widget?.startup()
+  }
+
+  override resize(): void {
+    if (this.widget && this.widget.state !== 'closed') this.widget.resize()
+  }
+
+  setLoading(loading: Control): void {
+    this.loading = loading
+    loading.placeAt(this.containerNode)
+  }
+
+  getWidget(): BaseWidget | undefined {
+    return this.widget
+  }
+
+  setWidget(widget: BaseWidget): void {
+    this.widget = widget
+    this.loading?.destroy()
+    this.loading = undefined
+    this.containerNode.append(widget.domNode)
+    this.resize()
+  }
+
+  /** What stands in the widget's place when it can't be loaded. */
+  showFailure(text: string): void {
+    this.loading?.destroy()
+    this.loading = undefined
+    const note = document.createElement('p')
+    note.className = 'kesto-widget-failure'
+    note.setAttribute('role', 'alert')
+    note.textContent = text
+    this.containerNode.replaceChildren(note)
+  }
+
+  override destroy(): void {
+    try {
+      if (this.widget && !this.widget.destroyed) this.widget.destroy()
+    } catch (error) {
+      console.error(`destroy widget error. widget: [${this.widget?.uri}], ${(error as Error).stack}`)
+    }
+    this.loading?.destroy()
+    super.destroy()
+  }
+}

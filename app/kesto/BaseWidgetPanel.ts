@@ -1,0 +1,202 @@
+import type CorvaneMap from 'corvane/map'
+import Control, { type ControlParts } from 'toolkit/Control'
+import type { Texts } from 'toolkit/i18n'
+import type { ConfigElement, Position, WidgetElement } from './AppConfig'
+import type BaseWidget from './BaseWidget'
+import type { LifeState, WindowState } from './BaseWidget'
+import BaseWidgetFrame from './BaseWidgetFrame'
+import LoadingIndicator from './controls/LoadingIndicator'
+import type PanelManager from './PanelManager'
+import { place } from './placing'
+import type WidgetManager from './WidgetManager'
+
+export interface PanelOptions {
+  id: string
+  label?: string
+  config: ConfigElement
+  uri?: string
+  position?: Position
+  map?: CorvaneMap
+  widgetManager: WidgetManager
+  panelManager: PanelManager
+  gid?: string
+  nls?: Texts
+  [option: string]: unknown
+}
+
+/** Shows one widget, or all of a group, in a frame each. Driven by the panel manager. */
+export default class BaseWidgetPanel extends Control {
+  declare id: string
+  declare label?: string
+  declare config: ConfigElement
+  declare uri?: string
+  declare map?: CorvaneMap
+  declare widgetManager: WidgetManager
+  declare panelManager: PanelManager
+  declare gid?: string
+  declare nls?: Texts
+  /** The element's id, on panels that the layout manager placed. */
+  declare configId?: string
+
+  position: Position = {}
+  state: LifeState = 'closed'
+  windowState: WindowState = 'normal'
+  moveTopOnActive = true
+  openAnimation?: 'fadeIn'
+  closeAnimation?: 'fadeOut'
+  /** Milliseconds; 0 is no animation. */
+  animationDuration = 0
+  titleHeight?: number
+  frames: BaseWidgetFrame[] = []
+
+  constructor(options: PanelOptions, { baseClass = '', ...parts }: ControlParts = {}) {
+    super({ texts: options, ...parts, baseClass: `kesto-panel kesto-container ${baseClass}` })
+    Object.assign(this, options)
+    this.domNode.id = this.id
+  }
+
+  override startup(): void {
+    super.startup()
+    this.loadAllWidgetsInOrder()
+  }
+
+  /** The frames stand at once and in order; their widgets arrive as they load. */
+  loadAllWidgetsInOrder(): void {
+    for (const element of this.getAllWidgetConfigs()) {
+      if (element.visible === false) continue
+      const frame = this.createFrame(element)
+      this.frames.push(frame)
+      frame.placeAt(this)
+      void this.loadInto(frame, element)
+    }
+  }
+
+  private async loadInto(frame: BaseWidgetFrame, element: WidgetElement): Promise<BaseWidget | undefined> {
+    frame.setLoading(new LoadingIndicator())
+    let widget: BaseWidget
+    try {
+      widget = await this.widgetManager.loadWidget(element)
+    } catch (error) {
+      console.error(error)
+      if (!frame.destroyed)
+        frame.showFailure(`${element.label ?? element.name ?? element.uri}: ${(error as Error).message}`)
+      return
+    }
+    // The panel went while its widget was on the way.
+    if (frame.destroyed) {
+      widget.destroy()
+      return
+    }
+    frame.setWidget(widget)
+    widget.startup()
+    if (this.state === 'closed') this.widgetManager.closeWidget(widget)
+    return widget
+  }
+
+  getAllWidgetConfigs(): WidgetElement[] {
+    return this.config.widgets ? this.config.widgets : [this.config as WidgetElement]
+  }
+
+  getWidgetById(id: string): BaseWidget | undefined {
+    return this.frames.find((frame) => frame.widget?.id === id)?.widget
+  }
+
+  createFrame(_element: WidgetElement): BaseWidgetFrame {
+    return new BaseWidgetFrame()
+  }
+
+  setPosition(position: Position, container?: HTMLElement): void {
+    this.position = position
+    if (this.started) this.resize()
+    place(this.domNode, position, container)
+    // The opening animation shows it.
+    if (!this.started && this.openAnimation) this.domNode.style.display = 'none'
+  }
+
+  getPosition(): Position {
+    return this.position
+  }
+
+  setState(state: LifeState): void {
+    this.state = state
+  }
+
+  setWindowState(windowState: WindowState): void {
+    this.windowState = windowState
+  }
+
+  override resize(): void {
+    for (const frame of this.frames) frame.resize()
+  }
+
+  onPositionChange(position: Position): void {
+    this.setPosition(position)
+  }
+
+  onOpen(): void {
+    this.eachWidget((widget) => this.widgetManager.openWidget(widget))
+  }
+
+  onClose(): void {
+    this.eachWidget((widget) => this.widgetManager.closeWidget(widget))
+  }
+
+  onMaximize(): void {
+    this.eachWidget((widget) => this.widgetManager.maximizeWidget(widget))
+  }
+
+  onMinimize(): void {
+    this.eachWidget((widget) => this.widgetManager.minimizeWidget(widget))
+  }
+
+  onNormalize(): void {
+    this.eachWidget((widget) => this.widgetManager.normalizeWidget(widget))
+  }
+
+  onActive(): void {}
+  onDeActive(): void {}
+
+  private eachWidget(callback: (widget: BaseWidget) => void): void {
+    for (const frame of this.frames) if (frame.widget) callback(frame.widget)
+  }
+
+  isWidgetInPanel(element: WidgetElement): boolean {
+    return this.getAllWidgetConfigs().some((entry) => entry.id === element.id)
+  }
+
+  updateConfig(element: ConfigElement): void {
+    this._updateConfig(element)
+  }
+
+  _updateConfig(element: ConfigElement): void {
+    if (this.config.widgets && element.id !== this.config.id) {
+      const index = this.config.widgets.findIndex((entry) => entry.id === element.id)
+      if (index >= 0) this.config.widgets[index] = element as WidgetElement
+    } else {
+      this.config = element
+    }
+  }
+
+  /** Loads a widget anew after its configuration changed. */
+  reloadWidget(element: WidgetElement): void {
+    if (!this.isWidgetInPanel(element)) return
+    this._updateConfig(element)
+    for (const frame of this.frames) {
+      if (frame.widget?.id !== element.id) continue
+      frame.widget.destroy()
+      frame.widget = undefined
+      void this.loadInto(frame, element)
+    }
+  }
+
+  override destroy(): void {
+    for (const frame of this.frames) {
+      try {
+        if (!frame.destroyed) frame.destroy()
+      } catch (error) {
+        console.error(`destroy widget frame error.${(error as Error).stack}`)
+      }
+    }
+    super.destroy()
+  }
+}

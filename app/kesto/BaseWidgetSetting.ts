@@ -1,0 +1,60 @@
+import type CorvaneMap from 'corvane/map'
+import Control from 'toolkit/Control'
+import type { Texts } from 'toolkit/i18n'
+import type { LiveAppConfig, WidgetElement } from './AppConfig'
+
+export interface SettingOptions extends Partial<WidgetElement> {
+  nls?: Texts
+  templateString?: string
+  appConfig?: LiveAppConfig
+  map?: CorvaneMap
+  class?: string
+}
+
+/** What `getConfig` gives: the edited configuration, at once or later, or false when the input can't be taken. */
+export type EditedConfig = Record<string, unknown> | false
+
+/**
+ * Base of every settings page. The builder's host makes it, shows a configuration with `setConfig` and
+ * asks for the edited one with `getConfig`; a page that answers false has told the user why.
+ */
+export default class BaseWidgetSetting extends Control {
+  static baseClass = ''
+  static templateString = '<div></div>'
+
+  declare nls: Texts
+  declare appConfig: LiveAppConfig
+  declare map: CorvaneMap
+  declare folderUrl: string
+
+  id = ''
+  config: Record<string, unknown> = {}
+
+  constructor(options: SettingOptions = {}, node?: HTMLElement | string | null) {
+    const { class: className = '', templateString, ...element } = options
+    super(
+      {
+        template: templateString ?? new.target.templateString,
+        texts: element,
+        baseClass: `${className} ${new.target.baseClass}`,
+      },
+      node,
+    )
+    Object.assign(this, element)
+    if (this.id) this.domNode.id = this.id
+    this.listen(window, 'resize', () => this._onWindowResize())
+  }
+
+  /** Runs once when the page is made, after all its fields are set. */
+  postCreate(): void {}
+
+  setConfig(_config: Record<string, unknown>): void {}
+
+  getConfig(): EditedConfig | Promise<EditedConfig> | undefined {
+    return undefined
+  }
+
+  _onWindowResize(): void {
+    this.resize()
+  }
+}

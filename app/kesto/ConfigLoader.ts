@@ -1,0 +1,435 @@
+import config from 'corvane/config'
+import IdentityManager from 'corvane/IdentityManager'
+import orluneUtils from 'corvane/orlune/utils'
+import { addProxyRule } from 'corvane/urlUtils'
+import type { AppConfig, Manifest, WidgetElement } from './AppConfig'
+import AppStateManager from './AppStateManager'
+import Message from './controls/Message'
+import type { PortalSelf } from './Portal'
+import portalUrlUtils from './portalUrlUtils'
+import portalUtils from './portalUtils'
+import type AppVersionManager from './shared/AppVersionManager'
+import tokenUtils from './tokenUtils'
+import utils from './utils'
+import { reCreateObject } from './utils/values'
+import WidgetManager from './WidgetManager'
+
+export type UrlParams = Record<string, string | string[] | undefined>
+
+/** The load ends here because the page goes to another address; there is nothing to tell the user. */
+export class Redirect extends Error {}
+
+let instance: ConfigLoader | undefined
+
+/** Turns the address and the deployment into one completed application configuration. */
+export default class ConfigLoader {
+  configFile?: string
+  rawAppConfig?: AppConfig
+  appConfig?: AppConfig
+  portalSelf?: PortalSelf
+  loaded = false
+  widgetManager = WidgetManager.getInstance()
+
+  static getInstance(urlParams?: UrlParams, options?: { versionManager: AppVersionManager }): ConfigLoader {
+    return (instance ??= new ConfigLoader(urlParams ?? {}, options!.versionManager))
+  }
+
+  constructor(
+    readonly urlParams: UrlParams,
+    readonly versionManager: AppVersionManager,
+  ) {}
+
+  /** A parameter that is given once; of several the last counts. */
+  private parameter(name: string): string | undefined {
+    const value = this.urlParams[name]
+    return (Array.isArray(value) ? value.at(-1) : value) || undefined
+  }
+
+  getAppConfig(): AppConfig {
+    return this.appConfig!
+  }
+
+  async loadConfig(): Promise<AppConfig> {
+    console.time('Load Config')
+    let loaded = await this._tryLoadConfig()
+    const problem = this.checkConfig(loaded)
+    if (problem) throw new Error(problem)
+    this.rawAppConfig = reCreateObject(loaded)
+    AppStateManager.getInstance(this.urlParams as Record<string, string>).setRawAppConfig(this.rawAppConfig)
+    loaded = this._processAfterTryLoad(this._upgradeAppConfig(loaded))
+
+    if (this.parameter('id')) {
+      this.appConfig = loaded
+      return this.complete(loaded, globalThis.isBuilder ? ' - Panelforge for Orlune' : '')
+    }
+    this.usePortal(loaded.portalUrl)
+    await this._proesssWebTierAndSignin(loaded)
+    loaded = this._processAfterTryLoad(await this.applyTemplate(loaded))
+    this.appConfig = loaded
+    await this.findMap(loaded)
+    return this.complete(loaded)
+  }
+
+  private async complete(loaded: AppConfig, titleSuffix = ''): Promise<AppConfig> {
+    await this.loadWidgetsManifest(loaded)
+    if (loaded._appData) await this.mergeTemplate(loaded)
+    await this._upgradeAllWidgetsConfig(loaded)
+    this.loaded = true
+    if (loaded.title) document.title = loaded.title + titleSuffix
+    return this.getAppConfig()
+  }
+
+  private usePortal(portalUrl?: string): void {
+    tokenUtils.setPortalUrl(portalUrl ?? '')
+    if (portalUrl) orluneUtils.orluneUrl = portalUrlUtils.getBaseItemUrl(portalUrl)
+  }
+
+  /** Where the configuration comes from: a file named in the address, a portal's item, or the page's own file. */
+  async _tryLoadConfig(): Promise<AppConfig> {
+    if (this.parameter('id') === 'stemapp') {
+      this.urlParams['config'] = `${globalThis.path}config.json`
+      delete this.urlParams['id']
+    }
+    const file = this.parameter('config')
+    const id = this.parameter('id')
+    if (!file && id) return this.loadFromItem(id)
+    this.configFile = file ?? `${globalThis.path || ''}config.json`
+    const loaded = await readConfig(this.configFile)
+    this.usePortal(loaded.portalUrl)
+    const token = this.parameter('token')
+    if (token) await tokenUtils.registerToken(token)
+    return loaded
+  }
+
+  private async loadFromItem(id: string): Promise<AppConfig> {
+    appInfo.isRunInPortal = true
+    const portalUrl = portalUrlUtils.getPortalUrlFromLocation()
+    this.usePortal(portalUrl)
+    const token = this.parameter('token')
+    if (token) await tokenUtils.registerToken(token).catch((error) => this.showError(error))
+    this.portalSelf = await portalUtils.getPortalSelfInfo(portalUrl)
+    if (this.portalSelf.allSSL && location.protocol === 'http:') redirectToHttps()
+    await this._processSignIn(portalUrl, false)
+    const stored = await this._getAppConfigFromAppId(portalUrl, id)
+    return this._processInPortalAppProtocol(this._tryUpdateAppConfigByLocationUrl(stored))
+  }
+
+  /** The reason why a configuration can't be used. */
+  checkConfig(loaded: unknown): string | undefined {
+    const texts = kestoNls.configLoader ?? {}
+    if (typeof loaded !== 'object' || loaded === null || Array.isArray(loaded)) return texts['notAConfig']
+    const { map, widgetOnScreen, widgetPool } = loaded as AppConfig
+    for (const part of [map, widgetOnScreen, widgetPool]) {
+      if (part !== undefined && (typeof part !== 'object' || part === null)) return texts['notAConfig']
+    }
+    if (!map) return texts['noMap']
+    return undefined
+  }
+
+  _upgradeAppConfig(loaded: AppConfig): AppConfig {
+    const stored = loaded.pfbVersion
+    const manager = this.versionManager
+    if (stored && !manager.versions.some((entry) => entry.version === stored)) {
+      throw new Error(kestoNls.configLoader?.['newerVersion']?.replace('${version}', String(stored)))
+    }
+    if (manager.getVersionIndex(stored) === manager.getVersionIndex(pfbVersion)) return loaded
+    const upgraded = manager.upgrade(reCreateObject(loaded), stored, pfbVersion)
+    Object.assign(upgraded, { pfbVersion, oldPfbVersion: stored, isUpgraded: true })
+    return upgraded
+  }
+
+  /** Runs after the upgrade and again after the portal's rules; a second run changes nothing more. */
+  _processAfterTryLoad(loaded: AppConfig): AppConfig {
+    this._processUrlParams(loaded)
+    this.processProxy(loaded)
+    this.addNeedValues(loaded)
+    return loaded
+  }
+
+  _processUrlParams(loaded: AppConfig): void {
+    const { map } = loaded
+    const itemId = this.parameter('itemid') ?? this.parameter('webmap')
+    if (itemId && itemId !== map.itemId) {
+      if (map.mapOptions) utils.deleteMapOptions(map.mapOptions)
+      map.itemId = itemId
+    }
+    const mode = this.parameter('mode')
+    if (mode === 'config' || mode === 'preview') loaded.mode = mode
+    map.mapOptions ??= {}
+    const scale = toNumber(this.parameter('scale'))
+    if (scale !== undefined) map.mapOptions.scale = scale
+    const level = toNumber(this.parameter('level') ?? this.parameter('zoom'))
+    if (level !== undefined) map.mapOptions.zoom = level
+  }
+
+  processProxy({ httpProxy }: AppConfig): void {
+    const { io } = config.defaults
+    const { useProxy = false, alwaysUseProxy = false, url = '', rules = [] } = httpProxy ?? {}
+    io.alwaysUseProxy = useProxy && alwaysUseProxy
+    io.proxyUrl = ''
+    io.proxyRules = []
+    if (!useProxy) return
+    io.proxyUrl = url
+    for (const rule of rules) addProxyRule(rule as never)
+  }
+
+  /** Ids for all elements, unique, before anything looks one up; and the folders of the widgets. */
+  addNeedValues(loaded: AppConfig): void {
+    const taken = new Set<string>(['map'])
+    const nameless: { id: string }[] = []
+    utils.visitElement(loaded, (element) => {
+      if (element.id && !taken.has(element.id)) taken.add(element.id)
+      else nameless.push(element)
+    })
+    let next = 0
+    for (const element of nameless) {
+      do next++
+      while (taken.has(`_${next}`))
+      element.id = `_${next}`
+      taken.add(element.id)
+    }
+    utils.visitElement(loaded, (element) => {
+      if (element.uri) utils.processWidgetSetting(element as WidgetElement)
+    })
+  }
+
+  async _proesssWebTierAndSignin(loaded: AppConfig): Promise<void> {
+    if (!loaded.portalUrl) return
+    this.portalSelf = await portalUtils.getPortalSelfInfo(loaded.portalUrl)
+    const isWebTier = await this._processWebTier(loaded)
+    await this._processSignIn(loaded.portalUrl, isWebTier)
+  }
+
+  async _processWebTier({ isWebTier, portalUrl = '' }: AppConfig): Promise<boolean> {
+    if (!isWebTier) return false
+    tokenUtils.addAuthorizedCrossOriginDomains([portalUrl])
+    await tokenUtils.isWebTierPortal(portalUrl)
+    const credential = tokenUtils.getPortalCredential(portalUrl)
+    if (credential?.ssl && location.protocol === 'http:' && !tokenUtils.isInConfigOrPreviewWindow())
+      redirectToHttps()
+    return true
+  }
+
+  async _processSignIn(portalUrl: string, isWebTier: boolean): Promise<void> {
+    const server = portalUrlUtils.getSharingUrl(portalUrl)
+    const checkStatus = () => IdentityManager.checkSignInStatus(server).catch(() => undefined)
+    if (appInfo.isRunInPortal) {
+      await checkStatus()
+      return
+    }
+    const isFramed = tokenUtils.isInBuilderWindow() || tokenUtils.isInConfigOrPreviewWindow()
+    const appId = this.rawAppConfig?.appId
+    if (!isFramed && this.portalSelf?.supportsOAuth && appId && !isWebTier)
+      tokenUtils.registerOAuthInfo(portalUrl, appId)
+    await checkStatus()
+    tokenUtils.kvGetCredentialFromCookie(portalUrlUtils.getStandardPortalUrl(portalUrl))
+    this.portalSelf = await portalUtils.getPortalSelfInfo(portalUrl)
+  }
+
+  /** On the online portal an application belongs to the portal that its address names. */
+  _tryUpdateAppConfigByLocationUrl(loaded: AppConfig): AppConfig {
+    const file = this.parameter('config') ?? ''
+    if (file.includes('/sharing/rest/content/items/') && portalUrlUtils.isOnline(file)) return loaded
+    const here = portalUrlUtils.getStandardPortalUrl(portalUrlUtils.getPortalUrlFromLocation())
+    if (!portalUrlUtils.isOnline(here)) {
+      loaded.portalUrl ??= here
+      return loaded
+    }
+    const portalUrl = portalUrlUtils.updateUrlProtocolByOtherUrl(here, loaded.portalUrl ?? here)
+    if (
+      loaded.map.portalUrl &&
+      portalUrlUtils.isSamePortalUrl(loaded.map.portalUrl, loaded.portalUrl ?? '')
+    ) {
+      loaded.map.portalUrl = portalUrl
+    }
+    loaded.portalUrl = portalUrl
+    if (loaded.httpProxy?.url) loaded.httpProxy.url = portalUrlUtils.getPortalProxyUrl(portalUrl)
+    return loaded
+  }
+
+  async _processInPortalAppProtocol(loaded: AppConfig): Promise<AppConfig> {
+    const { portalUrl = '' } = loaded
+    const self = await portalUtils.getPortalSelfInfo(portalUrl)
+    const needsHttps = self.access === 'private' ? /^https:/i.test(portalUrl) : !!self.allSSL
+    if (location.protocol === 'https:') this._changePortalUrlProtocol(loaded, 'https')
+    else if (needsHttps) redirectToHttps()
+    else this._changePortalUrlProtocol(loaded, 'http')
+    return loaded
+  }
+
+  async _processNotInPortalAppProtocol(loaded: AppConfig): Promise<AppConfig> {
+    if (!loaded.portalUrl) return loaded
+    const self = await portalUtils.getPortalSelfInfo(loaded.portalUrl)
+    if (self.allSSL || location.protocol === 'https:') this._changePortalUrlProtocol(loaded, 'https')
+    const isSecure = /^https:/i.test(loaded.portalUrl)
+    if (isSecure && location.protocol !== 'https:' && !tokenUtils.isInConfigOrPreviewWindow())
+      redirectToHttps()
+    return loaded
+  }
+
+  _changePortalUrlProtocol(loaded: AppConfig, scheme: 'http' | 'https'): void {
+    const set = scheme === 'https' ? portalUrlUtils.setHttpsProtocol : portalUrlUtils.setHttpProtocol
+    const { map, portalUrl = '' } = loaded
+    if (map.portalUrl && portalUrlUtils.isSamePortalUrl(map.portalUrl, portalUrl))
+      map.portalUrl = set(map.portalUrl)
+    if (portalUrl) loaded.portalUrl = set(portalUrl)
+  }
+
+  private async applyTemplate(loaded: AppConfig): Promise<AppConfig> {
+    const appId = this.parameter('appid')
+    if (appId && appInfo.isRunInPortal) {
+      const template = await this._getAppConfigFromTemplateAppId(loaded.portalUrl ?? '', appId)
+      return this._processInPortalAppProtocol(this._tryUpdateAppConfigByLocationUrl(template))
+    }
+    const result = await this._processNotInPortalAppProtocol(loaded)
+    if (!appId) return result
+    const { portalUrl = '' } = result
+    const [appData, templateData] = await this._getAppDataAddTemplateDataFromTemplateAppId(portalUrl, appId)
+    const own = appData['appConfig'] as AppConfig | undefined
+    return Object.assign(own ?? result, {
+      _appData: appData,
+      templateConfig: templateData,
+      isTemplateApp: true,
+    })
+  }
+
+  async _getAppConfigFromTemplateAppId(portalUrl: string, templateAppId: string): Promise<AppConfig> {
+    const { appId, data } = await this._getPfbAppIdAndDataFromTemplateAppId(portalUrl, templateAppId)
+    const [stored, templateConfig] = await Promise.all([
+      this._getAppConfigFromAppId(portalUrl, appId),
+      portalUtils.getPortal(portalUrl)!.getItemData(String(data['source'])),
+    ])
+    const own = data['appConfig'] as AppConfig | undefined
+    delete data['appConfig']
+    return Object.assign(this._upgradeAppConfig(own ?? stored), {
+      _appData: data,
+      templateConfig,
+      isTemplateApp: true,
+    })
+  }
+
+  /** A template item says in its data on which application's item it stands. */
+  async _getPfbAppIdAndDataFromTemplateAppId(portalUrl: string, templateAppId: string) {
+    const portal = portalUtils.getPortal(portalUrl)!
+    const data = await portal.getItemData(templateAppId)
+    const source = await portal.getItemData(String(data['source']))
+    return { appId: String(source['appId'] ?? source['source'] ?? data['source']), data }
+  }
+
+  async _getAppDataAddTemplateDataFromTemplateAppId(portalUrl: string, templateAppId: string) {
+    const portal = portalUtils.getPortal(portalUrl)!
+    const data = await portal.getItemData(templateAppId)
+    return [data, await portal.getItemData(String(data['source']))] as const
+  }
+
+  _getAppConfigFromAppId(portalUrl: string, appId: string): Promise<AppConfig> {
+    return portalUtils.getPortal(portalUrl)!.getItemData<AppConfig>(appId)
+  }
+
+  private async findMap({ map, portalUrl }: AppConfig): Promise<void> {
+    if (map.itemId || !portalUrl || map.basemaps || map.operationallayers) return
+    map.itemId = await (map['3D']
+      ? portalUtils.getDefaultWebScene(portalUrl)
+      : portalUtils.getDefaultWebMap(portalUrl))
+    map.portalUrl ??= portalUrl
+  }
+
+  private async mergeTemplate(loaded: AppConfig): Promise<void> {
+    const values = loaded._appData!['values'] as { webmap?: string } | undefined
+    const item = values?.webmap
+      ? await portalUtils.getPortal(loaded.portalUrl ?? '')!.getItemById(values.webmap)
+      : undefined
+    utils.template.mergeTemplateAppConfigToAppConfig(loaded, loaded._appData!, item)
+  }
+
+  /** A manifest that can't be read is named on the console; one that hangs is waited for a minute. */
+  async loadWidgetsManifest(loaded: AppConfig): Promise<AppConfig> {
+    const merged = loaded._buildInfo?.widgetManifestsMerged ? await this._loadMergedWidgetManifests() : {}
+    const loads: Promise<unknown>[] = []
+    utils.visitElement(loaded, (element) => {
+      if (!element.uri || element.widgets) return
+      const widget = element as WidgetElement
+      const manifest = merged[element.uri]
+      if (manifest && !widget.manifest) {
+        this._addNeedValuesForManifest(manifest, widget)
+        utils.addManifest2WidgetJson(widget, manifest)
+      } else {
+        loads.push(this.widgetManager.loadWidgetManifest(widget).catch((error) => console.error(error)))
+      }
+    })
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const limit = new Promise((resolve) => {
+      timer = setTimeout(resolve, 60000)
+    })
+    await Promise.race([Promise.all(loads), limit])
+    clearTimeout(timer)
+    return loaded
+  }
+
+  async _loadMergedWidgetManifests(): Promise<Record<string, Manifest>> {
+    try {
+      const response = await fetch('widgets/widgets-manifest.json')
+      if (!response.ok) throw new Error(`The merged manifests answered ${response.status}.`)
+      return await response.json()
+    } catch (error) {
+      console.error(error)
+      return {}
+    }
+  }
+
+  _addNeedValuesForManifest(manifest: Manifest, element: WidgetElement): void {
+    Object.assign(manifest, { amdFolder: element.amdFolder, url: element.folderUrl, category: 'widget' })
+    utils.addManifestProperies(manifest)
+  }
+
+  async _upgradeAllWidgetsConfig(loaded: AppConfig): Promise<void> {
+    if (!loaded.isUpgraded) return
+    delete loaded.isUpgraded
+    const upgrades: Promise<unknown>[] = []
+    utils.visitElement(loaded, (element) => {
+      if (!element.uri) return
+      const widget = element as WidgetElement
+      if (widget.config) {
+        upgrades.push(
+          this.widgetManager.tryLoadWidgetConfig(widget).then((upgraded) => {
+            if (upgraded) widget.config = upgraded
+          }),
+        )
+      } else widget.version = widget.manifest?.version ?? widget.version
+    })
+    await Promise.all(upgrades)
+  }
+
+  showError(error: Error): void {
+    console.error(error)
+    new Message({ message: error.message || (kestoNls.configLoader?.['notReadable'] ?? '') })
+  }
+}
+
+async function readConfig(address: string): Promise<AppConfig> {
+  const unreadable = () => new Error(kestoNls.configLoader?.['notReadable']?.replace('${file}', address))
+  let response: Response
+  try {
+    response = await fetch(address)
+  } catch {
+    throw unreadable()
+  }
+  if (!response.ok) throw unreadable()
+  try {
+    return await response.json()
+  } catch {
+    throw new Error(kestoNls.configLoader?.['notJSON']?.replace('${file}', address))
+  }
+}
+
+/** Texts of the address that aren't numbers leave the map's options alone. */
+function toNumber(text: string | undefined): number | undefined {
+  const value = Number(text?.trim() || Number.NaN)
+  return Number.isFinite(value) ? value : undefined
+}
+
+function redirectToHttps(): never {
+  console.info('redirect from http to https')
+  location.replace(portalUrlUtils.setHttpsProtocol(location.href))
+  throw new Redirect()
+}

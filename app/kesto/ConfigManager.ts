@@ -1,0 +1,505 @@
+import topic from 'toolkit/topic'
+import type {
+  AppConfig,
+  ConfigElement,
+  GroupElement,
+  LiveAppConfig,
+  LoadingImage,
+  MapElement,
+  MapOptions,
+  PanelConfig,
+  Position,
+  Section,
+  WidgetElement,
+} from './AppConfig'
+import ConfigLoader, { Redirect, type UrlParams } from './ConfigLoader'
+import { cleanConfig } from './cleanConfig'
+import LoadingShelter from './controls/LoadingShelter'
+import Message from './controls/Message'
+import type { PortalSelf } from './Portal'
+import portalUrlUtils from './portalUrlUtils'
+import AppVersionManager from './shared/AppVersionManager'
+import tokenUtils from './tokenUtils'
+import utils from './utils'
+import { type LayoutConfig, mixinAppConfigPosition } from './utils/position'
+import { reCreateObject } from './utils/values'
+import WidgetManager from './WidgetManager'
+
+/** What the builder hands over when another theme is chosen. */
+export interface ChosenTheme {
+  appConfig?: AppConfig
+  getName(): string
+  getVersion(): string
+  getCurrentLayout(): { name: string; layoutConfig?: LayoutConfig & Partial<AppConfig> }
+  getCurrentStyle(): { name: string }
+  getStyles(): { name: string }[]
+}
+
+type Builder = Window & {
+  setConfigViewerTopic?: (bus: typeof topic) => void
+  setPreviewViewerTopic?: (bus: typeof topic) => void
+}
+
+const defaultPanel = 'kesto/OnScreenWidgetPanel'
+
+let instance: ConfigManager | undefined
+
+/** Owns the application's configuration and tells everybody of its changes. */
+export default class ConfigManager {
+  versionManager = new AppVersionManager()
+  widgetManager = WidgetManager.getInstance()
+  configLoader: ConfigLoader
+  appConfig?: AppConfig
+  portalSelf?: PortalSelf
+  #changes: (() => void | Promise<void>)[] = []
+  /** A change of theme has to read manifests. */
+  #isBusy = false
+
+  static getInstance(urlParams?: UrlParams): ConfigManager {
+    return (instance ??= new ConfigManager(urlParams))
+  }
+
+  constructor(readonly urlParams: UrlParams = {}) {
+    this.listenBuilderEvents()
+    this.configLoader = ConfigLoader.getInstance(urlParams, { versionManager: this.versionManager })
+    this.handOverTopics()
+    window.addEventListener('resize', () => this._onWindowResize())
+  }
+
+  private get isInBuilder(): boolean {
+    return this.urlParams['mode'] === 'config' || this.urlParams['mode'] === 'preview'
+  }
+
+  /** The builder publishes its changes on this page's own bus. */
+  private handOverTopics(): void {
+    try {
+      const host = window.parent as Builder
+      if (this.urlParams['mode'] === 'config') host.setConfigViewerTopic?.(topic)
+      if (this.urlParams['mode'] === 'preview') host.setPreviewViewerTopic?.(topic)
+    } catch (error) {
+      console.warn('The window around this page is no builder of ours.', error)
+    }
+  }
+
+  /** Outside the builder only; there the host sends the configuration. */
+  loadConfig(): Promise<LiveAppConfig | undefined> | undefined {
+    if (this.isInBuilder) return undefined
+    const loading = new LoadingShelter()
+    loading.placeAt(kestoConfig.layoutId)
+    loading.startup()
+    return this.load().finally(() => loading.destroy())
+  }
+
+  private async load(): Promise<LiveAppConfig | undefined> {
+    try {
+      const loaded = await this.configLoader.loadConfig()
+      this.portalSelf = this.configLoader.portalSelf
+      this.appConfig = this._addDefaultValues(loaded)
+    } catch (error) {
+      if (error instanceof Redirect) return undefined
+      console.error(error)
+      this._showErrorMessage(error as Error)
+      return undefined
+    }
+    this.setPhoneFlag()
+    console.timeEnd('Load Config')
+    const config = this.getAppConfig()
+    topic.publish('appConfigLoaded', config)
+    return config
+  }
+
+  _showErrorMessage(error: Error): void {
+    const text = typeof error?.message === 'string' && error.message
+    new Message({ message: text || (kestoNls.configLoader?.['notLoaded'] ?? '') })
+  }
+
+  /** A new copy at every call: on a phone in the phone's form, with the desktop's beside it. */
+  getAppConfig(): LiveAppConfig {
+    const desktop = reCreateObject(this.appConfig!)
+    const config = (appInfo.isRunInMobile ? this._getMobileConfig(desktop) : desktop) as LiveAppConfig
+    if (appInfo.isRunInMobile) config._originConfig = desktop
+    config.getConfigElementById = (id) => utils.getConfigElementById(config, id)
+    config.getConfigElementsByName = (name) => utils.getConfigElementsByName(config, name)
+    config.visitElement = (callback) => utils.visitElement(config, callback)
+    config.getCleanConfig = () => cleanConfig(config._originConfig ?? config)
+    return config
+  }
+
+  _getMobileConfig(config: AppConfig): AppConfig {
+    return mixinAppConfigPosition(config, config.mobileLayout as LayoutConfig | undefined)
+  }
+
+  _isRunInMobile(): boolean {
+    const layout = document.getElementById(kestoConfig.layoutId)
+    const width = layout?.clientWidth || window.innerWidth
+    const height = layout?.clientHeight || window.innerHeight
+    // A phone on its side is wide enough, but not high enough for a desktop's panels.
+    return (
+      width <= kestoConfig.breakPoints[0] ||
+      (height <= 400 && width <= 950 && matchMedia('(pointer: coarse)').matches)
+    )
+  }
+
+  private setPhoneFlag(): boolean {
+    const before = appInfo.isRunInMobile
+    appInfo.isRunInMobile = this._isRunInMobile()
+    document.documentElement.classList.toggle('kesto-ismobile', appInfo.isRunInMobile)
+    return before !== appInfo.isRunInMobile
+  }
+
+  /** Crossing the break point moves everything to the places of the other form. */
+  _onWindowResize(): void {
+    if (this.setPhoneFlag() && this.appConfig) this.publish('layoutChange', this.appConfig)
+  }
+
+  private publish(reason: string, changed: unknown): void {
+    topic.publish('appConfigChanged', this.getAppConfig(), reason, changed)
+  }
+
+  _addDefaultValues(config: AppConfig): AppConfig {
+    config.portalUrl ||= portalUrlUtils.getStandardPortalUrl(portalUrlUtils.getPortalUrlFromLocation())
+    config.portalUrl = portalUrlUtils.getStandardPortalUrl(config.portalUrl)
+    config.geometryService ||= this.portalSelf?.helperServices?.['geometry']?.url
+    if (config.theme) config.theme.styles = config.theme.styles?.length ? config.theme.styles : ['default']
+    config.map ??= {}
+    config.map.id = 'map'
+    config.map.portalUrl = portalUrlUtils.getStandardPortalUrl(config.map.portalUrl || config.portalUrl)
+    config.widgetOnScreen ??= {}
+    config.widgetPool ??= {}
+    completeOnScreen(config.widgetOnScreen)
+    completePool(config.widgetPool)
+    utils.visitElement(config, (element, info) => {
+      element.visible = element.visible !== false
+      element.isOnScreen = info.isOnScreen
+      element.gid = info.groupId
+      if (info.isWidget) utils.processWidgetSetting(element as WidgetElement)
+    })
+    for (const section of [config.widgetOnScreen, config.widgetPool]) {
+      for (const [index, group] of (section.groups ?? []).entries()) completeGroup(group, index)
+    }
+    numberPool(config.widgetPool)
+    return config
+  }
+
+  listenBuilderEvents(): void {
+    const handlers: Record<string, (data: never) => void | Promise<void>> = {
+      setAppConfig: (config: AppConfig) => this._onAppConfigSet(config),
+      widgetChanged: (element: WidgetElement) => this._onElementChanged(element, 'widgetChange'),
+      groupChanged: (group: GroupElement) => this._onElementChanged(group, 'groupChange'),
+      widgetPoolChanged: (change: PoolChange) => this._onWidgetPoolChanged(change),
+      openAtStartChange: (change: { id: string; isOnScreen: boolean }) => this._onOpenAtStartChange(change),
+      loadingPageChanged: (change: LoadingPageChange) => this._onLoadingPageChanged(change),
+      mapChanged: (map: MapElement) => this._onMapChanged(map),
+      mapOptionsChanged: (options: MapOptions) => this._onMapOptionsChanged(options),
+      appAttributeChanged: (attributes: Partial<AppConfig>) => this._onAppAttributeChanged(attributes),
+      layoutChanged: (layout: { layoutConfig?: LayoutConfig } & LayoutConfig) =>
+        this._onLayoutChanged(layout),
+      styleChanged: (style: { name: string } | string) => this._onStyleChanged(style),
+      syncExtent: (extent: unknown) => topic.publish('syncExtent', { extent }),
+      templateConfigChanged: (config: Record<string, unknown>) => {
+        this.appConfig!.templateConfig = config
+      },
+    }
+    for (const [name, handler] of Object.entries(handlers)) {
+      topic.subscribe(`builder/${name}`, (data) => this.enqueue(() => handler(reCreateObject(data) as never)))
+    }
+    // The theme is an object with functions of its own; only its records are copied.
+    topic.subscribe('builder/themeChanged', (theme: ChosenTheme) =>
+      this.enqueue(() => this._onThemeChanged(theme)),
+    )
+  }
+
+  /** At once when nothing is under way, else after it; no change is made to a configuration that is being replaced. */
+  private enqueue(change: () => void | Promise<void>): void {
+    this.#changes.push(change)
+    if (!this.#isBusy) this.applyChanges()
+  }
+
+  private applyChanges(): void {
+    for (let change = this.#changes.shift(); change; change = this.#changes.shift()) {
+      try {
+        const pending = change()
+        if (!pending) continue
+        this.#isBusy = true
+        pending
+          .catch((error) => console.error(error))
+          .then(() => {
+            this.#isBusy = false
+            this.applyChanges()
+          })
+        return
+      } catch (error) {
+        console.error(error)
+      }
+    }
+  }
+
+  _onAppConfigSet(config: AppConfig): void {
+    this.setPhoneFlag()
+    this.configLoader.processProxy(config)
+    this.configLoader.addNeedValues(config)
+    config.mode = this.urlParams['mode'] as AppConfig['mode']
+    const complete = this._addDefaultValues(config)
+    tokenUtils.setPortalUrl(complete.portalUrl!)
+    if (!this.appConfig) {
+      this.appConfig = complete
+      topic.publish('appConfigLoaded', this.getAppConfig())
+      return
+    }
+    if (complete.map.mapOptions) utils.deleteMapOptions(complete.map.mapOptions)
+    this.appConfig = complete
+    this.publish('resetConfig', complete)
+  }
+
+  /** The changed element takes the place of the one with its id. */
+  _onElementChanged(element: ConfigElement, reason: 'widgetChange' | 'groupChange'): void {
+    const config = this.appConfig!
+    for (const section of [config.widgetOnScreen, config.widgetPool]) {
+      for (const list of [
+        section.widgets,
+        section.groups,
+        ...(section.groups ?? []).map((group) => group.widgets),
+      ]) {
+        const index = list?.findIndex((entry: ConfigElement) => entry.id === element.id) ?? -1
+        if (index >= 0) (list as ConfigElement[])[index] = element
+      }
+    }
+    this.configLoader.addNeedValues(config)
+    this._addDefaultValues(config)
+    this.publish(reason, element)
+  }
+
+  _onWidgetPoolChanged(change: PoolChange): void {
+    const config = this.appConfig!
+    const pool = config.widgetPool
+    if (this.widgetManager.getControllerWidgets().length === 1) {
+      pool.widgets = change.widgets
+      pool.groups = change.groups
+    } else {
+      const controller = utils.getConfigElementById(config, change.controllerId) as WidgetElement | undefined
+      const owned = new Set([controller?.controlledWidgets, controller?.controlledGroups].flat())
+      const isOwned = ({ id }: { id: string }) => owned.has(id) || owned.has('all')
+      pool.widgets = [...(pool.widgets ?? []).filter((entry) => !isOwned(entry)), ...(change.widgets ?? [])]
+      pool.groups = [...(pool.groups ?? []).filter((entry) => !isOwned(entry)), ...(change.groups ?? [])]
+      this.configLoader.addNeedValues(config)
+      if (controller) {
+        controller.controlledWidgets = (change.widgets ?? []).map(({ id }) => id)
+        controller.controlledGroups = (change.groups ?? []).map(({ id }) => id)
+      }
+    }
+    this.configLoader.addNeedValues(config)
+    this._addDefaultValues(config)
+    this.publish('widgetPoolChange', change)
+  }
+
+  /** At most one element on the screen, and one of the pool, opens at the start. */
+  _onOpenAtStartChange(change: { id: string; isOnScreen: boolean }): void {
+    const { widgetOnScreen, widgetPool } = this.appConfig!
+    const list: ConfigElement[] = change.isOnScreen
+      ? (widgetOnScreen.widgets ?? [])
+      : [...(widgetPool.groups ?? []), ...(widgetPool.widgets ?? [])]
+    for (const element of list) {
+      if (element.id === change.id) element.openAtStart = !element.openAtStart
+      else delete element.openAtStart
+    }
+    this.publish('openAtStartChange', change)
+  }
+
+  _onLoadingPageChanged(change: LoadingPageChange): void {
+    const config = this.appConfig!
+    const page = (config.loadingPage ??= {})
+    if (change.backgroundColor) page.backgroundColor = change.backgroundColor
+    else if (change.backgroundImage)
+      page.backgroundImage = { ...page.backgroundImage, ...change.backgroundImage }
+    else if (change.loadingGif) page.loadingGif = { ...page.loadingGif, ...change.loadingGif }
+    this.configLoader.addNeedValues(config)
+    this._addDefaultValues(config)
+    this.publish('loadingPageChange', change)
+  }
+
+  _onMapChanged(map: MapElement): void {
+    const current = this.appConfig!.map
+    if (current.mapOptions) utils.deleteMapOptions(current.mapOptions)
+    this.appConfig!.map = { ...current, ...map, position: map.position ?? current.position }
+    this.publish('mapChange', map)
+  }
+
+  _onMapOptionsChanged(options: MapOptions): void {
+    const { map } = this.appConfig!
+    map.mapOptions = { ...map.mapOptions, ...options }
+    this.publish('mapOptionsChange', options)
+  }
+
+  _onAppAttributeChanged(attributes: Partial<AppConfig>): void {
+    Object.assign(this.appConfig!, attributes)
+    if (attributes.title) document.title = attributes.title
+    this.publish('attributeChange', attributes)
+  }
+
+  async _onThemeChanged(theme: ChosenTheme): Promise<void> {
+    this.appConfig = await this._getAppConfigFromTheme(theme)
+    this.publish('themeChange', theme.getName())
+  }
+
+  _onLayoutChanged(layout: { layoutConfig?: LayoutConfig } & LayoutConfig): void {
+    this.appConfig = this._addDefaultValues(
+      mixinAppConfigPosition(this.appConfig!, layout.layoutConfig ?? layout),
+    )
+    this.publish('layoutChange', layout)
+  }
+
+  _onStyleChanged(style: { name: string } | string): void {
+    const name = typeof style === 'string' ? style : style.name
+    const { theme } = this.appConfig!
+    if (theme) theme.styles = currentFirst(theme.styles ?? [], name)
+    this.publish('styleChange', style)
+  }
+
+  /** The configuration under a new theme: what the user set up stays, the theme brings its own places. */
+  async _getAppConfigFromTheme(theme: ChosenTheme): Promise<AppConfig> {
+    const base = cleanConfig(this.appConfig!)
+    base.mode = this.urlParams['mode'] as AppConfig['mode']
+    for (const group of base.widgetPool.groups ?? []) delete group.panel
+
+    let config: AppConfig
+    if (theme.appConfig) {
+      config = reCreateObject(theme.appConfig)
+      const position = config.map?.position
+      config.map = { ...base.map, ...(position ? { position } : {}) }
+      this._copyPoolToThemePool(base, config)
+      for (const key of ['links', 'title', 'subtitle', 'logo'] as const)
+        Object.assign(config, { [key]: base[key] })
+    } else {
+      config = reCreateObject(base)
+      const layout = reCreateObject(theme.getCurrentLayout().layoutConfig ?? {}) as Partial<AppConfig>
+      config.widgetOnScreen = layout.widgetOnScreen ?? {}
+      const pool = layout.widgetPool ?? {}
+      for (const entry of [...(pool.widgets ?? []), ...(pool.groups ?? [])])
+        entry.isPreconfiguredInTheme = true
+      config.widgetPool = pool
+      this._copyPoolToThemePool(base, config)
+      if (layout.map?.position) config.map.position = layout.map.position
+      config.mobileLayout = layout.mobileLayout
+      const styles = theme.getStyles().map((style) => style.name)
+      config.theme = {
+        name: theme.getName(),
+        styles: currentFirst(styles, theme.getCurrentStyle().name),
+        version: theme.getVersion(),
+      }
+    }
+    this.configLoader.addNeedValues(config)
+    await this.configLoader.loadWidgetsManifest(config)
+    return this._addDefaultValues(config)
+  }
+
+  _copyPoolToThemePool(current: AppConfig, target: AppConfig): void {
+    const pool = (target.widgetPool ??= {})
+    const { widgets = [], groups = [] } = current.widgetPool
+    const names = new Set(widgets.map(nameOf))
+    const own = <T extends ConfigElement>(entries: T[]) =>
+      entries.filter((entry) => !entry.isPreconfiguredInTheme)
+    const keptWidgets = (pool.widgets ?? []).filter(
+      (entry) => entry.isPreconfiguredInTheme || !names.has(nameOf(entry)),
+    )
+    const keptGroups = (pool.groups ?? []).filter((entry) => entry.isPreconfiguredInTheme)
+    const taken = this._getPoolWidgetsWithoutDuplicated(own(widgets), target.widgetOnScreen?.widgets ?? [])
+    pool.widgets = [...taken, ...keptWidgets]
+    pool.groups = [...own(groups), ...keptGroups]
+  }
+
+  /** A widget that stands on the new theme's screen and may be there once only isn't in the pool as well. */
+  _getPoolWidgetsWithoutDuplicated(widgets: WidgetElement[], onScreen: WidgetElement[]): WidgetElement[] {
+    const placed = new Set(onScreen.filter((entry) => entry.uri).map(nameOf))
+    return widgets.filter((widget) => {
+      const element = utils.getConfigElementById(this.appConfig!, widget.id) as WidgetElement | undefined
+      if (!placed.has(nameOf(widget)) || element?.supportMultiInstance !== false) return true
+      console.info(
+        'Widget',
+        nameOf(widget),
+        'is not copied to new theme because this widget exists in new theme.',
+      )
+      return false
+    })
+  }
+}
+
+interface PoolChange {
+  widgets?: WidgetElement[]
+  groups?: GroupElement[]
+  controllerId: string
+}
+
+interface LoadingPageChange {
+  backgroundColor?: string
+  backgroundImage?: LoadingImage
+  loadingGif?: LoadingImage
+}
+
+function nameOf(element: WidgetElement): string {
+  return element.name ?? utils.getWidgetNameFromUri(element.uri ?? '')
+}
+
+function currentFirst(styles: string[], current: string): string[] {
+  return [current, ...styles.filter((name) => name !== current)]
+}
+
+function completePanel(section: Section): PanelConfig {
+  const relativeTo = section.panel?.positionRelativeTo ?? 'map'
+  if (!section.panel?.uri) section.panel = { uri: defaultPanel, position: { relativeTo } }
+  section.panel.position ??= {}
+  section.panel.position.relativeTo ??= relativeTo
+  return section.panel
+}
+
+function completePosition(owner: { position?: Position; positionRelativeTo?: 'map' | 'browser' }): Position {
+  owner.position ??= {}
+  owner.position.relativeTo ??= owner.positionRelativeTo ?? 'map'
+  return owner.position
+}
+
+function completeOnScreen(section: Section): void {
+  const panel = completePanel(section)
+  for (const widget of section.widgets ?? []) {
+    const position = completePosition(widget)
+    // The panel follows its icon: both have the same record.
+    if (widget.inPanel && !widget.panel) widget.panel = { ...reCreateObject(panel), position }
+    else if (widget.inPanel && widget.panel && utils.isEqual(widget.panel.position, position))
+      widget.panel.position = position
+  }
+  completeGroupPanels(section, panel)
+}
+
+function completePool(section: Section): void {
+  const panel = completePanel(section)
+  for (const widget of section.widgets ?? []) {
+    if (widget.inPanel === false) completePosition(widget)
+    else widget.panel ??= panel
+  }
+  completeGroupPanels(section, panel)
+}
+
+function completeGroupPanels(section: Section, panel: PanelConfig): void {
+  for (const group of section.groups ?? []) {
+    group.panel ??= panel
+    completePosition(group.panel)
+    group.widgets ??= []
+    for (const widget of group.widgets) widget.panel = group.panel
+  }
+}
+
+function completeGroup(group: GroupElement, index: number): void {
+  const [only, ...more] = group.widgets
+  const single = only && !more.length ? only : undefined
+  group.label ??= single ? (single.label ?? 'Group') : `Group_${index}`
+  group.icon ??= single?.uri
+    ? `${utils.getAmdFolderFromUri(single.uri)}images/icon.png`
+    : 'kesto/images/group_icon.png'
+}
+
+/** The pool's order, unless the builder has set one. */
+function numberPool({ widgets = [], groups = [] }: Section): void {
+  const first = [widgets[0], groups[0]].filter((entry) => entry !== undefined)
+  if (!first.some((entry) => entry.index === undefined)) return
+  for (const [index, entry] of [...widgets, ...groups].entries()) entry.index = index
+  for (const group of groups) for (const [index, widget] of group.widgets.entries()) widget.index = index
+}

@@ -1,0 +1,357 @@
+import type Extent from 'corvane/geometry/Extent'
+import type InfoTemplate from 'corvane/InfoTemplate'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type Layer from 'corvane/layers/layer'
+import type CorvaneMap from 'corvane/map'
+import type Handle from 'toolkit/Handle'
+import topic from 'toolkit/topic'
+import { drawLayerLegend } from './legend'
+import { popupTemplateOf } from './popups'
+import {
+  isPlaceholder,
+  type LayerObject,
+  type LayerOption,
+  type LayerOptions,
+  type OperLayer,
+  type PopupControl,
+  type SupportTableInfo,
+} from './records'
+
+/** The kinds of layers that the attribute table can show. */
+export const tableTypes = [
+  'FeatureLayer',
+  'Table',
+  'OrluneImageServiceLayer',
+  'OrluneImageServiceVectorLayer',
+  'StreamLayer',
+  'CSVLayer',
+]
+
+/** One entry of the layer model: a layer of the map, a sublayer in one, or a table. */
+export default abstract class LayerInfo {
+  originOperLayer: OperLayer
+  layerObject: LayerObject
+  map: CorvaneMap
+  title?: string
+  id: string
+  parentLayerInfo: LayerInfo | null
+  nls = kestoNls.layerInfosMenu
+  newSubLayers: LayerInfo[] = []
+  /** Its own check box; whether it is drawn depends on those above it, too. */
+  _visible = false
+  _layerOption: LayerOption | null
+  controlPopupInfo: PopupControl = {}
+  isTable = false
+  noLegend = false
+  isFirst = false
+  isLast = false
+  _addedFlag = false
+  _extraOfWebmapLayerInfo = false
+  protected _eventHandles: Handle[] = []
+
+  constructor(
+    operLayer: OperLayer,
+    map: CorvaneMap,
+    { layerOptions }: { layerOptions?: LayerOptions | null } = {},
+  ) {
+    this.originOperLayer = operLayer
+    this.layerObject = operLayer.layerObject ?? { empty: true }
+    this.map = map
+    this.title = operLayer.title
+    this.id = operLayer.id ?? ' '
+    this.parentLayerInfo = operLayer.parentLayerInfo ?? null
+    this._layerOption = layerOptions?.[this.id] ?? null
+  }
+
+  /** The map's layer, once it is one. */
+  protected get layer(): Layer | undefined {
+    return isPlaceholder(this.layerObject) ? undefined : this.layerObject
+  }
+
+  init(): void {
+    this.newSubLayers = this.obtainNewSubLayers()
+    this._resetLayerObjectVisiblityBeforeInit()
+    this.initVisible()
+    this._initControlPopup()
+    this._bindEvent()
+  }
+
+  obtainNewSubLayers(): LayerInfo[] {
+    return []
+  }
+
+  getSubLayers(): LayerInfo[] {
+    return this.newSubLayers
+  }
+
+  isLeaf(): boolean {
+    return !this.newSubLayers.length
+  }
+
+  isRootLayer(): boolean {
+    return !this.parentLayerInfo
+  }
+
+  /** Visits this one and all below it; a callback that answers true ends the visit. */
+  traversal(callback: (layerInfo: LayerInfo) => unknown): boolean {
+    return callback(this) === true || this.newSubLayers.some((child) => child.traversal(callback))
+  }
+
+  protected get subtree(): LayerInfo[] {
+    const all: LayerInfo[] = []
+    this.traversal((info) => {
+      all.push(info)
+    })
+    return all
+  }
+
+  findLayerInfoById(id: string): LayerInfo | null {
+    return this.subtree.find((info) => info.id === id) ?? null
+  }
+
+  removeSubLayerById(id: string): void {
+    const index = this.newSubLayers.findIndex((child) => child.id === id)
+    if (index >= 0) this.newSubLayers.splice(index, 1)[0]!.destroyLayerInfo()
+  }
+
+  destroyLayerInfo(): void {
+    for (const handle of this._eventHandles.splice(0)) handle.remove()
+    for (const child of this.newSubLayers) child.destroyLayerInfo()
+  }
+
+  async getLayerObject(): Promise<LayerObject | null> {
+    return this.layer ? loaded(this.layer) : null
+  }
+
+  async getLayerType(): Promise<string | null> {
+    const { declaredClass } = this.layerObject
+    return declaredClass?.split('.').at(-1) ?? null
+  }
+
+  getUrl(): string | undefined {
+    return this.layerObject.url ?? this.originOperLayer.url
+  }
+
+  isGraphicLayer(): boolean {
+    return !!this.layer && this.map.graphicsLayerIds.includes(this.layer.id)
+  }
+
+  isMapNotesLayerInfo(): boolean {
+    return false
+  }
+
+  obtainLayerIndexesInMap(): { index: number }[] {
+    return this._obtainLayerIndexesInMap().sort((a, b) => b.index - a.index)
+  }
+
+  _obtainLayerIndexesInMap(): { index: number }[] {
+    const index = this.layer ? this.indexOf(this.layer) : -1
+    return index >= 0 ? [{ index }] : []
+  }
+
+  protected indexOf({ id }: Layer): number {
+    const graphic = this.map.graphicsLayerIds.indexOf(id)
+    return graphic >= 0 ? graphic : this.map.layerIds.indexOf(id)
+  }
+
+  moveLeftOfIndex(index: number): void {
+    if (this.layer) this.map.reorderLayer(this.layer, index)
+  }
+
+  moveRightOfIndex(index: number): void {
+    if (this.layer) this.map.reorderLayer(this.layer, index)
+  }
+
+  isVisible(): boolean {
+    return this._visible
+  }
+
+  /** What a click on its check box does. */
+  setTopLayerVisible(visible: boolean): void {
+    this._setTopLayerVisible(visible)
+    this.announce([this])
+  }
+
+  protected announce(changed: LayerInfo[]): void {
+    topic.publish('layerInfos/layerInfo/visibleChanged', changed)
+    topic.publish('layerInfos/layerInfo/isShowInMapChanged', [
+      ...new Set(changed.flatMap((info) => info.subtree)),
+    ])
+  }
+
+  isShowInMap(): boolean {
+    return this.isVisible() && (this.parentLayerInfo?.isShowInMap() ?? true)
+  }
+
+  /** The layer's extent in the map's reference system, in a list of one. */
+  async getExtent(): Promise<Extent[] | null | undefined> {
+    const layer = await this.getLayerObject()
+    const extent = layer && !isPlaceholder(layer) ? (layer.fullExtent ?? layer.initialExtent) : null
+    return extent ? this.toMapReference(extent) : null
+  }
+
+  protected async toMapReference<T extends Extent>(geometry: T): Promise<T[]> {
+    // Needed for this question alone; the projections aren't part of the start.
+    const { projectToMap } = await import('./projecting')
+    return projectToMap(geometry, this.map)
+  }
+
+  getOpacity(): number | undefined {
+    return this.layer?.opacity
+  }
+
+  setOpacity(opacity: number): void {
+    this.layer?.setOpacity(opacity)
+  }
+
+  createLegendsNode(): HTMLElement {
+    const node = document.createElement('div')
+    node.className = 'legends-div'
+    const image = Object.assign(new Image(), {
+      src: 'kesto/images/loading2.gif',
+      alt: '',
+      className: 'legends-loading-img',
+    })
+    node.append(image)
+    return node
+  }
+
+  drawLegends(node: HTMLElement, _portalUrl?: string): void {
+    void this._initLegendsNode(node)
+  }
+
+  async _initLegendsNode(node: HTMLElement): Promise<void> {
+    const layer = await this.getLayerObject()
+    node.replaceChildren()
+    if (layer && !isPlaceholder(layer)) drawLayerLegend(layer as FeatureLayer, node)
+  }
+
+  getShowLegendOfWebmap(): boolean {
+    return this._getShowLegendOfWebmap()
+  }
+
+  _getShowLegendOfWebmap(): boolean {
+    return this.originOperLayer.showLegend ?? true
+  }
+
+  getPopupInfo(): object | null {
+    return this.originOperLayer.popupInfo ?? null
+  }
+
+  getInfoTemplate(): InfoTemplate | null {
+    return (
+      this.controlPopupInfo.infoTemplate ?? (this.layer as FeatureLayer | undefined)?.infoTemplate ?? null
+    )
+  }
+
+  async loadInfoTemplate(): Promise<InfoTemplate | null> {
+    const existing = this.getInfoTemplate()
+    if (existing) return existing
+    const layer = (await this.getLayerObject()) as FeatureLayer | null
+    if (!layer?.fields) return null
+    this.controlPopupInfo.infoTemplate = popupTemplateOf(layer, this.title)
+    return this.controlPopupInfo.infoTemplate
+  }
+
+  _initControlPopup(): void {
+    const template = (this.layer as FeatureLayer | undefined)?.infoTemplate ?? null
+    this.controlPopupInfo = { enablePopup: !!template, infoTemplate: template }
+  }
+
+  enablePopup(): void {
+    this.controlPopupInfo.enablePopup = true
+    void this.loadInfoTemplate().then((template) => {
+      if (this.controlPopupInfo.enablePopup && this.layer)
+        (this.layer as FeatureLayer).infoTemplate = template
+    })
+  }
+
+  disablePopup(): void {
+    this.controlPopupInfo.enablePopup = false
+    if (this.layer) (this.layer as FeatureLayer).infoTemplate = null
+  }
+
+  getFilterOfWebmap(): string | null {
+    return this.originOperLayer.layerDefinition?.definitionExpression ?? null
+  }
+
+  /** The tables and layers that the layer's relationships lead to, as far as the map has them. */
+  async getRelatedTableInfoArray(): Promise<LayerInfo[]> {
+    const layer = (await this.getLayerObject()) as FeatureLayer | null
+    if (!layer?.relationships?.length) return []
+    const { default: LayerInfos } = await import('./LayerInfos')
+    const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
+    return findRelated(layer, [
+      ...model.getTableInfoArray(),
+      ...model.getLayerInfoArray().flatMap((info) => info.subtree),
+    ])
+  }
+
+  async getSupportTableInfo(): Promise<SupportTableInfo> {
+    const info: SupportTableInfo = { isSupportedLayer: false, isSupportQuery: false, layerType: null }
+    try {
+      const [type, layer] = await Promise.all([this.getLayerType(), this.getLayerObject()])
+      info.layerType = type
+      info.isSupportedLayer = tableTypes.includes(type ?? '')
+      if (layer && !this.parentLayerInfo?.isMapNotesLayerInfo()) {
+        info.isSupportQuery = !layer.url || ((layer as FeatureLayer).capabilities ?? '').includes('Query')
+      }
+    } catch (error) {
+      console.error(error)
+    }
+    return info
+  }
+
+  _afterSetInfoTemplates?(): void
+
+  /** A state that was saved earlier, laid on the layer again. */
+  applyOptions(options: LayerOptions): void {
+    for (const info of this.subtree) info._layerOption = options[info.id] ?? null
+    for (const child of this.newSubLayers) child.applyOptions(options)
+    this._resetLayerObjectVisiblityBeforeInit()
+    this.initVisible()
+  }
+
+  abstract _resetLayerObjectVisiblityBeforeInit(): void
+  abstract initVisible(): void
+  abstract _setTopLayerVisible(visible: boolean): void
+
+  /** Shown only while all above it are, and it is on itself. */
+  setLayerVisiblefromTopLayer(): void {}
+
+  /** After a change of its own visibility. */
+  _onVisibilityChanged(): void {}
+
+  _bindEvent(): void {}
+}
+
+/** A layer once its description is there; null when it can't be read. */
+export function loaded<T extends Layer>(layer: T): Promise<T | null> {
+  if (layer.loaded) return Promise.resolve(layer)
+  if (layer.loadError) return Promise.resolve(null)
+  return new Promise((resolve) => {
+    const handles = [
+      layer.on('load', () => end(layer)),
+      layer.on('error', () => end(layer.loaded ? layer : null)),
+    ]
+    const end = (result: T | null) => {
+      for (const handle of handles) handle.remove()
+      resolve(result)
+    }
+  })
+}
+
+/** Relationships name the other side by its id in the same service, whether that is asked as map or as features. */
+export function findRelated(
+  layer: Pick<FeatureLayer, 'url' | 'relationships'>,
+  candidates: LayerInfo[],
+): LayerInfo[] {
+  const normalize = (url = '') =>
+    url
+      .replace(/^https?:/i, '')
+      .replace(/\/(Feature|Map)Server(?=\/|$)/i, '/Server')
+      .toLowerCase()
+  const service = normalize(layer.url ?? '').replace(/\/\d+\/?(\?.*)?$/, '')
+  const urls = (layer.relationships ?? []).map(({ relatedTableId }) => `${service}/${relatedTableId}`)
+  return candidates.filter((info) => urls.includes(normalize(info.getUrl())))
+}

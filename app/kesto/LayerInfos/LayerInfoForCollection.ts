@@ -1,0 +1,78 @@
+import type Extent from 'corvane/geometry/Extent'
+import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import type Layer from 'corvane/layers/layer'
+import type CorvaneMap from 'corvane/map'
+import { graphicsExtent } from '../utils/geometry'
+import type LayerInfo from './LayerInfo'
+import LayerInfoWithLayers, { titleOf } from './LayerInfoWithLayers'
+import type { LayerOptions, OperLayer } from './records'
+
+/** Several layers under one title: the web map's notes, or what a widget has drawn. */
+export default class LayerInfoForCollection extends LayerInfoWithLayers {
+  constructor(operLayer: OperLayer, map: CorvaneMap, options?: { layerOptions?: LayerOptions | null }) {
+    super(operLayer, map, options)
+    this.layerObject = {
+      declaredClass: 'corvane.layers.FeatureCollection',
+      type: 'FeatureCollection',
+      empty: true,
+    }
+  }
+
+  private get entries(): { layer: Layer; id: string; showLegend?: boolean }[] {
+    const { layers } = this.originOperLayer.featureCollection!
+    return layers.flatMap(({ id = ' ', layerObject, showLegend }) => {
+      const layer = this.map.getLayer(layerObject?.id ?? id)
+      return layer ? [{ layer, id, showLegend }] : []
+    })
+  }
+
+  /** The last layer lies on top, so it comes first. */
+  override obtainNewSubLayers(): LayerInfo[] {
+    const records = this.entries.map(({ layer, id, showLegend }) => ({
+      layerObject: layer,
+      title: titleOf(layer),
+      id,
+      selfType: 'collection',
+      showLegend,
+    }))
+    return this.makeChildren(records).reverse()
+  }
+
+  override async getLayerObject() {
+    return this.layerObject
+  }
+
+  override isGraphicLayer(): boolean {
+    return this.layers.some((layer) => this.map.graphicsLayerIds.includes(layer.id))
+  }
+
+  /** A web map keeps the user's notes as a collection in its own data, without a service behind it. */
+  override isMapNotesLayerInfo(): boolean {
+    const { url, id } = this.originOperLayer
+    return !url && !this._extraOfWebmapLayerInfo && (id ?? '').startsWith('mapNotes')
+  }
+
+  override async getExtent(): Promise<Extent[] | null> {
+    const graphics = (this.layers as GraphicsLayer[]).flatMap((layer) => layer.graphics ?? [])
+    if (!graphics.length) return null
+    const extent = graphics.length === 1 ? graphics[0]!.getLayer()?.fullExtent : undefined
+    const covering = extent ?? graphicsExtent(graphics)
+    return covering && this.toMapReference(covering)
+  }
+
+  override _obtainLayerIndexesInMap(): { index: number }[] {
+    return this.layers.map((layer) => ({ index: this.indexOf(layer) })).filter(({ index }) => index >= 0)
+  }
+
+  override moveLeftOfIndex(index: number): void {
+    for (const layer of [...this.layers].reverse()) this.map.reorderLayer(layer, index)
+  }
+
+  override moveRightOfIndex(index: number): void {
+    for (const layer of this.layers) this.map.reorderLayer(layer, index)
+  }
+
+  override _getShowLegendOfWebmap(): boolean {
+    return this.originOperLayer.featureCollection?.showLegend ?? true
+  }
+}

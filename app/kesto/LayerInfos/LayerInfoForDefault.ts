@@ -1,0 +1,39 @@
+import LayerInfo from './LayerInfo'
+
+/** Any single layer that needs nothing of its own. */
+export default class LayerInfoForDefault extends LayerInfo {
+  /** While it follows its parent, a change of the layer isn't one of its own. */
+  #isFollowing = false
+
+  _resetLayerObjectVisiblityBeforeInit(): void {
+    if (this._layerOption) this.layer?.setVisibility(this._layerOption.visible)
+  }
+
+  initVisible(): void {
+    this._visible = !!this.layer?.visible
+  }
+
+  _setTopLayerVisible(visible: boolean): void {
+    this._visible = visible
+    this.setLayerVisiblefromTopLayer()
+  }
+
+  override setLayerVisiblefromTopLayer(): void {
+    this.#isFollowing = true
+    this.layer?.setVisibility(this.isShowInMap())
+    this.#isFollowing = false
+  }
+
+  /** Widgets also switch layers without asking the model. */
+  override _bindEvent(): void {
+    const { layer } = this
+    if (!layer) return
+    this._eventHandles.push(
+      layer.on('visibility-change', ({ visible }) => {
+        if (this.#isFollowing || visible === this._visible) return
+        this._visible = visible
+        this.announce([this])
+      }),
+    )
+  }
+}

@@ -1,0 +1,47 @@
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import { loaded } from './LayerInfo'
+import LayerInfoForDefault from './LayerInfoForDefault'
+import { isPlaceholder, type LayerObject, type Placeholder } from './records'
+
+export default class LayerInfoForDefaultTable extends LayerInfoForDefault {
+  override isTable = true
+  #placeholder = this.layerObject as Placeholder
+
+  override init(): void {}
+
+  override isVisible(): boolean {
+    return false
+  }
+
+  override isLeaf(): boolean {
+    return true
+  }
+
+  override isRootLayer(): boolean {
+    return false
+  }
+
+  override async getLayerType(): Promise<string> {
+    return 'Table'
+  }
+
+  override createLegendsNode(): HTMLElement {
+    return Object.assign(document.createElement('div'), { className: 'legends-div' })
+  }
+
+  /** Read when somebody wants it; what can't be read now may be there the next time. */
+  override async getLayerObject(): Promise<LayerObject | null> {
+    const { options } = this.originOperLayer
+    if (isPlaceholder(this.layerObject)) {
+      const { url, featureCollectionData } = this.layerObject
+      if (!url && !featureCollectionData) return null
+      const layer = new FeatureLayer((url ?? featureCollectionData) as string, options)
+      if (this.id.trim()) layer.id = this.id
+      this.layerObject = layer
+      if (!url) return layer
+    }
+    const layer = await loaded(this.layerObject as FeatureLayer)
+    if (!layer) this.layerObject = this.#placeholder
+    return layer
+  }
+}

@@ -1,0 +1,286 @@
+import type InfoTemplate from 'corvane/InfoTemplate'
+import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import type CorvaneMap from 'corvane/map'
+import request from 'corvane/request'
+import { after } from 'toolkit/aspect'
+import LayerInfo from './LayerInfo'
+import LayerInfoFactory from './LayerInfoFactory'
+import type { ServiceLegend } from './legend'
+import type { LayerOptions, OperLayer } from './records'
+
+/** A sublayer as the service lists it. */
+export interface SublayerDescription {
+  id: number
+  name: string
+  parentLayerId: number
+  subLayerIds: number[] | null
+  defaultVisibility?: boolean
+  minScale?: number
+  maxScale?: number
+}
+
+/** A sublayer as `/layers` describes it. */
+export interface SublayerDefinition {
+  id: number
+  name?: string
+  type: string
+  capabilities?: string
+  displayField?: string
+  fields?: { name: string; alias?: string; type?: string }[]
+}
+
+interface ServiceDescription {
+  tables?: { id: number; name: string }[]
+}
+
+/** Marks a list of visible sublayers that the model itself has set. */
+const ownMark = [-1, -1, -1]
+
+/** A dynamic or tiled map service with the tree of its sublayers. */
+export default class LayerInfoForMapService extends LayerInfo {
+  _jsapiLayerInfos: SublayerDescription[]
+  /** By sublayer id: 1 where its own box is checked, 0 where it isn't. */
+  subLayerVisible: Record<string, number> = {}
+  _layerOptions: LayerOptions | null
+  #definitions?: Promise<SublayerDefinition[]>
+  #description?: Promise<ServiceDescription>
+  #legends?: Promise<ServiceLegend[]>
+
+  constructor(operLayer: OperLayer, map: CorvaneMap, options: { layerOptions?: LayerOptions | null } = {}) {
+    super(operLayer, map, options)
+    this._layerOptions = options.layerOptions ?? null
+    this._jsapiLayerInfos = (this.service.layerInfos ?? []) as SublayerDescription[]
+    this.initSubLayerVisible()
+  }
+
+  /** Tiled services offer less; what differs is asked of `isDynamic`. */
+  get service(): OrluneDynamicMapServiceLayer {
+    return this.layerObject as OrluneDynamicMapServiceLayer
+  }
+
+  get isDynamic(): boolean {
+    return this.layerObject.declaredClass === 'corvane.layers.OrluneDynamicMapServiceLayer'
+  }
+
+  override obtainNewSubLayers(): LayerInfo[] {
+    const kind = `mapservice_${this.isDynamic ? 'dynamic' : 'tiled'}`
+    const records = new Map<number, OperLayer>()
+    for (const { id, name } of this._jsapiLayerInfos) {
+      records.set(id, {
+        layerObject: { url: `${this.getUrl()}/${id}`, empty: true },
+        title: name || ' ',
+        id: `${this.id}_${id}`,
+        selfType: this._isGroupLayerBySubId(id) ? `${kind}_group` : kind,
+        mapService: { layerInfo: this, subId: id },
+        subLayers: [],
+        parentLayerInfo: this,
+      })
+    }
+    const top: OperLayer[] = []
+    for (const { id, parentLayerId } of this._jsapiLayerInfos) {
+      const siblings = parentLayerId === -1 ? top : records.get(parentLayerId)?.subLayers
+      siblings?.push(records.get(id)!)
+    }
+    return top.map((record) => {
+      const child = LayerInfoFactory.getInstance().create(record)
+      child.init()
+      return child
+    })
+  }
+
+  /** From the given ids, else from the web map, else as the service shows them by itself. */
+  initSubLayerVisible(visibleIds?: number[]): void {
+    const fromWebMap = this.originOperLayer.visibleLayers?.map(Number)
+    const on =
+      visibleIds ??
+      fromWebMap ??
+      this._jsapiLayerInfos.filter((info) => info.defaultVisibility).map((info) => info.id)
+    for (const { id } of this._jsapiLayerInfos) this.subLayerVisible[id] = on.includes(id) ? 1 : 0
+  }
+
+  _getJsapiLayerInfoById(id: number): SublayerDescription | undefined {
+    return this._jsapiLayerInfos.find((info) => info.id === id)
+  }
+
+  _isGroupLayerBySubId(id: number): boolean {
+    return !!this._getJsapiLayerInfoById(id)?.subLayerIds?.length
+  }
+
+  /** The sublayer and all groups above it. */
+  private chainOf(id: number): number[] {
+    const chain: number[] = []
+    for (
+      let info = this._getJsapiLayerInfoById(id);
+      info;
+      info = this._getJsapiLayerInfoById(info.parentLayerId)
+    ) {
+      // A service may name a layer as its own parent.
+      if (chain.includes(info.id)) break
+      chain.push(info.id)
+    }
+    return chain
+  }
+
+  /** The group and all below it. */
+  private branchOf(id: number): number[] {
+    const below = this._jsapiLayerInfos.filter((info) => info.parentLayerId === id && info.id !== id)
+    return [id, ...below.flatMap((info) => this.branchOf(info.id))]
+  }
+
+  /** Drawn when its own box and all boxes above it are checked. */
+  isChainOn(id: number): boolean {
+    return this.chainOf(id).every((member) => this.subLayerVisible[member])
+  }
+
+  /** Changes what the service draws; boxes aren't touched. */
+  setSubLayerVisible(changes: Record<string, boolean>): void {
+    if (!this.isDynamic) return
+    const ids = new Set(this.service.visibleLayers.filter((id) => id !== -1))
+    for (const [id, visible] of Object.entries(changes)) {
+      if (visible) ids.add(Number(id))
+      else ids.delete(Number(id))
+    }
+    this.service.setVisibleLayers([...ownMark, ...ids])
+  }
+
+  /** Hands over what the boxes of these sublayers, and those above them, say. */
+  drawByBoxes(leafIds: number[]): void {
+    this.setSubLayerVisible(Object.fromEntries(leafIds.map((id) => [id, this.isChainOn(id)])))
+  }
+
+  override _resetLayerObjectVisiblityBeforeInit(): void {
+    if (!this._layerOptions) return
+    if (this._layerOption) this.service.setVisibility(this._layerOption.visible)
+    if (!this.isDynamic) return
+    const options = this._jsapiLayerInfos.map(({ id }) => ({
+      id,
+      option: this._layerOptions?.[`${this.id}_${id}`],
+    }))
+    if (!options.some(({ option }) => option)) return
+    this.initSubLayerVisible(options.filter(({ option }) => option?.visible).map(({ id }) => id))
+    this.readBoxes()
+    this.drawByBoxes(this._jsapiLayerInfos.map(({ id }) => id).filter((id) => !this._isGroupLayerBySubId(id)))
+  }
+
+  override applyOptions(options: LayerOptions): void {
+    this._layerOptions = options
+    this._layerOption = options[this.id] ?? null
+    this._resetLayerObjectVisiblityBeforeInit()
+    this.initVisible()
+  }
+
+  private readBoxes(): void {
+    for (const info of this.subtree) if (info !== this) info.initVisible()
+  }
+
+  initVisible(): void {
+    this._visible = this.service.visible
+  }
+
+  _setTopLayerVisible(visible: boolean): void {
+    this._visible = visible
+    this.service.setVisibility(visible)
+  }
+
+  override _initControlPopup(): void {
+    this.copyInfoTemplates()
+  }
+
+  private copyInfoTemplates(): void {
+    const { infoTemplates } = this.service
+    this.controlPopupInfo.infoTemplates = infoTemplates ? { ...infoTemplates } : null
+    ;(this.service as { _infoTemplates?: unknown })._infoTemplates = infoTemplates
+      ? { ...infoTemplates }
+      : null
+  }
+
+  override _bindEvent(): void {
+    this._eventHandles.push(
+      this.service.on('visibility-change', ({ visible }) => {
+        if (visible === this._visible) return
+        this._visible = visible
+        this.announce([this])
+      }),
+    )
+    if (!this.isDynamic) return
+    this._eventHandles.push(
+      after(this.service, 'setVisibleLayers', () => this._onVisibleLayersChanged()),
+      after(this.service, 'setInfoTemplates', () => {
+        this.copyInfoTemplates()
+        for (const info of this.subtree) info._afterSetInfoTemplates?.()
+      }),
+    )
+  }
+
+  /** A list that somebody else has set is turned into boxes, and into the leaves that these show. */
+  _onVisibleLayersChanged(): void {
+    const { visibleLayers } = this.service
+    if (ownMark.every((mark, index) => visibleLayers[index] === mark)) {
+      this.announce(this.subtree.filter((info) => info !== this))
+      return
+    }
+    const on = new Set<number>()
+    for (const id of visibleLayers) {
+      if (!this._getJsapiLayerInfoById(id)) continue
+      if (this._isGroupLayerBySubId(id)) for (const member of this.branchOf(id)) on.add(member)
+      for (const member of this.chainOf(id)) on.add(member)
+    }
+    this.initSubLayerVisible([...on])
+    this.readBoxes()
+    this.service.setVisibleLayers([...ownMark, ...[...on].filter((id) => !this._isGroupLayerBySubId(id))])
+  }
+
+  override async getExtent() {
+    const extent = this.service.fullExtent ?? this.service.initialExtent
+    return extent && this.toMapReference(extent)
+  }
+
+  private read<T>(path = ''): Promise<T> {
+    return request<T>({
+      url: `${this.getUrl()}${path}`,
+      content: { f: 'json' },
+      handleAs: 'json',
+      callbackParamName: 'callback',
+    })
+  }
+
+  _getLayerDefinition(): Promise<ServiceDescription> {
+    this.#description ??= this.read<ServiceDescription>()
+    this.#description.catch(() => {
+      this.#description = undefined
+    })
+    return this.#description
+  }
+
+  /** One request serves all who ask; after a failure the next one tries again. */
+  async _getSublayerDefinition(id: number): Promise<SublayerDefinition | null> {
+    this.#definitions ??= this.read<{ layers: SublayerDefinition[] }>('/layers').then(
+      ({ layers }) => layers,
+      (error) => {
+        this.#definitions = undefined
+        console.error(error.message || error)
+        throw error
+      },
+    )
+    const definitions = await this.#definitions.catch(() => [])
+    return definitions.find((definition) => definition.id === id) ?? null
+  }
+
+  getLegendInfo(_portalUrl?: string): Promise<ServiceLegend[]> {
+    this.#legends ??= this.read<{ layers: ServiceLegend[] }>('/legend').then(({ layers }) => layers)
+    this.#legends.catch(() => {
+      this.#legends = undefined
+    })
+    return this.#legends
+  }
+
+  _getSublayerShowLegendOfWebmap(id: number): boolean {
+    const setting = this.originOperLayer.layers?.find((layer) => layer.id === id)?.showLegend
+    return setting ?? this.originOperLayer.showLegend ?? true
+  }
+}
+
+export type SublayerTemplates = Record<
+  string,
+  { infoTemplate: InfoTemplate; layerUrl: string | null } | undefined
+>

@@ -1,0 +1,343 @@
+import type Layer from 'corvane/layers/layer'
+import type CorvaneMap from 'corvane/map'
+import Evented from 'toolkit/Evented'
+import type Handle from 'toolkit/Handle'
+import topic from 'toolkit/topic'
+import type LayerInfo from './LayerInfo'
+import LayerInfoFactory from './LayerInfoFactory'
+import type LayerInfoForMapService from './LayerInfoForMapService'
+import { titleOf } from './LayerInfoWithLayers'
+import type { LayerOptions, OperLayer } from './records'
+
+interface WebMapData {
+  operationalLayers?: OperLayer[]
+  tables?: OperLayer[]
+  baseMap?: { baseMapLayers?: { id?: string }[] }
+}
+
+export interface LayerInfosEvents {
+  layerInfosChanged: {
+    layerInfo: LayerInfo | null
+    changeType: 'added' | 'removed'
+    layerInfoSelf: LayerInfo | null
+  }
+  tableInfosChanged: { tableInfos: LayerInfo[]; changeType: 'added' }
+  layerInfosIsVisibleChanged: { changedLayerInfos: LayerInfo[] }
+  layerInfosIsShowInMapChanged: { changedLayerInfos: LayerInfo[] }
+  updated: object
+}
+
+const graphicsClass = 'corvane.layers.GraphicsLayer'
+const mapServiceClasses = [
+  'corvane.layers.OrluneDynamicMapServiceLayer',
+  'corvane.layers.OrluneTiledMapServiceLayer',
+]
+const remadeClasses = ['corvane.layers.GeoRSSLayer', 'corvane.layers.KMLLayer']
+
+/** The model goes with its map; a late answer for a map that is gone replaces nobody's. */
+const models = new WeakMap<CorvaneMap, Promise<LayerInfos>>()
+
+/** The application's one truth about a map's layers and tables, top first. */
+export default class LayerInfos extends Evented<LayerInfosEvents> {
+  _layerInfos: LayerInfo[] = []
+  _finalLayerInfos: LayerInfo[] = []
+  _finalTableInfos: LayerInfo[] = []
+  _removedLayerInfoIdsFromFeatureCollection: string[] = []
+  #factory: LayerInfoFactory
+  #data: WebMapData
+  #handles: Handle[] = []
+  /** While a collection's layers reach the map, its info doesn't exist yet. */
+  #isAdding = false
+  /** Map services whose tables have been asked for. */
+  #asked = new Set<string>()
+
+  static getInstance(map: CorvaneMap, itemInfo: unknown): Promise<LayerInfos> {
+    let model = models.get(map)
+    if (!model) {
+      model = LayerInfoFactory.getInstance(map)
+        .init()
+        .then(() => new LayerInfos(map, itemInfo))
+      models.set(map, model)
+    }
+    return model
+  }
+
+  constructor(
+    readonly map: CorvaneMap,
+    itemInfo: unknown,
+  ) {
+    super()
+    this.#factory = LayerInfoFactory.getInstance(map)
+    this.#data = (itemInfo as { itemData?: WebMapData } | undefined)?.itemData ?? {}
+    this._layerInfos = this.makeWebMapInfos()
+    this.prepareWebMapInfos()
+    this.order()
+    this.addTables((this.#data.tables ?? []).map(tableRecord))
+    this.follow()
+  }
+
+  private make(record: OperLayer): LayerInfo | null {
+    try {
+      const info = this.#factory.create(record)
+      info.init()
+      return info
+    } catch (error) {
+      console.warn((error as Error).message)
+      return null
+    }
+  }
+
+  private makeWebMapInfos(): LayerInfo[] {
+    return (this.#data.operationalLayers ?? []).flatMap((operLayer) => {
+      const layerObject = operLayer.layerObject ?? this.map.getLayer(operLayer.id ?? '')
+      if (!layerObject && !operLayer.featureCollection) return []
+      const info = this.make({ ...operLayer, layerObject })
+      return info ? [info] : []
+    })
+  }
+
+  private prepareWebMapInfos(): void {
+    this._layerInfos = this._layerInfos.map((info) => {
+      if (!remadeClasses.includes(info.layerObject.declaredClass ?? '')) return info
+      const fresh = this.make(info.originOperLayer)
+      if (!fresh) return info
+      info.destroyLayerInfo()
+      return fresh
+    })
+    for (const info of this._layerInfos) {
+      if (!info.originOperLayer.featureCollection) continue
+      for (const child of [...info.newSubLayers]) {
+        if (!this.map.getLayer(child.layerObject.id ?? '')) info.removeSubLayerById(child.id)
+      }
+      const [only, ...more] = info.newSubLayers
+      if (!only || more.length) continue
+      // A collection of one is listed as that one layer, under the collection's title.
+      ;(only.layerObject as Layer).title = info.title
+      info.removeSubLayerById(only.id)
+      this._removedLayerInfoIdsFromFeatureCollection.push(only.id)
+    }
+  }
+
+  /** Lists the top-level infos as the map draws them. */
+  private order(): void {
+    const former = this._finalLayerInfos
+    this._finalLayerInfos = []
+    for (const info of this._layerInfos) info._addedFlag = false
+    for (const [ids, isGraphic] of [
+      [this.map.graphicsLayerIds, true],
+      [this.map.layerIds, false],
+    ] as const) {
+      for (const id of [...ids].reverse()) if (!this.isBasemap(id)) this.offer(id, isGraphic, former)
+    }
+    for (const info of former) {
+      if (!this._finalLayerInfos.includes(info) && !this._layerInfos.includes(info)) info.destroyLayerInfo()
+    }
+    this.markEnds()
+  }
+
+  private offer(id: string, isGraphic: boolean, former: LayerInfo[]): void {
+    const info = this._layerInfos.find((entry) => wraps(entry, id))
+    if (info) {
+      if (info._addedFlag || info.isGraphicLayer() !== isGraphic) return
+      info._addedFlag = true
+      this._finalLayerInfos.push(info)
+      return
+    }
+    const layer = this.map.getLayer(id)
+    if (!layer || layer.declaredClass === graphicsClass || id === 'labels') return
+    const known = former.find((entry) => entry.layerObject === layer)
+    const fresh = known ?? this.make({ layerObject: layer, title: titleOf(layer), id: id || ' ' })
+    if (!fresh) return
+    this._finalLayerInfos.push(fresh)
+    if (mapServiceClasses.includes(layer.declaredClass))
+      void this.askForTables(fresh as LayerInfoForMapService)
+  }
+
+  private async askForTables(info: LayerInfoForMapService): Promise<void> {
+    if (this.#asked.has(info.id)) return
+    this.#asked.add(info.id)
+    try {
+      const { tables = [] } = await info._getLayerDefinition()
+      const added = this.addTables(
+        tables.map(({ id, name }) => ({
+          url: `${info.getUrl()}/${id}`,
+          id: `${info.id}_${id}`,
+          title: name || ' ',
+        })),
+      )
+      if (added.length) this.emit('tableInfosChanged', { tableInfos: added, changeType: 'added' })
+    } catch {
+      // A service that doesn't describe itself has no tables to list; the next layer change asks again.
+      this.#asked.delete(info.id)
+    }
+  }
+
+  private addTables(records: OperLayer[]): LayerInfo[] {
+    const known = new Set(this._finalTableInfos.map((info) => info.id))
+    const added = records.flatMap((record) => {
+      if (known.has(record.id ?? '')) return []
+      const layerObject = { url: record.url, type: 'Table', empty: true as const }
+      const info = this.make({ ...record, layerObject: record.layerObject ?? layerObject, selfType: 'table' })
+      return info ? [info] : []
+    })
+    this._finalTableInfos.push(...added)
+    return added
+  }
+
+  /** Graphics and all other layers have a first and a last one each. */
+  private markEnds(): void {
+    const list = this._finalLayerInfos
+    for (const info of list) info.isFirst = info.isLast = false
+    if (!list.length) return
+    list[0]!.isFirst = true
+    list.at(-1)!.isLast = true
+    const border = list.findIndex((info) => !info.isGraphicLayer())
+    if (border < 0) return
+    list[border]!.isFirst = true
+    if (border > 0) list[border - 1]!.isLast = true
+  }
+
+  private isBasemap(id: string): boolean {
+    const layer = this.map.getLayer(id) as (Layer & { _basemapGalleryLayerType?: string }) | undefined
+    return !!layer?._basemapGalleryLayerType || this.getBasemapLayers().some((entry) => entry.id === id)
+  }
+
+  getBasemapLayers(): { id: string }[] {
+    return (this.#data.baseMap?.baseMapLayers ?? []).filter((entry): entry is { id: string } => !!entry.id)
+  }
+
+  private follow(): void {
+    const onLayer = (changeType: 'added' | 'removed') => (event: { layer?: Layer; error?: Error }) =>
+      this.onLayerChange(event.layer, changeType, event.error)
+    this.#handles.push(
+      this.map.on('layer-add-result', onLayer('added')),
+      this.map.on('layer-remove', onLayer('removed')),
+      this.map.on('before-unload', () => this.destroy()),
+      topic.subscribe('layerInfos/layerInfo/visibleChanged', (changedLayerInfos: LayerInfo[]) =>
+        this.emit('layerInfosIsVisibleChanged', { changedLayerInfos }),
+      ),
+      topic.subscribe('layerInfos/layerInfo/isShowInMapChanged', (changedLayerInfos: LayerInfo[]) =>
+        this.emit('layerInfosIsShowInMapChanged', { changedLayerInfos }),
+      ),
+    )
+  }
+
+  private onLayerChange(layer: Layer | undefined, changeType: 'added' | 'removed', error?: Error): void {
+    const isGallery = !!(layer as { _basemapGalleryLayerType?: string } | undefined)?._basemapGalleryLayerType
+    if (this.#isAdding || error || !layer || layer.declaredClass === graphicsClass || isGallery) return
+    if (changeType === 'added') this.update()
+    const layerInfo = this.getLayerInfoByTopLayerId(layer.id)
+    const layerInfoSelf = this.getLayerInfoById(layer.id)
+    if (changeType === 'removed') this.update()
+    this.emit('layerInfosChanged', { layerInfo, changeType, layerInfoSelf })
+  }
+
+  private destroy(): void {
+    for (const handle of this.#handles.splice(0)) handle.remove()
+    for (const info of [...this._finalLayerInfos, ...this._finalTableInfos]) info.destroyLayerInfo()
+    models.delete(this.map)
+  }
+
+  getLayerInfoArray(): LayerInfo[] {
+    return this._finalLayerInfos
+  }
+
+  getTableInfoArray(): LayerInfo[] {
+    return this._finalTableInfos
+  }
+
+  getMapNotesLayerInfoArray(): LayerInfo[] {
+    return this._finalLayerInfos.filter((info) => info.isMapNotesLayerInfo())
+  }
+
+  getLayerInfoById(id: string): LayerInfo | null {
+    for (const info of this._finalLayerInfos) {
+      const found = info.findLayerInfoById(id)
+      if (found) return found
+    }
+    return null
+  }
+
+  getLayerInfoByTopLayerId(id: string): LayerInfo | null {
+    return this._finalLayerInfos.find((info) => wraps(info, id)) ?? null
+  }
+
+  traversal(callback: (layerInfo: LayerInfo) => unknown): boolean {
+    return this._finalLayerInfos.some((info) => info.traversal(callback))
+  }
+
+  traversalLayerInfosOfWebmap(callback: (layerInfo: LayerInfo) => unknown): boolean {
+    return this._finalLayerInfos.some((info) => !info._extraOfWebmapLayerInfo && info.traversal(callback))
+  }
+
+  moveUpLayer(id: string): string | null {
+    const index = this._finalLayerInfos.findIndex((info) => info.id === id)
+    if (index <= 0) return null
+    const [previous, info] = this._finalLayerInfos.slice(index - 1, index + 1) as [LayerInfo, LayerInfo]
+    const place = previous.obtainLayerIndexesInMap().at(-1)
+    if (place) info.moveRightOfIndex(place.index)
+    this.swap(index - 1)
+    return previous.id
+  }
+
+  moveDownLayer(id: string): string | null {
+    const index = this._finalLayerInfos.findIndex((info) => info.id === id)
+    if (index < 0 || index >= this._finalLayerInfos.length - 1) return null
+    const [info, next] = this._finalLayerInfos.slice(index, index + 2) as [LayerInfo, LayerInfo]
+    const place = next.obtainLayerIndexesInMap()[0]
+    if (place) info.moveLeftOfIndex(place.index)
+    this.swap(index)
+    return next.id
+  }
+
+  private swap(index: number): void {
+    const [first, second] = this._finalLayerInfos.slice(index, index + 2) as [LayerInfo, LayerInfo]
+    this._finalLayerInfos.splice(index, 2, second, first)
+    this.markEnds()
+  }
+
+  /** Lists layers that a widget has made as one, and adds them to the map. */
+  addFeatureCollection(layers: Layer[], title?: string): void {
+    const id = this.uniqueId(title)
+    const entries = layers.map((layer, index) => {
+      layer.id = `${id}_${index}`
+      return { id: layer.id, layerObject: layer }
+    })
+    this.#isAdding = true
+    this.map.addLayers(layers)
+    this.#isAdding = false
+    const info = this.make({ featureCollection: { layers: entries }, title: title ?? id, id })
+    if (!info) return
+    info._extraOfWebmapLayerInfo = true
+    this._layerInfos.push(info)
+    this.update()
+    this.emit('updated', {})
+  }
+
+  private uniqueId(title = 'layers'): string {
+    const base = title.replace(/[^\p{L}\p{N}_-]+/gu, '_') || 'layers'
+    const taken = new Set([...this._finalLayerInfos, ...this._layerInfos].map((info) => info.id))
+    let id = base
+    for (let count = 1; taken.has(id); count++) id = `${base}_${count}`
+    return id
+  }
+
+  update(): void {
+    this.order()
+  }
+
+  /** Lays a saved visibility over the layers; without one all stays. */
+  restoreState({ layerOptions }: { layerOptions?: LayerOptions | null }): void {
+    if (!layerOptions) return
+    for (const info of this._finalLayerInfos) info.applyOptions(layerOptions)
+  }
+}
+
+/** Whether a map layer is the info's own or one of its descendants'. */
+function wraps(info: LayerInfo, layerId: string): boolean {
+  return info.traversal((member) => member.layerObject.id === layerId)
+}
+
+function tableRecord(table: OperLayer): OperLayer {
+  return { ...table, title: table.title || table.id, options: { outFields: ['*'], ...table.options } }
+}

@@ -1,0 +1,76 @@
+import type InfoTemplate from 'corvane/InfoTemplate'
+import type Layer from 'corvane/layers/layer'
+import type LayerInfo from './LayerInfo'
+import type LayerInfoForMapService from './LayerInfoForMapService'
+import type LayerInfoForWMS from './LayerInfoForWMS'
+
+/** Stands for a layer that nobody has asked for yet. */
+export interface Placeholder {
+  empty: true
+  url?: string
+  id?: string
+  type?: string
+  declaredClass?: string
+  featureCollectionData?: object
+  [member: string]: unknown
+}
+
+export type LayerObject = Layer | Placeholder
+
+export interface CollectionEntry {
+  id?: string
+  layerObject?: Layer
+  showLegend?: boolean
+}
+
+export interface SublayerSettings {
+  id: number
+  popupInfo?: object | null
+  layerDefinition?: { definitionExpression?: string }
+  showLegend?: boolean
+}
+
+/** What a layer info is made from: an operational layer of the web map, or what stands for one. */
+export interface OperLayer {
+  layerObject?: LayerObject
+  title?: string
+  id?: string
+  url?: string
+  parentLayerInfo?: LayerInfo | null
+  selfType?: string
+  featureCollection?: { layers: CollectionEntry[]; showLegend?: boolean }
+  collection?: { layerInfo: LayerInfo }
+  mapService?: { layerInfo: LayerInfoForMapService; subId: number }
+  subLayers?: OperLayer[]
+  wms?: { layerInfo: LayerInfoForWMS; subId: string; wmsLayerInfo: { legendURL?: string | null } }
+  showLegend?: boolean
+  visibleLayers?: (number | string)[]
+  layers?: SublayerSettings[]
+  popupInfo?: object | null
+  layerDefinition?: { definitionExpression?: string }
+  options?: Record<string, unknown>
+  timeAnimation?: boolean
+}
+
+export interface LayerOption {
+  visible: boolean
+}
+
+export type LayerOptions = Record<string, LayerOption | undefined>
+
+export interface PopupControl {
+  enablePopup?: boolean
+  infoTemplate?: InfoTemplate | null
+  infoTemplates?: Record<string, { infoTemplate: InfoTemplate; layerUrl?: string | null } | undefined> | null
+}
+
+export interface SupportTableInfo {
+  isSupportedLayer: boolean
+  isSupportQuery: boolean
+  layerType: string | null
+  otherReasonCanNotSupport?: boolean
+}
+
+export function isPlaceholder(layer: LayerObject | undefined): layer is Placeholder {
+  return !!layer && 'empty' in layer && layer.empty === true
+}

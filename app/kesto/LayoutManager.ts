@@ -1,0 +1,511 @@
+import type CorvaneMap from 'corvane/map'
+import Control from 'toolkit/Control'
+import topic from 'toolkit/topic'
+import type {
+  ConfigElement,
+  GroupElement,
+  LiveAppConfig,
+  LoadingImage,
+  Position,
+  WidgetElement,
+} from './AppConfig'
+import type BaseWidget from './BaseWidget'
+import type BaseWidgetPanel from './BaseWidgetPanel'
+import LoadingShelter from './controls/LoadingShelter'
+import Message from './controls/Message'
+import MapManager from './MapManager'
+import { loadModule } from './modules'
+import OnScreenWidgetIcon from './OnScreenWidgetIcon'
+import PanelManager from './PanelManager'
+import type { PoolController } from './PoolControllerMixin'
+import { containerOf } from './placing'
+import { safeStyleUrl } from './utils/links'
+import { getPositionStyle } from './utils/position'
+import { loadStyleLink } from './utils/styles'
+import WidgetManager from './WidgetManager'
+import WidgetPlaceholder from './WidgetPlaceholder'
+
+interface Options {
+  mapId: string
+  urlParams: Record<string, string | string[]>
+}
+
+/** What stands on the screen and can be marked by the builder. */
+type Placed = Control & { configId?: string }
+
+const themeSheets = { common: 'theme_common_style', current: 'theme_current_style' }
+
+let instance: LayoutManager | undefined
+
+/** Lays out the page: theme, map, and the widgets, groups and icons on the screen. */
+export default class LayoutManager extends Control {
+  id: string
+  mapId: string
+  urlParams: Options['urlParams']
+  appConfig?: LiveAppConfig
+  map?: CorvaneMap
+  mapManager?: MapManager
+  widgetManager = WidgetManager.getInstance()
+  panelManager = PanelManager.getInstance()
+  widgetPlaceholders: WidgetPlaceholder[] = []
+  preloadWidgetIcons: OnScreenWidgetIcon[] = []
+  preloadGroupPanels: BaseWidgetPanel[] = []
+  /** Elements that the builder may make visible later. */
+  invisibleWidgetIds: string[] = []
+  openAtStartWidget?: string
+  /** Counts the themes, so that what belongs to an earlier one and arrives late is dropped. */
+  #era = 0
+  /** What the controllers had open when the map went. */
+  #openedIds = new Map<string, string[]>()
+
+  static getInstance(options?: Options, domId?: string): LayoutManager {
+    return (instance ??= new LayoutManager(options!, domId!))
+  }
+
+  constructor({ mapId, urlParams }: Options, domId: string) {
+    super({}, domId)
+    this.id = domId
+    this.mapId = mapId
+    this.urlParams = urlParams
+    const hear = (name: string, handler: (...args: never[]) => void) =>
+      this.own(topic.subscribe(name, handler as () => void))
+    hear('appConfigLoaded', (config: LiveAppConfig) => void this.onAppConfigLoaded(config))
+    hear('appConfigChanged', (config: LiveAppConfig, reason: string, changed: unknown) =>
+      this.onAppConfigChanged(config, reason, changed),
+    )
+    hear('mapLoaded', (map: CorvaneMap) => void this.onMapLoaded(map))
+    hear('mapChanged', (map: CorvaneMap) => void this.onMapChanged(map))
+    hear('beforeMapDestory', () => this.onBeforeMapDestory())
+    hear('builder/actionTriggered', (info: ActionInfo) => this.onActionTriggered(info))
+    hear('openWidget', (id: string) => this._onOpenWidgetRequest(id))
+    this.listen(window, 'resize', () => this.resize())
+  }
+
+  async onAppConfigLoaded(config: LiveAppConfig): Promise<void> {
+    this.appConfig = config
+    this.showLoadingPage(config)
+    await this.loadTheme(config)
+    this._loadMap(config)
+  }
+
+  /** A theme or sheet that can't be loaded is named to the user, and the page goes on without it. */
+  private async loadTheme(config: LiveAppConfig): Promise<void> {
+    const name = config.theme?.name
+    if (!name) return
+    try {
+      await loadModule(`themes/${name}/main`)
+    } catch (error) {
+      console.error(error)
+      new Message({ message: (error as Error).message })
+      return
+    }
+    await Promise.allSettled([this._loadThemeCommonStyle(config), this._loadThemeCurrentStyle(config)]).then(
+      (results) => {
+        for (const result of results) if (result.status === 'rejected') console.error(result.reason)
+      },
+    )
+  }
+
+  _loadThemeCommonStyle(config: LiveAppConfig): Promise<unknown> {
+    return loadStyleLink(themeSheets.common, `themes/${config.theme!.name}/common.css`, themeSheets.current)
+  }
+
+  _loadThemeCurrentStyle(config: LiveAppConfig): Promise<unknown> {
+    const style = config.theme!.styles?.[0] ?? 'default'
+    return loadStyleLink(themeSheets.current, `themes/${config.theme!.name}/styles/${style}/style.css`)
+  }
+
+  _loadMap(config: LiveAppConfig): void {
+    const element = document.createElement('div')
+    element.id = this.mapId
+    Object.assign(element.style, {
+      position: 'absolute',
+      backgroundColor: '#EEEEEE',
+      overflow: 'hidden',
+      minWidth: '1px',
+      minHeight: '1px',
+    })
+    this.domNode.append(element)
+    this.mapManager = MapManager.getInstance({ appConfig: config, urlParams: this.urlParams }, this.mapId)
+    this._changeMapPosition(config)
+    this.mapManager.showMap()
+  }
+
+  _changeMapPosition(config: LiveAppConfig): void {
+    this.mapManager?.setMapPosition(config.map.position ?? { left: 0, right: 0, top: 0, bottom: 0 })
+  }
+
+  async onMapLoaded(map: CorvaneMap): Promise<void> {
+    this.map = map
+    this.panelManager.setMap(map)
+    await this._loadPreloadWidgets(this.appConfig!)
+  }
+
+  /** Also told of the same map again, after its saved state was restored; then everything still stands. */
+  async onMapChanged(map: CorvaneMap): Promise<void> {
+    if (map === this.map) return
+    await this.onMapLoaded(map)
+    for (const controller of this.widgetManager.getControllerWidgets() as PoolController[]) {
+      const ids = this.#openedIds.get(controller.id)
+      if (ids?.length) controller.setOpenedIds(ids)
+    }
+  }
+
+  /** Widgets are bound to the map that they were made with, so all of them are made anew for the next. */
+  onBeforeMapDestory(): void {
+    const controllers = this.widgetManager.getControllerWidgets() as PoolController[]
+    this.#openedIds = new Map(
+      controllers.map((controller) => [controller.id, controller.getOpenedIds() ?? []]),
+    )
+    this.destroyPlaced()
+    this.panelManager.destroyAllPanels()
+  }
+
+  /** Everything on the screen, side by side; one that fails leaves the others standing. */
+  async _loadPreloadWidgets(config: LiveAppConfig): Promise<void> {
+    const era = this.#era
+    console.time('Load widgetOnScreen')
+    const loading = new LoadingShelter()
+    loading.placeAt(this)
+    loading.startup()
+    this.openAtStartWidget = undefined
+    this.invisibleWidgetIds = []
+
+    const loads: Promise<unknown>[] = []
+    for (const element of config.widgetOnScreen?.widgets ?? []) {
+      if (element.visible === false) this.invisibleWidgetIds.push(element.id)
+      else loads.push(this._loadPreloadWidget(element, config))
+    }
+    for (const group of config.widgetOnScreen?.groups ?? []) {
+      if (group.visible !== false) loads.push(this._loadPreloadGroup(group, config))
+    }
+    const results = await Promise.allSettled(loads)
+    for (const result of results) if (result.status === 'rejected') console.error(result.reason)
+    loading.destroy()
+    console.timeEnd('Load widgetOnScreen')
+    if (era !== this.#era) return
+    topic.publish('preloadWidgetsLoaded')
+    this._doPostLoad()
+  }
+
+  async _loadPreloadWidget(element: WidgetElement, config: LiveAppConfig): Promise<Placed | undefined> {
+    if (!element.uri)
+      return config.mode === 'config' ? this._createPreloadWidgetPlaceHolder(element) : undefined
+    if (element.inPanel || element.closeable) return this._createPreloadWidgetIcon(element)
+    const era = this.#era
+    const widget = await this.widgetManager.loadWidget(element)
+    if (era !== this.#era) {
+      widget.destroy()
+      return
+    }
+    try {
+      widget.setPosition(element.position ?? {})
+      this.widgetManager.openWidget(widget)
+    } catch (error) {
+      console.error(`fail to startup widget ${widget.name}. ${(error as Error).stack}`)
+    }
+    widget.configId = element.id
+    return widget
+  }
+
+  _createPreloadWidgetPlaceHolder(element: WidgetElement): WidgetPlaceholder {
+    const placeholder = new WidgetPlaceholder({
+      index: this.widgetPlaceholders.length + 1,
+      configId: element.id,
+    })
+    this.placeSquare(placeholder, element.position ?? {})
+    this.widgetPlaceholders.push(placeholder)
+    return placeholder
+  }
+
+  /** The numbers follow the order of the elements. */
+  _updatePlaceholder(config: LiveAppConfig): void {
+    const order = (config.widgetOnScreen.widgets ?? []).map((element) => element.id)
+    this.widgetPlaceholders.sort((a, b) => order.indexOf(a.configId) - order.indexOf(b.configId))
+    for (const [index, placeholder] of this.widgetPlaceholders.entries()) placeholder.setIndex(index + 1)
+  }
+
+  _createPreloadWidgetIcon(element: WidgetElement): OnScreenWidgetIcon {
+    const icon = new OnScreenWidgetIcon({
+      panelManager: this.panelManager,
+      widgetManager: this.widgetManager,
+      widgetConfig: element,
+      configId: element.id,
+      map: this.map,
+    })
+    this.placeSquare(icon, element.position ?? {})
+    icon.startup()
+    this.preloadWidgetIcons.push(icon)
+    if (!this.openAtStartWidget && element.openAtStart) {
+      this.openAtStartWidget = element.name
+      icon.switchToOpen()
+    }
+    return icon
+  }
+
+  private placeSquare(control: Control, position: Position): void {
+    const { top, left, right, bottom } = position
+    control.placeAt(containerOf(position))
+    Object.assign(
+      control.domNode.style,
+      { position: 'absolute' },
+      getPositionStyle({ top, left, right, bottom, width: 40, height: 40 }),
+    )
+  }
+
+  async _loadPreloadGroup(group: GroupElement, _config: LiveAppConfig): Promise<BaseWidgetPanel | undefined> {
+    const era = this.#era
+    const panel = await this.panelManager.showPanel(group)
+    if (era !== this.#era) {
+      this.panelManager.destroyPanel(panel)
+      return
+    }
+    panel.configId = group.id
+    this.preloadGroupPanels.push(panel)
+    return panel
+  }
+
+  /** Where a deployment hangs in its own code for after the start. */
+  _doPostLoad(): void {
+    loadModule('dynamic-modules/postload').catch((error) => console.error(error))
+  }
+
+  onAppConfigChanged(given: LiveAppConfig, reason: string, changed: unknown): void {
+    const config = { ...given }
+    const steps: Record<string, () => void | Promise<void>> = {
+      themeChange: () => this._onThemeChange(config),
+      styleChange: () => this._onStyleChange(config),
+      layoutChange: () => this._onLayoutChange(config),
+      widgetChange: () => this._onWidgetChange(config, changed as WidgetElement),
+      groupChange: () => this._onGroupChange(config, changed as GroupElement),
+      widgetPoolChange: () => this._onWidgetPoolChange(config, changed as { controllerId?: string }),
+      resetConfig: () => this._onResetConfig(config),
+      loadingPageChange: () => this._onLoadingPageChange(config, changed as Record<string, unknown>),
+    }
+    const step = steps[reason]?.()
+    if (step) step.catch((error) => console.error(error))
+    this.appConfig = config
+  }
+
+  async _onThemeChange(config: LiveAppConfig): Promise<void> {
+    this.destroyPlaced()
+    this.panelManager.destroyAllPanels()
+    this._removeThemeSheets()
+    const era = this.#era
+    await this.loadTheme(config)
+    if (era !== this.#era) return
+    this._changeMapPosition(config)
+    await this._loadPreloadWidgets(config)
+  }
+
+  _removeThemeSheets(): void {
+    for (const id of Object.values(themeSheets)) document.getElementById(id)?.remove()
+  }
+
+  async _onStyleChange(config: LiveAppConfig): Promise<void> {
+    await this._loadThemeCurrentStyle(config)
+  }
+
+  _onLayoutChange(config: LiveAppConfig): void {
+    this._changeMapPosition(config)
+    const positionOf = (id?: string) =>
+      (config.getConfigElementById(id ?? '') as WidgetElement | undefined)?.position
+    for (const control of [...this.widgetPlaceholders, ...this.preloadWidgetIcons]) {
+      const position = positionOf(control.configId)
+      if (position) control.moveTo(position)
+    }
+    for (const widget of this.widgetManager.getOnScreenOffPanelWidgets()) {
+      const position = positionOf(widget.id)
+      // A closeable one stands where its icon put it.
+      if (position && !widget.closeable) widget.setPosition(position)
+    }
+    for (const panel of this.preloadGroupPanels) {
+      const position = config.getConfigElementById(panel.config.id)
+      const place = (position as GroupElement | undefined)?.panel?.position
+      if (place) panel.setPosition(place)
+    }
+  }
+
+  async _onWidgetChange(config: LiveAppConfig, { id }: WidgetElement): Promise<void> {
+    const element = config.getConfigElementById(id) as WidgetElement | undefined
+    if (!element) return
+    if (element.isController) return this._reloadControllerWidget(config, id)
+
+    const again: Promise<unknown>[] = []
+    /** Lays the element out anew, or remembers that it is hidden. */
+    const replace = (then?: (placed: Placed | undefined) => void) => {
+      if (element.visible === false) {
+        if (!this.invisibleWidgetIds.includes(id)) this.invisibleWidgetIds.push(id)
+      } else again.push(this._loadPreloadWidget(element, config).then(then))
+    }
+    for (const placeholder of takeOut(this.widgetPlaceholders, id)) {
+      placeholder.destroy()
+      replace()
+    }
+    for (const icon of takeOut(this.preloadWidgetIcons, id)) {
+      const wasOpen = icon.state === 'opened'
+      icon.destroy()
+      replace((placed) => {
+        if (wasOpen && element.uri && placed instanceof OnScreenWidgetIcon && placed.state === 'closed')
+          placed.onClick()
+      })
+    }
+    for (const widget of this.widgetManager.getOnScreenOffPanelWidgets()) {
+      if (widget.configId !== id) continue
+      widget.destroy()
+      replace()
+    }
+    for (const panel of this.preloadGroupPanels) panel.reloadWidget(element)
+    this._updatePlaceholder(config)
+    if (this.invisibleWidgetIds.includes(id) && element.visible !== false) {
+      this.invisibleWidgetIds = this.invisibleWidgetIds.filter((other) => other !== id)
+      again.push(this._loadPreloadWidget(element, config))
+    }
+    if (!element.isOnScreen) {
+      for (const controller of this.widgetManager.getControllerWidgets() as PoolController[]) {
+        if (controller.widgetIsControlled(id)) again.push(this._reloadControllerWidget(config, controller.id))
+      }
+    }
+    await Promise.all(again)
+  }
+
+  async _onGroupChange(config: LiveAppConfig, { id }: GroupElement): Promise<void> {
+    const group = config.getConfigElementById(id) as GroupElement | undefined
+    if (!group) return
+    if (group.isOnScreen) {
+      this.panelManager.destroyPanel(`${id}_panel`)
+      this.preloadGroupPanels = this.preloadGroupPanels.filter((panel) => !panel.destroyed)
+      await this._loadPreloadGroup(group, config)
+      return
+    }
+    for (const panel of this.panelManager.panels) if (panel.config.id === id) panel.updateConfig(group)
+    const controllers = this.widgetManager.getControllerWidgets() as PoolController[]
+    const concerned = controllers.filter((controller) => controller.isControlled(id))
+    await Promise.all(concerned.map((controller) => this._reloadControllerWidget(config, controller.id)))
+  }
+
+  /** A controller comes back with the widgets that it had open. */
+  async _reloadControllerWidget(config: LiveAppConfig, id: string): Promise<void> {
+    const controller = this.widgetManager.getWidgetById(id) as PoolController | undefined
+    if (!controller) return
+    const openedIds = controller.getOpenedIds()
+    const { windowState } = controller
+    for (const element of controller.getAllConfigs()) this.closeForGood(element)
+    this.widgetManager.destroyWidget(controller)
+
+    const element = config.getConfigElementById(id) as WidgetElement | undefined
+    if (!element || element.visible === false) return
+    const fresh = (await this._loadPreloadWidget(element, config)) as PoolController | undefined
+    if (!fresh) return
+    this.widgetManager.changeWindowStateTo(fresh, windowState)
+    if (openedIds?.length) fresh.setOpenedIds(openedIds)
+  }
+
+  private closeForGood(element: ConfigElement): void {
+    if (element.widgets) {
+      for (const { id } of [element, ...element.widgets]) this.panelManager.destroyPanel(`${id}_panel`)
+      return
+    }
+    const widget = this.widgetManager.getWidgetById(element.id)
+    if (!widget) return
+    const panel = element.inPanel ? widget.getPanel() : undefined
+    if (panel) this.panelManager.destroyPanel(panel)
+    else this.widgetManager.destroyWidget(widget)
+  }
+
+  async _onWidgetPoolChange(
+    config: LiveAppConfig,
+    { controllerId }: { controllerId?: string },
+  ): Promise<void> {
+    const controllers = this.widgetManager.getControllerWidgets()
+    const concerned =
+      controllers.length > 1 ? controllers.filter(({ id }) => id === controllerId) : controllers
+    await Promise.all(concerned.map(({ id }) => this._reloadControllerWidget(config, id)))
+  }
+
+  /** The map manager follows the configuration by itself; all else is laid out as with a new theme. */
+  async _onResetConfig(config: LiveAppConfig): Promise<void> {
+    this.showLoadingPage(config)
+    await this._onThemeChange(config)
+  }
+
+  _onLoadingPageChange(config: LiveAppConfig, changed: Record<string, unknown>): void {
+    const page = config.loadingPage
+    if (!page) return
+    if ('backgroundColor' in changed) {
+      const area = document.getElementById(kestoConfig.loadingId)
+      if (area) area.style.backgroundColor = page.backgroundColor ?? ''
+    } else if ('backgroundImage' in changed) showImage(kestoConfig.loadingImageId, page.backgroundImage)
+    else if ('loadingGif' in changed) showImage(kestoConfig.loadingGifId, page.loadingGif)
+  }
+
+  private showLoadingPage(config: LiveAppConfig): void {
+    for (const part of ['backgroundColor', 'backgroundImage', 'loadingGif'] as const) {
+      if (config.loadingPage?.[part]) this._onLoadingPageChange(config, { [part]: true })
+    }
+  }
+
+  onActionTriggered({ elementId, action }: ActionInfo): void {
+    const show = (isLoading: boolean) => {
+      document.getElementById(kestoConfig.loadingId)!.style.display = isLoading ? 'block' : 'none'
+      document.getElementById(kestoConfig.mainPageId)!.style.display = isLoading ? 'none' : 'block'
+    }
+    if (action === 'highLight') this.mark(elementId, true)
+    else if (action === 'removeHighLight') this.mark(elementId, false)
+    else if (action === 'showLoading') show(true)
+    else if (action === 'showApp') show(false)
+  }
+
+  private mark(elementId: string, on: boolean): void {
+    const placed: Placed[] = [
+      ...this.widgetPlaceholders,
+      ...this.preloadWidgetIcons,
+      ...this.widgetManager.getOnScreenOffPanelWidgets(),
+      ...this.preloadGroupPanels,
+    ]
+    for (const control of placed) {
+      if (!on || control.configId === elementId) control.domNode.classList.toggle('kesto-highlight', on)
+    }
+  }
+
+  /** Opens what stands on the screen as an icon or a group. */
+  _onOpenWidgetRequest(id: string): void {
+    const icon = this.preloadWidgetIcons.find((entry) => entry.configId === id)
+    if (icon?.state === 'closed') icon.switchToOpen()
+    const panel = this.preloadGroupPanels.find((entry) => entry.config.id === id)
+    if (panel) void this.panelManager.openPanel(panel)
+  }
+
+  /** All that the layout placed; what is still on its way will find that its time has passed. */
+  private destroyPlaced(): void {
+    this.#era++
+    for (const icon of this.preloadWidgetIcons.splice(0)) icon.destroy()
+    for (const placeholder of this.widgetPlaceholders.splice(0)) placeholder.destroy()
+    for (const panel of this.preloadGroupPanels.splice(0)) this.panelManager.destroyPanel(panel)
+    for (const widget of this.widgetManager.getOnScreenOffPanelWidgets() as BaseWidget[]) {
+      this.widgetManager.destroyWidget(widget)
+    }
+  }
+}
+
+interface ActionInfo {
+  elementId: string
+  action: string
+  data?: unknown
+}
+
+/** Takes the entries of one element out of a list. */
+function takeOut<T extends Placed>(list: T[], id: string): T[] {
+  const taken = list.filter((entry) => entry.configId === id)
+  for (const entry of taken) list.splice(list.indexOf(entry), 1)
+  return taken
+}
+
+function showImage(id: string, image: LoadingImage = {}): void {
+  const element = document.getElementById(id)
+  if (!element) return
+  const shown = !!image.visible && !!image.uri
+  element.style.backgroundImage = shown ? safeStyleUrl(image.uri!) : "url('')"
+  element.style.width = shown ? `${image.width ?? 0}px` : '0px'
+  element.style.height = shown ? `${image.height ?? 0}px` : '0px'
+}

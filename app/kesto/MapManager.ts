@@ -1,0 +1,337 @@
+import InfoWindow from 'corvane/controls/InfoWindow'
+import PopupMobile from 'corvane/controls/PopupMobile'
+import Extent from 'corvane/geometry/Extent'
+import type { ExtentJSON, PointJSON } from 'corvane/geometry/Geometry'
+import Point from 'corvane/geometry/Point'
+import InfoTemplate from 'corvane/InfoTemplate'
+import type InfoWindowBase from 'corvane/InfoWindowBase'
+import type Layer from 'corvane/layers/layer'
+import type CorvaneMap from 'corvane/map'
+import topic from 'toolkit/topic'
+import type { LiveAppConfig, MapOptions, Position } from './AppConfig'
+import AppStateManager, { type AppState } from './AppStateManager'
+import type { UrlParams } from './ConfigLoader'
+import AppStatePopup from './controls/AppStatePopup'
+import LoadingShelter from './controls/LoadingShelter'
+import Message from './controls/Message'
+import LayerInfos from './LayerInfos/LayerInfos'
+import MapUrlParamsHandler from './MapUrlParamsHandler'
+import { loadLayerClass } from './mapLayers'
+import PopupManager from './PopupManager'
+import utils from './utils'
+
+/** The pair of pop-ups that every map has. */
+export interface PopupUnion {
+  mobile?: PopupMobile
+  bigScreen?: InfoWindowBase
+}
+
+interface LayerConfig {
+  type: string
+  url: string
+  label?: string
+  icon?: string
+  isOperationalLayer?: boolean
+  infoTemplate?: { title: string; content: string; width?: number; height?: number }
+  [option: string]: unknown
+}
+
+/** With one of these the address places the map, and nothing is offered to be restored. */
+const placingParameters = ['extent', 'center', 'marker', 'find', 'query', 'scale', 'level']
+
+let instance: MapManager | undefined
+
+/** The single owner of the application's map. */
+export default class MapManager {
+  appConfig: LiveAppConfig
+  urlParams: UrlParams
+  mapDivId: string
+  id: string
+  map?: CorvaneMap
+  mapPosition: Position = {}
+  isMobileInfoWindow = false
+  layerInfosObj?: LayerInfos
+  appStateManager: AppStateManager
+  popupManager: PopupManager
+  nls = kestoNls
+  loading?: LoadingShelter
+  _mapInfoWindow?: InfoWindowBase
+  _mapMobileInfoWindow?: PopupMobile
+  #hadMap = false
+  /** Counts the creations; an earlier one that ends late makes no map. */
+  #creation = 0
+
+  static getInstance(
+    options?: { appConfig: LiveAppConfig; urlParams: UrlParams },
+    mapDivId?: string,
+  ): MapManager {
+    return (instance ??= new MapManager(options!, mapDivId!))
+  }
+
+  constructor(
+    { appConfig, urlParams }: { appConfig: LiveAppConfig; urlParams: UrlParams },
+    mapDivId: string,
+  ) {
+    this.appConfig = appConfig
+    this.urlParams = urlParams
+    this.mapDivId = this.id = mapDivId
+    this.appStateManager = AppStateManager.getInstance(urlParams as Record<string, string>)
+    this.popupManager = PopupManager.getInstance(this)
+    topic.subscribe('appConfigChanged', (config, reason, changed) =>
+      this.onAppConfigChanged(config, reason, changed),
+    )
+    topic.subscribe('changeMapPosition', (position: Position) => this.onChangeMapPosition(position))
+    topic.subscribe('syncExtent', (record: { extent: ExtentJSON }) => this.onSyncExtent(record))
+    window.addEventListener('resize', () => this.onWindowResize())
+    // Phones leave a page without "beforeunload", often for good once it is hidden.
+    window.addEventListener('beforeunload', () => this.onBeforeUnload())
+    window.addEventListener('pagehide', () => this.onBeforeUnload())
+    document.addEventListener('visibilitychange', () => {
+      if (document.visibilityState === 'hidden') this.onBeforeUnload()
+    })
+  }
+
+  private get element(): HTMLElement {
+    return document.getElementById(this.mapDivId)!
+  }
+
+  showMap(): void {
+    console.time('Load Map')
+    this.loading?.destroy()
+    this.loading = new LoadingShelter()
+    this.loading.placeAt(this.element)
+    this.loading.startup()
+    const { map } = this.appConfig
+    const creation = ++this.#creation
+    if (map['3D']) this.fail(new Error(this.nls.mapManager?.['no3D']))
+    else if (map.itemId) void this.showWebMap(creation)
+    else {
+      console.error('No webmap found. Please set map.itemId in config.json.')
+      this.removeLoading()
+    }
+  }
+
+  private removeLoading(): void {
+    this.loading?.destroy()
+    this.loading = undefined
+  }
+
+  private fail(error: Error): void {
+    console.error(error)
+    new Message({ message: error.message })
+    this.removeLoading()
+    topic.publish('mapCreatedFailed')
+  }
+
+  private async showWebMap(creation: number): Promise<void> {
+    const { map: element, bingMapsKey } = this.appConfig
+    try {
+      const mapOptions = this.prepareOptions()
+      const response = await utils.createWebMap(element.portalUrl!, element.itemId!, this.mapDivId, {
+        mapOptions,
+        bingMapsKey,
+        usePopupManager: true,
+      })
+      const { map } = response
+      if (creation !== this.#creation) {
+        map.destroy()
+        return
+      }
+      map.hideZoomSlider()
+      map.infoWindow.resize(270, 316)
+      Object.assign(map, { itemId: element.itemId, itemInfo: response.itemInfo, webMapResponse: response })
+      map.enableSnapping()
+      map.root.style.zIndex = '0'
+      map._initialExtent = map.extent
+      this.publish(map)
+      setTimeout(() => void this.checkSavedState(), 500)
+      this.loading?.hide()
+      this.addUpdateIndicator(map)
+    } catch (error) {
+      if (creation !== this.#creation) return
+      console.error("The web map can't be created.", error)
+      this.removeLoading()
+      topic.publish('mapCreatedFailed')
+    }
+  }
+
+  /** The configured options as the map takes them, on a copy. */
+  private prepareOptions(): Record<string, unknown> {
+    const configured = (this.appConfig.map.mapOptions ??= {})
+    if (!configured.lods?.length) delete configured.lods
+    const options: Record<string, unknown> = { ...configured, isZoomSlider: false }
+    const { extent, center, infoWindow } = configured as MapOptions
+    if (extent) options['extent'] = new Extent(extent)
+    if (center && !Array.isArray(center)) options['center'] = new Point(center as PointJSON)
+    if (infoWindow) {
+      const node = document.createElement('div')
+      this.element.append(node)
+      options['infoWindow'] = new InfoWindow(infoWindow, node)
+    }
+    return options
+  }
+
+  private publish(map: CorvaneMap): void {
+    globalThis._viewerMap = map
+    MapUrlParamsHandler.postProcessUrlParams(this.urlParams, map)
+    console.timeEnd('Load Map')
+    const isSame = map === this.map
+    const isFirst = !this.#hadMap
+    this.#hadMap = true
+    this.map = map
+    this.resetInfoWindow(!isSame)
+    if (isFirst) topic.publish('mapLoaded', map)
+    else {
+      console.info('map changed.')
+      topic.publish('mapChanged', map)
+    }
+  }
+
+  private async checkSavedState(): Promise<void> {
+    const { map } = this
+    if (!map || !this.appConfig.keepAppState || placingParameters.some((name) => name in this.urlParams))
+      return
+    try {
+      const state = await this.appStateManager.getPfbAppState()
+      const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
+      if (map !== this.map) return
+      this.layerInfosObj = layerInfos
+      if (state.extent || state.layers) this.offerState(state)
+    } catch (error) {
+      console.error(error)
+    }
+  }
+
+  private offerState(state: AppState): void {
+    const prompt = new AppStatePopup({
+      nls: this.nls.appState as unknown as { title: string; restoreMap: string },
+    })
+    prompt.placeAt(kestoConfig.mainPageId)
+    prompt.on('applyAppState', () => {
+      const { map } = this
+      if (!map) return
+      this.layerInfosObj?.restoreState({ layerOptions: state.layers ?? null })
+      if (state.extent) void map.setExtent(state.extent)
+      this.publish(map)
+    })
+    prompt.startup()
+    prompt.show()
+  }
+
+  /** Tells at the map's edge that layers are being drawn. */
+  private addUpdateIndicator(map: CorvaneMap): void {
+    const container = document.createElement('div')
+    container.className = 'load-container'
+    const loader = document.createElement('div')
+    loader.className = 'loader'
+    loader.textContent = 'Loading...'
+    container.append(loader)
+    map.root.append(container)
+    map.on('update-start', () => {
+      container.style.display = ''
+    })
+    map.on('update-end', () => {
+      container.style.display = 'none'
+    })
+    map.on('unload', () => {
+      container.remove()
+      this.removeLoading()
+    })
+  }
+
+  /** Adds a layer of a configured list; a type that isn't known adds none. */
+  async createLayer(map: CorvaneMap, dimension: '2D' | '3D', config: LayerConfig): Promise<void> {
+    const LayerClass = await loadLayerClass(`${dimension}_${config.type}`)
+    if (!LayerClass) {
+      console.error(`There is no layer of the type ${dimension}_${config.type}.`)
+      return
+    }
+    const { label, url, type: _type, icon, infoTemplate, isOperationalLayer, ...options } = config
+    if (infoTemplate) options['infoTemplate'] = new InfoTemplate(infoTemplate.title, infoTemplate.content)
+    const layer = new LayerClass(url, options) as Layer & { icon?: string; isOperationalLayer?: boolean }
+    Object.assign(layer, { isOperationalLayer, label, icon })
+    const { width, height } = infoTemplate ?? {}
+    if (width && height) {
+      const clickable = layer as unknown as { on(type: 'click', listener: () => void): void }
+      clickable.on('click', () => map.infoWindow.resize(width, height))
+    }
+    map.addLayer(layer)
+  }
+
+  getMapInfoWindow(): PopupUnion {
+    return { mobile: this._mapMobileInfoWindow, bigScreen: this._mapInfoWindow }
+  }
+
+  /** A pair of windows for a new map, and the right one of them on the map. */
+  resetInfoWindow(isNewMap: boolean): void {
+    const { map } = this
+    if (!map) return
+    if (isNewMap) {
+      this._mapInfoWindow = map.infoWindow
+      this._mapMobileInfoWindow?.destroy()
+      const node = document.createElement('div')
+      map.root.append(node)
+      this._mapMobileInfoWindow = new PopupMobile(null, node)
+      this.isMobileInfoWindow = false
+    }
+    if (appInfo.isRunInMobile === this.isMobileInfoWindow) return
+    map.infoWindow.hide()
+    map.setInfoWindow(appInfo.isRunInMobile ? this._mapMobileInfoWindow! : this._mapInfoWindow!)
+    this.isMobileInfoWindow = appInfo.isRunInMobile
+  }
+
+  disableWebMapPopup(): void {
+    this.map?.setInfoWindowOnClick(false)
+  }
+
+  enableWebMapPopup(): void {
+    this.map?.setInfoWindowOnClick(true)
+  }
+
+  setMapPosition(position: Position): void {
+    this.mapPosition = position
+    Object.assign(this.element.style, utils.getPositionStyle(position))
+    this.map?.resize()
+  }
+
+  getMapPosition(): Position {
+    return this.mapPosition
+  }
+
+  onChangeMapPosition(position: Position): void {
+    this.setMapPosition({ ...this.mapPosition, ...position })
+  }
+
+  onSyncExtent({ extent }: { extent: ExtentJSON }): void {
+    void this.map?.setExtent(new Extent(extent))
+  }
+
+  onWindowResize(): void {
+    if (!this.map) return
+    this.map.resize()
+    this.resetInfoWindow(false)
+  }
+
+  onAppConfigChanged(appConfig: LiveAppConfig, reason: string, changed: unknown): void {
+    this.appConfig = appConfig
+    const hasNewLevels = reason === 'mapOptionsChange' && !!(changed as MapOptions).lods
+    const isOther = reason === 'resetConfig' && appConfig.map.itemId !== this.map?.itemId
+    if (reason === 'mapChange' || hasNewLevels || isOther) this.recreateMap()
+  }
+
+  private recreateMap(): void {
+    const { map } = this
+    if (map) {
+      topic.publish('beforeMapDestory', map)
+      // From here on there is none, whether or not the next one can be made.
+      this.map = undefined
+      this.layerInfosObj = undefined
+      map.destroy()
+    }
+    this.showMap()
+  }
+
+  onBeforeUnload(): void {
+    if (this.appConfig.keepAppState) this.appStateManager.savePfbAppState(this.map, this.layerInfosObj)
+  }
+}

@@ -1,0 +1,318 @@
+import config from 'corvane/config'
+import Extent from 'corvane/geometry/Extent'
+import type Geometry from 'corvane/geometry/Geometry'
+import Point from 'corvane/geometry/Point'
+import { getExtentForScale } from 'corvane/geometry/scaleUtils'
+import { geographicToWebMercator, webMercatorToGeographic } from 'corvane/geometry/webMercatorUtils'
+import Graphic from 'corvane/graphic'
+import InfoTemplate from 'corvane/InfoTemplate'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import type CorvaneMap from 'corvane/map'
+import type PopupBase from 'corvane/PopupBase'
+import SpatialReference, { type SpatialReferenceJSON } from 'corvane/SpatialReference'
+import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
+import TextSymbol from 'corvane/symbols/TextSymbol'
+import type GeometryService from 'corvane/tasks/GeometryService'
+import ProjectParameters from 'corvane/tasks/ProjectParameters'
+import Query from 'corvane/tasks/query'
+import { escapeHTML } from 'toolkit/template'
+import topic from 'toolkit/topic'
+import type { UrlParams } from './ConfigLoader'
+import type LayerInfo from './LayerInfos/LayerInfo'
+import LayerInfos from './LayerInfos/LayerInfos'
+import utils from './utils'
+
+const webMercatorIds = [102113, 102100, 3857]
+const defaultPin = {
+  url: 'kesto/images/CorvaneBluePinCircle26.png',
+  width: 26,
+  height: 26,
+  xoffset: 0,
+  yoffset: 13,
+}
+
+/** Lets a link place the map and point at things: the first of these parameters that is there counts. */
+const handlers: [string, (value: string, map: CorvaneMap) => Promise<void> | void][] = [
+  ['extent', showExtent],
+  ['center', showCenter],
+  ['marker', showMarker],
+  ['find', (searchString) => topic.publish('publishData', 'framework', 'framework', { searchString }, true)],
+  ['query', showQuery],
+]
+
+const MapUrlParamsHandler = {
+  /** Returns at once; what has to be asked of services comes later, and no failure stops the map. */
+  postProcessUrlParams(urlParams: UrlParams, map: CorvaneMap): void {
+    const found = handlers.find(([name]) => name in urlParams)
+    if (!found) return
+    const [name, handle] = found
+    const value = String([urlParams[name] ?? ''].flat()[0])
+    Promise.resolve(handle(value, map)).catch((error) => console.error(error))
+  },
+}
+
+export default MapUrlParamsHandler
+
+/** ";" separates; "," only where there is no ";" at all. */
+export function splitValue(value: string): string[] {
+  const parts = value.split(';')
+  return parts.length > 1 ? parts : value.split(',')
+}
+
+function toReference(text: string | undefined): SpatialReference {
+  const wkid = text?.trim() ? Number(text) : Number.NaN
+  return new SpatialReference(Number.isNaN(wkid) ? 4326 : Math.trunc(wkid))
+}
+
+async function showExtent(value: string, map: CorvaneMap): Promise<void> {
+  const parts = splitValue(value)
+  const numbers = parts.slice(0, 4).map(Number.parseFloat) as [number, number, number, number]
+  if (parts.length < 4 || parts.length > 5 || numbers.some(Number.isNaN)) {
+    console.error('Wrong extent parameters.')
+    return
+  }
+  const extent = await projectTo(map, new Extent(...numbers, toReference(parts[4])), 'Project extent error.')
+  if (extent) await map.setExtent(extent)
+}
+
+async function showCenter(value: string, map: CorvaneMap): Promise<void> {
+  const parts = splitValue(value)
+  const [x, y] = parts.map(Number.parseFloat) as [number, number]
+  if (parts.length < 2 || parts.length > 3 || Number.isNaN(x) || Number.isNaN(y)) return
+  const point = await projectTo(map, new Point(x, y, toReference(parts[2])), 'Project center point error.')
+  if (point) await map.centerAt(point)
+}
+
+async function showMarker(value: string, map: CorvaneMap): Promise<void> {
+  const parts = splitValue(value)
+  const [x, y] = parts.map((part) => (part.trim() ? Number(part) : Number.NaN)) as [number, number]
+  if (parts.length < 2 || parts.length > 6 || Number.isNaN(x) || Number.isNaN(y)) return
+  const [, , wkid, title = '', image = '', label = ''] = parts
+  const symbol = await markerSymbol(/^https?:/i.test(image) ? image : undefined)
+  const point = await projectTo(map, new Point(x, y, toReference(wkid)), 'Project center point error.')
+  if (!point) return
+
+  const layer = new GraphicsLayer()
+  map.addLayer(layer)
+  layer.add(new Graphic(point, symbol, {}, new InfoTemplate('', escapeHTML(title))))
+  if (label) {
+    const text = new TextSymbol({
+      type: 'corvaneTS',
+      color: [0, 0, 0, 255],
+      font: { size: 12, style: 'normal', weight: 'bold', family: 'Arial' },
+      horizontalAlignment: 'left',
+      verticalAlignment: 'baseline',
+      angle: 0,
+      rotated: false,
+      kerning: true,
+      text: label,
+    })
+    text.setOffset(symbol.width / 2, symbol.height / 2 + symbol.yoffset)
+    layer.add(new Graphic(new Point(point.x, point.y, point.spatialReference), text))
+  }
+  await map.centerAt(point)
+}
+
+/** The given picture in its own size, or the framework's pin with its point on the place. */
+async function markerSymbol(image?: string): Promise<PictureMarkerSymbol> {
+  const size = image && (await utils.getImagesSize(image).catch(() => undefined))
+  if (image && size) return new PictureMarkerSymbol(image, ...size)
+  const { url, width, height, xoffset, yoffset } = defaultPin
+  return new PictureMarkerSymbol(new URL(url, document.baseURI).href, width, height).setOffset(
+    xoffset,
+    yoffset,
+  )
+}
+
+export function isSameReference(a?: SpatialReferenceJSON | null, b?: SpatialReferenceJSON | null): boolean {
+  if (!a || !b) return false
+  const areMercator = [a, b].every(({ wkid }) => wkid !== undefined && webMercatorIds.includes(wkid))
+  if (areMercator) return true
+  const { wkid, latestWkid } = a
+  const idsMatch =
+    wkid === b.wkid ||
+    (latestWkid !== undefined && (latestWkid === b.wkid || latestWkid === b.latestWkid)) ||
+    (wkid !== undefined && wkid === b.latestWkid)
+  return a.wkt === b.wkt && idsMatch
+}
+
+/** Web Mercator and longitude and latitude need no service; anything else is asked of the geometry service. */
+async function projectTo<T extends Extent | Point>(
+  map: CorvaneMap,
+  geometry: T,
+  failure: string,
+): Promise<T | undefined> {
+  const { spatialReference: to } = map
+  const from = geometry.spatialReference
+  if (isSameReference(from, to)) return geometry
+  const isMercator = ({ wkid = 0 }: SpatialReference) => webMercatorIds.includes(wkid)
+  if (from.wkid === 4326 && isMercator(to)) {
+    const projected = joinAtDateLine(geographicToWebMercator(holdLatitudes(geometry)))
+    return projected.setSpatialReference(to) as T
+  }
+  if (isMercator(from) && to.wkid === 4326) return joinAtDateLine(webMercatorToGeographic(geometry)) as T
+
+  const service = config.defaults.geometryService as GeometryService | undefined
+  if (!service) {
+    console.error(failure)
+    return undefined
+  }
+  const parameters = new ProjectParameters()
+  parameters.geometries = [geometry]
+  parameters.outSR = to
+  try {
+    const [projected] = await service.project(parameters)
+    return projected && isUsable(projected) ? (projected as T) : undefined
+  } catch (error) {
+    console.error(failure, error)
+    return undefined
+  }
+}
+
+function isUsable(geometry: Geometry): boolean {
+  if (geometry instanceof Extent) {
+    return [geometry.xmin, geometry.ymin, geometry.xmax, geometry.ymax].every(Number.isFinite)
+  }
+  return geometry instanceof Point && Number.isFinite(geometry.x) && Number.isFinite(geometry.y)
+}
+
+/** Web Mercator ends before the poles. */
+function holdLatitudes<T extends Extent | Point>(geometry: T): T {
+  if (!(geometry instanceof Extent)) return geometry
+  const { xmin, ymin, xmax, ymax, spatialReference } = geometry
+  return new Extent(xmin, Math.max(ymin, -89.99), xmax, Math.min(ymax, 89.99), spatialReference) as T
+}
+
+/** An extent over the date line is made whole: its smaller piece is carried across to the larger one. */
+export function joinAtDateLine<T extends Geometry>(geometry: T): T {
+  if (!(geometry instanceof Extent) || geometry.xmin <= geometry.xmax) return geometry
+  const { spatialReference, xmin, xmax } = geometry
+  const east = spatialReference.isWebMercator()
+    ? 20037508.342788905
+    : spatialReference.wkid === 4326
+      ? 180
+      : undefined
+  if (east === undefined) return geometry
+  const [easternPiece, westernPiece] = [east - xmin, xmax + east]
+  if (easternPiece > westernPiece) geometry.xmax = east + westernPiece
+  else geometry.xmin = -east - easternPiece
+  return geometry
+}
+
+async function showQuery(value: string, map: CorvaneMap): Promise<void> {
+  const parts = splitValue(value)
+  if (parts.length < 2 || parts.length > 3) {
+    console.error('query URL parameter is not correct.')
+    return
+  }
+  const found = await findLayer(parts[0]!, map)
+  if (!found) {
+    console.error('Invalid layer name or id.')
+    return
+  }
+  const { info, layer } = found
+  const where = parts.length === 2 ? parts[1]! : compare(layer, parts[1]!, parts[2]!)
+  if (!where) {
+    console.error('Invalid field name or type in query URL parameter.')
+    return
+  }
+  const query = new Query()
+  query.where = where
+  const features = await layer.selectFeatures(query)
+  if (!features.length) {
+    console.log('No result from query URL parameter.')
+    return
+  }
+  const [first] = features as [Graphic]
+  if (features.length === 1 && layer.geometryType === 'corvaneGeometryPoint') {
+    await map.setExtent(getExtentForScale(map, 1000))
+    await map.centerAt(first.geometry as Point)
+  } else {
+    const extent = utils.graphicsExtent(features)
+    if (extent) await map.setExtent(extent, true)
+  }
+  await showInPopup(map, info, layer, features)
+}
+
+/** By name first, then by id. */
+async function findLayer(
+  text: string,
+  map: CorvaneMap,
+): Promise<{ info: LayerInfo; layer: FeatureLayer } | undefined> {
+  const wanted = text.toLowerCase()
+  const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
+  for (const key of ['title', 'id'] as const) {
+    const matches: LayerInfo[] = []
+    layerInfos.traversal((info: LayerInfo) => {
+      if (info[key]?.toLowerCase() === wanted) matches.push(info)
+    })
+    try {
+      const answers = await Promise.all(
+        matches.map(async (info) => {
+          const [type, layer] = await Promise.all([info.getLayerType(), info.getLayerObject()])
+          return type === 'FeatureLayer' && layer ? { info, layer: layer as FeatureLayer } : undefined
+        }),
+      )
+      const answer = answers.find((entry) => !!entry)
+      if (answer) return answer
+    } catch (error) {
+      console.error('Find layer error from query URL parameter', error)
+      return undefined
+    }
+  }
+  return undefined
+}
+
+const numberTypes = ['SmallInteger', 'Integer', 'Single', 'Double'].map((type) => `corvaneFieldType${type}`)
+const textTypes = ['String', 'OID'].map((type) => `corvaneFieldType${type}`)
+
+/** Field and value as a clause; the value can't end its literal. */
+export function compare(
+  layer: Pick<FeatureLayer, 'fields' | 'url'>,
+  fieldName: string,
+  value: string,
+): string | undefined {
+  const wanted = fieldName.toLowerCase()
+  let clause: string | undefined
+  for (const { name, alias, type } of layer.fields) {
+    if (name.toLowerCase() !== wanted && alias?.toLowerCase() !== wanted) continue
+    if (numberTypes.includes(type) && /^\s*[-+]?(\d+\.?\d*|\.\d+)\s*$/.test(value))
+      clause = `${name}=${Number(value)}`
+    if (textTypes.includes(type)) {
+      const isNational = utils.isHostedService(layer.url ?? '') && utils.containsNonLatinCharacter(value)
+      clause = `${name}=${isNational ? 'N' : ''}'${value.replaceAll("'", "''")}'`
+    }
+  }
+  return clause
+}
+
+async function showInPopup(
+  map: CorvaneMap,
+  info: LayerInfo,
+  layer: FeatureLayer,
+  features: Graphic[],
+): Promise<void> {
+  if (!map.getLayer(info.id)) {
+    const template = info.getInfoTemplate() ?? (await info.loadInfoTemplate())
+    const shown = new GraphicsLayer()
+    shown.setRenderer(layer.renderer)
+    map.addLayer(shown)
+    for (const feature of features) {
+      feature.setInfoTemplate(template as InfoTemplate)
+      shown.add(feature)
+    }
+  }
+  ;(map.infoWindow as PopupBase).setFeatures(features)
+  const anchor = anchorOf(features[0]!.geometry)
+  if (anchor) map.infoWindow.show(anchor)
+}
+
+function anchorOf(geometry: Geometry | null): Point | undefined {
+  if (geometry instanceof Point) return geometry
+  if (geometry?.type === 'multipoint')
+    return (geometry as unknown as { getPoint(index: number): Point }).getPoint(0)
+  const center = geometry?.getExtent()?.getCenter()
+  if (!center) console.error('Can not get layer geometry type, unknow error.')
+  return center
+}

@@ -1,0 +1,178 @@
+import type CorvaneMap from 'corvane/map'
+import Control from 'toolkit/Control'
+import type { ConfigElement, Position, WidgetElement } from './AppConfig'
+import type BaseWidget from './BaseWidget'
+import type BaseWidgetPanel from './BaseWidgetPanel'
+import Message from './controls/Message'
+import type PanelManager from './PanelManager'
+import { containerOf } from './placing'
+import { getPositionStyle } from './utils/position'
+import type WidgetManager from './WidgetManager'
+
+const template = `
+<button type="button" class="kesto-widget-onscreen-icon" aria-pressed="false">
+  <img data-attach-point="iconNode" alt="">
+</button>`
+
+interface IconOptions {
+  widgetConfig: ConfigElement
+  configId: string
+  panelManager: PanelManager
+  widgetManager: WidgetManager
+  map?: CorvaneMap
+}
+
+/** Stands on the map for a widget or group, and opens and closes it. */
+export default class OnScreenWidgetIcon extends Control {
+  state: 'closed' | 'opened' = 'closed'
+  configId: string
+  widgetConfig: ConfigElement
+  position: Position
+  panel?: BaseWidgetPanel
+  widget?: BaseWidget
+  iconNode = this.attached<HTMLImageElement>('iconNode')
+  #panelManager: PanelManager
+  #widgetManager: WidgetManager
+
+  constructor(options: IconOptions) {
+    super({ template })
+    const { widgetConfig: element } = options
+    this.widgetConfig = element
+    this.configId = options.configId
+    this.position = { ...('position' in element ? element.position : element.panel?.position) }
+    this.#panelManager = options.panelManager
+    this.#widgetManager = options.widgetManager
+    this.domNode.title = element.label ?? ''
+    this.domNode.ariaLabel = element.label ?? ''
+    this.domNode.dataset['widgetName'] = ('name' in element && element.name) || ''
+    this.showImage()
+    this.listen(this.domNode, 'click', () => this.onClick())
+    if (options.map) this.own(options.map.on('resize', () => this.onMapResize()))
+  }
+
+  onClick(): void {
+    if (this.state === 'closed') this.switchToOpen()
+    else this.switchToClose()
+  }
+
+  /** The widget opens beside the icon when it wants no panel. */
+  private get isOffPanel(): boolean {
+    return 'inPanel' in this.widgetConfig && this.widgetConfig.inPanel === false
+  }
+
+  switchToOpen(): void {
+    this.setState('opened')
+    const { gid } = this.widgetConfig
+    if (gid) this.#panelManager.closeAllPanelsInGroup(gid)
+    for (const widget of this.#widgetManager.getOnScreenOffPanelWidgets()) {
+      if (widget.closeable) this.#widgetManager.closeWidget(widget)
+    }
+    this.iconNode.src = 'kesto/images/loading_circle.gif'
+    const opening = this.isOffPanel ? this.openWidget() : this.openPanel()
+    opening.then(
+      () => this.showImage(),
+      (error: Error) => {
+        console.error(error)
+        if (this.destroyed) return
+        this.showImage()
+        this.setState('closed')
+        new Message({ message: `${this.widgetConfig.label ?? this.configId}: ${error.message}` })
+      },
+    )
+  }
+
+  private async openWidget(): Promise<void> {
+    const widget = await this.#widgetManager.loadWidget(this.widgetConfig as WidgetElement)
+    if (this.destroyed) return widget.destroy()
+    if (this.widget !== widget) {
+      this.widget = widget
+      this.own(widget.on('close', () => this.onClosed()))
+    }
+    // Closed again while it was loading.
+    if (this.state === 'closed') return
+    widget.setPosition(this.getOffPanelWidgetPosition(widget))
+    this.#widgetManager.openWidget(widget)
+    // Only an open widget has a size to place it by.
+    widget.setPosition(this.getOffPanelWidgetPosition(widget))
+  }
+
+  private async openPanel(): Promise<void> {
+    const panel = await this.#panelManager.showPanel({ ...this.widgetConfig })
+    if (this.destroyed) return this.#panelManager.destroyPanel(panel)
+    if (this.panel !== panel) {
+      this.panel = panel
+      this.own(panel.on('close', () => this.onClosed()))
+    }
+    if (this.state === 'closed') void this.#panelManager.closePanel(panel)
+  }
+
+  switchToClose(): void {
+    this.setState('closed')
+    if (this.isOffPanel) {
+      if (this.widget) this.#widgetManager.closeWidget(this.widget)
+    } else if (this.panel) void this.#panelManager.closePanel(this.panel)
+  }
+
+  private onClosed(): void {
+    if (this.state === 'opened') this.setState('closed')
+  }
+
+  private setState(state: 'closed' | 'opened'): void {
+    this.state = state
+    this.domNode.classList.toggle('kesto-state-selected', state === 'opened')
+    this.domNode.ariaPressed = String(state === 'opened')
+  }
+
+  private showImage(): void {
+    this.iconNode.src = this.widgetConfig.icon ?? ''
+  }
+
+  /** Under the icon, or above it where there is no room. */
+  getOffPanelWidgetPosition(widget: BaseWidget): Position {
+    const { relativeTo = 'map' } = widget.position
+    const container = containerOf({ relativeTo })
+    const icon = {
+      l: this.domNode.offsetLeft,
+      t: this.domNode.offsetTop,
+      w: this.domNode.offsetWidth,
+      h: this.domNode.offsetHeight,
+    }
+    const box = this.#widgetManager.getWidgetMarginBox(widget)
+    const position: Position = { relativeTo }
+    const below = icon.t + icon.h + 1
+    if (below + box.h > container.offsetHeight) position.bottom = container.offsetHeight - icon.t + 1
+    else position.top = below
+    if (isRTL) position.right = Math.max(0, icon.l + icon.w - box.w)
+    else if (icon.l + box.w > container.offsetWidth) position.right = 0
+    else position.left = icon.l
+    return position
+  }
+
+  moveTo(position: Position): void {
+    const { width: _width, height: _height, ...style } = getPositionStyle(position)
+    Object.assign(this.domNode.style, { width: '', height: '' }, style)
+    this.position = { ...position }
+    const element = this.widgetConfig as WidgetElement
+    if (element.panel) {
+      element.panel.position = { ...position }
+      element.position = { ...position }
+    }
+    this.panel?.setPosition({ ...position })
+    if (this.isOffPanel && this.widget) this.widget.setPosition(this.getOffPanelWidgetPosition(this.widget))
+  }
+
+  private onMapResize(): void {
+    if (this.position.relativeTo !== 'map' || !this.panel || this.panel.state === 'closed') return
+    // A panel that the user put somewhere stays there.
+    const { width: _width, height: _height, ...anchor } = this.position
+    // A panel that the user put somewhere stays there.
+    if ((this.panel as { movedByUser?: boolean }).movedByUser) this.panel.resize()
+    else this.panel.setPosition(anchor)
+  }
+
+  override destroy(): void {
+    if (this.panel) this.#panelManager.destroyPanel(this.panel)
+    else if (this.widget) this.#widgetManager.destroyWidget(this.widget)
+    super.destroy()
+  }
+}

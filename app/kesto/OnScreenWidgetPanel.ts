@@ -1,0 +1,290 @@
+import Mover from 'toolkit/Mover'
+import ResizeHandle from 'toolkit/ResizeHandle'
+import type { Position } from './AppConfig'
+import BaseWidgetPanel, { type PanelOptions } from './BaseWidgetPanel'
+import { containerOf } from './placing'
+import { getPositionStyle } from './utils/position'
+
+const template = `
+<section>
+  <header class="kesto-panel-title title-normal" data-attach-point="titleNode">
+    <h2 class="title-label" data-attach-point="titleLabelNode">\${label}</h2>
+    <button type="button" class="foldable-btn fold-down" data-attach-point="foldableNode"></button>
+    <button type="button" class="max-btn" data-attach-point="maxNode"></button>
+    <button type="button" class="close-btn" data-attach-point="closeNode"></button>
+  </header>
+  <div class="kesto-panel-content" data-attach-point="containerNode"></div>
+</section>`
+
+export interface Box {
+  w: number
+  h: number
+  l: number
+  t: number
+}
+
+const defaultSize = { w: 400, h: 410 }
+
+/** The framework's own panel: beside its icon on a desktop, docked by the panel manager on a phone. */
+export default class OnScreenWidgetPanel extends BaseWidgetPanel {
+  /** Where the panel was made; also the smallest size it can be given. */
+  _originalBox: Box = { ...defaultSize, l: 0, t: 0 }
+  /** What the panel is placed by: its icon's corner and its own size. */
+  _positionInfoBox: Box = { ...defaultSize, l: 0, t: 0 }
+  /** Once the user has put it somewhere it stays there, as far as the page's size lets it. */
+  movedByUser = false
+  moveable?: Mover
+  resizeHandle?: ResizeHandle
+  #resizeOnOpen = true
+
+  private titleNode = this.attached('titleNode')
+  private foldableNode = this.attached('foldableNode')
+  private maxNode = this.attached('maxNode')
+
+  constructor(options: PanelOptions) {
+    super(options, { template, baseClass: 'kesto-on-screen-widget-panel' })
+    const closeNode = this.attached('closeNode')
+    const buttons: [HTMLElement, string, () => void][] = [
+      [closeNode, 'close', () => void this.panelManager.closePanel(this)],
+      [this.maxNode, 'maximize', () => this._onMaxBtnClicked()],
+      [this.foldableNode, 'fold', () => this._onFoldableNodeClicked()],
+    ]
+    for (const [node, key, action] of buttons) {
+      node.title = node.ariaLabel = kestoNls.panel?.[key] ?? key
+      this.listen(node, 'pointerdown', (event) => event.stopPropagation())
+      this.listen(node, 'click', (event) => {
+        event.stopPropagation()
+        action()
+      })
+    }
+    this.domNode.ariaLabel = this.label ?? ''
+  }
+
+  override startup(): void {
+    super.startup()
+    this._normalizePositionObj(this.position)
+    this._originalBox = this.boxOfPosition()
+    this.makePositionInfoBox()
+    this._onResponsible(this._getPositionInfo())
+  }
+
+  override setPosition(position: Position): void {
+    this.movedByUser = false
+    this._normalizePositionObj(position)
+    this.makePositionInfoBox()
+    this._onResponsible(this._getPositionInfo())
+  }
+
+  /** After a change of the page or the map, or of the panel's own size. */
+  override resize(size?: { w: number; h: number }): void {
+    if (size) {
+      this.movedByUser = true
+      this._normalizePositionObj({
+        left: this.domNode.offsetLeft,
+        top: this.domNode.offsetTop,
+        width: size.w,
+        height: size.h,
+      })
+      this.makePositionInfoBox()
+    }
+    this._onResponsible(this._getPositionInfo())
+    super.resize()
+  }
+
+  override onOpen(): void {
+    if (this.#resizeOnOpen) {
+      this.#resizeOnOpen = false
+      this.resize()
+    }
+    super.onOpen()
+  }
+
+  makePositionInfoBox(): void {
+    this._positionInfoBox = this.boxOfPosition()
+  }
+
+  private boxOfPosition(): Box {
+    const { width, height, left, top } = this.position
+    return {
+      w: finite(width) || defaultSize.w,
+      h: finite(height) || defaultSize.h,
+      l: finite(left),
+      t: finite(top),
+    }
+  }
+
+  /** Measures what is given from the right or the bottom, so that the panel has one corner. */
+  _normalizePositionObj(position: Position): void {
+    const container = containerOf(this.position)
+    const { right, bottom, ...rest } = position
+    const left = Number.isFinite(position.left) ? position.left : container.offsetWidth - Number(right)
+    const top = Number.isFinite(position.top) ? position.top : container.offsetHeight - Number(bottom)
+    const { right: _right, bottom: _bottom, ...current } = this.position
+    this.position = { ...current, ...rest, left, top }
+  }
+
+  _getPositionInfo(): { isRunInMobile: true } | { left: number; top: number; width: number; height: number } {
+    if (appInfo.isRunInMobile) return { isRunInMobile: true }
+    const container = containerOf(this.position)
+    const room = { w: container.offsetWidth, h: container.offsetHeight }
+    return this.movedByUser
+      ? keepInside(this._positionInfoBox, room)
+      : placeBeside(this._positionInfoBox, room, isRTL)
+  }
+
+  _onResponsible(info: ReturnType<OnScreenWidgetPanel['_getPositionInfo']>): void {
+    if ('isRunInMobile' in info) this.layOutOnPhone()
+    else this.layOutOnDesktop(info)
+  }
+
+  private layOutOnPhone(): void {
+    const layout = document.getElementById(kestoConfig.layoutId)!
+    if (this.domNode.parentElement !== layout) layout.append(this.domNode)
+    const {
+      borderRadiusStyle,
+      contentHeight: _height,
+      ...position
+    } = this.panelManager.getPositionOnMobile(this)
+    const { zIndex } = this.position
+    Object.assign(
+      this.domNode.style,
+      { position: 'absolute' },
+      getPositionStyle(zIndex === undefined ? position : { ...position, zIndex }),
+      borderRadiusStyle,
+    )
+    if (this.state === 'active' && this.moveTopOnActive) this.domNode.style.zIndex = '101'
+    this.disableMoveable()
+    this.disableResizable()
+    this.titleNode.classList.replace('title-normal', 'title-full')
+    this.foldableNode.hidden = this.maxNode.hidden = false
+    this.showFoldState()
+  }
+
+  private layOutOnDesktop({
+    left,
+    top,
+    width,
+    height,
+  }: {
+    left: number
+    top: number
+    width: number
+    height: number
+  }): void {
+    const map = document.getElementById(kestoConfig.mapId)!
+    if (this.domNode.parentElement !== map) map.append(this.domNode)
+    Object.assign(this.domNode.style, {
+      position: 'absolute',
+      left: `${left}px`,
+      top: `${top}px`,
+      right: 'auto',
+      bottom: 'auto',
+      width: `${width}px`,
+      height: `${height}px`,
+      borderRadius: '',
+    })
+    this.titleNode.classList.replace('title-full', 'title-normal')
+    this.foldableNode.hidden = this.maxNode.hidden = true
+    if (!this.moveable) this.makeMoveable()
+    if (!this.resizeHandle) this.makeResizable()
+  }
+
+  makeMoveable(): void {
+    this.disableMoveable()
+    this.moveable = new Mover(this.domNode, {
+      handle: this.createHandleNode(),
+      // A quarter of the panel stays in the page, so that it can be dragged back.
+      within: () => {
+        const layout = document.getElementById(kestoConfig.layoutId)!.getBoundingClientRect()
+        const { offsetWidth: width } = this.domNode
+        const beyond = width - width / 4
+        return { l: layout.left - beyond, t: layout.top, w: layout.width + beyond * 2, h: layout.height }
+      },
+    })
+    this.moveable.on('first-move', () => {
+      this.domNode.style.opacity = '0.9'
+    })
+    this.moveable.on('move-stop', () => {
+      this.domNode.style.opacity = ''
+      this.movedByUser = true
+      const { offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = this.domNode
+      this._normalizePositionObj({ left, top, width, height })
+      this.makePositionInfoBox()
+    })
+  }
+
+  disableMoveable(): void {
+    this.moveable?.destroy()
+    this.moveable = undefined
+  }
+
+  makeResizable(): void {
+    this.disableResizable()
+    this.resizeHandle = new ResizeHandle({
+      target: this.domNode,
+      minWidth: this._originalBox.w,
+      minHeight: this._originalBox.h,
+      onResize: (size) => this.resize(size),
+      label: kestoNls.panel?.['resize'],
+    })
+  }
+
+  disableResizable(): void {
+    this.resizeHandle?.destroy()
+    this.resizeHandle = undefined
+  }
+
+  createHandleNode(): HTMLElement {
+    return this.titleNode
+  }
+
+  _onMaxBtnClicked(): void {
+    if (!appInfo.isRunInMobile) return
+    if (this.windowState === 'maximized') this.panelManager.normalizePanel(this)
+    else this.panelManager.maximizePanel(this)
+    this.resize()
+  }
+
+  _onFoldableNodeClicked(): void {
+    if (!appInfo.isRunInMobile) return
+    if (this.windowState === 'minimized') this.panelManager.normalizePanel(this)
+    else this.panelManager.minimizePanel(this)
+    this.resize()
+  }
+
+  private showFoldState(): void {
+    const isNormal = this.windowState === 'normal'
+    this.foldableNode.classList.toggle('fold-down', isNormal)
+    this.foldableNode.classList.toggle('fold-up', !isNormal)
+    this.foldableNode.ariaExpanded = String(this.windowState !== 'minimized')
+  }
+
+  override destroy(): void {
+    this.disableMoveable()
+    this.disableResizable()
+    super.destroy()
+  }
+}
+
+function finite(value: number | string | undefined): number {
+  return typeof value === 'number' && Number.isFinite(value) ? value : 0
+}
+
+/** Above or below the anchor's corner, whichever side has more room, and never cut off at an edge. */
+export function placeBeside(anchor: Box, room: { w: number; h: number }, rightToLeft = false) {
+  let left = rightToLeft ? room.w - anchor.l : anchor.l
+  let top = 5
+  const [above, below] = [anchor.t, room.h - anchor.t]
+  if (above >= below) {
+    if (above >= anchor.h) top = anchor.t - anchor.h - 43
+  } else if (below >= anchor.h) top = anchor.t + 43
+  if (left + anchor.w > room.w) left -= anchor.w
+  return { left: Math.max(0, left), top: Math.max(0, top), width: anchor.w, height: anchor.h }
+}
+
+/** Where the user left it, moved in by as much as a smaller page asks for. */
+export function keepInside(box: Box, room: { w: number; h: number }) {
+  const left = Math.max(box.w / 4 - box.w, Math.min(box.l, room.w - box.w / 4))
+  const top = Math.max(0, Math.min(box.t, room.h - 35))
+  return { left, top, width: box.w, height: box.h }
+}

@@ -1,0 +1,390 @@
+import type CorvaneMap from 'corvane/map'
+import { type Fade, fadeIn, fadeOut } from 'toolkit/fade'
+import type Handle from 'toolkit/Handle'
+import { listen } from 'toolkit/Handle'
+import type { Texts } from 'toolkit/i18n'
+import topic from 'toolkit/topic'
+import type { ConfigElement, Position } from './AppConfig'
+import type BaseWidget from './BaseWidget'
+import type { WindowState } from './BaseWidget'
+import type BaseWidgetPanel from './BaseWidgetPanel'
+import type { PanelOptions } from './BaseWidgetPanel'
+import { loadModule, loadTexts } from './modules'
+import { raise, restoreLayer } from './placing'
+import utils from './utils'
+import WidgetManager from './WidgetManager'
+
+export interface PhonePosition extends Position {
+  contentHeight?: number
+  borderRadiusStyle?: Record<string, string | number>
+}
+
+/** A fade on its way; `finish` does at once what its end would do. */
+interface Transition {
+  kind: 'open' | 'close'
+  fade: Fade
+  finish(): void
+  done: Promise<void>
+}
+
+let instance: PanelManager | undefined
+
+/** Creates the page's panels and drives them; one of them is active. */
+export default class PanelManager {
+  panels: BaseWidgetPanel[] = []
+  activePanel: BaseWidgetPanel | null = null
+  widgetManager = WidgetManager.getInstance()
+  map?: CorvaneMap
+  #transitions = new Map<BaseWidgetPanel, Transition>()
+  #coming = new Map<string, Promise<BaseWidgetPanel>>()
+  #mapResize?: Handle
+
+  static getInstance(): PanelManager {
+    if (!instance) {
+      instance = new PanelManager()
+      ;(globalThis as { _panelManager?: PanelManager })._panelManager = instance
+    }
+    return instance
+  }
+
+  constructor() {
+    this.widgetManager.panelManager = this
+    listen(window, 'resize', () => this.onWindowResize())
+    topic.subscribe('/dnd/move/start', (mover: { node?: Element }) => this._onMoveStart(mover))
+    topic.subscribe('widgetActived', (widget: BaseWidget) => this._onWidgetActived(widget))
+  }
+
+  setMap(map: CorvaneMap): void {
+    this.map = map
+    this.#mapResize?.remove()
+    this.#mapResize = map.on('resize', () => this.onMapResize())
+  }
+
+  /** Opens the panel of a widget or group, made at the first time. */
+  async showPanel(element: ConfigElement): Promise<BaseWidgetPanel> {
+    const id = `${element.id}_panel`
+    const existing = this.getPanelById(id)
+    if (existing) {
+      if (existing.state === 'closed' || this.#transitions.get(existing)?.kind === 'close')
+        void this.openPanel(existing)
+      return existing
+    }
+    // A second click while the panel is on its way waits for the same one.
+    let coming = this.#coming.get(id)
+    if (!coming) {
+      coming = this.createPanel(id, element).finally(() => this.#coming.delete(id))
+      this.#coming.set(id, coming)
+    }
+    return coming
+  }
+
+  private async createPanel(id: string, element: ConfigElement): Promise<BaseWidgetPanel> {
+    const { uri = 'kesto/OnScreenWidgetPanel', position = {}, options } = element.panel ?? {}
+    const [PanelClass, nls] = await Promise.all([
+      loadModule(uri) as Promise<new (options: PanelOptions) => BaseWidgetPanel>,
+      uri.startsWith('themes/') ? loadThemeTexts(uri) : {},
+    ])
+    let panel: BaseWidgetPanel
+    try {
+      panel = new PanelClass({
+        label: element.label,
+        config: element,
+        uri,
+        position,
+        map: this.map,
+        widgetManager: this.widgetManager,
+        panelManager: this,
+        id,
+        gid: element.gid,
+        nls,
+        ...options,
+      })
+      console.info(`panel [${id}] created.`)
+    } catch (error) {
+      console.error(`create panel error: ${error}, panelId: ${id}`)
+      throw error
+    }
+    panel.setPosition(position)
+    utils.setVerticalCenter(panel.domNode)
+    void this.openPanel(panel)
+    this.panels.push(panel)
+    panel.own(listen(panel.domNode, 'click', () => this._onPanelClick(panel)))
+    return panel
+  }
+
+  getPanelById(id: string): BaseWidgetPanel | undefined {
+    return this.panels.find((panel) => panel.id === id)
+  }
+
+  private find(panel: BaseWidgetPanel | string): BaseWidgetPanel | undefined {
+    return typeof panel === 'string' ? this.getPanelById(panel) : panel
+  }
+
+  /**
+   * The last request wins: opening a panel that is fading out brings it back, as if it had never been asked
+   * to close. Without an animation everything has happened when the call returns.
+   */
+  openPanel(which: BaseWidgetPanel | string): Promise<BaseWidgetPanel> {
+    const panel = this.find(which)
+    if (!panel) return Promise.reject(new Error(`There is no panel "${which}".`))
+    if (!panel.started) attempt(`startup panel ${panel.id}`, () => panel.startup())
+    // A startup that failed counts; it isn't tried again.
+    panel.started = true
+
+    const transition = this.#transitions.get(panel)
+    if (transition?.kind === 'open') return transition.done.then(() => panel)
+    if (transition) {
+      transition.fade.cancel()
+      this.#transitions.delete(panel)
+      panel.domNode.style.opacity = ''
+      this._activePanel(panel)
+      return Promise.resolve(panel)
+    }
+    if (panel.state !== 'closed') return Promise.resolve(panel)
+
+    panel.setState('opened')
+    const done = this.transit(panel, 'open', () => {
+      panel.domNode.style.display = ''
+      panel.onOpen()
+      panel.emit('open', {})
+      this._activePanel(panel)
+    })
+    return done.then(() => panel)
+  }
+
+  closePanel(which: BaseWidgetPanel | string): Promise<void> {
+    const panel = this.find(which)
+    if (!panel || panel.state === 'closed') return Promise.resolve()
+    const transition = this.#transitions.get(panel)
+    if (transition?.kind === 'close') return transition.done
+    // What was opened only in part is opened first, so that every `onClose` follows its `onOpen`.
+    transition?.finish()
+    return this.transit(panel, 'close', () => this.finishClosing(panel))
+  }
+
+  private finishClosing(panel: BaseWidgetPanel): void {
+    if (this.activePanel === panel) {
+      panel.onDeActive()
+      this.activePanel = null
+    }
+    panel.setState('closed')
+    panel.onClose()
+    panel.domNode.style.display = 'none'
+    panel.emit('close', {})
+  }
+
+  /** Plays a panel's fade and does `then` at its end: at once when there is nothing to play. */
+  private transit(panel: BaseWidgetPanel, kind: Transition['kind'], then: () => void): Promise<void> {
+    const fade = kind === 'open' ? startOpening(panel) : startClosing(panel)
+    if (!fade) {
+      then()
+      return Promise.resolve()
+    }
+    const finish = () => {
+      if (this.#transitions.get(panel) !== transition) return
+      this.#transitions.delete(panel)
+      fade.cancel()
+      panel.domNode.style.opacity = ''
+      then()
+    }
+    const transition: Transition = { kind, fade, finish, done: fade.finished.then(finish) }
+    this.#transitions.set(panel, transition)
+    return transition.done
+  }
+
+  playOpenPanelAnimation(which: BaseWidgetPanel | string): Promise<void> {
+    const panel = this.find(which)
+    return Promise.resolve(panel && startOpening(panel)?.finished).then(() => {})
+  }
+
+  playClosePanelAnimation(which: BaseWidgetPanel | string): Promise<void> {
+    const panel = this.find(which)
+    return Promise.resolve(panel && startClosing(panel)?.finished).then(() => {})
+  }
+
+  minimizePanel(panel: BaseWidgetPanel | string): void {
+    this.setWindowState(panel, 'minimized', 'minimize', (found) => found.onMinimize())
+  }
+
+  maximizePanel(panel: BaseWidgetPanel | string): void {
+    this.setWindowState(panel, 'maximized', 'maximize', (found) => found.onMaximize())
+  }
+
+  normalizePanel(panel: BaseWidgetPanel | string): void {
+    this.setWindowState(panel, 'normal', 'noralize', (found) => found.onNormalize())
+  }
+
+  private setWindowState(
+    which: BaseWidgetPanel | string,
+    state: WindowState,
+    step: string,
+    hook: (panel: BaseWidgetPanel) => void,
+  ): void {
+    const panel = this.find(which)
+    if (!panel) return
+    if (panel.state === 'closed') void this.openPanel(panel)
+    panel.setWindowState(state)
+    attempt(`${step} panel ${panel.id}`, () => hook(panel))
+  }
+
+  changeWindowStateTo(panel: BaseWidgetPanel | string, state: WindowState): void {
+    if (state === 'normal') this.normalizePanel(panel)
+    else if (state === 'minimized') this.minimizePanel(panel)
+    else if (state === 'maximized') this.maximizePanel(panel)
+    else console.error(`error state: ${state}`)
+  }
+
+  destroyPanel(which: BaseWidgetPanel | string): void {
+    const panel = this.find(which)
+    if (!panel || panel.destroyed) return
+    if (this.activePanel === panel) this.activePanel = null
+    const transition = this.#transitions.get(panel)
+    transition?.finish()
+    // A destroyed panel has no time to fade.
+    if (panel.state !== 'closed') attempt(`close panel ${panel.id}`, () => this.finishClosing(panel))
+    if (this.activePanel === panel) this.activePanel = null
+    this.panels = this.panels.filter((other) => other !== panel)
+    attempt(`destroy panel ${panel.id}`, () => panel.destroy())
+  }
+
+  destroyAllPanels(): void {
+    for (const panel of [...this.panels]) this.destroyPanel(panel)
+  }
+
+  closeOtherPanelsInTheSameGroup(which: BaseWidgetPanel | string): void {
+    const panel = this.find(which)
+    if (!panel) return
+    for (const other of this.panels)
+      if (other.gid === panel.gid && other.id !== panel.id) void this.closePanel(other)
+  }
+
+  closeAllPanelsInGroup(groupId: string): void {
+    for (const panel of this.panels) if (panel.gid === groupId) void this.closePanel(panel)
+  }
+
+  onWindowResize(): void {
+    for (const panel of this.panels) {
+      if (panel.state !== 'closed' && panel.position.relativeTo !== 'map') panel.resize()
+    }
+  }
+
+  onMapResize(): void {
+    for (const panel of this.panels) {
+      if (panel.state !== 'closed' && panel.position.relativeTo === 'map') panel.resize()
+    }
+  }
+
+  _onPanelClick(panel: BaseWidgetPanel): void {
+    // The click may have been on its close button.
+    if (panel.state !== 'closed' && this.#transitions.get(panel)?.kind !== 'close') this._activePanel(panel)
+  }
+
+  _onMoveStart(mover: { node?: Element }): void {
+    const panel = this.panels.find((entry) => entry.domNode === mover.node)
+    if (panel) this._activePanel(panel)
+  }
+
+  /** At most one panel is active, and an active widget only in it. */
+  _activePanel(panel: BaseWidgetPanel): void {
+    if (this.activePanel === panel) {
+      if (panel.moveTopOnActive) raise(panel)
+      return
+    }
+    if (this.activePanel?.state === 'active') deactivate(this.activePanel)
+    const widget = this.widgetManager.activeWidget
+    if (widget?.state === 'active' && widget.getPanel() !== panel) {
+      widget.setState('opened')
+      if (widget.inPanel === false) restoreLayer(widget)
+      widget.onDeActive()
+      this.widgetManager.activeWidget = null
+    }
+    this.activePanel = panel
+    if (panel.state === 'active') return
+    panel.setState('active')
+    if (panel.moveTopOnActive) raise(panel)
+    panel.onActive()
+  }
+
+  _onWidgetActived(widget: BaseWidget): void {
+    const panel = this.activePanel
+    if (panel?.state !== 'active' || widget.getPanel() === panel) return
+    deactivate(panel)
+    this.activePanel = null
+  }
+
+  /** On a phone a panel takes the lower half of the page, or the trailing half when that lies on its side. */
+  getPositionOnMobile(which: Pick<BaseWidgetPanel, 'windowState' | 'titleHeight'> | string): PhonePosition {
+    const panel = typeof which === 'string' ? this.getPanelById(which) : which
+    const layout = document.getElementById(kestoConfig.layoutId)
+    if (!panel || !layout) return {}
+    panel.titleHeight ??= 35
+    return phonePosition(panel.windowState, panel.titleHeight, layout.offsetWidth, layout.offsetHeight)
+  }
+}
+
+export function phonePosition(
+  state: WindowState,
+  title: number,
+  width: number,
+  height: number,
+): PhonePosition {
+  const portrait = height > width
+  const half = height / 2
+  const whole = { left: 0, right: 0, top: 0, bottom: 0, width: 'auto', height: 'auto' }
+  if (state === 'maximized') return { ...whole, contentHeight: height - title, borderRadiusStyle: corners() }
+  const rounded = portrait
+    ? corners('TopLeft', 'TopRight')
+    : isRTL
+      ? corners('TopRight', 'BottomRight')
+      : corners('TopLeft', 'BottomLeft')
+  const side = portrait ? {} : { left: width - width / 2, width: width / 2 }
+  if (state === 'minimized') {
+    const bar = { ...whole, ...side, top: 'auto', height: title }
+    return { ...bar, contentHeight: portrait ? 0 : height, borderRadiusStyle: rounded }
+  }
+  const top = portrait ? half : 0
+  return { ...whole, ...side, top, contentHeight: height - half - title, borderRadiusStyle: rounded }
+}
+
+function corners(...round: string[]): Record<string, string | number> {
+  const all = ['TopLeft', 'TopRight', 'BottomLeft', 'BottomRight']
+  return Object.fromEntries(
+    all.map((corner) => [`border${corner}Radius`, round.includes(corner) ? '4px' : 0]),
+  )
+}
+
+function deactivate(panel: BaseWidgetPanel): void {
+  panel.setState('opened')
+  restoreLayer(panel)
+  panel.onDeActive()
+}
+
+function startOpening(panel: BaseWidgetPanel): Fade | undefined {
+  if (panel.openAnimation !== 'fadeIn' || !panel.animationDuration) return
+  panel.domNode.style.opacity = '0'
+  panel.domNode.style.display = ''
+  return fadeIn(panel.domNode, panel.animationDuration)
+}
+
+function startClosing(panel: BaseWidgetPanel): Fade | undefined {
+  if (panel.closeAnimation !== 'fadeOut' || !panel.animationDuration) return
+  return fadeOut(panel.domNode, panel.animationDuration)
+}
+
+function loadThemeTexts(uri: string): Promise<Texts> {
+  const [themes, name] = uri.split('/')
+  // A theme without texts opens its panels all the same.
+  return loadTexts(`${themes}/${name}/nls/strings`).catch((error) => {
+    console.warn(`The theme "${name}" has no texts.`, error)
+    return {}
+  })
+}
+
+/** One failing panel or widget leaves the others running. */
+export function attempt(step: string, action: () => void): void {
+  try {
+    action()
+  } catch (error) {
+    console.error(`fail to ${step}. ${(error as Error).stack}`)
+  }
+}

@@ -1,0 +1,78 @@
+import type { ConfigElement, GroupElement, WidgetElement } from './AppConfig'
+import type BaseWidget from './BaseWidget'
+import PanelManager from './PanelManager'
+
+// biome-ignore lint/suspicious/noExplicitAny: a mixin's constructor takes what its base takes
+type WidgetClass = abstract new (...args: any[]) => BaseWidget
+
+/** What the shell asks of a theme's controller. */
+export interface PoolController extends BaseWidget {
+  getOpenedIds(): string[] | undefined
+  setOpenedIds(ids: string[]): void
+  getAllConfigs(): ConfigElement[]
+  isControlled(id: string): boolean
+  widgetIsControlled(id: string): boolean
+}
+
+/** Makes a widget the controller of the widget pool, or of the part that its element names. */
+export default function PoolControllerMixin<Base extends WidgetClass>(base: Base) {
+  abstract class Controller extends base {
+    declare controlledWidgets?: string[] | 'all'
+    declare controlledGroups?: string[] | 'all'
+    panelManager = PanelManager.getInstance()
+
+    override postCreate(): void {
+      super.postCreate()
+      this.controlledWidgets ??= 'all'
+      this.controlledGroups ??= 'all'
+    }
+
+    /** The controlled widgets and groups that are open. */
+    getOpenedIds(): string[] | undefined {
+      return undefined
+    }
+
+    setOpenedIds(_ids: string[]): void {}
+
+    getWidgetConfigs(): WidgetElement[] {
+      return choose(this.appConfig.widgetPool?.widgets, this.controlledWidgets)
+    }
+
+    getGroupConfigs(): GroupElement[] {
+      return choose(this.appConfig.widgetPool?.groups, this.controlledGroups)
+    }
+
+    getAllConfigsIncludeInvisible(): ConfigElement[] {
+      const all: ConfigElement[] = [...this.getWidgetConfigs(), ...this.getGroupConfigs()]
+      return all.sort((a, b) => (a.index ?? 0) - (b.index ?? 0))
+    }
+
+    getAllConfigs(): ConfigElement[] {
+      return this.getAllConfigsIncludeInvisible().filter((element) => element.visible)
+    }
+
+    getConfigById(id: string): ConfigElement | undefined {
+      return this.getAllConfigs().find((element) => element.id === id)
+    }
+
+    isControlled(id: string): boolean {
+      return this.getAllConfigsIncludeInvisible().some((element) => element.id === id)
+    }
+
+    widgetIsControlled(id: string): boolean {
+      return this.getAllConfigsIncludeInvisible().some(
+        (element) => element.id === id || element.widgets?.some((widget) => widget.id === id),
+      )
+    }
+  }
+  return Controller
+}
+
+function choose<T extends { id: string }>(
+  elements: T[] | undefined,
+  controlled: string[] | 'all' | undefined,
+): T[] {
+  if (!elements) return []
+  if (controlled === 'all') return [...elements]
+  return Array.isArray(controlled) ? elements.filter((element) => controlled.includes(element.id)) : []
+}

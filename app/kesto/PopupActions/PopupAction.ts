@@ -1,0 +1,103 @@
+import type Point from 'corvane/geometry/Point'
+import type Graphic from 'corvane/graphic'
+import type InfoWindowBase from 'corvane/InfoWindowBase'
+import Evented from 'toolkit/Evented'
+import type Handle from 'toolkit/Handle'
+import { handles, listen } from 'toolkit/Handle'
+import { sanitizeHTML } from 'toolkit/html'
+import type { PopupUnion } from '../MapManager'
+
+/** What both kinds of pop-up offer. */
+export interface PopupLike {
+  domNode: HTMLElement
+  selectedIndex: number
+  location: Point | null
+  getSelectedFeature(): Graphic | undefined
+}
+
+export interface PopupEvent {
+  target: PopupLike
+  mapPoint?: Point | null
+  graphic?: Graphic
+}
+
+export interface ButtonInfo {
+  label: string
+  baseClass: string
+  onClick?: (feature: Graphic | undefined, showEvent?: PopupEvent, selectionEvent?: PopupEvent) => void
+}
+
+/** One action's button, once in each of a map's two pop-ups. */
+export default class PopupAction extends Evented<{
+  selectionChange: { feature?: Graphic; event: PopupEvent }
+}> {
+  popup?: InfoWindowBase
+  popupMobile?: PopupUnion['mobile']
+  buttonDomNodes: HTMLElement[] = []
+  _selectedFeature?: Graphic
+  _popupShowEvt?: PopupEvent
+  _popupSelectionChangeEvt?: PopupEvent
+  #handles: Handle[] = []
+
+  constructor(
+    readonly popupUnion: PopupUnion,
+    readonly buttonInfo: ButtonInfo,
+  ) {
+    super()
+    this.popup = popupUnion.bigScreen
+    this.popupMobile = popupUnion.mobile
+    this.addButton(this.popup?.domNode.querySelector('.actionList'))
+    const items = document.querySelectorAll('.corvaneMobilePopupInfoView .corvaneMobileInfoViewItem')
+    this.addButton(items[items.length - 1])
+    for (const popup of [this.popup, this.popupMobile]) if (popup) this.follow(popup)
+  }
+
+  private addButton(place: Element | null | undefined): void {
+    const link = document.createElement('button')
+    link.type = 'button'
+    link.className = `action ${this.buttonInfo.baseClass}`
+    const label = document.createElement('span')
+    label.innerHTML = sanitizeHTML(this.buttonInfo.label)
+    link.append(label)
+    place?.append(link)
+    this.buttonDomNodes.push(link)
+    this.#handles.push(
+      listen(link, 'click', () =>
+        this.buttonInfo.onClick?.(this._selectedFeature, this._popupShowEvt, this._popupSelectionChangeEvt),
+      ),
+    )
+  }
+
+  private follow(popup: InfoWindowBase): void {
+    const target = popup as unknown as PopupLike
+    this.#handles.push(
+      handles(
+        popup.on('selection-change', () => this.onSelectionChange({ target })),
+        popup.on('show', () => {
+          this._popupShowEvt = { target }
+        }),
+      ),
+    )
+  }
+
+  /** Without a selection the button stays as it was. */
+  private onSelectionChange(event: PopupEvent): void {
+    if (event.target.selectedIndex === -1) return
+    this._selectedFeature = event.target.getSelectedFeature()
+    this._popupSelectionChangeEvt = event
+    this.emit('selectionChange', { feature: this._selectedFeature, event })
+  }
+
+  show(): void {
+    for (const link of this.buttonDomNodes) link.style.display = ''
+  }
+
+  hide(): void {
+    for (const link of this.buttonDomNodes) link.style.display = 'none'
+  }
+
+  destroy(): void {
+    for (const handle of this.#handles.splice(0)) handle.remove()
+    for (const link of this.buttonDomNodes.splice(0)) link.remove()
+  }
+}

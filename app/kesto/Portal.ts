@@ -1,0 +1,217 @@
+import IdentityManager, { type Credential } from 'corvane/IdentityManager'
+import request from 'corvane/request'
+import portalUrlUtils from './portalUrlUtils'
+
+export interface PortalQuery {
+  q: string
+  start?: number
+  num?: number
+  f?: 'json'
+  sortField?: string
+  sortOrder?: 'asc' | 'desc'
+}
+
+export interface PortalSelf {
+  id?: string
+  name?: string
+  access?: string
+  allSSL?: boolean
+  units?: string
+  culture?: string
+  isPortal?: boolean
+  supportsOAuth?: boolean
+  urlKey?: string
+  customBaseUrl?: string
+  portalHostname?: string
+  defaultBasemap?: { id?: string; title?: string }
+  basemapGalleryGroupQuery?: string
+  helperServices?: Record<string, { url?: string } & Record<string, unknown>>
+  user?: UserRecord
+  [member: string]: unknown
+}
+
+export interface UserRecord {
+  username: string
+  fullName?: string
+  orgId?: string
+  units?: string
+  privileges?: string[]
+  role?: string
+  roleId?: string
+  groups?: { id: string; title: string }[]
+}
+
+export interface PortalItem {
+  id: string
+  type: string
+  title: string
+  thumbnail?: string
+  thumbnailUrl: string
+  [member: string]: unknown
+}
+
+export interface SearchResult<T> {
+  results: T[]
+  total: number
+  start: number
+  num: number
+  nextStart: number
+}
+
+/** A portal as the application sees it: items, groups, and the user who is signed in there. */
+export default class Portal {
+  portalUrl: string
+  credential: Credential | null = null
+  user?: PortalUser
+  helperServices?: PortalSelf['helperServices']
+  #self?: Promise<PortalSelf>
+
+  constructor(portalUrl: string) {
+    this.portalUrl = portalUrlUtils.getStandardPortalUrl(portalUrl)
+    this.updateCredential()
+  }
+
+  updateCredential(): void {
+    this.credential = IdentityManager.findCredential(portalUrlUtils.getSharingUrl(this.portalUrl)) ?? null
+  }
+
+  /** The portal's description of itself; read once for each user. */
+  loadSelfInfo(): Promise<PortalSelf> {
+    const token = this.credential?.token
+    this.updateCredential()
+    if (token !== this.credential?.token) this.#self = undefined
+    this.#self ??= this.get<PortalSelf>('portals/self').then(
+      (self) => {
+        this.helperServices = self.helperServices
+        if (self.user) this.user = new PortalUser(this, self.user)
+        return self
+      },
+      (error) => {
+        this.#self = undefined
+        throw error
+      },
+    )
+    return this.#self
+  }
+
+  haveSignIn(): boolean {
+    this.updateCredential()
+    return !!this.credential
+  }
+
+  async signIn(): Promise<Credential> {
+    this.credential = await IdentityManager.getCredential(portalUrlUtils.getSharingUrl(this.portalUrl))
+    return this.credential
+  }
+
+  async getUser(): Promise<PortalUser> {
+    if (!this.haveSignIn()) throw new Error('Nobody is signed in to the portal.')
+    this.user = new PortalUser(this, await this.get<UserRecord>('community/self'))
+    return this.user
+  }
+
+  async queryItems(query: PortalQuery): Promise<SearchResult<PortalItem>> {
+    const answer = await this.get<SearchResult<PortalItem>>('search', { ...query })
+    return { ...answer, results: answer.results.map((item) => this.complete(item)) }
+  }
+
+  async queryGroups(query: PortalQuery): Promise<SearchResult<PortalGroup>> {
+    const answer = await this.get<SearchResult<GroupRecord>>('community/groups', { ...query })
+    return { ...answer, results: answer.results.map((group) => new PortalGroup(this, group)) }
+  }
+
+  async getItemById(itemId: string): Promise<PortalItem> {
+    return this.complete(await this.get<PortalItem>(`content/items/${encodeURIComponent(itemId)}`))
+  }
+
+  getItemData<T = Record<string, unknown>>(itemId: string): Promise<T> {
+    return this.get<T>(`content/items/${encodeURIComponent(itemId)}/data`)
+  }
+
+  private complete(item: PortalItem): PortalItem {
+    const thumbnailUrl = item.thumbnail
+      ? `${portalUrlUtils.getItemUrl(this.portalUrl, item.id)}/info/${item.thumbnail}`
+      : ''
+    return { ...item, thumbnailUrl }
+  }
+
+  get<T>(path: string, content: object = {}): Promise<T> {
+    return this.send<T>(path, content)
+  }
+
+  send<T>(path: string, content: object, usePost = false): Promise<T> {
+    return request<T>({
+      url: `${portalUrlUtils.getSharingUrl(this.portalUrl)}/${path}`,
+      content: { ...content, f: 'json' },
+      callbackParamName: 'callback',
+      usePost,
+    })
+  }
+}
+
+interface GroupRecord {
+  id: string
+  title: string
+}
+
+export class PortalGroup {
+  id: string
+  title: string
+  portalUrl: string
+  credential: Credential | null
+
+  constructor(
+    readonly portal: Portal,
+    record: GroupRecord,
+  ) {
+    this.id = record.id
+    this.title = record.title
+    this.portalUrl = portal.portalUrl
+    this.credential = portal.credential
+  }
+
+  queryItems(query: PortalQuery): Promise<SearchResult<PortalItem>> {
+    return this.portal.queryItems({ ...query, q: `(${query.q}) AND group:${this.id}` })
+  }
+}
+
+export class PortalUser implements UserRecord {
+  username!: string
+  fullName?: string
+  orgId?: string
+  units?: string
+  privileges?: string[]
+  role?: string
+  roleId?: string
+  #portal: Portal
+  #groups: GroupRecord[]
+
+  constructor(portal: Portal, record: UserRecord) {
+    const { groups = [], ...rest } = record
+    Object.assign(this, rest)
+    this.#portal = portal
+    this.#groups = groups
+  }
+
+  async getGroups(): Promise<PortalGroup[]> {
+    return this.#groups.map((group) => new PortalGroup(this.#portal, group))
+  }
+
+  addItem(item: object, folder = ''): Promise<{ success: boolean; id: string }> {
+    const place = folder ? `/${encodeURIComponent(folder)}` : ''
+    return this.#portal.send(`content/users/${encodeURIComponent(this.username)}${place}/addItem`, item, true)
+  }
+
+  updateItem(itemId: string, item: object): Promise<{ success: boolean; id: string }> {
+    const user = encodeURIComponent(this.username)
+    return this.#portal.send(`content/users/${user}/items/${encodeURIComponent(itemId)}/update`, item, true)
+  }
+
+  shareItem(
+    sharing: { everyone?: boolean; org?: boolean; groups?: string },
+    itemId: string,
+  ): Promise<unknown> {
+    const user = encodeURIComponent(this.username)
+    return this.#portal.send(`content/users/${user}/items/${encodeURIComponent(itemId)}/share`, sharing, true)
+  }
+}

@@ -1,0 +1,377 @@
+import type CorvaneMap from 'corvane/map'
+import { after, before } from 'toolkit/aspect'
+import Evented from 'toolkit/Evented'
+import { listen } from 'toolkit/Handle'
+import topic from 'toolkit/topic'
+import type { ConfigElement, LiveAppConfig, WidgetElement } from './AppConfig'
+import type BaseWidget from './BaseWidget'
+import type { WidgetOptions, WindowState } from './BaseWidget'
+import type BaseWidgetPanel from './BaseWidgetPanel'
+import type BaseWidgetSetting from './BaseWidgetSetting'
+import Message from './controls/Message'
+import { loadModule } from './modules'
+import type PanelManager from './PanelManager'
+import type { PoolController } from './PoolControllerMixin'
+import { raise, restoreLayer } from './placing'
+import utils from './utils'
+import {
+  loadWidgetManifest,
+  loadWidgetResources,
+  loadWidgetSettingPageResources,
+  tryLoadWidgetConfig,
+  type WidgetResources,
+} from './widgetResources'
+
+type WidgetClass = new (options: WidgetOptions) => BaseWidget
+type SettingClass = new (options: object) => BaseWidgetSetting
+
+/** A builder's action for a widget that wasn't there yet. */
+interface MissedAction {
+  id: string
+  action: { name: string; data: unknown }
+}
+
+let instance: WidgetManager | undefined
+
+/** Turns configuration elements into live widgets, and owns them. One widget is active. */
+export default class WidgetManager extends Evented<{ 'widget-created': BaseWidget }> {
+  loaded: BaseWidget[] = []
+  activeWidget: BaseWidget | null = null
+  missedActions: MissedAction[] = []
+  appConfig?: LiveAppConfig
+  map?: CorvaneMap
+  /** Set by the panel manager, which stands on this one. */
+  panelManager?: PanelManager
+
+  static getInstance(): WidgetManager {
+    return (instance ??= new WidgetManager())
+  }
+
+  constructor() {
+    super()
+    // The builder's own window hears the application through its host.
+    const prefix = globalThis.isBuilder ? 'app/' : ''
+    const hear = topic.subscribe
+    hear(`${prefix}mapLoaded`, (map: CorvaneMap) => this._onMapLoaded(map))
+    hear(`${prefix}mapChanged`, (map: CorvaneMap) => this._onMapChanged(map))
+    hear(`${prefix}appConfigLoaded`, (config: LiveAppConfig) => this._onAppConfigLoaded(config))
+    hear(`${prefix}appConfigChanged`, (config: LiveAppConfig, reason: string, changed: unknown) =>
+      this._onAppConfigChanged(config, reason, changed),
+    )
+    hear('userSignIn', (credential) => this.tellAll('onSignIn', (widget) => widget.onSignIn(credential)))
+    hear('userSignOut', () => this.tellAll('onSignOut', (widget) => widget.onSignOut()))
+    hear('builder/actionTriggered', (info) => this._onActionTriggered(info))
+    hear('/dnd/move/start', (mover: { node?: Element }) => this._onMoveStart(mover))
+  }
+
+  /**
+   * The widget of an element, made if it isn't there yet. Callers hear of it 50 ms after it was made, before
+   * "widget-created" and "widgetCreated" tell everybody.
+   */
+  async loadWidget(given: WidgetElement): Promise<BaseWidget> {
+    const element = { ...given }
+    if (!element.folderUrl) utils.processWidgetSetting(element)
+    const existing = this.getWidgetById(element.id)
+    if (existing) return existing
+
+    const [WidgetClass] = await Promise.all([this.loadWidgetClass(element), loadWidgetManifest(element)])
+    const resources = await loadWidgetResources(element)
+    const known = this.getWidgetById(element.id)
+    let widget: BaseWidget
+    try {
+      widget = this.createWidget(element, WidgetClass, resources)
+    } catch (error) {
+      console.error(`create [${element.uri}] error:${(error as Error).stack}`)
+      new Message({ message: `create widget error: ${element.uri}` })
+      throw error
+    }
+    if (known) return known
+    widget.domNode.dataset['widgetName'] = element.name ?? ''
+    console.info(`widget [${element.uri}] created.`)
+
+    return new Promise((resolve) => {
+      setTimeout(() => {
+        resolve(widget)
+        // A turn later, so that whoever asked for the widget has it before it is announced.
+        setTimeout(() => {
+          if (widget.destroyed) return
+          this.emit('widget-created', widget)
+          topic.publish('widgetCreated', widget)
+        })
+      }, 50)
+    })
+  }
+
+  async loadWidgetClass(element: WidgetElement): Promise<WidgetClass> {
+    return (await loadModule(element.uri!)) as WidgetClass
+  }
+
+  createWidget(element: WidgetElement, WidgetClass: WidgetClass, resources: WidgetResources): BaseWidget {
+    const existing = this.getWidgetById(element.id)
+    if (existing) return existing
+    const { i18n, template } = resources
+    const config =
+      resources.config && i18n ? utils.replacePlaceHolder(resources.config, i18n) : resources.config
+    const widget = new WidgetClass({
+      ...element,
+      rawConfig: element.config,
+      config: config ?? {},
+      nls: i18n ?? {},
+      ...(template ? { templateString: template } : {}),
+      class: 'kesto-widget',
+      label: element.label ?? element.name,
+      ...(this.map ? { map: this.map } : {}),
+      appConfig: this.appConfig,
+      widgetManager: this,
+    })
+    ;(widget as { clazz?: WidgetClass }).clazz = WidgetClass
+    widget.own(after(widget, 'startup', () => this._postWidgetStartup(widget)))
+    before(widget, 'destroy', () => this._onDestroyWidget(widget))
+    widget.own(listen(widget.domNode, 'click', () => this._onClickWidget(widget)))
+    widget.postCreate()
+    this.loaded.push(widget)
+    return widget
+  }
+
+  private find(widget: BaseWidget | string): BaseWidget | undefined {
+    return typeof widget === 'string' ? this.getWidgetById(widget) : widget
+  }
+
+  /** Opening never makes a widget active. */
+  openWidget(which: BaseWidget | string): void {
+    const widget = this.find(which)
+    if (!widget) return
+    if (!widget.started) {
+      // Also a startup that fails is the only one.
+      widget.started = true
+      this.attempt('startup', widget, () => widget.startup())
+    }
+    if (widget.state !== 'closed') return
+    widget.domNode.style.display = ''
+    widget.setState('opened')
+    this.attempt('open', widget, () => widget.onOpen())
+    widget.emit('open', {})
+  }
+
+  closeWidget(which: BaseWidget | string): void {
+    const widget = this.find(which)
+    if (!widget || widget.state === 'closed') return
+    if (this.activeWidget === widget) {
+      widget.onDeActive()
+      this.activeWidget = null
+    }
+    widget.domNode.style.display = 'none'
+    widget.setState('closed')
+    this.attempt('close', widget, () => widget.onClose())
+    widget.emit('close', {})
+  }
+
+  activateWidget(widget: BaseWidget): void {
+    this._activeWidget(widget)
+  }
+
+  _activeWidget(widget: BaseWidget): void {
+    const previous = this.activeWidget
+    const isOutside = (one: BaseWidget) => one.inPanel === false
+    if (previous?.id === widget.id) {
+      if (isOutside(previous) && previous.moveTopOnActive) raise(previous)
+      return
+    }
+    if (previous?.state === 'active') {
+      previous.setState('opened')
+      if (isOutside(previous)) restoreLayer(previous)
+      previous.onDeActive()
+    }
+    this.activeWidget = widget
+    if (widget.state !== 'opened') return
+    widget.setState('active')
+    if (isOutside(widget) && widget.moveTopOnActive) raise(widget)
+    widget.onActive()
+    topic.publish('widgetActived', widget)
+  }
+
+  minimizeWidget(widget: BaseWidget | string): void {
+    this.setWindowState(widget, 'minimized', 'minimize', (found) => found.onMinimize())
+  }
+
+  maximizeWidget(widget: BaseWidget | string): void {
+    this.setWindowState(widget, 'maximized', 'maximize', (found) => found.onMaximize())
+  }
+
+  normalizeWidget(widget: BaseWidget | string): void {
+    this.setWindowState(widget, 'normal', 'normalize', (found) => found.onNormalize())
+  }
+
+  private setWindowState(
+    which: BaseWidget | string,
+    state: WindowState,
+    step: string,
+    hook: (widget: BaseWidget) => void,
+  ): void {
+    const widget = this.find(which)
+    if (!widget) return
+    if (widget.state === 'closed') this.openWidget(widget)
+    widget.setWindowState(state)
+    this.attempt(step, widget, () => hook(widget))
+  }
+
+  changeWindowStateTo(widget: BaseWidget | string, state: WindowState): void {
+    if (state === 'normal') this.normalizeWidget(widget)
+    else if (state === 'minimized') this.minimizeWidget(widget)
+    else if (state === 'maximized') this.maximizeWidget(widget)
+    else console.error(`error state: ${state}`)
+  }
+
+  destroyWidget(widget: BaseWidget): void {
+    this.attempt('destroy', widget, () => widget.destroy())
+  }
+
+  /** Opens a widget wherever it lives: on the screen, in a panel, or in the pool through its controller. */
+  async triggerWidgetOpen(widgetId: string): Promise<BaseWidget> {
+    const element = this.appConfig?.getConfigElementById(widgetId) as WidgetElement | undefined
+    if (!element?.uri || element.visible === false) {
+      throw new Error(`There is no widget "${widgetId}" to open.`)
+    }
+    const group = this.appConfig!.getConfigElementById(element.gid ?? '') as ConfigElement | undefined
+    const owner = group?.widgets ? group : element
+    const controllers = this.getControllerWidgets() as PoolController[]
+    const controller = controllers.find((entry) => entry.widgetIsControlled?.(widgetId))
+    if (element.isOnScreen) topic.publish('openWidget', owner.id)
+    else controller?.setOpenedIds([owner.id])
+    // The panel is the one that the controller or the icon is opening just now.
+    if (element.inPanel !== false) await this.panelManager?.showPanel(owner)
+    const widget = await this.loadWidget(element)
+    this.openWidget(widget)
+    return widget
+  }
+
+  getWidgetById(id: string): BaseWidget | undefined {
+    return this.loaded.find((widget) => widget.id === id)
+  }
+
+  getWidgetsByName(name: string): BaseWidget[] {
+    return this.loaded.filter((widget) => widget.name === name)
+  }
+
+  getControllerWidgets(): BaseWidget[] {
+    return this.loaded.filter((widget) => widget.isController)
+  }
+
+  getOnScreenOffPanelWidgets(): BaseWidget[] {
+    return this.loaded.filter((widget) => widget.isOnScreen && !widget.inPanel)
+  }
+
+  getWidgetMarginBox(widget: BaseWidget): { l: number; t: number; w: number; h: number } {
+    return widget.getMarginBox()
+  }
+
+  /** The panel that holds a widget: its own, or its group's. */
+  getPanelOf(widget: BaseWidget): BaseWidgetPanel | undefined {
+    if (widget.inPanel === false) return undefined
+    const isSingle = widget.gid === 'widgetOnScreen' || widget.gid === 'widgetPool'
+    const group = isSingle ? undefined : this.panelManager?.getPanelById(`${widget.gid}_panel`)
+    return group ?? this.panelManager?.getPanelById(`${widget.id}_panel`)
+  }
+
+  loadWidgetManifest = loadWidgetManifest
+  loadWidgetResources = loadWidgetResources
+  tryLoadWidgetConfig = tryLoadWidgetConfig
+
+  /** A widget's settings page, for the builder's host. */
+  async loadWidgetSettingPage(given: WidgetElement): Promise<BaseWidgetSetting> {
+    const element = { ...given, id: `${given.id}_setting` }
+    if (!element.folderUrl) utils.processWidgetSetting(element)
+    const PageClass = (await loadModule(`${element.amdFolder}setting/Setting`)) as SettingClass
+    const { i18n, template } = await loadWidgetSettingPageResources(element)
+    try {
+      const page = new PageClass({
+        nls: i18n,
+        ...(template ? { templateString: template } : {}),
+        appConfig: this.appConfig,
+        class: 'kesto-widget-setting',
+        map: this.map,
+        ...element,
+      })
+      page.domNode.dataset['widgetNameSetting'] = element.name ?? ''
+      page.postCreate()
+      return page
+    } catch (error) {
+      new Message({ message: `Create widget setting page error:${element.uri}` })
+      throw error
+    }
+  }
+
+  /** Frames and panels only start the widgets they receive; a started widget ends up open. */
+  _postWidgetStartup(widget: BaseWidget): void {
+    widget.started = true
+    this.openWidget(widget)
+    const missed = this.missedActions.filter(({ id }) => id === widget.id)
+    this.missedActions = this.missedActions.filter(({ id }) => id !== widget.id)
+    for (const { action } of missed) widget.onAction(action.name, action.data)
+  }
+
+  _onDestroyWidget(widget: BaseWidget): void {
+    if (this.activeWidget === widget) this.activeWidget = null
+    this.loaded = this.loaded.filter((other) => other !== widget)
+  }
+
+  _onClickWidget(widget: BaseWidget): void {
+    if (!widget.destroyed && widget.state !== 'closed') this._activeWidget(widget)
+  }
+
+  _onMoveStart(mover: { node?: Element }): void {
+    const widget = this.loaded.find((entry) => entry.domNode === mover.node)
+    if (widget) this._activeWidget(widget)
+  }
+
+  _onMapLoaded(map: CorvaneMap): void {
+    this.map = map
+  }
+
+  _onMapChanged(map: CorvaneMap): void {
+    this.map = map
+  }
+
+  _onAppConfigLoaded(config: LiveAppConfig): void {
+    this.appConfig = config
+  }
+
+  _onAppConfigChanged(config: LiveAppConfig, reason: string, changed: unknown): void {
+    this.appConfig = config
+    this.tellAll('onAppConfigChanged', (widget) => {
+      widget.appConfig = config
+      widget.onAppConfigChanged(config, reason, changed)
+    })
+  }
+
+  _onActionTriggered({
+    elementId,
+    action,
+    data,
+  }: {
+    elementId: string
+    action: string
+    data: unknown
+  }): void {
+    if (elementId === 'map' || elementId === 'app') return
+    const widget = this.getWidgetById(elementId)
+    if (widget) widget.onAction(action, data)
+    else this.missedActions.push({ id: elementId, action: { name: action, data } })
+    for (const controller of this.getControllerWidgets() as PoolController[]) {
+      if (controller.widgetIsControlled?.(elementId))
+        controller.onAction(action, { widgetId: elementId, data })
+    }
+  }
+
+  private tellAll(step: string, tell: (widget: BaseWidget) => void): void {
+    for (const widget of [...this.loaded]) this.attempt(step, widget, () => tell(widget))
+  }
+
+  private attempt(step: string, widget: BaseWidget, action: () => void): void {
+    try {
+      action()
+    } catch (error) {
+      console.error(`fail to ${step} widget ${widget.name}. ${(error as Error).stack}`)
+    }
+  }
+}

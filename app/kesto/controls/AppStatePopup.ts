@@ -1,0 +1,85 @@
+import Control from 'toolkit/Control'
+import './css/appStatePopup.css'
+
+const template = `
+<section class="kesto-appstate-popup" aria-label="\${title}">
+  <header class="appstate-header">
+    <h2 class="appstate-title">\${title}</h2>
+    <button type="button" class="appstate-close" data-attach-point="closeNode" aria-label="\${close}"></button>
+  </header>
+  <button type="button" class="appstate-tips" data-attach-point="offerNode">\${restoreMap}</button>
+</section>`
+
+const slideTime = 1000
+const stayTime = 10_000
+
+/** Offers to go back to where the user left the map, and leaves by itself. */
+export default class AppStatePopup extends Control<{ applyAppState: object }> {
+  /** 1 once it stands fully in view. */
+  currentState: 0 | 1 = 0
+  timeoutHandler?: ReturnType<typeof setTimeout>
+  #isPhone = appInfo.isRunInMobile
+  #isInside = false
+
+  constructor({ nls }: { nls: { title: string; restoreMap: string } }) {
+    super({ template, texts: { close: kestoNls.panel?.['close'], ...nls } })
+    this.domNode.classList.toggle('mobile', this.#isPhone)
+    this.listen(this.attached('offerNode'), 'click', () => {
+      this.emit('applyAppState', {})
+      this.hide()
+    })
+    this.listen(this.attached('closeNode'), 'click', () => this.hide())
+    this.listen(this.domNode, 'pointerenter', () => this.hold(true))
+    this.listen(this.domNode, 'pointerleave', () => this.hold(false))
+    this.own({ remove: () => this.stopTimer() })
+  }
+
+  show(): void {
+    this.domNode.style.display = 'block'
+    this.slide(true, () => {
+      this.currentState = 1
+      // Somebody whose pointer came and went while it slid in has the full time, too.
+      if (!this.#isInside && !this.timeoutHandler) this.startTimer()
+    })
+    this.startTimer()
+  }
+
+  /** A prompt that is still on its way in stays. */
+  hide(): void {
+    if (this.currentState === 0) return
+    this.stopTimer()
+    this.currentState = 0
+    this.slide(false, () => {
+      this.domNode.style.display = 'none'
+    })
+  }
+
+  private hold(isInside: boolean): void {
+    this.#isInside = isInside
+    if (isInside) this.stopTimer()
+    else if (this.currentState === 1 && !this.timeoutHandler) this.startTimer()
+  }
+
+  private startTimer(): void {
+    this.stopTimer()
+    this.timeoutHandler = setTimeout(() => {
+      this.timeoutHandler = undefined
+      this.hide()
+    }, stayTime)
+  }
+
+  private stopTimer(): void {
+    clearTimeout(this.timeoutHandler)
+    this.timeoutHandler = undefined
+  }
+
+  private slide(isIn: boolean, then: () => void): void {
+    const [edge, away, here] = this.#isPhone ? ['top', -120, 0] : ['bottom', -100, 10]
+    const [from, to] = isIn ? [away, here] : [here, away]
+    this.domNode.style.setProperty(edge as string, `${to}px`)
+    const keyframes = [{ [edge as string]: `${from}px` }, { [edge as string]: `${to}px` }]
+    const animation = this.domNode.animate(keyframes, { duration: slideTime, easing: 'ease-out' })
+    animation.finished.then(then, () => {})
+    this.own({ remove: () => animation.cancel() })
+  }
+}

@@ -1,0 +1,26 @@
+import Control from 'toolkit/Control'
+import './css/loading.css'
+
+const template = `
+<div class="kesto-loading-indicator" role="status">
+  <div class="loading-section"><img class="kesto-loading" src="kesto/images/loading2.gif" alt=""></div>
+</div>`
+
+/** The loading picture in the middle of its parent. */
+export default class LoadingIndicator extends Control {
+  hidden: boolean
+
+  constructor(options: { hidden?: boolean } = {}, node?: HTMLElement | string) {
+    super({ template }, node)
+    this.hidden = options.hidden === true
+    if (this.hidden) this.hide()
+  }
+
+  show(): void {
+    this.domNode.style.display = 'block'
+  }
+
+  hide(): void {
+    this.domNode.style.display = 'none'
+  }
+}

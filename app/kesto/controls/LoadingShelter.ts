@@ -1,0 +1,46 @@
+import Control from 'toolkit/Control'
+import './css/loading.css'
+
+const template = `
+<div class="kesto-loading-shelter" role="status">
+  <div class="loading-box">
+    <div data-attach-point="imgDiv"><img data-attach-point="loadingImg" src="kesto/images/loading2.gif" alt=""></div>
+    <span data-attach-point="textNode">\${loading}</span>
+  </div>
+</div>`
+
+interface Options {
+  hidden?: boolean
+  showLoading?: boolean
+  loadingText?: string | null
+}
+
+/** Covers its parent while something is under way. */
+export default class LoadingShelter extends Control {
+  hidden: boolean
+  private textNode = this.attached('textNode')
+
+  constructor(
+    { hidden = false, showLoading = true, loadingText }: Options = {},
+    node?: HTMLElement | string,
+  ) {
+    super({ template, texts: kestoNls.loadingShelter }, node)
+    this.hidden = hidden
+    if (hidden) this.domNode.style.display = 'none'
+    if (!showLoading) this.attached('imgDiv').hidden = true
+    if (typeof loadingText === 'string') this.textNode.textContent = loadingText
+  }
+
+  show(text?: string): void {
+    if (!this.hidden || this.destroyed) return
+    if (typeof text === 'string') this.textNode.textContent = text
+    this.domNode.style.display = ''
+    this.hidden = false
+  }
+
+  hide(): void {
+    if (this.hidden || this.destroyed) return
+    this.domNode.style.display = 'none'
+    this.hidden = true
+  }
+}

@@ -1,0 +1,27 @@
+import Popup, { type PopupOptions } from './Popup'
+
+/** Tells the user something, with an OK button unless there are others. */
+export default class Message extends Popup {
+  constructor({ message = '', ...options }: PopupOptions & { message?: string } = {}) {
+    super({ content: message, autoHeight: true, maxWidth: 350, maxHeight: 180, ...options })
+    this.domNode.classList.add('kesto-message')
+    this.domNode.setAttribute('role', 'alertdialog')
+    this.enabledButtons[0]?.focus({ preventScroll: true })
+  }
+
+  override _preProcessing(): void {
+    if (!this.buttons.length) this.buttons = [{ label: 'OK', key: 13 }]
+  }
+
+  override _createTitleNode(): HTMLElement | undefined {
+    return this.titleLabel ? this.createTitle('close-btn kesto-float-trailing') : undefined
+  }
+
+  /** Above all dialogs, however many there have been. */
+  override _increaseZIndex(): void {
+    const others = document.querySelectorAll<HTMLElement>('.kesto-popup')
+    const highest = Math.max(499, ...[...others].map((node) => Number(node.style.zIndex) || 0))
+    this.overlayNode.style.zIndex = String(highest + 1)
+    this.domNode.style.zIndex = String(highest + 2)
+  }
+}

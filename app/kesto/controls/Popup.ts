@@ -1,0 +1,269 @@
+import Control from 'toolkit/Control'
+import { sanitizeHTML } from 'toolkit/html'
+import Mover from 'toolkit/Mover'
+import { keepFocusInside } from '../utils/focus'
+import './css/popup.css'
+
+export interface PopupButton {
+  label: string
+  /** Without it, a click closes the dialog. */
+  onClick?: (event: MouseEvent) => void
+  classNames?: string[]
+  disable?: boolean
+  key?: number
+}
+
+export interface PopupOptions {
+  /** Markup, like the buttons' labels and a content given as text; all of it is sanitised. */
+  titleLabel?: string
+  content?: string | Control | HTMLElement | null
+  container?: HTMLElement | string
+  buttons?: PopupButton[]
+  /** False keeps the dialog open. */
+  onClose?: (() => unknown) | null
+  width?: number
+  /** A number fixes the height; without it the dialog is as high as its content, or as the page lets it be. */
+  height?: number
+  autoHeight?: boolean
+  maxHeight?: number
+  maxWidth?: number
+}
+
+/** Each dialog lies above those opened before it. */
+let stacking = 0
+let count = 0
+
+const fadeTime = 200
+
+/** The framework's modal dialog: it shows itself when it is made, and is gone once closed. */
+export default class Popup extends Control {
+  titleLabel: string
+  content: PopupOptions['content']
+  container: HTMLElement
+  buttons: PopupButton[]
+  onClose: (() => unknown) | null
+  width: number
+  height?: number
+  autoHeight: boolean
+  maxHeight: number
+  maxWidth: number
+
+  /** Two forms of each button, at its place in `buttons`. */
+  enabledButtons: HTMLButtonElement[] = []
+  disabledButtons: HTMLButtonElement[] = []
+  titleNode?: HTMLElement
+  contentContainerNode = make('div', 'content')
+  buttonContainer = make('div', 'button-container')
+  overlayNode = make('div', 'kesto-overlay')
+  #isBounded: boolean
+
+  constructor(options: PopupOptions = {}) {
+    super({ template: '<div class="kesto-popup" role="dialog" aria-modal="true" tabindex="-1"></div>' })
+    const opener = document.activeElement
+    this.titleLabel = options.titleLabel ?? ''
+    this.content = options.content ?? null
+    this.container = toElement(options.container ?? kestoConfig.layoutId)
+    this.buttons = options.buttons ?? []
+    this.onClose = options.onClose ?? null
+    this.height = options.height
+    this.autoHeight = options.autoHeight ?? false
+    this.maxHeight = options.maxHeight ?? 800
+    this.maxWidth = options.maxWidth ?? 1024
+    this.width = options.width ?? this.maxWidth
+    this._preProcessing()
+    this.#isBounded = !this.autoHeight && typeof this.height !== 'number'
+
+    this.titleNode = this._createTitleNode()
+    this.domNode.append(this.contentContainerNode, this.buttonContainer)
+    this.fill()
+    for (const button of [...this.buttons].reverse()) this.addButton(button)
+    this.buttonContainer.hidden = !this.buttons.length
+
+    this.container.append(this.domNode, this.overlayNode)
+    this._increaseZIndex()
+    this.makeMoveable()
+    this.layOut()
+    // What the content loads may change its height.
+    const timer = setTimeout(() => this.center(), 50)
+    this.listen(window, 'resize', () => this.layOut())
+    this.domNode.animate([{ opacity: 0 }, { opacity: 1 }], fadeTime)
+    this.own(keepFocusInside(this.domNode))
+    this.listen(this.domNode, 'keydown', (event) => {
+      if (event.key !== 'Escape' || event.defaultPrevented) return
+      event.stopPropagation()
+      this.close()
+    })
+    this.own({
+      remove: () => {
+        clearTimeout(timer)
+        this.overlayNode.remove()
+        if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+      },
+    })
+    this.domNode.focus({ preventScroll: true })
+  }
+
+  _preProcessing(): void {
+    if (typeof this.height === 'number') this.autoHeight = false
+    if (this.autoHeight) this.maxHeight = 598
+  }
+
+  _createTitleNode(): HTMLElement | undefined {
+    return this.createTitle('close-btn kesto-icon kesto-icon-close kesto-float-trailing')
+  }
+
+  protected createTitle(closeClasses: string): HTMLElement {
+    const title = make('div', 'title')
+    const label = make('span', 'title-label kesto-float-leading')
+    label.innerHTML = sanitizeHTML(this.titleLabel) || '&nbsp;'
+    label.id = `kesto-popup-title-${++count}`
+    this.domNode.setAttribute('aria-labelledby', label.id)
+    const close = make('button', closeClasses)
+    close.type = 'button'
+    close.ariaLabel = kestoNls.panel?.['close'] ?? ''
+    // On the click, or the same tap would also hit what lies below.
+    this.listen(close, 'click', () => this.close())
+    this.listen(close, 'pointerdown', (event) => event.stopPropagation())
+    title.append(label, close)
+    this.domNode.append(title)
+    return title
+  }
+
+  _increaseZIndex(): void {
+    this.overlayNode.style.zIndex = String(200 + stacking)
+    this.domNode.style.zIndex = String(201 + stacking)
+    stacking++
+  }
+
+  private fill(): void {
+    const { content, contentContainerNode: node } = this
+    if (typeof content === 'string') node.innerHTML = sanitizeHTML(content)
+    else if (content instanceof Control) {
+      content.placeAt(node)
+      ;(content as Control & { popup?: Popup }).popup = this
+    } else if (content instanceof HTMLElement) node.append(content)
+  }
+
+  /** The new button takes the first place in both lists, and the last one in the bar. */
+  addButton(button: PopupButton): void {
+    const classes = (button.classNames ?? []).join(' ')
+    const makeForm = (state: string) => {
+      const node = make('button', `kesto-btn ${state} kesto-float-trailing kesto-trailing-margin1 ${classes}`)
+      node.type = 'button'
+      node.innerHTML = sanitizeHTML(button.label)
+      return node
+    }
+    const enabled = makeForm('')
+    const disabled = makeForm('kesto-state-disabled')
+    disabled.disabled = true
+    this.listen(enabled, 'click', (event) => {
+      if (button.onClick) button.onClick(event)
+      else this.close()
+    })
+    this.enabledButtons.unshift(enabled)
+    this.disabledButtons.unshift(disabled)
+    this.buttonContainer.append(enabled, disabled)
+    this.buttonContainer.hidden = false
+    if (button.disable) this.disableButton(0)
+    else this.enableButton(0)
+  }
+
+  enableButton(index?: number): void {
+    this.showForms(true, index)
+  }
+
+  disableButton(index?: number): void {
+    this.showForms(false, index)
+  }
+
+  private showForms(isEnabled: boolean, index?: number): void {
+    for (const [place, enabled] of this.enabledButtons.entries()) {
+      if (typeof index === 'number' && index !== place) continue
+      enabled.style.display = isEnabled ? 'inline-block' : 'none'
+      this.disabledButtons[place]!.style.display = isEnabled ? 'none' : 'inline-block'
+    }
+  }
+
+  private layOut(): void {
+    const room = this.room()
+    if (this.#isBounded) this.height = Math.min(room.height, this.maxHeight)
+    this.domNode.style.width = `${this.width}px`
+    this.domNode.style.height = this.autoHeight ? 'auto' : `${this.height}px`
+    const kind = this.autoHeight ? 'static' : 'absolute'
+    this.contentContainerNode.classList.add(`content-${kind}`)
+    this.buttonContainer.classList.toggle('button-container-absolute', !this.autoHeight)
+    this.center()
+  }
+
+  /** What header and footer leave of the container. */
+  private room(): { top: number; height: number; width: number } {
+    const header = document.getElementById('header')?.offsetHeight ?? 0
+    const footer = this.container.querySelector<HTMLElement>('.footer')?.offsetHeight ?? 0
+    const { clientHeight, clientWidth } = this.container
+    return { top: header, height: clientHeight - header - footer - 40, width: clientWidth }
+  }
+
+  private center(): void {
+    const { top, height: available, width } = this.room()
+    const height = this.autoHeight ? this.domNode.offsetHeight || available - 200 : this.height!
+    this.domNode.style.top = `${Math.max(top, (available - height) / 2 + top + 20)}px`
+    this.domNode.style.left = `${(width - this.width) / 2}px`
+  }
+
+  private makeMoveable(): void {
+    const mover = new Mover(this.domNode, {
+      handle: this.titleNode ?? this.contentContainerNode,
+      // A hand's breadth of the dialog stays in the page.
+      within: () => {
+        const box = this.container.getBoundingClientRect()
+        const beyond = this.width - 100
+        return { l: box.left - beyond, t: box.top, w: box.width + 2 * beyond, h: box.height }
+      },
+    })
+    mover.on('first-move', () => this.onMoving())
+    mover.on('move-stop', () => this.onMoveStop())
+    this.own(mover)
+  }
+
+  onMoving(): void {
+    this.domNode.style.opacity = '0.9'
+  }
+
+  onMoveStop(): void {
+    this.domNode.style.opacity = '1'
+  }
+
+  /** The live content is gone at once; a copy of it fades. */
+  close(): void {
+    if (this.destroyed || this.onClose?.() === false) return
+    const parent = this.domNode.parentElement
+    const copy = this.domNode.cloneNode(true) as HTMLElement
+    for (const element of [copy, ...copy.querySelectorAll('[id]')]) element.removeAttribute('id')
+    copy.inert = true
+    this.destroy()
+    parent?.append(copy)
+    copy.animate([{}, { opacity: 0 }], fadeTime).finished.finally(() => copy.remove())
+  }
+
+  /** Buttons of equal width, for bars that would break into two lines. */
+  _limitButtonsMaxWidth(): void {
+    const [first] = this.enabledButtons
+    if (!first) return
+    const { marginLeft, marginRight } = getComputedStyle(first)
+    const margins = Number.parseFloat(marginLeft) + Number.parseFloat(marginRight)
+    const { length } = this.enabledButtons
+    const width = (this.buttonContainer.clientWidth - length * margins) / length
+    if (width <= 0) return
+    for (const button of [...this.enabledButtons, ...this.disabledButtons])
+      button.style.maxWidth = `${width}px`
+  }
+}
+
+function make<K extends keyof HTMLElementTagNameMap>(tag: K, className: string): HTMLElementTagNameMap[K] {
+  return Object.assign(document.createElement(tag), { className })
+}
+
+function toElement(container: HTMLElement | string): HTMLElement {
+  const element = typeof container === 'string' ? document.getElementById(container) : container
+  return element ?? document.body
+}

@@ -1,0 +1,91 @@
+import { containsNonLatinCharacter } from '../utils/texts'
+import { addDay, formatDate } from './days'
+import type { FilterPart, FilterValue } from './FilterObject'
+
+/** The values of a comparison as they stand in the clause. */
+interface Written {
+  name: string
+  part: FilterPart
+  isHosted: boolean
+  isAsked: boolean
+}
+
+/** The clause of one comparison; the empty text for an operator that its field doesn't know. */
+export function buildClause(part: FilterPart, isHosted: boolean, placeholder?: number): string {
+  const isAsked = !!part.interactiveObj && placeholder !== undefined
+  const given = isAsked ? { ...part, valueObj: askedValue(part.valueObj, placeholder) } : part
+  const written: Written = { name: part.fieldObj.name, part: given, isHosted, isAsked }
+  const build = { string: textClause, number: numberClause, date: dateClause }[part.fieldObj.shortType]
+  const [, operator] = /^(?:string|number|date)Operator(.+)$/.exec(part.operator) ?? []
+  if (!operator || !part.operator.startsWith(part.fieldObj.shortType)) return ''
+  if (operator === 'IsBlank') return `${written.name} IS NULL`
+  if (operator === 'IsNotBlank') return `${written.name} IS NOT NULL`
+  return build(operator, written) ?? ''
+}
+
+/** "{3}" and "{4}" stand for what the user will answer. */
+function askedValue(value: FilterValue, placeholder: number): FilterValue {
+  const asked: FilterValue = { ...value, value: `{${placeholder}}` }
+  if ('value1' in value) asked.value1 = `{${placeholder}}`
+  if ('value2' in value) asked.value2 = `{${placeholder + 1}}`
+  return asked
+}
+
+function textClause(operator: string, { name, part, isHosted, isAsked }: Written): string | undefined {
+  const { type, value } = part.valueObj
+  const text = String(value ?? '')
+  const isNational =
+    isHosted && (isAsked || (type !== 'field' && text !== '' && containsNonLatinCharacter(text)))
+  const quote = (pattern: string) => `${isNational ? 'N' : ''}'${pattern.replaceAll("'", "''")}'`
+  const same = type === 'field' ? text : quote(text)
+  const like = (pattern: string, not = '') =>
+    part.caseSensitive
+      ? `${name} ${not}LIKE ${quote(pattern)}`
+      : `UPPER(${name}) ${not}LIKE UPPER(${quote(pattern)})`
+  const clauses: Record<string, () => string> = {
+    Is: () => `${name} = ${same}`,
+    IsNot: () => `${name} <> ${same}`,
+    StartsWith: () => like(`${text}%`),
+    EndsWith: () => like(`%${text}`),
+    Contains: () => like(`%${text}%`),
+    DoesNotContain: () => like(`%${text}%`, 'NOT '),
+  }
+  return clauses[operator]?.()
+}
+
+function numberClause(operator: string, { name, part }: Written): string | undefined {
+  const { value, value1, value2 } = part.valueObj
+  const sign = { Is: '=', IsNot: '<>', IsAtLeast: '>=', IsLessThan: '<', IsAtMost: '<=', IsGreaterThan: '>' }[
+    operator
+  ]
+  if (sign) return `${name} ${sign} ${value}`
+  const range = { IsBetween: 'BETWEEN', IsNotBetween: 'NOT BETWEEN' }[operator]
+  return range && `${name} ${range} ${value1} AND ${value2}`
+}
+
+/** A day is all moments from its start to the start of the next. */
+function dateClause(operator: string, { name, part, isHosted, isAsked }: Written): string | undefined {
+  const { type, value, value1, value2 } = part.valueObj
+  if (type === 'field') {
+    const sign = { IsOn: '=', IsNotOn: '<>', IsBefore: '<', IsAfter: '>' }[operator]
+    return sign && `${name} ${sign} ${value}`
+  }
+  const keyword = isHosted ? '' : 'timestamp '
+  const literal = (day: FilterValue['value'], shift = 0) =>
+    `'${isAsked ? day : formatDate(addDay(new Date(day as string), shift))}'`
+  const next = () => (isAsked ? `'{${Number(/\d+/.exec(String(value))?.[0]) + 1}}'` : literal(value, 1))
+  const range = (not: string) => `${name} ${not}BETWEEN ${keyword}${literal(value)} AND ${keyword}${next()}`
+  const days = (not: string) => {
+    const rangeKeyword = isAsked ? '' : keyword
+    return `${name} ${not}BETWEEN ${rangeKeyword}${literal(value1)} AND ${rangeKeyword}${literal(value2, 1)}`
+  }
+  const clauses: Record<string, () => string> = {
+    IsOn: () => range(''),
+    IsNotOn: () => range('NOT '),
+    IsBefore: () => `${name} < ${keyword}${literal(value)}`,
+    IsAfter: () => `${name} > ${keyword}${literal(value, 1)}`,
+    IsBetween: () => days(''),
+    IsNotBetween: () => days('NOT '),
+  }
+  return clauses[operator]?.()
+}

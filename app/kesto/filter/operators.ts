@@ -1,0 +1,46 @@
+/**
+ * The comparisons of each kind of field, in the order in which they are offered. Configurations store these
+ * names, and the operators' labels are found by them: they never change.
+ */
+export const operatorsByKind = {
+  string: [
+    'stringOperatorIs',
+    'stringOperatorIsNot',
+    'stringOperatorStartsWith',
+    'stringOperatorEndsWith',
+    'stringOperatorContains',
+    'stringOperatorDoesNotContain',
+    'stringOperatorIsBlank',
+    'stringOperatorIsNotBlank',
+  ],
+  number: [
+    'numberOperatorIs',
+    'numberOperatorIsNot',
+    'numberOperatorIsAtLeast',
+    'numberOperatorIsLessThan',
+    'numberOperatorIsAtMost',
+    'numberOperatorIsGreaterThan',
+    'numberOperatorIsBetween',
+    'numberOperatorIsNotBetween',
+    'numberOperatorIsBlank',
+    'numberOperatorIsNotBlank',
+  ],
+  date: [
+    'dateOperatorIsOn',
+    'dateOperatorIsNotOn',
+    'dateOperatorIsBefore',
+    'dateOperatorIsAfter',
+    'dateOperatorIsBetween',
+    'dateOperatorIsNotBetween',
+    'dateOperatorIsBlank',
+    'dateOperatorIsNotBlank',
+  ],
+} as const
+
+export type Operator = (typeof operatorsByKind)[keyof typeof operatorsByKind][number]
+
+export const operators = Object.fromEntries(
+  Object.values(operatorsByKind)
+    .flat()
+    .map((name) => [name, name]),
+) as Record<Operator, string>

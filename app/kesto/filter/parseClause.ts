@@ -1,0 +1,260 @@
+import { isDateString, isDayStart, parseDate, subtractDay } from './days'
+import type { FieldKind, FilterField, FilterPart, FilterSet, FilterValue, ParseError } from './FilterObject'
+
+export interface ParseContext {
+  isHosted: boolean
+  /** A field by its name, in whatever letter case the clause has it. */
+  findField(name: string): FilterField | undefined
+}
+
+/** A clause whose quoted texts are set aside, so that words and signs in them can't be taken for its own. */
+interface Protected {
+  text: string
+  literals: string[]
+}
+
+/** The content of each quoted text becomes its number: NAME = '#0#'. */
+function protect(clause: string): Protected {
+  const literals: string[] = []
+  const text = clause.replace(/N?'((?:[^']|'')*)'/g, (_, content: string) => {
+    literals.push(content.replaceAll("''", "'"))
+    return `'#${literals.length - 1}#'`
+  })
+  if (text.replace(/'#\d+#'/g, '').includes("'"))
+    throw new Error('A quotation mark of the clause is never closed.')
+  return { text, literals }
+}
+
+function restore(text: string, literals: string[]): string {
+  return text.replace(
+    /'#(\d+)#'/g,
+    (_, index: string) => `'${literals[Number(index)]!.replaceAll("'", "''")}'`,
+  )
+}
+
+/** Splits at a word outside parentheses; the AND of a BETWEEN belongs to its comparison. */
+export function split(text: string, word: 'AND' | 'OR'): string[] {
+  const pieces: string[] = []
+  let [depth, start, isRange] = [0, 0, false]
+  for (const match of text.matchAll(/[()]|\b(?:AND|OR|BETWEEN)\b/gi)) {
+    const token = match[0].toUpperCase()
+    if (token === '(') depth++
+    else if (token === ')') depth--
+    else if (depth > 0) continue
+    else if (token === 'BETWEEN') isRange = true
+    else if (token === 'AND' && isRange) isRange = false
+    else if (token === word) {
+      pieces.push(text.slice(start, match.index))
+      start = match.index + token.length
+    }
+  }
+  return [...pieces, text.slice(start)].map((piece) => piece.trim())
+}
+
+/** OR binds weaker than AND, as in SQL. */
+function splitOnce(text: string): { parts: string[]; logicalOperator: 'AND' | 'OR' } {
+  const alternatives = split(text, 'OR')
+  if (alternatives.length > 1) return { parts: alternatives, logicalOperator: 'OR' }
+  return { parts: split(text, 'AND'), logicalOperator: 'AND' }
+}
+
+/** Without the parentheses around the whole of it. */
+function unwrap(text: string): string {
+  const trimmed = text.trim()
+  if (!trimmed.startsWith('(') || !trimmed.endsWith(')')) return trimmed
+  let depth = 0
+  for (const [index, character] of [...trimmed].entries()) {
+    if (character === '(') depth++
+    if (character === ')') depth--
+    if (depth === 0 && index < trimmed.length - 1) return trimmed
+  }
+  return unwrap(trimmed.slice(1, -1))
+}
+
+/** A clause as comparisons and sets of them; each that can't be read carries its error. */
+export function parseClause(
+  clause: string,
+  context: ParseContext,
+): { parts: (FilterPart | FilterSet)[]; logicalOperator: 'AND' | 'OR' } {
+  const { text, literals } = protect(clause)
+  const { parts, logicalOperator } = splitOnce(unwrap(text))
+  const parse = (piece: string) => parseComparison(unwrap(piece), literals, context)
+  return {
+    logicalOperator,
+    parts: parts.map((piece) => {
+      const inner = splitOnce(unwrap(piece))
+      if (inner.parts.length === 1) return parse(piece)
+      return {
+        logicalOperator: inner.logicalOperator,
+        parts: inner.parts.map(parse),
+        expr: restore(unwrap(piece), literals),
+      }
+    }),
+  }
+}
+
+class Unreadable extends Error {
+  constructor(
+    readonly code: ParseError['code'],
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+const signs: Record<string, Record<FieldKind, string | undefined>> = {
+  '=': { string: 'Is', number: 'Is', date: 'IsOn' },
+  '<>': { string: 'IsNot', number: 'IsNot', date: 'IsNotOn' },
+  '<': { string: undefined, number: 'IsLessThan', date: 'IsBefore' },
+  '>': { string: undefined, number: 'IsGreaterThan', date: 'IsAfter' },
+  '<=': { string: undefined, number: 'IsAtMost', date: undefined },
+  '>=': { string: undefined, number: 'IsAtLeast', date: undefined },
+}
+
+function parseComparison(text: string, literals: string[], context: ParseContext): FilterPart {
+  const part: FilterPart = {
+    fieldObj: { name: '', shortType: 'string' },
+    operator: '',
+    valueObj: { isValid: true, type: 'value' },
+    interactiveObj: '',
+    caseSensitive: false,
+    expr: restore(text, literals),
+  }
+  try {
+    read(part, text, literals, context)
+  } catch (error) {
+    if (!(error instanceof Unreadable)) throw error
+    part.error = { code: error.code, msg: error.message }
+  }
+  const { value, value1 } = part.valueObj
+  if ([value, value1].some((entry) => typeof entry === 'string' && /^\{.*\}$/.test(entry)))
+    part.isInteractive = true
+  return part
+}
+
+function read(part: FilterPart, given: string, literals: string[], context: ParseContext): void {
+  // What was written without regard to letter case has both sides in capitals.
+  const capitals = /^UPPER\(\s*([^()\s]+)\s*\)\s+((?:NOT\s+)?LIKE)\s+UPPER\(\s*('#\d+#')\s*\)$/i.exec(given)
+  const text = capitals ? `${capitals[1]} ${capitals[2]} ${capitals[3]}` : given
+  const [, name, rest] = /^(\S+)\s*(.*)$/s.exec(text) ?? ['', '', '']
+  const field = context.findField(name!)
+  if (!field) throw new Unreadable(1, `unknown field name (${name})`)
+  const { shortType: kind } = field
+  part.fieldObj = {
+    name: field.name,
+    label: field.label,
+    shortType: kind,
+    ...(field.type ? { type: field.type } : {}),
+  }
+  const setOperator = (suffix: string) => {
+    part.operator = `${kind}Operator${suffix}`
+  }
+
+  if (/^is\s+null$/i.test(rest!)) {
+    setOperator('IsBlank')
+    part.valueObj.value = null
+    return
+  }
+  if (/^is\s+not\s+null$/i.test(rest!)) {
+    setOperator('IsNotBlank')
+    part.valueObj.value = null
+    return
+  }
+  const like = /^(not\s+)?like\s+(.*)$/is.exec(rest!)
+  if (like) {
+    if (kind !== 'string') throw new Unreadable(3, `operator (like) not supported for ${kind}`)
+    part.caseSensitive = !capitals && !context.isHosted
+    readPattern(part, like[2]!, !!like[1], literals)
+    return
+  }
+  const range = /^(not\s+)?between\s+(.*)$/is.exec(rest!)
+  if (range) {
+    const not = range[1] ? 'NOT BETWEEN' : 'BETWEEN'
+    if (kind === 'string') throw new Unreadable(3, `string field not supported for ${not}`)
+    const bounds = range[2]!.split(/\s+and\s+/i)
+    if (bounds.length !== 2) throw new Unreadable(3, `missing AND operator for ${not}`)
+    readRange(part, bounds as [string, string], !!range[1], literals, context)
+    return
+  }
+  const comparison = /^(<>|<=|>=|=|<|>)\s*(.*)$/s.exec(rest!)
+  if (!comparison) throw new Unreadable(2, `unknown operator (${rest!.toLowerCase()})`)
+  const [, sign, operand] = comparison as unknown as [string, string, string]
+  const suffix = signs[sign]![kind]
+  if (!suffix) throw new Unreadable(3, `operator (${sign}) not supported for ${kind}`)
+  setOperator(suffix)
+  const value = readOperand(operand, kind, literals, context)
+  // "After a day" begins with the next one.
+  if (value instanceof Date) part.valueObj.value = toDay(suffix === 'IsAfter' ? subtractDay(value) : value)
+  else Object.assign(part.valueObj, value)
+}
+
+function readPattern(part: FilterPart, operand: string, isNot: boolean, literals: string[]): void {
+  const index = /^'#(\d+)#'$/.exec(operand.trim())?.[1]
+  const pattern = index === undefined ? undefined : literals[Number(index)]!
+  const keyword = isNot ? 'NOT LIKE' : 'LIKE'
+  const unsupported = new Unreadable(3, `value (${pattern ?? operand}) not supported for ${keyword}`)
+  if (pattern === undefined) throw unsupported
+  const [first, last] = [pattern.startsWith('%'), pattern.length > 1 && pattern.endsWith('%')]
+  const suffix = first && last ? 'Contains' : first ? 'EndsWith' : last ? 'StartsWith' : undefined
+  if (!suffix || (isNot && suffix !== 'Contains')) throw unsupported
+  part.operator = `stringOperator${isNot ? 'DoesNotContain' : suffix}`
+  part.valueObj.value = pattern.slice(first ? 1 : 0, last ? -1 : undefined)
+}
+
+function readRange(
+  part: FilterPart,
+  bounds: [string, string],
+  isNot: boolean,
+  literals: string[],
+  context: ParseContext,
+): void {
+  const { shortType: kind } = part.fieldObj
+  const [from, to] = bounds.map((bound) => readOperand(bound, kind, literals, context)) as [Operand, Operand]
+  const not = isNot ? 'Not' : ''
+  if (!(from instanceof Date) || !(to instanceof Date)) {
+    part.operator = `${kind}OperatorIs${not}Between`
+    part.valueObj.value1 = from instanceof Date ? toDay(from) : from.value
+    part.valueObj.value2 = to instanceof Date ? toDay(to) : to.value
+    return
+  }
+  const last = subtractDay(to)
+  if (last.getTime() === from.getTime()) {
+    part.operator = `dateOperatorIs${not}On`
+    part.valueObj.value = toDay(from)
+    return
+  }
+  part.operator = `dateOperatorIs${not}Between`
+  part.valueObj.value1 = toDay(from)
+  part.valueObj.value2 = toDay(last)
+}
+
+type Operand = Date | Pick<FilterValue, 'value' | 'type' | 'label'>
+
+/** A literal of the field's kind, a placeholder, or the name of another field. */
+function readOperand(
+  given: string,
+  kind: FieldKind,
+  literals: string[],
+  { findField }: ParseContext,
+): Operand {
+  const text = given.trim().replace(/^(timestamp|date)\s+(?=')/i, '')
+  const index = /^'#(\d+)#'$/.exec(text)?.[1]
+  const literal = index === undefined ? undefined : literals[Number(index)]!
+  const plain = literal ?? text
+  if (/^\{.*\}$/.test(plain)) return { value: plain }
+  if (literal !== undefined) {
+    if (kind === 'string') return { value: literal }
+    if (kind === 'date' && isDateString(literal)) return parseDate(literal)
+    throw new Unreadable(3, `value (${literal}) not supported for ${kind}`)
+  }
+  if (kind === 'number' && text !== '' && !Number.isNaN(Number(text))) return { value: Number(text) }
+  const field = findField(text)
+  if (!field) throw new Unreadable(1, `unknown field name (${text})`)
+  return { value: field.name, type: 'field', label: field.label }
+}
+
+/** A moment inside a day can't be shown as a day; taking it for one would change the filter. */
+function toDay(date: Date): string {
+  if (!isDayStart(date)) throw new Unreadable(3, `value (${date.toISOString()}) not supported for date`)
+  return date.toDateString()
+}

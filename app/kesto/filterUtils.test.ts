@@ -1,0 +1,201 @@
+import { expect, test } from 'vitest'
+import type { FieldKind, FilterObject, FilterPart, FilterValue } from './filter/FilterObject'
+import { operatorsByKind } from './filter/operators'
+import FilterUtils from './filterUtils'
+
+const fields = [
+  { name: 'NAME', type: 'corvaneFieldTypeString' },
+  { name: 'OWNER', type: 'corvaneFieldTypeString' },
+  { name: 'POP', type: 'corvaneFieldTypeInteger' },
+  { name: 'MAXPOP', type: 'corvaneFieldTypeDouble' },
+  { name: 'BUILT', type: 'corvaneFieldTypeDate' },
+  { name: 'SOLD', type: 'corvaneFieldTypeDate' },
+  { name: 'SHAPE', type: 'corvaneFieldTypeGeometry' },
+]
+
+function make(isHosted = false): FilterUtils {
+  const utils = new FilterUtils()
+  utils.isHosted = isHosted
+  expect(utils.setFieldsStoreByFieldInfos(fields)).toBe(6)
+  return utils
+}
+
+const names: Record<FieldKind, [string, string]> = {
+  string: ['NAME', 'OWNER'],
+  number: ['POP', 'MAXPOP'],
+  date: ['BUILT', 'SOLD'],
+}
+
+function part(operator: string, valueObj: FilterValue, more: Partial<FilterPart> = {}): FilterPart {
+  const shortType = /^[a-z]+(?=Operator)/.exec(operator)![0] as FieldKind
+  const name = names[shortType][0]
+  return {
+    fieldObj: { name, label: name, shortType },
+    operator,
+    valueObj,
+    interactiveObj: '',
+    caseSensitive: false,
+    ...more,
+  }
+}
+
+const clauseOf = (given: FilterPart, isHosted = false) =>
+  make(isHosted).getExprByFilterObj({ logicalOperator: 'AND', parts: [given] })
+
+/** Words, signs and marks that a hurried reader of clauses stumbles over. */
+const texts = [
+  "O'Brien",
+  'a AND b',
+  "x' OR (1 = 1",
+  '#0#',
+  'Straße',
+  'Москва',
+  "''",
+  '5%off',
+  'N',
+  ' = ',
+  '{',
+  'is null',
+]
+/** Among them the days on which clocks change in Europe and North America. */
+const days = [
+  'Tue May 03 2016',
+  'Sun Mar 27 2016',
+  'Sun Oct 30 2016',
+  'Sun Mar 13 2016',
+  'Thu Dec 31 1959',
+  'Sat Feb 29 2020',
+]
+
+function valuesFor(kind: FieldKind, operator: string): FilterValue[] {
+  if (/Blank$/.test(operator)) return [{ value: null }]
+  const isRange = /Between$/.test(operator)
+  if (kind === 'number') {
+    return isRange
+      ? [{ value1: -5, value2: 10.25 }]
+      : [{ value: 0 }, { value: -1.5e-7 }, { type: 'field', value: 'MAXPOP' }, { type: 'unique', value: 3 }]
+  }
+  if (kind === 'date') {
+    if (isRange) return days.map((value1) => ({ value1, value2: 'Mon Nov 02 2020' }))
+    return [...days.map((value) => ({ value })), { type: 'field', value: 'SOLD' }]
+  }
+  const plain = texts.map((value) => ({ value }))
+  return /Is(Not)?$/.test(operator) ? [...plain, { type: 'field', value: 'OWNER' }] : plain
+}
+
+test('every comparison is read back as it was written, on every kind of service', () => {
+  for (const isHosted of [false, true]) {
+    const utils = make(isHosted)
+    for (const [kind, operators] of Object.entries(operatorsByKind)) {
+      for (const operator of operators) {
+        for (const valueObj of valuesFor(kind as FieldKind, operator)) {
+          for (const caseSensitive of [false, true]) {
+            const filter: FilterObject = {
+              logicalOperator: 'AND',
+              parts: [part(operator, { ...valueObj }, { caseSensitive })],
+            }
+            const clause = utils.getExprByFilterObj(filter)
+            const read = utils.getFilterObjByExpr(clause!)
+            expect(read, clause!).toBeTruthy()
+            const [comparison] = read!.parts as [FilterPart]
+            expect(
+              [comparison.operator, comparison.valueObj.value, comparison.valueObj.value2],
+              clause!,
+            ).toEqual([operator, valueObj.value, valueObj.value2])
+            expect(utils.getExprByFilterObj(read!), clause!).toBe(clause)
+          }
+        }
+      }
+    }
+  }
+})
+
+test.each([
+  [part('stringOperatorIs', { value: "O'Brien" }), "NAME = 'O''Brien'", "NAME = 'O''Brien'"],
+  [
+    part('stringOperatorContains', { value: 'Київ' }),
+    "UPPER(NAME) LIKE UPPER('%Київ%')",
+    "UPPER(NAME) LIKE UPPER(N'%Київ%')",
+  ],
+  [
+    part('stringOperatorStartsWith', { value: 'ab' }, { caseSensitive: true }),
+    "NAME LIKE 'ab%'",
+    "UPPER(NAME) LIKE UPPER('ab%')",
+  ],
+  [
+    part('numberOperatorIsBetween', { value1: 5, value2: 10 }),
+    'POP BETWEEN 5 AND 10',
+    'POP BETWEEN 5 AND 10',
+  ],
+  [part('numberOperatorIs', { type: 'unique' }), '', ''],
+  [part('numberOperatorIs', { value: 1, isValid: false }), null, null],
+  [part('dateOperatorIsBefore', { type: 'field', value: 'SOLD' }), 'BUILT < SOLD', 'BUILT < SOLD'],
+])('a comparison is written for its service: %#', (given, own, hosted) => {
+  expect(clauseOf({ ...given })).toBe(own)
+  expect(clauseOf({ ...given }, true)).toBe(hosted)
+})
+
+test('a day runs to the start of the next, and a range to the end of its last day', () => {
+  const utils = make()
+  const at = (day: string) => utils.formatDate(new Date(day))
+  expect(clauseOf(part('dateOperatorIsOn', { value: 'Tue May 03 2016' }))).toBe(
+    `BUILT BETWEEN timestamp '${at('May 3 2016')}' AND timestamp '${at('May 4 2016')}'`,
+  )
+  expect(
+    clauseOf(part('dateOperatorIsBetween', { value1: 'Sun May 01 2016', value2: 'Tue May 03 2016' }), true),
+  ).toBe(`BUILT BETWEEN '${at('May 1 2016')}' AND '${at('May 4 2016')}'`)
+})
+
+test('several parts stand in parentheses, sets among them, and questions keep their places', () => {
+  const utils = make()
+  const set = {
+    logicalOperator: 'OR' as const,
+    parts: [part('numberOperatorIs', { value: 2 }), part('stringOperatorIs', { value: 'A' })],
+  }
+  const filter: FilterObject = {
+    logicalOperator: 'AND',
+    parts: [part('numberOperatorIsGreaterThan', { value: 1000 }), set],
+  }
+  expect(utils.getExprByFilterObj(filter)).toBe("(POP > 1000) AND ((POP = 2) OR (NAME = 'A'))")
+  expect(utils.getFilterObjByExpr(filter.expr!)).toMatchObject({
+    logicalOperator: 'AND',
+    parts: [{}, { logicalOperator: 'OR', parts: [{}, {}] }],
+  })
+  expect(utils.getExprByFilterObj({ logicalOperator: 'AND', parts: [] })).toBe('1=1')
+
+  const asked = part(
+    'dateOperatorIsOn',
+    { value: 'Tue May 03 2016' },
+    { interactiveObj: { prompt: 'When?', hint: '' } },
+  )
+  expect(utils.isAskForValues({ logicalOperator: 'AND', parts: [asked] })).toBe(true)
+  expect(utils.builtFilterString(asked, 3)).toBe("BUILT BETWEEN timestamp '{3}' AND timestamp '{4}'")
+})
+
+test('AND binds before OR, as in the database', () => {
+  const read = make().getFilterObjByExpr("POP = 1 AND MAXPOP = 2 OR NAME = 'x'")!
+  expect(read).toMatchObject({
+    logicalOperator: 'OR',
+    parts: [{ logicalOperator: 'AND', parts: [{}, {}] }, { operator: 'stringOperatorIs' }],
+  })
+  const other = make().getFilterObjByExpr("POP BETWEEN 1 AND 5 AND (NAME = 'x' OR NAME IS NULL)")!
+  expect(other).toMatchObject({
+    logicalOperator: 'AND',
+    parts: [{ operator: 'numberOperatorIsBetween' }, { logicalOperator: 'OR' }],
+  })
+})
+
+test.each([
+  'NOPE = 1',
+  'NAME ~ 1',
+  "NAME LIKE 'ab'",
+  "NAME NOT LIKE 'ab%'",
+  "NAME <= 'x'",
+  'BUILT >= SOLD',
+  "NAME BETWEEN 'a' AND 'b'",
+  'POP BETWEEN 1',
+  "BUILT < timestamp '2016-05-03 11:22:33'",
+  'POP = 1 OR (POP = 2 AND (POP = 3 OR POP = 4))',
+])('%s can only be kept as a clause', (clause) => {
+  expect(make().getFilterObjByExpr(clause)).toBeNull()
+})

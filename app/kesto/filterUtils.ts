@@ -1,0 +1,142 @@
+import { buildClause } from './filter/buildClause'
+import { addDay, formatDate, isDateString, parseDate, subtractDay } from './filter/days'
+import {
+  comparisonsOf,
+  type FieldKind,
+  type FilterObject,
+  type FilterPart,
+  type FilterSet,
+  isSet,
+} from './filter/FilterObject'
+import { operators } from './filter/operators'
+import { parseClause } from './filter/parseClause'
+import { containsNonLatinCharacter, isNotEmptyString, isValidNumber } from './utils/texts'
+
+export interface FieldDescription {
+  name: string
+  type: string
+  alias?: string
+  editable?: boolean
+  nullable?: boolean
+}
+
+/** A field that can be filtered by. */
+export interface FieldItem extends FieldDescription {
+  id: number
+  label: string
+  shortType: FieldKind
+}
+
+/** Turns a layer's filters into where clauses and back, by the rules of the service that the layer lies in. */
+export default class FilterUtils {
+  OPERATORS = { ...operators }
+  _stringFieldType = 'corvaneFieldTypeString'
+  _dateFieldType = 'corvaneFieldTypeDate'
+  _numberFieldTypes = ['SmallInteger', 'Integer', 'Single', 'Double'].map((type) => `corvaneFieldType${type}`)
+  _supportFieldTypes = [this._stringFieldType, this._dateFieldType, ...this._numberFieldTypes]
+  /** Hosted services know no timestamp keyword and no difference of letter case, but want non-Latin texts marked. */
+  isHosted = false
+  fieldsStore: FieldItem[] | null = null
+
+  setFieldsStoreByFieldInfos(fields: FieldDescription[]): number {
+    const supported = fields.filter(({ type }) => this._supportFieldTypes.includes(type))
+    this.fieldsStore = supported.map(({ name, type, alias, editable, nullable }, id) => ({
+      id,
+      label: name,
+      shortType: this.kindOf(type),
+      alias,
+      editable,
+      name,
+      nullable,
+      type,
+    }))
+    return this.fieldsStore.length
+  }
+
+  private kindOf(type: string): FieldKind {
+    if (type === this._stringFieldType) return 'string'
+    return type === this._dateFieldType ? 'date' : 'number'
+  }
+
+  getFieldItemByName(name: string): FieldItem | undefined {
+    const fields = this.fieldsStore ?? []
+    return (
+      fields.find((field) => field.name === name) ??
+      fields.find((field) => field.name.toLowerCase() === name.toLowerCase())
+    )
+  }
+
+  /** Null for an invalid filter, the empty text for an incomplete one. */
+  getExprByFilterObj(filter: FilterObject): string | null {
+    if (filter.parts.some((part) => !part)) return null
+    if (!this.isPartsObjReadyToBuild(filter)) {
+      filter.expr = ''
+      return ''
+    }
+    const clauses = filter.parts.map((part) => this.builtFilterString(part))
+    if (clauses.some((clause) => clause === null)) return null
+    filter.expr =
+      clauses.length > 1
+        ? clauses.map((clause) => `(${clause})`).join(` ${filter.logicalOperator} `)
+        : (clauses[0] ?? '1=1')
+    return filter.expr
+  }
+
+  isPartsObjReadyToBuild(filter: FilterObject): boolean {
+    return comparisonsOf(filter).every((part) => this._isPartReadyToBuild(part))
+  }
+
+  _isPartReadyToBuild({ fieldObj, operator, valueObj }: FilterPart): boolean {
+    const { type = 'value', value, value1, value2 } = valueObj
+    const { shortType } = fieldObj
+    const fits = shortType === 'number' ? isValidNumber : isNotEmptyString
+    if (type === 'field') return isNotEmptyString(value)
+    if (type === 'unique') return shortType !== 'date' && fits(value)
+    if (/Operator(IsBlank|IsNotBlank)$/.test(operator)) return true
+    return /Operator(IsBetween|IsNotBetween)$/.test(operator) ? fits(value1) && fits(value2) : fits(value)
+  }
+
+  builtFilterString(part: FilterPart | FilterSet, placeholder?: number): string | null {
+    if (!isSet(part)) return this.builtSingleFilterString(part, placeholder).whereClause
+    const clauses = part.parts.map((member) => this.builtFilterString(member, placeholder))
+    if (clauses.some((clause) => clause === null)) return null
+    part.expr =
+      clauses.length > 1
+        ? clauses.map((clause) => `(${clause})`).join(` ${part.logicalOperator} `)
+        : clauses[0]!
+    return part.expr
+  }
+
+  builtSingleFilterString(part: FilterPart, placeholder?: number): { whereClause: string | null } {
+    if (this.isHosted) part.caseSensitive = false
+    if (part.valueObj.isValid === false) return { whereClause: null }
+    return { whereClause: buildClause(part, this.isHosted, placeholder) }
+  }
+
+  /** Whether the user has to be asked before the filter can be used. */
+  isAskForValues(filter: FilterObject): boolean {
+    return comparisonsOf(filter).some((part) => !!part.interactiveObj)
+  }
+
+  /** Null for a clause that can't be shown as comparisons. */
+  getFilterObjByExpr(clause?: string): FilterObject | null | undefined {
+    if (!clause || !this.fieldsStore) return undefined
+    const { parts, logicalOperator } = parseClause(clause, {
+      isHosted: this.isHosted,
+      findField: (name) => this.getFieldItemByName(name),
+    })
+    const filter: FilterObject = { expr: clause, parts, logicalOperator }
+    return this.isPartsObjHasError(filter) ? null : filter
+  }
+
+  isPartsObjHasError(filter: FilterObject): boolean {
+    return comparisonsOf(filter).some((part) => !!part.error)
+  }
+
+  formatDate = formatDate
+  parseDate = parseDate
+  isDateString = isDateString
+  addDay = (date: Date) => addDay(date)
+  subtractDay = subtractDay
+  containsNonLatinCharacter = containsNonLatinCharacter
+}

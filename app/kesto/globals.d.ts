@@ -1,0 +1,30 @@
+import type { Texts } from 'toolkit/i18n'
+
+/** What the start scripts leave on the page for every part of the application, bundled or not. */
+declare global {
+  /** The framework's texts, in the locale chosen at start. */
+  var kestoNls: Record<string, Record<string, string>> & Texts
+  var kestoConfig: KestoConfig
+  var appInfo: { isRunInPortal: boolean; appPath: string; isRunInMobile: boolean; [key: string]: unknown }
+  var isRTL: boolean
+  var path: string | false
+  var apiUrl: string
+  var queryObject: Record<string, string | undefined>
+  var allCookies: Record<string, string>
+  var pfbVersion: string
+  var productVersion: string
+  var isKV: boolean | undefined
+  var isBuilder: boolean | undefined
+  var _viewerMap: unknown
+
+  interface KestoConfig {
+    loadingId: string
+    loadingImageId: string
+    loadingGifId: string
+    layoutId: string
+    mapId: string
+    mainPageId: string
+    timeout: number
+    breakPoints: [number, number]
+  }
+}

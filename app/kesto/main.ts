@@ -1,0 +1,125 @@
+import config from 'corvane/config'
+import IdentityManager from 'corvane/IdentityManager'
+import { type RequestOptions, setRequestPreCallback } from 'corvane/request'
+import ConfigManager from './ConfigManager'
+import DataManager from './DataManager'
+import LayoutManager from './LayoutManager'
+import shared from './shared/utils'
+import tokenUtils from './tokenUtils'
+
+const defaults: KestoConfig = {
+  loadingId: 'main-loading',
+  loadingImageId: 'app-loading',
+  loadingGifId: 'loading-gif',
+  layoutId: 'kesto-layout-manager',
+  mapId: 'map',
+  mainPageId: 'main-page',
+  timeout: 5000,
+  breakPoints: [600, 1280],
+}
+
+// What holds for every request and every page of the application, from the moment this module is there.
+config.defaults.io.timeout = 180000
+IdentityManager.setProtocolErrorHandler(() => true)
+const isSecure = isSecurePage()
+setRequestPreCallback(beforeRequest)
+globalThis.pfbVersion = '2.0'
+globalThis.productVersion = 'Online 2.0'
+globalThis.kestoConfig = { ...defaults, ...globalThis.kestoConfig }
+window.addEventListener('mousedown', swallowMiddleButton, { capture: true })
+addTextMethods()
+
+/** Starts the application, once. */
+export function initApp(): void {
+  console.info('kesto starts')
+  const urlParams = parseQuery(location.search)
+  setBreakPoint(urlParams['mobileBreakPoint'])
+  tokenUtils.startup()
+  DataManager.getInstance()
+  show(kestoConfig.loadingId, false)
+  show(kestoConfig.mainPageId, true)
+  const { mapId, layoutId } = kestoConfig
+  const layoutManager = LayoutManager.getInstance({ mapId, urlParams }, layoutId)
+  const configManager = ConfigManager.getInstance(urlParams)
+  layoutManager.startup()
+  void configManager.loadConfig()
+}
+
+/** The address's parameters: split at the first "=", decoded; one that is given more than once is a list. */
+export function parseQuery(search: string): Record<string, string | string[]> {
+  const record: Record<string, string | string[]> = {}
+  for (const pair of search.replace(/^\?/, '').split('&')) {
+    if (!pair) continue
+    const [, name, value = ''] = /^([^=]*)=?(.*)$/s.exec(pair)!
+    const key = decode(name!)
+    const earlier = record[key]
+    record[key] = earlier === undefined ? decode(value) : [earlier, decode(value)].flat()
+  }
+  return record
+}
+
+/** An escape that stands for nothing stays as it was written. */
+export function decode(text: string): string {
+  try {
+    return decodeURIComponent(text.replaceAll('+', ' '))
+  } catch {
+    return text
+  }
+}
+
+function setBreakPoint(given: string | string[] | undefined): void {
+  if (given === undefined) return
+  const width = Number.parseInt(String([given].flat()[0]), 10)
+  if (Number.isNaN(width)) console.error('mobileBreakPoint URL parameter must be a number.')
+  else kestoConfig.breakPoints[0] = width
+}
+
+function show(id: string, isShown: boolean): void {
+  const element = document.getElementById(id)
+  if (element) element.style.display = isShown ? 'block' : 'none'
+}
+
+/** A page inside a secure one counts as secure. */
+function isSecurePage(): boolean {
+  try {
+    let ancestor: Window = window
+    while (ancestor.parent !== ancestor && ancestor.parent.location.href) ancestor = ancestor.parent
+    return ancestor.location.protocol === 'https:'
+  } catch (error) {
+    console.warn("The window around this page can't be read.", (error as Error).message)
+    return location.protocol === 'https:'
+  }
+}
+
+export function beforeRequest(options: RequestOptions, secure = isSecure): RequestOptions {
+  if (options.content?.['printFlag']) options.timeout = 300000
+  if (secure) options.url = options.url.replace(/^https?:\/\//i, '//')
+  // Only hosted services relate records of their feature service by address.
+  if (options.url.includes('/queryRelatedRecords?') && !shared.isHostedService(options.url)) {
+    options.url = options.url.replace('FeatureServer', 'MapServer')
+  }
+  return options
+}
+
+function swallowMiddleButton(event: MouseEvent): void {
+  if (event.button !== 1) return
+  event.preventDefault()
+  event.stopPropagation()
+}
+
+/** Widgets from outside use these; the application's own code has the language's. */
+function addTextMethods(): void {
+  for (const [name, method] of [
+    ['startWith', 'startsWith'],
+    ['endWith', 'endsWith'],
+  ] as const) {
+    if (name in String.prototype) continue
+    Object.defineProperty(String.prototype, name, {
+      value(this: string, part: string) {
+        return this[method](part)
+      },
+      configurable: true,
+      writable: true,
+    })
+  }
+}

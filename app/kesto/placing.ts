@@ -1,0 +1,26 @@
+import type { Position } from './AppConfig'
+import { getPositionStyle } from './utils/position'
+
+/** The element that positions of this kind are measured in: the map's, or the whole layout's. */
+export function containerOf(position: Position): HTMLElement {
+  const id = position.relativeTo === 'map' ? kestoConfig.mapId : kestoConfig.layoutId
+  const element = document.getElementById(id)
+  if (!element) throw new Error(`The page has no element "${id}".`)
+  return element
+}
+
+/** Puts an element where a position record says. */
+export function place(node: HTMLElement, position: Position, container = containerOf(position)): void {
+  if (node.parentElement !== container) container.append(node)
+  Object.assign(node.style, getPositionStyle(position), { position: 'absolute' })
+}
+
+/** The layer that an element lies on while it isn't active. */
+export function restoreLayer(owner: { domNode: HTMLElement; position?: Position }): void {
+  owner.domNode.style.zIndex = String(owner.position?.zIndex ?? 'auto')
+}
+
+/** Above everything else of its kind. */
+export function raise(owner: { domNode: HTMLElement }): void {
+  owner.domNode.style.zIndex = '101'
+}

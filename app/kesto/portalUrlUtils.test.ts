@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import portalUrlUtils, { deployContext } from './portalUrlUtils'
+
+test.each([
+  ['https://gis.example.com/portal/', 'https://gis.example.com/portal'],
+  ['https://GIS.example.com/portal', 'https://gis.example.com/portal'],
+  ['https://gis.example.com/portal/sharing/rest', 'https://gis.example.com/portal'],
+  ['https://gis.example.com/portal/home/index.html?x=1', 'https://gis.example.com/portal'],
+  ['  http://localhost:8080/  ', 'http://localhost:8080'],
+  ['planning.maps.example.com', `${location.protocol}//planning.maps.example.com`],
+  ['', ''],
+])('%s is the portal %s', (given, standard) => {
+  expect(portalUrlUtils.getStandardPortalUrl(given)).toBe(standard)
+})
+
+test.each([
+  ['/portal/apps/view/index.html', '/portal/'],
+  ['/apps/view', '/'],
+  ['/a/b/apps/', '/a/b/'],
+  ['/a/home/apps/x', '/a/'],
+  ['/elsewhere/index.html', '/'],
+])('a page at %s lies in the portal at %s', (path, context) => {
+  expect(deployContext(path)).toBe(context)
+})
+
+test('servers are the same whatever the scheme, path or case, and none is no server', () => {
+  const { isSameServer, isSamePortalUrl, getServerByUrl, isOnline } = portalUrlUtils
+  expect(isSameServer('http://gis.example.com/portal', 'https://GIS.example.com/server/rest')).toBe(true)
+  expect(isSameServer('https://gis.example.com', 'https://gis.example.com.evil.test')).toBe(false)
+  expect(isSameServer('', '')).toBe(false)
+  expect(isSamePortalUrl('http://gis.example.com/portal', 'https://gis.example.com/portal/')).toBe(true)
+  expect(getServerByUrl('')).toBe('')
+  expect(isOnline('https://city.maps.orlune.com')).toBe(true)
+  expect(isOnline('https://notorlune.com')).toBe(false)
+})

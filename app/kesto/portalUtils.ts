@@ -1,0 +1,142 @@
+import { locale } from 'toolkit/i18n'
+import defaultWebScene from './defaultWebScene'
+import Portal, { type PortalGroup, type PortalItem, type PortalSelf, type SearchResult } from './Portal'
+import portalUrlUtils from './portalUrlUtils'
+
+const portals = new Map<string, Portal>()
+
+const webMapQueryStr = '(type:"Web Map" -type:"Web Mapping Application")'
+const webSceneQueryStr = '(type:"Web Scene")'
+
+function getPortal(portalUrl: string): Portal | null {
+  const url = portalUrlUtils.getStandardPortalUrl(portalUrl)
+  if (!url) return null
+  let portal = portals.get(url)
+  if (!portal) portals.set(url, (portal = new Portal(url)))
+  return portal
+}
+
+function needPortal(portalUrl: string): Portal {
+  const portal = getPortal(portalUrl)
+  if (!portal) throw new Error('There is no portal.')
+  return portal
+}
+
+async function getPortalSelfInfo(portalUrl: string): Promise<PortalSelf> {
+  return needPortal(portalUrl).loadSelfInfo()
+}
+
+/** "english" or "metric", or what the user or the portal says; it never fails. */
+async function getUnits(portalUrl: string): Promise<string> {
+  const byLocale = (text: string) => (text.startsWith('en') ? 'english' : 'metric')
+  try {
+    return (await needPortal(portalUrl).getUser()).units || byLocale(locale.current)
+  } catch (error) {
+    console.warn(error)
+  }
+  try {
+    const self = await getPortalSelfInfo(portalUrl)
+    return self.units || byLocale((self.culture || locale.current).toLowerCase())
+  } catch (error) {
+    console.warn(error)
+    return byLocale(locale.current)
+  }
+}
+
+/** The web map to show when the configuration names none. */
+async function getDefaultWebMap(portalUrl: string): Promise<string> {
+  const portal = needPortal(portalUrl)
+  const self = await portal.loadSelfInfo()
+  return self.defaultBasemap?.id ?? (await findInGallery(portal, self)) ?? (await findMostViewed(portal))
+}
+
+/** A portal whose default base map has no title can't be searched for it. */
+async function findInGallery(portal: Portal, self: PortalSelf): Promise<string | undefined> {
+  const title = self.defaultBasemap?.title
+  if (!title || !self.basemapGalleryGroupQuery) return
+  const byTitle = ` AND title:"${title.replaceAll('"', '')}"`
+  const { results: groups } = await portal.queryGroups({ q: self.basemapGalleryGroupQuery, f: 'json' })
+  const search = async (q: string) =>
+    webMapsOf(await portal.queryItems({ start: 1, num: 1, f: 'json', q }))[0]
+  const inGroup = groups[0] && (await search(`${webMapQueryStr} AND group:${groups[0].id}${byTitle}`))
+  if (inGroup) return inGroup.id
+  const anywhere = await search(`${webMapQueryStr}${byTitle}`)
+  if (!anywhere) return
+  const data = await portal.getItemData(anywhere.id).catch(() => undefined)
+  return data && (data['operationalLayers'] || data['baseMap'] || data['version']) ? anywhere.id : undefined
+}
+
+async function findMostViewed(portal: Portal): Promise<string> {
+  const found = await portal.queryItems({
+    start: 1,
+    num: 1,
+    f: 'json',
+    q: `${webMapQueryStr} AND access:public AND owner:corvane_en`,
+    sortField: 'numViews',
+    sortOrder: 'desc',
+  })
+  const [first] = webMapsOf(found)
+  if (!first) throw new Error("Can't find most-num-views web map.")
+  return first.id
+}
+
+function webMapsOf({ results }: SearchResult<PortalItem>): PortalItem[] {
+  return results.filter((item) => item.type.toLowerCase() === 'web map')
+}
+
+async function getDefaultWebScene(portalUrl: string): Promise<string> {
+  const portal = needPortal(portalUrl)
+  const { results } = await portal.queryItems({
+    q: `typekeywords:"PFBDefaultWebScene" access:public ${webSceneQueryStr}`,
+  })
+  if (results[0]) return results[0].id
+  const user = await portal.getUser()
+  const answer = await user.addItem(defaultWebScene(), '')
+  if (!answer.success) {
+    console.error(answer)
+    throw new Error("The default web scene can't be made.")
+  }
+  // Others find it only when it is shared; it can be shown all the same.
+  await portal
+    .getUser()
+    .then((current) => {
+      const mayShare = current.privileges?.some((privilege) => privilege.includes('shareToPublic'))
+      return mayShare && current.shareItem({ everyone: true }, answer.id)
+    })
+    .catch((error) => console.warn(error))
+  return answer.id
+}
+
+/** The group that a member of the portal's description finds. */
+async function _getPortalSelfGroup(portalUrl: string, member: string): Promise<PortalGroup> {
+  const portal = needPortal(portalUrl)
+  const self = await portal.loadSelfInfo()
+  const { results } = await portal.queryGroups({ f: 'json', q: String(self[member] ?? '') })
+  if (!results[0]) throw new Error("Can't find portal self group.")
+  return results[0]
+}
+
+function getBasemapGalleryGroup(portalUrl: string): Promise<PortalGroup> {
+  return _getPortalSelfGroup(portalUrl, 'basemapGalleryGroupQuery')
+}
+
+async function getWebMapsFromBasemapGalleryGroup(portalUrl: string): Promise<SearchResult<PortalItem>> {
+  const group = await getBasemapGalleryGroup(portalUrl)
+  return group.queryItems({ start: 1, num: 100, f: 'json', q: webMapQueryStr })
+}
+
+/** What the application shares of its portals. */
+const portalUtils = {
+  webMapQueryStr,
+  webSceneQueryStr,
+  getPortal,
+  getPortalSelfInfo,
+  getUnits,
+  getDefaultWebMap,
+  getDefaultWebScene,
+  _getPortalSelfGroup,
+  getBasemapGalleryGroup,
+  getWebMapsFromBasemapGalleryGroup,
+}
+
+export default portalUtils

@@ -1,0 +1,125 @@
+import type {
+  AppConfig,
+  ConfigElement,
+  ElementVisitInfo,
+  LiveAppConfig,
+  Manifest,
+  ManifestFlags,
+  MapElement,
+  WidgetElement,
+} from '../AppConfig'
+import basePortalUrlUtils from './basePortalUrlUtils'
+
+const widgetProperties: (keyof ManifestFlags)[] = [
+  'inPanel',
+  'hasLocale',
+  'hasStyle',
+  'hasConfig',
+  'hasUIFile',
+  'hasSettingPage',
+  'hasSettingUIFile',
+  'hasSettingLocale',
+  'hasSettingStyle',
+  'keepConfigAfterMapSwithched',
+  'isController',
+  'hasVersionManager',
+  'isThemeWidget',
+  'supportMultiInstance',
+]
+
+/** Flags that a manifest has to set; all others hold unless it says otherwise. */
+const offByDefault: (keyof ManifestFlags)[] = ['isController', 'isThemeWidget', 'hasVersionManager']
+
+/**
+ * Every group and widget: on the screen, then in the pool; in each first the groups, each followed by its
+ * widgets, then the widgets outside groups.
+ */
+function visitElement(
+  config: AppConfig,
+  callback: (element: ConfigElement, info: ElementVisitInfo) => void,
+): void {
+  const themePath = `themes/${config.theme?.name}/`
+  for (const name of ['widgetOnScreen', 'widgetPool'] as const) {
+    const section = config[name]
+    if (!section) continue
+    const isOnScreen = name === 'widgetOnScreen'
+    const visitWidget = (widget: WidgetElement, index: number, groupId: string) =>
+      callback(widget, {
+        index,
+        isWidget: true,
+        groupId,
+        isThemeWidget: !!config.theme && !!widget.uri?.includes(themePath),
+        isOnScreen,
+      })
+    for (const [index, group] of (section.groups ?? []).entries()) {
+      callback(group, { index, isWidget: false, groupId: group.id, isThemeWidget: false, isOnScreen })
+      for (const [place, widget] of (group.widgets ?? []).entries()) visitWidget(widget, place, group.id)
+    }
+    for (const [index, widget] of (section.widgets ?? []).entries()) visitWidget(widget, index, name)
+  }
+}
+
+function findElements(config: AppConfig, test: (element: ConfigElement) => boolean): ConfigElement[] {
+  const found: ConfigElement[] = []
+  visitElement(config, (element) => {
+    if (test(element)) found.push(element)
+  })
+  return found
+}
+
+/** The segment before the last one: "widgets/Query/Widget" gives "Query". */
+function getWidgetNameFromUri(uri: string): string {
+  return uri.split('/').at(-2) ?? ''
+}
+
+function isHostedService(url: string): boolean {
+  const server = basePortalUrlUtils.getServerByUrl(url)
+  if (!server) return false
+  const rest = url.slice(url.toLowerCase().indexOf(basePortalUrlUtils.removeProtocol(server).toLowerCase()))
+  return /^[^/]+\/[^/]+\/[^/]+\/rest\/services/i.test(rest)
+}
+
+/** Walks and searches the configuration's elements, and completes manifests. */
+const utils = {
+  widgetProperties,
+  visitElement,
+
+  /** The last element of that id; "map" is the map's record. */
+  getConfigElementById(config: AppConfig, id: string): ConfigElement | MapElement | undefined {
+    return id === 'map' ? config.map : findElements(config, (element) => element.id === id).at(-1)
+  },
+
+  getConfigElementByLabel(config: AppConfig, label: string): ConfigElement | MapElement | undefined {
+    return label === 'map' ? config.map : findElements(config, (element) => element.label === label).at(-1)
+  },
+
+  getConfigElementsByName(config: AppConfig, name: string): (ConfigElement | MapElement)[] {
+    return name === 'map'
+      ? [config.map]
+      : findElements(config, (element) => 'name' in element && element.name === name)
+  },
+
+  getControllerWidgets(config: Pick<LiveAppConfig, 'visitElement'>): WidgetElement[] {
+    const found: WidgetElement[] = []
+    config.visitElement((element) => {
+      if ('isController' in element && element.isController) found.push(element)
+    })
+    return found
+  },
+
+  getWidgetNameFromUri,
+
+  /** The module path of a widget's folder: "widgets/Query/Widget" gives "widgets/Query/". */
+  getAmdFolderFromUri(uri: string): string {
+    return uri.slice(0, uri.lastIndexOf('/') + 1)
+  },
+
+  processWidgetProperties(manifest: Pick<Manifest, 'properties'>): void {
+    const properties = (manifest.properties ??= {})
+    for (const name of widgetProperties) properties[name] ??= !offByDefault.includes(name)
+  },
+
+  isHostedService,
+}
+
+export default utils

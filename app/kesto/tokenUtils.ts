@@ -1,0 +1,268 @@
+import config from 'corvane/config'
+import IdentityManager, { type Credential, type OAuthInfo, type TokenRecord } from 'corvane/IdentityManager'
+import request from 'corvane/request'
+import cookie from 'toolkit/cookie'
+import topic from 'toolkit/topic'
+import portalUrlUtils from './portalUrlUtils'
+
+/** A server that requests reach with the browser's own credentials. */
+interface CorsEntry {
+  host: string
+  withCredentials: boolean
+}
+
+type HostWindow = Window & {
+  corvane?: { id?: typeof IdentityManager }
+  configWindow?: Window
+  previewWindow?: Window
+  isBuilder?: boolean
+}
+
+const authCookie = 'pfb_auth'
+
+/** The application's one place for portal credentials. */
+const tokenUtils = {
+  portalUrl: '',
+  webTierPortalUrls: [] as string[],
+  _started: false,
+
+  /** Once; before the first credential is needed. */
+  startup(): void {
+    if (this._started) return
+    this._started = true
+    if (this.isInConfigOrPreviewWindow()) adoptIdentityManager()
+    IdentityManager.on('credential-create', ({ credential }) => {
+      if (this.portalUrl && this.isValidPortalCredentialOfPortalUrl(this.portalUrl, credential)) {
+        topic.publish('userSignIn', credential)
+      }
+    })
+    IdentityManager.on('credentials-destroy', () => topic.publish('userSignOut'))
+  },
+
+  setPortalUrl(portalUrl: string): void {
+    this.portalUrl = portalUrl ? portalUrlUtils.getStandardPortalUrl(portalUrl) : ''
+  },
+
+  getPortalUrl(): string {
+    return this.portalUrl
+  },
+
+  getPortalCredential(portalUrl: string): Credential | null {
+    const portal = portalUrlUtils.getStandardPortalUrl(portalUrl)
+    return IdentityManager.findCredential(portalUrlUtils.getSharingUrl(portal)) ?? null
+  },
+
+  userHaveSignInPortal(portalUrl: string): boolean {
+    return !!this.getPortalCredential(portalUrl)
+  },
+
+  async signInPortal(portalUrl: string, appId?: string): Promise<Credential> {
+    this.registerOAuthInfo(portalUrl, appId)
+    return IdentityManager.getCredential(portalUrlUtils.getSharingUrl(portalUrl))
+  },
+
+  signOutAll(): void {
+    this.removePfbAuthCookie()
+    IdentityManager.destroyCredentials()
+  },
+
+  /** Registers a token of the page's address, if the portal knows it. */
+  async registerToken(token: string): Promise<void> {
+    IdentityManager.registerToken(await this._getTokenInfo(token))
+  },
+
+  async _getTokenInfo(token: string): Promise<TokenRecord> {
+    const portalUrl = this.portalUrl
+    let self: { user?: { username: string }; allSSL?: boolean }
+    try {
+      self = await request({
+        url: portalUrlUtils.getPortalSelfInfoUrl(portalUrl),
+        content: { f: 'json', token },
+        callbackParamName: 'callback',
+      })
+    } catch (error) {
+      // The request's own words may hold its address, and so the token.
+      console.error(`The token of the page's address can't be checked: ${(error as Error).name}`)
+      throw new Error(kestoNls.urlParams?.['validateTokenError'])
+    }
+    if (!self.user) throw new Error(kestoNls.urlParams?.['invalidToken'])
+    return {
+      server: portalUrlUtils.getSharingUrl(portalUrl),
+      ssl: !!self.allSSL,
+      token,
+      userId: self.user.username,
+    }
+  },
+
+  isInBuilderWindow(): boolean {
+    return !!globalThis.isBuilder
+  },
+
+  /** The builder's host keeps the windows that it frames the application in. */
+  isInConfigOrPreviewWindow(): boolean {
+    const host = parentWindow()
+    return !!host && (host.configWindow === window || host.previewWindow === window)
+  },
+
+  addAuthorizedCrossOriginDomains(portalUrls: string[]): void {
+    for (const portalUrl of portalUrls) {
+      const host = portalUrlUtils.getServerByUrl(portalUrl)
+      if (host) this._pushCorsEnabledServerInfo({ host, withCredentials: true })
+    }
+  },
+
+  _pushCorsEnabledServerInfo(entry?: CorsEntry): void {
+    if (entry) config.defaults.io.corsEnabledServers.push(entry)
+  },
+
+  /**
+   * Whether the portal's own web server has signed the user in. Such a portal answers with a token when it is
+   * asked for one with the browser's credentials alone.
+   */
+  async isWebTierPortal(portalUrl: string): Promise<boolean> {
+    const portal = portalUrlUtils.getStandardPortalUrl(portalUrl)
+    const secure = portalUrlUtils.setHttpsProtocol(portal)
+    // An http page asks an http portal as it is, or a portal without https could not be asked at all.
+    const url = location.protocol === 'https:' || portal.startsWith('https:') ? secure : portal
+    let answer: { token?: string }
+    try {
+      answer = await request({
+        url: `${url}/sharing/rest/generateToken`,
+        content: { f: 'json' },
+        withCredentials: true,
+        callbackParamName: 'callback',
+      })
+    } catch (error) {
+      console.error(error)
+      throw error
+    }
+    if (!answer.token) return false
+    this.webTierPortalUrls.push(portal)
+    this.removePfbAuthCookie()
+    try {
+      const credential = await IdentityManager.getCredential(`${url}/sharing`)
+      credential.token ||= answer.token
+      const servers = config.defaults.io.corsEnabledServers
+      const index = servers.findIndex((entry) =>
+        portalUrlUtils.isSameServer(hostOf(entry), credential.server),
+      )
+      if (index >= 0) servers.splice(index, 1)
+      this._pushCorsEnabledServerInfo({ host: portalUrlUtils.getServerByUrl(portal), withCredentials: true })
+    } catch (error) {
+      console.warn(error)
+    }
+    return true
+  },
+
+  registerOAuthInfo(portalUrl?: string, appId?: string): OAuthInfo | null {
+    if (typeof portalUrl !== 'string' || !portalUrl || typeof appId !== 'string' || !appId) return null
+    let info = IdentityManager.findOAuthInfo(portalUrl)
+    if (!info) {
+      info = {
+        appId,
+        expiration: 20160,
+        portalUrl,
+        authNamespace: '/',
+        popup: true,
+        popupCallbackUrl: new URL('kesto/oauth-callback.html', document.baseURI).href,
+      }
+      IdentityManager.registerOAuthInfos([info])
+    }
+    info.appId = appId
+    return info
+  },
+
+  /** The credential that the stand-alone builder left in a cookie for the applications it opens. */
+  kvGetCredentialFromCookie(portalUrl: string): Credential | null {
+    const record = readAuthCookie()
+    if (!record || !portalUrlUtils.isSameServer(record.server, portalUrl) || record.referer !== location.host)
+      return null
+    const expires = Number.parseInt(String(record.expires), 10)
+    if (!(expires > Date.now())) {
+      this.removePfbAuthCookie()
+      return null
+    }
+    const server = `${portalUrl.replace(/\/+$/, '')}/sharing/rest`
+    if (!IdentityManager.findCredential(server)) IdentityManager.registerToken({ ...record, server, expires })
+    return IdentityManager.findCredential(server) ?? null
+  },
+
+  isValidPortalCredentialOfPortalUrl(portalUrl: string, credential?: Credential | null): boolean {
+    return !!credential?.token && portalUrlUtils.isSamePortalUrl(credential.server, portalUrl)
+  },
+
+  _removePortalCredential(portalUrl: string): void {
+    const portal = portalUrlUtils.getStandardPortalUrl(portalUrl.trim())
+    if (!portal) return
+    const belongs = (credential: Credential) => this.isValidPortalCredentialOfPortalUrl(portal, credential)
+    for (const credential of IdentityManager.credentials.filter(belongs)) credential.destroy()
+    IdentityManager.credentials = IdentityManager.credentials.filter((credential) => !belongs(credential))
+  },
+
+  async getUserIdByToken(token?: string, portalUrl?: string): Promise<string> {
+    if (typeof token !== 'string' || !token || typeof portalUrl !== 'string' || !portalUrl) {
+      throw new Error('invalid parameters')
+    }
+    const portal = portalUrlUtils.getStandardPortalUrl(portalUrl)
+    const known = IdentityManager.credentials.find(
+      (entry) => entry.token === token && entry.userId && portalUrlUtils.isSameServer(entry.server, portal),
+    )
+    if (known) return known.userId!
+    try {
+      const user = await request<{ username?: string }>({
+        url: portalUrlUtils.getCommunitySelfUrl(portal),
+        content: { f: 'json', token },
+        handleAs: 'json',
+        callbackParamName: 'callback',
+      })
+      return user.username ?? ''
+    } catch (error) {
+      console.error((error as Error).name)
+      throw new Error('fail to get userId by token')
+    }
+  },
+
+  removePfbAuthCookie(): void {
+    this.removeCookie(authCookie)
+  },
+
+  removeCookie(name: string): void {
+    cookie.remove(name)
+  },
+}
+
+export default tokenUtils
+
+/** An entry of the cross-origin list names its server as a text or in a record. */
+function hostOf(entry: string | { host: string }): string {
+  return typeof entry === 'string' ? entry : entry.host
+}
+
+function readAuthCookie(): (TokenRecord & { referer?: string }) | null {
+  const text = cookie.get(authCookie)
+  if (!text) return null
+  try {
+    const record = JSON.parse(text)
+    return typeof record === 'object' ? record : null
+  } catch (error) {
+    console.error(`The cookie ${authCookie} holds no credential.`, (error as Error).name)
+    return null
+  }
+}
+
+/** The window that frames this page, when it may be read. */
+function parentWindow(): HostWindow | null {
+  try {
+    const { parent } = window
+    // Reading anything of a foreign window throws.
+    return parent !== window && parent.location.host ? (parent as HostWindow) : null
+  } catch {
+    return null
+  }
+}
+
+/** In the builder's windows a sign-in holds for both pages. */
+function adoptIdentityManager(): void {
+  const shared = parentWindow()?.corvane?.id
+  if (shared) IdentityManager.adopt(shared)
+}

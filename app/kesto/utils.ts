@@ -1,0 +1,57 @@
+import { urlToObject } from 'corvane/urlUtils'
+import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import shared from './shared/utils'
+import * as dom from './utils/dom'
+import fieldFormatter from './utils/fieldFormatter'
+import * as fields from './utils/fields'
+import * as geometry from './utils/geometry'
+import * as layers from './utils/layers'
+import * as manifest from './utils/manifest'
+import { deleteMapOptions } from './utils/mapOptions'
+import * as portalItems from './utils/portalItems'
+import { getPositionStyle, mixinAppConfigPosition } from './utils/position'
+import { loadStyleLink } from './utils/styles'
+import { getSearchRange, mergeTemplateAppConfigToAppConfig } from './utils/template'
+import * as texts from './utils/texts'
+import { isEqual, reCreateObject } from './utils/values'
+
+/** The framework's general tools, under the one name that widgets know. */
+const utils = {
+  ...shared,
+  ...dom,
+  ...fields,
+  ...geometry,
+  ...layers,
+  ...manifest,
+  ...portalItems,
+  ...texts,
+  sanitizeHTML,
+  stripHTML,
+  deleteMapOptions,
+  getPositionStyle,
+  mixinAppConfigPosition,
+  loadStyleLink,
+  isEqual,
+  reCreateObject,
+  urlToObject,
+  fieldFormatter,
+  template: { mergeTemplateAppConfigToAppConfig, getSearchRange },
+
+  /** Browsers are told apart by what they can do; these two names are what older widgets ask for. */
+  has(_feature: string): unknown {
+    return undefined
+  },
+
+  /** Every browser that runs the application reads files by itself. */
+  file: {
+    supportHTML5: () => true,
+    supportFileAPI: () => true,
+    isEnabledFlash: () => false,
+    loadFileAPI: () => Promise.resolve(),
+  },
+
+  /** Modules are found by their ids alone. */
+  getRequireConfig: () => ({}),
+}
+
+export default utils

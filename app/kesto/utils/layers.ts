@@ -1,0 +1,44 @@
+import orluneUtils from 'corvane/orlune/utils'
+import request from 'corvane/request'
+import type { MapOptions } from '../AppConfig'
+import portalUrlUtils from '../portalUrlUtils'
+import { removeSuffixSlashes } from './texts'
+
+/** The distinct values of a field, as the layer's own renderer would class them. */
+export async function getUniqueValues(layerUrl: string, fieldName: string): Promise<unknown[]> {
+  const definition = { type: 'uniqueValueDef', uniqueValueFields: [fieldName] }
+  const answer = await request<{ uniqueValueInfos?: { value: unknown }[] }>({
+    url: `${removeSuffixSlashes(layerUrl)}/generateRenderer`,
+    content: { classificationDef: JSON.stringify(definition), f: 'json' },
+    handleAs: 'json',
+    callbackParamName: 'callback',
+  })
+  return (answer.uniqueValueInfos ?? []).map((info) => info.value)
+}
+
+/** Map services answer for their layers too, if their capabilities let them. */
+export function isFeaturelayerUrlSupportQuery(layerUrl: string, capabilities = ''): boolean {
+  if (/\/FeatureServer(\/|$)/i.test(layerUrl)) return !capabilities || /\bQuery\b/i.test(capabilities)
+  return /\/MapServer(\/|$)/i.test(layerUrl) && /\b(Data|Query)\b/i.test(capabilities)
+}
+
+export function isImageServiceSupportQuery(capabilities = ''): boolean {
+  return /\bCatalog\b/i.test(capabilities)
+}
+
+interface WebMapOptions {
+  mapOptions?: MapOptions
+  bingMapsKey?: string
+  usePopupManager?: boolean
+}
+
+/** Creates the map of a portal's item in an element. */
+export function createWebMap(
+  portalUrl: string,
+  itemId: string,
+  mapElementId: string,
+  options: WebMapOptions = {},
+) {
+  orluneUtils.orluneUrl = portalUrlUtils.getBaseItemUrl(portalUrl)
+  return orluneUtils.createMap(itemId, mapElementId, options)
+}

@@ -1,0 +1,96 @@
+import { locale, type Texts } from 'toolkit/i18n'
+import type { I18nLabels, Manifest, ThemeManifest, WidgetElement } from '../AppConfig'
+import { loadTexts } from '../modules'
+import shared from '../shared/utils'
+
+/** The address of a file of the application, from its path below the start page. */
+export function toUrl(path: string): string {
+  return new URL(path, document.baseURI).href
+}
+
+/** Where a widget's folder lies. */
+export function processWidgetSetting(element: WidgetElement): void {
+  if (!element.uri) return
+  element.amdFolder = shared.getAmdFolderFromUri(element.uri)
+  element.folderUrl = toUrl(element.amdFolder)
+  element.name ??= shared.getWidgetNameFromUri(element.uri)
+  element.icon ??= `${element.amdFolder}images/icon.png`
+}
+
+/** Completes a manifest: its icon, the kinds of map it supports and the flags that it doesn't set. */
+export function addManifestProperies(manifest: Manifest): void {
+  manifest.icon = `${manifest.url ?? manifest.amdFolder ?? ''}images/icon.png`
+  if (manifest.category === 'theme') return
+  const { '2D': flat, '3D': solid } = manifest
+  if (flat !== undefined) manifest.support2D = flat
+  if (solid !== undefined) manifest.support3D = solid
+  if (flat === undefined && solid === undefined) manifest.support2D = true
+  delete manifest['2D']
+  delete manifest['3D']
+  shared.processWidgetProperties(manifest)
+}
+
+/** Chooses the labels for a locale. */
+export function processManifestLabel(manifest: Manifest, forLocale: string): void {
+  const labels = manifest.i18nLabels
+  const language = forLocale.split('-')[0]!
+  manifest.label =
+    labels?.[forLocale] ?? labels?.[language] ?? labels?.['defaultLabel'] ?? manifest.label ?? manifest.name
+  const theme = manifest as ThemeManifest
+  for (const kind of ['layout', 'style'] as const) {
+    for (const entry of theme[`${kind}s`] ?? []) {
+      const own = theme[`i18nLabels_${kind}_${entry.name}`] as I18nLabels | undefined
+      entry.label = own?.[forLocale] ?? own?.['defaultLabel'] ?? entry.label ?? entry.name
+    }
+  }
+}
+
+/** Reads the names that the folder's texts give it, in the page's locale. */
+export async function addI18NLabel<T extends Manifest>(manifest: T): Promise<T> {
+  if (manifest.i18nLabels) return manifest
+  const labels: I18nLabels = {}
+  manifest.i18nLabels = labels
+  if (manifest.properties?.hasLocale === false) return manifest
+  const texts = await loadTexts(`${manifest.amdFolder}nls/strings`)
+  const text = (key: string) => texts[key] as string | undefined
+  const isWidget = manifest.category === 'widget'
+  labels[locale.current] = text(isWidget ? '_widgetLabel' : '_themeLabel')
+  if (isWidget) return manifest
+  const theme = manifest as Manifest as ThemeManifest
+  for (const kind of ['layout', 'style'] as const) {
+    for (const { name } of theme[`${kind}s`] ?? []) {
+      theme[`i18nLabels_${kind}_${name}`] = { [locale.current]: text(`_${kind}_${name}`) }
+    }
+  }
+  return manifest
+}
+
+/** Puts a manifest's facts on its element, which keeps its own label and icon. */
+export function addManifest2WidgetJson(element: WidgetElement, manifest: Manifest): void {
+  element.manifest = manifest
+  element.name = manifest.name
+  element.label ??= manifest.label
+  for (const flag of shared.widgetProperties) element[flag] = manifest.properties?.[flag]
+}
+
+/** Fills the `${nls.key}` of a configuration's texts from a bundle, on a copy. */
+export function replacePlaceHolder<T>(config: T, bundle: Texts): T {
+  if (typeof config === 'string') {
+    return config.replace(/\$\{\s*(?:nls\.)?([\w.$-]+)\s*\}/g, (whole, path: string) => {
+      let text: unknown = bundle
+      for (const key of path.split('.')) text = (text as Texts | undefined)?.[key]
+      // What isn't a text of the bundle is a placeholder of somebody else's, such as a field's name.
+      return typeof text === 'string' ? text : whole
+    }) as T
+  }
+  if (Array.isArray(config)) return config.map((entry) => replacePlaceHolder(entry, bundle)) as T
+  if (typeof config !== 'object' || config === null) return config
+  return Object.fromEntries(
+    Object.entries(config).map(([key, value]) => [key, replacePlaceHolder(value, bundle)]),
+  ) as T
+}
+
+/** A configuration file is named by an address, or by its path below the application. */
+export function processUrlInAppConfig(path: string): string {
+  return toUrl(path)
+}

@@ -1,0 +1,85 @@
+import type { AppConfig, GroupElement, PanelConfig, Position, WidgetElement } from '../AppConfig'
+import { reCreateObject } from './values'
+
+const lengths = ['left', 'top', 'right', 'bottom', 'width', 'height'] as const
+const paddings = ['padding', 'paddingLeft', 'paddingRight', 'paddingTop', 'paddingBottom'] as const
+
+export type PositionStyle = Partial<
+  Record<(typeof lengths)[number] | (typeof paddings)[number] | 'zIndex', string>
+>
+
+/** A position record as a style, mirrored on right-to-left pages. */
+export function getPositionStyle(position?: Position | null): PositionStyle {
+  if (!position) return {}
+  const record = globalThis.isRTL ? mirror(position) : position
+  const style: PositionStyle = {}
+  for (const name of lengths) style[name] = toLength(record[name], 'auto')
+  for (const name of paddings) style[name] = toLength(record[name], '0')
+  style.zIndex = record.zIndex === undefined ? 'auto' : String(record.zIndex)
+  return style
+}
+
+function toLength(value: number | string | undefined, missing: string): string {
+  return value === undefined ? missing : typeof value === 'number' ? `${value}px` : value
+}
+
+function mirror(position: Position): Position {
+  const { left, right, paddingLeft, paddingRight, ...rest } = position
+  const mirrored: Position = { ...rest }
+  if (left !== undefined) mirrored.right = left
+  if (right !== undefined) mirrored.left = right
+  if (paddingLeft !== undefined) mirrored.paddingRight = paddingLeft
+  if (paddingRight !== undefined) mirrored.paddingLeft = paddingRight
+  return mirrored
+}
+
+/** What a theme's layout says of places; widgets and groups as lists or by key. */
+export interface LayoutConfig {
+  widgetOnScreen?: {
+    widgets?: { position?: Position }[] | Record<string, { position?: Position }>
+    groups?: { panel?: PanelConfig }[] | Record<string, { panel?: PanelConfig }>
+  }
+  widgetPool?: { panel?: PanelConfig }
+  map?: { position?: Position }
+  mobileLayout?: Record<string, unknown>
+}
+
+/** The configuration with the places of another layout, as a copy. */
+export function mixinAppConfigPosition(appConfig: AppConfig, layoutConfig?: LayoutConfig | null): AppConfig {
+  const config = reCreateObject(appConfig)
+  if (!layoutConfig) return config
+  const layout = reCreateObject(layoutConfig)
+  const { widgets: places, groups: groupPlaces } = layout.widgetOnScreen ?? {}
+
+  for (const [index, widget] of (config.widgetOnScreen?.widgets ?? []).entries()) {
+    const place = pick<{ position?: Position }>(places, index, keyOfWidget(widget, index))
+    if (place) widget.position = relative(place.position)
+  }
+  for (const [index, group] of (config.widgetOnScreen?.groups ?? []).entries()) {
+    const place = pick<{ panel?: PanelConfig }>(groupPlaces, index, keyOfGroup(group, index))
+    if (place?.panel) group.panel = { ...group.panel, position: relative(place.panel.position) }
+  }
+  if (layout.map?.position) config.map = { ...config.map, position: layout.map.position }
+  if (layout.widgetPool?.panel && config.widgetPool?.panel) {
+    const { position } = layout.widgetPool.panel
+    config.widgetPool.panel.position = position && relative(position)
+  }
+  if (layout.mobileLayout) config.mobileLayout = layout.mobileLayout
+  return config
+}
+
+function keyOfWidget(widget: WidgetElement, index: number): string {
+  return widget.uri || `ph_${index}`
+}
+
+function keyOfGroup(group: GroupElement, index: number): string {
+  return group.label || `g_${index}`
+}
+
+function pick<T>(places: T[] | Record<string, T> | undefined, index: number, key: string): T | undefined {
+  return Array.isArray(places) ? places[index] : places?.[key]
+}
+
+function relative(position: Position = {}): Position {
+  return { ...position, relativeTo: position.relativeTo ?? 'map' }
+}

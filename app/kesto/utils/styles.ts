@@ -1,0 +1,41 @@
+import { loadStyleText } from '../modules'
+import { toUrl } from './manifest'
+
+/**
+ * Puts a style sheet into the page: in the text when the build carries it, else as a link. A sheet that
+ * can't be loaded rejects; nothing waits for it for ever.
+ */
+export async function loadStyleLink(id: string, path: string, beforeId?: string): Promise<'load'> {
+  const text = await loadStyleText(path)
+  document.getElementById(id)?.remove()
+  const next = beforeId ? document.getElementById(beforeId) : null
+  const insert = (element: HTMLElement) => {
+    element.id = id
+    if (next) next.before(element)
+    else document.head.append(element)
+  }
+  if (text !== undefined) {
+    const style = document.createElement('style')
+    style.textContent = rebase(text, toUrl(path))
+    insert(style)
+    return 'load'
+  }
+  const link = document.createElement('link')
+  link.rel = 'stylesheet'
+  link.href = toUrl(path)
+  return new Promise((resolve, reject) => {
+    link.addEventListener('load', () => resolve('load'))
+    link.addEventListener('error', () => reject(new Error(`The style sheet ${path} can't be loaded.`)))
+    insert(link)
+  })
+}
+
+/** A sheet's own addresses are relative to it, not to the page that now holds its text. */
+export function rebase(text: string, sheetUrl: string): string {
+  return text.replace(
+    /url\(\s*(['"]?)(?!data:|#|[a-z][a-z\d+.-]*:|\/)([^'")]+)\1\s*\)/gi,
+    (_, quote: string, path: string) => {
+      return `url(${quote}${new URL(path, sheetUrl).href}${quote})`
+    },
+  )
+}

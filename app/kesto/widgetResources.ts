@@ -1,0 +1,161 @@
+import { locale, type Texts } from 'toolkit/i18n'
+import type { Manifest, WidgetElement } from './AppConfig'
+import Message from './controls/Message'
+import { loadModule, loadTemplate, loadTexts } from './modules'
+import type BaseVersionManager from './shared/BaseVersionManager'
+import utils from './utils'
+import { reCreateObject } from './utils/values'
+
+type Config = Record<string, unknown>
+
+export interface WidgetResources {
+  config?: Config
+  i18n?: Texts
+  template?: string
+  style?: unknown
+}
+
+/** The files of a widget's folder: where they lie, and the flag and the member of the element that name them. */
+const kinds = {
+  config: { file: 'config.json', flag: 'hasConfig', member: 'configFile', load: readJSON },
+  style: { file: 'css/style.css', flag: 'hasStyle', member: 'styleFile', load: loadStyle },
+  i18n: { file: 'nls/strings', flag: 'hasLocale', member: 'i18nFile', load: loadTexts },
+  template: { file: 'Widget.html', flag: 'hasUIFile', member: 'templateFile', load: loadTemplate },
+  settingTemplate: {
+    file: 'setting/Setting.html',
+    flag: 'hasSettingUIFile',
+    member: 'settingTemplateFile',
+    load: loadTemplate,
+  },
+  settingI18n: {
+    file: 'setting/nls/strings',
+    flag: 'hasSettingLocale',
+    member: 'settingI18nFile',
+    load: loadTexts,
+  },
+  settingStyle: {
+    file: 'setting/css/style.css',
+    flag: 'hasSettingStyle',
+    member: 'settingStyleFile',
+    load: loadStyle,
+  },
+} as const
+
+/** Reads the folder's manifest and puts its facts on the element. */
+export async function loadWidgetManifest(element: WidgetElement): Promise<WidgetElement> {
+  if (element.manifest) return element
+  const manifest = (await readJSON(`${element.folderUrl}manifest.json`)) as unknown as Manifest
+  manifest.amdFolder = element.amdFolder
+  manifest.url = element.folderUrl
+  manifest.category = 'widget'
+  if (!element.label) {
+    await utils
+      .addI18NLabel(manifest)
+      .catch((error) => console.error(`The texts of ${element.uri} can't be read.`, error))
+  }
+  utils.addManifestProperies(manifest)
+  utils.processManifestLabel(manifest, locale.current)
+  utils.addManifest2WidgetJson(element, manifest)
+  return element
+}
+
+/** Everything that a widget needs besides its class; the first failure rejects. */
+export async function loadWidgetResources(given: WidgetElement): Promise<WidgetResources> {
+  const element = { ...given }
+  const [config, i18n, style, template] = await Promise.all([
+    tryLoadWidgetConfig(element),
+    tryLoadResource(element, 'i18n') as Promise<Texts | undefined>,
+    tryLoadResource(element, 'style'),
+    tryLoadResource(element, 'template') as Promise<string | undefined>,
+  ])
+  return { config, i18n, style, template }
+}
+
+export async function loadWidgetSettingPageResources(
+  given: WidgetElement,
+): Promise<{ i18n: Texts; template?: string }> {
+  const element = { ...given }
+  const [i18n, template] = await Promise.all([
+    tryLoadResource(element, 'settingI18n') as Promise<Texts | undefined>,
+    tryLoadResource(element, 'settingTemplate') as Promise<string | undefined>,
+    tryLoadResource(element, 'settingStyle'),
+  ])
+  return { i18n: i18n ?? {}, template }
+}
+
+async function tryLoadResource(element: WidgetElement, kind: keyof typeof kinds): Promise<unknown> {
+  const { file, flag, member, load } = kinds[kind]
+  const path = `${element.amdFolder}${file}`
+  ;(element as unknown as Record<string, string>)[member] = path
+  if (!element[flag]) return undefined
+  try {
+    return await load(path)
+  } catch (error) {
+    new Message({ message: `load widget resouce error: ${element.uri}` })
+    throw error
+  }
+}
+
+/**
+ * An element's configuration in the form that the widget's code expects. The element gets the upgraded
+ * configuration together with its new version, or neither.
+ */
+export async function tryLoadWidgetConfig(element: WidgetElement): Promise<Config | undefined> {
+  return upgradeWidgetConfig(element, await loadStoredConfig(element))
+}
+
+async function loadStoredConfig(element: WidgetElement): Promise<Config | undefined> {
+  if (typeof element.config === 'object') return element.config
+  if (typeof element.config !== 'string')
+    return tryLoadResource(element, 'config') as Promise<Config | undefined>
+  const url = utils.processUrlInAppConfig(element.config)
+  return readJSON(url.replace(/[^/]+$/, (file) => encodeURIComponent(decode(file))))
+}
+
+async function upgradeWidgetConfig(
+  element: WidgetElement,
+  config: Config | undefined,
+): Promise<Config | undefined> {
+  const version = element.manifest?.version
+  if (element.version === version) return config
+  // The folder's own configuration is always in the form that its code expects.
+  if (!element.hasVersionManager || !config || element.config === undefined) {
+    element.version = version
+    return config
+  }
+  const VersionManager = (await loadModule(
+    `${element.amdFolder}VersionManager`,
+  )) as new () => BaseVersionManager
+  const manager = new VersionManager()
+  if (manager.getVersionIndex(element.version) > manager.getVersionIndex(version)) {
+    throw new Error(`Bad widget version number, ${element.name},${element.version}`)
+  }
+  try {
+    // Upgraders change what they are given; one that fails must leave the stored configuration whole.
+    const upgraded = manager.upgrade(reCreateObject(config), element.version, version)
+    element.version = version
+    if (typeof element.config === 'object') element.config = upgraded
+    return upgraded
+  } catch (error) {
+    console.error(`Read widget [${element.name}] old config error,${(error as Error).stack}`)
+    return config
+  }
+}
+
+async function loadStyle(path: string): Promise<unknown> {
+  return utils.loadStyleLink(`style-${path.replace(/[^\w-]+/g, '-')}`, path)
+}
+
+async function readJSON(path: string): Promise<Config> {
+  const response = await fetch(new URL(path, document.baseURI))
+  if (!response.ok) throw new Error(`${path} answered ${response.status}.`)
+  return response.json()
+}
+
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}

@@ -1,0 +1,1 @@
+// Support scripts of the deployment; loaded before the application starts.

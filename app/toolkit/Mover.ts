@@ -1,0 +1,137 @@
+import Evented from './Evented'
+import type Handle from './Handle'
+import { handles, listen } from './Handle'
+import topic from './topic'
+
+/** A box in the window's coordinates. */
+export interface Bounds {
+  l: number
+  t: number
+  w: number
+  h: number
+}
+
+export interface MoverOptions {
+  /** What the user takes hold of; the element itself if none is named. */
+  handle?: HTMLElement
+  /** The box that the element stays in, asked anew at each drag. */
+  within?: () => Bounds
+}
+
+interface Offset {
+  left: number
+  top: number
+}
+
+interface Events {
+  'first-move': Offset
+  move: Offset
+  'move-stop': Offset
+}
+
+/** How far a finger may slip on a press that isn't meant to move anything. */
+const slack = 3
+
+/**
+ * Lets the user drag a positioned element by a handle. It ends up placed by `left` and `top`, whatever
+ * placed it before.
+ */
+export default class Mover extends Evented<Events> {
+  #handle: HTMLElement
+  #listeners: Handle
+  #drag?: AbortController
+
+  constructor(
+    public node: HTMLElement,
+    private options: MoverOptions = {},
+  ) {
+    super()
+    this.#handle = options.handle ?? node
+    const { touchAction } = this.#handle.style
+    // Else the browser takes a finger's drag for scrolling.
+    this.#handle.style.touchAction = 'none'
+    this.#listeners = handles(
+      listen(this.#handle, 'pointerdown', (event) => this.press(event)),
+      { remove: () => (this.#handle.style.touchAction = touchAction) },
+    )
+  }
+
+  destroy(): void {
+    this.#drag?.abort()
+    this.#listeners.remove()
+  }
+
+  private press(event: PointerEvent): void {
+    if (event.button !== 0 || !event.isPrimary || isForItself(event.target, this.#handle)) return
+    this.#drag?.abort()
+    const drag = (this.#drag = new AbortController())
+    const { pointerId, clientX, clientY } = event
+    let moveTo: ((x: number, y: number) => Offset) | undefined
+    let last: Offset | undefined
+
+    const { signal } = drag
+    listen(document, 'selectstart', (selection) => selection.preventDefault(), { signal })
+    // The handle itself may go away under the pointer; the window always hears of the release.
+    listen(
+      window,
+      'pointermove',
+      (at) => {
+        if (at.pointerId !== pointerId) return
+        const [x, y] = [at.clientX - clientX, at.clientY - clientY]
+        if (!moveTo && Math.hypot(x, y) < slack) return
+        if (!moveTo) {
+          this.#handle.setPointerCapture(pointerId)
+          topic.publish('/dnd/move/start', this)
+          moveTo = startMove(this.node, this.options.within?.())
+          last = moveTo(x, y)
+          this.emit('first-move', last)
+        } else last = moveTo(x, y)
+        this.emit('move', last)
+      },
+      { signal },
+    )
+    const stop = (at: PointerEvent) => {
+      if (at.pointerId !== pointerId) return
+      drag.abort()
+      if (last) this.emit('move-stop', last)
+    }
+    listen(window, 'pointerup', stop, { signal })
+    listen(window, 'pointercancel', stop, { signal })
+  }
+}
+
+/** A press on a button or a field in the handle is meant for that one. */
+function isForItself(target: EventTarget | null, handle: HTMLElement): boolean {
+  const control = target instanceof Element && target.closest('button, a[href], input, select, textarea')
+  return !!control && control !== handle && handle.contains(control)
+}
+
+/** Fixes the element where it stands, and gives the function that moves it from there. */
+function startMove(node: HTMLElement, bounds?: Bounds): (x: number, y: number) => Offset {
+  const box = node.getBoundingClientRect()
+  const { style } = node
+  const used = getComputedStyle(node)
+  const [left, top] = [Number.parseFloat(used.left) || 0, Number.parseFloat(used.top) || 0]
+  // An element stretched between two edges keeps its size when one of them lets go.
+  const { width, height } = used
+  Object.assign(style, { left: `${left}px`, top: `${top}px`, right: 'auto', bottom: 'auto' })
+  const now = node.getBoundingClientRect()
+  if (now.width !== box.width) style.width = width
+  if (now.height !== box.height) style.height = height
+
+  return (x, y) => {
+    const offset = {
+      left: left + (bounds ? keepWithin(x, box.left, box.width, bounds.l, bounds.w) : x),
+      top: top + (bounds ? keepWithin(y, box.top, box.height, bounds.t, bounds.h) : y),
+    }
+    style.left = `${offset.left}px`
+    style.top = `${offset.top}px`
+    return offset
+  }
+}
+
+/** The part of a step that leaves a length within a room; one too long for it keeps its beginning there. */
+function keepWithin(step: number, start: number, length: number, room: number, roomLength: number): number {
+  const furthest = room + roomLength - length
+  return Math.max(room, Math.min(furthest, start + step)) - start
+}

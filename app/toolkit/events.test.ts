@@ -1,0 +1,72 @@
+import { expect, it, vi } from 'vitest'
+import { after, around, before } from './aspect'
+import Evented from './Evented'
+import type Handle from './Handle'
+import topic from './topic'
+
+const buses = {
+  topic: {
+    on: (listener: (value: unknown) => void) => topic.subscribe('test', listener),
+    tell: (value: unknown) => topic.publish('test', value),
+  },
+  Evented: (() => {
+    const source = new Evented()
+    return {
+      on: (listener: (value: unknown) => void) => source.on('test', listener),
+      tell: (value: unknown) => source.emit('test', value),
+    }
+  })(),
+}
+
+it.each(Object.entries(buses))(
+  '%s serves in order, passes over failures and those just removed',
+  (_, bus) => {
+    const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+    const heard: string[] = []
+    let third: Handle
+    const made = [
+      bus.on(() => {
+        heard.push('first')
+        third.remove()
+        made.push(bus.on(() => heard.push('new')))
+      }),
+      bus.on(() => {
+        throw new Error('broken')
+      }),
+      (third = bus.on(() => heard.push('third'))),
+      bus.on((value) => heard.push(`last ${value}`)),
+    ]
+    bus.tell(1)
+    expect(heard).toEqual(['first', 'last 1'])
+    expect(complaint).toHaveBeenCalledOnce()
+    for (const handle of made) handle.remove()
+    bus.tell(2)
+    expect(heard).toHaveLength(2)
+    complaint.mockRestore()
+  },
+)
+
+it('advises a method, and gives it back whatever the order of removal', () => {
+  const log: string[] = []
+  const target = {
+    name: 'x',
+    add(n: number) {
+      log.push(`add ${n}`)
+      return `${this.name}${n}`
+    },
+  }
+  const handles = [
+    before(target, 'add', (n) => log.push(`before ${n}`)),
+    after(target, 'add', (n) => log.push(`after ${n}`)),
+    around(target, 'add', (add) => (n) => `(${add(n + 1)})`),
+    around(target, 'add', (add) => (n) => `[${add(n * 10)}]`),
+  ]
+  expect(target.add(1)).toBe('[(x11)]')
+  expect(log).toEqual(['before 1', 'add 11', 'after 1'])
+  handles[2]!.remove()
+  expect(target.add(1)).toBe('[x10]')
+  for (const handle of handles) handle.remove()
+  log.length = 0
+  expect(target.add(1)).toBe('x1')
+  expect(log).toEqual(['add 1'])
+})

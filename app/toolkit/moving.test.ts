@@ -1,0 +1,88 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { fadeIn, fadeOut, slide } from './fade'
+import Mover from './Mover'
+import topic from './topic'
+
+let node: HTMLElement
+
+function makeBox(style: string, inner = ''): HTMLElement {
+  document.body.style.margin = '0'
+  node = document.createElement('div')
+  node.style.cssText = `position: absolute; ${style}`
+  node.innerHTML = inner
+  document.body.append(node)
+  return node
+}
+
+afterEach(() => {
+  node.remove()
+  vi.restoreAllMocks()
+})
+
+const drag = (from: Element, x: number, y: number) =>
+  userEvent.dragAndDrop(from, document.body, {
+    sourcePosition: { x: 5, y: 5 },
+    targetPosition: { x, y },
+    steps: 4,
+  })
+
+it('moves an element by its handle, inside its box and at its own size', async () => {
+  document.body.style.height = '600px'
+  makeBox('right: 20px; left: 100px; top: 50px; height: 80px', '<h2>Title</h2><button>Close</button>')
+  const width = node.offsetWidth
+  const handle = node.querySelector('h2')!
+  handle.style.margin = '0'
+  const mover = new Mover(node, { handle, within: () => ({ l: 0, t: 40, w: width + 60, h: 400 }) })
+  const told: string[] = []
+  for (const type of ['first-move', 'move', 'move-stop'] as const)
+    mover.on(type, () => told.at(-1) !== type && told.push(type))
+  const start = topic.subscribe('/dnd/move/start', (which) =>
+    told.push(which.node === node ? 'topic' : 'other'),
+  )
+
+  await drag(handle, 125, 155)
+  expect([node.offsetLeft, node.offsetTop, node.offsetWidth]).toEqual([60, 150, width])
+  expect(told).toEqual(['topic', 'first-move', 'move', 'move-stop'])
+  await drag(handle, 1, 1)
+  expect([node.offsetLeft, node.offsetTop]).toEqual([0, 40])
+
+  told.length = 0
+  await userEvent.click(handle)
+  await drag(node.querySelector('button')!, 300, 300)
+  mover.destroy()
+  await drag(handle, 300, 300)
+  expect(told).toEqual([])
+  expect([node.offsetLeft, node.offsetTop]).toEqual([0, 40])
+  start.remove()
+})
+
+it('fades to the end, and from where a cancelled fade left off', async () => {
+  makeBox('width: 10px; height: 10px; opacity: 0')
+  const opacity = () => Number(getComputedStyle(node).opacity)
+  const opening = fadeIn(node, 150)
+  expect(opacity()).toBeLessThan(0.5)
+  expect(await opening.finished).toBe(true)
+  expect(opacity()).toBe(1)
+
+  const closing = fadeOut(node, 1000)
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  closing.cancel()
+  expect(await closing.finished).toBe(false)
+  const half = opacity()
+  expect(half).toBeGreaterThan(0.1)
+  expect(half).toBeLessThan(0.9)
+  const again = fadeIn(node, 50)
+  expect(opacity()).toBeCloseTo(half, 1)
+  await again.finished
+  expect(opacity()).toBe(1)
+})
+
+it('does at once what takes no time or should not move', () => {
+  makeBox('top: 5px')
+  fadeOut(node, 0)
+  expect(getComputedStyle(node).opacity).toBe('0')
+  vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: true } as MediaQueryList)
+  slide(node, { top: 70 }, 1000)
+  expect(node.offsetTop).toBe(70)
+})

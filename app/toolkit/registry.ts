@@ -1,0 +1,43 @@
+type Module = { default?: unknown }
+type Loader = () => Promise<unknown>
+
+const loaders = new Map<string, Loader>()
+
+/** Folders of the application whose files may be run although the build doesn't know them. */
+const openFolders = ['widgets', 'themes', 'libs', 'dynamic-modules']
+
+/** Finds a class or an object by its module id, as stored configurations name it. */
+const registry = {
+  /** `table` maps ids to imports that the build knows. */
+  add(table: Record<string, Loader>): void {
+    for (const [id, loader] of Object.entries(table)) loaders.set(id, loader)
+  },
+
+  /**
+   * The module's default export. What the build doesn't know is read from the application's own folders:
+   * widgets and themes that were copied into the built application.
+   */
+  async load(id: string): Promise<unknown> {
+    const known = loaders.get(id)
+    if (!known && !isOwnFile(id)) throw new Error(`There is no module "${id}" in this application.`)
+    const loaded = (await (known ? known() : importFile(id))) as Module
+    return loaded.default
+  },
+}
+
+export default registry
+
+/** Configurations come from outside: an id must not lead out of the application's folders. */
+function isOwnFile(id: string): boolean {
+  const [folder, ...names] = String(id).split('/')
+  return openFolders.includes(folder!) && names.length > 0 && names.every((name) => /^\w[\w.-]*$/.test(name))
+}
+
+async function importFile(id: string): Promise<unknown> {
+  const url = new URL(`${id}.js`, document.baseURI).href
+  try {
+    return await import(/* @vite-ignore */ url)
+  } catch (cause) {
+    throw new Error(`The module "${id}" can't be loaded: ${(cause as Error).message}`, { cause })
+  }
+}

@@ -1,0 +1,59 @@
+import { expect, it, vi } from 'vitest'
+import cookie from './cookie'
+import { loadBundle, locale } from './i18n'
+import registry from './registry'
+
+it('keeps cookies of any text', () => {
+  cookie.set('a b', '1=2; "ü"', { expires: 1 })
+  // biome-ignore lint/suspicious/noDocumentCookie: as another program writes it
+  document.cookie = 'raw=100%'
+  expect(cookie.get('a b')).toBe('1=2; "ü"')
+  expect(cookie.get('raw')).toBe('100%')
+  cookie.remove('a b')
+  cookie.remove('raw')
+  expect(cookie.get('a b')).toBeUndefined()
+  expect(cookie.getAll('raw')).toEqual([])
+})
+
+it('falls back to English text by text, and tries a failed bundle again', async () => {
+  const files: Record<string, unknown> = {
+    '/nls/strings.json': { _locales: ['fr'], a: 'one', b: 'two', group: { c: 'three', d: 'four' } },
+    '/nls/fr/strings.json': { a: 'un', b: '', group: { c: 'trois' } },
+  }
+  let isDown = true
+  vi.spyOn(window, 'fetch').mockImplementation(async (url) =>
+    isDown ? new Response('', { status: 500 }) : Response.json(files[String(url)]),
+  )
+  locale.current = 'fr-ca'
+  await expect(loadBundle('/nls/strings.json')).rejects.toThrow('500')
+  isDown = false
+  expect(await loadBundle('/nls/strings.json')).toEqual({
+    a: 'un',
+    b: 'two',
+    group: { c: 'trois', d: 'four' },
+  })
+  locale.current = 'en'
+  vi.restoreAllMocks()
+})
+
+it('finds modules of the build, and runs nothing outside the own folders', async () => {
+  registry.add({ 'widgets/Known/Widget': async () => ({ default: 'known' }) })
+  expect(await registry.load('widgets/Known/Widget')).toBe('known')
+  const outside = [
+    'https://example.com/widgets/A/Widget',
+    '//example.com/widgets/A',
+    'widgets/../secret',
+    'widgets/..%2Fsecret',
+    'widgets//example.com/x',
+    'widgets/A/Widget?x=',
+    'widgets\\A',
+    'kesto/unknown',
+    'widgets',
+    'data:text/javascript,alert(1)',
+    '',
+  ]
+  for (const id of outside) await expect(registry.load(id), id).rejects.toThrow(`There is no module "${id}"`)
+  await expect(registry.load('widgets/Missing/Widget')).rejects.toThrow(
+    'widgets/Missing/Widget" can\'t be loaded',
+  )
+})

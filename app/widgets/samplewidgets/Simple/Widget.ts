@@ -1,0 +1,15 @@
+import BaseWidget from 'kesto/BaseWidget'
+
+/** A widget whose template stands in its class. */
+export default class Widget extends BaseWidget {
+  static override templateString = `
+<div>This is a very simple widget. <button type="button" data-attach-point="button">Get Map Id</button>.</div>`
+
+  override postCreate(): void {
+    this.listen(this.attached('button'), 'click', () => this._getMapId())
+  }
+
+  _getMapId(): void {
+    alert(this.map.id)
+  }
+}

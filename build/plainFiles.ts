@@ -1,0 +1,38 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join, relative, sep } from 'node:path'
+import type { Plugin } from 'vite'
+
+/** What whoever deploys the application may read, edit or replace. */
+const places = [
+  'config.json',
+  'configs',
+  'images',
+  'libs',
+  'dynamic-modules',
+  'widgets',
+  'themes',
+  'kesto/images',
+  'kesto/nls',
+  'kesto/oauth-callback.html',
+]
+
+/** Puts configurations, manifests, texts, pictures and styles into the built application, at the same paths. */
+export default function plainFiles(app: string): Plugin {
+  return {
+    name: 'plain-files',
+    apply: 'build',
+    generateBundle() {
+      for (const file of places.flatMap((place) => filesIn(join(app, place)))) {
+        const fileName = relative(app, file).split(sep).join('/')
+        this.emitFile({ type: 'asset', fileName, source: readFileSync(file) })
+      }
+    },
+  }
+}
+
+function filesIn(path: string): string[] {
+  if (/\.\w+$/.test(path)) return [path]
+  return readdirSync(path, { withFileTypes: true, recursive: true })
+    .filter((entry) => entry.isFile() && !/\.tsx?$|^\./.test(entry.name))
+    .map((entry) => join(entry.parentPath, entry.name))
+}

@@ -1,0 +1,57 @@
+import { readdirSync } from 'node:fs'
+import type { Plugin } from 'vite'
+
+/** Folders whose modules a widget from outside may import; what lies deeper is the application's own. */
+const folders = [
+  'toolkit',
+  ...['', '/controls', '/geometry', '/layers', '/renderers', '/symbols', '/tasks', '/toolbars'].map(
+    (folder) => `corvane${folder}`,
+  ),
+  'kesto',
+  'kesto/controls',
+  'kesto/utils',
+]
+
+/**
+ * Publishes modules of the application under their ids, so that a widget folder copied into the built
+ * application can extend the very classes that the application runs on:
+ *
+ *     import BaseWidget from 'kesto/BaseWidget'
+ *
+ * Each gets a small file with a lasting name, and the page's import map leads there.
+ */
+export default function publishedModules(app: string): Plugin {
+  const ids = folders.flatMap((folder) => modulesIn(app, folder))
+  return {
+    name: 'published-modules',
+    apply: 'build',
+    config: () => ({
+      build: {
+        rolldownOptions: {
+          input: {
+            index: `${app}index.html`,
+            ...Object.fromEntries(ids.map((id) => [id, `${app}${id}.ts`])),
+          },
+          preserveEntrySignatures: 'allow-extension',
+          output: {
+            entryFileNames: ({ name }) => (ids.includes(name) ? '[name].js' : 'assets/[name]-[hash].js'),
+          },
+        },
+      },
+    }),
+    transformIndexHtml: () => [
+      {
+        tag: 'script',
+        attrs: { type: 'importmap' },
+        children: JSON.stringify({ imports: Object.fromEntries(ids.map((id) => [id, `./${id}.js`])) }),
+        injectTo: 'head-prepend',
+      },
+    ],
+  }
+}
+
+function modulesIn(app: string, folder: string): string[] {
+  return readdirSync(`${app}${folder}`)
+    .filter((file) => /^[\w-]+\.ts$/.test(file))
+    .map((file) => `${folder}/${file.slice(0, -3)}`)
+}

@@ -1,0 +1,23 @@
+import { join } from 'node:path'
+import { root } from './execute.mjs'
+import install from './install.mjs'
+import { checkPort, readPort } from './port.mjs'
+import startServices from './services.mjs'
+
+/** Serves the application from its sources, with live reload; the services answer behind the same address. */
+export default async function dev() {
+  const port = readPort(8080)
+  await checkPort(port)
+  await install()
+  const { address } = await startServices(0)
+  process.env.SERVICES_URL = address
+  const { createServer } = await import('vite')
+  const server = await createServer({
+    configFile: join(root, 'vite.config.ts'),
+    server: { port, strictPort: true },
+  })
+  await server.listen()
+  console.log(
+    `\nThe map is at http://localhost:${port}/ and follows every change of its sources (Ctrl+C ends it)`,
+  )
+}

@@ -1,0 +1,21 @@
+import { spawn } from 'node:child_process'
+import { fileURLToPath } from 'node:url'
+
+export const root = fileURLToPath(new URL('../', import.meta.url))
+
+/** Runs a program in the project's folder and gives its exit code; what it says is shown as it comes. */
+export function execute(program, args, options = {}) {
+  return new Promise((resolve) => {
+    const child = spawn(program, args, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'], ...options })
+    child.on('error', (error) => {
+      console.error(`${program} can't be started: ${error.message}`)
+      resolve(127)
+    })
+    child.on('close', (code, signal) => resolve(signal ? 1 : code))
+  })
+}
+
+/** Runs the command line program of an installed package. */
+export function executeTool(file, args, options) {
+  return execute(process.execPath, [`node_modules/${file}`, ...args], options)
+}

@@ -1,0 +1,26 @@
+import { createServer } from 'node:net'
+import Trouble from './Trouble.mjs'
+
+/** The port named in PORT, else the usual one. */
+export function readPort(usual) {
+  const { PORT: text } = process.env
+  if (!text) return usual
+  const port = Number(text)
+  if (!Number.isInteger(port) || port < 1 || port > 65535)
+    throw new Trouble(`PORT must be a number from 1 to 65535, and it is "${text}".`)
+  return port
+}
+
+/** Better known before a minute of preparation than after it. */
+export function checkPort(port) {
+  return new Promise((resolve, reject) => {
+    const trial = createServer()
+    trial.once('error', ({ code }) => reject(new Trouble(explain(port, code))))
+    trial.listen({ port, host: 'localhost' }, () => trial.close(resolve))
+  })
+}
+
+export function explain(port, code) {
+  const reason = code === 'EACCES' ? 'may not be used without more rights' : 'is in use by another program'
+  return `Port ${port} ${reason}. Name another one in PORT, for example PORT=${port < 60000 ? port + 1000 : 9000}.`
+}

@@ -1,0 +1,112 @@
+import { createHash } from 'node:crypto'
+import type Database from './Database'
+import type { Statement } from './Database'
+import { columnsOf, quote } from './columns'
+import type Table from './Table'
+import toBinary from './wkb'
+
+/**
+ * Brings a database to the state that the tables describe. What somebody has edited stays: such a table
+ * only gets the columns that it lacks.
+ */
+export default async function prepare(
+  database: Database,
+  tables: Table[],
+  onProgress: (text: string) => void,
+): Promise<void> {
+  await database.transaction([
+    { text: 'CREATE TABLE IF NOT EXISTS prepared (name text PRIMARY KEY, made_from text, edited boolean)' },
+    {
+      text: `CREATE TABLE IF NOT EXISTS attachments (id serial PRIMARY KEY, layer text NOT NULL,
+        object_id integer NOT NULL, name text NOT NULL, type text NOT NULL, size integer NOT NULL)`,
+    },
+    { text: 'CREATE INDEX IF NOT EXISTS attachments_place ON attachments (layer, object_id)' },
+  ])
+  const rows = await database.query<{ name: string; made_from: string; edited: boolean }>('TABLE prepared')
+  const prepared = new Map(rows.map((row) => [row.name, row]))
+  const completions: Statement[] = []
+  for (const [index, table] of tables.entries()) {
+    onProgress(`Preparing the data: ${table.name.replaceAll('_', ' ')} (${index + 1} of ${tables.length})`)
+    const data = copyText(table)
+    const made = createHash('sha1').update(JSON.stringify(table)).update(data).digest('hex')
+    const before = prepared.get(table.name)
+    if (before?.edited) {
+      await database.transaction(
+        columnsOf(table).map(({ name, type }) => ({
+          text: `ALTER TABLE ${quote(table.name)} ADD COLUMN IF NOT EXISTS ${quote(name)} ${type}`,
+        })),
+      )
+    } else if (before?.made_from !== made) {
+      await database.transaction([...creation(table), ...filling(table, data, made)])
+      completions.push(...(table.completion ?? []).map((text) => ({ text })))
+    }
+  }
+  if (completions.length) onProgress('Preparing the data: putting it together')
+  for (const statement of completions) await database.transaction([statement])
+  await database.query('ANALYZE')
+}
+
+function creation(table: Table): Statement[] {
+  const columns = columnsOf(table).map(({ name, type, rule = '' }) => `${quote(name)} ${type} ${rule}`)
+  return [
+    { text: `DROP TABLE IF EXISTS ${quote(table.name)}` },
+    { text: `CREATE TABLE ${quote(table.name)} (${columns.join(', ')})` },
+  ]
+}
+
+function filling(table: Table, data: string, made: string): Statement[] {
+  const name = quote(table.name)
+  const columns = columnsOf(table)
+    .filter((column) => !column.automatic)
+    .map((column) => quote(column.name))
+  const statements: Statement[] = [{ text: `COPY ${name} (${columns.join(', ')}) FROM '/dev/blob'`, data }]
+  if (table.geometryType === 'corvaneGeometryPolygon') {
+    statements.push(
+      {
+        text: `UPDATE ${name} SET shape = ST_CollectionExtract(ST_MakeValid(shape), 3) WHERE NOT ST_IsValid(shape)`,
+      },
+      { text: `UPDATE ${name} SET shape = ST_ForcePolygonCW(shape) WHERE NOT ST_IsPolygonCW(shape)` },
+    )
+  }
+  if (table.geometryType) {
+    statements.push({ text: `CREATE INDEX ON ${name} USING gist (shape)` })
+  }
+  statements.push(
+    {
+      text: `SELECT setval(pg_get_serial_sequence($1::text, 'OBJECTID'), (SELECT greatest(max("OBJECTID"), 1) FROM ${name}))`,
+      parameters: [name],
+    },
+    {
+      text: `INSERT INTO prepared VALUES ($1, $2, false)
+        ON CONFLICT (name) DO UPDATE SET made_from = excluded.made_from, edited = false`,
+      parameters: [table.name, made],
+    },
+  )
+  return statements
+}
+
+/** The records as the database's own bulk format takes them. */
+function copyText(table: Table): string {
+  const fields = table.fields.filter(({ type }) => type !== 'corvaneFieldTypeGlobalID')
+  const lines: string[] = []
+  let id = 0
+  for (const { attributes, geometry } of table.records()) {
+    id++
+    const cells = fields.map((field) => {
+      if (field.type === 'corvaneFieldTypeOID') return String(id)
+      const value = attributes[field.name] ?? null
+      if (value === null) return '\\N'
+      if (field.type === 'corvaneFieldTypeDate') return new Date(value).toISOString().slice(0, -1)
+      return typeof value === 'number' ? String(value) : escape(value)
+    })
+    if (table.geometryType) cells.push(geometry ? toBinary(geometry) : '\\N')
+    lines.push(cells.join('\t'))
+  }
+  return lines.length ? lines.join('\n') + '\n' : ''
+}
+
+const escapes: Record<string, string> = { '\\': '\\\\', '\t': '\\t', '\n': '\\n', '\r': '\\r' }
+
+function escape(value: string): string {
+  return value.replace(/[\\\t\n\r]/g, (character) => escapes[character])
+}

@@ -1,0 +1,51 @@
+import { continents, countries } from 'countries-list'
+import { feature } from 'topojson-client'
+import { readWorld } from '../atlas'
+import { decimal, integer, objectId, text } from '../fields'
+import type Table from '../Table'
+import type { Shape } from '../Table'
+
+const table: Table = {
+  name: 'countries',
+  geometryType: 'corvaneGeometryPolygon',
+  fields: [
+    objectId,
+    text('NAME', 'Name'),
+    text('CODE', 'Country code', 2),
+    text('CONTINENT', 'Continent', 30),
+    text('CAPITAL', 'Capital'),
+    decimal('AREA_KM2', 'Area (km²)'),
+    integer('TOWNS', 'Towns'),
+    integer('TOWN_POPULATION', 'People in towns'),
+  ],
+  *records() {
+    const world = readWorld()
+    for (const { geometry, properties } of feature(world, world.objects.countries).features) {
+      yield { geometry: geometry as Shape, attributes: { NAME: properties.name } }
+    }
+  },
+  completion: [
+    // A country's code is the one that most of its towns bear.
+    `UPDATE countries SET "CODE" = found.code, "TOWNS" = found.towns, "TOWN_POPULATION" = found.people FROM (
+      SELECT parts.id, mode() WITHIN GROUP (ORDER BY cities."COUNTRY") AS code, count(*) AS towns,
+        sum(cities."POPULATION") AS people
+      FROM (SELECT "OBJECTID" AS id, ST_Subdivide(shape, 100) AS shape FROM countries) parts
+      JOIN cities ON ST_Intersects(parts.shape, cities.shape) GROUP BY parts.id
+    ) found WHERE "OBJECTID" = found.id`,
+    `UPDATE countries SET "AREA_KM2" = round((ST_Area(ST_Transform(shape, 4326)::geography) / 1e6)::numeric, 1)`,
+    `UPDATE countries SET "CAPITAL" = known.capital, "CONTINENT" = known.continent FROM (
+      SELECT key AS code, value->>0 AS capital, value->>1 AS continent FROM jsonb_each('${known()}')
+    ) known WHERE "CODE" = known.code`,
+    `UPDATE countries SET "CONTINENT" = 'Antarctica' WHERE "NAME" = 'Antarctica'`,
+  ],
+}
+export default table
+
+/** Capital and continent by code, as a literal. */
+function known(): string {
+  const entries = Object.entries(countries).map(([code, { capital, continent }]) => [
+    code,
+    [capital, continents[continent]],
+  ])
+  return JSON.stringify(Object.fromEntries(entries)).replaceAll("'", "''")
+}

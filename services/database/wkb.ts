@@ -1,0 +1,69 @@
+import type { Position, Shape } from './Table'
+
+const codes: Record<Shape['type'], number> = {
+  Point: 1,
+  LineString: 2,
+  Polygon: 3,
+  MultiLineString: 5,
+  MultiPolygon: 6,
+}
+/** Where web Mercator ends: the poles lie at infinity. */
+const lastLatitude = 85.0511287798066
+const radius = 6378137
+
+/** A shape given in degrees as the database's binary text, in web Mercator. */
+export default function toBinary(shape: Shape): string {
+  const parts: Buffer[] = []
+  write(shape, true)
+  return Buffer.concat(parts).toString('hex')
+
+  function write({ type, coordinates }: Shape, first = false) {
+    const head = Buffer.alloc(first ? 9 : 5)
+    head.writeUInt8(1)
+    head.writeUInt32LE(codes[type] + (first ? 0x20000000 : 0), 1)
+    if (first) head.writeUInt32LE(3857, 5)
+    parts.push(head)
+    if (type === 'Point') writePositions([coordinates])
+    else if (type === 'LineString') {
+      writeCount(coordinates.length)
+      writePositions(coordinates)
+    } else if (type === 'Polygon') {
+      writeCount(coordinates.length)
+      for (const ring of coordinates) {
+        writeCount(ring.length)
+        writePositions(ring)
+      }
+    } else {
+      writeCount(coordinates.length)
+      const single = type === 'MultiPolygon' ? 'Polygon' : 'LineString'
+      for (const part of coordinates) write({ type: single, coordinates: part } as Shape)
+    }
+  }
+
+  function writeCount(count: number) {
+    const bytes = Buffer.alloc(4)
+    bytes.writeUInt32LE(count)
+    parts.push(bytes)
+  }
+
+  function writePositions(positions: Position[]) {
+    const bytes = Buffer.alloc(positions.length * 16)
+    positions.forEach((position, index) => {
+      const [x, y] = toWebMercator(position)
+      bytes.writeDoubleLE(x, index * 16)
+      bytes.writeDoubleLE(y, index * 16 + 8)
+    })
+    parts.push(bytes)
+  }
+}
+
+/** In whole centimetres: that is finer than any of the data, and short to write. */
+export function toWebMercator([longitude, latitude]: Position): Position {
+  const clamped = Math.max(-lastLatitude, Math.min(lastLatitude, latitude))
+  const y = radius * Math.log(Math.tan(Math.PI / 4 + (clamped * Math.PI) / 360))
+  return [round((longitude * Math.PI * radius) / 180), round(y)]
+}
+
+function round(value: number): number {
+  return Math.round(value * 100) / 100
+}

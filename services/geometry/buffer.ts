@@ -1,0 +1,61 @@
+import ServiceFault from '../ServiceFault'
+import {
+  asParameter,
+  isOnGround,
+  type Operation,
+  read,
+  readFlag,
+  readGeometries,
+  rowsOf,
+  sound,
+  withReference,
+} from './Operation'
+import { readReference } from './references'
+import { lengthUnit } from './units'
+
+/** One buffer for each distance and geometry, or for each distance one around all. */
+const buffer: Operation = async (database, parameters) => {
+  const { geometries } = readGeometries(parameters, 'geometries')
+  const from = await readReference(database, parameters.inSR ?? parameters.sr, 'inSR')
+  const within = parameters.bufferSR ? await readReference(database, parameters.bufferSR) : from
+  const to = parameters.outSR ? await readReference(database, parameters.outSR) : within
+  const unit = lengthUnit(parameters.unit)
+  const distances = (parameters.distances ?? '').split(',').filter(Boolean).map(Number)
+  if (!distances.length || !distances.every(Number.isFinite)) {
+    throw new ServiceFault(400, 'The parameter "distances" must hold numbers.')
+  }
+
+  const onGround = isOnGround(parameters, within, unit)
+  const own = within.geographic ? 1 : within.metres
+  const scaled = distances.map(
+    (distance) => distance * (onGround ? (unit ?? (own || 1)) : unit ? unit / own : 1),
+  )
+  const union = readFlag(parameters, 'unionResults')
+  const around = onGround ? onEllipsoid : 'ST_Buffer(around, distance, 32)'
+  const plane = onGround ? 4326 : within.srid
+  const rows = await database.query<{ geometry: string }>(
+    `WITH input AS MATERIALIZED (SELECT place, ST_Transform(ST_SetSRID(g, $2::int), $3::int) AS around FROM ${rowsOf(1)} AS list),
+      buffers AS (
+        SELECT turn, place, ${sound(`ST_Transform(${around}, $4::int)`)} AS shape
+        FROM input, unnest($5::float8[]) WITH ORDINALITY AS wanted(distance, turn))
+    SELECT ST_AsGeoJSON(${union ? 'ST_Union(shape)' : 'shape'}, 15, 0) AS geometry FROM buffers
+    ${union ? 'GROUP BY turn ORDER BY turn' : 'ORDER BY turn, place'}`,
+    [asParameter(geometries), from.srid, plane, to.srid, scaled],
+  )
+  const answer = rows.map(({ geometry }) => read(geometry, 'corvaneGeometryPolygon'))
+  return { geometryType: 'corvaneGeometryPolygon', geometries: withReference(answer, to) }
+}
+export default buffer
+
+/**
+ * On the ellipsoid a point gets its true circle; anything else is buffered on a plane around itself.
+ * What reaches over the date line goes on at its other side.
+ */
+const onEllipsoid = `ST_WrapX(ST_WrapX(
+  CASE WHEN GeometryType(around) = 'POINT' AND distance BETWEEN 1e-3 AND 5e6 THEN
+    (SELECT ST_SetSRID(ST_MakePolygon(ST_MakeLine(ST_MakePoint(
+        ST_X(edge) + CASE WHEN ST_X(edge) - ST_X(around) > 180 THEN -360 WHEN ST_X(edge) - ST_X(around) < -180 THEN 360 ELSE 0 END,
+        ST_Y(edge)) ORDER BY step)), 4326)
+      FROM (SELECT step, ST_Project(around::geography, distance, radians(step * 3 % 360))::geometry AS edge
+        FROM generate_series(0, 120) AS step) AS edges)
+  ELSE ST_Buffer(around::geography, distance, 'quad_segs=32')::geometry END, 180, -360), -180, 360)`

@@ -1,0 +1,63 @@
+import ServiceFault from '../ServiceFault'
+import { formats } from './grids'
+import { type Operation, readNumber } from './Operation'
+import { readReference } from './references'
+
+/** Writes coordinates as texts such as "18S UJ 23480 06470". */
+export const toGeoCoordinateString: Operation = async (database, parameters) => {
+  const coordinates = readList<number[]>(parameters.coordinates, 'coordinates')
+  const format = formatOf(parameters.conversionType)
+  const reference = await readReference(database, parameters.sr)
+  const places = await transform(database, coordinates, reference.srid, 4326)
+  const digits = parameters.numOfDigits ? readNumber(parameters, 'numOfDigits') : undefined
+  const spaces = parameters.addSpaces ? parameters.addSpaces.toLowerCase() === 'true' : undefined
+  return {
+    strings: places.map(([longitude, latitude]) =>
+      format.write(wrap(longitude), latitude, { digits, spaces }),
+    ),
+  }
+}
+
+/** Reads such texts back into coordinates. */
+export const fromGeoCoordinateString: Operation = async (database, parameters) => {
+  const strings = readList<string>(parameters.strings, 'strings')
+  const format = formatOf(parameters.conversionType)
+  const reference = await readReference(database, parameters.sr)
+  const places = strings.map((text) => {
+    const place = format.read(String(text).trim().toUpperCase())
+    if (!place?.every(Number.isFinite)) {
+      throw new ServiceFault(400, `"${text}" can't be read as ${parameters.conversionType}.`)
+    }
+    return place
+  })
+  return { coordinates: await transform(database, places, 4326, reference.srid) }
+}
+
+async function transform(database: Parameters<Operation>[0], points: number[][], from: number, to: number) {
+  if (from === to) return points
+  const rows = await database.query<{ x: number; y: number }>(
+    `SELECT ST_X(point) AS x, ST_Y(point) AS y FROM (SELECT place,
+        ST_Transform(ST_SetSRID(ST_MakePoint((value->>0)::float8, (value->>1)::float8), $2::int), $3::int) AS point
+      FROM jsonb_array_elements($1::text::jsonb) WITH ORDINALITY AS list(value, place)) AS points ORDER BY place`,
+    [JSON.stringify(points), from, to],
+  )
+  return rows.map(({ x, y }) => [x, y])
+}
+
+function formatOf(type: string | undefined) {
+  const name = (type ?? 'MGRS').toUpperCase()
+  if (!Object.hasOwn(formats, name)) throw new ServiceFault(400, `There is no conversion type "${type}".`)
+  return formats[name]
+}
+
+function readList<T>(text: string | undefined, name: string): T[] {
+  try {
+    const list = JSON.parse(text ?? '')
+    if (Array.isArray(list)) return list
+  } catch {}
+  throw new ServiceFault(400, `The parameter "${name}" is not a list in JSON text.`)
+}
+
+function wrap(longitude: number): number {
+  return ((((longitude + 180) % 360) + 360) % 360) - 180
+}

@@ -1,0 +1,381 @@
+import { describe, expect, inject, test } from 'vitest'
+
+const address = `${inject('services')}/server/rest/services/Utilities/Geometry/GeometryServer`
+
+// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+async function ask(operation: string, parameters: Record<string, unknown>): Promise<any> {
+  const texts = Object.entries(parameters).map(([name, value]): [string, string] => [
+    name,
+    typeof value === 'object' ? JSON.stringify(value) : String(value),
+  ])
+  const body = new URLSearchParams([['f', 'json'], ...texts])
+  return (await fetch(`${address}/${operation}`, { method: 'POST', body })).json()
+}
+
+const square = (x: number, y: number, size = 1) => ({
+  rings: [
+    [
+      [x, y],
+      [x, y + size],
+      [x + size, y + size],
+      [x + size, y],
+      [x, y],
+    ],
+  ],
+})
+const line = (...path: number[][]) => ({ paths: [path] })
+const polygons = (...geometries: object[]) => ({ geometryType: 'corvaneGeometryPolygon', geometries })
+const lines = (...geometries: object[]) => ({ geometryType: 'corvaneGeometryPolyline', geometries })
+const points = (...places: number[][]) => ({
+  geometryType: 'corvaneGeometryPoint',
+  geometries: places.map(([x, y]) => ({ x, y })),
+})
+
+function areaOf(geometry: { rings: number[][][] }): number {
+  const sum = geometry.rings.flatMap((ring) =>
+    ring.slice(1).map((point, i) => (ring[i][1] * point[0] - ring[i][0] * point[1]) / 2),
+  )
+  return sum.reduce((a, b) => a + b, 0)
+}
+
+describe('project', () => {
+  test('points, through a well-known text too', async () => {
+    const web = await ask('project', { inSR: 4326, outSR: 102100, geometries: points([10, 50]) })
+    expect(web.geometries[0].x).toBeCloseTo(1113194.9079, 3)
+    expect(web.geometries[0].y).toBeCloseTo(6446275.841, 3)
+    const wkt =
+      'PROJCS["UTM_33N",GEOGCS["GCS_WGS_1984",DATUM["D_WGS_1984",SPHEROID["WGS_1984",6378137.0,298.257223563]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",500000.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",15.0],PARAMETER["Scale_Factor",0.9996],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]'
+    const byText = await ask('project', { inSR: 4326, outSR: { wkt }, geometries: points([15, 50]) })
+    const byId = await ask('project', { inSR: 4326, outSR: 32633, geometries: points([15, 50]) })
+    expect(byText.geometries[0].x).toBeCloseTo(500000, 4)
+    expect(byText.geometries[0].y).toBeCloseTo(byId.geometries[0].y, 4)
+  })
+
+  test('an extent stays one, the whole world too', async () => {
+    const geometries = {
+      geometryType: 'corvaneGeometryEnvelope',
+      geometries: [{ xmin: -180, ymin: -90, xmax: 180, ymax: 90 }],
+    }
+    const {
+      geometries: [world],
+    } = await ask('project', { inSR: 4326, outSR: 3857, geometries })
+    expect(world.xmin).toBeCloseTo(-20037508.34, 1)
+    expect(world.ymax).toBeCloseTo(20037508.34, 1)
+  })
+
+  test('a transformation is applied, forward and back', async () => {
+    const there = { inSR: 4277, outSR: 4326, geometries: points([-2, 52]) }
+    const plain = await ask('project', there)
+    const forward = await ask('project', { ...there, transformation: 1314, transformForward: true })
+    expect(forward.geometries[0].x).toBeCloseTo(-2.00141043, 7)
+    expect(forward.geometries[0].y).toBeCloseTo(52.00042486, 7)
+    const france = await ask('project', { ...there, transformation: { wkid: 1195 }, transformForward: true })
+    expect(france.geometries[0].x).not.toBeCloseTo(forward.geometries[0].x, 7)
+    const back = await ask('project', {
+      inSR: 4326,
+      outSR: 4277,
+      geometries: points([forward.geometries[0].x, forward.geometries[0].y]),
+      transformation: 1314,
+      transformForward: false,
+    })
+    expect(back.geometries[0].x).toBeCloseTo(-2, 7)
+    expect(plain.geometries).toHaveLength(1)
+    expect((await ask('project', { ...there, transformation: 99999999 })).error.code).toBe(400)
+  })
+})
+
+describe('measures', () => {
+  test('on the ellipsoid and in the plane', async () => {
+    const equator = lines(line([0, 0], [1, 0])).geometries
+    const geodesic = await ask('lengths', { polylines: equator, sr: 4326, lengthUnit: 9036, geodesic: true })
+    expect(geodesic.lengths[0]).toBeCloseTo(111.31949, 4)
+    const miles = await ask('lengths', {
+      polylines: equator,
+      sr: 4326,
+      lengthUnit: 9093,
+      calculationType: 'geodesic',
+    })
+    expect(miles.lengths[0]).toBeCloseTo(69.17072, 4)
+    const planar = await ask('lengths', {
+      polylines: [line([0, 0], [3000, 4000])],
+      sr: 32633,
+      lengthUnit: 9036,
+    })
+    expect(planar.lengths).toEqual([5])
+    const degree = await ask('areasAndLengths', {
+      polygons: [square(0, 0)],
+      sr: 4326,
+      lengthUnit: 9036,
+      areaUnit: { areaUnit: 'corvaneSquareKilometers' },
+      calculationType: 'geodesic',
+    })
+    expect(degree.areas[0]).toBeCloseTo(12308.778, 2)
+    expect(degree.lengths[0]).toBeCloseTo(443.77, 1)
+    const acres = await ask('areasAndLengths', {
+      polygons: [square(0, 0, 1000)],
+      sr: 32633,
+      areaUnit: 109402,
+    })
+    expect(acres.areas[0]).toBeCloseTo(247.105, 2)
+  })
+
+  test('the distance of two points', async () => {
+    const point = (x: number, y: number) => ({ geometryType: 'corvaneGeometryPoint', geometry: { x, y } })
+    const answer = await ask('distance', {
+      geometry1: point(-0.1278, 51.5074),
+      geometry2: point(2.3522, 48.8566),
+      sr: { wkid: 4326 },
+      distanceUnit: 9001,
+    })
+    expect(answer.distance / 1000).toBeCloseTo(343.9, 0)
+  })
+})
+
+describe('buffer', () => {
+  test('measures on the ground, also where the map is in web Mercator', async () => {
+    const answer = await ask('buffer', {
+      geometries: points([0, 8399737.89]),
+      inSR: 102100,
+      bufferSR: 102100,
+      outSR: 102100,
+      distances: '1,2',
+      unit: 9036,
+      unionResults: false,
+      geodesic: false,
+    })
+    const [small, large] = answer.geometries.map((geometry: { rings: number[][][] }) => {
+      const x = geometry.rings[0].map((point) => point[0])
+      return Math.max(...x) - Math.min(...x)
+    })
+    // At 60 degrees the map is twice as large as the ground.
+    expect(small / 4000).toBeCloseTo(1, 1)
+    expect(large / small).toBeCloseTo(2, 3)
+  })
+
+  test('crosses the date line and unites', async () => {
+    const answer = await ask('buffer', {
+      geometries: points([179.9, 0], [179.8, 0]),
+      inSR: 4326,
+      distances: 100,
+      unit: 9036,
+      unionResults: true,
+      geodesic: true,
+    })
+    expect(answer.geometries).toHaveLength(1)
+    const x = answer.geometries[0].rings.flat().map((point: number[]) => point[0])
+    expect([Math.min(...x), Math.max(...x)]).toEqual([-180, 180])
+    expect(answer.geometries[0].rings).toHaveLength(2)
+  })
+})
+
+describe('shapes', () => {
+  test('union, intersect, difference, hull', async () => {
+    const pair = polygons(square(0, 0, 2), square(1, 1, 2))
+    const { geometryType, geometry } = await ask('union', { geometries: pair, sr: 3857 })
+    expect([geometryType, areaOf(geometry)]).toEqual(['corvaneGeometryPolygon', 7])
+    const other = { geometryType: 'corvaneGeometryPolygon', geometry: square(1, 1, 2) }
+    const common = await ask('intersect', {
+      geometries: polygons(square(0, 0, 2), square(9, 9)),
+      geometry: other,
+      sr: 3857,
+    })
+    expect(common.geometries.map(areaOf)).toEqual([1, 0])
+    const rest = await ask('difference', { geometries: polygons(square(0, 0, 2)), geometry: other, sr: 3857 })
+    expect(rest.geometries.map(areaOf)).toEqual([3])
+    const hull = await ask('convexHull', { geometries: points([0, 0], [4, 0], [0, 4], [1, 1]), sr: 3857 })
+    expect(areaOf(hull.geometry)).toBe(8)
+  })
+
+  test('simplify mends an outline that crosses itself', async () => {
+    const bow = {
+      rings: [
+        [
+          [0, 0],
+          [2, 2],
+          [2, 0],
+          [0, 2],
+          [0, 0],
+        ],
+      ],
+    }
+    const answer = await ask('simplify', { geometries: polygons(bow), sr: 4326 })
+    expect(areaOf(answer.geometries[0])).toBe(2)
+    expect(answer.geometries[0].rings).toHaveLength(2)
+  })
+
+  test('cut names the source of each piece, holes stay', async () => {
+    const ring = { rings: [...square(0, 0, 4).rings, square(1, 1, 0.5).rings[0].toReversed()] }
+    const target = polygons(square(10, 10), ring, square(2, 0))
+    const answer = await ask('cut', { target, cutter: line([2.5, -1], [2.5, 5]), sr: 3857 })
+    expect(answer.cutIndexes).toEqual([1, 1, 2, 2])
+    expect(answer.geometries.map(areaOf)).toEqual([9.75, 6, 0.5, 0.5])
+    const cutLine = await ask('cut', {
+      target: lines(line([0, 0], [4, 0])),
+      cutter: line([1, -1], [1, 1]),
+      sr: 3857,
+    })
+    expect(cutLine.geometries.map((piece: { paths: number[][][] }) => piece.paths)).toEqual([
+      [
+        [
+          [1, 0],
+          [4, 0],
+        ],
+      ],
+      [
+        [
+          [0, 0],
+          [1, 0],
+        ],
+      ],
+    ])
+  })
+
+  test('reshape cuts corners off and adds ground', async () => {
+    const target = { geometryType: 'corvaneGeometryPolygon', geometry: square(0, 0, 4) }
+    const inward = await ask('reshape', { target, reshaper: line([3, -1], [3, 5]), sr: 3857 })
+    expect(areaOf(inward.geometry)).toBe(12)
+    const outward = await ask('reshape', { target, reshaper: line([3, 1], [6, 1], [6, 3], [3, 3]), sr: 3857 })
+    expect(areaOf(outward.geometry)).toBe(20)
+    const path = { geometryType: 'corvaneGeometryPolyline', geometry: line([0, 0], [10, 0]) }
+    const detour = await ask('reshape', {
+      target: path,
+      reshaper: line([6, -1], [6, 2], [3, 2], [3, -1]),
+      sr: 3857,
+    })
+    expect(detour.geometry.paths).toEqual([
+      [
+        [0, 0],
+        [3, 0],
+        [3, 2],
+        [6, 2],
+        [6, 0],
+        [10, 0],
+      ],
+    ])
+  })
+
+  test('autoComplete fills the gap between a line and its neighbours', async () => {
+    const answer = await ask('autoComplete', {
+      polygons: [square(0, 0, 2), square(2, 2, 2)],
+      polylines: [line([1, 1], [1, 4], [3, 4], [3, 3])],
+      sr: 3857,
+    })
+    expect(answer.geometries.map(areaOf)).toEqual([2])
+  })
+
+  test('offset, generalize, densify, trimExtend, labelPoints', async () => {
+    const right = await ask('offset', {
+      geometries: lines(line([0, 0], [4, 0])),
+      offsetDistance: 1,
+      sr: 3857,
+    })
+    expect(right.geometries[0].paths[0]).toEqual([
+      [0, -1],
+      [4, -1],
+    ])
+    const plain = await ask('generalize', {
+      geometries: lines(line([0, 0], [1, 0.01], [2, 0])),
+      maxDeviation: 0.1,
+      sr: 3857,
+    })
+    expect(plain.geometries[0].paths[0]).toEqual([
+      [0, 0],
+      [2, 0],
+    ])
+    const dense = await ask('densify', {
+      geometries: lines(line([0, 0], [2, 0])),
+      maxSegmentLength: 1,
+      sr: 3857,
+    })
+    expect(dense.geometries[0].paths[0]).toEqual([
+      [0, 0],
+      [1, 0],
+      [2, 0],
+    ])
+    const trimmed = await ask('trimExtend', {
+      polylines: [line([0, 0], [4, 0]), line([0, 1], [1, 1]), line([0, 99], [1, 99])],
+      trimExtendTo: line([2, -5], [2, 5]),
+      sr: 3857,
+    })
+    expect(trimmed.geometries.map((geometry: { paths: unknown }) => geometry.paths)).toEqual([
+      [
+        [
+          [0, 0],
+          [2, 0],
+        ],
+      ],
+      [
+        [
+          [0, 1],
+          [1, 1],
+          [2, 1],
+        ],
+      ],
+      [],
+    ])
+    const { labelPoints } = await ask('labelPoints', { polygons: [square(0, 0, 2)], sr: 3857 })
+    expect(labelPoints[0].x).toBeCloseTo(1, 2)
+  })
+})
+
+test.each([
+  [
+    'Intersection',
+    [
+      [0, 0],
+      [2, 0],
+    ],
+  ],
+  ['Within', [[0, 0]]],
+  ['Disjoint', [[1, 0]]],
+  ['LineTouch', [[2, 0]]],
+  ['Overlap', []],
+])('relation %s', async (name, expected) => {
+  const { relations } = await ask('relation', {
+    geometries1: polygons(square(1, 1), square(20, 20), square(4, 1)),
+    geometries2: polygons(square(0, 0, 4)),
+    sr: 3857,
+    relation: `corvaneGeometryRelation${name}`,
+  })
+  expect(relations.map((pair: object) => Object.values(pair))).toEqual(expected)
+})
+
+test.each([
+  ['MGRS', '18S UJ 23478 06483'],
+  ['USNG', '18S UJ 23478 06483'],
+  ['UTM', '18S 323478 4306483'],
+  ['GARS', '206LT26'],
+  ['GeoRef', 'GJNJ5788253370'],
+  ['DD', '38.889500N 77.035300W'],
+  ['DMS', '38 53 22.20N 77 02 07.08W'],
+  ['DDM', '38 53.3700N 77 02.1180W'],
+])('coordinates as %s and back', async (conversionType, expected) => {
+  const { strings } = await ask('toGeoCoordinateString', {
+    coordinates: [[-77.0353, 38.8895]],
+    sr: 4326,
+    conversionType,
+  })
+  expect(strings).toEqual([expected])
+  const { coordinates } = await ask('fromGeoCoordinateString', { strings, sr: 4326, conversionType })
+  const precision = conversionType === 'GARS' ? 0 : 3
+  expect(coordinates[0][0]).toBeCloseTo(-77.0353, precision)
+  expect(coordinates[0][1]).toBeCloseTo(38.8895, precision)
+})
+
+test('bad parameters answer an error', async () => {
+  const answers = await Promise.all([
+    ask('project', { inSR: 4326, outSR: 3857, geometries: '{nonsense' }),
+    ask('project', { inSR: 4326, outSR: 'x', geometries: points([0, 0]) }),
+    ask('project', { inSR: 4326, outSR: { wkt: 'PROJCS["broken"' }, geometries: points([0, 0]) }),
+    ask('project', { inSR: 4326, outSR: 1, geometries: points([0, 0]) }),
+    ask('buffer', { geometries: points([0, 0]), inSR: 4326, distances: 'far' }),
+    ask('relation', {
+      geometries1: points([0, 0]),
+      geometries2: points([0, 0]),
+      sr: 4326,
+      relation: 'constructor',
+    }),
+    ask('lengths', { polylines: [line([0, 0], [1, 0])], sr: 4326, lengthUnit: 1 }),
+  ])
+  expect(answers.map((answer) => answer.error?.code)).toEqual(answers.map(() => 400))
+})

@@ -1,0 +1,155 @@
+import ServiceFault from '../ServiceFault'
+
+/** Geometries as the services write them. */
+export type Coordinates = number[]
+export interface PointJson {
+  x: number | 'NaN'
+  y: number | 'NaN'
+}
+export type GeometryJson =
+  | PointJson
+  | { points: Coordinates[] }
+  | { paths: Coordinates[][] }
+  | { rings: Coordinates[][] }
+  | { xmin: number; ymin: number; xmax: number; ymax: number }
+
+export type Kind =
+  | 'corvaneGeometryPoint'
+  | 'corvaneGeometryMultipoint'
+  | 'corvaneGeometryPolyline'
+  | 'corvaneGeometryPolygon'
+  | 'corvaneGeometryEnvelope'
+
+export interface GeoJson {
+  type: string
+  coordinates?: unknown
+  geometries?: GeoJson[]
+}
+
+export function kindOf(geometry: GeometryJson): Kind {
+  if ('rings' in geometry) return 'corvaneGeometryPolygon'
+  if ('paths' in geometry) return 'corvaneGeometryPolyline'
+  if ('points' in geometry) return 'corvaneGeometryMultipoint'
+  if ('xmin' in geometry) return 'corvaneGeometryEnvelope'
+  if ('x' in geometry) return 'corvaneGeometryPoint'
+  throw new ServiceFault(400, 'This is not a geometry.', [JSON.stringify(geometry).slice(0, 200)])
+}
+
+export function toGeoJson(geometry: GeometryJson): GeoJson {
+  if ('rings' in geometry) return { type: 'MultiPolygon', coordinates: polygonsOf(geometry.rings.map(flat)) }
+  if ('paths' in geometry) {
+    const paths = geometry.paths.map(flat).filter((path) => path.length > 1)
+    return { type: 'MultiLineString', coordinates: paths }
+  }
+  if ('points' in geometry) return { type: 'MultiPoint', coordinates: flat(geometry.points) }
+  if ('xmin' in geometry) return { type: 'Polygon', coordinates: [outlineOf(geometry)] }
+  if ('x' in geometry)
+    return { type: 'Point', coordinates: flat([[Number(geometry.x), Number(geometry.y)]])[0] }
+  throw new ServiceFault(400, 'This is not a geometry.', [JSON.stringify(geometry).slice(0, 200)])
+}
+
+/** Heights and measures stay behind: the services compute in the plane and on the ellipsoid. */
+function flat(points: Coordinates[]): Coordinates[] {
+  return points.map((point) => {
+    if (!Number.isFinite(point?.[0]) || !Number.isFinite(point[1])) {
+      throw new ServiceFault(400, 'A coordinate is not a number.', [JSON.stringify(point)])
+    }
+    return [point[0], point[1]]
+  })
+}
+
+function outlineOf({ xmin, ymin, xmax, ymax }: Record<'xmin' | 'ymin' | 'xmax' | 'ymax', number>) {
+  return flat([
+    [xmin, ymin],
+    [xmin, ymax],
+    [xmax, ymax],
+    [xmax, ymin],
+    [xmin, ymin],
+  ])
+}
+
+/** Clockwise rings are outer ones; every other ring is a hole of the smallest outer ring around it. */
+function polygonsOf(rings: Coordinates[][]): Coordinates[][][] {
+  const closed = rings.filter((ring) => ring.length > 2).map(close)
+  const outer = closed.filter((ring) => signedArea(ring) <= 0)
+  const holes = closed.filter((ring) => signedArea(ring) > 0)
+  if (!outer.length) return holes.map((ring) => [ring])
+  const polygons = outer
+    .map((ring) => ({ rings: [ring], size: Math.abs(signedArea(ring)) }))
+    .sort((a, b) => a.size - b.size)
+  for (const hole of holes) {
+    const owner = polygons.find(({ rings: [ring] }) => hole.some((point) => isInside(point, ring)))
+    if (owner) owner.rings.push(hole)
+    else polygons.push({ rings: [hole], size: Number.POSITIVE_INFINITY })
+  }
+  return polygons.map((polygon) => polygon.rings)
+}
+
+function close(ring: Coordinates[]): Coordinates[] {
+  const [first, last] = [ring[0], ring[ring.length - 1]]
+  return first[0] === last[0] && first[1] === last[1] && ring.length > 3 ? ring : [...ring, first]
+}
+
+/** Negative for clockwise rings. */
+export function signedArea(ring: Coordinates[]): number {
+  let sum = 0
+  for (let i = 1; i < ring.length; i++) {
+    sum += (ring[i - 1][0] - ring[0][0]) * (ring[i][1] - ring[0][1])
+    sum -= (ring[i][0] - ring[0][0]) * (ring[i - 1][1] - ring[0][1])
+  }
+  return sum / 2
+}
+
+export function isInside([x, y]: Coordinates, ring: Coordinates[]): boolean {
+  let inside = false
+  for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
+    const [ax, ay] = ring[i]
+    const [bx, by] = ring[j]
+    if (ay > y !== by > y && x < ((bx - ax) * (y - ay)) / (by - ay) + ax) inside = !inside
+  }
+  return inside
+}
+
+/** Writes what the database answers as a geometry of the kind that the caller expects. */
+export function fromGeoJson(geometry: GeoJson | null, kind: Kind): GeometryJson {
+  const parts = partsOf(geometry)
+  const points = parts.flatMap((part) =>
+    part.type === 'MultiPoint'
+      ? (part.coordinates as Coordinates[])
+      : part.type === 'Point'
+        ? [part.coordinates as Coordinates]
+        : [],
+  )
+  if (kind === 'corvaneGeometryPoint')
+    return points.length ? { x: points[0][0], y: points[0][1] } : { x: 'NaN', y: 'NaN' }
+  if (kind === 'corvaneGeometryMultipoint') return { points }
+  if (kind === 'corvaneGeometryPolyline') {
+    return {
+      paths: parts.flatMap((part) =>
+        part.type === 'MultiLineString'
+          ? (part.coordinates as Coordinates[][])
+          : part.type === 'LineString'
+            ? [part.coordinates as Coordinates[]]
+            : [],
+      ),
+    }
+  }
+  const polygons = parts.flatMap((part) =>
+    part.type === 'MultiPolygon'
+      ? (part.coordinates as Coordinates[][][])
+      : part.type === 'Polygon'
+        ? [part.coordinates as Coordinates[][]]
+        : [],
+  )
+  return { rings: polygons.flatMap((rings) => rings.map((ring, index) => turn(ring, index === 0))) }
+}
+
+function partsOf(geometry: GeoJson | null): GeoJson[] {
+  if (!geometry) return []
+  if (geometry.type === 'GeometryCollection') return (geometry.geometries ?? []).flatMap(partsOf)
+  return (geometry.coordinates as unknown[]).length ? [geometry] : []
+}
+
+function turn(ring: Coordinates[], clockwise: boolean): Coordinates[] {
+  return signedArea(ring) < 0 === clockwise ? ring : ring.toReversed()
+}

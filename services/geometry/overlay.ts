@@ -1,0 +1,73 @@
+import type { GeometryJson } from './json'
+import {
+  asParameter,
+  computeEach,
+  dimensionOf,
+  type Operation,
+  read,
+  readGeometries,
+  readGeometry,
+  rowsOf,
+  sound,
+  withReference,
+} from './Operation'
+import { readReference } from './references'
+
+/** All geometries as one. */
+export const union = merging((list) => `ST_Union(${sound(list)})`)
+
+/** The smallest convex shape around all geometries; of one point that point, of two their line. */
+export const convexHull: Operation = async (database, parameters) => {
+  const { geometries } = readGeometries(parameters, 'geometries')
+  const reference = await readReference(database, parameters.sr)
+  const [row] = await database.query<{ geometry: string; dimension: number }>(
+    `SELECT ST_AsGeoJSON(hull, 15, 0) AS geometry, ST_Dimension(hull) AS dimension
+      FROM (SELECT ST_ConvexHull(ST_Collect(g)) AS hull FROM ${rowsOf(1)} AS list) AS answer`,
+    [asParameter(geometries)],
+  )
+  const kind = (['corvaneGeometryPoint', 'corvaneGeometryPolyline', 'corvaneGeometryPolygon'] as const)[
+    row.dimension
+  ]
+  return { geometryType: kind, geometry: withReference([read(row.geometry, kind)], reference)[0] }
+}
+
+/** What each geometry has in common with the one of `geometry`. */
+export const intersect = comparing('ST_Intersection')
+
+/** What each geometry has beyond the one of `geometry`. */
+export const difference = comparing('ST_Difference')
+
+function merging(expression: (geometry: string) => string): Operation {
+  return async (database, parameters) => {
+    const { kind: given, geometries } = readGeometries(parameters, 'geometries')
+    const kind =
+      given === 'corvaneGeometryPoint'
+        ? 'corvaneGeometryMultipoint'
+        : given === 'corvaneGeometryEnvelope'
+          ? 'corvaneGeometryPolygon'
+          : given
+    const reference = await readReference(database, parameters.sr)
+    const [row] = await database.query<{ geometry: string }>(
+      `SELECT ST_AsGeoJSON(${expression('g')}, 15, 0) AS geometry FROM ${rowsOf(1)} AS list`,
+      [asParameter(geometries)],
+    )
+    return { geometryType: kind, geometry: withReference([read(row.geometry, kind)], reference)[0] }
+  }
+}
+
+function comparing(operation: string): Operation {
+  return async (database, parameters) => {
+    const { kind, geometries } = readGeometries(parameters, 'geometries')
+    const reference = await readReference(database, parameters.sr)
+    const other: GeometryJson = readGeometry(parameters, 'geometry')
+    const answerKind = kind === 'corvaneGeometryEnvelope' ? 'corvaneGeometryPolygon' : kind
+    const answer = await computeEach(
+      database,
+      geometries,
+      `ST_CollectionExtract(${operation}(${sound('g')}, (SELECT ${sound('other.g')} FROM ${rowsOf(2)} AS other)), $3::int)`,
+      [asParameter([other]), dimensionOf(kind)],
+      answerKind,
+    )
+    return { geometryType: answerKind, geometries: withReference(answer, reference) }
+  }
+}

@@ -1,0 +1,166 @@
+import proj4 from 'proj4'
+import type Database from '../database/Database'
+import ServiceFault from '../ServiceFault'
+
+export interface ReferenceJson {
+  wkid?: number
+  latestWkid?: number
+  wkt?: string
+}
+
+/** A reference system that the database can compute with. */
+export interface Reference {
+  json: ReferenceJson
+  /** Its id in the database. */
+  srid: number
+  geographic: boolean
+  webMercator: boolean
+  /** Metres of one of its units; 0 for degrees. */
+  metres: number
+}
+
+/** The database's own list names it, but its connection does not survive the use. */
+const unusable = new Set([3752])
+
+const known = new WeakMap<Database, Map<string, Promise<Reference>>>()
+
+/** Reads `sr`, `inSR` and the like: an id, or JSON with `wkid` or `wkt`. */
+export function readReference(database: Database, text: string | undefined, what = 'sr'): Promise<Reference> {
+  if (!text?.trim()) throw new ServiceFault(400, `The parameter "${what}" is missing.`)
+  const references = known.get(database) ?? new Map<string, Promise<Reference>>()
+  known.set(database, references)
+  let reference = references.get(text)
+  if (!reference) {
+    reference = find(database, parse(text, what))
+    // What a caller sends may be anything: keep a reasonable number, and no failures.
+    if (references.size > 500) references.clear()
+    references.set(text, reference)
+    reference.catch(() => references.delete(text))
+  }
+  return reference
+}
+
+function parse(text: string, what: string): ReferenceJson {
+  if (/^\s*\d+\s*$/.test(text)) return { wkid: Number(text) }
+  try {
+    const json = JSON.parse(text) as ReferenceJson
+    if (json.wkt || Number(json.latestWkid ?? json.wkid)) return json
+  } catch {
+    if (/^\s*(PROJCS|GEOGCS|PROJCRS|GEOGCRS|GEODCRS)\s*\[/i.test(text)) return { wkt: text }
+  }
+  throw new ServiceFault(400, `The parameter "${what}" is not a reference system.`)
+}
+
+async function find(database: Database, json: ReferenceJson): Promise<Reference> {
+  if (!json.wkid && !json.latestWkid) {
+    return describe(json, await register(database, translate(json.wkt!)), json.wkt!)
+  }
+  const ids = [json.latestWkid, json.wkid].map(Number).filter(Number.isInteger)
+  const rows = await database.query<{ srid: number; srtext: string }>(
+    "SELECT srid, srtext FROM spatial_ref_sys WHERE srid = ANY($1::int[]) AND srtext NOT LIKE 'GEOCCS%'",
+    [ids.filter((id) => !unusable.has(id))],
+  )
+  const row = ids.map((id) => rows.find(({ srid }) => srid === id)).find(Boolean)
+  if (!row) throw new ServiceFault(400, `There is no reference system ${ids[0]}.`)
+  return describe(json, row.srid, row.srtext)
+}
+
+function describe(json: ReferenceJson, srid: number, text: string): Reference {
+  const geographic = /^\s*(GEOGCS|GEOGCRS|GEODCRS)/i.test(text)
+  const units = [...text.matchAll(/(?:LENGTH)?UNIT\s*\[\s*"[^"]*"\s*,\s*([\d.eE+-]+)/gi)]
+  return {
+    json,
+    srid,
+    geographic,
+    webMercator: [3857, 3785, 102100, 102113].includes(srid) || /Mercator_Auxiliary_Sphere/i.test(text),
+    metres: geographic ? 0 : Number(units.at(-1)?.[1] ?? 1),
+  }
+}
+
+/** Gives a system of its own a number, for the database transforms fast by numbers only. */
+async function register(database: Database, definition: string): Promise<number> {
+  const [row] = await database.query<{ srid: number }>(
+    `WITH known AS (SELECT srid FROM spatial_ref_sys WHERE proj4text = $1 AND srid >= 910000),
+      added AS (INSERT INTO spatial_ref_sys (srid, proj4text)
+        SELECT coalesce((SELECT max(srid) + 1 FROM spatial_ref_sys WHERE srid >= 910000), 910000), $1
+        WHERE NOT EXISTS (SELECT FROM known) RETURNING srid)
+    SELECT srid FROM known UNION ALL SELECT srid FROM added`,
+    [definition],
+  )
+  return row.srid
+}
+
+/** The projections of well-known texts, and what the database calls them. */
+const projections: Record<string, string> = {
+  longlat: 'longlat',
+  Transverse_Mercator: 'tmerc',
+  Gauss_Kruger: 'tmerc',
+  Mercator: 'merc',
+  Mercator_1SP: 'merc',
+  Mercator_2SP: 'merc',
+  'Popular Visualisation Pseudo Mercator': 'merc',
+  Mercator_Auxiliary_Sphere: 'merc',
+  Lambert_Conformal_Conic: 'lcc',
+  Lambert_Conformal_Conic_1SP: 'lcc',
+  Lambert_Conformal_Conic_2SP: 'lcc',
+  Albers: 'aea',
+  Albers_Conic_Equal_Area: 'aea',
+  Lambert_Azimuthal_Equal_Area: 'laea',
+  Azimuthal_Equidistant: 'aeqd',
+  Equidistant_Cylindrical: 'eqc',
+  Equirectangular: 'eqc',
+  Plate_Carree: 'eqc',
+  Mollweide: 'moll',
+  Robinson: 'robin',
+  Sinusoidal: 'sinu',
+}
+
+/**
+ * Writes a well-known text anew from its checked numbers: a text that the database's own reader refuses
+ * leaves its connection unusable.
+ */
+function translate(text: string): string {
+  const fault = new ServiceFault(400, 'The services cannot compute with this reference system.', [
+    text.slice(0, 200),
+  ])
+  let parsed: Record<string, number | string | number[] | undefined>
+  try {
+    // A place near the projection's own origin must have coordinates.
+    parsed = proj4.Proj(text) as never
+    const origin = [Number(parsed.long0 ?? 0), Number(parsed.lat0 ?? 0)].map(
+      (angle) => (angle * 180) / Math.PI,
+    )
+    if (
+      !proj4(text)
+        .forward([origin[0] + 0.5, Math.min(89, origin[1] + 0.5)])
+        .every(Number.isFinite)
+    )
+      throw fault
+  } catch {
+    throw fault
+  }
+  const projection = projections[String(parsed.projName)]
+  if (!projection || !(Number(parsed.a) > 0) || !(Number(parsed.b) > 0)) throw fault
+  const values: Record<string, unknown> = { a: parsed.a, b: parsed.b }
+  for (const [name, key] of Object.entries({
+    lat_0: 'lat0',
+    lat_1: 'lat1',
+    lat_2: 'lat2',
+    lat_ts: 'lat_ts',
+    lon_0: 'long0',
+  })) {
+    if (parsed[key] !== undefined) values[name] = (Number(parsed[key]) * 180) / Math.PI
+  }
+  if (projection !== 'longlat') {
+    Object.assign(values, {
+      k_0: parsed.k0 ?? 1,
+      x_0: parsed.x0 ?? 0,
+      y_0: parsed.y0 ?? 0,
+      to_meter: parsed.to_meter ?? 1,
+    })
+  }
+  if (!Object.values(values).every((value) => Number.isFinite(value))) throw fault
+  const shift = Array.isArray(parsed.datum_params) ? parsed.datum_params : [0, 0, 0]
+  const numbers = Object.entries(values).map(([name, value]) => `+${name}=${value}`)
+  return `+proj=${projection} ${numbers.join(' ')} +towgs84=${shift.slice(0, 7).map(Number).join(',')} +no_defs`
+}

@@ -1,0 +1,17 @@
+import { computeEach, dimensionOf, type Operation, readGeometries, sound, withReference } from './Operation'
+import { readReference } from './references'
+
+/** Makes geometries sound: outlines that don't cross, parts of the right dimension. */
+const simplify: Operation = async (database, parameters) => {
+  const { kind, geometries } = readGeometries(parameters, 'geometries')
+  const reference = await readReference(database, parameters.sr)
+  const answer = await computeEach(
+    database,
+    geometries,
+    `ST_CollectionExtract(${sound('g')}, $2::int)`,
+    [dimensionOf(kind)],
+    kind,
+  )
+  return { geometryType: kind, geometries: withReference(answer, reference) }
+}
+export default simplify

@@ -1,0 +1,95 @@
+import ServiceFault from '../ServiceFault'
+import type { Coordinates } from './json'
+import { type Operation, readGeometries, readGeometry, readNumber, withReference } from './Operation'
+import { readReference } from './references'
+
+/** Flags of `extendHow`. */
+const notAtStart = 8
+const notAtEnd = 16
+
+/**
+ * Trims lines at a guide line, keeping what lies to its left, or extends them to it. A line that the guide
+ * neither cuts nor can be reached from comes back empty.
+ */
+const trimExtend: Operation = async (database, parameters) => {
+  const { geometries } = readGeometries(parameters, 'polylines')
+  const reference = await readReference(database, parameters.sr)
+  const guide = readGeometry(parameters, 'trimExtendTo')
+  if (!('paths' in guide)) throw new ServiceFault(400, 'The parameter "trimExtendTo" must hold a polyline.')
+  const how = readNumber(parameters, 'extendHow', 0)
+  const answer = geometries.map((geometry) => ({
+    paths: 'paths' in geometry ? geometry.paths.flatMap((path) => change(path, guide.paths, how)) : [],
+  }))
+  return { geometryType: 'corvaneGeometryPolyline', geometries: withReference(answer, reference) }
+}
+export default trimExtend
+
+function change(path: Coordinates[], guides: Coordinates[][], how: number): Coordinates[][] {
+  const pieces = split(path, guides)
+  if (pieces.length > 1) return pieces.filter(({ left }) => left).map(({ points }) => points)
+  const start = how & notAtStart ? undefined : reach(path[1], path[0], guides)
+  const end = how & notAtEnd ? undefined : reach(path.at(-2)!, path.at(-1)!, guides)
+  return start || end ? [[...(start ? [start] : []), ...path, ...(end ? [end] : [])]] : []
+}
+
+interface Piece {
+  points: Coordinates[]
+  left: boolean
+}
+
+function split(path: Coordinates[], guides: Coordinates[][]): Piece[] {
+  const pieces: Piece[] = []
+  let points = [path[0]]
+  let left: boolean | undefined
+  for (let i = 1; i < path.length; i++) {
+    const crossings = segments(guides)
+      .map(([c, d]) => ({ ...meet(path[i - 1], path[i], c, d), side: side(c, d, path[i - 1]) }))
+      .filter(({ along, across }) => along > 1e-12 && along < 1 - 1e-12 && across >= 0 && across < 1)
+      .sort((a, b) => a.along - b.along)
+    for (const crossing of crossings) {
+      const point = between(path[i - 1], path[i], crossing.along)
+      // Each crossing changes the side; the first one tells where the line came from.
+      left ??= crossing.side > 0
+      pieces.push({ points: [...points, point], left })
+      left = !left
+      points = [point]
+    }
+    points.push(path[i])
+  }
+  pieces.push({ points, left: left ?? true })
+  return pieces
+}
+
+/** Where a segment, drawn on beyond its end, first meets a guide. */
+function reach(from: Coordinates, to: Coordinates, guides: Coordinates[][]): Coordinates | undefined {
+  const nearest = segments(guides)
+    .map(([c, d]) => meet(from, to, c, d))
+    .filter(({ along, across }) => along > 1 + 1e-12 && across >= 0 && across <= 1)
+    .sort((a, b) => a.along - b.along)[0]
+  return nearest && between(from, to, nearest.along)
+}
+
+function segments(lines: Coordinates[][]): [Coordinates, Coordinates][] {
+  return lines.flatMap((line) =>
+    line.slice(1).map((point, i): [Coordinates, Coordinates] => [line[i], point]),
+  )
+}
+
+/** Positive where the point lies to the left of the line from a to b. */
+function side(a: Coordinates, b: Coordinates, point: Coordinates): number {
+  return (b[0] - a[0]) * (point[1] - a[1]) - (b[1] - a[1]) * (point[0] - a[0])
+}
+
+/** How far along a to b, and c to d, the two lines meet; parallels don't. */
+function meet(a: Coordinates, b: Coordinates, c: Coordinates, d: Coordinates) {
+  const [px, py, qx, qy] = [b[0] - a[0], b[1] - a[1], d[0] - c[0], d[1] - c[1]]
+  const cross = px * qy - py * qx
+  return {
+    along: ((c[0] - a[0]) * qy - (c[1] - a[1]) * qx) / cross,
+    across: ((c[0] - a[0]) * py - (c[1] - a[1]) * px) / cross,
+  }
+}
+
+function between(a: Coordinates, b: Coordinates, part: number): Coordinates {
+  return [a[0] + (b[0] - a[0]) * part, a[1] + (b[1] - a[1]) * part]
+}

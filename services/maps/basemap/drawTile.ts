@@ -1,0 +1,151 @@
+import { type Canvas, createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
+import { fontText } from '../drawing/fonts'
+import clip from './clip'
+import { type Box, type Boxed, detailOf } from './geodata'
+import labelsOf, { type Label } from './labels'
+import styles, { type Style, type StyleName } from './styles'
+
+const size = 256
+
+/** One picture of the base map: water, land, borders, names. */
+export default function drawTile(level: number, row: number, column: number, styleName: StyleName): Canvas {
+  const canvas = createCanvas(size, size)
+  const context = canvas.getContext('2d')
+  const style = styles[styleName]
+  const scale = size * 2 ** level
+  // What lies a little outside still reaches in with its stroke.
+  const margin = 24 / scale
+  const box: Box = [
+    column / 2 ** level - margin,
+    row / 2 ** level - margin,
+    (column + 1) / 2 ** level + margin,
+    (row + 1) / 2 ** level + margin,
+  ]
+  const detail = detailOf(level)
+  const near = (items: Boxed[]) =>
+    items.filter(
+      ({ box: [left, top, right, bottom] }) =>
+        left < box[2] && right > box[0] && top < box[3] && bottom > box[1],
+    )
+
+  context.fillStyle = style.water
+  context.fillRect(0, 0, size, size)
+  context.lineJoin = context.lineCap = 'round'
+
+  const coasts = near(detail.coasts)
+  const shore = Math.min(1, 0.35 + level * 0.12)
+  trace(coasts)
+  for (const [index, width] of [22, 13, 6].entries()) stroke(style.shore[index], width * shore)
+
+  fill(near(detail.land), style.land)
+  const lakes = near(detail.lakes)
+  if (lakes.length) {
+    fill(lakes, style.water)
+    const shores = near(detail.lakeShores)
+    context.save()
+    context.clip()
+    trace([...shores, ...lakes])
+    for (const [index, width] of [22, 13, 6].entries()) stroke(style.shore[index], width * shore)
+    stroke(style.coast, 0.8)
+    context.restore()
+    fill(near(detail.lakeLand), style.land)
+    trace(shores)
+    stroke(style.coast, 0.8)
+  }
+
+  if (level >= 7) {
+    trace(near(detail.counties))
+    stroke(style.county, 0.8)
+  }
+  if (level >= 3) {
+    trace(near(detail.states))
+    context.setLineDash(level >= 5 ? [5, 2.5] : [])
+    stroke(style.state, level >= 5 ? 1 : 0.6)
+    context.setLineDash([])
+  }
+  trace(near(detail.borders))
+  if (level >= 3) stroke(style.borderBand, Math.min(8, 1.5 + level))
+  stroke(style.border, level >= 5 ? 1.2 : 0.8)
+  trace(coasts)
+  stroke(style.coast, level >= 4 ? 0.9 : 0.6)
+
+  for (const label of labelsOf(level, row, column))
+    drawLabel(context, label, style, column * size, row * size)
+  return canvas
+
+  function fill(items: Boxed[], color: string) {
+    context.beginPath()
+    for (const { line } of items) {
+      const points = clip(line, box)
+      for (let i = 0; i < points.length; i += 2) {
+        const [x, y] = [points[i] * scale - column * size, points[i + 1] * scale - row * size]
+        if (i) context.lineTo(x, y)
+        else context.moveTo(x, y)
+      }
+      context.closePath()
+    }
+    context.fillStyle = color
+    context.fill('evenodd')
+  }
+
+  function trace(items: Boxed[]) {
+    context.beginPath()
+    for (const { line } of items) {
+      let drawing = false
+      for (let i = 2; i < line.length; i += 2) {
+        const [ax, ay, bx, by] = [line[i - 2], line[i - 1], line[i], line[i + 1]]
+        const away =
+          (ax < box[0] && bx < box[0]) ||
+          (ax > box[2] && bx > box[2]) ||
+          (ay < box[1] && by < box[1]) ||
+          (ay > box[3] && by > box[3])
+        if (away || (isSeam(ax) && isSeam(bx))) {
+          drawing = false
+          continue
+        }
+        if (!drawing) context.moveTo(ax * scale - column * size, ay * scale - row * size)
+        context.lineTo(bx * scale - column * size, by * scale - row * size)
+        drawing = true
+      }
+    }
+  }
+
+  function stroke(color: string, width: number) {
+    context.strokeStyle = color
+    context.lineWidth = width
+    context.stroke()
+  }
+}
+
+/** Where the world was cut open there is no coast. */
+function isSeam(x: number): boolean {
+  return Math.abs(x - Math.round(x)) < 1e-6
+}
+
+function drawLabel(context: SKRSContext2D, label: Label, style: Style, left: number, top: number) {
+  const { dot, font, lines } = label
+  if (dot) {
+    context.beginPath()
+    context.arc(dot.x - left, dot.y - top, dot.radius, 0, 2 * Math.PI)
+    context.fillStyle = dot.ring ? style.halo : style.dot
+    context.strokeStyle = dot.ring ? style.capital : style.halo
+    context.lineWidth = dot.ring ? 1.5 : 1
+    if (!dot.ring) context.stroke()
+    context.fill()
+    if (dot.ring) context.stroke()
+  }
+  context.font = fontText(font)
+  context.letterSpacing = `${label.spacing}px`
+  context.textAlign = 'center'
+  context.textBaseline = 'middle'
+  context.strokeStyle = style.halo
+  context.fillStyle = style[label.color] as string
+  context.lineWidth = 3
+  lines.forEach((line, index) => {
+    const x = label.x - left + label.spacing / 2
+    const y = label.y - top + (index - (lines.length - 1) / 2) * font.size * 1.15
+    if (label.color !== 'sea') context.strokeText(line, x, y)
+    context.fillText(line, x, y)
+  })
+  context.letterSpacing = '0px'
+}

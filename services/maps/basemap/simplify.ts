@@ -1,0 +1,37 @@
+/** Points one after the other: x, y, x, y. */
+export type Line = Float64Array
+
+/** Leaves out what lies closer than the tolerance to the line of the others; the ends stay. */
+export default function simplify(line: Line, tolerance: number): Line {
+  const count = line.length / 2
+  if (count < 3) return line
+  const keep = new Uint8Array(count)
+  keep[0] = keep[count - 1] = 1
+  const open = [[0, count - 1]]
+  for (let range = open.pop(); range; range = open.pop()) {
+    const [first, last] = range
+    let farthest = 0
+    let greatest = tolerance * tolerance
+    for (let i = first + 1; i < last; i++) {
+      const distance = squareDistance(line, i, first, last)
+      if (distance > greatest) {
+        greatest = distance
+        farthest = i
+      }
+    }
+    if (!farthest) continue
+    keep[farthest] = 1
+    open.push([first, farthest], [farthest, last])
+  }
+  return line.filter((_, i) => keep[i >> 1])
+}
+
+/** From a point to the segment between two others; closed lines begin and end at one place. */
+function squareDistance(line: Line, i: number, a: number, b: number): number {
+  const [ax, ay, bx, by] = [line[2 * a], line[2 * a + 1], line[2 * b], line[2 * b + 1]]
+  const [px, py] = [line[2 * i] - ax, line[2 * i + 1] - ay]
+  const [dx, dy] = [bx - ax, by - ay]
+  const length = dx * dx + dy * dy
+  const part = length && Math.max(0, Math.min(1, (px * dx + py * dy) / length))
+  return (px - part * dx) ** 2 + (py - part * dy) ** 2
+}

@@ -1,0 +1,31 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import Items, { type Delivered, type Item, toStored } from './Items'
+
+const folder = mkdtempSync(join(tmpdir(), 'items-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+const delivered = (): Delivered[] =>
+  ['streets', 'parks'].map((id) => ({ item: { id, title: id } as Item, data: { version: 1 } }))
+
+test('changes outlast a restart, and a damaged item leaves the others alone', () => {
+  const before = new Items(folder, delivered())
+  before.put({ ...before.find('streets')!, title: 'Our Streets' }, Buffer.from('{"version":2}'))
+  before.put({ id: 'new', title: 'New' } as Item)
+  before.put({ id: 'damaged', title: 'Damaged' } as Item)
+  before.remove(before.find('parks')!)
+  writeFileSync(join(folder, 'damaged/item.json'), '{"item":')
+
+  const after = new Items(folder, delivered())
+  expect(after.all.map(({ title }) => title).sort()).toEqual(['New', 'Our Streets'])
+  expect(String(after.data('streets'))).toBe('{"version":2}')
+})
+
+test('only addresses of this very server are stored without it', () => {
+  const text = 'http://localhost:80/a http://localhost:8080/b http://localhost:80'
+  expect(toStored(text, 'http://localhost:80')).toBe(
+    'http://services.invalid/a http://localhost:8080/b http://services.invalid',
+  )
+})

@@ -1,0 +1,54 @@
+import type { FastifyInstance, FastifyRequest } from 'fastify'
+import type { Context } from '../Family'
+import ServiceFault from '../ServiceFault'
+import type { Group } from './content/groups'
+import type Items from './Items'
+import type { Item } from './Items'
+import type Tokens from './Tokens'
+import type Users from './Users'
+import type { User } from './Users'
+
+/** What every operation of the portal works with. */
+export default interface Portal {
+  context: Context
+  users: Users
+  tokens: Tokens
+  items: Items
+  groups: Group[]
+}
+
+/** Registers one operation, or a few that belong together, below the portal's address. */
+export type Operation = (server: FastifyInstance, portal: Portal) => void
+
+export const organization = 'demonstration'
+
+/** The user who asks; fails for somebody who isn't signed in. */
+export function signedIn(portal: Portal, request: FastifyRequest): User {
+  const user = portal.users.find(portal.tokens.userOf(request))
+  if (!user) throw new ServiceFault(499, 'Token Required')
+  return user
+}
+
+/** The item, if whoever asks may see it. */
+export function readableItem(portal: Portal, request: FastifyRequest, id: string): Item {
+  const user = portal.users.find(portal.tokens.userOf(request))
+  const item = portal.items.find(id)
+  if (!item) throw new ServiceFault(404, 'Item does not exist or is inaccessible.')
+  if (mayRead(portal, item, user)) return item
+  if (!user) throw new ServiceFault(499, 'Token Required')
+  throw new ServiceFault(
+    403,
+    'You do not have permissions to access this resource or perform this operation.',
+  )
+}
+
+export function mayRead(portal: Portal, item: Item, user: User | undefined): boolean {
+  if (item.access === 'public') return true
+  if (!user) return false
+  if (item.access === 'org' || item.owner === user.username) return true
+  return item.groups.some((id) => groupsOf(portal, user).some((group) => group.id === id))
+}
+
+export function groupsOf(portal: Portal, user: User): Group[] {
+  return portal.groups.filter((group) => group.members.includes(user.key))
+}

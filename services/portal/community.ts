@@ -1,0 +1,93 @@
+import { operation, parametersOf } from '../Family'
+import ServiceFault from '../ServiceFault'
+import type { Group } from './content/groups'
+import type Portal from './Portal'
+import { groupsOf, type Operation, organization, signedIn } from './Portal'
+import page from './page'
+import parseQuery from './query'
+import type { User } from './Users'
+
+/** People and their groups. */
+const community: Operation = (server, portal) => {
+  operation(server, '/community/self', (request) => {
+    const user = signedIn(portal, request)
+    return userRecord(portal, user, user)
+  })
+
+  operation(server, '/community/users/:name', (request) => {
+    const asking = portal.users.find(portal.tokens.userOf(request))
+    const user = portal.users.find((request.params as { name: string }).name)
+    if (!user) throw new ServiceFault(404, 'User does not exist or is inaccessible.')
+    return userRecord(portal, user, asking)
+  })
+
+  operation(server, '/community/groups', (request) => {
+    const user = portal.users.find(portal.tokens.userOf(request))
+    const parameters = parametersOf(request)
+    const query = parseQuery(parameters.q ?? '')
+    const groups = portal.groups.filter(
+      (group) => maySee(group, user) && query.matches(searchable(portal, group)),
+    )
+    return page(
+      groups.map((group) => groupRecord(portal, group)),
+      parameters,
+    )
+  })
+
+  operation(server, '/community/groups/:id', (request) => {
+    const user = portal.users.find(portal.tokens.userOf(request))
+    const group = portal.groups.find(({ id }) => id === (request.params as { id: string }).id)
+    if (!group || !maySee(group, user))
+      throw new ServiceFault(404, 'Group does not exist or is inaccessible.')
+    return groupRecord(portal, group)
+  })
+}
+
+export default community
+
+/** Everybody may know who somebody is; what a user may do is told to that user alone. */
+export function userRecord(portal: Portal, user: User, asking: User | undefined) {
+  const { username, fullName, role, privileges } = user
+  const [firstName, lastName] = fullName.split(' ')
+  return {
+    username,
+    fullName,
+    firstName,
+    lastName,
+    orgId: organization,
+    access: 'public',
+    culture: null,
+    region: null,
+    units: null,
+    thumbnail: null,
+    tags: [],
+    groups: groupsOf(portal, user)
+      .filter((group) => maySee(group, asking))
+      .map((group) => groupRecord(portal, group)),
+    ...(user === asking && { role, roleId: role, privileges }),
+  }
+}
+
+function maySee(group: Group, user: User | undefined): boolean {
+  return group.access === 'public' || !!user
+}
+
+function groupRecord(portal: Portal, { members: _, ...group }: Group) {
+  return { ...group, owner: ownerOf(portal, group.owner), description: group.snippet, isInvitationOnly: true }
+}
+
+function searchable(portal: Portal, group: Group) {
+  return {
+    exact: {
+      id: [group.id],
+      owner: [ownerOf(portal, group.owner)],
+      access: [group.access],
+      orgid: [organization],
+    },
+    texts: { title: [group.title], snippet: [group.snippet], tags: group.tags },
+  }
+}
+
+function ownerOf(portal: Portal, key: User['key']): string {
+  return portal.context.settings.accounts[key].username
+}

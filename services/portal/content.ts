@@ -1,0 +1,64 @@
+import { operation, originOf, parametersOf } from '../Family'
+import ServiceFault from '../ServiceFault'
+import { home } from './Items'
+import itemRecord from './itemRecord'
+import { mayRead, type Operation, readableItem } from './Portal'
+import page from './page'
+import drawThumbnail from './thumbnails'
+
+type Named = { id: string; name: string }
+
+/** Reading items: description, data, picture, and what somebody owns. */
+const content: Operation = (server, portal) => {
+  operation(server, '/content/items/:id', (request) => {
+    const item = readableItem(portal, request, (request.params as Named).id)
+    item.numViews++
+    return itemRecord(item, originOf(request))
+  })
+
+  operation(server, '/content/items/:id/data', (request, reply) => {
+    const item = readableItem(portal, request, (request.params as Named).id)
+    const data = portal.items.data(item.id)
+    if (!data) throw new ServiceFault(404, 'The item has no data.')
+    const type = item.dataType ?? 'application/json'
+    // Whoever adds an item mustn't get a page of this address to run its scripts.
+    reply.type(type).header('content-security-policy', 'sandbox').header('x-content-type-options', 'nosniff')
+    return isText(type) ? data.toString().replaceAll(home, originOf(request)) : data
+  })
+
+  operation(server, '/content/items/:id/info/*', async (request, reply) => {
+    const item = readableItem(portal, request, (request.params as Named).id)
+    if (!item.thumbnail || (request.params as Record<string, string>)['*'] !== item.thumbnail) {
+      return reply.code(404).type('text/plain').send('There is no such picture.')
+    }
+    const picture = portal.items.thumbnail(item.id) ?? (await drawThumbnail(server, portal, item))
+    return reply
+      .type(/\.jpe?g$/i.test(item.thumbnail) ? 'image/jpeg' : 'image/png')
+      .header('cache-control', 'max-age=60')
+      .header('x-content-type-options', 'nosniff')
+      .send(picture)
+  })
+
+  operation(server, '/content/users/:name', (request) => {
+    const user = portal.users.find(portal.tokens.userOf(request))
+    const owner = portal.users.find((request.params as Named).name)
+    if (!owner) throw new ServiceFault(404, 'User does not exist or is inaccessible.')
+    const items = portal.items.all.filter(
+      (item) => item.owner === owner.username && mayRead(portal, item, user),
+    )
+    const { results, ...answer } = page(items, { num: '100', ...parametersOf(request) })
+    return {
+      ...answer,
+      username: owner.username,
+      currentFolder: null,
+      folders: [],
+      items: results.map((item) => itemRecord(item, originOf(request))),
+    }
+  })
+}
+
+export default content
+
+export function isText(type: string): boolean {
+  return /^text\/|json|xml/.test(type)
+}

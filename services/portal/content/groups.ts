@@ -1,0 +1,34 @@
+import type { Role } from '../Users'
+
+export interface Group {
+  id: string
+  title: string
+  snippet: string
+  tags: string[]
+  access: 'public' | 'org'
+  owner: Role
+  members: Role[]
+}
+
+const groups: Group[] = [
+  {
+    id: 'basemaps',
+    title: 'Base Maps',
+    snippet: 'The maps that others can lie on',
+    tags: ['base map'],
+    access: 'public',
+    owner: 'publisher',
+    members: ['publisher'],
+  },
+  {
+    id: 'planning',
+    title: 'City Planning',
+    snippet: 'Maps that the planning office works on',
+    tags: ['planning'],
+    access: 'org',
+    owner: 'publisher',
+    members: ['publisher', 'viewer'],
+  },
+]
+
+export default groups

@@ -1,0 +1,41 @@
+import { join } from 'node:path'
+import type { Family } from '../Family'
+import community from './community'
+import content from './content'
+import groups from './content/groups'
+import delivered from './content/items'
+import feeds from './feeds'
+import generateToken from './generateToken'
+import Items from './Items'
+import registerInfo from './info'
+import registerItemPage from './itemPage'
+import oauth from './oauth'
+import type Portal from './Portal'
+import publish from './publish'
+import search from './search'
+import self from './self'
+import Tokens from './Tokens'
+import Users from './Users'
+
+const operations = [self, community, search, content, publish, generateToken, oauth, feeds]
+
+/** Items, people and sign-in, all below one address; its older form without `/rest` answers alike. */
+const portal: Family = (server, context) => {
+  const { settings, folder } = context
+  const users = new Users(settings)
+  const tokens = new Tokens(settings.tokenSecret, users)
+  const items = new Items(join(folder, 'portal'), delivered(settings))
+  const portal: Portal = { context, users, tokens, items, groups }
+  for (const prefix of ['/portal/sharing/rest', '/portal/sharing']) {
+    server.register(
+      async (scope) => {
+        for (const register of operations) register(scope, portal)
+      },
+      { prefix },
+    )
+  }
+  registerInfo(server)
+  registerItemPage(server, portal)
+}
+
+export default portal

@@ -1,0 +1,38 @@
+import { operation, parametersOf } from '../Family'
+import ServiceFault from '../ServiceFault'
+import type { Operation } from './Portal'
+
+/** The longest life of a token, in minutes. */
+export const longest = 20160
+
+/** Tokens for name and password, and for another server in exchange for a valid one. */
+const generateToken: Operation = (server, portal) => {
+  operation(server, '/generateToken', (request) => {
+    const { username, password, referer, expiration, token } = parametersOf(request)
+    // Behind a web server that signs in by itself there would be a token now.
+    if (!username && !password && !token) return {}
+    const grant = token ? portal.tokens.read(token, 'access') : null
+    if (token && (!grant || !portal.tokens.userOf(request))) throw new ServiceFault(498, 'Invalid token.')
+    const user = grant ? portal.users.find(grant.username) : portal.users.check(username, password)
+    if (!user) throw new ServiceFault(400, 'Unable to generate token.', ['Invalid username or password.'])
+    const wanted = Date.now() + minutes(expiration, 60) * 60_000
+    const expires = grant ? Math.min(grant.expires, wanted) : wanted
+    return {
+      token: portal.tokens.issue({
+        use: 'access',
+        username: user.username,
+        expires,
+        referer: referer || grant?.referer,
+      }),
+      expires,
+      ssl: false,
+    }
+  })
+}
+
+export default generateToken
+
+export function minutes(text: string | undefined, otherwise: number): number {
+  const value = Number(text || otherwise)
+  return Math.min(longest, value > 0 ? value : otherwise)
+}

@@ -1,0 +1,195 @@
+import { createHash } from 'node:crypto'
+import type { FastifyReply, FastifyRequest } from 'fastify'
+import { operation, parametersOf } from '../Family'
+import ServiceFault from '../ServiceFault'
+import { isTrusted } from '../server'
+import { minutes } from './generateToken'
+import type Portal from './Portal'
+import type { Operation } from './Portal'
+import { messagePage } from './pages'
+import signInPage from './signInPage'
+import type { User } from './Users'
+
+const cookie = 'portal_session'
+const day = 24 * 60 * 60_000
+
+/** Codes that were traded for a token, with the time from which they are void anyway. */
+const used = new Map<string, number>()
+
+/** Sign-in on a page of the portal's own: the application never sees the password. */
+const oauth: Operation = (server, portal) => {
+  server.get('/oauth2/authorize', (request, reply) => {
+    const problem = problemOf(portal, request)
+    if (problem) return sendPage(reply.code(400), messagePage('This sign-in can’t go on', problem))
+    return sendPage(reply, signInPage({ ...describe(request), user: sessionUser(portal, request)?.username }))
+  })
+
+  server.post('/oauth2/authorize', (request, reply) => {
+    const problem = problemOf(portal, request)
+    if (problem) return sendPage(reply.code(400), messagePage('This sign-in can’t go on', problem))
+    const { username, password, action } = parametersOf(request)
+    if (action === 'cancel') return goBack(request, reply, { error: 'access_denied' })
+    if (action === 'other') return sendPage(dropSession(reply), signInPage(describe(request)))
+    const user = action === 'continue' ? sessionUser(portal, request) : portal.users.check(username, password)
+    if (!user) {
+      const failed = action === 'continue' ? undefined : 'The user name or the password is not right.'
+      return sendPage(reply, signInPage({ ...describe(request), username, failed }))
+    }
+    keepSession(portal, reply, user)
+    return goBack(request, reply, grantOf(portal, request, user))
+  })
+
+  operation(server, '/oauth2/token', (request) => {
+    const parameters = parametersOf(request)
+    const { grant_type: kind, code, refresh_token: refresh, client_id: client } = parameters
+    if (kind !== 'authorization_code' && kind !== 'refresh_token')
+      throw invalid('This "grant_type" is not known.')
+    const text = kind === 'refresh_token' ? refresh : code
+    const grant = portal.tokens.read(text, kind === 'refresh_token' ? 'refresh' : 'code')
+    if (!grant || grant.client !== client) throw invalid('The code or token is not valid.')
+    if (grant.use === 'code') {
+      if (grant.redirect !== parameters.redirect_uri || !answers(grant.challenge, parameters.code_verifier)) {
+        throw invalid('The code was given for another sign-in.')
+      }
+      for (const [old, expires] of used) if (expires < Date.now()) used.delete(old)
+      if (used.has(text)) throw invalid('The code was used before.')
+      used.set(text, grant.expires)
+    }
+    return {
+      ...accessOf(portal, grant.username, minutes(parameters.expiration, 30)),
+      ...(grant.use === 'code' && {
+        refresh_token: portal.tokens.issue({
+          use: 'refresh',
+          username: grant.username,
+          client,
+          expires: Date.now() + 14 * day,
+        }),
+        refresh_token_expires_in: (14 * day) / 1000,
+      }),
+    }
+  })
+
+  /** Ends the session of the sign-in page; tokens already given live on until they expire. */
+  operation(server, '/oauth2/signout', (request, reply) => {
+    dropSession(reply)
+    const { redirect_uri: redirect } = parametersOf(request)
+    if (redirect && isAllowed(portal, request, redirect)) return reply.redirect(redirect, 303)
+    return sendPage(reply, messagePage('Signed out', 'You are signed out of the portal.'))
+  })
+}
+
+export default oauth
+
+/** Why a request for a sign-in must not be answered by sending anybody anywhere. */
+function problemOf(portal: Portal, request: FastifyRequest): string | null {
+  const { client_id: client, redirect_uri: redirect, response_type: type } = parametersOf(request)
+  if (!client || portal.items.find(client)?.type !== 'Web Mapping Application') {
+    return 'The application that asked for it is not registered with this portal.'
+  }
+  if (!redirect || !isAllowed(portal, request, redirect)) {
+    return 'It would lead back to an address that is not registered with this portal.'
+  }
+  return type === 'token' || type === 'code'
+    ? null
+    : 'The application asked for it in a way that is not known.'
+}
+
+function isAllowed(portal: Portal, request: FastifyRequest, redirect: string): boolean {
+  if (!URL.canParse(redirect)) return false
+  const { protocol, origin } = new URL(redirect)
+  return /^https?:$/.test(protocol) && isTrusted(origin, request, portal.context.settings)
+}
+
+function describe(request: FastifyRequest) {
+  const { client_id, redirect_uri, response_type, state, expiration, code_challenge, code_challenge_method } =
+    parametersOf(request)
+  const fields = {
+    client_id,
+    redirect_uri,
+    response_type,
+    state,
+    expiration,
+    code_challenge,
+    code_challenge_method,
+  }
+  return { fields, host: new URL(redirect_uri).host }
+}
+
+function grantOf(portal: Portal, request: FastifyRequest, user: User): Record<string, string> {
+  const parameters = parametersOf(request)
+  if (parameters.response_type === 'token') {
+    const { access_token, expires_in } = accessOf(portal, user.username, minutes(parameters.expiration, 120))
+    return { access_token, expires_in: String(expires_in), username: user.username, ssl: 'false' }
+  }
+  const plain = parameters.code_challenge_method !== 'S256'
+  return {
+    code: portal.tokens.issue({
+      use: 'code',
+      username: user.username,
+      client: parameters.client_id,
+      redirect: parameters.redirect_uri,
+      challenge: parameters.code_challenge && `${plain ? 'plain' : 'S256'} ${parameters.code_challenge}`,
+      expires: Date.now() + 5 * 60_000,
+    }),
+  }
+}
+
+function accessOf(portal: Portal, username: string, life: number) {
+  const token = portal.tokens.issue({ use: 'access', username, expires: Date.now() + life * 60_000 })
+  return { access_token: token, expires_in: Math.round(life * 60), username, ssl: false }
+}
+
+/** Leads back to the application: a token goes into the fragment, which no server sees. */
+function goBack(request: FastifyRequest, reply: FastifyReply, result: Record<string, string>) {
+  const { redirect_uri: redirect, response_type: type, state } = parametersOf(request)
+  const entries = Object.entries(state ? { ...result, state } : result)
+  const text = entries.map(([name, value]) => `${name}=${encodeURIComponent(value)}`).join('&')
+  const url = new URL(redirect)
+  if (type === 'code') url.search += (url.search ? '&' : '?') + text
+  else url.hash = text
+  return reply.header('cache-control', 'no-store').redirect(url.href, 303)
+}
+
+function sessionUser(portal: Portal, request: FastifyRequest): User | undefined {
+  const found = new RegExp(`(?:^|;\\s*)${cookie}=([^;]+)`).exec(request.headers.cookie ?? '')
+  return portal.users.find(portal.tokens.read(found?.[1], 'session')?.username ?? null)
+}
+
+function keepSession(portal: Portal, reply: FastifyReply, { username }: User) {
+  setCookie(reply, portal.tokens.issue({ use: 'session', username, expires: Date.now() + day }), day / 1000)
+}
+
+function dropSession(reply: FastifyReply): FastifyReply {
+  return setCookie(reply, '', 0)
+}
+
+function setCookie(reply: FastifyReply, value: string, seconds: number): FastifyReply {
+  const path = '/portal/sharing'
+  return reply.header(
+    'set-cookie',
+    `${cookie}=${value}; Path=${path}; Max-Age=${seconds}; HttpOnly; SameSite=Lax`,
+  )
+}
+
+/** The page takes passwords: no other page may frame it, and nothing foreign runs in it. */
+function sendPage(reply: FastifyReply, html: string): FastifyReply {
+  return reply
+    .type('text/html; charset=utf-8')
+    .header('cache-control', 'no-store')
+    .header(
+      'content-security-policy',
+      "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'",
+    )
+    .header('referrer-policy', 'no-referrer')
+    .send(html)
+}
+
+function answers(challenge: string | undefined, verifier = ''): boolean {
+  if (!challenge) return true
+  const [method, value] = challenge.split(' ')
+  return value === (method === 'S256' ? createHash('sha256').update(verifier).digest('base64url') : verifier)
+}
+
+function invalid(message: string): ServiceFault {
+  return new ServiceFault(400, message)
+}

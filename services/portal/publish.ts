@@ -1,0 +1,181 @@
+import type { FastifyRequest } from 'fastify'
+import { originOf, parametersOf } from '../Family'
+import ServiceFault from '../ServiceFault'
+import { isText } from './content'
+import { type Item, newId, toStored } from './Items'
+import type Portal from './Portal'
+import { groupsOf, type Operation, signedIn } from './Portal'
+import type { User } from './Users'
+
+type Named = { id: string; name: string }
+
+/** Adding, changing, sharing and deleting one's own items. */
+const publish: Operation = (server, portal) => {
+  server.post('/content/users/:name/addItem', (request) => {
+    const user = ownerAsking(portal, request)
+    need(user, 'portal:user:createItem')
+    const { title, type } = parametersOf(request)
+    if (!title?.trim() || !type?.trim()) throw new ServiceFault(400, 'An item needs a title and a type.')
+    const item = store(portal, request, {
+      id: newId(),
+      owner: user.username,
+      title: '',
+      type: '',
+      typeKeywords: [],
+      tags: [],
+      snippet: '',
+      description: '',
+      accessInformation: '',
+      licenseInfo: '',
+      extent: [],
+      access: 'private',
+      groups: [],
+      created: Date.now(),
+      modified: 0,
+      numViews: 0,
+      thumbnail: null,
+    })
+    return { success: true, id: item.id, folder: null }
+  })
+
+  server.post('/content/users/:name/items/:id/update', (request) => {
+    const item = store(portal, request, ownItem(portal, request))
+    return { success: true, id: item.id }
+  })
+
+  server.post('/content/users/:name/items/:id/delete', (request) => {
+    const item = ownItem(portal, request)
+    portal.items.remove(item)
+    return { success: true, itemId: item.id }
+  })
+
+  server.post('/content/users/:name/items/:id/share', (request) => {
+    const item = ownItem(portal, request)
+    const user = signedIn(portal, request)
+    const { everyone, org, groups = '' } = parametersOf(request)
+    const wanted = groups.split(',').filter(Boolean)
+    const shared = wanted.filter((id) => groupsOf(portal, user).some((group) => group.id === id))
+    const access =
+      everyone === 'true'
+        ? 'public'
+        : org === 'true'
+          ? 'org'
+          : item.groups.length + shared.length
+            ? 'shared'
+            : 'private'
+    if (access === 'public') need(user, 'portal:user:shareToPublic')
+    if (access === 'org') need(user, 'portal:user:shareToOrg')
+    if (shared.length) need(user, 'portal:user:shareToGroup')
+    portal.items.put({ ...item, access, groups: [...new Set([...item.groups, ...shared])] })
+    return { itemId: item.id, notSharedWith: wanted.filter((id) => !shared.includes(id)) }
+  })
+
+  server.post('/content/users/:name/items/:id/unshare', (request) => {
+    const item = ownItem(portal, request)
+    const removed = (parametersOf(request).groups ?? '').split(',')
+    const groups = item.groups.filter((id) => !removed.includes(id))
+    const access = item.access === 'shared' && !groups.length ? 'private' : item.access
+    portal.items.put({ ...item, access, groups })
+    return { itemId: item.id, notUnsharedFrom: [] }
+  })
+}
+
+export default publish
+
+/** Only the owner works below an owner's address. */
+function ownerAsking(portal: Portal, request: FastifyRequest): User {
+  const user = signedIn(portal, request)
+  if (portal.users.find((request.params as Named).name) !== user) throw forbidden()
+  return user
+}
+
+function ownItem(portal: Portal, request: FastifyRequest): Item {
+  const user = ownerAsking(portal, request)
+  const item = portal.items.find((request.params as Named).id)
+  if (!item) throw new ServiceFault(404, 'Item does not exist or is inaccessible.')
+  if (item.owner !== user.username) throw forbidden()
+  return item
+}
+
+function need(user: User, privilege: string) {
+  if (!user.privileges.includes(privilege)) throw forbidden()
+}
+
+function forbidden(): ServiceFault {
+  return new ServiceFault(
+    403,
+    'You do not have permissions to access this resource or perform this operation.',
+  )
+}
+
+/** Takes over what the request names and leaves the rest as it was. */
+function store(portal: Portal, request: FastifyRequest, item: Item): Item {
+  const parameters = parametersOf(request)
+  const origin = originOf(request)
+  const changed: Item = { ...item, modified: Date.now() }
+  for (const name of [
+    'title',
+    'type',
+    'snippet',
+    'description',
+    'accessInformation',
+    'licenseInfo',
+  ] as const) {
+    if (parameters[name] != null) changed[name] = parameters[name]
+  }
+  for (const name of ['tags', 'typeKeywords'] as const) {
+    if (parameters[name] != null) changed[name] = listOf(parameters[name])
+  }
+  if (parameters.url != null) changed.url = toStored(parameters.url, origin) || null
+  if (parameters.extent != null) changed.extent = extentOf(parameters.extent)
+
+  let data: Buffer | undefined
+  const file = request.uploads.find(({ field }) => field === 'file')
+  if (parameters.text != null) {
+    changed.dataType = isJson(parameters.text) ? 'application/json' : 'text/plain'
+    data = Buffer.from(toStored(parameters.text, origin))
+  } else if (file) {
+    changed.dataType = file.type
+    changed.name = file.name
+    data = isText(file.type) ? Buffer.from(toStored(file.data.toString(), origin)) : file.data
+  }
+  const thumbnail = request.uploads.find(({ field }) => field === 'thumbnail')
+  if (thumbnail) {
+    const ending = { 'image/png': 'png', 'image/jpeg': 'jpg' }[thumbnail.type]
+    if (!ending) throw new ServiceFault(400, 'The thumbnail must be a PNG or JPEG picture.')
+    changed.thumbnail = `thumbnail/thumbnail.${ending}`
+  }
+  portal.items.put(changed, data, thumbnail?.data)
+  return changed
+}
+
+function listOf(text: string): string[] {
+  return text
+    .split(',')
+    .map((part) => part.trim())
+    .filter(Boolean)
+}
+
+/** "west,south,east,north" in degrees, or the two corners as JSON text. */
+function extentOf(text: string): Item['extent'] {
+  const numbers = text
+    .replace(/[[\]\s]/g, '')
+    .split(',')
+    .map(Number)
+  if (!text.trim()) return []
+  if (numbers.length !== 4 || !numbers.every(Number.isFinite))
+    throw new ServiceFault(400, 'The extent is not valid.')
+  return [
+    [numbers[0], numbers[1]],
+    [numbers[2], numbers[3]],
+  ]
+}
+
+function isJson(text: string): boolean {
+  try {
+    JSON.parse(text)
+    return true
+  } catch {
+    return false
+  }
+}

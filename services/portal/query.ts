@@ -1,0 +1,115 @@
+/** What a search can ask of a record: texts by field, and all that free words are looked up in. */
+export interface Searchable {
+  /** Compared as a whole. */
+  exact: Record<string, string[]>
+  /** Found by the beginnings of their words. */
+  texts: Record<string, string[]>
+}
+
+export interface Query {
+  matches(record: Searchable): boolean
+  /** The words that stand alone, for ranking what was found. */
+  words: string[]
+}
+
+type Test = (record: Searchable) => boolean
+
+/**
+ * Reads a search text: words, `field:value`, quotes, parentheses, AND, OR, NOT and `-`. What stands side by
+ * side must all hold. People type these texts and programs glue them together, so an operator too many or a
+ * parenthesis too few is passed over.
+ */
+export default function parseQuery(text: string): Query {
+  const tokens = text.match(/[()]|-(?=\S)|(?:[^\s()":]+:\s*)?"[^"]*"?|[^\s()"]+/g) ?? []
+  const words: string[] = []
+  let position = 0
+
+  function any(): Test | null {
+    const tests: Test[] = []
+    do {
+      const test = all()
+      if (test) tests.push(test)
+    } while (take(/^(OR|\|\|)$/))
+    return tests.length > 1 ? (record) => tests.some((test) => test(record)) : (tests[0] ?? null)
+  }
+
+  function all(): Test | null {
+    const tests: Test[] = []
+    while (position < tokens.length && !/^(OR|\|\||\))$/.test(tokens[position])) {
+      const test = one()
+      if (test) tests.push(test)
+    }
+    return tests.length ? (record) => tests.every((test) => test(record)) : null
+  }
+
+  function one(): Test | null {
+    if (take(/^(AND|&&|\+)$/)) return null
+    if (take(/^(NOT|-|!)$/)) {
+      const count = words.length
+      const test = position < tokens.length && !/^(AND|OR|\))$/.test(tokens[position]) ? one() : null
+      words.length = count
+      return test && ((record) => !test(record))
+    }
+    if (take(/^\($/)) {
+      const test = any()
+      take(/^\)$/)
+      return test
+    }
+    return term(tokens[position++])
+  }
+
+  function term(token: string): Test | null {
+    const [, field = '', rest] = /^(?:([a-z]+):\s*)?(.*)$/is.exec(token)!
+    let value = rest
+    // A program may leave a blank after the colon.
+    if (field && !value && position < tokens.length && !/^[()]$/.test(tokens[position]))
+      value = tokens[position++]
+    value = value.replaceAll('"', '').trim().toLowerCase()
+    if (!value) return null
+    if (!field) words.push(value)
+    return (record) => holds(record, field.toLowerCase(), value)
+  }
+
+  function take(pattern: RegExp): boolean {
+    const found = position < tokens.length && pattern.test(tokens[position])
+    if (found) position++
+    return found
+  }
+
+  const tests: Test[] = []
+  while (position < tokens.length) {
+    const test = any()
+    if (test) tests.push(test)
+    // A closing parenthesis that nothing opened.
+    take(/^\)$/)
+  }
+  return { matches: (record) => tests.every((test) => test(record)), words }
+}
+
+function holds(record: Searchable, field: string, value: string): boolean {
+  if (!field) return Object.values(record.texts).some((texts) => texts.some((text) => hasWords(text, value)))
+  if (record.exact[field]) return record.exact[field].some((text) => isLike(text.toLowerCase(), value))
+  return !!record.texts[field]?.some((text) => hasWords(text, value))
+}
+
+/** Whether the words begin somewhere in the text; the last one may go on. */
+export function hasWords(text: string, words: string): boolean {
+  const plain = (value: string) =>
+    value
+      .toLowerCase()
+      .replace(/[^\p{L}\p{N}*]+/gu, ' ')
+      .trim()
+  const wanted = plain(words).replace(/\*$/, '')
+  return wanted.includes('*')
+    ? pattern(wanted, '( |^)', '').test(plain(text))
+    : ` ${plain(text)}`.includes(` ${wanted}`)
+}
+
+function isLike(text: string, value: string): boolean {
+  return value.includes('*') ? pattern(value, '^', '$').test(text) : text === value
+}
+
+function pattern(value: string, before: string, after: string): RegExp {
+  const parts = value.split(/\*+/).map((part) => part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'))
+  return new RegExp(before + parts.join('.*') + after)
+}

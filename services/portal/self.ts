@@ -1,0 +1,57 @@
+import type { FastifyRequest } from 'fastify'
+import { operation, originOf, parametersOf } from '../Family'
+import { userRecord } from './community'
+import { baseMaps } from './content/baseMaps'
+import { home } from './Items'
+import type Portal from './Portal'
+import { type Operation, organization } from './Portal'
+
+/** The portal's description of itself, and of the user who asks. */
+const self: Operation = (server, portal) => {
+  operation(server, '/portals/self', (request) => describe(portal, request))
+  operation(server, `/portals/${organization}`, (request) => describe(portal, request))
+}
+
+export default self
+
+function describe(portal: Portal, request: FastifyRequest) {
+  const origin = originOf(request)
+  const user = portal.users.find(portal.tokens.userOf(request))
+  const baseMap = baseMaps[0]
+  return {
+    id: organization,
+    name: 'Demonstration Portal',
+    portalName: 'Demonstration Portal',
+    description: 'Maps and services of this machine',
+    isPortal: true,
+    portalMode: 'singletenant',
+    portalHostname: `${request.host}/portal`,
+    access: 'public',
+    allSSL: false,
+    currentVersion: '10.51',
+    culture: parametersOf(request).culture || 'en-us',
+    region: 'WO',
+    units: 'metric',
+    supportsOAuth: true,
+    supportsHostedServices: true,
+    thumbnail: null,
+    featuredGroups: [],
+    basemapGalleryGroupQuery: `title:"Base Maps" AND owner:${portal.context.settings.accounts.publisher.username}`,
+    defaultBasemap: {
+      id: baseMap.id,
+      title: baseMap.title,
+      baseMapLayers: JSON.parse(JSON.stringify(baseMap.layers).replaceAll(home, origin)),
+    },
+    defaultExtent: {
+      xmin: -20037508,
+      ymin: -8400000,
+      xmax: 20037508,
+      ymax: 15500000,
+      spatialReference: { wkid: 102100, latestWkid: 3857 },
+    },
+    helperServices: {
+      geometry: { url: `${origin}/server/rest/services/Utilities/Geometry/GeometryServer` },
+    },
+    ...(user && { user: userRecord(portal, user, user), appInfo: null }),
+  }
+}

@@ -1,0 +1,10 @@
+import openDatabase from './database/openDatabase'
+const names='cities countries borders states counties'.split(' ')
+const tables=await Promise.all(names.map(async n=>(await import('./database/tables/'+n+'.ts')).default))
+const db=await openDatabase('/tmp/dbt'+process.pid,tables,(s)=>console.log(s))
+console.log(await db.query(`select "NAME", st_isvalid(shape), st_geometrytype(shape), st_npoints(shape) from states where "TOWNS" is null`))
+console.log(await db.query(`select "NAME","ABBREVIATION","TOWNS" from states where "TOWNS" is not null limit 5`))
+console.log(await db.query(`select count(*) from cities join states on st_intersects(states.shape,cities.shape) where states."NAME"='Arizona'`))
+console.log(await db.query(`select count(*) from cities join (select st_subdivide(shape,100) shape from states where states."NAME"='Arizona') s on st_intersects(s.shape,cities.shape) `))
+console.log(await db.query(`select count(*) from cities join (select "OBJECTID", st_subdivide(shape,100) shape from states) s on st_intersects(s.shape,cities.shape) where "COUNTRY"='US' and "REGION"='AZ'`))
+await db.close()

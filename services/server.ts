@@ -1,0 +1,141 @@
+import { constants } from 'node:zlib'
+import compress from '@fastify/compress'
+import multipart from '@fastify/multipart'
+import files from '@fastify/static'
+import fastify, { type FastifyError, type FastifyInstance, type FastifyRequest } from 'fastify'
+import { originOf } from './Family'
+import ServiceFault from './ServiceFault'
+import type Settings from './settings'
+import registerSwitches, { rewriteUrl } from './switches'
+
+/** Parameter lists with many geometries and attachments come in one request. */
+const largestRequest = 256 * 1024 * 1024
+
+/** The server without its services: how requests are read and what every answer has in common. */
+export default async function createServer(
+  settings: Settings,
+  application: string,
+): Promise<FastifyInstance> {
+  const server = fastify({
+    bodyLimit: largestRequest,
+    requestTimeout: 300_000,
+    handlerTimeout: 300_000,
+    forceCloseConnections: 'idle',
+    rewriteUrl,
+    routerOptions: {
+      caseSensitive: false,
+      ignoreTrailingSlash: true,
+      maxParamLength: 1000,
+      querystringParser: parseForm,
+    },
+  })
+  registerErrors(server)
+  registerOrigins(server, settings)
+  registerSwitches(server)
+  await registerForms(server)
+  await server.register(compress, {
+    threshold: 2048,
+    encodings: ['br', 'gzip'],
+    brotliOptions: { params: { [constants.BROTLI_PARAM_QUALITY]: 4 } },
+  })
+  await server.register(files, {
+    root: application,
+    dotfiles: 'ignore',
+    cacheControl: false,
+    setHeaders: (response, path) => {
+      response.setHeader('cache-control', isHashed(path) ? 'public, max-age=31536000, immutable' : 'no-cache')
+    },
+  })
+  server.addHook('preClose', async () => {
+    // Answers under way get a moment to end.
+    setTimeout(() => server.server.closeAllConnections(), 3000).unref()
+  })
+  return server
+}
+
+function registerErrors(server: FastifyInstance) {
+  const nothing = 'There is nothing here.'
+  server.setErrorHandler((error: FastifyError, request, reply) => {
+    const status = error.statusCode ?? 500
+    if (error instanceof ServiceFault) return reply.code(200).send(error.toJSON())
+    if (status >= 500) console.error(`${request.method} ${pathOf(request)} failed:`, error)
+    const message = status < 500 ? error.message : 'The service failed to answer.'
+    if (isService(request)) return reply.code(200).send(new ServiceFault(status, message).toJSON())
+    return reply.code(status).type('text/plain').send(message)
+  })
+  server.setNotFoundHandler((request, reply) => {
+    if (isService(request)) return reply.code(200).send(new ServiceFault(404, nothing).toJSON())
+    return reply.code(404).type('text/plain').send(nothing)
+  })
+}
+
+/** Services tell their failures in an `error` record, files by the answer's status. */
+function isService(request: FastifyRequest): boolean {
+  return /\/(rest|sharing)(\/|$)/i.test(pathOf(request))
+}
+
+function pathOf(request: FastifyRequest): string {
+  return request.url.split('?')[0]
+}
+
+/** Every page may ask; credentials are taken from trusted ones only. */
+function registerOrigins(server: FastifyInstance, settings: Settings) {
+  server.addHook('onRequest', async (request, reply) => {
+    const origin = request.headers.origin
+    reply.header('vary', 'Origin')
+    if (origin && isTrusted(origin, request, settings)) {
+      reply.header('access-control-allow-origin', origin).header('access-control-allow-credentials', 'true')
+    } else reply.header('access-control-allow-origin', '*')
+    if (request.method !== 'OPTIONS') return
+    return reply
+      .code(204)
+      .header('access-control-allow-methods', 'GET, HEAD, POST, OPTIONS')
+      .header('access-control-allow-headers', request.headers['access-control-request-headers'] ?? '*')
+      .header('access-control-max-age', '600')
+      .send()
+  })
+}
+
+/** A page of these services' own, one that the settings name, or one under development on this machine. */
+export function isTrusted(origin: string, request: FastifyRequest, settings: Settings): boolean {
+  if (origin === originOf(request) || settings.trustedOrigins.includes(origin)) return true
+  const isLocal = /^(localhost|127\.0\.0\.1|\[::1\])$/
+  return isLocal.test(request.hostname) && URL.canParse(origin) && isLocal.test(new URL(origin).hostname)
+}
+
+/** Forms of both kinds become the same plain record, with their files beside it. */
+async function registerForms(server: FastifyInstance) {
+  server.addContentTypeParser('application/x-www-form-urlencoded', { parseAs: 'string' }, (_, body, done) =>
+    done(null, parseForm(body as string)),
+  )
+  await server.register(multipart, {
+    limits: { fieldSize: largestRequest, fileSize: largestRequest, fields: 10_000, parts: 10_000 },
+  })
+  server.decorateRequest('uploads', null as never)
+  server.addHook('preValidation', async (request) => {
+    request.uploads = []
+    if (!request.isMultipart()) return
+    const fields: [string, string][] = []
+    for await (const part of request.parts()) {
+      if (part.type === 'field') fields.push([part.fieldname, String(part.value ?? '')])
+      else {
+        request.uploads.push({
+          field: part.fieldname,
+          name: part.filename,
+          type: part.mimetype,
+          data: await part.toBuffer(),
+        })
+      }
+    }
+    request.body = Object.fromEntries(fields)
+  })
+}
+
+function parseForm(text: string): Record<string, string> {
+  return Object.fromEntries(new URLSearchParams(text))
+}
+
+/** Files that the build names by their content never change. */
+function isHashed(path: string): boolean {
+  return /[/\\]assets[/\\].*-[\w-]{8}\.\w+$/.test(path)
+}

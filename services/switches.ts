@@ -1,0 +1,90 @@
+import type { IncomingMessage } from 'node:http'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { FastifyInstance, FastifyRequest } from 'fastify'
+import ServiceFault from './ServiceFault'
+
+/** How an answer is disturbed, in the order of the address. */
+type Disturbance = { what: string; value: string }
+
+const disturbed = new WeakMap<IncomingMessage, Disturbance[]>()
+
+/** Takes `/switch/<what>` off an address and remembers it for the answer. */
+export function rewriteUrl(request: IncomingMessage): string {
+  let url = request.url ?? '/'
+  const found: Disturbance[] = []
+  for (
+    let match: RegExpExecArray | null;
+    (match = /^\/switch\/([a-z]+)(?::|%3a)?([^/?]*)(?=[/?]|$)/i.exec(url));
+  ) {
+    found.push({ what: match[1].toLowerCase(), value: decodeURIComponent(match[2]) })
+    url = url.slice(match[0].length)
+    if (!url.startsWith('/')) url = '/' + url
+  }
+  if (found.length) {
+    disturbed.set(request, found)
+    // What is cut or replaced has to be readable, so it goes out as it is.
+    delete request.headers['accept-encoding']
+  }
+  return url
+}
+
+/** Disturbs the answers to addresses below `/switch/`; every other one passes untouched. */
+export default function registerSwitches(server: FastifyInstance) {
+  const turns = new Map<string, number>()
+  const closing = new AbortController()
+  server.addHook('preClose', async () => closing.abort())
+
+  server.addHook('onRequest', async (request, reply) => {
+    for (const { what, value } of disturbancesOf(request)) {
+      if (what === 'late') await delay(request, value)
+      else if (what === 'never') {
+        reply.hijack()
+        closing.signal.addEventListener('abort', () => request.raw.destroy())
+        return
+      } else if (what === 'error')
+        throw new ServiceFault(Number(value) || 500, 'The service failed on demand.')
+      else if (what === 'status') {
+        const status = Number(value)
+        return reply
+          .code(status >= 200 && status < 600 ? status : 500)
+          .type('text/plain')
+          .send(`Status ${value} on demand.`)
+      } else if (what === 'html') return reply.type('text/html').send(page)
+      else if (what !== 'cut') throw new ServiceFault(400, `There is no switch "${what}".`)
+    }
+  })
+
+  server.addHook('onSend', async (request, reply, payload) => {
+    if (!disturbancesOf(request).some(({ what }) => what === 'cut')) return payload
+    const whole = await bytesOf(payload)
+    reply.header('content-length', whole.length >> 1)
+    return whole.subarray(0, whole.length >> 1)
+  })
+
+  /** Each address counts its own requests, so that "late:900,0" turns the first two answers round. */
+  async function delay(request: FastifyRequest, value: string) {
+    const times = value.split(',').map(Number)
+    const key = value + ' ' + request.url.split('?')[0]
+    const turn = turns.get(key) ?? 0
+    turns.set(key, turn + 1)
+    await wait(times[turn % times.length] || 0, undefined, { signal: closing.signal }).catch(() => {})
+  }
+}
+
+/** A browser's question whether it may ask is no request yet: it is answered as usual. */
+function disturbancesOf(request: FastifyRequest): Disturbance[] {
+  return request.method === 'OPTIONS' ? [] : (disturbed.get(request.raw) ?? [])
+}
+
+async function bytesOf(payload: unknown): Promise<Buffer> {
+  if (payload == null) return Buffer.alloc(0)
+  if (typeof payload === 'string') return Buffer.from(payload)
+  if (payload instanceof Uint8Array) return Buffer.from(payload)
+  const parts: Buffer[] = []
+  for await (const part of payload as AsyncIterable<Buffer>) parts.push(Buffer.from(part))
+  return Buffer.concat(parts)
+}
+
+const page = `<!doctype html>
+<html lang="en"><head><title>Service unavailable</title></head>
+<body><h1>Service unavailable</h1><p>This server is being looked after. Try again later.</p></body></html>`
