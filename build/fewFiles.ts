@@ -17,7 +17,10 @@ export default function fewFiles(app: string): Plugin {
     apply: 'build',
     config: () => ({
       build: {
+        chunkSizeWarningLimit: 1000,
         rolldownOptions: {
+          // An import that waits for its moment in the code may well come with its file earlier.
+          checks: { ineffectiveDynamicImport: false },
           output: {
             codeSplitting: {
               groups: [

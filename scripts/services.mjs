@@ -4,15 +4,19 @@ import { explain } from './port.mjs'
 import Trouble from './Trouble.mjs'
 
 /** Starts the embedded services with the data that is kept in `data`, and ends them with this program. */
-export default async function startServices(port) {
+export default async function startServices(port, options) {
   const { register } = await import('tsx/esm/api')
   register()
   const { startServices } = await import('../services/main.ts')
-  const services = await startServices({ port, folder: join(root, 'data'), onProgress: console.log }).catch(
-    (error) => {
-      throw error.name === 'PortInUse' ? new Trouble(explain(port)) : error
-    },
-  )
+  const services = await startServices({
+    port,
+    folder: join(root, 'data'),
+    onProgress: console.log,
+    ...options,
+  }).catch((error) => {
+    if (error.name === 'FolderInUse') throw new Trouble(error.message)
+    throw error.name === 'PortInUse' ? new Trouble(explain(port)) : error
+  })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
     process.once(signal, async () => {
       await services.close()

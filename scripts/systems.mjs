@@ -5,7 +5,7 @@ import { PGlite } from '@electric-sql/pglite'
 import { postgis } from '@electric-sql/pglite-postgis'
 import proj4 from 'proj4'
 
-const target = new URL('../app/corvane/geometry/generated/systems.txt', import.meta.url)
+const folder = new URL('../app/corvane/geometry/generated/', import.meta.url)
 const database = await PGlite.create({ extensions: { postgis } })
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 const { rows } = await database.query(
@@ -20,8 +20,22 @@ for (const { srid, text } of rows) {
   if (canCompute(definition)) ids.set(definition, [...(ids.get(definition) ?? []), srid])
 }
 const lines = [...ids].sort(([a], [b]) => (a < b ? -1 : 1)).map(([text, list]) => `${list.join()} ${text}`)
-writeFileSync(target, `${lines.join('\n')}\n`)
+writeFileSync(new URL('systems.txt', folder), `${lines.join('\n')}\n`)
+writeFileSync(new URL('geographic.txt', folder), `${rangesOf(rows)}\n`)
 console.log(`${rows.length} systems, ${lines.length} definitions`)
+
+/** The ids of geographic systems; a range may span ids that mean nothing. */
+function rangesOf(systems) {
+  const ranges = []
+  let isOpen = false
+  for (const { srid, text } of systems) {
+    const isGeographic = text?.startsWith('+proj=longlat')
+    if (isGeographic && isOpen) ranges.at(-1)[1] = srid
+    else if (isGeographic) ranges.push([srid])
+    isOpen = isGeographic
+  }
+  return ranges.map((range) => range.join('-')).join(' ')
+}
 
 /** Without what says nothing to the page: defaults, heights, and grids of datum shifts that it doesn't have. */
 function shorten(text) {
@@ -32,6 +46,8 @@ function shorten(text) {
       (part) => (part === '+no_uoff' ? part : ''),
     )
     .replace(/\+nadgrids=(?!@null)\S+/, '')
+    .replace(/^\+proj=eqc .*\+datum=WGS84/, (part) => part.replace('+datum=WGS84', sphere(6378137)))
+    .replace(/\+R_A (.*)\+datum=WGS84/, `$1${sphere(6371007.1809)}`)
     .replace(/(\.\d*?)0+(?= |$|,)/g, (_, digits) => (digits === '.' ? '' : digits))
     .split(/\s+/)
     .filter(Boolean)
@@ -39,12 +55,21 @@ function shorten(text) {
     .join(' ')
 }
 
+/** The two libraries take the ellipsoid for a sphere of different sizes unless they are told. */
+function sphere(radius) {
+  return `+a=${radius} +b=${radius} +nadgrids=@null`
+}
+
 function canCompute(definition) {
   if (!definition || definition.startsWith('proj=geocent')) return false
+  // Other planets and moons have places, but none on this map.
+  const radius = Number(/\b[aR]=([\d.]+)/.exec(definition)?.[1] ?? 6378137)
+  if (radius < 6.3e6 || radius > 6.45e6) return false
   try {
-    const place = proj4(`+${definition.replaceAll(' ', ' +')} +no_defs`)
-    return !!place
-  } catch {
-    return false
+    proj4(`+${definition.replaceAll(' ', ' +')} +no_defs`).forward([10, 10])
+    return true
+  } catch (error) {
+    // A place out of reach is refused in words; a projection that isn't there fails as it can.
+    return error instanceof Error && !(error instanceof TypeError) && !/projection/i.test(error.message)
   }
 }

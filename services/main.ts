@@ -1,14 +1,16 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fileURLToPath, pathToFileURL } from 'node:url'
+import { fileURLToPath } from 'node:url'
 import Catalog from './catalog/Catalog'
 import type { ServiceEntry } from './catalog/types'
 import type Database from './database/Database'
 import openDatabase from './database/openDatabase'
 import type Table from './database/Table'
 import type { Context, Family } from './Family'
+import lockFolder from './lockFolder'
+import modulesIn from './modulesIn'
 import Tokens from './portal/Tokens'
 import Users from './portal/Users'
 import createServer from './server'
@@ -45,13 +47,14 @@ export class PortInUse extends Error {
   }
 }
 
-const here = fileURLToPath(new URL('./', import.meta.url))
+const built = fileURLToPath(new URL('../dist/', import.meta.url))
 
 export async function startServices(options: Options): Promise<Services> {
+  const release = options.folder ? await lockFolder(options.folder) : () => {}
   const settings = readSettings(options.folder)
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'services-'))
   mkdirSync(folder, { recursive: true })
-  const server = await createServer(settings, options.application ?? join(here, '../dist'))
+  const server = await createServer(settings, options.application ?? built)
   let database: Database | undefined
 
   let closing: Promise<void> | undefined
@@ -60,6 +63,7 @@ export async function startServices(options: Options): Promise<Services> {
     await server.close()
     await database?.close()
     if (!options.folder) rmSync(folder, { recursive: true, force: true })
+    release()
   }
 
   try {
@@ -82,10 +86,12 @@ export async function startServices(options: Options): Promise<Services> {
     throw error
   }
   const { port } = server.server.address() as AddressInfo
+  const file = options.folder && settingsFile(options.folder)
+  if (file) options.onProgress?.(`Names and passwords to sign in with are in ${file}`)
   return {
     address: `http://localhost:${port}`,
     accounts: settings.accounts,
-    settingsFile: options.folder && settingsFile(options.folder),
+    settingsFile: file,
     close,
   }
 
@@ -96,15 +102,4 @@ export async function startServices(options: Options): Promise<Services> {
       throw (error as NodeJS.ErrnoException).code === 'EADDRINUSE' ? new PortInUse(port) : error
     }
   }
-}
-
-/** What the files of a folder export, or the files of that name in its folders: adding one publishes it. */
-async function modulesIn<T>(folder: string, name: string): Promise<T[]> {
-  const files = readdirSync(join(here, folder))
-    .map((entry) => join(here, folder, entry, name))
-    .filter((file) => /(?<!\.test)\.ts$/.test(file) && existsSync(file))
-  const modules = await Promise.all(
-    files.map((file) => import(/* @vite-ignore */ pathToFileURL(file).href) as Promise<{ default: T }>),
-  )
-  return modules.map((module) => module.default)
 }

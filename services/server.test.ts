@@ -50,11 +50,15 @@ test('switches disturb one answer and leave the rest alone', async () => {
   expect((await get('status:503', { method: 'OPTIONS' })).status).toBe(204)
   await expect(get('never', { signal: AbortSignal.timeout(300) })).rejects.toThrow()
 
-  const start = performance.now()
-  await get('late:302,0')
-  expect(performance.now() - start).toBeGreaterThan(290)
-  await get('late:302,0')
-  expect(performance.now() - start).toBeLessThan(590)
+  const order: string[] = []
+  const ask = async (name: string) => {
+    await get('late:2000,0')
+    order.push(name)
+  }
+  const first = ask('first')
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  await Promise.all([first, ask('second')])
+  expect(order).toEqual(['second', 'first'])
 })
 
 function form(fields: Record<string, string>): FormData {

@@ -16,7 +16,7 @@ export function rewriteUrl(request: IncomingMessage): string {
     let match: RegExpExecArray | null;
     (match = /^\/switch\/([a-z]+)(?::|%3a)?([^/?]*)(?=[/?]|$)/i.exec(url));
   ) {
-    found.push({ what: match[1].toLowerCase(), value: decodeURIComponent(match[2]) })
+    found.push({ what: match[1].toLowerCase(), value: match[2].replace(/%2c/gi, ',') })
     url = url.slice(match[0].length)
     if (!url.startsWith('/')) url = '/' + url
   }

@@ -1,5 +1,7 @@
+import { escapeHTML } from 'toolkit/template'
 import type Graphic from './graphic'
-import InfoWindowBase from './InfoWindowBase'
+import type { Content } from './InfoTemplate'
+import InfoWindowBase, { type Placeable } from './InfoWindowBase'
 import type CorvaneMap from './map'
 import Highlight from './map/Highlight'
 
@@ -63,6 +65,23 @@ export default abstract class PopupBase extends InfoWindowBase {
 
   getSelectedFeature(): Graphic | undefined {
     return this.features?.[this.selectedIndex]
+  }
+
+  /** Shows a title or content of the selected feature; what takes time to make, only if it is still selected then. */
+  protected async showOfFeature(set: (value: Placeable) => void, value: Content): Promise<void> {
+    if (!(value instanceof Promise)) {
+      set(value)
+      return
+    }
+    const feature = this.getSelectedFeature()
+    set('')
+    const made = await value.catch((error: Error) => escapeHTML(error.message))
+    if (this.getSelectedFeature() === feature) set(made)
+  }
+
+  /** The keyboard goes back to the map. */
+  protected focusMap(map = this.map): void {
+    map?.root.querySelector<HTMLElement>('.corvane-map-surface')?.focus({ preventScroll: true })
   }
 
   #answered(answer: Promise<unknown>, found: Graphic[]): void {

@@ -3,6 +3,7 @@ import { handles, listen } from 'toolkit/Handle'
 import Extent from './geometry/Extent'
 import type Geometry from './geometry/Geometry'
 import Point from './geometry/Point'
+import { project } from './geometry/projection'
 import type Graphic from './graphic'
 import type GraphicsLayer from './layers/GraphicsLayer'
 import type { MapPointerEvent } from './map/events'
@@ -30,10 +31,13 @@ interface SnappingMap extends NavigableMap {
   getLayer(id: string): unknown
 }
 
-/** A layer that shows its selection alone, and so has to be asked for what else there is. */
+/** A feature layer; one that shows its selection alone has to be asked for what else there is. */
 interface AskableLayer extends GraphicsLayer {
-  _geometriesIn?(extent: Extent): Promise<Geometry[]>
+  mode?: number
+  queryFeatures?(query: object): Promise<{ features: Graphic[] }>
 }
+
+const selectionOnly = 2
 
 /** The key that copies while something is dragged. */
 export const copyKey = /Mac|iPhone|iPad/.test(navigator.platform) ? 'Meta' : 'Control'
@@ -53,6 +57,7 @@ export default class SnappingManager {
   #handle: Handle | null = null
   #queryHandle: Handle | null = null
   #asked = new Map<GraphicsLayer, Geometry[]>()
+  #projected = new WeakMap<Geometry, Geometry>()
   #last: MapPointerEvent | null = null
   #mark = document.createElement('div')
 
@@ -74,6 +79,7 @@ export default class SnappingManager {
   /** Begins to watch pointer and key. */
   _setUpSnapping(): void {
     if (this.#handle) return
+    this.#projected = new WeakMap()
     const onKey = (event: KeyboardEvent) => {
       if (event.key !== this.#snapKey || event.repeat) return
       this.#isKeyDown = event.type === 'keydown'
@@ -107,10 +113,17 @@ export default class SnappingManager {
     const ask = () => {
       const { extent } = this.map
       for (const { layer } of this.#layers()) {
-        const answer = (layer as AskableLayer)._geometriesIn?.(extent)
-        answer?.then(
-          (found) => this.#queryHandle && extent === this.map.extent && this.#asked.set(layer, found),
-          (error) => console.error(`What "${layer.id}" has to snap to could not be read.`, error),
+        const { mode, queryFeatures } = layer as AskableLayer
+        if (mode !== selectionOnly || !queryFeatures) continue
+        queryFeatures.call(layer, { geometry: extent, outFields: [], returnGeometry: true }).then(
+          ({ features }) => {
+            if (!this.#queryHandle || extent !== this.map.extent) return
+            this.#asked.set(
+              layer,
+              features.flatMap(({ geometry }) => geometry ?? []),
+            )
+          },
+          (error: Error) => console.error(`What "${layer.id}" has to snap to could not be read.`, error),
         )
       }
     }
@@ -146,7 +159,8 @@ export default class SnappingManager {
     const around = new Extent(at.x - reach, at.y - reach, at.x + reach, at.y + reach, at.spatialReference)
     let best: Place | null = null
     let least = reach
-    const look = (geometry: Geometry | null | undefined, targets: SnapTargets) => {
+    const look = (own: Geometry | null | undefined, targets: SnapTargets) => {
+      const geometry = own && this.#onMap(own)
       if (!geometry?.getExtent()?.intersects(around)) return
       const place = nearestOn(geometry, at, least, targets)
       if (!place) return
@@ -162,6 +176,15 @@ export default class SnappingManager {
     }
     look(this.#graphic?.geometry, { snapToPoint: false, snapToVertex: true, snapToEdge: false })
     return best
+  }
+
+  /** A geometry in the map's coordinates. */
+  #onMap(geometry: Geometry): Geometry {
+    const { spatialReference } = this.map
+    if (geometry.spatialReference.equals(spatialReference)) return geometry
+    let projected = this.#projected.get(geometry)
+    if (!projected) this.#projected.set(geometry, (projected = project(geometry, spatialReference)))
+    return projected
   }
 
   #holdAt(place: Place | null): void {

@@ -1,12 +1,11 @@
-import { isSameSystem } from './geometry/systems'
+import { isGeographicId } from './geometry/geographicIds'
+import { isSameSystem, standardWkid } from './geometry/systems'
 
 export interface SpatialReferenceJSON {
   wkid?: number
   latestWkid?: number
   wkt?: string
 }
-
-const webMercatorIds = [102100, 3857, 102113, 900913]
 
 export default class SpatialReference {
   readonly declaredClass = 'corvane.SpatialReference'
@@ -25,11 +24,13 @@ export default class SpatialReference {
   }
 
   isWebMercator(): boolean {
-    return webMercatorIds.includes(this.wkid ?? 0) || webMercatorIds.includes(this.latestWkid ?? 0)
+    return standardWkid(this) === 3857
   }
 
+  /** Whether coordinates are longitude and latitude, of whatever datum. */
   isGeographic(): boolean {
-    return this.wkid === 4326 || (this.wkt?.trimStart().startsWith('GEOGCS') ?? false)
+    const wkid = standardWkid(this)
+    return wkid != null ? isGeographicId(wkid) : /^\s*(GEOGCS|GEOGCRS|GEODCRS)\b/i.test(this.wkt ?? '')
   }
 
   /** Ids that name the same system (102100 and 3857) are equal. */

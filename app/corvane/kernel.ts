@@ -1,8 +1,10 @@
+import config from './config'
 import IdentityManager from './IdentityManager'
 
 /** What the whole page shares. */
 const kernel = {
   id: IdentityManager,
+  config,
   version: '3.20',
   /** The sharing interface of the portal that is meant where none is named. */
   _orluneUrl: `${location.origin}/portal/sharing/rest`,

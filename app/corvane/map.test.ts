@@ -128,6 +128,15 @@ it('zooms two levels on two quick steps, and to a scale and a place at once', as
   expect(map.extent.getCenter().getLongitude()).toBeCloseTo(12)
 })
 
+it('goes the short way over the date line, and comes back to the usual coordinates', async () => {
+  makeMap({ center: [178, 0] })
+  let moved = 0
+  map.on('extent-change', ({ delta }) => (moved = delta!.x))
+  await map.centerAt(new Point(-178, 0))
+  expect(moved).toBeCloseTo((-4 / 360) * map._getFrameWidth(), 0)
+  expect(map.extent.getCenter().getLongitude()).toBeCloseTo(-178)
+})
+
 it('lets a listener of "extent-change" move the map again', async () => {
   makeMap()
   const levels: (number | undefined)[] = []
@@ -157,6 +166,31 @@ it('follows a drag, and tells it with the pixels since its start', async () => {
   const { x, y } = map.toScreen(grabbed)
   expect(x).toBeGreaterThanOrEqual(160)
   expect(y).toBeGreaterThanOrEqual(130)
+})
+
+it('zooms to the box that a drag with the shift key draws, unless that is switched off', async () => {
+  makeMap()
+  const corner = map.toMap({ x: 100, y: 100 })
+  const drag = async () => {
+    await userEvent.keyboard('{Shift>}')
+    await userEvent.dragAndDrop(surface(), surface(), {
+      sourcePosition: { x: 100, y: 100 },
+      targetPosition: { x: 190, y: 160 },
+    })
+    await userEvent.keyboard('{/Shift}')
+  }
+  const zoomed = rested()
+  await drag()
+  await zoomed
+  expect(map.getLevel()).toBe(5)
+  expect(map.extent.contains(corner)).toBe(true)
+  expect(map.root.querySelector('.corvane-rubber-band')).toBeNull()
+
+  map.disableRubberBandZoom()
+  map.disablePan()
+  const { extent } = map
+  await drag()
+  expect(map.extent).toBe(extent)
 })
 
 it('lets a listener keep the drag for itself', async () => {
@@ -246,6 +280,30 @@ it('shows an extent that it was given before it had a size', async () => {
   await rested()
   expect(map.extent.contains(wished)).toBe(true)
   expect(map.extent.getWidth()).toBeLessThan(2 * wished.getWidth())
+})
+
+it('stands in the coordinate system of its lowest layer, whatever that is', async () => {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(box)
+  map = new CorvaneMap(box, { center: [9, 50], scale: 1_000_000 })
+  maps.push(map)
+  const layer = new NamedTiles('zone')
+  layer.spatialReference = new SpatialReference(25832)
+  layer.initialExtent = new Extent(300_000, 5_000_000, 900_000, 6_000_000, 25832)
+  layer.tileInfo = null
+  map.addLayer(layer)
+  await expect.poll(() => map.loaded).toBe(true)
+  // The zone's middle meridian has a round number.
+  expect(map.extent.getCenter()).toMatchObject({
+    x: expect.closeTo(500_000, 0),
+    y: expect.closeTo(5_538_631, -1),
+  })
+  expect(map.getScale()).toBeCloseTo(1_000_000)
+  expect(map.getLevel()).toBe(-1)
+  await map.setExtent(new Extent(8, 49, 10, 51, 4326), true)
+  expect(map.extent.getCenter().x).toBeCloseTo(500_000, 0)
+  expect(map._getFrameWidth()).toBe(-1)
 })
 
 it('draws its layers in the order of their ids', async () => {

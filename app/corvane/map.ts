@@ -8,6 +8,7 @@ import type InfoWindowBase from './InfoWindowBase'
 import GraphicsLayer from './layers/GraphicsLayer'
 import type Layer from './layers/layer'
 import AttributionLine from './map/AttributionLine'
+import { whenKnown } from './map/inReference'
 import LayerStacks from './map/LayerStacks'
 import NavigableMap from './map/NavigableMap'
 import openPopupsOnClick from './map/openPopupsOnClick'
@@ -47,6 +48,8 @@ export default class CorvaneMap extends NavigableMap {
   timeExtent: TimeExtent | null = null
   timeSlider: TimeSource | null = null
   destroyed = false
+  /** Without it clicks open no pop-ups. */
+  readonly popupsOnClick = openPopupsOnClick(this)
   /** There while snapping is on. */
   snappingManager: SnappingManager | null = null
 
@@ -62,9 +65,9 @@ export default class CorvaneMap extends NavigableMap {
   #slider: ZoomSlider
   #arrows: PanArrows | null = null
   #attribution: AttributionLine | null
-  #popups = openPopupsOnClick(this)
   #timeHandle: Handle | null = null
   #patience = 0
+  #isTakingPlace = false
 
   constructor(container: HTMLElement | string, options: MapOptions = {}) {
     super(container, options)
@@ -164,6 +167,11 @@ export default class CorvaneMap extends NavigableMap {
     this.onLayerAddResult(layer)
   }
 
+  /** Waits for no layer any more: the map takes its place by those that are there, or by its options. */
+  loadNow(): void {
+    if (!this.loaded) this.#load(this.#stacks.all.find((layer) => layer.loaded && !layer.isGraphicsLayer))
+  }
+
   /** The lowest layer that can be read decides; without any the options do. */
   #loadWhenReady(): void {
     const bases = this.#stacks.all.filter((layer) => !layer.isGraphicsLayer || layer.url)
@@ -179,11 +187,31 @@ export default class CorvaneMap extends NavigableMap {
   }
 
   #load(base: Layer | undefined): void {
+    if (this.#isTakingPlace) return
+    this.#isTakingPlace = true
     clearTimeout(this.#patience)
-    const { extent, spatialReference, lods } = this.#options
-    const reference = base?.spatialReference ?? spatialReference ?? extent?.spatialReference ?? 102100
+    const { extent, center, spatialReference, lods } = this.#options
+    const reference = SpatialReference.from(
+      base?.spatialReference ?? spatialReference ?? extent?.spatialReference ?? 102100,
+    )
     const whole = base?.initialExtent ?? base?.fullExtent ?? null
-    this.takePlace(SpatialReference.from(reference), lods ?? base?.tileInfo?.lods, whole)
+    const others = [extent, whole, Array.isArray(center) ? null : center].map(
+      (place) => place?.spatialReference,
+    )
+    const start = () => {
+      if (this.destroyed) return
+      this.takePlace(reference, lods ?? base?.tileInfo?.lods, whole)
+      this.#loaded()
+    }
+    const done = whenKnown([reference, ...others], start)
+    // An option in a system that nobody knows is passed over.
+    if (done instanceof Promise)
+      done
+        .catch((error) => console.error('The map has no such place.', error))
+        .then(() => this.loaded || start())
+  }
+
+  #loaded(): void {
     this.loaded = true
     this.engineMap.addLayer(this.graphics.engineLayer)
     this.graphics.engineLayer.setZIndex(Number.MAX_SAFE_INTEGER)
@@ -286,7 +314,7 @@ export default class CorvaneMap extends NavigableMap {
     this.#timeHandle?.remove()
     clearTimeout(this.#patience)
     this.disableSnapping()
-    this.#popups.remove()
+    this.popupsOnClick.remove()
     this.infoWindow.unsetMap(this)
     this.infoWindow.destroy()
     for (const layer of this.#stacks.all) this.removeLayer(layer)

@@ -71,8 +71,9 @@ async function ask<T>(given: RequestOptions<T>, signal: AbortSignal): Promise<T>
   const options = prepare(given)
   const credential = kernel.id.findCredential(options.url)
   const token = options.content?.['token'] ?? new URLSearchParams(options.url.split('?')[1]).get('token')
-  // A token that the caller brought itself is the caller's business.
-  if (token && token !== credential?.token) return send(options, signal)
+  // A token that the caller brought itself is the caller's business, and asking for one needs none.
+  if ((token && token !== credential?.token) || /\/generateToken\b/i.test(options.url))
+    return send(options, signal)
   try {
     return await send(withToken(options, credential), signal)
   } catch (error) {

@@ -12,7 +12,7 @@ interface CorsEntry {
 }
 
 type HostWindow = Window & {
-  corvane?: { id?: typeof IdentityManager }
+  corvane?: { id?: typeof IdentityManager; config?: typeof config }
   configWindow?: Window
   previewWindow?: Window
   isBuilder?: boolean
@@ -263,6 +263,7 @@ function parentWindow(): HostWindow | null {
 
 /** In the builder's windows a sign-in holds for both pages. */
 function adoptIdentityManager(): void {
-  const shared = parentWindow()?.corvane?.id
-  if (shared) IdentityManager.adopt(shared)
+  const shared = parentWindow()?.corvane
+  if (shared?.id) IdentityManager.adopt(shared.id)
+  if (shared?.config) config.defaults.io.corsEnabledServers = shared.config.defaults.io.corsEnabledServers
 }

@@ -23,11 +23,17 @@ export function fillTemplate(template: string, record: object): string {
   })
 }
 
+/** The last one read: tables make thousands of the same control in a row. */
+let last: { markup: string; root: HTMLElement } | undefined
+
 /** The single root element of a piece of markup. */
 export function toElement(markup: string): HTMLElement {
-  const holder = document.createElement('template')
-  holder.innerHTML = markup.trim()
-  const root = holder.content.firstElementChild
-  if (!(root instanceof HTMLElement)) throw new Error('A template needs one root element.')
-  return document.importNode(root, true)
+  if (last?.markup !== markup) {
+    const holder = document.createElement('template')
+    holder.innerHTML = markup.trim()
+    const root = holder.content.firstElementChild
+    if (!(root instanceof HTMLElement)) throw new Error('A template needs one root element.')
+    last = { markup, root }
+  }
+  return document.importNode(last.root, true)
 }

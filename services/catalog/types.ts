@@ -1,19 +1,24 @@
+import type { Field, GeometryTypeName, Tracking } from '../database/Table'
+
 /** What the services publish. The catalogue is data: a new service is a new entry, with no new code. */
 export interface ServiceEntry {
   /** Path below `rest/services`, with its folder if it has one: "World", "Planning/Zoning". */
   name: string
   description: string
+  copyright?: string
   /** Hosted services lie two path segments below the server, the others one. */
   hosted?: boolean
   /** Answers only to a token of a user who may see it. */
   secured?: boolean
+  /** What a user must be allowed to see a secured service; without it, everybody who signs in may. */
+  privilege?: string
   /** Which services stand on these layers. */
   kinds: ('MapServer' | 'FeatureServer')[]
   editable?: boolean
   /** The map's own reference system; 102100 if none is named. */
   wkid?: number
-  /** Drawn ahead as tiles of the web Mercator scheme. */
-  tiled?: boolean
+  /** A base map of tiles in the web Mercator scheme, in one of these styles. */
+  tiled?: 'light' | 'dark'
   maxRecordCount?: number
   layers: LayerEntry[]
 }
@@ -21,12 +26,13 @@ export interface ServiceEntry {
 export interface LayerEntry {
   id: number
   name: string
+  description?: string
   type: 'Feature Layer' | 'Group Layer' | 'Table'
   /** The group that the layer lies in; none for the first rank. */
   parent?: number
   /** The table of the database with the layer's rows. */
   table?: string
-  fields?: FieldEntry[]
+  fields?: Field[]
   geometryType?: GeometryTypeName
   displayField?: string
   typeIdField?: string
@@ -40,31 +46,12 @@ export interface LayerEntry {
   minScale?: number
   maxScale?: number
   hasAttachments?: boolean
+  /** The fields that every edit fills by itself. */
+  tracking?: Tracking
   timeInfo?: { startTimeField: string; endTimeField?: string }
   relationships?: RelationshipEntry[]
   /** A layer whose description can't be read, for seeing what a map does then. */
   broken?: boolean
-}
-
-export type GeometryTypeName =
-  'corvaneGeometryPoint' | 'corvaneGeometryMultipoint' | 'corvaneGeometryPolyline' | 'corvaneGeometryPolygon'
-
-export interface FieldEntry {
-  name: string
-  type:
-    | 'corvaneFieldTypeOID'
-    | 'corvaneFieldTypeGlobalID'
-    | 'corvaneFieldTypeString'
-    | 'corvaneFieldTypeInteger'
-    | 'corvaneFieldTypeSmallInteger'
-    | 'corvaneFieldTypeDouble'
-    | 'corvaneFieldTypeSingle'
-    | 'corvaneFieldTypeDate'
-  alias?: string
-  length?: number
-  nullable?: boolean
-  editable?: boolean
-  domain?: object
 }
 
 export interface RelationshipEntry {

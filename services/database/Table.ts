@@ -34,10 +34,7 @@ export type Shape =
   | { type: 'MultiPolygon'; coordinates: Position[][][] }
 
 export type GeometryTypeName =
-  | 'corvaneGeometryPoint'
-  | 'corvaneGeometryMultipoint'
-  | 'corvaneGeometryPolyline'
-  | 'corvaneGeometryPolygon'
+  'corvaneGeometryPoint' | 'corvaneGeometryMultipoint' | 'corvaneGeometryPolyline' | 'corvaneGeometryPolygon'
 
 export interface Field {
   name: string

@@ -1,8 +1,11 @@
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { GeometryCollection, Topology } from 'topojson-specification'
+import type { Position, Shape } from './Table'
 
 type Named = GeometryCollection<{ name: string }>
+type Shapes = Named['geometries']
+
 export type World = Topology<{ countries: Named }>
 export type UnitedStates = Topology<{ counties: Named; states: Named }>
 
@@ -14,4 +17,35 @@ export function readWorld(): World {
 
 export function readUnitedStates(): UnitedStates {
   return JSON.parse(readFileSync(resolve('us-atlas/counties-10m.json'), 'utf8'))
+}
+
+/** The atlas lets land jump from one side of the date line to the other; here it goes on beyond it. */
+export function unrolled(shape: Shape): Shape {
+  if (shape.type === 'Polygon') return { ...shape, coordinates: shape.coordinates.map(unrolledRing) }
+  if (shape.type !== 'MultiPolygon') return shape
+  return { ...shape, coordinates: shape.coordinates.map((polygon) => polygon.map(unrolledRing)) }
+}
+
+function unrolledRing(ring: Position[]): Position[] {
+  let turn = 0
+  const positions = ring.map(([longitude, latitude], i) => {
+    if (i) turn -= Math.round((longitude - ring[i - 1][0]) / 360) * 360
+    return [longitude + turn, latitude]
+  })
+  // Land around a pole ends there.
+  const [first, last] = [positions[0], positions[positions.length - 1]]
+  const pole = Math.sign(first[1]) * 90
+  return turn ? [...positions, [last[0], pole], [first[0], pole], first] : positions
+}
+
+/** Puts what reaches over the date line at the world's other side. */
+export function cutAtDateLine(table: string): string {
+  const edge = Math.PI * 6378137
+  return `UPDATE ${table} SET shape = ST_Multi(ST_CollectionExtract(
+      ST_WrapX(ST_WrapX(ST_MakeValid(shape), ${edge}, ${-2 * edge}), ${-edge}, ${2 * edge}), 3))
+    WHERE ST_XMax(shape) > ${edge + 1} OR ST_XMin(shape) < ${-edge - 1}`
+}
+
+export function nameOf({ properties }: Shapes[number]): string | null {
+  return properties && 'name' in properties ? properties.name : null
 }

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
+import { columnsOf, quote } from './columns'
 import type Database from './Database'
 import type { Statement } from './Database'
-import { columnsOf, quote } from './columns'
 import type Table from './Table'
 import toBinary from './wkb'
 
@@ -97,7 +97,7 @@ function copyText(table: Table): string {
       const value = attributes[field.name] ?? null
       if (value === null) return '\\N'
       if (field.type === 'corvaneFieldTypeDate') return new Date(value).toISOString().slice(0, -1)
-      return typeof value === 'number' ? String(value) : escape(value)
+      return typeof value === 'number' ? String(value) : escaped(value)
     })
     if (table.geometryType) cells.push(geometry ? toBinary(geometry) : '\\N')
     lines.push(cells.join('\t'))
@@ -107,6 +107,6 @@ function copyText(table: Table): string {
 
 const escapes: Record<string, string> = { '\\': '\\\\', '\t': '\\t', '\n': '\\n', '\r': '\\r' }
 
-function escape(value: string): string {
+function escaped(value: string): string {
   return value.replace(/[\\\t\n\r]/g, (character) => escapes[character])
 }

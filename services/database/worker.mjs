@@ -17,7 +17,9 @@ async function answer({ id, statements, transaction, close }) {
     const results = []
     for (index = 0; index < statements.length; index++) {
       const { text, parameters, data, required } = statements[index]
-      const { rows } = await connection.query(text, parameters, data && { blob: new Blob([data]) })
+      const { rows, command } = await connection.query(text, parameters, data && { blob: new Blob([data]) })
+      // An exception of the geometry library ends a statement without a word.
+      if (!command) throw new Error('A geometry is too crooked to compute with.')
       if (required && !rows.length) throw new Error('There is no such record.')
       results.push(rows)
     }

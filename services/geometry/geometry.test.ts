@@ -368,6 +368,8 @@ test('bad parameters answer an error', async () => {
     ask('project', { inSR: 4326, outSR: 'x', geometries: points([0, 0]) }),
     ask('project', { inSR: 4326, outSR: { wkt: 'PROJCS["broken"' }, geometries: points([0, 0]) }),
     ask('project', { inSR: 4326, outSR: 1, geometries: points([0, 0]) }),
+    ask('project', { inSR: 4326, outSR: 104903, geometries: points([0, 0]) }),
+    ask('project', { inSR: 4326, outSR: 3752, geometries: points([0, 0]) }),
     ask('buffer', { geometries: points([0, 0]), inSR: 4326, distances: 'far' }),
     ask('relation', {
       geometries1: points([0, 0]),

@@ -1,6 +1,9 @@
-import mgrs from 'mgrs'
+import { createRequire } from 'node:module'
 import proj4 from 'proj4'
 import ServiceFault from '../ServiceFault'
+
+/** The package offers its functions one way to Node and another to the tests' loader; this is the same for both. */
+const mgrs: typeof import('mgrs') = createRequire(import.meta.url)('mgrs')
 
 interface Style {
   digits?: number

@@ -19,8 +19,8 @@ export interface Reference {
   metres: number
 }
 
-/** The database's own list names it, but its connection does not survive the use. */
-const unusable = new Set([3752])
+/** The database's own list names these, but its connection does not survive their use. */
+const unusable = new Set([3752, 7678, 7680, 7906, 7909, 8994, 8997, 20002, 20003, 22300, 22700, 102497])
 
 const known = new WeakMap<Database, Map<string, Promise<Reference>>>()
 
@@ -61,8 +61,14 @@ async function find(database: Database, json: ReferenceJson): Promise<Reference>
     [ids.filter((id) => !unusable.has(id))],
   )
   const row = ids.map((id) => rows.find(({ srid }) => srid === id)).find(Boolean)
-  if (!row) throw new ServiceFault(400, `There is no reference system ${ids[0]}.`)
+  if (!row || !isOfEarth(row.srtext)) throw new ServiceFault(400, `There is no reference system ${ids[0]}.`)
   return describe(json, row.srid, row.srtext)
+}
+
+/** Nor does it survive a way from here to the moon. */
+function isOfEarth(text: string): boolean {
+  const radius = Number(/(?:SPHEROID|ELLIPSOID)\["[^"]*",\s*([\d.]+)/i.exec(text)?.[1])
+  return radius > 6.3e6 && radius < 6.4e6
 }
 
 function describe(json: ReferenceJson, srid: number, text: string): Reference {

@@ -8,13 +8,13 @@ type Element = Record<string, unknown>
 type Position = [number, number]
 type Kind = 'Point' | 'Polyline' | 'Polygon'
 
+const fields = ['title', 'description', 'link', 'author', 'published'] as const
+
 interface Entry {
   kind: Kind
   positions: Position[]
-  attributes: Record<string, string | null>
+  attributes: Record<(typeof fields)[number], string>
 }
-
-const fields = ['title', 'description', 'link', 'author', 'published'] as const
 
 /** Turns a GeoRSS feed into a feature collection, since a page can't read feeds of other servers. */
 const feeds: Operation = (server, portal) => {

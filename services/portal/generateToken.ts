@@ -1,5 +1,6 @@
 import { operation, parametersOf } from '../Family'
 import ServiceFault from '../ServiceFault'
+import { isTrusted } from '../server'
 import type { Operation } from './Portal'
 
 /** The longest life of a token, in minutes. */
@@ -8,7 +9,14 @@ export const longest = 20160
 /** Tokens for name and password, and for another server in exchange for a valid one. */
 const generateToken: Operation = (server, portal) => {
   operation(server, '/generateToken', (request) => {
-    const { username, password, referer, expiration, token } = parametersOf(request)
+    const { username, password, referer, expiration, token, serverUrl } = parametersOf(request)
+    // Any server may say that it belongs to this portal; only its own get a token of its users.
+    if (
+      serverUrl &&
+      !(URL.canParse(serverUrl) && isTrusted(new URL(serverUrl).origin, request, portal.context.settings))
+    ) {
+      throw new ServiceFault(400, 'Unable to generate token.', ['The server does not belong to this portal.'])
+    }
     // Behind a web server that signs in by itself there would be a token now.
     if (!username && !password && !token) return {}
     const grant = token ? portal.tokens.read(token, 'access') : null

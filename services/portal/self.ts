@@ -1,7 +1,7 @@
 import type { FastifyRequest } from 'fastify'
 import { operation, originOf, parametersOf } from '../Family'
 import { userRecord } from './community'
-import { baseMaps } from './content/baseMaps'
+import baseMaps from './content/baseMaps'
 import { home } from './Items'
 import type Portal from './Portal'
 import { type Operation, organization } from './Portal'
@@ -40,7 +40,7 @@ function describe(portal: Portal, request: FastifyRequest) {
     defaultBasemap: {
       id: baseMap.id,
       title: baseMap.title,
-      baseMapLayers: JSON.parse(JSON.stringify(baseMap.layers).replaceAll(home, origin)),
+      baseMapLayers: JSON.parse(JSON.stringify(baseMap.baseMapLayers).replaceAll(home, origin)),
     },
     defaultExtent: {
       xmin: -20037508,

@@ -4,7 +4,10 @@ import { home, type Item } from './Items'
 import type Portal from './Portal'
 
 interface LayerRecord {
+  id?: string | number
   url?: string
+  layerType?: string
+  layerDefinition?: { definitionExpression?: string }
   opacity?: number
   visibility?: boolean
   visibleLayers?: number[]
@@ -20,6 +23,7 @@ interface Data {
 
 const width = 200
 const height = 133
+const earth = 6378137
 
 /** Drawn once for every state of an item. */
 const drawn = new WeakMap<Item, Promise<Buffer>>()
@@ -70,7 +74,13 @@ async function drawLayer(
 ) {
   const [, service, sublayer] = /^(.*)\/(?:Map|Feature)Server(?:\/(\d+))?$/.exec(layer.url ?? '') ?? []
   if (!service?.startsWith(home) || service.includes('/switch/')) return
+  const address = `${service.slice(home.length)}/MapServer`
+  context.globalAlpha = layer.opacity ?? 1
+  if (layer.layerType === 'OrluneTiledMapServiceLayer') return drawTiles(server, context, address, bounds)
   const visible = sublayer ? [sublayer] : layer.visibleLayers
+  const clauses = (sublayer ? [{ ...layer, id: sublayer }] : (layer.layers ?? []))
+    .filter(({ layerDefinition }) => layerDefinition?.definitionExpression)
+    .map(({ id, layerDefinition }) => [id, layerDefinition!.definitionExpression])
   const parameters = new URLSearchParams({
     f: 'image',
     bbox: bounds.join(','),
@@ -81,12 +91,43 @@ async function drawLayer(
     format: 'png32',
     transparent: 'true',
     ...(visible && { layers: `show:${visible.join(',')}` }),
+    layerDefs: JSON.stringify(Object.fromEntries(clauses)),
   })
-  const url = `${service.slice(home.length)}/MapServer/export?${parameters}`
+  await drawPicture(server, context, `${address}/export?${parameters}`, 0, 0, width, height)
+}
+
+async function drawTiles(
+  server: FastifyInstance,
+  context: SKRSContext2D,
+  address: string,
+  [left, bottom, right, top]: number[],
+) {
+  const world = 2 * Math.PI * earth
+  const level = Math.max(0, Math.ceil(Math.log2((world * width) / (right - left) / 256)))
+  const size = world / 2 ** level
+  const scale = width / (right - left)
+  const count = 2 ** level
+  const column = (x: number) => Math.floor((x + world / 2) / size)
+  const row = (y: number) => Math.floor((world / 2 - y) / size)
+  for (let y = Math.max(0, row(top)); y <= Math.min(count - 1, row(bottom)); y++) {
+    for (let x = column(left); x <= column(right); x++) {
+      const url = `${address}/tile/${level}/${y}/${((x % count) + count) % count}`
+      const place = [(x * size - world / 2 - left) * scale, (top - world / 2 + y * size) * scale]
+      await drawPicture(server, context, url, place[0], place[1], size * scale, size * scale)
+    }
+  }
+}
+
+async function drawPicture(
+  server: FastifyInstance,
+  context: SKRSContext2D,
+  url: string,
+  ...place: [left: number, top: number, width: number, height: number]
+) {
   const { rawPayload, headers } = await server.inject({ url })
-  if (!String(headers['content-type']).startsWith('image/')) return
-  context.globalAlpha = layer.opacity ?? 1
-  context.drawImage(await loadImage(rawPayload), 0, 0, width, height)
+  if (String(headers['content-type']).startsWith('image/')) {
+    context.drawImage(await loadImage(rawPayload), ...place)
+  }
 }
 
 /** The extent in web Mercator, widened to the picture's shape. */
@@ -98,9 +139,8 @@ function boundsOf(extent: Item['extent']): number[] {
           [-170, -55],
           [170, 75],
         ]
-  const radius = 6378137
-  const x = (longitude: number) => (longitude * Math.PI * radius) / 180
-  const y = (latitude: number) => radius * Math.log(Math.tan(Math.PI / 4 + (latitude * Math.PI) / 360))
+  const x = (longitude: number) => (longitude * Math.PI * earth) / 180
+  const y = (latitude: number) => earth * Math.log(Math.tan(Math.PI / 4 + (latitude * Math.PI) / 360))
   const middle = [(x(west) + x(east)) / 2, (y(south) + y(north)) / 2]
   const half = Math.max(x(east) - x(west), ((y(north) - y(south)) * width) / height) / 2
   const tall = (half * height) / width

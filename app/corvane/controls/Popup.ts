@@ -1,29 +1,39 @@
+import '../css/icons.css'
 import '../css/Popup.css'
 import { fillTemplate } from 'toolkit/template'
 import type Extent from '../geometry/Extent'
 import type Point from '../geometry/Point'
 import ScreenPoint from '../geometry/ScreenPoint'
-import type { Content } from '../InfoTemplate'
 import type { Placeable } from '../InfoWindowBase'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
 import PopupBase from '../PopupBase'
 
+const button = (name: string, icon: string, text: string) =>
+  `<button type="button" data-attach-point="${name}" title="\${${text}}" aria-label="\${${text}}"><span class="corvaneIcon ${icon}"></span></button>`
+
 const template = `
 <div class="corvanePopup" role="dialog" aria-label="\${NLS_title}" hidden>
   <div class="corvanePopupBox" data-attach-point="box">
     <div class="corvanePopupBar">
-      <div class="corvanePopupTitle" data-attach-point="title"></div>
-      <span class="corvanePopupPosition" data-attach-point="position"></span>
-      <button type="button" data-attach-point="previous" title="\${NLS_prevFeature}" aria-label="\${NLS_prevFeature}">‹</button>
-      <button type="button" data-attach-point="next" title="\${NLS_nextFeature}" aria-label="\${NLS_nextFeature}">›</button>
-      <button type="button" data-attach-point="maximize" title="\${NLS_maximize}" aria-label="\${NLS_maximize}">□</button>
-      <button type="button" data-attach-point="close" title="\${NLS_close}" aria-label="\${NLS_close}">×</button>
+      <div class="corvanePopupTitle" data-attach-point="title" dir="auto" aria-live="polite"></div>
+      ${button('maximize', 'maximize', 'NLS_maximize')}
+      ${button('close', 'close', 'NLS_close')}
     </div>
-    <div class="corvanePopupContent" data-attach-point="content"></div>
-    <div class="actionList"><a class="action zoomTo" href="#" data-attach-point="zoomTo">\${NLS_zoomTo}</a></div>
+    <div class="corvanePopupPages" data-attach-point="pages">
+      ${button('previous', 'back', 'NLS_prevFeature')}
+      <span class="corvanePopupPosition" dir="auto" data-attach-point="position"></span>
+      ${button('next', 'forth', 'NLS_nextFeature')}
+    </div>
+    <div class="corvanePopupContent" data-attach-point="content" tabindex="0"></div>
+    <div class="actionList"><a class="action zoomTo" href="#" data-attach-point="zoomTo"><span class="corvaneIcon zoom"></span>\${NLS_zoomTo}</a></div>
   </div>
 </div>`
+
+/** Pixels that stay free between the window and the map's edge. */
+const margin = 8
+/** Pixels between the window and its point. */
+const reach = 12
 
 /** The map's pop-up window on large screens: it stands at a place and pages through the features found there. */
 export default class Popup extends PopupBase {
@@ -36,11 +46,14 @@ export default class Popup extends PopupBase {
   location: Point | null = null
 
   #box = this.attached('box')
+  #pages = this.attached('pages')
   #position = this.attached('position')
   #zoomTo = this.attached('zoomTo')
   #maximize = this.attached('maximize')
   #pager: { next(): void; previous(): void } | null = null
   #isMaximized = false
+  /** What its content may take in height. */
+  #height = 316
 
   onShow = () => this.emit('show', { target: this })
   onHide = () => this.emit('hide', { target: this })
@@ -56,12 +69,12 @@ export default class Popup extends PopupBase {
       this.#pager ? this.#pager.next() : this.select(this.selectedIndex + 1),
     )
     this.listen(this.#maximize, 'click', () => (this.#isMaximized ? this.restore() : this.maximize()))
-    this.listen(this.attached('close'), 'click', () => this.hide())
+    this.listen(this.attached('close'), 'click', () => this.#close())
     this.listen(this.#zoomTo, 'click', (event) => {
       event.preventDefault()
       this.#zoomToFeature()
     })
-    this.listen(this.domNode, 'keydown', (event) => event.key === 'Escape' && this.hide())
+    this.listen(this.domNode, 'keydown', (event) => event.key === 'Escape' && this.#close())
     this.on('selection-change', () => this.#showFeature())
     this.on('dfd-complete', () => this.#answered())
     this.on('set-features', () => this.#updatePages())
@@ -92,6 +105,7 @@ export default class Popup extends PopupBase {
     this.anchor = anchor || map.getInfoWindowAnchor(this.coords)
     this.domNode.dataset['anchor'] = this.anchor
     this.domNode.hidden = false
+    this.#fit(this.coords, map)
     this.#standAt(this.coords)
     this.isShowing = true
     if (quiet) return
@@ -130,14 +144,16 @@ export default class Popup extends PopupBase {
 
   setContent(content: Placeable): this {
     this.__setValue('_content', content)
+    this._content.scrollTop = 0
     return this
   }
 
   /** The width of the window and the height that its content may take. */
   override resize(width?: number, height?: number): void {
     if (!width || !height) return
-    this.#box.style.inlineSize = `${width}px`
-    this._content.style.maxBlockSize = `${height}px`
+    this.domNode.style.setProperty('--width', `${width}px`)
+    this.#height = height
+    this.reposition()
   }
 
   /** Brings the window back to its place after its content or the page around it has changed. */
@@ -163,7 +179,13 @@ export default class Popup extends PopupBase {
       owner && next && previous
         ? { next: () => next.call(owner), previous: () => previous.call(owner) }
         : null
-    if (!this.#pager) this.#updatePages()
+    this.#updatePages()
+  }
+
+  #close(): void {
+    const hadFocus = this.domNode.contains(document.activeElement)
+    this.hide()
+    if (hadFocus) this.focusMap()
   }
 
   #fillMap(fills: boolean): void {
@@ -172,34 +194,38 @@ export default class Popup extends PopupBase {
     this.domNode.classList.toggle('isMaximized', fills)
     const { NLS_maximize, NLS_restore } = jsapi.widgets.popup
     this.#maximize.title = this.#maximize.ariaLabel = fills ? NLS_restore : NLS_maximize
+    this.#maximize.firstElementChild!.className = `corvaneIcon ${fills ? 'restore' : 'maximize'}`
     if (fills) this.onMaximize()
     else this.onRestore()
   }
 
+  /** Keeps the window within the map: beside its point as far as needed, and no higher than there is room. */
+  #fit({ x, y }: { x: number; y: number }, map: CorvaneMap): void {
+    const width = this.#box.offsetWidth
+    const left = Math.max(margin, Math.min(x - width / 2, map.width - width - margin))
+    // A point at the very edge keeps the window's corner.
+    const beside = Math.round(Math.max(20 - width, Math.min(-20, left - x)))
+    this.domNode.style.setProperty('--left', `${beside}px`)
+    const around = this.#box.offsetHeight - this._content.offsetHeight
+    const room = (this.anchor.startsWith('upper') ? y : map.height - y) - reach - margin - around
+    const height = Math.round(Math.max(60, Math.min(this.#height, room)))
+    this.domNode.style.setProperty('--room', `${height}px`)
+  }
+
   #standAt({ x, y }: { x: number; y: number }): void {
-    this.domNode.style.translate = `${Math.round(x)}px ${Math.round(y)}px`
+    this.domNode.style.setProperty('--x', `${Math.round(x)}px`)
+    this.domNode.style.setProperty('--y', `${Math.round(y)}px`)
   }
 
   #showFeature(): void {
     const feature = this.getSelectedFeature()
     this.#updatePages()
     if (!feature) return
-    void this.#fill((title) => this.setTitle(title), feature.getTitle())
-    void this.#fill((content) => this.setContent(content), feature.getContent())
+    void this.showOfFeature((title) => this.setTitle(title), feature.getTitle())
+    void this.showOfFeature((content) => this.setContent(content), feature.getContent())
     this.updateHighlight(this.map, feature)
     if (this.isShowing && this.highlight) this.showHighlight()
-  }
-
-  /** What takes time to make is shown only if its feature is still the selected one. */
-  async #fill(set: (value: Placeable) => void, value: Content): Promise<void> {
-    if (!(value instanceof Promise)) {
-      set(value)
-      return
-    }
-    const feature = this.getSelectedFeature()
-    set('')
-    const made = await value.catch((error: Error) => error.message)
-    if (this.getSelectedFeature() === feature) set(made)
+    this.reposition()
   }
 
   #answered(): void {
@@ -213,9 +239,8 @@ export default class Popup extends PopupBase {
     this.#position.textContent =
       count > 1 ? fillTemplate(text, { index: selectedIndex + 1, total: count }) : ''
     this.#zoomTo.classList.toggle('hidden', !this.getSelectedFeature()?.geometry)
+    this.#pages.classList.toggle('hidden', !this.#pager && count < 2)
     if (this.#pager) return
-    this._prevFeatureButton.classList.toggle('hidden', count < 2)
-    this._nextFeatureButton.classList.toggle('hidden', count < 2)
     this._prevFeatureButton.disabled = selectedIndex <= 0
     this._nextFeatureButton.disabled = selectedIndex >= count - 1
   }

@@ -2,6 +2,7 @@ import type SpatialReference from '../SpatialReference'
 import type { SpatialReferenceJSON } from '../SpatialReference'
 import Geometry, { type ExtentJSON } from './Geometry'
 import Point from './Point'
+import { copyOf, worldWidth } from './worlds'
 
 export default class Extent extends Geometry {
   readonly type = 'extent'
@@ -76,6 +77,39 @@ export default class Extent extends Geometry {
     return (
       other.xmin <= this.xmax && other.xmax >= this.xmin && other.ymin <= this.ymax && other.ymax >= this.ymin
     )
+  }
+
+  /** The part that both cover; null when they don't meet. */
+  intersection(other: Extent): Extent | null {
+    if (!this.intersects(other)) return null
+    return new Extent(
+      Math.max(this.xmin, other.xmin),
+      Math.max(this.ymin, other.ymin),
+      Math.min(this.xmax, other.xmax),
+      Math.min(this.ymax, other.ymax),
+      this.spatialReference,
+    )
+  }
+
+  update(xmin: number, ymin: number, xmax: number, ymax: number, spatialReference?: SpatialReference): this {
+    Object.assign(this, { xmin, ymin, xmax, ymax })
+    return spatialReference ? this.setSpatialReference(spatialReference) : this
+  }
+
+  /** One extent for each side of the date line that it lies on, each within the one world. */
+  normalize(): Extent[] {
+    const width = worldWidth(this.spatialReference)
+    if (!width) return [this.getExtent()]
+    const [west, east] = [-width / 2, width / 2]
+    if (this.getWidth() >= width) return [this.between(west, east)]
+    const shift = copyOf(this.xmin, width) * width
+    const moved = this.offset(-shift, 0)
+    if (moved.xmax <= east) return [moved]
+    return [moved.between(moved.xmin, east), moved.between(west, moved.xmax - width)]
+  }
+
+  private between(xmin: number, xmax: number): Extent {
+    return new Extent(xmin, this.ymin, xmax, this.ymax, this.spatialReference)
   }
 
   getExtent(): Extent {

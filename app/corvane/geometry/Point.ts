@@ -3,6 +3,7 @@ import type { SpatialReferenceJSON } from '../SpatialReference'
 import Extent from './Extent'
 import Geometry, { type PointJSON, type Position } from './Geometry'
 import { latitudeOf, longitudeOf } from './mercator'
+import { worldWidth } from './worlds'
 
 export default class Point extends Geometry {
   readonly type = 'point'
@@ -58,11 +59,7 @@ export default class Point extends Geometry {
 
   /** Brings the point of a geographic or web Mercator map into the world's one longitude range. */
   normalize(): Point {
-    const world = this.spatialReference.isWebMercator()
-      ? 2 * 20037508.342788905
-      : this.spatialReference.isGeographic()
-        ? 360
-        : 0
+    const world = worldWidth(this.spatialReference)
     if (!world || Math.abs(this.x) <= world / 2) return new Point(this.x, this.y, this.spatialReference)
     const x = ((((this.x + world / 2) % world) + world) % world) - world / 2
     return new Point(x, this.y, this.spatialReference)

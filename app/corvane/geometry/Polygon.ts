@@ -4,6 +4,8 @@ import { extentOf } from './bounds'
 import type Extent from './Extent'
 import Geometry, { type PolygonJSON, type Position } from './Geometry'
 import Point from './Point'
+import { centroidOf, doCross, liesWithin, signedArea } from './rings'
+import ScreenPoint from './ScreenPoint'
 
 /** Outer rings run clockwise, holes the other way. */
 export default class Polygon extends Geometry {
@@ -49,6 +51,21 @@ export default class Polygon extends Geometry {
     return signedArea(ring.map((p) => (Array.isArray(p) ? p : [p.x, p.y]))) < 0
   }
 
+  contains(point: Point): boolean {
+    return liesWithin([point.x, point.y], this.rings)
+  }
+
+  /** The middle of the area, which may lie outside of a bent shape; null without any corner. */
+  getCentroid(): Point | null {
+    const place = centroidOf(this.rings)
+    return place && new Point(place, this.spatialReference)
+  }
+
+  /** Whether outlines cross, so that it isn't clear what lies inside. */
+  isSelfIntersecting(): boolean {
+    return doCross(this.rings)
+  }
+
   getExtent(): Extent | null {
     return extentOf(this.rings, this.spatialReference)
   }
@@ -58,6 +75,34 @@ export default class Polygon extends Geometry {
       rings: this.rings.map((ring) => ring.map((p) => [...p])),
       spatialReference: this.spatialReference.toJson(),
     }
+  }
+
+  /** A circle of `r` pixels. */
+  static createCircle({ r, ...shape }: RoundShape & { r: number }): Polygon {
+    return Polygon.createEllipse({ ...shape, longAxis: r, shortAxis: r })
+  }
+
+  /** An ellipse with its half axes in pixels, the long one lying flat. */
+  static createEllipse({
+    center,
+    longAxis,
+    shortAxis,
+    numberOfPoints = 60,
+    map,
+  }: RoundShape & { longAxis: number; shortAxis: number }): Polygon {
+    const ring = Array.from({ length: numberOfPoints }, (_, index) => {
+      // Clockwise on the map, where y grows upward, is clockwise on the screen too.
+      const angle = (index / numberOfPoints) * 2 * Math.PI
+      const { x, y } = map.toMap(
+        new ScreenPoint(
+          center.x + Math.abs(longAxis) * Math.cos(angle),
+          center.y + Math.abs(shortAxis) * Math.sin(angle),
+        ),
+      )
+      return [x, y]
+    })
+    ring.push([...ring[0]!])
+    return new Polygon({ rings: [ring], spatialReference: map.spatialReference.toJson() })
   }
 
   static fromExtent({ xmin, ymin, xmax, ymax, spatialReference }: Extent): Polygon {
@@ -72,11 +117,11 @@ export default class Polygon extends Geometry {
   }
 }
 
-/** Positive when the ring runs anticlockwise. */
-export function signedArea(ring: Position[]): number {
-  let sum = 0
-  for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
-    sum += (ring[j]![0]! - ring[i]![0]!) * (ring[j]![1]! + ring[i]![1]!)
-  }
-  return sum / 2
+/** A round shape on the screen, drawn through `numberOfPoints` corners. */
+interface RoundShape {
+  center: ScreenPoint
+  numberOfPoints?: number
+  map: { toMap(point: ScreenPoint): Point; spatialReference: SpatialReference }
 }
+
+export { signedArea }

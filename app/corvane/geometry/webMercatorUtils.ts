@@ -54,3 +54,14 @@ function mappingBetween(source: SpatialReference, target: SpatialReference): Map
   if (source.isWebMercator() && target.isGeographic()) return ([x, y]) => xyToLngLat(x, y, true)
   return null
 }
+
+const webMercatorUtils = {
+  xyToLngLat,
+  lngLatToXY,
+  geographicToWebMercator,
+  webMercatorToGeographic,
+  canProject,
+  project,
+}
+
+export default webMercatorUtils

@@ -1,8 +1,10 @@
 import Control from 'toolkit/Control'
+import jsapi from '../nls/jsapi'
 import type { Grant } from './oauth'
 import { SignInCancelled } from './SignInCancelled'
 import './signInDialog.css'
-import strings from './strings.json'
+
+const strings = { ...jsapi.identity, cancel: jsapi.common.cancel }
 
 /** What a sign-in dialog is told and may do. */
 export interface SignInQuestion {

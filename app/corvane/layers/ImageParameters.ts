@@ -1,4 +1,5 @@
 import type Extent from '../geometry/Extent'
+import { _serializeLayerDefinitions, _serializeTimeOptions } from '../layerUtils'
 import type SpatialReference from '../SpatialReference'
 import type TimeExtent from '../TimeExtent'
 import type LayerTimeOptions from './LayerTimeOptions'
@@ -36,8 +37,8 @@ export default class ImageParameters {
   toJson(): Record<string, unknown> {
     const { bbox, width, height, dpi, format, transparent, layerIds, timeExtent } = this
     const reference = this.imageSpatialReference ?? bbox?.spatialReference
-    const definitions = Object.entries(this.layerDefinitions ?? {}).filter(([, clause]) => clause)
-    const timeOptions = Object.entries(this.layerTimeOptions ?? {}).filter(([, options]) => options)
+    const layerDefs = _serializeLayerDefinitions(this.layerDefinitions)
+    const layerTimeOptions = _serializeTimeOptions(this.layerTimeOptions)
     return {
       ...(bbox && {
         bbox: [bbox.xmin, bbox.ymin, bbox.xmax, bbox.ymax].join(),
@@ -49,13 +50,9 @@ export default class ImageParameters {
       ...(format && { format }),
       ...(transparent != null && { transparent }),
       ...(layerIds && { layers: `${this.layerOption ?? 'show'}:${layerIds.join()}` }),
-      ...(definitions.length && { layerDefs: JSON.stringify(Object.fromEntries(definitions)) }),
+      ...(layerDefs && { layerDefs }),
       ...(timeExtent && { time: timeText(timeExtent) }),
-      ...(timeOptions.length && {
-        layerTimeOptions: JSON.stringify(
-          Object.fromEntries(timeOptions.map(([id, options]) => [id, options!.toJson()])),
-        ),
-      }),
+      ...(layerTimeOptions && { layerTimeOptions }),
     }
   }
 }

@@ -1,12 +1,13 @@
-import Extent from '../geometry/Extent'
+import type Extent from '../geometry/Extent'
 import type Point from '../geometry/Point'
-import Graphic, { type GraphicJSON } from '../graphic'
+import type Graphic from '../graphic'
 import type InfoTemplate from '../InfoTemplate'
+import { _getLayersForScale } from '../layerUtils'
 import type CorvaneMap from '../map'
-import request from '../request'
 import type TimeExtent from '../TimeExtent'
 import DynamicLayerInfo from './DynamicLayerInfo'
 import DynamicMapServiceLayer from './DynamicMapServiceLayer'
+import sublayerFeatures from './features/sublayerFeatures'
 import ImageParameters from './ImageParameters'
 import type LayerDrawingOptions from './LayerDrawingOptions'
 import type LayerInfo from './LayerInfo'
@@ -221,10 +222,12 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
   }
 
   #contentFor(extent: Extent, width: number, height: number): Record<string, string> | null {
-    const parameters = this.#parameters(extent, width, height)
+    // A picture larger than the server makes is drawn smaller, and stretched.
+    const part = Math.min(1, this.maxImageWidth / width, this.maxImageHeight / height)
+    const parameters = this.#parameters(extent, Math.round(width * part), Math.round(height * part))
     const ids = parameters.layerIds!
     if (!ids.length) return null
-    parameters.dpi = Math.round(this.dpi * this.pixelRatio)
+    parameters.dpi = Math.round(this.dpi * this.pixelRatio * part)
     const content = {
       ...splitAddress(this.url).parameters,
       ...parameters.toJson(),
@@ -262,13 +265,10 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     const { dynamicLayerInfos, layerDrawingOptions } = this
     if (!this.supportsDynamicLayers || (!dynamicLayerInfos && !layerDrawingOptions?.some(Boolean))) return {}
     const infos = dynamicLayerInfos ?? this.createDynamicLayerInfosFromLayerInfos()
-    const scale = this.getMap()?.getScale() ?? 0
+    const inScale = _getLayersForScale(this.getMap()?.getScale() ?? 0, infos)
     const definitions = this.layerDefinitions as Record<number, string> | null
     const layers = infos
-      .filter(({ id, subLayerIds }) => !subLayerIds && ids.includes(id))
-      .filter(
-        ({ minScale, maxScale }) => (!minScale || scale <= minScale) && (!maxScale || scale >= maxScale),
-      )
+      .filter(({ id, subLayerIds }) => !subLayerIds && ids.includes(id) && inScale.includes(id))
       .map(({ id, source }) => ({
         id,
         source: source.toJson(),
@@ -285,51 +285,10 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
 
   /** Asks for what lies at a place in the sublayers that are drawn and have a pop-up. */
   override _featuresAt(place: Point): Promise<Graphic[]>[] | null {
-    const map = this.getMap()
-    const templates = this.infoTemplates
-    if (!map || !templates) return null
-    const scale = map.getScale()
-    return this.layerInfos
-      .filter(
-        ({ id, subLayerIds }) =>
-          !subLayerIds && templates[id]?.infoTemplate && this.visibleLayers.includes(id),
-      )
-      .filter(
-        ({ minScale, maxScale }) => (!minScale || scale <= minScale) && (!maxScale || scale >= maxScale),
-      )
-      .map(({ id }) => this.#featuresIn(id, templates[id]!, place, map))
-  }
-
-  async #featuresIn(
-    id: number,
-    { infoTemplate, layerUrl }: InfoTemplates[number],
-    { x, y, spatialReference }: Point,
-    map: CorvaneMap,
-  ): Promise<Graphic[]> {
-    const { path, parameters } = splitAddress(this.url)
-    // Lines and points are hard to hit: a few pixels around count, too.
-    const reach = 5 * map.getResolution()
-    const around = new Extent(x - reach, y - reach, x + reach, y + reach, spatialReference)
-    const time = this.#time()?.toJson()
-    const { features = [] } = await request<{ features?: GraphicJSON[] }>({
-      url: `${layerUrl ?? `${path}/${id}`}/query`,
-      content: {
-        ...parameters,
-        f: 'json',
-        geometry: JSON.stringify(around.toJson()),
-        geometryType: 'corvaneGeometryEnvelope',
-        spatialRel: 'corvaneSpatialRelIntersects',
-        where: (this.layerDefinitions as Record<number, string> | null)?.[id] || '1=1',
-        ...(time && { time: time.map((moment) => moment ?? 'null').join() }),
-        outFields: '*',
-        returnGeometry: true,
-        outSR: JSON.stringify(spatialReference.toJson()),
-      },
-    })
-    return features.map(({ geometry, attributes }) => {
-      const graphic = new Graphic({ geometry, attributes })
-      graphic.geometry?.setSpatialReference(spatialReference)
-      return graphic.setInfoTemplate(infoTemplate)
+    return sublayerFeatures(this, place, {
+      isShown: (id) => this.visibleLayers.includes(id),
+      definitions: this.layerDefinitions as Record<number, string> | null,
+      time: this.#time(),
     })
   }
 

@@ -1,3 +1,6 @@
+import type Point from '../geometry/Point'
+import type Graphic from '../graphic'
+import sublayerFeatures from './features/sublayerFeatures'
 import type LayerInfo from './LayerInfo'
 import type { LayerOptions } from './layer'
 import {
@@ -8,6 +11,7 @@ import {
   splitAddress,
   takeDescription,
 } from './mapService'
+import type { InfoTemplates } from './OrluneDynamicMapServiceLayer'
 import TiledMapServiceLayer from './TiledMapServiceLayer'
 
 export interface TiledServiceOptions extends LayerOptions {
@@ -31,6 +35,8 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
   layerInfos: LayerInfo[] = []
   resourceInfo: MapServiceJSON | null = null
   tileServers: string[]
+  /** Pop-ups by sublayer id. */
+  infoTemplates: InfoTemplates | null = null
 
   constructor(url: string, options: TiledServiceOptions = {}) {
     super(url, options)
@@ -42,6 +48,14 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
       if (displayLevels)
         this.tileInfo.lods = this.tileInfo.lods.filter(({ level }) => displayLevels.includes(level))
     })
+  }
+
+  setInfoTemplates(infoTemplates: InfoTemplates | null): void {
+    this.infoTemplates = infoTemplates
+  }
+
+  override _featuresAt(place: Point): Promise<Graphic[]>[] | null {
+    return sublayerFeatures(this, place)
   }
 
   getTileUrl(level: number, row: number, column: number): string {

@@ -3,6 +3,7 @@ import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import type Extent from '../geometry/Extent'
 import type Point from '../geometry/Point'
+import { isLoaded, load as loadSystem } from '../geometry/projection'
 import type ScreenPoint from '../geometry/ScreenPoint'
 import type Graphic from '../graphic'
 import type CorvaneMap from '../map'
@@ -209,6 +210,8 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   protected async load<T>(description: T | Promise<T>, take: (description: T) => void): Promise<void> {
     try {
       take(description instanceof Promise ? await description : description)
+      const { spatialReference } = this
+      if (spatialReference && !isLoaded(spatialReference)) await this.#learn(spatialReference)
     } catch (error) {
       // Whoever made the layer has a chance to listen.
       await null
@@ -216,6 +219,11 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
       return
     }
     this.finishLoad()
+  }
+
+  /** What a server draws can be shown in a system that nobody can explain, too. */
+  async #learn(reference: SpatialReference): Promise<void> {
+    await loadSystem(reference).catch((error) => console.warn(`Layer "${this.id || this.url}":`, error))
   }
 
   /** The load's two ends, each of which happens once. */

@@ -1,8 +1,10 @@
 import { afterEach, expect, it } from 'vitest'
 import type Extent from '../geometry/Extent'
+import IdentityManager from '../IdentityManager'
 import CorvaneMap, { type MapOptions } from '../map'
 import SpatialReference from '../SpatialReference'
 import DynamicMapServiceLayer from './DynamicMapServiceLayer'
+import { loadPicture } from './pictures'
 import { webMercatorTiles, webMercatorWorld } from './webMercatorTiles'
 import { worldParts } from './worldCopies'
 
@@ -132,4 +134,20 @@ it('cuts a view at the edges of the world', () => {
     { xmin: -180, xmax: -160, offset: 380 },
   ])
   expect(worldParts(-200, 200, -180, 0)).toEqual([{ xmin: -200, xmax: 200, offset: 0 }])
+})
+
+it('gives a tile the token of its own server alone', () => {
+  const credential = IdentityManager.registerToken({ server: 'https://a.example/server', token: 'a&b' })
+  const addressOf = (address: string) => {
+    const image = new Image()
+    loadPicture(image, address)
+    const { src } = image
+    image.src = ''
+    return src
+  }
+  expect(addressOf('https://a.example/server/rest/services/Old/MapServer/tile/1/2/3')).toMatch(
+    /3\?token=a%26b$/,
+  )
+  expect(addressOf('https://b.example/server/tile/1/2/3')).toBe('https://b.example/server/tile/1/2/3')
+  credential.destroy()
 })

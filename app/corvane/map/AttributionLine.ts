@@ -1,4 +1,5 @@
 import Control from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
 import type CorvaneMap from '../map'
 
 /** Names those whose data the map shows. */
@@ -13,14 +14,11 @@ export default class AttributionLine extends Control {
   #update(): void {
     const { map } = this
     const layers = [...map.layerIds, ...map.graphicsLayerIds].map((id) => map.getLayer(id))
-    const texts = layers.map((layer) => (layer && !layer.suspended ? plainText(layer.copyright) : ''))
-    const line = [...new Set(texts)].filter(Boolean).join(' | ')
+    const shown = layers.filter((layer) => layer && !layer.suspended)
+    // Services write links into their text; the words alone are shown, and each source once.
+    const sources = shown.flatMap((layer) => stripHTML(layer!.copyright).split(/\s*[;|]\s*/))
+    const line = [...new Set(sources.map((source) => source.trim()))].filter(Boolean).join('; ')
     this.domNode.textContent = line
     this.domNode.title = line
   }
-}
-
-/** Services write links into their copyright text; the words alone are shown. */
-function plainText(markup: string): string {
-  return new DOMParser().parseFromString(markup, 'text/html').body.textContent.trim()
 }

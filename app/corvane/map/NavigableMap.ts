@@ -3,6 +3,7 @@ import View from 'ol/View'
 import type Handle from 'toolkit/Handle'
 import config from '../config'
 import Extent from '../geometry/Extent'
+import type Geometry from '../geometry/Geometry'
 import Point from '../geometry/Point'
 import ScreenPoint from '../geometry/ScreenPoint'
 import type Graphic from '../graphic'
@@ -10,7 +11,7 @@ import jsapi from '../nls/jsapi'
 import type SpatialReference from '../SpatialReference'
 import engineProjection from './engineProjection'
 import type { MapPointerEvent } from './events'
-import { inReference, placeOf } from './inReference'
+import { inReference, placeOf, whenKnown } from './inReference'
 import followKeys from './Keyboard'
 import MapSwitches from './MapSwitches'
 import Navigator, { rejected, type Stage } from './Navigator'
@@ -208,7 +209,7 @@ export default abstract class NavigableMap extends MapSwitches {
 
   /** Shows an extent at the level nearest to it, or with `fit` at one that shows all of it. */
   setExtent(extent: Extent, fit = false): Promise<void> {
-    return this.#move(() => {
+    return this.#moveTo(extent, () => {
       const wished = inReference(extent, this.spatialReference)
       this.#wished = this.#size.width ? null : { extent: wished, fit }
       return this.#standFor(wished, fit)
@@ -216,14 +217,14 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   centerAt(point: Point): Promise<void> {
-    return this.#move(() => ({
+    return this.#moveTo(point, () => ({
       ...placeOf(point, this.spatialReference),
       resolution: this.#here.target.resolution,
     }))
   }
 
   centerAndZoom(point: Point, level: number): Promise<void> {
-    return this.#move(() => ({
+    return this.#moveTo(point, () => ({
       ...placeOf(point, this.spatialReference),
       resolution: this.#resolutionOf(level),
     }))
@@ -322,6 +323,12 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#scales.levels
   }
 
+  /** Moves to what lies in another coordinate system, perhaps after learning it. */
+  #moveTo(place: Geometry, target: () => Stand): Promise<void> {
+    const done = whenKnown([place.spatialReference], () => this.#move(target))
+    return done instanceof Promise ? done : Promise.resolve(done)
+  }
+
   #move(target: () => Stand): Promise<void> {
     try {
       this.#wished = null
@@ -341,7 +348,8 @@ export default abstract class NavigableMap extends MapSwitches {
     return found.resolution
   }
 
-  #standFor(extent: Extent, fit: boolean): Stand {
+  #standFor(wished: Extent, fit: boolean): Stand {
+    const extent = this.#stage!.world.within(wished)
     const { x, y } = extent.getCenter()
     const { width, height } = this.#roomySize
     const resolution = Math.max(extent.getWidth() / width, extent.getHeight() / height)
@@ -363,16 +371,17 @@ export default abstract class NavigableMap extends MapSwitches {
     const bounds = this.#stage!.world.projection.getExtent() as [number, number, number, number] | null
     const given = extent && (extent instanceof Extent ? extent : new Extent(extent))
     const first =
-      given ?? whole ?? (bounds ? new Extent(...bounds, reference) : new Extent(-1, -1, 1, 1, reference))
-    const shown = inReference(first, reference)
-    if (!this.#size.width) this.#wished = { extent: shown, fit: fitExtent }
-    const stand = this.#standFor(shown, fitExtent)
-    const middle = center ? placeOf(center, reference) : stand
+      shownIn(reference, given) ??
+      shownIn(reference, whole) ??
+      (bounds ? new Extent(...bounds, reference) : new Extent(-1, -1, 1, 1, reference))
+    const stand = this.#standFor(first, fitExtent)
+    const middle = (center && attempt(() => placeOf(center, reference))) ?? stand
     const asked = Math.min(this.getMaxZoom(), Math.max(this.getMinZoom(), Number(zoom ?? Number.NaN)))
     const level = this.#levels.find((entry) => entry.level === asked)
     const resolution =
       level?.resolution ?? (Number(scale) > 0 ? this.#scales.resolutionOf(Number(scale)) : stand.resolution)
-    if (center || level || Number(scale) > 0) this.#wished = null
+    const isExtentWhole = middle === stand && resolution === stand.resolution
+    if (!this.#size.width && isExtentWhole) this.#wished = { extent: first, fit: fitExtent }
     return { x: middle.x, y: middle.y, resolution }
   }
 
@@ -406,3 +415,17 @@ export default abstract class NavigableMap extends MapSwitches {
 }
 
 let count = 0
+
+function shownIn(reference: SpatialReference, extent: Extent | null | undefined): Extent | null {
+  const shown = extent && attempt(() => inReference(extent, reference))
+  return shown && Number.isFinite(shown.getWidth() + shown.getHeight()) ? shown : null
+}
+
+/** Null for a place in a system that can't be computed with. */
+function attempt<T>(convert: () => T): T | null {
+  try {
+    return convert()
+  } catch {
+    return null
+  }
+}

@@ -77,7 +77,7 @@ export default class Navigator {
   go(to: Stand, duration = 0): Promise<void> {
     if (![to.x, to.y, to.resolution].every(Number.isFinite) || to.resolution <= 0)
       return rejected(new Error('The map can only be moved to a place with coordinates.'))
-    const target = this.#allowed(to)
+    const target = this.#world.nearest(this.#allowed(to), this.shown)
     if (!this.#telling && !this.#motion && isSameStand(target, this.settled)) return Promise.resolve()
     return new Promise((resolve, reject) => {
       const start = () => {

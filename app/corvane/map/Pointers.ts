@@ -20,8 +20,11 @@ export interface Tools {
 const dragDistance = { mouse: 3, pen: 5, touch: 8 } as Record<string, number>
 /** Two clicks within this time and distance are a double click. */
 const doubleClick = { milliseconds: 300, pixels: 12 }
-/** A trackpad turns the wheel in many small steps; together these make one level. */
-const wheelStep = 100
+/**
+ * The pixels of the screen that one notch of a wheel reports. A trackpad reports many small steps, which
+ * together make as much.
+ */
+const notch = 100
 
 interface Press {
   pointerId: number
@@ -39,7 +42,7 @@ export default class Pointers {
   #handles: Handle
   #down = new Map<number, ScreenPoint>()
   #press: Press | null = null
-  #pinch: { distance: number; middle: ScreenPoint } | null = null
+  #pinch: { distance: number; middle: ScreenPoint; now: ScreenPoint } | null = null
   #box: RubberBand | null = null
   #lastClick: { time: number; at: ScreenPoint } | null = null
   #heldClick = 0
@@ -134,7 +137,7 @@ export default class Pointers {
   #onUp(event: PointerEvent): void {
     if (!this.#down.delete(event.pointerId)) return
     if (this.#pinch) {
-      this.navigator.release(this.#pinch.middle, null, 200)
+      this.navigator.release(this.#pinch.now, null, 200)
       this.#pinch = null
       // The finger that is left starts nothing until it is lifted.
       return
@@ -206,15 +209,16 @@ export default class Pointers {
     this.#press = null
     this.#box?.destroy()
     this.#box = null
-    this.#pinch = { distance: apart(a, b), middle: middleOf(a, b) }
-    this.navigator.hold('zoom', this.#pinch.middle)
+    const middle = middleOf(a, b)
+    this.#pinch = { distance: apart(a, b), middle, now: middle }
+    this.navigator.hold('zoom', middle)
   }
 
   #followPinch(): void {
     const [a, b] = [...this.#down.values()]
     const pinch = this.#pinch
     if (!a || !b || !pinch) return
-    const middle = middleOf(a, b)
+    const middle = (pinch.now = middleOf(a, b))
     const { x, y } = pinch.middle
     this.navigator.pinch(apart(a, b) / pinch.distance, { x: middle.x - x, y: middle.y - y })
   }
@@ -230,9 +234,10 @@ export default class Pointers {
     if (event.timeStamp - wheel.time > 300 || Math.sign(wheel.sum) !== Math.sign(pixels)) wheel.sum = 0
     wheel.time = event.timeStamp
     wheel.sum += pixels
-    const steps = Math.trunc(wheel.sum / wheelStep)
+    const step = (notch / Math.max(1, devicePixelRatio)) * 0.99
+    const steps = Math.trunc(wheel.sum / step)
     if (!steps) return
-    wheel.sum -= steps * wheelStep
+    wheel.sum -= steps * step
     // A fast wheel reports several turns at once; more than one level for each would lose the eye.
     void this.map.zoomBy(-Math.sign(steps), this.#pixel(event))
   }

@@ -1,4 +1,6 @@
 import type Projection from 'ol/proj/Projection'
+import Extent from '../geometry/Extent'
+import { metresPerUnit } from '../geometry/projection'
 import type SpatialReference from '../SpatialReference'
 import type { Stand } from './Stand'
 
@@ -17,7 +19,16 @@ export default class World {
     this.#bounds = projection.isGlobal() ? projection.getExtent() : undefined
     const [xmin = 0, , xmax = 0] = this.#bounds ?? []
     this.width = repeats ? xmax - xmin : 0
-    this.metresPerUnit = projection.getMetersPerUnit() ?? 1
+    this.metresPerUnit = metresPerUnit(reference)
+  }
+
+  /** Descriptions often reach to the poles, which web Mercator has infinitely far away. */
+  within(extent: Extent): Extent {
+    const [, ymin = extent.ymin, , ymax = extent.ymax] = this.#bounds ?? []
+    if (extent.ymin >= ymin && extent.ymax <= ymax) return extent
+    const { xmin, xmax } = extent
+    const [low, high] = [Math.max(ymin, extent.ymin), Math.min(ymax, extent.ymax)]
+    return low < high ? new Extent(xmin, low, xmax, high, extent.spatialReference) : extent
   }
 
   /** The middle of the map stays on the world. */
@@ -37,5 +48,11 @@ export default class World {
     if (!width || !this.#bounds) return stand
     const turns = Math.floor((stand.x - this.#bounds[0]!) / width)
     return turns ? { ...stand, x: stand.x - turns * width } : stand
+  }
+
+  /** The same view in the copy of the world that is the shortest way from another one. */
+  nearest(stand: Stand, from: Stand): Stand {
+    const turns = this.width && Math.round((from.x - stand.x) / this.width)
+    return turns ? { ...stand, x: stand.x + turns * this.width } : stand
   }
 }

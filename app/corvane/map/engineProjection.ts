@@ -1,11 +1,44 @@
-import { get } from 'ol/proj'
+import { addCoordinateTransforms, addProjection, get } from 'ol/proj'
 import Projection from 'ol/proj/Projection'
+import { mappingBetween, metresPerUnit } from '../geometry/projection'
 import { standardWkid } from '../geometry/systems'
 import type SpatialReference from '../SpatialReference'
 
-/** The drawing engine's name for a coordinate system. */
+const degrees = { wkid: 4326 }
+/** Names for the systems that have no id, by their texts. */
+const texts: string[] = []
+
+/** The drawing engine's idea of a coordinate system; pictures are bent into other systems by it. */
 export default function engineProjection(reference: SpatialReference): Projection {
+  const code = codeOf(reference)
+  const known = get(code)
+  if (known) return known
+  const projection = new Projection({
+    code,
+    metersPerUnit: metresPerUnit(reference),
+    ...(reference.isGeographic()
+      ? { units: 'degrees', global: true, extent: [-180, -90, 180, 90] }
+      : { units: 'm' }),
+  })
+  const [there, back] = [mappingBetween(degrees, reference), mappingBetween(reference, degrees)]
+  // A system that nobody could explain still shows what servers draw in it.
+  if (!there || !back) return projection
+  addProjection(projection)
+  const pair = (mapping: typeof there) => (at: number[]) => [...mapping([at[0]!, at[1]!])]
+  addCoordinateTransforms('EPSG:4326', projection, pair(there), pair(back))
+  addCoordinateTransforms(
+    'EPSG:3857',
+    projection,
+    pair(mappingBetween({ wkid: 102100 }, reference)!),
+    pair(mappingBetween(reference, { wkid: 102100 })!),
+  )
+  return projection
+}
+
+function codeOf(reference: SpatialReference): string {
   const wkid = standardWkid(reference)
-  const code = wkid == null ? (reference.wkt ?? 'unknown') : `EPSG:${wkid}`
-  return get(code) ?? new Projection({ code, units: 'm' })
+  if (wkid != null) return `EPSG:${wkid}`
+  const text = reference.wkt ?? ''
+  if (!texts.includes(text)) texts.push(text)
+  return `text:${texts.indexOf(text)}`
 }

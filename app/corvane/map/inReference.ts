@@ -1,14 +1,13 @@
-import Extent from '../geometry/Extent'
+import type Extent from '../geometry/Extent'
 import type { PointJSON } from '../geometry/Geometry'
-import { latitudeOf, longitudeOf, mercatorX, mercatorY } from '../geometry/mercator'
 import Point from '../geometry/Point'
+import { isLoaded, load, project } from '../geometry/projection'
 import type SpatialReference from '../SpatialReference'
+import type { SpatialReferenceJSON } from '../SpatialReference'
 
 /** An extent in another coordinate system. */
 export function inReference(extent: Extent, reference: SpatialReference): Extent {
-  const low = placeOf(new Point(extent.xmin, extent.ymin, extent.spatialReference), reference)
-  const high = placeOf(new Point(extent.xmax, extent.ymax, extent.spatialReference), reference)
-  return new Extent(low.x, low.y, high.x, high.y, reference)
+  return extent.spatialReference.equals(reference) ? extent : project(extent, reference)
 }
 
 /** Coordinates of a point in another system; a pair is longitude and latitude. */
@@ -16,11 +15,17 @@ export function placeOf(
   point: Point | PointJSON | [number, number],
   reference: SpatialReference,
 ): { x: number; y: number } {
-  const { x, y, spatialReference } = point instanceof Point ? point : new Point(point as PointJSON)
-  if (spatialReference.equals(reference)) return { x, y }
-  if (spatialReference.isGeographic() && reference.isWebMercator())
-    return { x: mercatorX(x), y: mercatorY(y) }
-  if (spatialReference.isWebMercator() && reference.isGeographic())
-    return { x: longitudeOf(x), y: latitudeOf(y) }
-  throw new Error(`A place in ${spatialReference.wkid} can't be shown on a map in ${reference.wkid}.`)
+  const place = point instanceof Point ? point : new Point(point as PointJSON)
+  return place.spatialReference.equals(reference) ? place : project(place, reference)
+}
+
+/** Runs `use` at once if the systems can be computed with, else as soon as they can. */
+export function whenKnown<T>(
+  references: (SpatialReference | SpatialReferenceJSON | null | undefined)[],
+  use: () => T,
+): T | Promise<Awaited<T>> {
+  const unknown = references
+    .filter((reference) => reference != null)
+    .filter((reference) => !isLoaded(reference))
+  return unknown.length ? (load(...unknown).then(use) as Promise<Awaited<T>>) : use()
 }

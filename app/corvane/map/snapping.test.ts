@@ -1,7 +1,12 @@
 import { expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import Point from '../geometry/Point'
 import Polygon from '../geometry/Polygon'
 import Polyline from '../geometry/Polyline'
+import Graphic from '../graphic'
+import GraphicsLayer from '../layers/GraphicsLayer'
+import OpenStreetMapLayer from '../layers/OpenStreetMapLayer'
+import CorvaneMap from '../map'
 import { nearestOn } from './snapping'
 
 const all = { snapToPoint: true, snapToVertex: true, snapToEdge: true }
@@ -18,4 +23,27 @@ it.each([
   ['an edge of an area, from inside', area, [4, 8], {}, { x: 4, y: 9 }],
 ])('holds the pointer to %s', (_, geometry, [x, y], targets, place) => {
   expect(nearestOn(geometry, { x: x!, y: y! }, 2, { ...all, ...targets })).toEqual(place)
+})
+
+it('holds the pointer of a toolbar while the key is down', async () => {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(box)
+  const map = new CorvaneMap(box, { center: [0, 0], zoom: 3 })
+  map.addLayer(new OpenStreetMapLayer({ tileServers: ['data:image/png;base64,'] }))
+  const layer = new GraphicsLayer()
+  layer.add(new Graphic(new Point(0, 0)))
+  map.addLayer(layer)
+  const snapping = map.enableSnapping({ snapKey: 'Control' })
+  snapping._setUpSnapping()
+  const surface = map.root.querySelector('.corvane-map-surface')!
+  await userEvent.hover(surface, { position: { x: 205, y: 153 } })
+  expect(snapping._snappingPoint).toBeNull()
+  await userEvent.keyboard('{Control>}')
+  expect(snapping._snappingPoint).toMatchObject({ x: expect.closeTo(0), y: expect.closeTo(0) })
+  await userEvent.keyboard('{/Control}')
+  expect(snapping._snappingPoint).toBeNull()
+  map.destroy()
+  expect(map.snappingManager).toBeNull()
+  box.remove()
 })

@@ -72,7 +72,9 @@ export default class Task extends Evented {
     const content: Record<string, unknown> = {}
     for (const [name, value] of Object.entries(record)) {
       if (value == null || typeof value === 'function') continue
-      const json = hasJson(value) ? jsonOf(value, normalized?.[name]) : undefined
+      const json = hasJson(value)
+        ? jsonOf(value, normalized?.[name] ?? normalized?.[`${name}.features`])
+        : undefined
       if (json === undefined) content[name] = value
       else content[name] = keepsStructure ? plain(json) : JSON.stringify(plain(json))
     }

@@ -1,6 +1,7 @@
 import type InfoTemplate from 'corvane/InfoTemplate'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type Layer from 'corvane/layers/layer'
+import classOf from 'corvane/orlune/webMap/kinds'
 import type LayerInfo from './LayerInfo'
 import { findRelated, loaded, tableTypes } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
@@ -39,8 +40,8 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
   private async makeLayer(type: string | null, url: string): Promise<Layer> {
     let layer: Layer
     if (type === 'RasterLayer') {
-      const { default: RasterLayer } = await import('corvane/layers/RasterLayer')
-      layer = new RasterLayer(url)
+      const RasterLayer = await classOf('RasterLayer')
+      layer = new RasterLayer(url, {})
     } else layer = new FeatureLayer(url, { outFields: ['*'] })
     layer.id = this.id
     return layer

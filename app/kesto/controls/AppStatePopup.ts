@@ -1,4 +1,5 @@
 import Control from 'toolkit/Control'
+import { type Fade, slide } from 'toolkit/fade'
 import './css/appStatePopup.css'
 
 const template = `
@@ -20,6 +21,7 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
   timeoutHandler?: ReturnType<typeof setTimeout>
   #isPhone = appInfo.isRunInMobile
   #isInside = false
+  #movement?: Fade
 
   constructor({ nls }: { nls: { title: string; restoreMap: string } }) {
     super({ template, texts: { close: kestoNls.panel?.['close'], ...nls } })
@@ -31,7 +33,12 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
     this.listen(this.attached('closeNode'), 'click', () => this.hide())
     this.listen(this.domNode, 'pointerenter', () => this.hold(true))
     this.listen(this.domNode, 'pointerleave', () => this.hold(false))
-    this.own({ remove: () => this.stopTimer() })
+    this.own({
+      remove: () => {
+        this.stopTimer()
+        this.#movement?.cancel()
+      },
+    })
   }
 
   show(): void {
@@ -74,12 +81,10 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
   }
 
   private slide(isIn: boolean, then: () => void): void {
-    const [edge, away, here] = this.#isPhone ? ['top', -120, 0] : ['bottom', -100, 10]
-    const [from, to] = isIn ? [away, here] : [here, away]
-    this.domNode.style.setProperty(edge as string, `${to}px`)
-    const keyframes = [{ [edge as string]: `${from}px` }, { [edge as string]: `${to}px` }]
-    const animation = this.domNode.animate(keyframes, { duration: slideTime, easing: 'ease-out' })
-    animation.finished.then(then, () => {})
-    this.own({ remove: () => animation.cancel() })
+    const [edge, away, here] = this.#isPhone ? (['top', -120, 0] as const) : (['bottom', -100, 10] as const)
+    this.#movement?.cancel()
+    const movement = slide(this.domNode, { [edge]: isIn ? here : away }, slideTime)
+    this.#movement = movement
+    void movement.finished.then((isWhole) => isWhole && !this.destroyed && then())
   }
 }

@@ -1,4 +1,5 @@
 import Control from 'toolkit/Control'
+import { fadeIn, fadeOut } from 'toolkit/fade'
 import { sanitizeHTML } from 'toolkit/html'
 import Mover from 'toolkit/Mover'
 import { keepFocusInside } from '../utils/focus'
@@ -86,7 +87,7 @@ export default class Popup extends Control {
     // What the content loads may change its height.
     const timer = setTimeout(() => this.center(), 50)
     this.listen(window, 'resize', () => this.layOut())
-    this.domNode.animate([{ opacity: 0 }, { opacity: 1 }], fadeTime)
+    fadeIn(this.domNode, fadeTime)
     this.own(keepFocusInside(this.domNode))
     this.listen(this.domNode, 'keydown', (event) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return
@@ -144,7 +145,7 @@ export default class Popup extends Control {
     } else if (content instanceof HTMLElement) node.append(content)
   }
 
-  /** The new button takes the first place in both lists, and the last one in the bar. */
+  /** The new button takes the first place, in both lists and in the bar. */
   addButton(button: PopupButton): void {
     const classes = (button.classNames ?? []).join(' ')
     const makeForm = (state: string) => {
@@ -162,7 +163,7 @@ export default class Popup extends Control {
     })
     this.enabledButtons.unshift(enabled)
     this.disabledButtons.unshift(disabled)
-    this.buttonContainer.append(enabled, disabled)
+    this.buttonContainer.prepend(enabled, disabled)
     this.buttonContainer.hidden = false
     if (button.disable) this.disableButton(0)
     else this.enableButton(0)
@@ -187,8 +188,9 @@ export default class Popup extends Control {
   private layOut(): void {
     const room = this.room()
     if (this.#isBounded) this.height = Math.min(room.height, this.maxHeight)
-    this.domNode.style.width = `${this.width}px`
+    this.domNode.style.width = `${this.shownWidth()}px`
     this.domNode.style.height = this.autoHeight ? 'auto' : `${this.height}px`
+    this.domNode.style.maxHeight = `${this.container.clientHeight}px`
     const kind = this.autoHeight ? 'static' : 'absolute'
     this.contentContainerNode.classList.add(`content-${kind}`)
     this.buttonContainer.classList.toggle('button-container-absolute', !this.autoHeight)
@@ -207,7 +209,12 @@ export default class Popup extends Control {
     const { top, height: available, width } = this.room()
     const height = this.autoHeight ? this.domNode.offsetHeight || available - 200 : this.height!
     this.domNode.style.top = `${Math.max(top, (available - height) / 2 + top + 20)}px`
-    this.domNode.style.left = `${(width - this.width) / 2}px`
+    this.domNode.style.left = `${(width - this.shownWidth()) / 2}px`
+  }
+
+  /** A dialog wider than the page would have its close button outside of it. */
+  private shownWidth(): number {
+    return Math.min(this.width, this.container.clientWidth || this.width)
   }
 
   private makeMoveable(): void {
@@ -216,7 +223,7 @@ export default class Popup extends Control {
       // A hand's breadth of the dialog stays in the page.
       within: () => {
         const box = this.container.getBoundingClientRect()
-        const beyond = this.width - 100
+        const beyond = this.shownWidth() - 100
         return { l: box.left - beyond, t: box.top, w: box.width + 2 * beyond, h: box.height }
       },
     })
@@ -238,11 +245,15 @@ export default class Popup extends Control {
     if (this.destroyed || this.onClose?.() === false) return
     const parent = this.domNode.parentElement
     const copy = this.domNode.cloneNode(true) as HTMLElement
-    for (const element of [copy, ...copy.querySelectorAll('[id]')]) element.removeAttribute('id')
+    // Neither an id nor a group of radio buttons may be there twice.
+    for (const element of [copy, ...copy.querySelectorAll('[id], [name]')]) {
+      element.removeAttribute('id')
+      element.removeAttribute('name')
+    }
     copy.inert = true
     this.destroy()
     parent?.append(copy)
-    copy.animate([{}, { opacity: 0 }], fadeTime).finished.finally(() => copy.remove())
+    void fadeOut(copy, fadeTime).finished.then(() => copy.remove())
   }
 
   /** Buttons of equal width, for bars that would break into two lines. */

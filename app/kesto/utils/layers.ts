@@ -1,6 +1,6 @@
+import type { MapOptions } from 'corvane/map'
 import orluneUtils from 'corvane/orlune/utils'
 import request from 'corvane/request'
-import type { MapOptions } from '../AppConfig'
 import portalUrlUtils from '../portalUrlUtils'
 import { removeSuffixSlashes } from './texts'
 

@@ -1,5 +1,5 @@
 import { mesh, neighbors } from 'topojson-client'
-import { readWorld } from '../atlas'
+import { nameOf, readWorld } from '../atlas'
 import { decimal, objectId, text } from '../fields'
 import type Table from '../Table'
 import type { Shape } from '../Table'
@@ -14,9 +14,12 @@ const table: Table = {
     const { geometries } = world.objects.countries
     for (const [index, others] of neighbors(geometries).entries()) {
       for (const other of others.filter((neighbour) => neighbour > index)) {
-        const two = { type: 'GeometryCollection' as const, geometries: [geometries[index], geometries[other]] }
+        const two = {
+          type: 'GeometryCollection' as const,
+          geometries: [geometries[index], geometries[other]],
+        }
         const line = mesh(world, two, (a, b) => a !== b)
-        const names = [geometries[index], geometries[other]].map(({ properties }) => properties?.name)
+        const names = two.geometries.map(nameOf)
         yield { geometry: line as Shape, attributes: { NAME: names.sort().join(' – ') } }
       }
     }

@@ -1,5 +1,5 @@
 import { feature } from 'topojson-client'
-import { readUnitedStates } from '../atlas'
+import { nameOf, readUnitedStates } from '../atlas'
 import { decimal, integer, objectId, text } from '../fields'
 import type Table from '../Table'
 import type { Shape } from '../Table'
@@ -20,9 +20,7 @@ const table: Table = {
   ],
   *records() {
     const atlas = readUnitedStates()
-    const states = new Map(
-      atlas.objects.states.geometries.map(({ id, properties }) => [id, properties?.name ?? null]),
-    )
+    const states = new Map(atlas.objects.states.geometries.map((state) => [state.id, nameOf(state)]))
     for (const { id, geometry, properties } of feature(atlas, atlas.objects.counties).features) {
       const fips = String(id)
       const state = fips.slice(0, 2)

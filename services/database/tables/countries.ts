@@ -1,6 +1,6 @@
-import { continents, countries } from 'countries-list'
+import { continents, countries, getCountryCode } from 'countries-list'
 import { feature } from 'topojson-client'
-import { readWorld } from '../atlas'
+import { cutAtDateLine, readWorld, unrolled } from '../atlas'
 import { decimal, integer, objectId, text } from '../fields'
 import type Table from '../Table'
 import type { Shape } from '../Table'
@@ -21,16 +21,19 @@ const table: Table = {
   *records() {
     const world = readWorld()
     for (const { geometry, properties } of feature(world, world.objects.countries).features) {
-      yield { geometry: geometry as Shape, attributes: { NAME: properties.name } }
+      yield {
+        geometry: unrolled(geometry as Shape),
+        attributes: { NAME: properties.name, CODE: getCountryCode(properties.name) || null },
+      }
     }
   },
   completion: [
-    // A country's code is the one that most of its towns bear.
-    `UPDATE countries SET "CODE" = found.code, "TOWNS" = found.towns, "TOWN_POPULATION" = found.people FROM (
-      SELECT parts.id, mode() WITHIN GROUP (ORDER BY cities."COUNTRY") AS code, count(*) AS towns,
+    cutAtDateLine('countries'),
+    // Where the name tells no code, it is the one that most towns bear.
+    `UPDATE countries SET "CODE" = coalesce("CODE", found.code), "TOWNS" = found.towns, "TOWN_POPULATION" = found.people FROM (
+      SELECT countries."OBJECTID" AS id, mode() WITHIN GROUP (ORDER BY cities."COUNTRY") AS code, count(*) AS towns,
         sum(cities."POPULATION") AS people
-      FROM (SELECT "OBJECTID" AS id, ST_Subdivide(shape, 100) AS shape FROM countries) parts
-      JOIN cities ON ST_Intersects(parts.shape, cities.shape) GROUP BY parts.id
+      FROM countries JOIN cities ON ST_Intersects(countries.shape, cities.shape) GROUP BY countries."OBJECTID"
     ) found WHERE "OBJECTID" = found.id`,
     `UPDATE countries SET "AREA_KM2" = round((ST_Area(ST_Transform(shape, 4326)::geography) / 1e6)::numeric, 1)`,
     `UPDATE countries SET "CAPITAL" = known.capital, "CONTINENT" = known.continent FROM (

@@ -24,10 +24,9 @@ const table: Table = {
   },
   completion: [
     `UPDATE states SET "ABBREVIATION" = found.code, "TOWNS" = found.towns, "TOWN_POPULATION" = found.people FROM (
-      SELECT parts.id, mode() WITHIN GROUP (ORDER BY CASE cities."COUNTRY" WHEN 'US' THEN cities."REGION"
+      SELECT states."OBJECTID" AS id, mode() WITHIN GROUP (ORDER BY CASE cities."COUNTRY" WHEN 'US' THEN cities."REGION"
         ELSE cities."COUNTRY" END) AS code, count(*) AS towns, sum(cities."POPULATION") AS people
-      FROM (SELECT "OBJECTID" AS id, ST_Subdivide(shape, 100) AS shape FROM states) parts
-      JOIN cities ON ST_Intersects(parts.shape, cities.shape) GROUP BY parts.id
+      FROM states JOIN cities ON ST_Intersects(states.shape, cities.shape) GROUP BY states."OBJECTID"
     ) found WHERE "OBJECTID" = found.id`,
     `UPDATE states SET "AREA_KM2" = round((ST_Area(ST_Transform(shape, 4326)::geography) / 1e6)::numeric, 1)`,
   ],

@@ -27,9 +27,21 @@ export interface Font {
 }
 
 export function fontText({ size, bold, italic, family }: Font): string {
-  if (family && GlobalFonts.has(family)) {
+  if (family && isThere(family)) {
     return `${italic ? 'italic ' : ''}${bold ? 'bold ' : ''}${size}px "${family.replace(/["\\]/g, '')}"`
   }
   const cut = `Map Sans ${bold ? 'Bold' : ''}${italic ? 'Italic' : ''}`.trim()
   return `${size}px "${cut}", "Noto Sans", sans-serif`
+}
+
+const asked = new Map<string, boolean>()
+
+/** Asking takes a while, and every text asks. */
+function isThere(family: string): boolean {
+  let there = asked.get(family)
+  if (there === undefined) {
+    there = GlobalFonts.has(family)
+    if (asked.size < 1000) asked.set(family, there)
+  }
+  return there
 }

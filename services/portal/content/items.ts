@@ -1,24 +1,81 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
 import type Settings from '../../settings'
 import type { Delivered, Item } from '../Items'
-import { baseMaps } from './baseMaps'
+import baseMaps from './baseMaps'
+import city from './city'
+import collections from './collections'
+import manyLayers from './manyLayers'
+import planning from './planning'
+import secured from './secured'
+import troubled from './troubled'
+import unitedStates from './unitedStates'
+import type WebMap from './WebMap'
+import { mercator } from './WebMap'
+import world from './world'
 
-export default function delivered(settings: Settings): Delivered[] {
+const maps: WebMap[] = [city, world, planning, collections, unitedStates, secured, troubled, manyLayers]
+
+const configuration = fileURLToPath(new URL('../../../app/config.json', import.meta.url))
+
+/** What the portal holds before anybody has added something. */
+export default function delivered({ accounts }: Settings): Delivered[] {
+  const owner = accounts.publisher.username
   return [
-    ...baseMaps.map(({ id, title, snippet, layers }) => ({
-      item: item(settings, { id, title, snippet, type: 'Web Map', groups: ['basemaps'] }),
-      data: { baseMap: { title, baseMapLayers: layers }, operationalLayers: [], version: '2.10' },
+    ...maps.map((map) => ({
+      item: itemOf(owner, { ...describe(map), typeKeywords: ['Map', 'Online Map', 'Web Map'] }),
+      data: webMapOf(map),
+    })),
+    ...baseMaps.map(({ id, title, snippet, baseMapLayers }) => ({
+      item: itemOf(owner, {
+        id,
+        title,
+        snippet,
+        type: 'Web Map',
+        typeKeywords: ['Map', 'Online Map', 'Web Map'],
+        tags: ['base map'],
+        groups: ['basemaps'],
+      }),
+      data: webMapOf({ baseMap: { title, baseMapLayers }, layers: [] }),
     })),
     {
-      item: item(settings, { id: 'mapping-application', title: 'App', type: 'Web Mapping Application' }),
-      data: {},
+      item: itemOf(owner, {
+        id: 'mapping-application',
+        title: 'Mapping Application',
+        snippet: 'The application that opens by default, stored in the portal',
+        type: 'Web Mapping Application',
+        typeKeywords: ['Map', 'Mapping Site', 'Online Map'],
+        tags: ['application'],
+        url: null,
+      }),
+      get data() {
+        return existsSync(configuration) ? JSON.parse(readFileSync(configuration, 'utf8')) : undefined
+      },
     },
   ]
 }
 
-function item(settings: Settings, given: Partial<Item> & Pick<Item, 'id' | 'title' | 'type'>): Item {
+function describe({ id, title, snippet, tags, extent, access, groups = [] }: WebMap) {
+  return { id, title, snippet, tags, extent, access: access ?? ('public' as const), groups, type: 'Web Map' }
+}
+
+function webMapOf(map: Pick<WebMap, 'baseMap' | 'layers' | 'tables' | 'bookmarks' | 'spatialReference'>) {
+  const { baseMap = baseMaps[0].id, layers, tables, bookmarks = [], spatialReference = mercator } = map
+  const chosen = baseMaps.find(({ id }) => id === baseMap)
+  return {
+    operationalLayers: layers,
+    baseMap: chosen ? { title: chosen.title, baseMapLayers: chosen.baseMapLayers } : baseMap,
+    ...(tables && { tables }),
+    bookmarks,
+    spatialReference,
+    version: '2.10',
+  }
+}
+
+function itemOf(owner: string, given: Partial<Item> & Pick<Item, 'id' | 'title' | 'type'>): Item {
   const created = Date.UTC(2026, 0, 12, 9)
   return {
-    owner: settings.accounts.publisher.username,
+    owner,
     typeKeywords: [],
     tags: [],
     snippet: '',
@@ -26,8 +83,8 @@ function item(settings: Settings, given: Partial<Item> & Pick<Item, 'id' | 'titl
     accessInformation: '',
     licenseInfo: '',
     extent: [
-      [-180, -85],
-      [180, 85],
+      [-170, -56],
+      [180, 78],
     ],
     access: 'public',
     groups: [],

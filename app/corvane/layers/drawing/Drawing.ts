@@ -172,7 +172,8 @@ export default class Drawing {
       if (this.layer.renderer?.isByScale) for (const shape of this.#shapes) shape.look = undefined
     }
     const isMoving = viewHints.some((hint) => hint > 0)
-    if (this.#coordinates <= crowd) this.#drawAll(frame)
+    if (!this.#shapes.size) for (const sheet of [this.#picture, this.#top]) sheet?.release()
+    else if (this.#coordinates <= crowd) this.#drawAll(frame)
     else this.#drawCrowd(frame, isMoving)
     return this.element
   }
@@ -182,8 +183,7 @@ export default class Drawing {
       this.#paint(this.#picture, frame, this.#shapes, false)
     this.#picture.place(frame)
     this.#isStale = false
-    this.#top?.canvas.remove()
-    this.#top = null
+    this.#top?.release()
   }
 
   #drawCrowd(frame: Frame, isMoving: boolean): void {
@@ -205,10 +205,11 @@ export default class Drawing {
       this.#last = { at: performance.now(), took: performance.now() - start }
     }
     picture.place(frame)
-    if (this.#moved.size || this.#top) {
+    if (this.#moved.size) {
       this.#top ??= new Sheet(this.element)
       this.#paint(this.#top, frame, this.#moved, false)
-    }
+      this.#top.place(frame)
+    } else this.#top?.release()
   }
 
   #paint(sheet: Sheet, frame: Frame, shapes: Iterable<DrawnShape>, stamps: boolean): void {

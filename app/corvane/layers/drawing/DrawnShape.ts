@@ -61,6 +61,13 @@ export default class DrawnShape implements Movable {
     Object.assign(this, { xmin, ymin, xmax, ymax })
   }
 
+  /** How many pixels beside its geometry it may be drawn in a frame. */
+  reachIn({ width, height }: Frame): number {
+    const reach = this.look?.reach ?? 0
+    // Nobody moves a shape farther than from one end of the map to the other.
+    return this.transform || this.children ? reach + width + height : reach
+  }
+
   /** Whether it may show between the frame's top and bottom. */
   isIn({ y, resolution, height }: Frame): boolean {
     if (!(this.xmin <= this.xmax)) return false

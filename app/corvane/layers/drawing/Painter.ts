@@ -12,7 +12,7 @@ const vast = 20_000
 
 /** Draws shapes, and their copies around the world, on a canvas that shows a frame. */
 export default class Painter {
-  /** Whether the canvas counts in its own pixels; setting that again for each mark takes most of the time. */
+  /** Whether the canvas counts in its own pixels, as stamps want it. */
   #isPlain = false
 
   /**
@@ -26,9 +26,9 @@ export default class Painter {
   ) {}
 
   paint(shape: DrawnShape): void {
-    const { look, transform } = shape
+    const { look } = shape
     if (!look || !shape.isIn(this.frame)) return
-    for (const shift of copiesIn(this.frame, shape.xmin, shape.xmax, transform ? 1e5 : look.reach)) {
+    for (const shift of copiesIn(this.frame, shape.xmin, shape.xmax, shape.reachIn(this.frame))) {
       if (shape.kind === 'places') this.#paintPlaces(shape, look, shift)
       else this.#paintParts(shape, look, shift)
     }

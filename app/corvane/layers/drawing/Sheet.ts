@@ -17,6 +17,7 @@ export default class Sheet {
     const { canvas } = this
     const [width, height] = [Math.round(frame.width * frame.ratio), Math.round(frame.height * frame.ratio)]
     this.#context.setTransform(1, 0, 0, 1, 0, 0)
+    // Setting a size clears it, too.
     if (canvas.width !== width || canvas.height !== height) {
       canvas.width = width
       canvas.height = height
@@ -25,6 +26,13 @@ export default class Sheet {
     } else this.#context.clearRect(0, 0, width, height)
     paint(this.#context)
     this.drawn = frame
+  }
+
+  /** Gives the canvas's memory back until it is drawn on again. */
+  release(): void {
+    if (!this.drawn) return
+    this.canvas.width = this.canvas.height = 0
+    this.drawn = null
   }
 
   /** Moves the finished picture to where it belongs in another frame. */

@@ -40,6 +40,7 @@ const at = (map: CorvaneMap, x: number, y: number) => map.toMap({ x, y })
 /** What a layer's canvases show at a pixel of the map, the top one first. */
 function colorAt(layer: GraphicsLayer, x: number, y: number): string {
   for (const canvas of [...layer.getNode()!.querySelectorAll('canvas')].reverse()) {
+    if (!canvas.width) continue
     const place = new DOMMatrix(canvas.style.transform || undefined).inverse().transformPoint({ x, y })
     const ratio = window.devicePixelRatio
     const [r, g, b, a] = canvas.getContext('2d')!.getImageData(place.x * ratio, place.y * ratio, 1, 1).data

@@ -17,7 +17,7 @@ export function isHit(shape: DrawnShape, frame: Frame, pixel: Pixel, place: Pixe
   const at = unmoved(transform, pixel)
   if (!at) return false
   const { x, y } = transform ? placeOf(frame, at) : place
-  return copiesIn(frame, shape.xmin, shape.xmax, isMoved ? 1e5 : reach).some((shift) => {
+  return copiesIn(frame, shape.xmin, shape.xmax, shape.reachIn(frame) + nearness).some((shift) => {
     if (!shape.children && (x - shift < shape.xmin - near || x - shift > shape.xmax + near)) return false
     if (shape.kind === 'places') return hitIndex(shape, frame, shift, at) >= 0
     if (shape.kind === 'areas' && look.fill && isInside(shape.parts, x - shift, y)) return true
@@ -30,7 +30,7 @@ export function isHit(shape: DrawnShape, frame: Frame, pixel: Pixel, place: Pixe
 export function markerAt(shape: DrawnShape, frame: Frame, pixel: Pixel): number {
   const at = unmoved(shape.transform, pixel)
   if (!at || shape.kind !== 'places') return -1
-  for (const shift of copiesIn(frame, shape.xmin, shape.xmax, 1e5)) {
+  for (const shift of copiesIn(frame, shape.xmin, shape.xmax, shape.reachIn(frame))) {
     const index = hitIndex(shape, frame, shift, at)
     if (index >= 0) return index
   }

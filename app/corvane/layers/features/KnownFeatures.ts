@@ -38,7 +38,10 @@ export default class KnownFeatures {
   }
 
   /** The graphics of an answer; those that `isHeld` names stay as they are. */
-  take({ features = [], spatialReference }: FeatureSetJSON, isHeld: (graphic: Graphic) => boolean): Graphic[] {
+  take(
+    { features = [], spatialReference }: FeatureSetJSON,
+    isHeld: (graphic: Graphic) => boolean,
+  ): Graphic[] {
     const reference = spatialReference ? new SpatialReference(spatialReference) : null
     return features.map((feature) => {
       const known = this.get(this.idOf(feature))

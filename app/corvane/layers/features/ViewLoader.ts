@@ -5,7 +5,7 @@ import type { FeatureSetJSON } from '../../tasks/FeatureSet'
 import Query from '../../tasks/query'
 import type FeatureLayer from '../FeatureLayer'
 import LoadCount from '../LoadCount'
-import { cellsAround, cellsOf } from './cells'
+import { cellsAround, cellsOf, commonPart } from './cells'
 import type KnownFeatures from './KnownFeatures'
 import readPages from './readPages'
 
@@ -22,7 +22,7 @@ interface Question {
 }
 
 /** More features than this stand on no map at once. */
-const most = 100_000
+const most = 250_000
 /** A map that is moved on at once asks only for where it ends. */
 const patience = 50
 
@@ -104,11 +104,15 @@ export default class ViewLoader {
     const { layer } = this
     if (layer.isReadWhole) return [{ key: 'all', query: {} }]
     const keys = new Map<string, Question>()
+    // Data that nobody adds to lie where the description says. Elsewhere there is nothing to ask for.
+    const isFixed = !layer.isEditable() && layer.fullExtent?.spatialReference.equals(map.spatialReference)
     for (const { key, extent, detail } of cellsOf(map.extent, map.getResolution())) {
+      const geometry = isFixed ? commonPart(extent, layer.fullExtent!) : extent
+      if (!geometry) continue
       // Shapes that aren't simplified are the same at every scale.
       const around = layer.isSimplified ? [] : [...cellsAround(key)]
       const read = around.find((larger) => this.#pieces.get(larger)?.isRead)
-      const query = { geometry: extent, ...(layer.isSimplified && { maxAllowableOffset: detail }) }
+      const query = { geometry, ...(layer.isSimplified && { maxAllowableOffset: detail }) }
       keys.set(read ?? key, { key: read ?? key, query })
     }
     return [...keys.values()]
@@ -142,7 +146,7 @@ export default class ViewLoader {
     const graphics = this.known.take(page, (graphic) => this.layer.isSelected(graphic))
     for (const graphic of graphics) piece.ids.add(this.known.idOf(graphic))
     this.#show(graphics)
-    if (piece.ids.size < most) return true
+    if (this.layer.graphics.length < most) return true
     console.warn(`"${this.layer.name}" has more features here than a map can show; some are missing.`)
     return false
   }

@@ -60,11 +60,13 @@ export async function deleteAttachments(
   ids: number[],
 ): Promise<AttachmentResult[]> {
   const { url, content } = ask(layer, `${addressOf(layer, objectId)}/deleteAttachments`)
-  const { deleteAttachmentResults: results = [] } = await request<{ deleteAttachmentResults?: ResultJSON[] }>({
-    url,
-    content: { ...content, attachmentIds: ids.join() },
-    method: 'POST',
-  })
+  const { deleteAttachmentResults: results = [] } = await request<{ deleteAttachmentResults?: ResultJSON[] }>(
+    {
+      url,
+      content: { ...content, attachmentIds: ids.join() },
+      method: 'POST',
+    },
+  )
   return ids.map((id, index) => ({ ...resultOf(results[index], objectId), attachmentId: id }))
 }
 

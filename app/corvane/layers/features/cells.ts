@@ -15,23 +15,34 @@ export interface Cell {
   detail: number
 }
 
-/** The cells that a view lies on; their size goes in steps of two with the map's resolution. */
+/**
+ * The cells that a view lies on; their size goes in steps of two with the map's resolution. They begin at the
+ * world's corner, so that few of them hold all of it.
+ */
 export function cellsOf(view: Extent, resolution: number): Cell[] {
   const step = Math.floor(Math.log2(resolution))
   const detail = 2 ** step
   const size = side * detail
-  const world = worldWidth(view.spatialReference) ?? 0
+  const world = worldWidth(view.spatialReference)
+  const corner = -world / 2
   const cells = new Map<string, Cell>()
-  for (const { xmin, xmax } of worldParts(view.xmin, view.xmax, -world / 2, world)) {
-    for (let column = Math.floor(xmin / size); column * size < xmax; column++) {
-      for (let row = Math.floor(view.ymin / size); row * size < view.ymax; row++) {
-        const [x, y] = [column * size, row * size]
+  for (const { xmin, xmax } of worldParts(view.xmin, view.xmax, corner, world)) {
+    for (let column = Math.floor((xmin - corner) / size); corner + column * size < xmax; column++) {
+      for (let row = Math.floor((view.ymin - corner) / size); corner + row * size < view.ymax; row++) {
+        const [x, y] = [corner + column * size, corner + row * size]
         const extent = new Extent(x, y, x + size, y + size, view.spatialReference)
         cells.set(keyOf(step, column, row), { key: keyOf(step, column, row), extent, detail })
       }
     }
   }
   return [...cells.values()]
+}
+
+/** The part of an extent that lies in another; null when there is none. */
+export function commonPart(a: Extent, b: Extent): Extent | null {
+  if (!a.intersects(b)) return null
+  const [xmin, ymin] = [Math.max(a.xmin, b.xmin), Math.max(a.ymin, b.ymin)]
+  return new Extent(xmin, ymin, Math.min(a.xmax, b.xmax), Math.min(a.ymax, b.ymax), a.spatialReference)
 }
 
 /** The keys of the larger cells that a cell lies in, the smallest first. */

@@ -25,7 +25,10 @@ interface Answer {
 }
 
 /** Has the service save edits: all of them or, when one fails, none. */
-export function sendEdits(layer: FeatureLayer, { adds, updates, deletes }: Edits): CancellablePromise<Answer> {
+export function sendEdits(
+  layer: FeatureLayer,
+  { adds, updates, deletes }: Edits,
+): CancellablePromise<Answer> {
   const { path, parameters } = splitAddress(layer.url!)
   const rows = (graphics: Graphic[], isNew: boolean) =>
     graphics.length ? JSON.stringify(graphics.map((graphic) => featureOf(graphic, layer, isNew))) : null

@@ -1,7 +1,7 @@
 import type Graphic from '../../graphic'
 import type { Attributes } from '../../graphic'
-import type Query from '../../tasks/query'
 import type TimeExtent from '../../TimeExtent'
+import type Query from '../../tasks/query'
 import type TimeInfo from '../TimeInfo'
 import readWhere from './where'
 

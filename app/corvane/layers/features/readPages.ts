@@ -47,9 +47,7 @@ export default async function readPages(
   for (let start = size, width = 1, more = true; more; start += width * size, width = together) {
     const offsets = Array.from({ length: width }, (_, index) => start + index * size)
     const pages = await Promise.all(
-      offsets.map((resultOffset) =>
-        ask<FeatureSetJSON>({ ...order, resultOffset, resultRecordCount: size }),
-      ),
+      offsets.map((resultOffset) => ask<FeatureSetJSON>({ ...order, resultOffset, resultRecordCount: size })),
     )
     more = pages.map(take).every(Boolean) && !!pages.at(-1)!.exceededTransferLimit
   }

@@ -1,4 +1,4 @@
-import { child, children, textOf } from '../xml'
+import { child, children, rootOf, textOf } from '../xml'
 import shapesIn, { type KMLShape } from './shapes'
 import Styles, { colorOf, type KMLStyle } from './styles'
 
@@ -72,10 +72,8 @@ export default function parseKML(
   result = emptyDocument(),
   folder = -1,
 ): KMLDocument {
-  const page = new DOMParser().parseFromString(text, 'text/xml')
-  const root = page.documentElement
-  if (page.querySelector('parsererror') || root.localName !== 'kml')
-    throw new Error('This is no KML document.')
+  const root = rootOf(text)
+  if (root?.localName !== 'kml') throw new Error('This is no KML document.')
   const document = child(root, 'Document')
   result.name ||= textOf(document, 'name')
   result.description ||= textOf(document, 'description')

@@ -1,4 +1,7 @@
 import { expect, it } from 'vitest'
+import CorvaneMap from '../../map'
+import KMLLayer from '../KMLLayer'
+import OpenStreetMapLayer from '../OpenStreetMapLayer'
 import parseKML from './document'
 
 const text = `<?xml version="1.0"?>
@@ -50,4 +53,40 @@ it('reads folders, shapes, styles, pictures and links', () => {
 it('refuses what is no KML', () => {
   expect(() => parseKML('<html><body>Not found</body></html>', String)).toThrow('no KML')
   expect(() => parseKML(text.slice(0, 500), String)).toThrow('no KML')
+})
+
+it('stands on the map as a feature layer for each kind of shape, with folders that can be switched', async () => {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(box)
+  const map = new CorvaneMap(box, { center: [5, 5], zoom: 3 })
+  map.addLayer(new OpenStreetMapLayer({ tileServers: ['data:image/png;base64,'] }))
+  const url = URL.createObjectURL(new Blob([text.replace(/<NetworkLink>.*<.NetworkLink>/, '')]))
+  const layer = new KMLLayer(url, { id: 'walks' })
+  map.addLayer(layer)
+  await expect.poll(() => layer.loaded).toBe(true)
+  expect(layer.name).toBe('Walks')
+  const layers = layer.getLayers()
+  expect(layers.map((inner) => inner.geometryType)).toEqual([
+    'corvaneGeometryPolygon',
+    'corvaneGeometryPolyline',
+    'corvaneGeometryPoint',
+  ])
+  expect(map.graphicsLayerIds).toEqual(layers.map((inner) => inner.id))
+  expect(layer.initialExtent).toMatchObject({ xmin: 0, ymin: 0, xmax: 9, ymax: 9 })
+
+  const [folder] = layer.folders
+  const path = layer.getFeature(folder!.featureInfos[0]!)!
+  expect(path.attributes).toMatchObject({ name: 'Path', length: '12' })
+  expect(path.visible).toBe(false)
+  layer.setFolderVisibility(folder!, true)
+  expect(path.visible).toBe(true)
+
+  layer.hide()
+  expect(layers.every((inner) => inner.suspended)).toBe(true)
+  map.removeLayer(layer)
+  expect(map.graphicsLayerIds).toEqual([])
+  map.destroy()
+  box.remove()
+  URL.revokeObjectURL(url)
 })

@@ -1,6 +1,6 @@
 import Extent from '../../geometry/Extent'
 import WMSLayerInfo from '../WMSLayerInfo'
-import { child, children, textOf } from '../xml'
+import { child, children, rootOf, textOf } from '../xml'
 
 export interface WMSDescription {
   version: string
@@ -23,11 +23,10 @@ export interface WMSDescription {
 
 /** Reads a WMS capabilities document of version 1.1 or 1.3. */
 export function parseCapabilities(text: string): WMSDescription {
-  const page = new DOMParser().parseFromString(text, 'text/xml')
-  const root = page.documentElement
+  const root = rootOf(text)
   const capability = child(root, 'Capability')
   const top = capability && child(capability, 'Layer')
-  if (!capability || !top) throw new Error('The service gave no WMS capabilities.')
+  if (!root || !capability || !top) throw new Error('The service gave no WMS capabilities.')
   const service = child(root, 'Service')
   const request = child(capability, 'Request')
   const getMap = request && child(request, 'GetMap')

@@ -1,0 +1,106 @@
+import { setDirection } from 'kesto/testPage'
+import Control from 'toolkit/Control'
+import './controls.css'
+
+/**
+ * Shows one state of a control under its caption, in a room of the given size in pixels; controls that fill
+ * their parent need a height.
+ */
+export type Show = <T extends Control | HTMLElement>(
+  caption: string,
+  specimen: T,
+  room?: { width?: number; height?: number },
+) => T
+
+/** Shows a button for what opens by itself, such as a dialog. */
+export type Open = (caption: string, open: () => void) => void
+
+/**
+ * What a file in `controls/` exports: it makes its controls in all their states and shows each.
+ *
+ *     export default ((show, open) => {
+ *       show('checked', new CheckBox({ checked: true }))
+ *       open('a message', () => new Message({ message: 'Done' }))
+ *     }) satisfies Section
+ */
+export type Section = (show: Show, open: Open) => void | Promise<void>
+
+const query = new URLSearchParams(location.search)
+const files = import.meta.glob<{ default: Section }>('./controls/*.ts')
+const main = document.getElementById('main-page')!
+
+setDirection(query.get('locale') === 'ar' ? 'rtl' : 'ltr')
+if (query.has('phone')) main.replaceWith(phone())
+else void showAll()
+
+async function showAll(): Promise<void> {
+  const only = query.get('only')?.split(',')
+  const names = Object.keys(files).map((file) => /(\w+)\.ts$/.exec(file)![1]!)
+  const shown = names.filter((name) => !only || only.includes(name))
+  main.append(navigation(names))
+  const sections = shown.map((name) => {
+    const section = document.createElement('section')
+    section.id = name
+    section.append(Object.assign(document.createElement('h2'), { textContent: name }))
+    main.append(section)
+    return section
+  })
+  for (const [index, section] of sections.entries()) await fill(section, shown[index]!)
+  document.documentElement.dataset['ready'] = 'true'
+}
+
+/** One section that fails leaves the others standing. */
+async function fill(section: HTMLElement, name: string): Promise<void> {
+  try {
+    const file = await files[`./controls/${name}.ts`]!()
+    const show: Show = (caption, specimen, room = {}) => {
+      const figure = document.createElement('figure')
+      const place = Object.assign(document.createElement('div'), { className: 'room' })
+      if (room.width) place.style.inlineSize = `${room.width}px`
+      if (room.height) place.style.blockSize = `${room.height}px`
+      figure.append(Object.assign(document.createElement('figcaption'), { textContent: caption }), place)
+      section.append(figure)
+      if (specimen instanceof Control) {
+        specimen.placeAt(place)
+        specimen.startup()
+      } else place.append(specimen)
+      return specimen
+    }
+    await file.default(show, (caption, open) => {
+      const button = document.createElement('button')
+      Object.assign(button, { type: 'button', className: 'kesto-btn', textContent: caption })
+      button.addEventListener('click', open)
+      show('opens', button)
+    })
+  } catch (error) {
+    console.error(error)
+    section.append(Object.assign(document.createElement('pre'), { textContent: String(error) }))
+  }
+}
+
+function navigation(names: string[]): HTMLElement {
+  const nav = document.createElement('nav')
+  const link = (text: string, change: Record<string, string | null>) => {
+    const search = new URLSearchParams(query)
+    for (const [key, value] of Object.entries(change)) {
+      if (value === null) search.delete(key)
+      else search.set(key, value)
+    }
+    nav.append(Object.assign(document.createElement('a'), { textContent: text, href: `?${search}` }))
+  }
+  link('Left to right', { locale: null })
+  link('Right to left', { locale: 'ar' })
+  if (window === window.parent) link('Phone', { phone: '' })
+  link('All', { only: null })
+  for (const name of names) link(name, { only: name })
+  return nav
+}
+
+/** The same page in a phone's width. */
+function phone(): HTMLElement {
+  query.delete('phone')
+  const frame = document.createElement('iframe')
+  frame.className = 'phone'
+  frame.src = `?${query}`
+  return frame
+}

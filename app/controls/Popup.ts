@@ -1,0 +1,26 @@
+import Popup from 'kesto/controls/Popup'
+import type { Section } from '../controls'
+
+const text = '<p>Roads, rivers and railways. </p>'
+const buttons = [
+  { label: 'OK', disable: true },
+  { label: 'Cancel', classNames: ['kesto-btn-vacation'] },
+]
+
+export default ((_show, open) => {
+  open('As high as its content', () => {
+    new Popup({
+      titleLabel: 'Choose a source',
+      content: text.repeat(3),
+      autoHeight: true,
+      width: 500,
+      buttons,
+    })
+  })
+  open('Fixed height', () => {
+    new Popup({ titleLabel: 'Choose a source', content: text.repeat(30), height: 380, width: 640, buttons })
+  })
+  open('As high as the page lets it be', () => {
+    new Popup({ titleLabel: 'Choose a source', content: text.repeat(60) })
+  })
+}) satisfies Section

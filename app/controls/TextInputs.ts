@@ -1,0 +1,18 @@
+import Search from 'kesto/controls/Search'
+import ServiceURLInput from 'kesto/controls/ServiceURLInput'
+import URLInput from 'kesto/controls/URLInput'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
+import type { Section } from '../controls'
+
+export default ((show) => {
+  const room = { width: 320 }
+  const services = `${location.origin}/server/rest/services`
+  show('text', new ValidationTextBox({ value: 'Rivers', label: 'Name' }), room)
+  show('with a placeholder', new ValidationTextBox({ placeholder: 'Name', label: 'Name' }), room)
+  show('disabled', new ValidationTextBox({ value: 'Rivers', disabled: true, label: 'Name' }), room)
+  show('search', new Search({ placeholder: 'Find a place' }), room)
+  show('address', new URLInput({ value: services, label: 'Address' }), room)
+  show('not an address', new URLInput({ value: 'www.example.com', label: 'Address' }), room).validate()
+  show('service', new ServiceURLInput({ label: 'Service' }), room).value = services
+  show('no service', new ServiceURLInput({ label: 'Service' }), room).value = `${services}/Nothing/MapServer`
+}) satisfies Section

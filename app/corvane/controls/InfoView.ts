@@ -1,0 +1,160 @@
+import '../css/touchControls.css'
+import Evented from 'toolkit/Evented'
+import type Handle from 'toolkit/Handle'
+import { handles, listen } from 'toolkit/Handle'
+import { sanitizeHTML } from 'toolkit/html'
+import _TouchBase, { type TouchGesture } from './_TouchBase'
+import { afterFlick, type Motion, withinBounds } from './scrolling'
+import { elementOf, itemNode, type TouchItem } from './touchItems'
+
+export interface InfoViewEvents {
+  create: { items: TouchItem[] }
+  'swipe-left': object
+  'swipe-right': object
+}
+
+export interface InfoViewOptions {
+  items: TouchItem[]
+  sections?: { title?: string }[]
+}
+
+/** Pixels that a key scrolls by. */
+const line = 40
+
+/** A list of blocks that follows the finger, and glides on after a flick. */
+export default class InfoView extends Evented<InfoViewEvents> {
+  readonly declaredClass = 'corvane.controls.InfoView'
+  onCreate = this.hook<[items: TouchItem[]]>('create', 'items')
+  onSwipeLeft = this.hook('swipe-left')
+  onSwipeRight = this.hook('swipe-right')
+
+  readonly container: HTMLElement
+  /** 0 at the top, negative further down. */
+  contentOffsetY = 0
+  #items: TouchItem[]
+  #slider = document.createElement('div')
+  #touch: _TouchBase
+  #scrolling: Handle | null = null
+  #start = { offset: 0, time: 0, y: 0 }
+  #direction: 'vertical' | 'horizontal' | null = null
+
+  constructor({ items, sections }: InfoViewOptions, node: HTMLElement | string) {
+    super()
+    this.container = elementOf(node)
+    this.container.classList.add('corvaneMobileInfoView')
+    this.#items = items
+    const blocks = sections?.length ? sections.map(sectionBlock) : [document.createElement('div')]
+    for (const [index, item] of items.entries()) {
+      const block = document.createElement('div')
+      block.className = 'corvaneMobileInfoViewItem'
+      if (item.style) block.style.cssText = item.style
+      block.append(itemNode(item, index))
+      ;(blocks[item.section ?? 0] ?? blocks[0]!).append(block)
+    }
+    this.#slider.append(...blocks)
+    this.container.prepend(this.#slider)
+    this.#touch = new _TouchBase(this.container)
+  }
+
+  startup(): void {
+    this.onCreate(this.#items)
+    this.animateTo()
+  }
+
+  getItems(): TouchItem[] {
+    return this.#items
+  }
+
+  setPreventDefault(prevent: boolean): void {
+    this.#touch.setPreventDefault(prevent)
+  }
+
+  enableTouchScroll(): void {
+    this.#touch.setPreventDefault(true)
+    this.#scrolling?.remove()
+    this.container.tabIndex = 0
+    this.#scrolling = handles(
+      this.#touch.on('touch-start', (event) => this.#started(event)),
+      this.#touch.on('touch-move', (event) => this.#moved(event)),
+      this.#touch.on('touch-end', (event) => this.#ended(event)),
+      // A narrow window may belong to a computer.
+      listen(this.container, 'wheel', (event) => this.#scrollBy(-event.deltaY)),
+      listen(this.container, 'keydown', (event) => {
+        const page = this.container.clientHeight - line
+        const steps: Record<string, number> = {
+          ArrowDown: -line,
+          ArrowUp: line,
+          PageDown: -page,
+          PageUp: page,
+        }
+        if (steps[event.key]) this.#scrollBy(steps[event.key]!)
+      }),
+    )
+  }
+
+  disableTouchScroll(): void {
+    this.#scrolling?.remove()
+    this.#scrolling = null
+    this.#touch.setPreventDefault(false)
+    this.animateTo()
+  }
+
+  /** Back to the top, at once. */
+  animateTo(_offset?: number): void {
+    this.#scrollTo({ target: 0, duration: 0 })
+  }
+
+  destroy(): void {
+    this.#scrolling?.remove()
+    this.#touch.destroy()
+    this.#items = []
+    this.container.remove()
+  }
+
+  get #room() {
+    return { view: this.container.clientHeight, content: this.#slider.scrollHeight }
+  }
+
+  #scrollTo({ target, duration }: Motion): void {
+    this.contentOffsetY = target
+    this.#slider.style.transition = `transform ${duration}ms cubic-bezier(0, 0.3, 0.6, 1)`
+    this.#slider.style.transform = `translate3d(0, ${target}px, 0)`
+  }
+
+  #scrollBy(pixels: number): void {
+    const { target } = withinBounds(this.contentOffsetY + pixels, this.#room)
+    this.#scrollTo({ target, duration: 0 })
+  }
+
+  #started({ clientY }: TouchGesture): void {
+    this.#slider.style.transitionDuration = '0s'
+    this.#direction = null
+    this.#start = { offset: this.contentOffsetY, time: performance.now(), y: clientY }
+  }
+
+  #moved({ clientY, curX = 0, curY = 0 }: TouchGesture): void {
+    this.#direction ??= Math.abs(curY) > Math.abs(curX) ? 'vertical' : 'horizontal'
+    if (this.#direction === 'vertical')
+      this.#scrollTo({ target: clientY - this.#start.y + this.#start.offset, duration: 0 })
+  }
+
+  #ended({ curY = 0, swipeDirection }: TouchGesture): void {
+    if (this.#direction === 'vertical') {
+      const time = performance.now() - this.#start.time
+      this.#scrollTo(
+        afterFlick(this.contentOffsetY, curY, time, this.#room) ??
+          withinBounds(this.contentOffsetY, this.#room),
+      )
+    } else if (this.#direction && swipeDirection === 'left') this.onSwipeLeft()
+    else if (this.#direction && swipeDirection === 'right') this.onSwipeRight()
+  }
+}
+
+function sectionBlock({ title }: { title?: string }): HTMLElement {
+  const block = document.createElement('div')
+  block.className = 'corvaneMobileInfoViewSection'
+  const head = document.createElement('div')
+  head.innerHTML = sanitizeHTML(title)
+  block.append(head)
+  return block
+}

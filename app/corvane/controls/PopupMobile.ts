@@ -1,0 +1,328 @@
+import '../css/icons.css'
+import '../css/PopupMobile.css'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import { fillTemplate } from 'toolkit/template'
+import type Point from '../geometry/Point'
+import type ScreenPoint from '../geometry/ScreenPoint'
+import type { Placeable } from '../InfoWindowBase'
+import type CorvaneMap from '../map'
+import jsapi from '../nls/jsapi'
+import PopupBase, { type FeatureList } from '../PopupBase'
+import InfoView from './InfoView'
+import dArrow from './images/whitedown.png'
+import lArrow from './images/whitel.png'
+import rArrow from './images/whiter.png'
+import cross from './images/whitex.png'
+import NavigationBar from './NavigationBar'
+import placeBeside from './popup/placeBeside'
+import type { TouchItem } from './touchItems'
+
+const button = (name: string, icon: string, text: string, style = name) =>
+  `<button type="button" class="titleButton ${style}" data-attach-point="${name}" aria-label="\${${text}}"><span class="corvaneIcon ${icon}"></span></button>`
+
+const template = `
+<div class="corvanePopupMobile" role="dialog" aria-label="\${NLS_title}">
+  <div class="sizer">
+    <div class="titlePane">
+      <div class="spinner hidden" data-attach-point="spinner"></div>
+      <div class="title" data-attach-point="title" dir="auto" aria-live="polite"></div>
+      <div class="pages">
+        ${button('previous', 'back', 'NLS_prevFeature', 'prev hidden')}
+        <div class="footer" dir="auto" data-attach-point="footer"></div>
+        ${button('next', 'forth', 'NLS_nextFeature', 'next hidden')}
+      </div>
+      ${button('close', 'close', 'NLS_close')}
+      ${button('arrow', 'up', 'NLS_maximize', 'arrow hidden')}
+    </div>
+  </div>
+  <div class="pointer top hidden" data-attach-point="topPointer"></div>
+  <div class="pointer bottom hidden" data-attach-point="bottomPointer"></div>
+</div>`
+
+const blank = '\u00a0'
+
+/**
+ * The map's pop-up on small screens: a narrow title beside the feature, and, a tap further, the feature's content
+ * over the whole page.
+ */
+export default class PopupMobile extends PopupBase {
+  override readonly declaredClass: string = 'corvane.controls.PopupMobile'
+  location: Point | null = null
+  popupNavigationBar: NavigationBar | null = null
+  popupInfoView: InfoView | null = null
+  xIcon = cross
+  dArrowIcon = dArrow
+  lArrowIcon = lArrow
+  rArrowIcon = rArrow
+  offsetX = 3
+  offsetY = 3
+  zoomFactor = 4
+  marginLeft = 10
+  marginTop = 10
+
+  _title = this.attached('title')
+  _footer = this.attached('footer')
+  /** Where the selected feature's content stands in the full view. */
+  _contentPane: HTMLElement | null = null
+  #spinner = this.attached('spinner')
+  #previous = this.attached('previous')
+  #next = this.attached('next')
+  #arrow = this.attached('arrow')
+  #topPointer = this.attached('topPointer')
+  #bottomPointer = this.attached('bottomPointer')
+  #followed: Handle | null = null
+
+  onShow = () => this.emit('show', { target: this })
+  onHide = () => this.emit('hide', { target: this })
+
+  constructor(options?: object | null, node?: HTMLElement | string) {
+    super({ template, texts: jsapi.widgets.popup }, node)
+    Object.assign(this, options)
+    this.listen(this.attached('close'), 'click', () => this.hide())
+    this.listen(this.#arrow, 'click', () => this._toggleView())
+    this.listen(this.#previous, 'click', () => this.selectPrevious())
+    this.listen(this.#next, 'click', () => this.selectNext())
+    this.on('selection-change', () => this.#selectionChanged())
+    this.on('clear-features', () => {
+      this._updateUI()
+      this.hideHighlight()
+    })
+    this.on('dfd-complete', () => this._updateUI())
+    this._makeFullView()
+    this.#showFullView(false)
+    this.domNode.hidden = true
+  }
+
+  override setMap(map: CorvaneMap): void {
+    super.setMap(map)
+    map.root.append(this.domNode)
+    if (this.highlight) this.enableHighlight(map)
+  }
+
+  override unsetMap(map?: CorvaneMap): void {
+    this.disableHighlight()
+    this._unfollowMap()
+    super.unsetMap(map)
+  }
+
+  /** Without a point the pop-up comes back where it was. */
+  show(point?: Point | ScreenPoint | null): void {
+    const { map } = this
+    if (!point || !map) {
+      this.domNode.hidden = false
+      this.isShowing = true
+      return
+    }
+    const isOnMap = 'spatialReference' in point
+    this.location = isOnMap ? point : map.toMap(point)
+    if (this._maximized) this.restore()
+    else this._setPosition(isOnMap ? map.toScreen(point) : point)
+    if (this.isShowing) return
+    this.domNode.hidden = false
+    this.isShowing = true
+    this._followMap()
+    this.startControls(this._title)
+    if (this.highlight) this.showHighlight()
+    this.onShow()
+  }
+
+  hide(): void {
+    if (!this.isShowing) return
+    this.domNode.hidden = true
+    this.isShowing = false
+    this._unfollowMap()
+    this.hideHighlight()
+    this.onHide()
+  }
+
+  /** The pop-up stands beside its point; only the map moves it. */
+  move(point: { x: number; y: number }): void {
+    this._setPosition(point)
+  }
+
+  setTitle(title: Placeable, footer: Placeable = blank): this {
+    this.__setValue('_title', title)
+    this.__setValue('_footer', footer)
+    return this
+  }
+
+  setContent(content: Placeable): this {
+    this.__setValue('_contentPane', content)
+    if (this._contentPane) this.startControls(this._contentPane)
+    return this
+  }
+
+  override setFeatures(list: FeatureList): void {
+    super.setFeatures(list)
+    this._updateUI()
+  }
+
+  selectNext(): void {
+    this.select(this.selectedIndex + 1)
+  }
+
+  selectPrevious(): void {
+    this.select(this.selectedIndex - 1)
+  }
+
+  override destroy(): void {
+    if (this.destroyed) return
+    if (this.map) this.unsetMap()
+    this.hide()
+    for (const part of [this._title, this._footer, this._contentPane]) if (part) this.destroyControls(part)
+    this.popupNavigationBar?.destroy()
+    this.popupInfoView?.destroy()
+    super.destroy()
+  }
+
+  _setPosition({ x, y }: { x: number; y: number }): void {
+    const { map, domNode } = this
+    if (!map) return
+    const { left, top, pointer, isBelow } = placeBeside(x, y, map.width, map.height)
+    domNode.style.left = `${left}px`
+    domNode.style.top = `${top}px`
+    domNode.style.bottom = ''
+    const shown = isBelow ? this.#topPointer : this.#bottomPointer
+    shown.style.left = `${pointer}px`
+    this.#topPointer.classList.toggle('hidden', !isBelow)
+    this.#bottomPointer.classList.toggle('hidden', isBelow)
+  }
+
+  _updateUI(): void {
+    const { count, selectedIndex, deferreds } = this
+    const { NLS_pagingInfo, NLS_searching, NLS_noInfo } = jsapi.widgets.popup
+    const feature = this.getSelectedFeature()
+    const position = feature
+      ? fillTemplate(NLS_pagingInfo, { index: selectedIndex + 1, total: count })
+      : blank
+    toggle(this.#arrow, !!feature)
+    const items = this.popupNavigationBar?.getItems() ?? []
+    const cellOf = (name: string) => items.find((item) => item.name === name)?._node?.parentElement
+    for (const part of [this.#previous, cellOf('PreviousButton')])
+      toggle(part, !!feature && selectedIndex > 0)
+    for (const part of [this.#next, cellOf('NextButton')])
+      toggle(part, !!feature && selectedIndex < count - 1)
+    const title = items.find((item) => item.name === 'Title')?._node
+    if (title) title.textContent = position
+    toggle(this.#spinner, !!deferreds)
+    if (deferreds) this.setTitle(`${NLS_searching}...`)
+    else if (!feature) this.setTitle(NLS_noInfo)
+    else void this.showOfFeature((made) => this.setTitle(made || blank, position), feature.getTitle())
+  }
+
+  #selectionChanged(): void {
+    this._updateUI()
+    const feature = this.getSelectedFeature()
+    if (!feature) return
+    void this.showOfFeature((content) => this.setContent(content), feature.getContent())
+    this.updateHighlight(this.map, feature)
+    if (this.isShowing && this.highlight) this.showHighlight()
+  }
+
+  // Going along with the map
+
+  _followMap(): void {
+    this._unfollowMap()
+    const { map, domNode } = this
+    if (!map) return
+    let start = { left: 0, top: 0 }
+    this.#followed = handles(
+      map.on('pan-start', () => {
+        start = { left: Number.parseFloat(domNode.style.left), top: Number.parseFloat(domNode.style.top) }
+      }),
+      map.on('pan', ({ delta }) => {
+        domNode.style.left = `${start.left + delta.x}px`
+        domNode.style.top = `${start.top + delta.y}px`
+      }),
+      map.on('zoom-start', () => (domNode.hidden = true)),
+      map.on('extent-change', ({ levelChange }) => {
+        if (!levelChange) return
+        domNode.hidden = false
+        this.show(this.location)
+      }),
+    )
+  }
+
+  _unfollowMap(): void {
+    this.#followed?.remove()
+    this.#followed = null
+  }
+
+  // The full view
+
+  /** Opens the content over the page. */
+  _toggleView(): void {
+    if (!this.popupNavigationBar || !this.popupInfoView) this._makeFullView()
+    this.hide()
+    this.#showFullView(true)
+    const feature = this.getSelectedFeature()
+    if (feature) void this.showOfFeature((content) => this.setContent(content), feature.getContent())
+    this.popupInfoView?.container.focus({ preventScroll: true })
+  }
+
+  _makeFullView(): void {
+    const texts = jsapi.widgets.popup
+    const icon = (name: string, src: string, label: string, position: string, toggleGroup?: string) =>
+      ({ name, type: 'img', src, srcAlt: src, label, position, toggleGroup }) satisfies TouchItem
+    const toggleButton = icon('ToggleButton', this.dArrowIcon, texts.NLS_restore, 'right', 'toggle')
+    const bar = new NavigationBar(
+      {
+        items: [
+          icon('CloseButton', this.xIcon, texts.NLS_close, 'left'),
+          { name: 'Title', type: 'span', text: '', position: 'center' },
+          toggleButton,
+          icon('PreviousButton', this.lArrowIcon, texts.NLS_prevFeature, 'right2', 'previous'),
+          icon('NextButton', this.rArrowIcon, texts.NLS_nextFeature, 'right1', 'next'),
+        ],
+      },
+      inBody('corvanePopupMobileBar'),
+    )
+    const view = new InfoView(
+      {
+        items: ['Navigator', 'content', 'attachment'].map((name) => ({ name, type: 'div', text: '' })),
+      },
+      inBody('corvaneMobilePopupInfoView'),
+    )
+    bar.on('select', ({ item }) => this.#barTapped(item))
+    bar.on('un-select', ({ item }) => this.#barTapped(item))
+    view.enableTouchScroll()
+    for (const { container } of [bar, view])
+      this.listen(container, 'keydown', ({ key }) => key === 'Escape' && this.#barTapped(toggleButton))
+    bar.startup()
+    view.startup()
+    this._contentPane = view.getItems()[1]!._node!
+    this.popupNavigationBar = bar
+    this.popupInfoView = view
+  }
+
+  #barTapped({ name }: TouchItem): void {
+    this.popupInfoView?.animateTo(0)
+    if (name === 'PreviousButton') this.selectPrevious()
+    if (name === 'NextButton') this.selectNext()
+    if (name !== 'CloseButton' && name !== 'ToggleButton') return
+    this.#showFullView(false)
+    if (name === 'CloseButton') {
+      this.hide()
+      this.focusMap()
+    } else {
+      this.show(this.location)
+      this.#arrow.focus({ preventScroll: true })
+    }
+  }
+
+  #showFullView(shown: boolean): void {
+    for (const part of [this.popupNavigationBar, this.popupInfoView]) if (part) part.container.hidden = !shown
+  }
+}
+
+function toggle(part: HTMLElement | null | undefined, shown: boolean): void {
+  part?.classList.toggle('hidden', !shown)
+}
+
+function inBody(className: string): HTMLElement {
+  const element = document.createElement('div')
+  element.className = className
+  document.body.append(element)
+  return element
+}

@@ -1,0 +1,117 @@
+import Evented from 'toolkit/Evented'
+import type Handle from 'toolkit/Handle'
+import { handles, listen } from 'toolkit/Handle'
+
+/** A pointer event with what is known of the gesture that it belongs to. */
+export type TouchGesture = PointerEvent & {
+  /** Where the finger went down on the page. */
+  downX?: number
+  downY?: number
+  /** How far it is from there. */
+  curX?: number
+  curY?: number
+  swipeDirection?: 'left' | 'right'
+}
+
+export interface TouchEvents {
+  'touch-start': TouchGesture
+  'touch-move': TouchGesture
+  'touch-end': TouchGesture
+  click: MouseEvent
+}
+
+/** Pixels that a finger has to go sideways for a swipe. */
+const swipeThreshold = 20
+/** Pixels that a finger may tremble on a tap. */
+const tremble = 5
+
+/** Tells of an element's drags, swipes and taps; a click that ends a drag is no tap. */
+export default class _TouchBase extends Evented<TouchEvents> {
+  readonly declaredClass = 'corvane.controls._TouchBase'
+  onTouchStart = this.hook<[event: TouchGesture]>('touch-start')
+  onTouchMove = this.hook<[event: TouchGesture]>('touch-move')
+  onTouchEnd = this.hook<[event: TouchGesture]>('touch-end')
+  onclick = this.hook<[event: MouseEvent]>('click')
+
+  #element: HTMLElement
+  #moved = false
+  #down: { x: number; y: number; clientX: number; clientY: number; pointer: number } | null = null
+  #current = { curX: 0, curY: 0 }
+  #listening: Handle
+  #clicks: Handle
+
+  constructor(node: HTMLElement | string) {
+    super()
+    this.#element = typeof node === 'string' ? document.getElementById(node)! : node
+    const element = this.#element
+    this.setPreventDefault(true)
+    this.#listening = handles(
+      listen(element, 'pointerdown', (event) => this.#start(event)),
+      listen(element, 'pointermove', (event) => this.#move(event)),
+      listen(element, 'pointerup', (event) => this.#end(event)),
+      listen(element, 'pointercancel', (event) => this.#end(event)),
+      // The browser's own dragging of links and pictures would end the gesture.
+      listen(element, 'dragstart', (event) => event.preventDefault()),
+    )
+    // Before anything inside the element hears of the click.
+    this.#clicks = listen(element, 'click', (event) => this.#click(event), { capture: true })
+  }
+
+  /** Whether the browser leaves the gestures on the element alone. */
+  setPreventDefault(prevent: boolean): void {
+    this.#element.style.touchAction = prevent ? 'none' : ''
+  }
+
+  disableOnClick(): void {
+    this.#clicks.remove()
+  }
+
+  destroy(): void {
+    this.#listening.remove()
+    this.#clicks.remove()
+  }
+
+  #start(event: PointerEvent): void {
+    if (!event.isPrimary || event.button > 0) return
+    const { pageX: x, pageY: y, clientX, clientY, pointerId: pointer } = event
+    this.#moved = false
+    this.#down = { x, y, clientX, clientY, pointer }
+    this.onTouchStart(Object.assign(event, { downX: x, downY: y }))
+  }
+
+  #move(event: PointerEvent): void {
+    const down = this.#down
+    if (!down || event.pointerId !== down.pointer) return
+    const [curX, curY] = [event.pageX - down.x, event.pageY - down.y]
+    if (!this.#moved && Math.hypot(curX, curY) < tremble) return
+    // From here on the gesture is this element's, wherever the finger goes.
+    if (!this.#moved && event.isTrusted) this.#element.setPointerCapture(event.pointerId)
+    this.#moved = true
+    this.#current = { curX, curY }
+    this.onTouchMove(Object.assign(event, this.#current))
+  }
+
+  #end(event: PointerEvent): void {
+    const down = this.#down
+    if (!down || event.pointerId !== down.pointer) return
+    this.#down = null
+    if (!this.#moved) {
+      this.onTouchEnd(event)
+      return
+    }
+    const { curX } = this.#current
+    const swipeDirection: TouchGesture['swipeDirection'] =
+      curX < -swipeThreshold ? 'left' : curX > swipeThreshold ? 'right' : undefined
+    this.onTouchEnd(Object.assign(event, this.#current, { swipeDirection }))
+  }
+
+  #click(event: MouseEvent): void {
+    // The keyboard clicks without a pointer.
+    if (this.#moved && event.detail > 0) {
+      event.preventDefault()
+      event.stopPropagation()
+      return
+    }
+    this.onclick(event)
+  }
+}

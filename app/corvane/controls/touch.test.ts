@@ -1,0 +1,98 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import _TouchBase, { type TouchGesture } from './_TouchBase'
+import InfoView from './InfoView'
+import NavigationBar from './NavigationBar'
+import { afterFlick, withinBounds } from './scrolling'
+
+let node: HTMLElement
+beforeEach(() => {
+  node = document.createElement('div')
+  node.style.cssText = 'width: 300px; height: 200px'
+  document.body.append(node)
+})
+afterEach(() => node.remove())
+
+function touch(type: string, x: number, y = 50, target: Element = node) {
+  const place = { clientX: x, clientY: y, isPrimary: true, bubbles: true, pointerId: 1 }
+  target.dispatchEvent(new PointerEvent(`pointer${type}`, place))
+}
+
+function drag(fromX: number, toX: number, fromY = 50, toY = 50) {
+  touch('down', fromX, fromY)
+  touch('move', toX, toY)
+  touch('up', toX, toY)
+}
+
+it('tells swipes and taps, and swallows the click that ends a drag', () => {
+  const base = new _TouchBase(node)
+  const link = document.createElement('a')
+  link.href = '#elsewhere'
+  node.append(link)
+  const ends: TouchGesture[] = []
+  let taps = 0
+  let followed = 0
+  base.on('touch-end', (event) => ends.push(event))
+  base.on('click', () => taps++)
+  link.addEventListener('click', () => followed++)
+  const click = () => {
+    const event = new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 })
+    return link.dispatchEvent(event)
+  }
+  drag(200, 175)
+  expect(click()).toBe(false)
+  drag(200, 185)
+  expect(ends.map(({ swipeDirection }) => swipeDirection)).toEqual(['left', undefined])
+  expect(ends[0]).toMatchObject({ curX: -25, curY: 0 })
+  expect([taps, followed]).toEqual([0, 0])
+  touch('down', 100)
+  touch('up', 100)
+  click()
+  expect([taps, followed]).toEqual([1, 1])
+  expect(location.hash).toBe('#elsewhere')
+  base.destroy()
+})
+
+it('switches icons of one group off for one another', () => {
+  const items = ['one', 'two'].map((name) => ({
+    name,
+    type: 'img' as const,
+    toggleGroup: 'g',
+    src: 'data:,',
+  }))
+  const bar = new NavigationBar({ items }, node)
+  const told: string[] = []
+  bar.on('select', ({ item }) => told.push(`+${item.name}`))
+  bar.on('un-select', ({ item }) => told.push(`-${item.name}`))
+  const [one, two] = node.querySelectorAll('img')
+  for (const icon of [one!, two!, two!]) icon.click()
+  expect(told).toEqual(['+one', '-one', '+two', '-two'])
+  bar.destroy()
+  expect(node.isConnected).toBe(false)
+})
+
+it('glides on after a flick, and comes back from beyond its ends', () => {
+  const room = { view: 400, content: 5000 }
+  expect(afterFlick(-1900, 100, 100, room)).toEqual({ target: -1400, duration: 1000 })
+  expect(afterFlick(-300, 100, 100, room)).toMatchObject({ target: 0 })
+  expect(afterFlick(-4500, -100, 100, room)).toMatchObject({ target: -4600 })
+  expect(afterFlick(-300, 100, 300, room)).toBeNull()
+  expect(afterFlick(-300, 100, 100, { view: 400, content: 100 })).toEqual({ target: 0, duration: 300 })
+  expect(withinBounds(40, room)).toEqual({ target: 0, duration: 500 })
+  expect(withinBounds(-4700, room)).toEqual({ target: -4600, duration: 500 })
+})
+
+it('follows the finger up and down, and tells swipes to the side', () => {
+  const view = new InfoView({ items: [{ type: 'div', text: '<p style="height: 900px">long</p>' }] }, node)
+  view.enableTouchScroll()
+  let swipes = 0
+  view.on('swipe-left', () => swipes++)
+  touch('down', 100, 150)
+  touch('move', 102, 100)
+  expect(view.contentOffsetY).toBe(-50)
+  touch('cancel', 102, 100)
+  drag(200, 100)
+  expect(swipes).toBe(1)
+  view.animateTo(-300)
+  expect(view.contentOffsetY).toBe(0)
+  view.destroy()
+})

@@ -1,0 +1,116 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import Point from '../geometry/Point'
+import ScreenPoint from '../geometry/ScreenPoint'
+import Graphic from '../graphic'
+import InfoTemplate from '../InfoTemplate'
+import GraphicsLayer from '../layers/GraphicsLayer'
+import OpenStreetMapLayer from '../layers/OpenStreetMapLayer'
+import CorvaneMap from '../map'
+import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
+import InfoWindow from './InfoWindow'
+import PopupMobile from './PopupMobile'
+import placeBeside from './popup/placeBeside'
+
+let map: CorvaneMap
+beforeEach(() => {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 400px; height: 600px'
+  document.body.append(box)
+  map = new CorvaneMap(box, { center: [0, 0], zoom: 3 })
+  map.addLayer(new OpenStreetMapLayer({ tileServers: ['data:image/png;base64,'] }))
+})
+afterEach(() => {
+  map.destroy()
+  map.container.remove()
+})
+
+it.each([
+  [200, 100, 70, 110, 118],
+  [200, 400, 70, 346, 118],
+  [200, 300, 70, 310, 118],
+  [10, 100, -8, 110, 6],
+  [395, 100, 153, 110, 230],
+  [100, 100, 0, 110, 88],
+  [125, 100, 0, 110, 113],
+])('places the small pop-up for a point at %i, %i', (x, y, left, top, pointer) => {
+  expect(placeBeside(x, y, 400, 600)).toMatchObject({ left, top, pointer })
+})
+
+it('shows on a phone the title first, and a tap further the content', async () => {
+  const node = map.root.appendChild(document.createElement('div'))
+  const popup = new PopupMobile(null, node)
+  map.setInfoWindow(popup)
+  const layer = new GraphicsLayer({ infoTemplate: new InfoTemplate('${name}', '<b>${name}</b>') })
+  map.addLayer(layer)
+  for (const name of ['three', 'two', '<i>one</i>'])
+    layer.add(new Graphic(new Point(0, 0), new SimpleMarkerSymbol(), { name }))
+  const part = (name: string) => popup.domNode.querySelector<HTMLElement>(`.${name}`)!
+  await userEvent.click(map.root.querySelector('.corvane-map-surface')!, { position: { x: 200, y: 300 } })
+  await expect.poll(() => popup.isShowing).toBe(true)
+  expect(part('title').textContent).toBe('<i>one</i>')
+  expect(part('footer').textContent).toBe('1 of 3')
+  expect(part('prev').classList.contains('hidden')).toBe(true)
+  await userEvent.click(part('next'))
+  expect(part('footer').textContent).toBe('2 of 3')
+
+  const view = document.querySelector<HTMLElement>('.corvaneMobilePopupInfoView')!
+  await userEvent.click(part('arrow'))
+  expect([popup.isShowing, view.hidden]).toEqual([false, false])
+  expect(view.querySelectorAll('.corvaneMobileInfoViewItem')[1]!.textContent).toBe('two')
+  const bar = document.querySelector('.corvaneMobileNavigationBar')!
+  // Every tap on one icon acts, whatever its state.
+  await userEvent.click(bar.querySelector('.right1 img')!)
+  expect(view.querySelectorAll('.corvaneMobileInfoViewItem')[1]!.textContent).toBe('three')
+  await userEvent.click(bar.querySelector('.right img')!)
+  expect([popup.isShowing, view.hidden]).toEqual([true, true])
+
+  popup.clearFeatures()
+  expect(part('title').textContent).toBe('No Information')
+  await userEvent.click(part('arrow').parentElement!.querySelector('.close')!)
+  popup._toggleView()
+  popup.destroy()
+  expect(document.querySelector('.corvaneMobilePopupInfoView, .corvaneMobileNavigationBar')).toBeNull()
+})
+
+it('opens the framed window towards the middle of the map', () => {
+  const frame = new InfoWindow({ width: 300, height: 200 }, document.createElement('div'))
+  map.setInfoWindow(frame)
+  const told: unknown[] = []
+  frame.on('resize', (event) => told.push(event))
+  frame.on('anchor-change', ({ anchor }) => told.push(anchor))
+  expect(frame.isShowing).toBe(false)
+  frame.show(new ScreenPoint(100, 100))
+  expect(frame.anchor).toBe('lowerright')
+  expect(frame._window.style).toMatchObject({ left: '6px', top: '43px', right: '', bottom: '' })
+  expect(frame._pointer.classList.contains('lowerright')).toBe(true)
+  frame.show(new ScreenPoint(200, 300))
+  expect(frame.anchor).toBe('upperleft')
+
+  frame.move({ x: 10, y: 0 }, true)
+  frame.move({ x: 20, y: 0 }, true)
+  expect(frame._infowindow.style.left).toBe('220px')
+
+  frame.setFixedAnchor('middle')
+  frame.setFixedAnchor('upperleft')
+  frame.show(new ScreenPoint(100, 100))
+  frame.resize(300, 0)
+  frame.resize(320, 210)
+  expect(frame._window.style).toMatchObject({ right: '338px', bottom: '260px' })
+  expect(told).toEqual(['upperleft', { width: 320, height: 210 }])
+  frame.setFixedAnchor()
+  expect(frame.anchor).toBe('lowerright')
+  frame.setTitle('<img src="x" onerror="alert(1)">A')
+  expect(frame._title.innerHTML).toBe('<img src="x">A')
+})
+
+it('shows a place on the copy of the world that lies in the map', () => {
+  const frame = new InfoWindow()
+  map.setInfoWindow(frame)
+  Object.defineProperties(map, { width: { value: 2000 }, _getFrameWidth: { value: () => 800 } })
+  const left = (x: number) => {
+    frame.show(new ScreenPoint(x, 10))
+    return frame._infowindow.style.left
+  }
+  expect([-50, 100].map(left)).toEqual(['750px', '900px'])
+})

@@ -1,0 +1,31 @@
+import type SpatialReference from '../SpatialReference'
+import Extent from './Extent'
+
+/** A box given by its top-left corner and its size, on the screen or on the map. */
+export default class Rect {
+  readonly type = 'rect'
+  readonly declaredClass = 'corvane.geometry.Rect'
+
+  constructor(
+    public x: number,
+    public y: number,
+    public width: number,
+    public height: number,
+    public spatialReference?: SpatialReference,
+  ) {}
+
+  /** On the map, where y grows upward from the bottom. */
+  getExtent(): Extent {
+    const { x, y, width, height } = this
+    return new Extent(x, y - height, x + width, y, this.spatialReference)
+  }
+
+  offset(dx: number, dy: number): Rect {
+    return new Rect(this.x + dx, this.y + dy, this.width, this.height, this.spatialReference)
+  }
+
+  toJson(): { x: number; y: number; width: number; height: number } {
+    const { x, y, width, height } = this
+    return { x, y, width, height }
+  }
+}

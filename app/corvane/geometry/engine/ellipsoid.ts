@@ -1,0 +1,64 @@
+import { Geodesic } from 'geographiclib-geodesic'
+import type Geometry from '../Geometry'
+import type { Position } from '../Geometry'
+import { project } from '../projection'
+
+const { WGS84 } = Geodesic
+const degrees = { wkid: 4326 }
+
+/** Longitude and latitude of whatever system. */
+export function onGround<T extends Geometry>(geometry: T): T {
+  return geometry.spatialReference.isGeographic() ? geometry : project(geometry, degrees)
+}
+
+/** Metres between two places. */
+export function metresBetween([x1, y1]: Position, [x2, y2]: Position): number {
+  return WGS84.Inverse(y1!, x1!, y2!, x2!, Geodesic.DISTANCE).s12!
+}
+
+export function pathMetres(path: Position[]): number {
+  return path.slice(1).reduce((sum, place, index) => sum + metresBetween(path[index]!, place), 0)
+}
+
+/** Square metres within a ring, positive for an anticlockwise one. */
+export function ringSquareMetres(ring: Position[]): number {
+  const polygon = WGS84.Polygon(false)
+  for (const [x, y] of ring.slice(0, isClosed(ring) ? -1 : undefined)) polygon.AddPoint(y!, x!)
+  return polygon.Compute(false, true).area!
+}
+
+/** The place at a distance and a direction, in degrees clockwise from north. */
+export function placeAt([x, y]: Position, azimuth: number, metres: number): Position {
+  const { lon2, lat2 } = WGS84.Direct(y!, x!, azimuth, metres)
+  return [lon2!, lat2!]
+}
+
+/** Distance and direction from one place to another. */
+export function courseTo([x1, y1]: Position, [x2, y2]: Position): { metres: number; azimuth: number } {
+  const { s12, azi1 } = WGS84.Inverse(y1!, x1!, y2!, x2!)
+  return { metres: s12!, azimuth: azi1! }
+}
+
+/** The shortest way on the ground, with corners at most `step` metres apart. Longitudes run on over 180. */
+export function shortestWay(path: Position[], step: number): Position[] {
+  const result: Position[] = path.slice(0, 1)
+  for (let index = 1; index < path.length; index++) {
+    const [from, to] = [path[index - 1]!, path[index]!]
+    const { metres, azimuth } = courseTo(from, to)
+    const count = Math.min(10_000, Math.ceil(metres / step))
+    for (let part = 1; part < count; part++)
+      result.push(near(placeAt(from, azimuth, (metres * part) / count), result.at(-1)![0]!))
+    result.push(near(to, result.at(-1)![0]!))
+  }
+  return result
+}
+
+/** The same place with its longitude within half a turn of another. */
+export function near([x, y, ...rest]: Position, longitude: number): Position {
+  return [x! - 360 * Math.round((x! - longitude) / 360), y!, ...rest]
+}
+
+function isClosed(ring: Position[]): boolean {
+  const [first, last] = [ring[0], ring.at(-1)]
+  return ring.length > 1 && first![0] === last![0] && first![1] === last![1]
+}

@@ -1,0 +1,40 @@
+import PrecisionModel from 'jsts/org/locationtech/jts/geom/PrecisionModel.js'
+import OverlayOp from 'jsts/org/locationtech/jts/operation/overlay/OverlayOp.js'
+import SnapIfNeededOverlayOp from 'jsts/org/locationtech/jts/operation/overlay/snap/SnapIfNeededOverlayOp.js'
+import UnaryUnionOp from 'jsts/org/locationtech/jts/operation/union/UnaryUnionOp.js'
+import GeometryPrecisionReducer from 'jsts/org/locationtech/jts/precision/GeometryPrecisionReducer.js'
+import { factory, type Shape } from './shapes'
+
+/** What two shapes have together, in common or apart; `operation` is one of `OverlayOp`. */
+export function overlay(a: Shape, b: Shape, operation: number): Shape {
+  if (a.isEmpty() || b.isEmpty()) return withEmpty(a, b, operation)
+  try {
+    return SnapIfNeededOverlayOp.overlayOp(a, b, operation)
+  } catch {
+    // Nearly equal sides can defeat it; on a slightly coarser grid they become equal.
+    const [first, second] = [coarser(a), coarser(b)]
+    return SnapIfNeededOverlayOp.overlayOp(first, second, operation)
+  }
+}
+
+export function unionOf(shapes: Shape[]): Shape {
+  const all = shapes.filter((shape) => !shape.isEmpty())
+  if (all.length < 2) return all[0] ?? factory.createGeometryCollection([])
+  try {
+    return UnaryUnionOp.union(factory.createGeometryCollection(all))
+  } catch {
+    return all.reduce((sum, shape) => overlay(sum, shape, OverlayOp.UNION))
+  }
+}
+
+function withEmpty(a: Shape, b: Shape, operation: number): Shape {
+  if (operation === OverlayOp.INTERSECTION) return factory.createGeometryCollection([])
+  if (operation === OverlayOp.DIFFERENCE) return a
+  return a.isEmpty() ? b : a
+}
+
+function coarser(shape: Shape): Shape {
+  const size = Math.max(1e-9, ...shape.getCoordinates().map(({ x, y }) => Math.max(Math.abs(x), Math.abs(y))))
+  const digits = 11 - Math.ceil(Math.log10(size))
+  return GeometryPrecisionReducer.reduce(shape, new PrecisionModel(10 ** digits))
+}

@@ -1,0 +1,191 @@
+import InteriorPointArea from 'jsts/org/locationtech/jts/algorithm/InteriorPointArea.js'
+import InteriorPointLine from 'jsts/org/locationtech/jts/algorithm/InteriorPointLine.js'
+import Coordinate from 'jsts/org/locationtech/jts/geom/Coordinate.js'
+import GeometryFactory from 'jsts/org/locationtech/jts/geom/GeometryFactory.js'
+import Polygonizer from 'jsts/org/locationtech/jts/operation/polygonize/Polygonizer.js'
+import UnaryUnionOp from 'jsts/org/locationtech/jts/operation/union/UnaryUnionOp.js'
+import IsValidOp from 'jsts/org/locationtech/jts/operation/valid/IsValidOp.js'
+import type SpatialReference from '../../SpatialReference'
+import type Extent from '../Extent'
+import type Geometry from '../Geometry'
+import type { Position } from '../Geometry'
+import Multipoint from '../Multipoint'
+import Point from '../Point'
+import Polygon from '../Polygon'
+import Polyline from '../Polyline'
+import { liesWithin, signedArea } from '../rings'
+
+/** A geometry as the planar library has it. */
+export interface Shape {
+  isEmpty(): boolean
+  getDimension(): number
+  getNumGeometries(): number
+  getGeometryN(index: number): Shape
+  getCoordinates(): { x: number; y: number }[]
+  getArea(): number
+  getLength(): number
+  getFactory(): unknown
+}
+
+interface PolygonShape extends Shape {
+  getExteriorRing(): Shape
+  getNumInteriorRing(): number
+  getInteriorRingN(index: number): Shape
+}
+
+export const factory = new GeometryFactory()
+
+export function toShape(geometry: Geometry): Shape {
+  if (geometry instanceof Point)
+    return Number.isFinite(geometry.x)
+      ? factory.createPoint(new Coordinate(geometry.x, geometry.y))
+      : factory.createPoint()
+  if (geometry instanceof Multipoint)
+    return factory.createMultiPointFromCoords(coordinatesOf(geometry.points))
+  if (geometry instanceof Polyline) return toLines(geometry.paths)
+  const { rings } = geometry instanceof Polygon ? geometry : Polygon.fromExtent(geometry as Extent)
+  return toArea(rings)
+}
+
+export function toLines(paths: Position[][]): Shape {
+  const lines = paths
+    .map(coordinatesOf)
+    .filter((path) => path.length > 1)
+    .map((path) => factory.createLineString(path))
+  return lines.length === 1 ? lines[0] : factory.createMultiLineString(lines)
+}
+
+/** A sound area from rings of any order and direction, crossing ones too. */
+export function toArea(rings: Position[][]): Shape {
+  const closed = rings.map(close).filter((ring) => ring.length > 3)
+  const polygons = nest(closed).map(([outer, ...holes]) =>
+    factory.createPolygon(
+      factory.createLinearRing(coordinatesOf(outer!)),
+      holes.map((hole) => factory.createLinearRing(coordinatesOf(hole))),
+    ),
+  )
+  const shape: Shape = polygons.length === 1 ? polygons[0] : factory.createMultiPolygon(polygons)
+  return IsValidOp.isValid(shape) ? shape : repair(closed)
+}
+
+/** Rings by polygon, each with its outline first: a ring within an odd number of others is a hole. */
+export function nest(rings: Position[][]): Position[][][] {
+  if (rings.length < 2) return rings.map((ring) => [ring])
+  const entries = rings
+    .map((ring) => ({ ring, area: Math.abs(signedArea(ring)), box: boxOf(ring) }))
+    .sort((a, b) => b.area - a.area)
+  const polygons = new Map<Position[], Position[][]>()
+  entries.forEach(({ ring, box }, index) => {
+    // The middle of a side, for corners of two rings may touch.
+    const [a, b] = [ring[0]!, ring[1]!]
+    const place: [number, number] = [(a[0]! + b[0]!) / 2, (a[1]! + b[1]!) / 2]
+    const around = entries
+      .slice(0, index)
+      .filter((other) => isInBox(box, other.box) && liesWithin(place, [other.ring]))
+    const outline = around.at(-1)?.ring
+    if (around.length % 2 && outline) polygons.get(outline)?.push(ring)
+    else polygons.set(ring, [ring])
+  })
+  return [...polygons.values()]
+}
+
+/** Faces between all lines that an even-odd filling would colour. */
+function repair(rings: Position[][]): Shape {
+  const noded = UnaryUnionOp.union(toLines(rings))
+  const polygonizer = new Polygonizer()
+  polygonizer.add(noded)
+  const faces: Shape[] = polygonizer
+    .getPolygons()
+    .toArray()
+    .filter((face: Shape) => liesWithin(insideArea(face), rings))
+  return faces.length ? UnaryUnionOp.union(factory.createMultiPolygon(faces)) : factory.createPolygon()
+}
+
+/** A place well within an area. */
+export function insideArea(shape: Shape): [number, number] {
+  const { x, y } = InteriorPointArea.getInteriorPoint(shape)
+  return [x, y]
+}
+
+/** A place in the course of a line. */
+export function insideLine(shape: Shape): [number, number] {
+  const { x, y } = InteriorPointLine.getInteriorPoint(shape)
+  return [x, y]
+}
+
+/** The parts of one dimension (0 points, 1 lines, 2 areas); null when there are none. */
+export function fromShape(
+  shape: Shape,
+  dimension: number,
+  spatialReference: SpatialReference,
+): Geometry | null {
+  const parts = partsOf(shape).filter((part) => !part.isEmpty() && part.getDimension() === dimension)
+  if (!parts.length) return null
+  if (dimension === 0) {
+    const points = parts.map((part) => positionsOf(part)[0]!)
+    return points.length === 1
+      ? new Point(points[0]!, spatialReference)
+      : new Multipoint({ points }).setSpatialReference(spatialReference)
+  }
+  if (dimension === 1)
+    return new Polyline({ paths: parts.map(positionsOf) }).setSpatialReference(spatialReference)
+  return new Polygon({ rings: parts.flatMap((part) => ringsOf(part as PolygonShape)) }).setSpatialReference(
+    spatialReference,
+  )
+}
+
+/** The outline clockwise, holes the other way. */
+function ringsOf(polygon: PolygonShape): Position[][] {
+  const holes = Array.from({ length: polygon.getNumInteriorRing() }, (_, index) =>
+    directed(positionsOf(polygon.getInteriorRingN(index)), false),
+  )
+  return [directed(positionsOf(polygon.getExteriorRing()), true), ...holes]
+}
+
+export function directed(ring: Position[], isClockwise: boolean): Position[] {
+  return signedArea(ring) < 0 === isClockwise ? ring : ring.toReversed()
+}
+
+function partsOf(shape: Shape): Shape[] {
+  const count = shape.getNumGeometries()
+  if (count === 1 && shape.getGeometryN(0) === shape) return [shape]
+  return Array.from({ length: count }, (_, index) => shape.getGeometryN(index)).flatMap(partsOf)
+}
+
+export function positionsOf(shape: Shape): Position[] {
+  return shape.getCoordinates().map(({ x, y }) => [x, y])
+}
+
+function coordinatesOf(positions: Position[]): Coordinate[] {
+  return positions
+    .filter(([x, y]) => Number.isFinite(x) && Number.isFinite(y))
+    .map(([x, y]) => new Coordinate(x, y))
+}
+
+function close(ring: Position[]): Position[] {
+  const [first, last] = [ring[0], ring.at(-1)]
+  if (!first || !last || (first[0] === last[0] && first[1] === last[1])) return ring
+  return [...ring, first]
+}
+
+type Box = [number, number, number, number]
+
+function boxOf(ring: Position[]): Box {
+  const box: Box = [
+    Number.POSITIVE_INFINITY,
+    Number.POSITIVE_INFINITY,
+    Number.NEGATIVE_INFINITY,
+    Number.NEGATIVE_INFINITY,
+  ]
+  for (const [x, y] of ring as [number, number][]) {
+    if (x < box[0]) box[0] = x
+    if (y < box[1]) box[1] = y
+    if (x > box[2]) box[2] = x
+    if (y > box[3]) box[3] = y
+  }
+  return box
+}
+
+function isInBox(inner: Box, outer: Box): boolean {
+  return inner[0] >= outer[0] && inner[1] >= outer[1] && inner[2] <= outer[2] && inner[3] <= outer[3]
+}

@@ -1,0 +1,52 @@
+import { metresBetween, onGround, pathMetres, ringSquareMetres, shortestWay } from './engine/ellipsoid'
+import type Geometry from './Geometry'
+import type Point from './Point'
+import Polygon from './Polygon'
+import Polyline from './Polyline'
+import { metresOf, squareMetresOf, type Unit } from './unitCodes'
+
+/** Lengths on the ground, one for each line. */
+export function geodesicLengths(lines: Polyline[], unit: Unit): number[] {
+  return lines.map((line) => lengthOf(onGround(line).paths) / factor(metresOf(unit), unit))
+}
+
+/** Areas on the ground, one for each polygon: negative where the outline runs anticlockwise. */
+export function geodesicAreas(polygons: Polygon[], unit: Unit): number[] {
+  return polygons.map((polygon) => {
+    const area = onGround(polygon).rings.reduce((sum, ring) => sum - ringSquareMetres(ring), 0)
+    return area / factor(squareMetresOf(unit), unit)
+  })
+}
+
+/** Metres between two points. */
+export function geodesicDistance(from: Point, to: Point): number {
+  const [a, b] = [onGround(from), onGround(to)]
+  return metresBetween([a.x, a.y], [b.x, b.y])
+}
+
+/** Lines and areas whose sides take the shortest way on the ground, in steps of at most so many metres. */
+export function geodesicDensify<T extends Geometry>(geometry: T, maxSegmentLength = 10_000): T {
+  const ground = onGround(geometry)
+  const follow = (path: number[][]) => shortestWay(path, maxSegmentLength)
+  const { spatialReference } = ground
+  const result =
+    ground instanceof Polyline
+      ? new Polyline({ paths: ground.paths.map(follow) })
+      : ground instanceof Polygon
+        ? new Polygon({ rings: ground.rings.map(follow) })
+        : null
+  return (result?.setSpatialReference(spatialReference) ?? geometry) as Geometry as T
+}
+
+function lengthOf(paths: number[][][]): number {
+  return paths.reduce((sum, path) => sum + pathMetres(path), 0)
+}
+
+function factor(size: number | undefined, unit: Unit): number {
+  if (!size) throw new Error(`There is no unit "${unit}" to measure in.`)
+  return size
+}
+
+const geodesicUtils = { geodesicLengths, geodesicAreas, geodesicDistance, geodesicDensify }
+
+export default geodesicUtils

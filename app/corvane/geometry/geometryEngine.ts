@@ -1,0 +1,404 @@
+import ConvexHull from 'jsts/org/locationtech/jts/algorithm/ConvexHull.js'
+import Densifier from 'jsts/org/locationtech/jts/densify/Densifier.js'
+import BoundaryOp from 'jsts/org/locationtech/jts/operation/BoundaryOp.js'
+import BufferOp from 'jsts/org/locationtech/jts/operation/buffer/BufferOp.js'
+import BufferParameters from 'jsts/org/locationtech/jts/operation/buffer/BufferParameters.js'
+import OffsetCurveBuilder from 'jsts/org/locationtech/jts/operation/buffer/OffsetCurveBuilder.js'
+import DistanceOp from 'jsts/org/locationtech/jts/operation/distance/DistanceOp.js'
+import OverlayOp from 'jsts/org/locationtech/jts/operation/overlay/OverlayOp.js'
+import Polygonizer from 'jsts/org/locationtech/jts/operation/polygonize/Polygonizer.js'
+import RelateOp from 'jsts/org/locationtech/jts/operation/relate/RelateOp.js'
+import TopologyPreservingSimplifier from 'jsts/org/locationtech/jts/simplify/TopologyPreservingSimplifier.js'
+import SpatialReference from '../SpatialReference'
+import type Extent from './Extent'
+import { metresBetween, onGround, pathMetres, ringSquareMetres } from './engine/ellipsoid'
+import groundBuffer from './engine/groundBuffer'
+import { overlay, unionOf } from './engine/overlay'
+import { factory, fromShape, insideArea, insideLine, nest, type Shape, toShape } from './engine/shapes'
+import type Geometry from './Geometry'
+import type { Position } from './Geometry'
+import { normalize } from './normalizeUtils'
+import Point from './Point'
+import Polygon from './Polygon'
+import Polyline from './Polyline'
+import { metresPerUnit, project } from './projection'
+import transform from './transform'
+import { metresOf, squareMetresOf, type Unit } from './unitCodes'
+import { worldWidth } from './worlds'
+
+const degrees = new SpatialReference(4326)
+
+/** The area within a distance on the map's plane; in degrees, on the ground. A negative distance takes from areas. */
+export function buffer(geometry: Geometry, distance: number, unit?: Unit): Polygon | null {
+  const { spatialReference } = geometry
+  if (spatialReference.isGeographic()) return geodesicBuffer(geometry, distance, unit)
+  // Whatever is no unit's code means metres.
+  const size = unit == null ? 1 : (metresOf(unit) ?? 1) / metresPerUnit(spatialReference)
+  const shape = BufferOp.bufferOp(toShape(geometry), distance * size, 24)
+  return fromShape(shape, 2, spatialReference) as Polygon | null
+}
+
+/** The area within a distance on the ground: round at every latitude, and whole over the date line. */
+export function geodesicBuffer(geometry: Geometry, distance: number, unit: Unit = 9001): Polygon | null {
+  const { spatialReference } = geometry
+  const result = groundBuffer(onGround(geometry), distance * (metresOf(unit) ?? 1))
+  if (!result) return null
+  result.setSpatialReference(spatialReference.isGeographic() ? spatialReference : degrees)
+  return project(result, spatialReference)
+}
+
+/** All geometries as one, of the highest kind among them. */
+export function union(geometries: Geometry | Geometry[], other?: Geometry): Geometry | null {
+  const all = [geometries, other ?? []].flat()
+  const first = all[0]
+  if (!first) return null
+  const shapes = together(all).map(toShape)
+  return fromShape(unionOf(shapes), Math.max(...shapes.map(dimension)), first.spatialReference)
+}
+
+/** What `geometry` has beyond `subtractor`; null when nothing is left. */
+export function difference(geometry: Geometry, subtractor: Geometry): Geometry | null {
+  return combine(geometry, subtractor, OverlayOp.DIFFERENCE)
+}
+
+export function symmetricDifference(first: Geometry, second: Geometry): Geometry | null {
+  return combine(first, second, OverlayOp.SYMDIFFERENCE)
+}
+
+/** What both have in common, of the lower kind of the two; null when they don't meet or only touch. */
+export function intersect(geometry: Geometry, other: Geometry): Geometry | null {
+  return combine(geometry, other, OverlayOp.INTERSECTION)
+}
+
+/** The same ground with outlines that don't cross and run the right way. */
+export function simplify<T extends Geometry>(geometry: T): T | null {
+  const shape = toShape(geometry)
+  const sound = geometry instanceof Polyline ? unionOf([shape]) : shape
+  return fromShape(sound, dimension(shape), geometry.spatialReference) as Geometry as T | null
+}
+
+/**
+ * The pieces of a line or an area that a line cuts it into, those on its left first; none when it isn't cut through.
+ */
+export function cut(geometry: Geometry, cutter: Polyline): Geometry[] {
+  const [target, knife] = together([geometry, cutter])
+  const shape = toShape(target!)
+  const line = toShape(knife!)
+  const { spatialReference } = geometry
+  const pieces =
+    dimension(shape) === 2 ? facesOf(shape, line) : partsOf(overlay(shape, line, OverlayOp.DIFFERENCE))
+  if (pieces.length <= shape.getNumGeometries()) return []
+  const paths = (knife as Polyline).paths
+  return pieces
+    .map((piece) => ({ piece, isLeft: liesLeft(insideOf(piece), paths) }))
+    .sort((a, b) => Number(b.isLeft) - Number(a.isLeft))
+    .map(({ piece }) => fromShape(piece, dimension(shape), spatialReference)!)
+}
+
+export function contains(container: Geometry, inside: Geometry): boolean {
+  return relate(container, inside, 'contains')
+}
+
+export function within(inside: Geometry, container: Geometry): boolean {
+  return relate(container, inside, 'contains')
+}
+
+export function intersects(first: Geometry, second: Geometry): boolean {
+  return relate(first, second, 'intersects')
+}
+
+export function disjoint(first: Geometry, second: Geometry): boolean {
+  return !intersects(first, second)
+}
+
+export function touches(first: Geometry, second: Geometry): boolean {
+  return relate(first, second, 'touches')
+}
+
+export function crosses(first: Geometry, second: Geometry): boolean {
+  return relate(first, second, 'crosses')
+}
+
+export function overlaps(first: Geometry, second: Geometry): boolean {
+  return relate(first, second, 'overlaps')
+}
+
+/** Whether both cover the same ground, whatever the order of their corners. */
+export function equals(first: Geometry | null, second: Geometry | null): boolean {
+  if (!first || !second) return first === second
+  return relate(first, second, 'equalsTopo')
+}
+
+/**
+ * How far two geometries lie apart: on the ground where the map's plane has no true lengths (degrees, web Mercator),
+ * else on the plane. Without a unit, in metres on the ground and in map units on the plane.
+ */
+export function distance(first: Geometry, second: Geometry, unit?: Unit): number {
+  const { spatialReference } = first
+  if (worldWidth(spatialReference)) {
+    const [a, b] = nearest(onGround(first), onGround(sameSystem(second, spatialReference)))
+    return metresBetween(a, b) / size(metresOf, unit ?? 9001)
+  }
+  const [a, b] = [first, sameSystem(second, spatialReference)].map(toShape)
+  const length = DistanceOp.distance(a, b)
+  return unit == null ? length : (length * metresPerUnit(spatialReference)) / size(metresOf, unit)
+}
+
+export function planarArea(geometry: Polygon | Extent, unit?: Unit): number {
+  const area = toShape(geometry).getArea()
+  return unit == null
+    ? area
+    : (area * metresPerUnit(geometry.spatialReference) ** 2) / size(squareMetresOf, unit)
+}
+
+export function planarLength(geometry: Geometry, unit?: Unit): number {
+  const length = toShape(geometry).getLength()
+  return unit == null ? length : (length * metresPerUnit(geometry.spatialReference)) / size(metresOf, unit)
+}
+
+/** The area on the ground, never negative; holes are taken off, whichever way they run. */
+export function geodesicArea(geometry: Polygon | Extent, unit: Unit = 109404): number {
+  const area = nest(onGround(asPolygon(geometry)).rings).reduce((sum, [outer, ...holes]) => {
+    const [whole, ...gaps] = [outer!, ...holes].map((ring) => Math.abs(ringSquareMetres(ring)))
+    return sum + gaps.reduce((rest, gap) => rest - gap, whole!)
+  }, 0)
+  return area / size(squareMetresOf, unit)
+}
+
+/** The length on the ground; of an area, that of its outlines. */
+export function geodesicLength(geometry: Polyline | Polygon | Extent, unit: Unit = 9001): number {
+  const ground = onGround(geometry instanceof Polyline ? geometry : asPolygon(geometry))
+  const paths = ground instanceof Polyline ? ground.paths : ground.rings
+  return paths.reduce((sum, path) => sum + pathMetres(path), 0) / size(metresOf, unit)
+}
+
+/** The smallest convex shape around it all; of a point that point, of a straight line its ends. */
+export function convexHull(geometry: Geometry | Geometry[]): Geometry | null {
+  const all = together([geometry].flat())
+  const hull: Shape = new ConvexHull(factory.createGeometryCollection(all.map(toShape))).getConvexHull()
+  return all[0] ? fromShape(hull, dimension(hull), all[0].spatialReference) : null
+}
+
+/** Leaves out corners that lie within `maxDeviation` of the remaining line. */
+export function generalize<T extends Geometry>(geometry: T, maxDeviation: number, unit?: Unit): T | null {
+  const shape = toShape(geometry)
+  const length = onPlane(maxDeviation, unit, geometry.spatialReference)
+  const result = TopologyPreservingSimplifier.simplify(shape, length)
+  return fromShape(result, dimension(shape), geometry.spatialReference) as Geometry as T | null
+}
+
+/** Adds corners, so that no side is longer than `maxSegmentLength`. */
+export function densify<T extends Geometry>(geometry: T, maxSegmentLength: number, unit?: Unit): T {
+  const length = onPlane(maxSegmentLength, unit, geometry.spatialReference)
+  if (!(length > 0)) throw new Error('The longest side must be longer than nothing.')
+  const shape = toShape(geometry)
+  if (!dimension(shape)) return geometry
+  const result = Densifier.densify(shape, length)
+  return (fromShape(result, dimension(shape), geometry.spatialReference) ?? geometry) as Geometry as T
+}
+
+/**
+ * Lines at a distance beside lines, to their right, for a negative distance to their left; areas shrink or grow by it.
+ */
+export function offset(
+  geometry: Polyline | Polygon,
+  offsetDistance: number,
+  unit?: Unit,
+  joinType: 'round' | 'bevel' | 'miter' = 'miter',
+  bevelRatio = 10,
+): Geometry | null {
+  const { spatialReference } = geometry
+  const length = onPlane(offsetDistance, unit, spatialReference)
+  const joins = { round: 1, miter: 2, bevel: 3 }
+  const style = new BufferParameters(24, BufferParameters.CAP_FLAT, joins[joinType], bevelRatio)
+  if (geometry instanceof Polygon)
+    return fromShape(new BufferOp(toShape(geometry), style).getResultGeometry(-length), 2, spatialReference)
+  const paths = geometry.paths.map((path) => {
+    const builder = new OffsetCurveBuilder(factory.getPrecisionModel(), style)
+    const line = toShape(new Polyline({ paths: [path] }))
+    // The builder has its left positive.
+    const curve: { x: number; y: number }[] = builder.getOffsetCurve(line.getCoordinates(), -length)
+    return (curve ?? []).map(({ x, y }) => [x, y])
+  })
+  return new Polyline({ paths: paths.filter((path) => path.length > 1) }).setSpatialReference(
+    spatialReference,
+  )
+}
+
+export interface NearestPoint {
+  coordinate: Point
+  distance: number
+  /** The place of the side's first corner in its path or ring. */
+  vertexIndex: number
+  isEmpty: boolean
+}
+
+/** The place on a geometry's lines or outline that lies nearest to a point, and how far, in map units. */
+export function nearestCoordinate(geometry: Geometry, point: Point): NearestPoint {
+  const { spatialReference } = geometry
+  const from = sameSystem(point, spatialReference)
+  let best: NearestPoint = {
+    coordinate: from,
+    distance: Number.POSITIVE_INFINITY,
+    vertexIndex: -1,
+    isEmpty: true,
+  }
+  for (const path of pathsOf(geometry)) {
+    path.forEach((corner, index) => {
+      const place = onSide(corner, path[index + 1] ?? corner, from)
+      const length = Math.hypot(place[0] - from.x, place[1] - from.y)
+      if (length < best.distance)
+        best = {
+          coordinate: new Point(place, spatialReference),
+          distance: length,
+          vertexIndex: index,
+          isEmpty: false,
+        }
+    })
+  }
+  return best
+}
+
+type Predicate = 'contains' | 'intersects' | 'touches' | 'crosses' | 'overlaps' | 'equalsTopo'
+
+function relate(first: Geometry, second: Geometry, predicate: Predicate): boolean {
+  const [a, b] = together([first, second]).map(toShape)
+  if (a!.isEmpty() || b!.isEmpty()) return predicate === 'equalsTopo' && a!.isEmpty() === b!.isEmpty()
+  return RelateOp[predicate](a, b)
+}
+
+function combine(first: Geometry, second: Geometry, operation: number): Geometry | null {
+  const [a, b] = together([first, second]).map(toShape)
+  const lower = operation === OverlayOp.INTERSECTION ? Math.min(dimension(a!), dimension(b!)) : dimension(a!)
+  return fromShape(overlay(a!, b!, operation), lower, first.spatialReference)
+}
+
+/** Geometries in the system of the first, and in one world when one of them reaches over the date line. */
+function together(geometries: Geometry[]): Geometry[] {
+  const reference = geometries[0]?.spatialReference
+  const all = geometries.map((geometry) => sameSystem(geometry, reference!))
+  const normal = all.map(normalize)
+  return normal.some((geometry, index) => geometry !== all[index]) ? normal : all
+}
+
+function sameSystem<T extends Geometry>(geometry: T, reference: SpatialReference): T {
+  return geometry.spatialReference.equals(reference) ? geometry : project(geometry, reference)
+}
+
+/** The places at which two geometries in degrees come nearest, also the other way around the world. */
+function nearest(first: Geometry, second: Geometry): [Position, Position] {
+  const middle = (geometry: Geometry) => geometry.getExtent()!.getCenter()
+  const [a, b] = [middle(first), middle(second)]
+  // Degrees of longitude shrink towards the poles; the plane on which the nearest places are sought does too.
+  const narrow = Math.max(0.01, Math.cos((((a.y + b.y) / 2) * Math.PI) / 180))
+  const shift = 360 * Math.round((a.x - b.x) / 360)
+  const [from, to] = [scaled(first, 0, narrow), scaled(second, shift, narrow)].map(toShape)
+  const [p, q] = DistanceOp.nearestPoints(from, to) as { x: number; y: number }[]
+  return [
+    [p!.x / narrow, p!.y],
+    [q!.x / narrow - shift, q!.y],
+  ]
+}
+
+function scaled(geometry: Geometry, shift: number, factor: number): Geometry {
+  return transform(geometry, ([x, y]) => [(x + shift) * factor, y])
+}
+
+function facesOf(area: Shape, line: Shape): Shape[] {
+  const boundary = BoundaryOp.getBoundary(area)
+  const polygonizer = new Polygonizer()
+  polygonizer.add(unionOf([boundary, line]))
+  return polygonizer
+    .getPolygons()
+    .toArray()
+    .filter((face: Shape) => RelateOp.contains(area, toShape(new Point(insideOf(face)))))
+}
+
+function partsOf(shape: Shape): Shape[] {
+  return Array.from({ length: shape.getNumGeometries() }, (_, index) => shape.getGeometryN(index))
+}
+
+function insideOf(shape: Shape): Position {
+  return dimension(shape) === 2 ? insideArea(shape) : insideLine(shape)
+}
+
+/** On which side of the nearest piece of a line a place lies. */
+function liesLeft([x, y]: Position, paths: Position[][]): boolean {
+  const point = new Point([x!, y!])
+  let side = 0
+  let best = Number.POSITIVE_INFINITY
+  for (const path of paths) {
+    for (let index = 1; index < path.length; index++) {
+      const [from, to] = [path[index - 1]!, path[index]!]
+      const [px, py] = onSide(from, to, point)
+      const length = Math.hypot(px - x!, py - y!)
+      const turn = (to[0]! - from[0]!) * (y! - from[1]!) - (to[1]! - from[1]!) * (x! - from[0]!)
+      if (length < best) [best, side] = [length, turn]
+    }
+  }
+  return side > 0
+}
+
+function onSide([ax, ay]: Position, [bx, by]: Position, { x, y }: Point): [number, number] {
+  const [dx, dy] = [bx! - ax!, by! - ay!]
+  const square = dx * dx + dy * dy
+  const along = square ? Math.max(0, Math.min(1, ((x - ax!) * dx + (y - ay!) * dy) / square)) : 0
+  return [ax! + along * dx, ay! + along * dy]
+}
+
+function pathsOf(geometry: Geometry): Position[][] {
+  if (geometry instanceof Point) return [[[geometry.x, geometry.y]]]
+  if (geometry instanceof Polyline) return geometry.paths
+  if ('points' in geometry) return (geometry.points as Position[]).map((point) => [point])
+  return asPolygon(geometry as Polygon | Extent).rings
+}
+
+function asPolygon(geometry: Polygon | Extent): Polygon {
+  return geometry instanceof Polygon ? geometry : Polygon.fromExtent(geometry)
+}
+
+/** A length as one of the map's plane; of degrees, those along the equator. */
+function onPlane(length: number, unit: Unit | undefined, reference: SpatialReference): number {
+  return unit == null ? length : (length * size(metresOf, unit)) / metresPerUnit(reference)
+}
+
+function size(table: (unit: Unit) => number | undefined, unit: Unit): number {
+  const found = table(unit)
+  if (!found) throw new Error(`There is no unit "${unit}" to measure in.`)
+  return found
+}
+
+function dimension(shape: Shape): number {
+  return shape.getDimension()
+}
+
+const geometryEngine = {
+  buffer,
+  geodesicBuffer,
+  union,
+  difference,
+  symmetricDifference,
+  intersect,
+  simplify,
+  cut,
+  contains,
+  within,
+  intersects,
+  disjoint,
+  touches,
+  crosses,
+  overlaps,
+  equals,
+  distance,
+  planarArea,
+  planarLength,
+  geodesicArea,
+  geodesicLength,
+  convexHull,
+  generalize,
+  densify,
+  offset,
+  nearestCoordinate,
+}
+
+export default geometryEngine

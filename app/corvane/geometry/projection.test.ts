@@ -1,0 +1,112 @@
+import { expect, inject, it } from 'vitest'
+import SpatialReference from '../SpatialReference'
+import GeometryService from '../tasks/GeometryService'
+import ProjectParameters from '../tasks/ProjectParameters'
+import Extent from './Extent'
+import Multipoint from './Multipoint'
+import { normalize } from './normalizeUtils'
+import Point from './Point'
+import Polygon from './Polygon'
+import Polyline from './Polyline'
+import { isLoaded, load, project } from './projection'
+
+it('tells geographic systems and web Mercator by id and by text', () => {
+  for (const wkid of [4326, 4269, 4258, 104115, 7844, 4617])
+    expect(new SpatialReference(wkid).isGeographic(), String(wkid)).toBe(true)
+  for (const wkid of [102100, 3857, 25832, 2263, 102003])
+    expect(new SpatialReference(wkid).isGeographic(), String(wkid)).toBe(false)
+  expect(new SpatialReference({ wkid: 102100, latestWkid: 3857 }).isWebMercator()).toBe(true)
+  const text = 'PROJCS["WGS_1984_Web_Mercator_Auxiliary_Sphere",GEOGCS["GCS_WGS_1984",DATUM["D_WGS_1984"]]]'
+  expect(new SpatialReference(text).equals({ wkid: 3857 })).toBe(true)
+})
+
+it('projects as the geometry service does', async () => {
+  const service = new GeometryService(
+    `${inject('services')}/server/rest/services/Utilities/Geometry/GeometryServer`,
+  )
+  const places: [number, number, number][] = [
+    [25832, 9, 50],
+    [2263, -74, 40.7],
+    [102003, -90, 40],
+    [27700, -1, 52],
+    [2193, 174, -41],
+    [3413, 20, 80],
+  ]
+  for (const [wkid, longitude, latitude] of places) {
+    const reference = { wkid }
+    await load(reference)
+    const point = new Point(longitude, latitude)
+    const parameters = new ProjectParameters()
+    parameters.geometries = [point]
+    parameters.outSR = reference
+    const [expected] = (await service.project(parameters)) as [Point]
+    const here = project(point, reference)
+    expect(Math.hypot(here.x - expected.x, here.y - expected.y), String(wkid)).toBeLessThan(0.02)
+    expect(project(here, { wkid: 4326 }).x).toBeCloseTo(longitude, 7)
+  }
+})
+
+it('takes a text, refuses what nobody knows, and says what is missing', async () => {
+  expect(isLoaded({ wkid: 31467 })).toBe(false)
+  expect(() => project(new Point(9, 50), { wkid: 31467 })).toThrow('31467 is not loaded')
+  await expect(load({ wkid: 999999 })).rejects.toThrow('no coordinate system 999999')
+  const wkt =
+    'PROJCS["Own",GEOGCS["GCS_WGS_1984",DATUM["D_WGS_1984",SPHEROID["WGS_1984",6378137.0,298.257223563]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",500000.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",9.0],PARAMETER["Scale_Factor",0.9996],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]'
+  await load({ wkt })
+  expect(project(new Point(9, 50), { wkt })).toMatchObject({ x: 500000 })
+})
+
+it('brings what lies beyond the date line into the one world', () => {
+  expect(normalize(new Point(190, 5))).toMatchObject({ x: -170, y: 5 })
+  expect(
+    normalize(
+      new Multipoint({
+        points: [
+          [190, 1],
+          [-190, 2],
+          [3, 3],
+        ],
+      }),
+    ),
+  ).toMatchObject({
+    points: [
+      [-170, 1],
+      [170, 2],
+      [3, 3],
+    ],
+  })
+  expect(
+    normalize(
+      new Polyline({
+        paths: [
+          [
+            [170, 0],
+            [190, 10],
+          ],
+        ],
+      }),
+    ),
+  ).toMatchObject({
+    paths: [
+      [
+        [170, 0],
+        [180, 5],
+      ],
+      [
+        [-180, 5],
+        [-170, 10],
+      ],
+    ],
+  })
+  const halves = normalize(new Extent(170, 0, 200, 10)) as Polygon
+  expect(halves.rings.map((ring) => new Polygon({ rings: [ring] }).getExtent()!.toJson())).toMatchObject([
+    { xmin: 170, xmax: 180 },
+    { xmin: -180, xmax: -160 },
+  ])
+  expect(new Extent(-200, 0, -170, 10).normalize()).toMatchObject([
+    { xmin: 160, xmax: 180 },
+    { xmin: -180, xmax: -170 },
+  ])
+  const inside = new Extent(0, 0, 1, 1)
+  expect(normalize(inside)).toBe(inside)
+})

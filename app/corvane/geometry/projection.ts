@@ -1,0 +1,100 @@
+import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
+import Extent from './Extent'
+import type Geometry from './Geometry'
+import { latitudeOf, longitudeOf, mercatorX, mercatorY, radius } from './mercator'
+import type { Projector } from './projectionEngine'
+import { standardWkid } from './systems'
+import transform, { type Mapping } from './transform'
+
+/** Geographic systems whose places are those of WGS 84 to within a few decimetres. */
+const worldwide = [4326, 4269, 4258, 4283, 4490, 4167, 4617, 4612, 4674, 7844]
+
+let engine: typeof import('./projectionEngine') | null = null
+let loading: Promise<typeof import('./projectionEngine')> | null = null
+
+/**
+ * Makes a coordinate system known, so that `project` can compute with it at once. Needed for others than web
+ * Mercator and plain longitude and latitude; fails for one that nobody knows.
+ */
+export async function load(...references: (SpatialReference | SpatialReferenceJSON)[]): Promise<void> {
+  const unknown = references.filter((reference) => !isSimple(SpatialReference.from(reference)))
+  if (!unknown.length) return
+  loading ??= import('./projectionEngine').catch((error) => {
+    loading = null
+    throw error
+  })
+  engine = await loading
+  for (const reference of unknown) await engine.define(reference)
+}
+
+export function isLoaded(reference: SpatialReference | SpatialReferenceJSON): boolean {
+  return isSimple(SpatialReference.from(reference)) || !!engine?.definitionOf(reference)
+}
+
+/** The definition of a loaded system, as the drawing engine takes it. */
+export function definitionOf(reference: SpatialReference | SpatialReferenceJSON): string | undefined {
+  return engine?.definitionOf(reference)
+}
+
+/** Metres of one map unit; for degrees, those along the equator. */
+export function metresPerUnit(reference: SpatialReference | SpatialReferenceJSON): number {
+  const system = SpatialReference.from(reference)
+  if (system.isWebMercator()) return 1
+  if (system.isGeographic()) return (Math.PI / 180) * radius
+  return engine?.metresPerUnit(system) ?? 1
+}
+
+/** How positions get from one system to the other; null while one of them isn't loaded. */
+export function mappingBetween(
+  from: SpatialReference | SpatialReferenceJSON,
+  to: SpatialReference | SpatialReferenceJSON,
+): Mapping | null {
+  const [source, target] = [SpatialReference.from(from), SpatialReference.from(to)]
+  if (source.equals(target)) return (position) => position
+  if (isSimple(source) && isSimple(target)) {
+    if (target.isWebMercator()) return ([x, y]) => [mercatorX(x), mercatorY(y)]
+    if (source.isWebMercator()) return ([x, y]) => [longitudeOf(x), latitudeOf(y)]
+    return (position) => position
+  }
+  const projector: Projector | null = engine?.projectorBetween(source, target) ?? null
+  return projector
+}
+
+/** A copy in another system, at once; throws when one of the two isn't loaded. */
+export function project<T extends Geometry>(geometry: T, target: SpatialReference | SpatialReferenceJSON): T {
+  const mapping = mappingBetween(geometry.spatialReference, target)
+  if (!mapping) {
+    const missing = isLoaded(geometry.spatialReference) ? target : geometry.spatialReference
+    throw new Error(`The coordinate system ${missing.wkid ?? 'of this text'} is not loaded.`)
+  }
+  if (geometry instanceof Extent && !geometry.spatialReference.equals(target))
+    return projectExtent(geometry, mapping, SpatialReference.from(target)) as Geometry as T
+  return transform(geometry, mapping, target)
+}
+
+/** The extent around an extent's own sides, which bend on their way. */
+function projectExtent(extent: Extent, mapping: Mapping, target: SpatialReference): Extent {
+  const { xmin, ymin, xmax, ymax } = extent
+  const steps = 16
+  let result: Extent | null = null
+  for (let i = 0; i <= steps; i++) {
+    const x = xmin + ((xmax - xmin) * i) / steps
+    const y = ymin + ((ymax - ymin) * i) / steps
+    for (const side of [
+      [x, ymin],
+      [x, ymax],
+      [xmin, y],
+      [xmax, y],
+    ] as [number, number][]) {
+      const [px, py] = mapping(side)
+      if (!Number.isFinite(px) || !Number.isFinite(py)) continue
+      const place = new Extent(px, py, px, py, target)
+      result = result ? result.union(place) : place
+    }
+  }
+  return result ?? new Extent(Number.NaN, Number.NaN, Number.NaN, Number.NaN, target)
+}
+
+function isSimple(reference: SpatialReference): boolean {
+  return reference.isWebMercator() || worldwide.includes(standardWkid(reference) ?? 0)
+}

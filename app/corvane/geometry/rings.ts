@@ -1,0 +1,75 @@
+import type { Position } from './Geometry'
+
+/** Positive when the ring runs anticlockwise. */
+export function signedArea(ring: Position[]): number {
+  let sum = 0
+  const [ox = 0, oy = 0] = ring[0] ?? []
+  for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
+    // Against the first corner: far from the origin the products would lose the small differences.
+    sum += (ring[j]![0]! - ox) * (ring[i]![1]! - oy) - (ring[i]![0]! - ox) * (ring[j]![1]! - oy)
+  }
+  return sum / 2
+}
+
+/** The middle of the area; holes count against it. Null without any position. */
+export function centroidOf(rings: Position[][]): [number, number] | null {
+  const origin = rings.find((ring) => ring.length)?.[0]
+  if (!origin) return null
+  const [ox, oy] = origin as [number, number]
+  let [x, y, area] = [0, 0, 0]
+  for (const ring of rings) {
+    for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
+      const [ax, ay, bx, by] = [ring[j]![0]! - ox, ring[j]![1]! - oy, ring[i]![0]! - ox, ring[i]![1]! - oy]
+      const part = ax * by - bx * ay
+      area += part
+      x += (ax + bx) * part
+      y += (ay + by) * part
+    }
+  }
+  if (area) return [ox + x / (3 * area), oy + y / (3 * area)]
+  const corners = rings.flat()
+  const mean = (axis: 0 | 1) => corners.reduce((sum, corner) => sum + corner[axis]!, 0) / corners.length
+  return [mean(0), mean(1)]
+}
+
+/** Whether a place lies within the rings, which may be holes of one another. */
+export function liesWithin([x, y]: [number, number], rings: Position[][]): boolean {
+  let isIn = false
+  for (const ring of rings) {
+    for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
+      const [[ax, ay], [bx, by]] = [ring[i] as [number, number], ring[j] as [number, number]]
+      if (ay > y !== by > y && x < ((bx - ax) * (y - ay)) / (by - ay) + ax) isIn = !isIn
+    }
+  }
+  return isIn
+}
+
+/** Whether the outlines cross or touch themselves or each other elsewhere than at neighbouring corners. */
+export function doCross(rings: Position[][]): boolean {
+  const sides = rings.flatMap((ring, index) =>
+    ring.slice(1).map((to, place) => ({ from: ring[place]!, to, index, place, last: ring.length - 2 })),
+  )
+  return sides.some((a, i) =>
+    sides.slice(i + 1).some((b) => {
+      const areNeighbours =
+        a.index === b.index && (b.place - a.place === 1 || (a.place === 0 && b.place === b.last))
+      return !areNeighbours && meet(a.from, a.to, b.from, b.to)
+    }),
+  )
+}
+
+function meet(a: Position, b: Position, c: Position, d: Position): boolean {
+  return turn(a, b, c) * turn(a, b, d) <= 0 && turn(c, d, a) * turn(c, d, b) <= 0 && doBoxesMeet(a, b, c, d)
+}
+
+function turn([ax, ay]: Position, [bx, by]: Position, [cx, cy]: Position): number {
+  return Math.sign((bx! - ax!) * (cy! - ay!) - (by! - ay!) * (cx! - ax!))
+}
+
+function doBoxesMeet(a: Position, b: Position, c: Position, d: Position): boolean {
+  return ([0, 1] as const).every(
+    (axis) =>
+      Math.min(a[axis]!, b[axis]!) <= Math.max(c[axis]!, d[axis]!) &&
+      Math.min(c[axis]!, d[axis]!) <= Math.max(a[axis]!, b[axis]!),
+  )
+}

@@ -1,0 +1,33 @@
+import type SpatialReference from '../SpatialReference'
+import type { SpatialReferenceJSON } from '../SpatialReference'
+import type Extent from './Extent'
+import { metresPerUnit } from './projection'
+
+const pixelsPerMetre = 96 / 0.0254
+
+interface MapView {
+  extent: Extent
+  /** Pixels. */
+  width: number
+}
+
+/** The denominator of the scale at which a map stands, or an extent fills a width of pixels. */
+export function getScale(view: MapView | Extent, width?: number): number {
+  const extent = 'extent' in view ? view.extent : view
+  const pixels = 'extent' in view ? view.width : width!
+  return (extent.getWidth() / pixels) * metresPerUnit(extent.spatialReference) * pixelsPerMetre
+}
+
+/** The extent around the map's centre that it shows at a scale. */
+export function getExtentForScale(map: MapView, scale: number): Extent {
+  return map.extent.expand(scale / getScale(map))
+}
+
+/** Metres of one map unit. */
+export function getUnitValueForSR(reference: SpatialReference | SpatialReferenceJSON): number {
+  return metresPerUnit(reference)
+}
+
+const scaleUtils = { getScale, getExtentForScale, getUnitValueForSR }
+
+export default scaleUtils

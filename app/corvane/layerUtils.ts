@@ -1,0 +1,48 @@
+import type LayerInfo from './layers/LayerInfo'
+import type LayerTimeOptions from './layers/LayerTimeOptions'
+
+type Listed<T> = (T | null | undefined)[] | Record<number, T | null | undefined>
+
+/** Clauses by layer id as map services take them; null when there are none. */
+export function _serializeLayerDefinitions(definitions: Listed<string> | null | undefined): string | null {
+  return jsonOf(definitions, (clause) => clause)
+}
+
+/** Time options by layer id; with `ids`, only those of these layers. */
+export function _serializeTimeOptions(
+  options: Listed<LayerTimeOptions> | null | undefined,
+  ids?: number[] | null,
+): string | null {
+  return jsonOf(options, (entry, id) => (!ids || ids.includes(id) ? entry.toJson() : null))
+}
+
+/** Ids of the layers that are drawn at a scale. */
+export function _getLayersForScale(
+  scale: number,
+  infos: Pick<LayerInfo, 'id' | 'minScale' | 'maxScale' | 'parentLayerId'>[],
+): number[] {
+  const byId = new Map(infos.map((info) => [info.id, info]))
+  const isIn = (id: number): boolean => {
+    const info = byId.get(id)
+    if (!info) return true
+    const { minScale, maxScale, parentLayerId } = info
+    // A layer is drawn only while the group that it lies in is.
+    return (!minScale || scale <= minScale) && (!maxScale || scale >= maxScale) && isIn(parentLayerId)
+  }
+  return infos.map(({ id }) => id).filter(isIn)
+}
+
+function jsonOf<T>(
+  list: Listed<T> | null | undefined,
+  write: (entry: T, id: number) => unknown,
+): string | null {
+  const entries = Object.entries(list ?? {}).flatMap(([id, entry]) => {
+    const json = entry ? write(entry as T, Number(id)) : null
+    return json ? [[id, json] as const] : []
+  })
+  return entries.length ? JSON.stringify(Object.fromEntries(entries)) : null
+}
+
+const layerUtils = { _serializeLayerDefinitions, _serializeTimeOptions, _getLayersForScale }
+
+export default layerUtils

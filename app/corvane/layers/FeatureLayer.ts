@@ -1,0 +1,578 @@
+import type { GeometryTypeName } from '../geometry/jsonUtils'
+import Graphic from '../graphic'
+import kernel from '../kernel'
+import type CorvaneMap from '../map'
+import type Renderer from '../renderers/Renderer'
+import request, { type CancellablePromise } from '../request'
+import type MapSymbol from '../symbols/MapSymbol'
+import type TimeExtent from '../TimeExtent'
+import FeatureSet from '../tasks/FeatureSet'
+import QueryTask, { type RelatedRecords } from '../tasks/QueryTask'
+import Query from '../tasks/query'
+import type RelationshipQuery from '../tasks/RelationshipQuery'
+import { urlToObject } from '../urlUtils'
+import type Domain from './Domain'
+import type FeatureEditResult from './FeatureEditResult'
+import type FeatureTemplate from './FeatureTemplate'
+import type FeatureType from './FeatureType'
+import type Field from './Field'
+import * as attachments from './features/attachments'
+import {
+  type EditFieldsInfo,
+  type FeatureCollectionJSON,
+  type LayerDefinitionJSON,
+  type OwnershipRules,
+  type Relationship,
+  takeDefinition,
+} from './features/description'
+import type { EditResults } from './features/edits'
+import { fieldsNeeded } from './features/fieldsNeeded'
+import findInPage, { isInTime } from './features/findInPage'
+import KnownFeatures from './features/KnownFeatures'
+import { editCapabilities, editSummary } from './features/rights'
+import Selection, { methods } from './features/Selection'
+import saveEdits from './features/saveEdits'
+import ViewLoader from './features/ViewLoader'
+import readWhere from './features/where'
+import GraphicsLayer, { type GraphicsLayerEvents, type GraphicsLayerOptions } from './GraphicsLayer'
+import { splitAddress } from './mapService'
+
+type Callback<T> = ((result: T) => void) | null
+type Errback = ((error: Error) => void) | null
+
+export interface FeatureLayerEvents extends GraphicsLayerEvents {
+  'before-apply-edits': { adds: Graphic[]; updates: Graphic[]; deletes: Graphic[] }
+  'edits-complete': EditResults
+  'selection-complete': { features: Graphic[]; method: number }
+  'selection-clear': object
+}
+
+export interface FeatureLayerOptions extends GraphicsLayerOptions {
+  mode?: number
+  /** All fields without it; those that the layer itself needs always come. */
+  outFields?: string[]
+  definitionExpression?: string | null
+  /** The layer's description, when it is at hand; it isn't asked for then. */
+  resourceInfo?: LayerDefinitionJSON | string | null
+  useMapTime?: boolean
+  /** False has lines and areas come in full at every scale. */
+  autoGeneralize?: boolean
+  /** Minutes after which the features are read again; 0 for never. */
+  refreshInterval?: number
+  gdbVersion?: string | null
+}
+
+/**
+ * The features of one layer of a service, or those of a collection, drawn by the page. A layer of a service holds
+ * what the view needs; one graphic stands for one feature however often it is read.
+ */
+export default class FeatureLayer extends GraphicsLayer<FeatureLayerEvents> {
+  /** All features at once, those of the view, or only those that are selected. */
+  static readonly MODE_SNAPSHOT = 0
+  static readonly MODE_ONDEMAND = 1
+  static readonly MODE_SELECTION = 2
+  static readonly MODE_AUTO = 6
+  static readonly SELECTION_NEW = methods.new
+  static readonly SELECTION_ADD = methods.add
+  static readonly SELECTION_SUBTRACT = methods.subtract
+
+  override readonly declaredClass: string = 'corvane.layers.FeatureLayer'
+  mode: number
+  outFields: string[]
+  gdbVersion: string | null
+  autoGeneralize: boolean
+
+  // What the description says
+  layerId: number | null = null
+  version: number | null = null
+  type = 'Feature Layer'
+  description = ''
+  geometryType: GeometryTypeName | null = null
+  fields: Field[] = []
+  objectIdField = ''
+  globalIdField = ''
+  displayField = ''
+  typeIdField: string | null = null
+  types: FeatureType[] = []
+  templates: FeatureTemplate[] = []
+  relationships: Relationship[] = []
+  hasAttachments = false
+  capabilities = ''
+  maxRecordCount = 1000
+  editFieldsInfo: EditFieldsInfo | null = null
+  ownershipBasedAccessControlForFeatures: OwnershipRules | null = null
+  allowGeometryUpdates = true
+  supportsStatistics = false
+  supportsAdvancedQueries = false
+  advancedQueryCapabilities: Record<string, boolean | undefined> = {}
+
+  onBeforeApplyEdits = this.hook<[adds: Graphic[], updates: Graphic[], deletes: Graphic[]]>(
+    'before-apply-edits',
+    'adds',
+    'updates',
+    'deletes',
+  )
+  onEditsComplete = this.hook<
+    [adds: FeatureEditResult[], updates: FeatureEditResult[], deletes: FeatureEditResult[]]
+  >('edits-complete', 'adds', 'updates', 'deletes')
+  onSelectionComplete = this.hook<[features: Graphic[], method: number]>(
+    'selection-complete',
+    'features',
+    'method',
+  )
+  onSelectionClear = this.hook('selection-clear')
+
+  #definition: LayerDefinitionJSON = {}
+  #expression: string | null
+  #fits: (attributes: Graphic['attributes']) => boolean = () => true
+  #timeDefinition: TimeExtent | null = null
+  #refreshInterval = 0
+  #refreshTimer = 0
+  #known = new KnownFeatures(() => this.objectIdField)
+  #loader = new ViewLoader(this, this.#known)
+  #selection = new Selection(this, this.#known)
+  #isEditable = false
+
+  constructor(source: string | FeatureCollectionJSON, options: FeatureLayerOptions = {}) {
+    const url = typeof source === 'string' ? source.replace(/\/+(?=$|\?)/, '') : null
+    super(options, url)
+    this.mode = options.mode ?? (url ? FeatureLayer.MODE_ONDEMAND : FeatureLayer.MODE_SNAPSHOT)
+    this.outFields = options.outFields?.length ? options.outFields : ['*']
+    this.gdbVersion = options.gdbVersion ?? null
+    this.autoGeneralize = options.autoGeneralize ?? true
+    this.useMapTime = options.useMapTime ?? true
+    this.#expression = options.definitionExpression || null
+    this.refreshInterval = options.refreshInterval ?? 0
+    this.on('suspend', () => this.#loader.stop())
+    this.on('resume', () => this.#loader.update())
+    const { resourceInfo } = options
+    const given = typeof resourceInfo === 'string' ? (JSON.parse(resourceInfo) as object) : resourceInfo
+    const definition = typeof source === 'string' ? (given ?? readDefinition(source)) : source.layerDefinition
+    void this.load<LayerDefinitionJSON>(definition, (json) => {
+      this.#definition = json
+      takeDefinition(this, json)
+      if (typeof source !== 'string') this.#takeFeatures(source)
+    })
+  }
+
+  #takeFeatures({ layerDefinition, featureSet }: FeatureCollectionJSON): void {
+    this.geometryType ??= featureSet?.geometryType ?? null
+    this.#expression ??= layerDefinition.definitionExpression || null
+    if (this.#expression) this.#fits = readWhere(this.#expression)
+    const reference = featureSet?.spatialReference ?? this.spatialReference
+    const { objectIdField } = this
+    for (const [index, json] of (featureSet?.features ?? []).entries()) {
+      const graphic = json instanceof Graphic ? json : new Graphic(json)
+      if (reference && json.geometry && !json.geometry.spatialReference)
+        graphic.geometry?.setSpatialReference(this.spatialReference ?? graphic.geometry.spatialReference)
+      graphic.attributes[objectIdField] ??= index + 1
+      this.add(graphic)
+    }
+  }
+
+  // What it is
+
+  /** The service's address and the parameters that go with every request. */
+  get _url() {
+    return this.url ? urlToObject(this.url) : null
+  }
+
+  /** The description's text. */
+  get _json(): string {
+    return JSON.stringify(this.#definition)
+  }
+
+  /** Who is signed in at the service. */
+  get credential() {
+    return this.url ? (kernel.id.findCredential(this.url) ?? null) : null
+  }
+
+  get _isSelOnly(): boolean {
+    return this.mode === FeatureLayer.MODE_SELECTION
+  }
+
+  get _isMapAtVisibleScale(): boolean {
+    return this.visibleAtMapScale
+  }
+
+  getField(name: string): Field | undefined {
+    const wanted = name.toLowerCase()
+    return this.fields.find((field) => field.name.toLowerCase() === wanted)
+  }
+
+  /** A field's domain, or the one that it has for a feature's type. */
+  getDomain(name: string, { feature }: { feature?: Graphic } = {}): Domain | null {
+    const own = feature && this.getType(feature)?.domains[name]
+    return own && own.type !== 'inherited' ? own : (this.getField(name)?.domain ?? null)
+  }
+
+  getType({ attributes }: Graphic): FeatureType | undefined {
+    const { typeIdField } = this
+    return typeIdField
+      ? this.types.find(({ id }) => String(id) === String(attributes[typeIdField]))
+      : undefined
+  }
+
+  /** The collection that the layer can be made from again. */
+  toJson(): FeatureCollectionJSON {
+    const { geometryType, graphics } = this
+    const drawingInfo = { ...this.#definition.drawingInfo, renderer: this.renderer?.toJson() }
+    return {
+      layerDefinition: { ...this.#definition, drawingInfo },
+      featureSet: { geometryType, features: graphics.map((graphic) => graphic.toJson()) },
+    }
+  }
+
+  // Which features it shows
+
+  getDefinitionExpression(): string | null {
+    return this.#expression
+  }
+
+  /** Shows only the features that meet a condition; null shows all again. */
+  setDefinitionExpression(expression: string | null): void {
+    if ((expression || null) === this.#expression) return
+    this.#expression = expression || null
+    if (this.url) this.#loader.renew(true)
+    else {
+      this.#fits = expression ? readWhere(expression) : () => true
+      this.redraw()
+    }
+  }
+
+  getTimeDefinition(): TimeExtent | null {
+    return this.#timeDefinition
+  }
+
+  /** Shows only the features of a time, whatever the map's time is. */
+  setTimeDefinition(time: TimeExtent | null): void {
+    this.#timeDefinition = time
+    this.#timeChanged()
+  }
+
+  setUseMapTime(follow: boolean): void {
+    this.useMapTime = follow
+    this.#timeChanged()
+  }
+
+  get #time(): TimeExtent | null {
+    if (!this.timeInfo) return null
+    return this.#timeDefinition ?? (this.useMapTime ? (this._map?.timeExtent ?? null) : null)
+  }
+
+  #timeChanged(): void {
+    if (!this.timeInfo) return
+    if (this.isReadWhole) this.redraw()
+    else this.#loader.renew(true)
+  }
+
+  /** Minutes between two readings; 0 for none. */
+  get refreshInterval(): number {
+    return this.#refreshInterval
+  }
+
+  set refreshInterval(minutes: number) {
+    this.#refreshInterval = Number(minutes) || 0
+    clearInterval(this.#refreshTimer)
+    if (this.url && this.#refreshInterval > 0 && this._map)
+      this.#refreshTimer = window.setInterval(() => this.refresh(), this.#refreshInterval * 60_000)
+  }
+
+  setRefreshInterval(minutes: number): void {
+    this.refreshInterval = minutes
+  }
+
+  /** Reads the features again; what is shown stays until they are there. */
+  override refresh(): void {
+    if (this.url) this.#loader.renew()
+    else this.redraw()
+  }
+
+  override setRenderer(renderer: Renderer | null): void {
+    super.setRenderer(renderer)
+    // It may look at values that haven't been asked for.
+    if (this.url && !this.outFields.includes('*')) this.#loader.renew()
+  }
+
+  // What the loader asks
+
+  get isReadByView(): boolean {
+    return !!this.url && this.loaded && !!this.geometryType && !this._isSelOnly
+  }
+
+  /** Whether the page holds all features, and leaves some out by itself. */
+  get isReadWhole(): boolean {
+    return this.mode === FeatureLayer.MODE_SNAPSHOT
+  }
+
+  /** Shapes come as fine as one can see them, but for those that somebody may change and save. */
+  get isSimplified(): boolean {
+    const hasShape = /Polyline|Polygon/.test(this.geometryType ?? '')
+    return this.autoGeneralize && hasShape && !this.isReadWhole && !this.isEditable()
+  }
+
+  get supportsPagination(): boolean {
+    return !!this.advancedQueryCapabilities['supportsPagination']
+  }
+
+  isSelected(graphic: Graphic): boolean {
+    return this.#selection.has(graphic)
+  }
+
+  _viewQuery(query: Query): Query {
+    const time = this.isReadWhole ? null : this.#time
+    query.spatialRelationship = Query.SPATIAL_REL_ENVELOPEINTERSECTS
+    if (!this.isEditable()) query.geometryPrecision = this._map?.spatialReference.isGeographic() ? 7 : 2
+    return this.#complete({ ...query, timeExtent: time })
+  }
+
+  override _getSymbol(graphic: Graphic): MapSymbol | null {
+    if (!this.url && !this.#fits(graphic.attributes)) return null
+    const time = this.isReadWhole ? this.#time : null
+    if (time && !isInTime(graphic.attributes, this.timeInfo!, time)) return null
+    return this.#selection.symbolOf(graphic) ?? super._getSymbol(graphic)
+  }
+
+  override _setMap(map: CorvaneMap): void {
+    super._setMap(map)
+    this.follow(map.on('extent-change', () => this.#loader.update()))
+    this.follow(map.on('time-extent-change', () => this.useMapTime && this.#timeChanged()))
+    this.refreshInterval = this.#refreshInterval
+    this.#loader.update()
+  }
+
+  override _unsetMap(map: CorvaneMap): void {
+    clearInterval(this.#refreshTimer)
+    this.#loader.stop()
+    super._unsetMap(map)
+  }
+
+  // Questions. The layer's own condition holds for all of them.
+
+  /** Adds what the layer knows better than who asks. */
+  #complete(query: Partial<Query>): Query {
+    const isSummary = !!query.outStatistics?.length || !!query.returnDistinctValues
+    const conditions = [this.#expression, query.where].filter((clause) => clause && clause !== '1=1')
+    return new Query({
+      ...query,
+      where: conditions.length > 1 ? `(${conditions.join(') AND (')})` : (conditions[0] ?? null),
+      outFields: query.outFields ?? (isSummary ? null : fieldsNeeded(this)),
+      returnGeometry: query.returnGeometry ?? (!!this.geometryType && !isSummary),
+      outSpatialReference: query.outSpatialReference ?? this._map?.spatialReference ?? null,
+      gdbVersion: query.gdbVersion ?? this.gdbVersion,
+    })
+  }
+
+  #ask<T>(
+    ofService: (task: QueryTask) => CancellablePromise<T>,
+    ofPage: () => Promise<T>,
+    callback?: Callback<T>,
+    errback?: Errback,
+  ): CancellablePromise<T> {
+    const asked = this.url ? ofService(new QueryTask(this.url)) : undefined
+    const result = (asked ?? ofPage()).then((value) => {
+      callback?.(value)
+      return value
+    })
+    if (errback) result.catch(errback)
+    return Object.assign(result, { cancel: (reason?: Error) => asked?.cancel(reason) })
+  }
+
+  #find(query: Partial<Query>): Promise<Graphic[]> {
+    return findInPage(this.graphics, this.#complete(query), this)
+  }
+
+  queryFeatures(
+    query: Partial<Query>,
+    callback?: Callback<FeatureSet>,
+    errback?: Errback,
+  ): CancellablePromise<FeatureSet> {
+    const inPage = async () => {
+      const found = new FeatureSet()
+      found.features = await this.#find(query)
+      found.geometryType = this.geometryType
+      found.fields = this.fields.map((field) => ({ ...field.toJson() }))
+      found.objectIdFieldName = this.objectIdField
+      found.spatialReference = found.features[0]?.geometry?.spatialReference ?? this.spatialReference
+      return found
+    }
+    return this.#ask((task) => task.execute(this.#complete(query)), inPage, callback, errback)
+  }
+
+  queryIds(
+    query: Partial<Query>,
+    callback?: Callback<(number | string)[]>,
+    errback?: Errback,
+  ): CancellablePromise<(number | string)[]> {
+    const inPage = async () =>
+      (await this.#find(query)).map(({ attributes }) => attributes[this.objectIdField] as number)
+    return this.#ask((task) => task.executeForIds(this.#complete(query)), inPage, callback, errback)
+  }
+
+  queryCount(
+    query: Partial<Query>,
+    callback?: Callback<number>,
+    errback?: Errback,
+  ): CancellablePromise<number> {
+    const inPage = async () => (await this.#find(query)).length
+    return this.#ask((task) => task.executeForCount(this.#complete(query)), inPage, callback, errback)
+  }
+
+  /** Related records by the object id of the feature that they belong to. */
+  queryRelatedFeatures(
+    query: RelationshipQuery,
+    callback?: Callback<RelatedRecords>,
+    errback?: Errback,
+  ): CancellablePromise<RelatedRecords> {
+    const inPage = async () => ({})
+    return this.#ask((task) => task.executeRelationshipQuery(query), inPage, callback, errback)
+  }
+
+  // Selection
+
+  /** Selects what a query finds, in full detail, and answers the layer's own graphics for it. */
+  selectFeatures(
+    query: Partial<Query>,
+    method: number = FeatureLayer.SELECTION_NEW,
+    callback?: ((features: Graphic[], method: number) => void) | null,
+    errback?: Errback,
+  ): CancellablePromise<Graphic[]> {
+    const change = this.#selection.begin(method)
+    const asked = this.queryFeatures({ ...query, outFields: null, returnGeometry: null })
+    const result = asked.then(({ features }) => {
+      const own = change(features)
+      callback?.(own, method)
+      this.onSelectionComplete(own, method)
+      return own
+    })
+    if (errback) result.catch(errback)
+    return Object.assign(result, { cancel: asked.cancel })
+  }
+
+  getSelectedFeatures(): Graphic[] {
+    return this.#selection.list()
+  }
+
+  clearSelection(): this {
+    this.#selection.clear()
+    this.onSelectionClear()
+    return this
+  }
+
+  getSelectionSymbol(): MapSymbol | null {
+    return this.#selection.symbol
+  }
+
+  /** What selected features are drawn with; null leaves them their own. */
+  setSelectionSymbol(symbol: MapSymbol | null): void {
+    this.#selection.setSymbol(symbol)
+  }
+
+  /** Drops from the map what was only there as a part of the selection. */
+  _leaveOut(graphics: Graphic[]): void {
+    if (this._isSelOnly) this.removeAll(graphics)
+    else if (this.url) this.#loader.update()
+  }
+
+  /** The feature's graphic, as far as the page holds it. */
+  getFeature(objectId: number | string): Graphic | undefined {
+    if (this.url) return this.#known.get(objectId)
+    return this.graphics.find(({ attributes }) => String(attributes[this.objectIdField]) === String(objectId))
+  }
+
+  // Editing
+
+  isEditable(): boolean {
+    const { canCreate, canUpdate, canDelete } = this.getEditCapabilities()
+    return canCreate || canUpdate || canDelete
+  }
+
+  /** Lets the features of a collection be edited in the page. */
+  setEditable(editable: boolean): this {
+    this.#isEditable = editable
+    return this
+  }
+
+  /** What can be done with the layer, or what a user may do with one feature. */
+  getEditCapabilities({ feature, userId }: { feature?: Graphic | null; userId?: string } = {}) {
+    if (!this.url)
+      return { canCreate: this.#isEditable, canUpdate: this.#isEditable, canDelete: this.#isEditable }
+    return editCapabilities(this, feature, userId ?? this.credential?.userId)
+  }
+
+  /** Who made a feature and who changed it last. */
+  getEditSummary(feature: Graphic): string {
+    return editSummary(feature, this.editFieldsInfo)
+  }
+
+  /**
+   * Saves all of these, or none. What was saved is shown; of what wasn't, the state before. Every feature has its
+   * result, also in "edits-complete".
+   */
+  applyEdits(
+    adds?: Graphic[] | null,
+    updates?: Graphic[] | null,
+    deletes?: Graphic[] | null,
+    callback?:
+      | ((adds: FeatureEditResult[], updates: FeatureEditResult[], deletes: FeatureEditResult[]) => void)
+      | null,
+    errback?: Errback,
+  ): Promise<EditResults> {
+    const edits = { adds: adds ?? [], updates: updates ?? [], deletes: deletes ?? [] }
+    this.onBeforeApplyEdits(edits.adds, edits.updates, edits.deletes)
+    const result = saveEdits(this, edits, this.#loader, this.#selection).then((results) => {
+      callback?.(results.adds, results.updates, results.deletes)
+      return results
+    })
+    if (errback) result.catch(errback)
+    return result
+  }
+
+  // Attachments
+
+  queryAttachmentInfos(
+    objectId: number,
+    callback?: Callback<attachments.AttachmentInfo[]>,
+    errback?: Errback,
+  ): Promise<attachments.AttachmentInfo[]> {
+    return told(
+      this.url ? attachments.readAttachments(this, objectId) : Promise.resolve([]),
+      callback,
+      errback,
+    )
+  }
+
+  /** Posts the file of a form. */
+  addAttachment(
+    objectId: number,
+    form: HTMLFormElement | FormData,
+    callback?: Callback<attachments.AttachmentResult>,
+    errback?: Errback,
+  ): Promise<attachments.AttachmentResult> {
+    return told(attachments.addAttachment(this, objectId, form), callback, errback)
+  }
+
+  deleteAttachments(
+    objectId: number,
+    attachmentIds: number[],
+    callback?: Callback<attachments.AttachmentResult[]>,
+    errback?: Errback,
+  ): Promise<attachments.AttachmentResult[]> {
+    return told(attachments.deleteAttachments(this, objectId, attachmentIds), callback, errback)
+  }
+}
+
+function readDefinition(url: string): Promise<LayerDefinitionJSON> {
+  const { path, parameters } = splitAddress(url)
+  return request<LayerDefinitionJSON>({ url: path, content: { ...parameters, f: 'json' } })
+}
+
+/** Calls back whoever wishes it, and hands on the promise for those who wait for it. */
+function told<T>(result: Promise<T>, callback?: Callback<T>, errback?: Errback): Promise<T> {
+  const answer = result.then((value) => {
+    callback?.(value)
+    return value
+  })
+  if (errback) answer.catch(errback)
+  return answer
+}

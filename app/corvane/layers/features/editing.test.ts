@@ -1,0 +1,119 @@
+import { afterEach, beforeEach, expect, inject, it } from 'vitest'
+import Point from '../../geometry/Point'
+import Graphic from '../../graphic'
+import CorvaneMap from '../../map'
+import RelationshipQuery from '../../tasks/RelationshipQuery'
+import FeatureLayer from '../FeatureLayer'
+import OpenStreetMapLayer from '../OpenStreetMapLayer'
+import type { EditResults } from './edits'
+
+const requests = '/demo/server/rest/services/CitizenRequests/FeatureServer/0'
+const place = new Point(20, -60, 4326)
+let map: CorvaneMap
+beforeEach(() => {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(box)
+  map = new CorvaneMap(box, { center: place, zoom: 12 })
+  map.addLayer(new OpenStreetMapLayer({ tileServers: ['data:image/png;base64,'] }))
+})
+afterEach(() => {
+  map.destroy()
+  map.container.remove()
+})
+
+async function open(address = requests, resourceInfo?: string) {
+  const layer = new FeatureLayer(inject('services') + address, { resourceInfo })
+  const updated = new Promise((resolve) => layer.once('update-end', resolve))
+  map.addLayer(layer)
+  await updated
+  return layer
+}
+
+it('saves features, shows what is saved and takes back the rest', async () => {
+  const layer = await open()
+  expect(layer.getEditCapabilities()).toEqual({ canCreate: true, canUpdate: true, canDelete: true })
+  const told: EditResults[] = []
+  layer.on('edits-complete', (results) => told.push(results))
+  const made = ['one', 'two'].map(
+    (text) => new Graphic(place, null, { KIND: 1, STATUS: 'new', PRIORITY: 2, DESCRIPTION: text }),
+  )
+  const { adds } = await layer.applyEdits(made)
+  expect(adds.map(({ success }) => success)).toEqual([true, true])
+  const ids = made.map(({ attributes }) => attributes[layer.objectIdField] as number)
+  expect(ids).toEqual(adds.map(({ objectId }) => objectId))
+  expect(made.every((graphic) => layer.graphics.includes(graphic))).toBe(true)
+
+  // One row that can't be saved keeps the others from being saved, and all are as they were.
+  const chosen = await layer.selectFeatures({ objectIds: ids })
+  expect(chosen).toEqual(made)
+  const [one, two] = chosen as [Graphic, Graphic]
+  one.attributes['STATUS'] = 'done'
+  two.attributes['PRIORITY'] = 99
+  two.setGeometry(new Point(21, -60, 4326))
+  const failed = await layer.applyEdits(null, [one, two])
+  expect(failed.updates.map(({ success, error }) => [success, !!error?.message])).toEqual([
+    [false, true],
+    [false, true],
+  ])
+  expect([one.attributes['STATUS'], two.attributes['PRIORITY']]).toEqual(['new', 2])
+  expect(map.toScreen(two.geometry as Point)).toEqual(map.toScreen(place))
+
+  one.attributes['STATUS'] = 'done'
+  await layer.applyEdits(null, [one])
+  layer.clearSelection()
+  layer.refresh()
+  await new Promise((resolve) => layer.once('update-end', resolve))
+  expect(layer.getFeature(ids[0]!)).toBe(one)
+  expect(one.attributes['STATUS']).toBe('done')
+  expect(layer.getEditSummary(one)).toMatch(/^Created .*\. Edited .*\.$/)
+
+  const { deletes } = await layer.applyEdits(null, null, made)
+  expect(deletes.every(({ success }) => success)).toBe(true)
+  expect(made.some((graphic) => layer.graphics.includes(graphic))).toBe(false)
+  expect(await layer.queryCount({ objectIds: ids })).toBe(0)
+  expect(told.map((results) => results.updates.length)).toEqual([0, 2, 1, 0])
+})
+
+it('reports every feature of an edit that the service never took', async () => {
+  const description = (await open())._json
+  const layer = new FeatureLayer(`${inject('services')}/switch/status:503${requests}`, {
+    resourceInfo: description,
+    mode: FeatureLayer.MODE_SELECTION,
+  })
+  map.addLayer(layer)
+  const told = new Promise<EditResults>((resolve) => layer.once('edits-complete', resolve))
+  const made = new Graphic(place, null, { KIND: 1 })
+  const gone = new Graphic(place, null, { OBJECTID: 7 })
+  await expect(layer.applyEdits([made], null, [gone])).rejects.toThrow()
+  const { adds, deletes } = await told
+  expect([...adds, ...deletes].map(({ objectId, success }) => [objectId, success])).toEqual([
+    [-1, false],
+    [7, false],
+  ])
+  expect(layer.graphics).toEqual([])
+})
+
+it('keeps files and related records with a feature', async () => {
+  const layer = await open()
+  const { adds } = await layer.applyEdits([new Graphic(place, null, { KIND: 2 })])
+  const { objectId } = adds[0]!
+  const form = new FormData()
+  form.append('attachment', new File(['A lamp.'], 'lamp.txt', { type: 'text/plain' }))
+  const { attachmentId } = await layer.addAttachment(objectId, form)
+  const [info] = await layer.queryAttachmentInfos(objectId)
+  expect(info).toMatchObject({ id: attachmentId, objectId, name: 'lamp.txt', size: 7 })
+  expect(await (await fetch(info!.url)).text()).toBe('A lamp.')
+  const results = await layer.deleteAttachments(objectId, [attachmentId, 999_999])
+  expect(results.map(({ success }) => success)).toEqual([true, false])
+  await expect(layer.addAttachment(999_999, form)).rejects.toThrow(/record/)
+
+  const comments = new FeatureLayer(layer.url!.replace(/0$/, '1'))
+  const written = new Graphic(null, null, { REQUEST_ID: objectId, COMMENT: 'Seen.' })
+  await new Promise((resolve) => comments.once('load', resolve))
+  expect((await comments.applyEdits([written])).adds[0]!.error).toBeNull()
+  const query = new RelationshipQuery()
+  Object.assign(query, { objectIds: [objectId], relationshipId: 0, outFields: ['*'] })
+  const related = await layer.queryRelatedFeatures(query)
+  expect(related[objectId]!.features[0]!.attributes['COMMENT']).toBe('Seen.')
+})

@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, expect, inject, it } from 'vitest'
+import Extent from '../../geometry/Extent'
+import Point from '../../geometry/Point'
+import type Polygon from '../../geometry/Polygon'
+import type Graphic from '../../graphic'
+import CorvaneMap from '../../map'
+import SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
+import FeatureLayer, { type FeatureLayerOptions } from '../FeatureLayer'
+import OpenStreetMapLayer from '../OpenStreetMapLayer'
+
+const services = inject('services')
+const countries = '/server/rest/services/World/FeatureServer/2'
+let map: CorvaneMap
+beforeEach(() => {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 600px; height: 400px'
+  document.body.append(box)
+  map = new CorvaneMap(box, { center: [5, 47], zoom: 5 })
+  map.addLayer(new OpenStreetMapLayer({ tileServers: ['data:image/png;base64,'] }))
+})
+afterEach(() => {
+  map.destroy()
+  map.container.remove()
+})
+
+async function add(address: string, options?: FeatureLayerOptions) {
+  const layer = new FeatureLayer(services + address, options)
+  const updated = new Promise((resolve) => layer.once('update-end', resolve))
+  map.addLayer(layer)
+  await updated
+  return layer
+}
+
+const named = (layer: FeatureLayer, name: string) =>
+  layer.graphics.find(({ attributes }) => attributes['NAME'] === name)
+const vertices = ({ geometry }: Graphic) => (geometry as Polygon).rings.flat().length
+
+it('holds what the view needs, and the same graphic when a feature comes back', async () => {
+  const layer = await add(countries)
+  const france = named(layer, 'France')!
+  france.setSymbol(new SimpleFillSymbol())
+  expect(named(layer, 'Australia')).toBeUndefined()
+  const coarse = vertices(france)
+
+  await map.centerAt(new Point(134, -25))
+  await expect.poll(() => named(layer, 'Australia')).toBeDefined()
+  await expect.poll(() => named(layer, 'France')).toBeUndefined()
+  await map.centerAndZoom(new Point(5, 47), 7)
+  await expect.poll(() => named(layer, 'France')).toBe(france)
+  expect(france.symbol).not.toBeNull()
+  await expect.poll(() => vertices(france)).toBeGreaterThan(coarse)
+})
+
+it('shows no late answer to an earlier question', async () => {
+  const layer = await add(`/switch/late:900,0${countries}`)
+  layer.setDefinitionExpression("NAME = 'France'")
+  await new Promise((resolve) => layer.once('update-start', resolve))
+  layer.setDefinitionExpression("NAME IN ('Spain', 'Italy')")
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  expect(layer.graphics.map(({ attributes }) => attributes['NAME']).sort()).toEqual(['Italy', 'Spain'])
+})
+
+it('reads past what the service hands out at once', async () => {
+  const where = "COUNTRY = 'FR'"
+  const layer = await add('/server/rest/services/World/FeatureServer/0', {
+    mode: FeatureLayer.MODE_SNAPSHOT,
+    definitionExpression: where,
+  })
+  const count = await layer.queryCount({})
+  expect(layer.graphics.length).toBe(count)
+  expect(new Set(layer.graphics.map(({ attributes }) => attributes[layer.objectIdField])).size).toBe(count)
+  const [first] = (await layer.queryFeatures({ orderByFields: ['POPULATION DESC'], num: 1 })).features
+  expect(first!.attributes['NAME']).toBe('Paris')
+})
+
+it('selects features in full detail, in the order in which they were chosen', async () => {
+  const layer = await add(countries)
+  const france = named(layer, 'France')!
+  const coarse = vertices(france)
+  const chosen = new SimpleFillSymbol()
+  layer.setSelectionSymbol(chosen)
+  const [selected] = await layer.selectFeatures({ where: "NAME = 'France'" })
+  expect(selected).toBe(france)
+  expect(vertices(france)).toBeGreaterThan(coarse)
+  expect(layer._getSymbol(france)).toBe(chosen)
+  const geometry = new Extent(133, -26, 134, -25, 4326)
+  await layer.selectFeatures({ geometry }, FeatureLayer.SELECTION_ADD)
+  expect(layer.getSelectedFeatures().map(({ attributes }) => attributes['NAME'])).toEqual([
+    'France',
+    'Australia',
+  ])
+  await layer.selectFeatures({ where: "NAME = 'France'" }, FeatureLayer.SELECTION_SUBTRACT)
+  layer.clearSelection()
+  expect(layer.getSelectedFeatures()).toEqual([])
+  await expect.poll(() => named(layer, 'Australia')).toBeUndefined()
+})
+
+it('says why it has nothing to show, and leaves the map to the others', async () => {
+  const errors: string[] = []
+  for (const disturbance of ['html', 'cut', 'error:400', 'status:503']) {
+    const layer = new FeatureLayer(`${services}/switch/${disturbance}${countries}`)
+    const failed = new Promise<Error>((resolve) => layer.once('error', ({ error }) => resolve(error)))
+    map.addLayer(layer)
+    errors.push((await failed).message)
+    expect(layer.loaded).toBe(false)
+  }
+  expect(errors.every(Boolean)).toBe(true)
+  expect((await add(countries)).graphics.length).toBeGreaterThan(5)
+})
+
+it('answers for a collection by itself', async () => {
+  const features = ['a', 'b', 'c'].map((name, i) => ({
+    geometry: { x: i, y: 0 },
+    attributes: { ID: i + 1, name },
+  }))
+  const fields = [
+    { name: 'ID', type: 'corvaneFieldTypeOID' },
+    { name: 'name', type: 'corvaneFieldTypeString' },
+  ]
+  const layer = new FeatureLayer({
+    layerDefinition: { geometryType: 'corvaneGeometryPoint', objectIdField: 'ID', fields },
+    featureSet: { features },
+  })
+  expect([layer.loaded, layer.isEditable()]).toEqual([true, false])
+  layer.setEditable(true)
+  const [b] = await layer.selectFeatures({ where: "name = 'b'" })
+  expect(b).toBe(layer.graphics[1])
+  const geometry = new Extent(-0.5, -1, 1.5, 1, 4326)
+  expect(await layer.queryIds({ geometry, orderByFields: ['name DESC'] })).toEqual([2, 1])
+  const { adds } = await layer.applyEdits([b!], null, [layer.graphics[0]!])
+  expect([adds[0]!.objectId, layer.graphics.length]).toEqual([4, 2])
+  layer.setDefinitionExpression("name = 'c'")
+  expect(await layer.queryCount({})).toBe(1)
+})

@@ -1,0 +1,114 @@
+import type Graphic from '../../graphic'
+import type FeatureEditResult from '../FeatureEditResult'
+import type FeatureLayer from '../FeatureLayer'
+import { allFailed, type EditResults, type Edits, readResults, sendEdits } from './edits'
+import type Selection from './Selection'
+import type ViewLoader from './ViewLoader'
+
+/** Saves edits and has the layer show what is saved, and nothing else. */
+export default async function saveEdits(
+  layer: FeatureLayer,
+  edits: Edits,
+  loader: ViewLoader,
+  selection: Selection,
+): Promise<EditResults> {
+  const idField = layer.objectIdField
+  // The graphics may be changed further, or read anew, before the answer is there.
+  const sent = edits.updates.map(({ geometry, attributes }) => ({ geometry, attributes: { ...attributes } }))
+  let results: EditResults
+  let failure: Error | undefined
+  try {
+    const isAsked = layer.url && Object.values(edits).some((graphics) => graphics.length)
+    const answer = isAsked ? await sendEdits(layer, edits) : inPage(layer, edits)
+    results = readResults(answer, edits)
+  } catch (error) {
+    failure = error as Error
+    results = allFailed(edits, idField, failure)
+  }
+
+  each(edits.adds, results.adds, (graphic, { objectId, globalId }) => {
+    graphic.attributes[idField] = objectId
+    if (layer.globalIdField && globalId) graphic.attributes[layer.globalIdField] = globalId
+    if (layer.url) loader.adopt(graphic)
+    if (!layer._isSelOnly) layer.add(graphic)
+  })
+  let isUnknown = false
+  edits.updates.forEach((graphic, index) => {
+    const own = layer.getFeature(graphic.attributes[idField] as number) ?? graphic
+    const { geometry, attributes } = sent[index]!
+    if (results.updates[index]!.success) {
+      own.setAttributes({ ...own.attributes, ...attributes })
+      if (geometry) own.setGeometry(geometry)
+      if (layer.url) loader.adopt(own)
+      if (selection.has(own)) selection.remember(own)
+    } else isUnknown = !selection.restore(own) || isUnknown
+  })
+  each(edits.deletes, results.deletes, (graphic) => {
+    const id = graphic.attributes[idField] as number
+    const own = layer.getFeature(id) ?? graphic
+    selection.forget(own)
+    if (layer.url) loader.forget(id)
+    layer.remove(own)
+  })
+  // Only the service knows what those features were like.
+  if (isUnknown) layer.refresh()
+  for (const { error } of [...results.adds, ...results.updates, ...results.deletes])
+    if (error && !failure) console.error(`An edit of "${layer.name}" was not saved: ${error.message}`)
+
+  layer.onEditsComplete(results.adds, results.updates, results.deletes)
+  if (failure) {
+    layer.onError(failure)
+    throw failure
+  }
+  void readTracked(layer, results)
+  return results
+}
+
+function each(
+  graphics: Graphic[],
+  results: FeatureEditResult[],
+  act: (graphic: Graphic, result: FeatureEditResult) => void,
+): void {
+  graphics.forEach((graphic, index) => {
+    if (results[index]!.success) act(graphic, results[index]!)
+  })
+}
+
+/** The features of a collection are saved by being there. */
+function inPage(layer: FeatureLayer, { adds, updates, deletes }: Edits) {
+  const ids = layer.graphics.map(({ attributes }) => Number(attributes[layer.objectIdField]) || 0)
+  let last = ids.reduce((most, id) => Math.max(most, id), 0)
+  const done = ({ attributes }: Graphic) => ({
+    objectId: attributes[layer.objectIdField] as number,
+    success: true,
+  })
+  return {
+    addResults: adds.map(() => ({ objectId: ++last, success: true })),
+    updateResults: updates.map(done),
+    deleteResults: deletes.map(done),
+  }
+}
+
+/** The service notes by itself who changed a feature, and when. */
+async function readTracked(layer: FeatureLayer, results: EditResults): Promise<void> {
+  const { editFieldsInfo, objectIdField } = layer
+  if (!layer.url || !editFieldsInfo) return
+  const objectIds = [...results.adds, ...results.updates].flatMap((result) =>
+    result.success ? result.objectId : [],
+  )
+  const tracked = layer.fields.filter(({ editable }) => !editable).map(({ name }) => name)
+  if (!objectIds.length) return
+  try {
+    const { features } = await layer.queryFeatures({
+      objectIds,
+      outFields: tracked,
+      returnGeometry: false,
+    })
+    for (const { attributes } of features) {
+      const own = layer.getFeature(attributes[objectIdField] as number)
+      if (own) Object.assign(own.attributes, attributes)
+    }
+  } catch (error) {
+    console.error(`What was saved in "${layer.name}" could not be read again.`, error)
+  }
+}

@@ -1,0 +1,73 @@
+import Extent from '../../geometry/Extent'
+import type Point from '../../geometry/Point'
+import type Graphic from '../../graphic'
+import type TimeExtent from '../../TimeExtent'
+import FeatureLayer from '../FeatureLayer'
+import type Layer from '../layer'
+import { splitAddress } from '../mapService'
+import type { InfoTemplates } from '../OrluneDynamicMapServiceLayer'
+import whenLoaded from '../whenLoaded'
+
+interface Service extends Layer {
+  layerInfos: { id: number; subLayerIds: number[] | null; minScale: number; maxScale: number }[]
+  infoTemplates?: InfoTemplates | null
+}
+
+interface Conditions {
+  /** Whether a sublayer is drawn. */
+  isShown?: (id: number) => boolean
+  definitions?: Record<number, string> | null
+  time?: TimeExtent | null
+}
+
+/** Each service's sublayers as layers of their own, which know their fields, domains and relationships. */
+const sublayers = new WeakMap<Service, Map<string, FeatureLayer>>()
+
+/** Pixels around a click: lines and points are hard to hit. */
+const reach = 5
+
+/** Asks for what lies at a place in the sublayers that are drawn and have a pop-up. */
+export default function sublayerFeatures(
+  service: Service,
+  { x, y, spatialReference }: Point,
+  { isShown = () => true, definitions, time }: Conditions = {},
+): Promise<Graphic[]>[] | null {
+  const map = service.getMap()
+  const templates = service.infoTemplates
+  if (!map || !templates) return null
+  const scale = map.getScale()
+  const near = reach * map.getResolution()
+  const geometry = new Extent(x - near, y - near, x + near, y + near, spatialReference)
+  return service.layerInfos
+    .filter(({ id, subLayerIds }) => !subLayerIds && templates[id]?.infoTemplate && isShown(id))
+    .filter(({ minScale, maxScale }) => (!minScale || scale <= minScale) && (!maxScale || scale >= maxScale))
+    .map(async ({ id }) => {
+      const { infoTemplate, layerUrl } = templates[id]!
+      const layer = sublayerOf(service, id, layerUrl)
+      const query = { geometry, where: definitions?.[id], timeExtent: time, returnGeometry: true }
+      const [{ features }] = await Promise.all([
+        layer.queryFeatures({ ...query, outSpatialReference: spatialReference }),
+        // Without its description a feature still has its values.
+        whenLoaded(layer).catch(() => undefined),
+      ])
+      for (const feature of features) {
+        feature._layer = layer as unknown as Graphic['_layer']
+        feature.setInfoTemplate(infoTemplate)
+      }
+      return features
+    })
+}
+
+function sublayerOf(service: Service, id: number, layerUrl?: string | null): FeatureLayer {
+  const known = sublayers.get(service) ?? new Map<string, FeatureLayer>()
+  sublayers.set(service, known)
+  const { path, parameters } = splitAddress(service.url!)
+  const query = new URLSearchParams(parameters).toString()
+  const url = layerUrl ?? `${path}/${id}${query && `?${query}`}`
+  let layer = known.get(url)
+  if (!layer || layer.loadError) {
+    layer = new FeatureLayer(url, { id: `${service.id}_${id}`, mode: FeatureLayer.MODE_SELECTION })
+    known.set(url, layer)
+  }
+  return layer
+}

@@ -1,0 +1,164 @@
+import { afterAll, beforeAll, expect, inject, it } from 'vitest'
+import config from '../config'
+import CorvaneMap from '../map'
+import SimpleRenderer from '../renderers/SimpleRenderer'
+import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
+import TimeExtent from '../TimeExtent'
+import KMLLayer from './KMLLayer'
+import LayerDrawingOptions from './LayerDrawingOptions'
+import type Layer from './layer'
+import OrluneDynamicMapServiceLayer from './OrluneDynamicMapServiceLayer'
+import OrluneTiledMapServiceLayer from './OrluneTiledMapServiceLayer'
+import WMSLayer from './WMSLayer'
+
+const services = inject('services')
+const world = '/server/rest/services/World/MapServer'
+const tiles = '/server/rest/services/Light/MapServer'
+const wms = '/server/services/World/MapServer/WMSServer'
+
+let map: CorvaneMap
+const { timeout } = config.defaults.io
+beforeAll(() => {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(box)
+  map = new CorvaneMap(box, { center: [10, 50], zoom: 4 })
+})
+afterAll(() => {
+  map.destroy()
+  map.container.remove()
+  config.defaults.io.timeout = timeout
+})
+
+const ended = (layer: Layer) =>
+  new Promise<Error | undefined>((resolve) => layer.on('update-end', (event) => resolve(event?.error)))
+
+/** Parts of a thousand of the layer's canvas that are drawn on. */
+function drawn(layer: Layer): number {
+  const canvas = layer.getNode()?.querySelector('canvas')
+  if (!canvas) return 0
+  const { data } = canvas
+    .getContext('2d', { willReadFrequently: true })!
+    .getImageData(0, 0, canvas.width, canvas.height)
+  let count = 0
+  for (let i = 3; i < data.length; i += 4) if (data[i]) count++
+  return Math.round((count / (data.length / 4)) * 1000)
+}
+
+it('takes levels and coordinates from a tiled service, and draws a dynamic one over it', async () => {
+  const base = new OrluneTiledMapServiceLayer(services + tiles)
+  const layer = new OrluneDynamicMapServiceLayer(services + world, { id: 'world' })
+  map.addLayer(base)
+  map.addLayer(layer)
+  expect(await ended(layer)).toBeUndefined()
+  expect(map.getLevel()).toBe(4)
+  expect(map.getNumLevels()).toBe(base.tileInfo!.lods.length)
+  expect(layer.layerInfos.map(({ name }) => name)).toEqual(['Cities', 'Borders', 'Countries'])
+  expect(layer.visibleLayers).toEqual([0, 1, 2])
+  await expect.poll(() => drawn(layer)).toBeGreaterThan(500)
+
+  // Cities alone cover little, and great ones less.
+  layer.setVisibleLayers([-1, -1, -1, 0], true)
+  layer.setLayerDefinitions(['population > 1000000'])
+  await ended(layer)
+  await expect.poll(() => drawn(layer)).toBeLessThan(100)
+  expect(drawn(layer)).toBeGreaterThan(0)
+
+  // The server draws countries as it is told to: with a fill that can't be seen, so that their names are left.
+  const renderer = new SimpleRenderer(new SimpleFillSymbol('solid', null, [0, 0, 0, 0]))
+  layer.setVisibleLayers([2], true)
+  layer.setLayerDefinitions(null)
+  await ended(layer)
+  await expect.poll(() => drawn(layer)).toBeGreaterThan(300)
+  layer.setLayerDrawingOptions([null, null, new LayerDrawingOptions({ renderer })])
+  expect(await ended(layer)).toBeUndefined()
+  await expect.poll(() => drawn(layer)).toBeLessThan(150)
+  layer.setLayerDrawingOptions(null)
+  await ended(layer)
+  await expect.poll(() => drawn(layer)).toBeGreaterThan(300)
+  layer.setVisibleLayers([-1])
+  await expect.poll(() => drawn(layer)).toBe(0)
+
+  const image = await layer.exportMapImage(null)
+  expect(image).toMatchObject({ width: 400, height: 300 })
+  map.removeLayer(layer)
+})
+
+it('loads at once from a description at hand', async () => {
+  const first = new OrluneDynamicMapServiceLayer(services + world)
+  await expect.poll(() => first.loaded).toBe(true)
+  const second = new OrluneDynamicMapServiceLayer(services + world, { resourceInfo: first.resourceInfo })
+  expect(second.loaded).toBe(true)
+  expect(second.layerInfos).toEqual(first.layerInfos)
+})
+
+it('follows the map’s time where its data have one', async () => {
+  const layer = new OrluneDynamicMapServiceLayer(services + world, { id: 'timed' })
+  await expect.poll(() => layer.loaded).toBe(true)
+  map.addLayer(layer)
+  let address = ''
+  const ask = () => layer.getImageUrl(map.extent, 400, 300, (url) => (address = url!))
+  map.setTimeExtent(new TimeExtent(0, 1000))
+  ask()
+  expect(new URL(address).searchParams.has('time')).toBe(false)
+  layer.timeInfo = { timeExtent: null } as never
+  ask()
+  expect(new URL(address).searchParams.get('time')).toBe('0,1000')
+  map.setTimeExtent(null)
+  map.removeLayer(layer)
+})
+
+it.each([
+  ['WMS', () => new WMSLayer(services + wms)],
+  ['KML', () => new KMLLayer(`${services}/files/sights.kml`)],
+])('shows a %s service', async (_, make) => {
+  const layer = make()
+  map.addLayer(layer)
+  await expect.poll(() => layer.loaded).toBe(true)
+  if (layer instanceof KMLLayer) expect(layer.getLayers()[0]!.graphics.length).toBeGreaterThan(0)
+  else {
+    await ended(layer)
+    await expect.poll(() => drawn(layer)).toBeGreaterThan(500)
+  }
+  map.removeLayer(layer)
+})
+
+it.each([
+  ['status:404', world],
+  ['status:500', tiles],
+  ['html', world],
+  ['html', tiles],
+  ['cut', world],
+  ['error:400', world],
+  ['never', tiles],
+  ['html', wms],
+  ['cut', wms],
+])('says so when a service answers with %s, and the map stands', async (disturbance, path) => {
+  config.defaults.io.timeout = 500
+  const url = `${services}/switch/${disturbance}${path}`
+  const Kind =
+    path === tiles ? OrluneTiledMapServiceLayer : path === wms ? WMSLayer : OrluneDynamicMapServiceLayer
+  const layer = new Kind(url)
+  const told: (Error | undefined)[] = []
+  const handle = map.on('layer-add-result', ({ error }) => told.push(error))
+  layer.on('error', ({ error }) => told.push(error))
+  map.addLayer(layer)
+  await expect.poll(() => told.length).toBe(2)
+  handle.remove()
+  expect(told[0]).toBeInstanceOf(Error)
+  expect(told[1]).toBe(told[0])
+  expect(layer.loaded).toBe(false)
+  map.removeLayer(layer)
+  await map.setLevel(map.getLevel() === 4 ? 5 : 4)
+})
+
+it('takes its place by its options when no service answers as it should', async () => {
+  const box = document.createElement('div')
+  document.body.append(box)
+  const lonely = new CorvaneMap(box, { center: [10, 50] })
+  lonely.addLayer(new OrluneTiledMapServiceLayer(`${services}/switch/html${tiles}`))
+  await expect.poll(() => lonely.loaded).toBe(true)
+  expect(lonely.spatialReference.isWebMercator()).toBe(true)
+  lonely.destroy()
+  box.remove()
+})

@@ -1,0 +1,43 @@
+import type Layer from '../../layers/layer'
+import { readMapService } from '../../layers/mapService'
+import classOf, { kindOf } from './kinds'
+import type { BaseLayerEntry } from './WebMap'
+
+const bingStyles: Record<string, string> = {
+  BingMapsAerial: 'aerial',
+  BingMapsRoad: 'road',
+  BingMapsHybrid: 'aerialWithLabels',
+}
+
+/** Makes the layer of one entry of a web map's base map. */
+export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: string): Promise<Layer> {
+  const { id, url = '', visibility, opacity, visibleLayers } = entry
+  const kind = kindOf(entry)
+  const options = { id, visible: visibility ?? true, opacity: opacity ?? 1 }
+  const make = async (name: string, address: string, more: object = {}) =>
+    new (await classOf(name))(address, { ...options, ...more })
+  let layer: Layer
+  if (kind === 'OpenStreetMap') {
+    const { default: OpenStreetMapLayer } = await import('../../layers/OpenStreetMapLayer')
+    layer = new OpenStreetMapLayer(options)
+  } else if (bingStyles[kind]) {
+    const { default: LayerClass } = { default: await classOf(kind) }
+    const settings = { ...options, bingMapsKey, mapStyle: bingStyles[kind] }
+    layer = new (LayerClass as unknown as new (settings: object) => Layer)(settings)
+  } else if (/MapServiceLayer$/.test(kind)) {
+    const resourceInfo = await readMapService(url)
+    entry.resourceInfo = resourceInfo
+    const isTiled = resourceInfo.singleFusedMapCache && !visibleLayers
+    layer = await make(isTiled ? 'OrluneTiledMapServiceLayer' : 'OrluneDynamicMapServiceLayer', url, {
+      resourceInfo,
+    })
+    if (visibleLayers && 'setVisibleLayers' in layer)
+      (layer as unknown as { setVisibleLayers(ids: number[]): void }).setVisibleLayers(visibleLayers)
+  } else {
+    const { templateUrl, copyright, subDomains, tileInfo, fullExtent } = entry
+    layer = await make(kind, templateUrl ?? url, { copyright, subDomains, tileInfo, fullExtent })
+  }
+  layer.title = entry.title
+  entry.layerObject = layer
+  return layer
+}

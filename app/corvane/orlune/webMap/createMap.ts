@@ -1,0 +1,152 @@
+import Extent from '../../geometry/Extent'
+import { isLoaded, load } from '../../geometry/projection'
+import type Layer from '../../layers/layer'
+import whenLoaded from '../../layers/whenLoaded'
+import CorvaneMap, { type MapOptions } from '../../map'
+import { openPopupOfClick } from '../../map/openPopupsOnClick'
+import SpatialReference from '../../SpatialReference'
+import baseLayer from './baseLayers'
+import layersOf, { type ReadItem } from './operationalLayers'
+import type { ItemJSON, WebMapJSON } from './WebMap'
+
+export interface CreateMapOptions {
+  mapOptions?: MapOptions
+  bingMapsKey?: string
+  /** The map opens pop-ups by itself, whatever this says; callers still name it. */
+  usePopupManager?: boolean
+}
+
+/** A layer of the web map that can't be shown, and why. */
+export interface LayerFailure {
+  id?: string
+  title?: string
+  error: Error
+}
+
+export interface WebMapResponse {
+  map: CorvaneMap
+  itemInfo: { item: ItemJSON; itemData: WebMapJSON }
+  errors: LayerFailure[]
+  bookmarks: object[]
+  /** What opens pop-ups on a click: let go of the one, and attach the other to the map's "click" again. */
+  clickEventHandle: { remove(): void } | null
+  clickEventListener: typeof openPopupOfClick
+}
+
+/** Milliseconds for which the map waits for a layer; a later one joins when it comes. */
+const patience = 4000
+
+interface Part {
+  entry: { id?: string; title?: string; url?: string }
+  /** Its place from the bottom up. */
+  order: number
+  layers: Promise<Layer[]>
+}
+
+/** Makes the map that an item describes. Layers that fail are named in the answer, and the map stands without them. */
+export default async function createMap(
+  { item, itemData }: { item: ItemJSON; itemData: WebMapJSON },
+  element: HTMLElement | string,
+  options: CreateMapOptions,
+  readItem: ReadItem,
+): Promise<WebMapResponse> {
+  const baseEntries = itemData.baseMap?.baseMapLayers ?? []
+  const operational = itemData.operationalLayers ?? []
+  const prefix = Math.random().toString(36).slice(2, 8)
+  const lists = { base: baseEntries, layer: operational, table: itemData.tables ?? [] }
+  for (const [kind, entries] of Object.entries(lists))
+    for (const [index, entry] of entries.entries()) entry.id ||= `${kind}_${prefix}_${index}`
+
+  // All services are asked at once; the base map decides what the map is like, so that comes first.
+  const base: Part[] = baseEntries.map((entry, index) => ({
+    entry,
+    order: entry.isReference ? Number.MAX_SAFE_INTEGER : index - baseEntries.length,
+    layers: baseLayer(entry, options.bingMapsKey).then(async (layer) => [await whenLoaded(layer)]),
+  }))
+  const others: Part[] = operational.map((entry, order) => ({
+    entry,
+    order,
+    layers: layersOf(entry, readItem).then((layers) => Promise.all(layers.map(whenLoaded))),
+  }))
+  // Failures are dealt with below, once there is a map.
+  for (const { layers } of others) layers.catch(() => undefined)
+  const end = performance.now() + patience
+  const [lowest] = await settled(
+    base.map(({ layers }) => layers),
+    end,
+  )
+  const reference = lowest?.[0]?.spatialReference ?? new SpatialReference(itemData.spatialReference ?? 102100)
+
+  // Without it the map can't tell where in its own system the item's extent lies.
+  await load(reference).catch((error) => console.error(error))
+  const map = new CorvaneMap(element, {
+    spatialReference: reference,
+    ...extentOf(item, itemData, reference),
+    ...options.mapOptions,
+  })
+  const errors: LayerFailure[] = []
+  const put = stacker(map)
+  const parts = [...base, ...others]
+  const pending = new Set(parts)
+  const joined = parts.map(async (part) => {
+    const { id, title } = part.entry
+    try {
+      for (const layer of await part.layers) put(layer, part.order)
+    } catch (error) {
+      console.error(`The layer "${title ?? id}" can't be shown.`, error)
+      errors.push({ id, title, error: error as Error })
+    }
+    pending.delete(part)
+  })
+  await settled(joined, end)
+  for (const { entry } of pending) {
+    const error = new Error('The service has not answered yet; the layer joins the map when it does.')
+    errors.push({ id: entry.id, title: entry.title, error })
+  }
+  map.loadNow()
+  return {
+    map,
+    itemInfo: { item, itemData },
+    errors,
+    bookmarks: itemData.bookmarks ?? [],
+    clickEventHandle: map.popupsOnClick,
+    clickEventListener: openPopupOfClick,
+  }
+}
+
+/** The values of those that are there in time; null for the others. Fails never. */
+function settled<T>(promises: Promise<T>[], end: number): Promise<(T | null)[]> {
+  const late = new Promise<null>((resolve) => setTimeout(resolve, Math.max(0, end - performance.now()), null))
+  return Promise.all(promises.map((promise) => Promise.race([promise.catch(() => null), late])))
+}
+
+/** Puts layers on a map in their order, whenever they come. */
+function stacker(map: CorvaneMap): (layer: Layer, order: number) => void {
+  const placed: { layer: Layer; order: number }[] = []
+  return (layer, order) => {
+    if (map.destroyed) return
+    const below = placed.filter(
+      (other) => other.order <= order && other.layer.isGraphicsLayer === layer.isGraphicsLayer,
+    )
+    const ids = layer.isGraphicsLayer ? map.graphicsLayerIds : map.layerIds
+    // The user may have moved or removed some of them by then.
+    const highest = Math.max(-1, ...below.map((other) => ids.indexOf(other.layer.id)))
+    map.addLayer(layer, highest + 1)
+    placed.push({ layer, order })
+  }
+}
+
+/** What the map shows first, as far as the web map says it in a way that the map understands. */
+function extentOf(item: ItemJSON, { initialState }: WebMapJSON, reference: SpatialReference): MapOptions {
+  const target = initialState?.viewpoint?.targetGeometry
+  if (target && 'xmin' in target && isLoaded(target.spatialReference ?? reference))
+    return { extent: new Extent(target), fitExtent: true }
+  const [low, high] = item.extent ?? []
+  if (!low || !high || !isLoaded(reference)) return {}
+  // Web Mercator ends before the poles.
+  const latitude = (value: number) => Math.min(85, Math.max(-85, value))
+  const extent = new Extent(low[0], latitude(low[1]), high[0], latitude(high[1]), 4326)
+  return extent.getWidth() || extent.getHeight()
+    ? { extent, fitExtent: true }
+    : { center: extent.getCenter() }
+}

@@ -1,0 +1,131 @@
+import PopupTemplate from '../../controls/PopupTemplate'
+import type { PopupInfo } from '../../controls/popup/PopupInfo'
+import FeatureLayer from '../../layers/FeatureLayer'
+import type { LayerDefinitionJSON } from '../../layers/features/description'
+import type Layer from '../../layers/layer'
+import { readMapService, splitAddress } from '../../layers/mapService'
+import type { InfoTemplates } from '../../layers/OrluneDynamicMapServiceLayer'
+import { fromJson as rendererFromJson } from '../../renderers/jsonUtils'
+import request from '../../request'
+import classOf, { kindOf } from './kinds'
+import type { CollectionLayerEntry, DrawingSettings, OperationalLayerEntry } from './WebMap'
+
+/** Reads the data of an item, for layers that a web map only names. */
+export type ReadItem = (id: string) => Promise<{ itemData: unknown }>
+
+/** Makes the layers that an entry of a web map stands for, each with what the entry says of it. */
+export default async function layersOf(entry: OperationalLayerEntry, readItem: ReadItem): Promise<Layer[]> {
+  if (!entry.url && !entry.featureCollection && entry.itemId) {
+    const { itemData } = await readItem(entry.itemId)
+    entry.featureCollection = itemData as OperationalLayerEntry['featureCollection']
+  }
+  if (entry.featureCollection) return collectionLayers(entry, entry.featureCollection.layers ?? [])
+  const kind = kindOf(entry)
+  const layer = await layerOf(entry, kind)
+  layer.title = entry.title
+  entry.layerObject = layer
+  return [layer]
+}
+
+function collectionLayers(entry: OperationalLayerEntry, layers: CollectionLayerEntry[]): Layer[] {
+  return layers.map((part, index) => {
+    part.id ||= `${entry.id}_${index}`
+    const isVisible = (entry.visibility ?? true) && (part.visibility ?? true)
+    const layer = new FeatureLayer(part, {
+      id: part.id,
+      visible: isVisible,
+      opacity: (entry.opacity ?? 1) * (part.opacity ?? 1),
+      infoTemplate: templateOf(part),
+    })
+    layer.title = part.title || part.layerDefinition?.name || entry.title
+    part.layerObject = layer
+    return layer
+  })
+}
+
+async function layerOf(entry: OperationalLayerEntry, kind: string): Promise<Layer> {
+  const { url = '' } = entry
+  if (/FeatureLayer$/.test(kind)) return featureLayer(entry, url)
+  if (/MapServiceLayer$/.test(kind)) return mapServiceLayer(entry, url, kind)
+  const LayerClass = await classOf(kind)
+  const { visibleLayers, ...rest } = entry
+  // What else the entry says is for the kind itself to read.
+  const options = { ...rest, ...commonOf(entry), infoTemplate: templateOf(entry) }
+  return new LayerClass(url, {
+    ...options,
+    ...(visibleLayers && { visibleLayers }),
+    layers: undefined,
+    resourceInfo: undefined,
+  })
+}
+
+async function featureLayer(entry: OperationalLayerEntry, url: string): Promise<Layer> {
+  const { path, parameters } = splitAddress(url)
+  const resourceInfo = await request<LayerDefinitionJSON>({
+    url: path,
+    content: { ...parameters, f: 'json' },
+  })
+  entry.resourceInfo = resourceInfo
+  const { definitionExpression, drawingInfo } = entry.layerDefinition ?? {}
+  const layer = new FeatureLayer(url, {
+    ...commonOf(entry),
+    resourceInfo,
+    mode: entry.mode ?? FeatureLayer.MODE_ONDEMAND,
+    definitionExpression,
+    infoTemplate: templateOf(entry),
+    refreshInterval: entry.refreshInterval,
+    useMapTime: entry.timeAnimation,
+  })
+  const renderer = rendererFromJson(drawingInfo?.renderer)
+  if (renderer) layer.setRenderer(renderer)
+  return layer
+}
+
+async function mapServiceLayer(entry: OperationalLayerEntry, url: string, kind: string): Promise<Layer> {
+  const resourceInfo = await readMapService(url)
+  entry.resourceInfo = resourceInfo
+  const isTiled =
+    resourceInfo.singleFusedMapCache && !entry.visibleLayers && kind !== 'OrluneDynamicMapServiceLayer'
+  const infoTemplates = sublayerTemplates(entry)
+  if (isTiled || kind === 'OrluneTiledMapServiceLayer') {
+    const { default: TiledLayer } = await import('../../layers/OrluneTiledMapServiceLayer')
+    const layer = new TiledLayer(url, { ...commonOf(entry), resourceInfo })
+    layer.setInfoTemplates(infoTemplates)
+    return layer
+  }
+  const { default: DynamicLayer } = await import('../../layers/OrluneDynamicMapServiceLayer')
+  const layer = new DynamicLayer(url, {
+    ...commonOf(entry),
+    resourceInfo,
+    infoTemplates,
+    useMapTime: entry.timeAnimation,
+  })
+  if (entry.visibleLayers) layer.setVisibleLayers(entry.visibleLayers, true)
+  const definitions = (entry.layers ?? []).flatMap(({ id, layerDefinition }) =>
+    layerDefinition?.definitionExpression ? [[id, layerDefinition.definitionExpression] as const] : [],
+  )
+  if (definitions.length) layer.setLayerDefinitions(Object.fromEntries(definitions), true)
+  return layer
+}
+
+function sublayerTemplates({ layers = [], disablePopup }: OperationalLayerEntry): InfoTemplates | null {
+  const templates: InfoTemplates = {}
+  for (const sublayer of disablePopup ? [] : layers) {
+    const infoTemplate = templateOf(sublayer)
+    if (infoTemplate) templates[sublayer.id] = { infoTemplate, layerUrl: sublayer.layerUrl ?? null }
+  }
+  return Object.keys(templates).length ? templates : null
+}
+
+function templateOf(entry: { popupInfo?: PopupInfo | null; disablePopup?: boolean }): PopupTemplate | null {
+  return entry.popupInfo && !entry.disablePopup ? new PopupTemplate(entry.popupInfo) : null
+}
+
+function commonOf(entry: OperationalLayerEntry) {
+  const { id, visibility, opacity, layerDefinition } = entry
+  const range: DrawingSettings = entry.minScale || entry.maxScale ? entry : (layerDefinition ?? {})
+  return {
+    ...{ id, visible: visibility ?? true, opacity: opacity ?? 1 },
+    ...{ minScale: range.minScale, maxScale: range.maxScale },
+  }
+}

@@ -1,0 +1,89 @@
+import { afterEach, expect, inject, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import type Popup from '../../controls/Popup'
+import Point from '../../geometry/Point'
+import type FeatureLayer from '../../layers/FeatureLayer'
+import type CorvaneMap from '../../map'
+import orluneUtils, { type WebMapJSON } from '../utils'
+
+const services = inject('services')
+let map: CorvaneMap | undefined
+afterEach(() => {
+  map?.destroy()
+  map?.container.remove()
+  map = undefined
+})
+
+async function open(webMap: WebMapJSON | string) {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 800px; height: 600px'
+  document.body.append(box)
+  const response = await orluneUtils.createMap(webMap, box)
+  map = response.map
+  return response
+}
+
+const large = { layerDefinition: { definitionExpression: 'POPULATION > 1000000' } }
+const note = {
+  layerDefinition: {
+    name: 'Notes',
+    geometryType: 'corvaneGeometryPoint' as const,
+    objectIdField: 'ID',
+    fields: [{ name: 'ID', type: 'corvaneFieldTypeOID' }],
+  },
+  featureSet: { features: [{ geometry: { x: 10, y: 50 }, attributes: { ID: 1 } }] },
+}
+
+it('stands without the layers that fail, and names them', async () => {
+  const { errors, itemInfo } = await open({
+    baseMap: { baseMapLayers: [{ id: 'gone', url: `${services}/server/rest/services/Nowhere/MapServer` }] },
+    operationalLayers: [
+      { id: 'notes', title: 'Notes', opacity: 0.5, featureCollection: { layers: [note] } },
+      { id: 'page', title: 'A page', url: `${services}/switch/html/server/rest/services/X/FeatureServer/0` },
+      { id: 'odd', title: 'Odd', layerType: 'UnheardOf', url: 'data:,' },
+    ],
+  })
+  expect(map!.loaded).toBe(true)
+  expect(errors.map(({ id }) => id).sort()).toEqual(['gone', 'odd', 'page'])
+  expect(map!.graphicsLayerIds).toEqual(['notes_0'])
+  const notes = map!.getLayer('notes_0') as FeatureLayer
+  expect([notes.opacity, notes.graphics.length, notes.title]).toEqual([0.5, 1, 'Notes'])
+  expect(itemInfo.itemData.operationalLayers![0]!.featureCollection!.layers![0]!.layerObject).toBe(notes)
+})
+
+it('opens on a click what lies there in all layers', async () => {
+  const popupInfo = { title: '{NAME}', fieldInfos: [{ fieldName: 'NAME', label: 'Name' }] }
+  const world = `${services}/server/rest/services/World`
+  const { errors } = await open({
+    baseMap: { baseMapLayers: [{ id: 'base', url: `${services}/server/rest/services/Light/MapServer` }] },
+    operationalLayers: [
+      { id: 'world', url: `${world}/MapServer`, visibleLayers: [1, 2], layers: [{ id: 2, popupInfo }] },
+      { ...{ id: 'cities', url: `${world}/FeatureServer/0`, popupInfo, visibility: true }, ...large },
+    ],
+    initialState: {
+      viewpoint: {
+        targetGeometry: { xmin: 2, ymin: 48.5, xmax: 2.7, ymax: 49.2, spatialReference: { wkid: 4326 } },
+      },
+    },
+  })
+  expect(errors).toEqual([])
+  expect(map!.layerIds).toEqual(['base', 'world'])
+  const cities = map!.getLayer('cities') as FeatureLayer
+  await expect.poll(() => cities.graphics.length, { timeout: 5000 }).toBeGreaterThan(0)
+  const popup = map!.infoWindow as Popup
+  const surface = map!.root.querySelector('.corvane-map-surface')!
+  const paris = new Point(2.3488, 48.85341)
+  await userEvent.click(surface, { position: map!.toScreen(paris) })
+  await expect.poll(() => popup.isShowing).toBe(true)
+  expect(popup.domNode.querySelector('.corvanePopupTitle')!.textContent).toBe('Paris')
+  await expect.poll(() => popup.deferreds).toBeNull()
+  const country = popup.features!.at(-1)!
+  expect(country.getTitle()).toBe('France')
+  // It knows its layer, as what is done with it has to.
+  expect(country.getLayer()).toMatchObject({ id: 'world_2', displayField: 'NAME' })
+})
+
+it('says what the portal says of an item that is not there', async () => {
+  orluneUtils.orluneUrl = `${services}/portal/sharing/rest/content/items/`
+  await expect(open('0123456789abcdef0123456789abcdef')).rejects.toThrow(/exist|access/i)
+})

@@ -1,0 +1,260 @@
+import { afterEach, beforeEach, describe, expect, inject, it, vi } from 'vitest'
+import config from './config'
+import Point from './geometry/Point'
+import IdentityManager, { IdentityManager as IdentityManagerClass, SignInCancelled } from './IdentityManager'
+import { describe as describeRequest } from './io/send'
+import request, { ServiceError, setRequestPreCallback } from './request'
+import { addProxy, addProxyRule } from './urlUtils'
+
+const services = inject('services')
+const { publisher } = inject('accounts')
+const portal = `${services}/portal/sharing/rest`
+const geometry = '/server/rest/services/Utilities/Geometry/GeometryServer'
+
+/** The geometry service, disturbed. */
+const disturbed = (how: string) => ({ url: `${services}/switch/${how}${geometry}`, content: { f: 'json' } })
+
+describe('a request', () => {
+  it('encodes its parameters and posts long ones', () => {
+    const content = {
+      f: 'json',
+      none: null,
+      no: false,
+      zero: 0,
+      ids: [1, 2, 3],
+      place: new Point(1, 2),
+      'env:outSR': 4326,
+    }
+    const [url, init] = describeRequest({ url: 'http://a.example/x?f=html&keep=a%20b', content })
+    expect(init.method).toBeUndefined()
+    const query = new URL(url).searchParams
+    expect(Object.fromEntries(query)).toEqual({
+      keep: 'a b',
+      f: 'json',
+      no: 'false',
+      zero: '0',
+      ids: '1,2,3',
+      place: '{"x":1,"y":2,"spatialReference":{"wkid":4326}}',
+      'env:outSR': '4326',
+    })
+    const [short, long] = describeRequest({
+      url: 'http://a.example/x?a=1',
+      content: { where: 'x'.repeat(2000) },
+    })
+    expect(short).toBe('http://a.example/x?a=1')
+    expect(long.method).toBe('POST')
+    expect((long.body as URLSearchParams).get('where')).toHaveLength(2000)
+  })
+
+  it('sends through a proxy what a rule names', () => {
+    const { io } = config.defaults
+    addProxyRule({ urlPrefix: 'http://far.example/data', proxyUrl: '/proxy' })
+    addProxyRule({ urlPrefix: 'https://far.example/data/deep', proxyUrl: '/other' })
+    const sent = (url: string, useProxy?: boolean) => describeRequest({ url, useProxy })[0]
+    expect(sent('https://far.example/data/1')).toBe('/proxy?https://far.example/data/1')
+    expect(addProxy('http://far.example/data/deep/1')).toBe('/other?http://far.example/data/deep/1')
+    expect(sent('https://far.example/database')).toBe('https://far.example/database')
+    expect(sent('https://far.example/data/1', false)).toBe('https://far.example/data/1')
+    io.proxyRules = []
+  })
+
+  it('fails with what the service says, whatever its status', async () => {
+    const failed = vi.fn()
+    await expect(request({ ...disturbed('error:400'), error: failed })).rejects.toMatchObject({
+      name: 'ServiceError',
+      code: 400,
+    })
+    expect(failed).toHaveBeenCalledWith(expect.any(ServiceError))
+    await expect(request(disturbed('status:503'))).rejects.toMatchObject({ httpCode: 503 })
+    await expect(request(disturbed('html'))).rejects.toThrow('a page instead of data')
+    await expect(request(disturbed('cut'))).rejects.toThrow(/can’t be read|can’t be reached/)
+    await expect(request({ url: 'http://localhost:1/x?token=secret' })).rejects.toThrow(
+      /^localhost:1 can’t be reached\.$/,
+    )
+  })
+
+  it('ends by its time-out, by cancel and by a signal', async () => {
+    await expect(request({ ...disturbed('never'), timeout: 100 })).rejects.toMatchObject({
+      name: 'TimeoutError',
+    })
+    const running = request(disturbed('never'))
+    running.cancel()
+    await expect(running).rejects.toMatchObject({ name: 'AbortError' })
+    const stop = new AbortController()
+    const other = request({ ...disturbed('never'), signal: stop.signal })
+    stop.abort(new Error('no longer wanted'))
+    await expect(other).rejects.toThrow('no longer wanted')
+  })
+
+  it('passes the page’s rule first and takes options from a second record', async () => {
+    setRequestPreCallback((options) => ({ ...options, url: options.url.replace('/nowhere', geometry) }))
+    try {
+      const load = vi.fn()
+      const answer = await request({ url: `${services}/nowhere`, content: { f: 'json' } }, { load })
+      expect(answer).toHaveProperty('currentVersion')
+      expect(load).toHaveBeenCalledWith(answer)
+    } finally {
+      setRequestPreCallback(null)
+    }
+  })
+})
+
+describe('signed in', () => {
+  const signIn = async () => {
+    const { token } = await request<{ token: string }>({
+      url: `${portal}/generateToken`,
+      method: 'POST',
+      content: { f: 'json', ...publisher, referer: location.origin },
+    })
+    return { token, userId: publisher.username, ssl: false }
+  }
+  const self = () =>
+    request<{ username: string }>({ url: `${portal}/community/self`, content: { f: 'json' } })
+
+  beforeEach(() => IdentityManager.destroyCredentials())
+  afterEach(() => {
+    IdentityManager.signInPrompt = null
+    IdentityManager.destroyCredentials()
+  })
+
+  it('asks once for requests that fail together, and repeats them', async () => {
+    const prompt = vi.fn(signIn)
+    IdentityManager.signInPrompt = prompt
+    const created = vi.fn()
+    IdentityManager.on('credential-create', created)
+    const answers = await Promise.all([self(), self(), self()])
+    expect(answers.map(({ username }) => username)).toEqual(Array(3).fill(publisher.username))
+    expect(prompt).toHaveBeenCalledTimes(1)
+    expect(prompt).toHaveBeenCalledWith(expect.objectContaining({ host: new URL(services).host }))
+    expect(created).toHaveBeenCalledTimes(1)
+  })
+
+  it('does not ask again after the user declined, nor when it may not', async () => {
+    const prompt = vi.fn().mockRejectedValue(new SignInCancelled())
+    IdentityManager.signInPrompt = prompt
+    await expect(
+      request({ url: `${portal}/community/self`, content: { f: 'json' }, disableIdentityLookup: true }),
+    ).rejects.toMatchObject({ code: 499 })
+    expect(prompt).not.toHaveBeenCalled()
+    await expect(IdentityManager.checkSignInStatus(portal)).rejects.toBeInstanceOf(SignInCancelled)
+    await expect(self()).rejects.toMatchObject({ code: 499 })
+    await expect(self()).rejects.toMatchObject({ code: 499 })
+    expect(prompt).toHaveBeenCalledTimes(1)
+  })
+
+  it('replaces a token that does not hold any more', async () => {
+    IdentityManager.signInPrompt = signIn
+    IdentityManager.registerToken({
+      server: `${services}/portal/sharing`,
+      token: 'old',
+      userId: publisher.username,
+    })
+    expect((await self()).username).toBe(publisher.username)
+    expect(IdentityManager.credentials).toHaveLength(1)
+    expect(IdentityManager.findCredential(portal)?.token).not.toBe('old')
+  })
+
+  it('gets a server of the portal a token of its own, without asking again', async () => {
+    const prompt = vi.fn(signIn)
+    IdentityManager.signInPrompt = prompt
+    await self()
+    const layers = {
+      url: `${services}/server/rest/services/Utilities/WaterNetwork/MapServer/layers`,
+      content: { f: 'json' },
+    }
+    expect(await request(layers)).toHaveProperty('layers')
+    expect(prompt).toHaveBeenCalledTimes(1)
+    const [own, exchanged] = IdentityManager.credentials
+    expect(exchanged).toMatchObject({ server: `${services}/server`, userId: publisher.username })
+    // A stranger may claim to belong to the portal; the portal knows better.
+    const content = {
+      f: 'json',
+      token: own!.token,
+      serverUrl: 'https://evil.example/server',
+      referer: location.origin,
+    }
+    await expect(request({ url: `${portal}/generateToken`, content })).rejects.toMatchObject({ code: 400 })
+  })
+
+  it('gives a token to no server but its own', () => {
+    IdentityManager.registerToken({ server: 'https://gis.example/portal/sharing', token: 'secret' })
+    const has = (url: string) => !!IdentityManager.findCredential(url)
+    expect(has('https://gis.example/portal')).toBe(true)
+    expect(has('https://GIS.example/portal/sharing/rest/search?q=x')).toBe(true)
+    expect(has('https://gis.example/portal/home/item.png')).toBe(true)
+    for (const url of [
+      'https://gis.example/server/rest/services',
+      'https://gis.example/portal2/sharing/rest',
+      'https://gis.example/portal/x/sharing/rest',
+      'https://gis.example.evil.example/portal/sharing/rest',
+      'https://evil.example/?https://gis.example/portal/sharing',
+      'https://gis.example:8443/portal/sharing',
+      'https://gis.example@evil.example/portal/sharing',
+    ])
+      expect(has(url), url).toBe(false)
+  })
+
+  it('signs a framed page in and out with the one around it', () => {
+    const [outer, inner] = [new IdentityManagerClass(), new IdentityManagerClass()]
+    inner.adopt(outer)
+    const heard: string[] = []
+    for (const [name, manager] of Object.entries({ outer, inner })) {
+      manager.on('credential-create', () => heard.push(`${name} in`))
+      manager.on('credentials-destroy', () => heard.push(`${name} out`))
+    }
+    inner.registerToken({ server: 'https://gis.example/portal/sharing', token: 'x' })
+    expect(outer.findCredential('https://gis.example/portal')?.token).toBe('x')
+    outer.credentials = outer.credentials.filter(() => true)
+    expect(inner.credentials).toHaveLength(1)
+    outer.destroyCredentials()
+    expect(inner.credentials).toHaveLength(0)
+    expect(heard.sort()).toEqual(['inner in', 'inner out', 'outer in', 'outer out'])
+  })
+
+  it('takes OAuth answers only for a sign-in that it began', async () => {
+    const popup = { closed: false }
+    const open = vi.spyOn(window, 'open').mockReturnValue(popup as Window)
+    const warn = vi.spyOn(console, 'warn').mockReturnValue()
+    IdentityManager.registerOAuthInfos([
+      { appId: 'app', portalUrl: 'https://gis.example/portal', popup: true },
+    ])
+    const signedIn = IdentityManager.getCredential('https://gis.example/portal/sharing')
+    await vi.waitFor(() => expect(open).toHaveBeenCalled())
+    const address = new URL(String(open.mock.calls[0]![0]))
+    expect(address.pathname).toBe('/portal/sharing/rest/oauth2/authorize')
+    IdentityManager.setOAuthResponseHash('#access_token=forged&state=x')
+    IdentityManager.setOAuthResponseHash('#access_token=forged')
+    expect(IdentityManager.credentials).toHaveLength(0)
+    const state = address.searchParams.get('state')
+    IdentityManager.setOAuthResponseHash(`#access_token=good&expires_in=60&username=anna&state=${state}`)
+    expect(await signedIn).toMatchObject({ token: 'good', userId: 'anna' })
+    expect(warn).toHaveBeenCalledTimes(2)
+    expect(warn.mock.calls.flat().join()).not.toContain('forged')
+
+    const closed = IdentityManager.getCredential('https://gis.example/portal/sharing', {
+      failedToken: 'good',
+    })
+    await vi.waitFor(() => expect(open).toHaveBeenCalledTimes(2))
+    popup.closed = true
+    await expect(closed).rejects.toBeInstanceOf(SignInCancelled)
+  })
+
+  it('asks in a dialog that a keyboard can use', async () => {
+    const answer = self()
+    const dialog = await vi.waitFor(() => {
+      const found = document.querySelector<HTMLDialogElement>('dialog[open]')
+      expect(found).not.toBeNull()
+      return found!
+    })
+    const [name, password] = dialog.querySelectorAll('input')
+    expect(document.activeElement).toBe(name)
+    name!.value = publisher.username
+    password!.value = 'wrong'
+    dialog.querySelector('form')!.requestSubmit()
+    await vi.waitFor(() => expect(dialog.querySelector('[role=alert]')!.textContent).toMatch(/password/i))
+    password!.value = publisher.password
+    dialog.querySelector('form')!.requestSubmit()
+    expect((await answer).username).toBe(publisher.username)
+    expect(document.querySelector('dialog')).toBeNull()
+  })
+})

@@ -1,0 +1,264 @@
+import { describe, expect, inject, it, vi } from 'vitest'
+import Extent from '../geometry/Extent'
+import type Geometry from '../geometry/Geometry'
+import { _createWrappers, type WrapperContext } from '../geometry/normalizeUtils'
+import Point from '../geometry/Point'
+import Polygon from '../geometry/Polygon'
+import Polyline from '../geometry/Polyline'
+import Graphic from '../graphic'
+import AreasAndLengthsParameters from './AreasAndLengthsParameters'
+import BufferParameters from './BufferParameters'
+import DistanceParameters from './DistanceParameters'
+import FeatureSet from './FeatureSet'
+import GeometryService from './GeometryService'
+import LengthsParameters from './LengthsParameters'
+import QueryTask from './QueryTask'
+import Query from './query'
+import RelationParameters from './RelationParameters'
+import RelationshipQuery from './RelationshipQuery'
+import StatisticDefinition from './StatisticDefinition'
+import Task, { type Errback } from './Task'
+
+const services = inject('services')
+const service = new GeometryService(
+  `${services}/server/rest/services/Utilities/Geometry/GeometryServer?test=1`,
+)
+const plane = { wkid: 25832 }
+
+function fill<T extends object>(parameters: T, values: Partial<T>): T {
+  return Object.assign(parameters, values)
+}
+
+function box(xmin: number, ymin: number, xmax: number, ymax: number): Polygon {
+  return Polygon.fromExtent(new Extent(xmin, ymin, xmax, ymax, plane))
+}
+
+function line(...path: number[][]): Polyline {
+  return new Polyline({ paths: [path], spatialReference: plane })
+}
+
+/** A task with one operation as later tasks have them. */
+class Finder extends Task {
+  static __msigns = [{ n: 'find', c: 3, a: [{ i: 0, p: ['stops.features', 'place'] }], e: 2 }]
+
+  constructor(url: string) {
+    super(url)
+    this._eventMap = { 'find-complete': ['result', 'count'] }
+    this.registerConnectEvents()
+  }
+
+  onFindComplete(_result: object, _count: number) {}
+
+  find(parameters: object, callback?: unknown, errback?: Errback, context?: WrapperContext): Promise<object> {
+    const result = this._encode(parameters, false, context!.assembly[0])
+    if ('fail' in parameters) this._errorHandler(new Error('no way'), errback, context!.dfd)
+    else this._successHandler([result, 1], 'onFindComplete', callback as () => void, context!.dfd)
+    return context!.dfd.promise as Promise<object>
+  }
+}
+_createWrappers(Finder)
+
+describe('the task base', () => {
+  const task = new Finder('http://a.example/find?token=1&x=a%20b')
+
+  it('splits its address and encodes what is set', () => {
+    expect(task._url).toEqual({ path: 'http://a.example/find', query: { token: '1', x: 'a b' } })
+    const record = { a: null, b: undefined, c: 0, d: false, e: 'x', point: new Point(1, 2) }
+    const point = { x: 1, y: 2, spatialReference: { wkid: 4326 } }
+    expect(task._encode(record)).toEqual({ c: 0, d: false, e: 'x', point: JSON.stringify(point) })
+    expect(task._encode(record, true)).toMatchObject({ point })
+  })
+
+  it('normalises geometries, then tells hook, event, callback and caller', async () => {
+    const stops = new FeatureSet()
+    stops.features = [new Graphic(new Point(190, 1), null, { NAME: 'a' })]
+    const [event, callback] = [vi.fn(), vi.fn()]
+    task.on('find-complete', event)
+    const result = (await task.find({ stops, place: new Point(-190, 2) }, callback)) as Record<string, string>
+    expect(JSON.parse(result['place']!)).toMatchObject({ x: 170 })
+    expect(JSON.parse(result['stops']!).features[0].geometry).toMatchObject({ x: -170 })
+    expect(event).toHaveBeenCalledWith({ result, count: 1 })
+    expect(callback).toHaveBeenCalledWith(result, 1)
+  })
+
+  it('tells an error to everybody once', async () => {
+    const [event, errback] = [vi.fn(), vi.fn()]
+    task.on('error', event)
+    await expect(task.find({ fail: true }, null, errback)).rejects.toThrow('no way')
+    expect(event).toHaveBeenCalledExactlyOnceWith({ error: expect.any(Error) })
+    expect(errback).toHaveBeenCalledOnce()
+  })
+})
+
+describe('the geometry service', () => {
+  it('measures', async () => {
+    const polygon = box(500000, 5500000, 501000, 5501000)
+    const measured = vi.fn()
+    service.on('areas-and-lengths-complete', measured)
+    const result = await service.areasAndLengths(
+      fill(new AreasAndLengthsParameters(), {
+        polygons: [polygon],
+        areaUnit: GeometryService.UNIT_HECTARES,
+        lengthUnit: GeometryService.UNIT_KILOMETER,
+        calculationType: 'planar',
+      }),
+    )
+    expect(result.areas[0]).toBeCloseTo(100, 6)
+    expect(result.lengths[0]).toBeCloseTo(4, 6)
+    expect(measured).toHaveBeenCalledWith({ result })
+    const road = new Polyline({
+      paths: [
+        [
+          [0, 0],
+          [1, 0],
+        ],
+      ],
+    })
+    const { lengths } = await service.lengths(
+      fill(new LengthsParameters(), { polylines: [road], lengthUnit: 9036, geodesic: true }),
+    )
+    expect(lengths[0]).toBeCloseTo(111.32, 2)
+    const distance = await service.distance(
+      fill(new DistanceParameters(), {
+        geometry1: new Point(0, 0, plane),
+        geometry2: new Point(3, 4, plane),
+        distanceUnit: GeometryService.UNIT_METER,
+      }),
+    )
+    expect(distance).toBeCloseTo(5)
+  })
+
+  it('combines and changes shapes', async () => {
+    const [a, b] = [box(0, 0, 10, 10), box(5, 5, 15, 15)]
+    const widthOf = (geometry: Geometry | undefined) => geometry!.getExtent()!.getWidth()
+    expect(widthOf(await service.union([a, b]))).toBe(15)
+    expect(widthOf((await service.intersect([a], b))[0])).toBe(5)
+    expect(((await service.difference([a], b))[0] as Polygon).rings[0]).toHaveLength(7)
+    expect((await service.simplify([a]))[0]!.spatialReference.wkid).toBe(plane.wkid)
+    expect(
+      widthOf(
+        await service.convexHull([new Point(0, 0, plane), new Point(9, 1, plane), new Point(4, 7, plane)]),
+      ),
+    ).toBe(9)
+    const { cutIndexes, geometries } = await service.cut([a], line([4, -1], [4, 11]))
+    expect(cutIndexes).toEqual([0, 0])
+    expect(geometries.map(widthOf).sort()).toEqual([4, 6])
+    const reshaped = await service.reshape(a, line([2, -1], [2, 5], [8, 5], [8, -1]))
+    expect(reshaped.type).toBe('polygon')
+    expect((await service.labelPoints([a]))[0]).toMatchObject({ type: 'point', x: 5, y: 5 })
+    const relations = await service.relation(
+      fill(new RelationParameters(), {
+        geometries1: [new Point(50, 50, plane), new Point(1, 1, plane)],
+        geometries2: [a],
+        relation: RelationParameters.SPATIAL_REL_INTERSECTION,
+      }),
+    )
+    expect(relations).toEqual([{ geometry1Index: 1, geometry2Index: 0 }])
+    const buffers = await service.buffer(
+      fill(new BufferParameters(), {
+        geometries: [new Extent(0, 0, 10, 10, plane)],
+        distances: [5],
+        unit: GeometryService.UNIT_METER,
+        outSpatialReference: plane,
+      }),
+    )
+    expect(widthOf(buffers[0])).toBeCloseTo(20)
+    expect(
+      (await service.densify({ geometries: [line([0, 0], [10, 0])], maxSegmentLength: 2.5 }))[0],
+    ).toMatchObject({
+      paths: [
+        [
+          [0, 0],
+          [2.5, 0],
+          [5, 0],
+          [7.5, 0],
+          [10, 0],
+        ],
+      ],
+    })
+  })
+
+  it('writes and reads coordinates, and reports what it refuses', async () => {
+    const [text] = await service.toGeoCoordinateString({
+      sr: 4326,
+      coordinates: [[13.4, 52.5]],
+      conversionType: 'DDM',
+    })
+    const [back] = await service.fromGeoCoordinateString({
+      sr: 4326,
+      strings: [text!],
+      conversionType: 'DDM',
+    })
+    expect(back![0]).toBeCloseTo(13.4, 3)
+    const errback = vi.fn()
+    void service.fromGeoCoordinateString({ sr: 4326, strings: ['?'], conversionType: 'DDM' }, null, errback)
+    await vi.waitFor(() => expect(errback).toHaveBeenCalledWith(expect.objectContaining({ code: 400 })))
+  })
+})
+
+describe('a query task', () => {
+  const cities = new QueryTask(`${services}/server/rest/services/World/MapServer/0`)
+
+  it('asks for features, ids, counts, extents and statistics', async () => {
+    const where = '1=1'
+    const query = new Query({
+      where,
+      num: 3,
+      outFields: ['*'],
+      returnGeometry: true,
+      outSpatialReference: { wkid: 102100 },
+    })
+    const completed = vi.fn()
+    cities.on('complete', completed)
+    const set = await cities.execute(query)
+    expect(set.features).toHaveLength(3)
+    expect(set.features[0]!.geometry!.spatialReference.isWebMercator()).toBe(true)
+    expect(completed).toHaveBeenCalledWith({ featureSet: set })
+    const count = await cities.executeForCount(new Query())
+    expect(count).toBeGreaterThan(3)
+    expect(await cities.executeForIds(new Query({ where: '1=0' }))).toEqual([])
+    expect((await cities.executeForExtent(new Query())).extent!.getWidth()).toBeGreaterThan(100)
+    const field = set.objectIdFieldName!
+    const statistic = new StatisticDefinition({
+      statisticType: 'max',
+      onStatisticField: field,
+      outStatisticFieldName: 'TOP',
+    })
+    const { features } = await cities.execute(new Query({ outStatistics: [statistic] }))
+    expect(Number(features[0]!.attributes['TOP'])).toBeGreaterThanOrEqual(count)
+  })
+
+  it('asks on both sides of the date line', async () => {
+    const countOf = (geometry: Extent) => cities.executeForCount(new Query({ geometry }))
+    const [west, east] = [
+      await countOf(new Extent(170, -50, 180, 50)),
+      await countOf(new Extent(-180, -50, -170, 50)),
+    ]
+    expect(await countOf(new Extent(170, -50, 190, 50))).toBe(west + east)
+    expect(west * east).toBeGreaterThan(0)
+  })
+
+  it('groups related records by the record that they belong to', async () => {
+    const requests = new QueryTask(`${services}/demo/server/rest/services/CitizenRequests/FeatureServer/0`)
+    const objectIds = (await requests.executeForIds(new Query())).slice(0, 20)
+    const query = fill(new RelationshipQuery(), { objectIds, relationshipId: 0, outFields: ['*'] })
+    const related = await requests.executeRelationshipQuery(query)
+    const [id, set] = Object.entries(related)[0]!
+    expect(objectIds.map(String)).toContain(id)
+    expect(set).toBeInstanceOf(FeatureSet)
+    expect(set.features.length).toBeGreaterThan(0)
+  })
+
+  it('reads and writes feature sets without loss', () => {
+    const json = {
+      objectIdFieldName: 'ID',
+      geometryType: 'corvaneGeometryPoint' as const,
+      spatialReference: { wkid: 102100 },
+      fields: [{ name: 'ID', type: 'corvaneFieldTypeOID' }],
+      features: [{ geometry: { x: 1, y: 2 }, attributes: { ID: 7 } }, { attributes: { ID: 8 } }],
+    }
+    const written = new FeatureSet(json).toJson()
+    expect(written).toMatchObject(json)
+    expect(written.features![1]).not.toHaveProperty('geometry')
+  })
+})

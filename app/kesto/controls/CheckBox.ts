@@ -1,0 +1,115 @@
+import Control from 'toolkit/Control'
+import { sanitizeHTML } from 'toolkit/html'
+import { getRandomString } from '../utils/texts'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import './css/checkBox.css'
+
+export interface CheckBoxOptions extends WidgetOptions {
+  checked?: boolean
+  /** False: disabled. */
+  status?: boolean
+  /** Markup beside the box; it is sanitised. */
+  label?: string
+  onChange?: ((checked: boolean) => void) | null
+}
+
+const template =
+  '<div><div class="checkbox kesto-float-leading" role="checkbox" aria-checked="false" tabindex="0" data-attach-point="boxNode"></div></div>'
+
+/** A check box with an optional label. */
+export default class CheckBox extends Control<{ 'status-change': boolean }> {
+  declaredClass = 'kesto.controls.CheckBox'
+  checked: boolean
+  status: boolean
+  onChange: ((checked: boolean) => void) | null
+  boxNode = this.attached('boxNode')
+  labelNode?: HTMLElement
+
+  constructor(options: CheckBoxOptions = {}, node?: HTMLElement | string | null) {
+    super({ template, baseClass: 'kesto-checkbox' }, node)
+    applyWidgetOptions(this, options)
+    this.checked = options.checked ?? false
+    this.status = options.status ?? true
+    this.onChange = options.onChange ?? null
+    if (options.label) this.addLabel(options.label)
+    this.listen(this.boxNode, 'click', () => this.toggle())
+    this.listen(this.boxNode, 'keydown', (event) => {
+      if (event.key !== ' ') return
+      event.preventDefault()
+      // As a click, so that whoever waits for one around the box hears of it.
+      this.boxNode.click()
+    })
+    if (this.checked) this.showState()
+    if (!this.status) this.showStatus()
+  }
+
+  check(): void {
+    this.change(true)
+  }
+
+  uncheck(isSilent = false): void {
+    this.change(false, isSilent)
+  }
+
+  setValue(value: unknown): void {
+    this.change(value === true)
+  }
+
+  getValue(): boolean {
+    return this.checked
+  }
+
+  setStatus(value: unknown): void {
+    const status = !!value
+    if (status === this.status) return
+    this.status = status
+    this.showStatus()
+    this.emit('status-change', status)
+  }
+
+  getStatus(): boolean {
+    return this.status
+  }
+
+  /** Told also when the state was set to what it was. */
+  onStateChange(): void {
+    this.onChange?.(this.checked)
+  }
+
+  private toggle(): void {
+    if (this.checked) this.uncheck()
+    else this.check()
+  }
+
+  private change(checked: boolean, isSilent = false): void {
+    if (!this.status) return
+    this.checked = checked
+    this.showState()
+    if (!isSilent) this.onStateChange()
+  }
+
+  private addLabel(text: string): void {
+    const label = document.createElement('div')
+    label.className = 'label kesto-float-leading'
+    label.innerHTML = sanitizeHTML(text)
+    label.id = `label_${getRandomString()}`
+    this.boxNode.setAttribute('aria-labelledby', label.id)
+    this.listen(label, 'click', (event) => {
+      // A link in the label is meant for itself.
+      if (!(event.target as Element).closest('a[href]')) this.toggle()
+    })
+    this.domNode.append(label)
+    this.labelNode = label
+  }
+
+  private showState(): void {
+    this.boxNode.classList.toggle('checked', this.checked)
+    this.boxNode.setAttribute('aria-checked', String(this.checked))
+  }
+
+  private showStatus(): void {
+    this.domNode.classList.toggle('kesto-state-disabled', !this.status)
+    this.boxNode.setAttribute('aria-disabled', String(!this.status))
+    this.boxNode.tabIndex = this.status ? 0 : -1
+  }
+}

@@ -1,0 +1,177 @@
+import Control from 'toolkit/Control'
+import { sanitizeHTML } from 'toolkit/html'
+import type { Position } from '../AppConfig'
+import { getPositionStyle } from '../utils/position'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import './css/dropMenu.css'
+
+export interface DropMenuItem {
+  /** "separator" draws a line; an item without a key is left out. */
+  key?: string
+  /** Markup; it is sanitised. */
+  label?: string
+}
+
+export interface DropMenuOptions extends WidgetOptions {
+  items?: DropMenuItem[] | null
+  /** Clicks in it close the menu, which is placed to fit into it; without one, the parent at creation. */
+  box?: HTMLElement | null
+  /** The button's name for screen readers. */
+  label?: string
+}
+
+interface Events {
+  onOpenMenu: object
+  onCloseMenu: object
+  onMenuClick: DropMenuItem
+}
+
+const template = `
+<div>
+  <button type="button" class="kesto-icon-btn" aria-haspopup="menu" aria-expanded="false" data-attach-point="btnNode"></button>
+</div>`
+
+const steps: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 }
+
+/** A small button that opens a list of things to do. */
+export default class DropMenu extends Control<Events> {
+  declaredClass = 'kesto.controls.DropMenu'
+  state: 'closed' | 'opened' = 'closed'
+  items: DropMenuItem[]
+  box: HTMLElement | null
+  btnNode = this.attached('btnNode')
+  dropMenuNode?: HTMLElement
+
+  constructor(options: DropMenuOptions = {}, node?: HTMLElement | string | null) {
+    super({ template, baseClass: 'kesto-dropmenu' }, node)
+    applyWidgetOptions(this, options)
+    this.items = options.items ?? []
+    this.btnNode.ariaLabel = options.label ?? kestoNls['dropMenu']?.['menu'] ?? ''
+    this.box = options.box ?? this.domNode.parentElement
+    if (this.box) this.listenToBox(this.box)
+    this.listen(this.btnNode, 'click', (event) => {
+      event.stopPropagation()
+      this._onBtnClick(event)
+    })
+    this.listen(this.domNode, 'keydown', (event) => this.press(event))
+  }
+
+  /** One that was made before it had a place finds its box now. */
+  override startup(): void {
+    super.startup()
+    if (this.box || !this.domNode.parentElement) return
+    this.box = this.domNode.parentElement
+    this.listenToBox(this.box)
+  }
+
+  openDropMenu(): void {
+    this.state = 'opened'
+    const menu = (this.dropMenuNode ??= this._createDropMenuNode())
+    menu.style.display = ''
+    Object.assign(menu.style, getPositionStyle(this._getDropMenuPosition()))
+    this.btnNode.ariaExpanded = 'true'
+    this.emit('onOpenMenu', {})
+  }
+
+  closeDropMenu(): void {
+    this.state = 'closed'
+    const menu = this.dropMenuNode
+    if (menu) {
+      if (menu.contains(document.activeElement)) this.btnNode.focus()
+      menu.style.display = 'none'
+    }
+    this.btnNode.ariaExpanded = 'false'
+    this.emit('onCloseMenu', {})
+  }
+
+  selectItem(item: DropMenuItem, _event?: Event): void {
+    this.closeDropMenu()
+    this.emit('onMenuClick', item)
+  }
+
+  _onBtnClick(_event?: Event): void {
+    this.dropMenuNode ??= this._createDropMenuNode()
+    if (this.state === 'opened') this.closeDropMenu()
+    else this.openDropMenu()
+  }
+
+  _createDropMenuNode(): HTMLElement {
+    const menu = document.createElement('div')
+    menu.className = 'drop-menu'
+    menu.style.display = 'none'
+    menu.setAttribute('role', 'menu')
+    menu.ariaLabel = this.btnNode.ariaLabel
+    menu.append(...this.items.filter(({ key }) => key).map((item) => this.makeItem(item)))
+    this.domNode.append(menu)
+    return menu
+  }
+
+  /** Under the button, or where the box has more room; `left` is the leading side. */
+  _getDropMenuPosition(): Position {
+    const menu = this.dropMenuNode!
+    const host = menu.offsetParent ?? document.documentElement
+    const [around, box] = [edges(host), edges(this.box ?? host)]
+    const [control, button] = [edges(this.domNode), edges(this.btnNode)]
+    const { offsetWidth: width, offsetHeight: height } = menu
+
+    const [above, below] = [control.top - box.top, box.bottom - button.bottom]
+    const isAbove = height > below && above >= below
+    const top = (isAbove ? control.top - height : button.bottom) - around.top + host.scrollTop
+
+    const [before, after] = [control.start - box.start, box.end - button.end]
+    if (control.start + width > box.end && before >= after) return { top, right: around.end - box.end }
+    return { top, left: control.start - around.start }
+  }
+
+  private listenToBox(box: HTMLElement): void {
+    this.listen(box, 'click', () => {
+      if (this.dropMenuNode) this.closeDropMenu()
+    })
+  }
+
+  private makeItem(item: DropMenuItem): HTMLElement {
+    const node = document.createElement('div')
+    const isLine = item.key === 'separator'
+    node.className = `menu-item-identification ${isLine ? 'menu-item-line' : 'menu-item'}`
+    node.setAttribute('itemId', item.key!)
+    node.setAttribute('role', isLine ? 'separator' : 'menuitem')
+    if (isLine) return node
+    node.tabIndex = -1
+    node.innerHTML = sanitizeHTML(item.label)
+    this.listen(node, 'click', (event) => this.selectItem(item, event))
+    return node
+  }
+
+  private press(event: KeyboardEvent): void {
+    const { key } = event
+    if (this.state === 'opened' && (key === 'Escape' || key === 'Tab')) {
+      if (key === 'Escape') {
+        event.preventDefault()
+        event.stopPropagation()
+      }
+      this.closeDropMenu()
+      return
+    }
+    const active = document.activeElement as HTMLElement
+    if (steps[key]) {
+      event.preventDefault()
+      if (this.state === 'closed') this._onBtnClick(event)
+      const items = [...(this.dropMenuNode?.querySelectorAll<HTMLElement>('[role="menuitem"]') ?? [])]
+      const from = items.indexOf(active)
+      const next = from < 0 && steps[key] < 0 ? -1 : (from + steps[key]) % items.length
+      items.at(next)?.focus()
+    } else if ((key === 'Enter' || key === ' ') && active.matches('[role="menuitem"]')) {
+      event.preventDefault()
+      active.click()
+    }
+  }
+}
+
+/** The edges inside an element's border, in the direction of reading, so that the same arithmetic holds from right to left. */
+function edges(element: Element): { top: number; bottom: number; start: number; end: number } {
+  const { clientLeft, clientTop, clientWidth, clientHeight } = element
+  const box = element.getBoundingClientRect()
+  const [left, top] = [box.left + clientLeft, box.top + clientTop]
+  const [right, bottom] = [left + clientWidth, top + clientHeight]
+  return isRTL ? { top, bottom, start: -right, end: -left } : { top, bottom, start: left, end: right }
+}

@@ -1,0 +1,81 @@
+import Control, { controlOf } from 'toolkit/Control'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import './css/radioBtn.css'
+
+export interface RadioBtnOptions extends WidgetOptions {
+  checked?: boolean
+  /** Buttons of one group and one `class` exclude each other; without a group a button stands alone. */
+  group?: string | null
+  /** The name for screen readers, where no text of the page names the button. */
+  label?: string
+}
+
+const template = '<div role="radio" tabindex="0"><div class="kesto-radio-inner"></div></div>'
+
+const steps: Record<string, number> = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 }
+
+/** A round radio button. */
+export default class RadioBtn extends Control {
+  declaredClass = 'kesto.controls.RadioBtn'
+  checked: boolean
+  group: string | null
+  class: string
+
+  constructor(options: RadioBtnOptions = {}, node?: HTMLElement | string | null) {
+    super({ template, baseClass: 'kesto-radio' }, node)
+    applyWidgetOptions(this, options)
+    this.checked = options.checked ?? false
+    this.group = options.group ?? null
+    this.class = options.class ?? ''
+    if (options.label) this.domNode.ariaLabel = options.label
+    this.listen(this.domNode, 'click', () => this.checked || this.check())
+    this.listen(this.domNode, 'keydown', (event) => this.press(event))
+    this.showState()
+  }
+
+  check(updatesOthers = true): void {
+    this.checked = true
+    this.change(updatesOthers)
+  }
+
+  /** With the others of its group, none is left checked. */
+  uncheck(updatesOthers = true): void {
+    this.checked = false
+    this.change(updatesOthers)
+  }
+
+  /** For owners to replace or attach to; runs for every button whose state is set. */
+  onStateChange(): void {}
+
+  private change(updatesOthers: boolean): void {
+    this.showState()
+    if (updatesOthers) for (const other of this.members()) if (other !== this) other.uncheck(false)
+    this.onStateChange()
+  }
+
+  /** The group's buttons in the order of the page, this one among them. */
+  private members(): RadioBtn[] {
+    if (this.group === null) return [this]
+    const root = this.domNode.getRootNode() as ParentNode
+    return [...root.querySelectorAll('.kesto-radio')]
+      .map((node) => controlOf(node))
+      .filter((other) => other instanceof RadioBtn)
+      .filter((other) => other.group === this.group && other.class === this.class)
+  }
+
+  private press(event: KeyboardEvent): void {
+    const step = steps[event.key]
+    if (event.key !== ' ' && !step) return
+    event.preventDefault()
+    const members = this.members()
+    const next = members.at((members.indexOf(this) + (step ?? 0)) % members.length)!
+    next.domNode.focus()
+    // As a click, so that whoever waits for one around the button hears of it.
+    next.domNode.click()
+  }
+
+  private showState(): void {
+    this.domNode.classList.toggle('kesto-radio-checked', this.checked)
+    this.domNode.setAttribute('aria-checked', String(this.checked))
+  }
+}

@@ -1,0 +1,491 @@
+import Control, { controlOf } from 'toolkit/Control'
+import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import { getRandomString } from '../utils/texts'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import CheckBox from './CheckBox'
+import type { Action, RowData, SimpleTableField, SimpleTableRowResult } from './simpleTable/fields'
+import RowList from './simpleTable/RowList'
+import { classesOf, make, makeRowPattern } from './simpleTable/rowPattern'
+import UniqueTexts from './simpleTable/UniqueTexts'
+import './css/simpleTable.css'
+
+export type { RowData, SimpleTableField, SimpleTableRowResult } from './simpleTable/fields'
+
+export interface SimpleTableOptions extends WidgetOptions {
+  fields?: SimpleTableField[] | null
+  /** False: a click doesn't select a row. */
+  selectable?: boolean
+  /** False: the table fills the height of its place, and the rows scroll in it. */
+  autoHeight?: boolean
+}
+
+type Row = HTMLTableRowElement
+type Cell = HTMLTableCellElement
+
+/** All carry the row's element. */
+interface Events {
+  'row-click': Row
+  'row-dblclick': Row
+  'row-select': Row
+  'row-add': Row
+  'row-edit': Row
+  'row-delete': Row
+  'row-up': Row
+  'row-down': Row
+  'actions-edit': Row
+}
+
+const template = `
+<div>
+  <div class="simple-table-scroller">
+    <table role="table" data-attach-point="tableNode">
+      <thead role="rowgroup"><tr role="row" data-attach-point="headNode"></tr></thead>
+      <tbody role="rowgroup" class="simple-table-body"></tbody>
+    </table>
+  </div>
+</div>`
+
+/**
+ * The framework's editable table. A row's element is its handle: owners hang their own properties on it and
+ * find them there again, wherever the row moves.
+ */
+export default class SimpleTable extends Control<Events> {
+  static REPEATING_ERROR = 'REPEATING_ERROR'
+
+  declaredClass = 'kesto.controls.SimpleTable'
+  fields: SimpleTableField[] | null
+  selectable: boolean
+  autoHeight: boolean
+  selectedRow: Row | null = null
+  #table = this.attached<HTMLTableElement>('tableNode')
+  #rows = new RowList(this.#table)
+  #pattern?: Row
+  #rowCount = 0
+  #radioBase = `kesto_table_${getRandomString()}`
+  #texts = new Map<SimpleTableField, UniqueTexts>()
+  #headBoxes = new Map<SimpleTableField, CheckBox>()
+  #staleHeads = new Set<SimpleTableField>()
+  #ends: { first: Row | null; last: Row | null } = { first: null, last: null }
+  /** The one row that the tab key stops at; arrow keys go on from there. */
+  #stop: Row | null = null
+
+  constructor(options: SimpleTableOptions = {}, node?: HTMLElement | string | null) {
+    super({ template, baseClass: 'kesto-simple-table' }, node)
+    applyWidgetOptions(this, options)
+    this.selectable = options.selectable ?? true
+    this.autoHeight = options.autoHeight ?? true
+    this.domNode.classList.toggle('fills-height', !this.autoHeight)
+    this.domNode.classList.toggle('selectable', this.selectable)
+    this.fields = options.fields?.length ? options.fields : null
+    if (this.fields) this.addColumns(this.fields)
+    this.listen(this.#table, 'click', (event) => this.click(event))
+    this.listen(this.#table, 'dblclick', (event) => this.doubleClick(event))
+    this.listen(this.#table, 'keydown', (event) => this.press(event))
+    this.listen(this.#table, 'focusout', (event) => {
+      const input = event.target as HTMLInputElement
+      if (input.matches('.editable-input')) this.endEdit(input)
+    })
+  }
+
+  /** Adds a row at the end or before the one at a position. `isSilent`: `updateUI` is the caller's. */
+  addRow(data: RowData, position?: number | null, isSilent = false): SimpleTableRowResult {
+    this.#rowCount++
+    const { fields } = this
+    if (!fields || !this.#pattern || !isRecord(data)) return refuse()
+    const repeated = this.repeatedFields(data)
+    if (repeated.length) return refuse(repeated)
+
+    const row = this.#pattern.cloneNode(true) as Row
+    row.setAttribute('rowId', `row${this.#rowCount}`)
+    for (const [index, field] of fields.entries())
+      this.fillCell(row, row.cells[index]!, field, data[field.name])
+    const next = typeof position === 'number' && !isSilent ? this.#rows.at(position) : null
+    if (next) next.before(row)
+    else this.#rows.append(row)
+    if (!isSilent) this.refresh(row)
+    this.emit('row-add', row)
+    return accept(row)
+  }
+
+  /** Changes the cells that the data names. */
+  editRow(row: Row, data: RowData): SimpleTableRowResult {
+    const { fields } = this
+    if (!fields || !isRecord(data) || !this.#rows.has(row)) return refuse()
+    const repeated = this.repeatedFields(data, row)
+    if (repeated.length) return refuse(repeated)
+    for (const [index, field] of fields.entries()) {
+      if (!Object.hasOwn(data, field.name)) continue
+      const cell = row.cells[index]!
+      const value = data[field.name]
+      if (field.type === 'text') this.setText(row, cell, field, toText(value))
+      else if (field.type === 'radio') cell.querySelector('input')!.checked = value === true
+      else if (field.type === 'checkbox') setBox(boxOf(cell)!, value)
+      else if (field.type === 'extension') field.setValue?.(cell, value)
+    }
+    this.emit('row-edit', row)
+    return accept(row)
+  }
+
+  getRowData(row?: Row | null): RowData | null {
+    if (!row) return null
+    const columns = [...(this.fields ?? []).entries()].filter(([, field]) => field.type !== 'actions')
+    return Object.fromEntries(
+      columns.map(([index, field]) => [field.name, readCell(row.cells[index]!, field)]),
+    )
+  }
+
+  getData(): RowData[] {
+    return this.getRows().map((row) => this.getRowData(row)!)
+  }
+
+  getRows(): Row[] {
+    return this.#rows.all()
+  }
+
+  /** The data of the other rows with that value in that field. */
+  getRowDataArrayByFieldValue(name: string, value: unknown, except?: Row | null): RowData[] {
+    const index = this.fields?.findIndex((field) => field.name === name) ?? -1
+    if (index < 0) return []
+    const field = this.fields![index]!
+    return this.getRows()
+      .filter((row) => row !== except && readCell(row.cells[index]!, field) === value)
+      .map((row) => this.getRowData(row)!)
+  }
+
+  clear(): void {
+    this.#rows.clear()
+    for (const texts of this.#texts.values()) texts.clear()
+    this.selectedRow = null
+    this.updateUI()
+    this.refreshHeads()
+  }
+
+  selectRow(row: Row): void {
+    if (!this.selectable || !this.#rows.has(row)) return
+    this.mark(row)
+    this.emit('row-select', row)
+  }
+
+  deleteRow(row: Row): void {
+    if (!this.#rows.has(row)) return
+    const next = this.#rows.next(row) ?? this.#rows.previous(row)
+    const hadFocus = row.contains(document.activeElement)
+    for (const [field, texts] of this.#texts) texts.remove(row, toText(this.getRowData(row)![field.name]))
+    this.#rows.remove(row)
+    if (this.selectedRow === row) this.selectedRow = null
+    this.updateUI()
+    this.refreshHeads()
+    if (hadFocus) next?.focus()
+    this.emit('row-delete', row)
+  }
+
+  /** Stripes the rows anew, and marks the first and the last. */
+  updateUI(): void {
+    this.refresh(this.#rows.first)
+  }
+
+  // Owners replace these to keep a row where or what it is.
+  onBeforeRowUp(_row: Row): boolean {
+    return true
+  }
+
+  onBeforeRowDown(_row: Row): boolean {
+    return true
+  }
+
+  onBeforeRowEdit(_row: Row): boolean {
+    return true
+  }
+
+  onBeforeRowDelete(_row: Row): boolean {
+    return true
+  }
+
+  private addColumns(fields: SimpleTableField[]): void {
+    for (const field of fields) {
+      if (field.type === 'actions') field.name = 'actions'
+      this.attached('headNode').append(this.makeHeading(field))
+      if (field.type === 'text' && field.unique === true) this.#texts.set(field, new UniqueTexts())
+    }
+    this.#table.style.setProperty('--columns', toTracks(fields))
+    this.#pattern = makeRowPattern(fields)
+  }
+
+  private makeHeading(field: SimpleTableField): HTMLElement {
+    const cell = make('th', `simple-table-field ${classesOf(field)}`)
+    cell.setAttribute('role', 'columnheader')
+    cell.title = stripHTML(field.title)
+    const title = make('div', 'simple-table-field-div')
+    cell.append(title)
+    if (field.type !== 'checkbox') title.innerHTML = sanitizeHTML(field.title)
+    else {
+      const box = this.own(new CheckBox({ label: field.title || '\u00a0' }))
+      box.placeAt(title)
+      this.#headBoxes.set(field, box)
+      this.listen(title, 'click', (event) => {
+        if (event.target !== title) this.setColumn(field, box.getValue())
+      })
+    }
+    return cell
+  }
+
+  private setColumn(field: SimpleTableField, isChecked: boolean): void {
+    const index = this.fields!.indexOf(field)
+    for (const row of this.getRows()) {
+      const box = boxOf(row.cells[index]!)
+      if (isChecked) box?.check()
+      else box?.uncheck()
+    }
+    this.refreshHeads(field)
+  }
+
+  private fillCell(row: Row, cell: Cell, field: SimpleTableField, value: unknown): void {
+    if (field.type === 'text') this.setText(row, cell, field, toText(value))
+    else if (field.type === 'radio') {
+      const input = cell.querySelector('input')!
+      input.name = this.#radioBase + (field.radio === 'row' ? this.#rowCount : field.name)
+      input.checked = value === true
+    } else if (field.type === 'checkbox') this.addBox(row, cell, field, value)
+    else if (field.type === 'extension') {
+      field.create?.(cell)
+      field.setValue?.(cell, value)
+    }
+  }
+
+  private setText(row: Row, cell: Cell, field: SimpleTableField, text: string): void {
+    const node = cell.firstElementChild as HTMLElement
+    this.#texts.get(field)?.set(row, text, node.textContent!)
+    node.textContent = text
+    if (text) cell.title = text
+    else cell.removeAttribute('title')
+  }
+
+  private addBox(row: Row, cell: Cell, field: SimpleTableField, value: unknown): void {
+    const box = new CheckBox({
+      checked: value === true,
+      status: value !== null,
+      onChange: () => {
+        this.refreshHeads(field)
+        if (field.onChange) setTimeout(() => this.destroyed || field.onChange?.(row, box), 200)
+      },
+    })
+    box.boxNode.ariaLabel = (this.attached('headNode').children[cell.cellIndex] as HTMLElement).title
+    box.on('status-change', () => this.refreshHeads(field))
+    cell.append(box.domNode)
+    this.refreshHeads(field)
+  }
+
+  /** A heading's box is checked while all boxes of its column are that the user may change. */
+  private refreshHeads(only?: SimpleTableField): void {
+    const isWaiting = this.#staleHeads.size > 0
+    for (const field of only ? [only] : this.#headBoxes.keys()) this.#staleHeads.add(field)
+    // However many boxes change at once, their column is looked through once.
+    if (isWaiting || !this.#staleHeads.size) return
+    setTimeout(() => {
+      const rows = this.getRows()
+      for (const field of this.#staleHeads) {
+        const index = this.fields!.indexOf(field)
+        const boxes = rows.map((row) => boxOf(row.cells[index]!)!).filter((box) => box.getStatus())
+        this.#headBoxes.get(field)!.setValue(boxes.length > 0 && boxes.every((box) => box.getValue()))
+      }
+      this.#staleHeads.clear()
+    })
+  }
+
+  private repeatedFields(data: RowData, except?: Row): SimpleTableField[] {
+    return [...this.#texts]
+      .filter(([{ name }, texts]) => Object.hasOwn(data, name) && texts.has(toText(data[name]), except))
+      .map(([field]) => field)
+  }
+
+  /** Stripes the rows from one on: the others are as they were. */
+  private refresh(from: Row | null): void {
+    let isOdd = !(from && this.#rows.previous(from)?.classList.contains('odd'))
+    for (let row = from; row; row = this.#rows.next(row), isOdd = !isOdd) {
+      row.classList.remove(isOdd ? 'even' : 'odd')
+      row.classList.add(isOdd ? 'odd' : 'even')
+    }
+    this.domNode.classList.toggle('many-rows', this.#rows.isLong)
+    const { first, last } = this.#rows
+    if (!this.#rows.has(this.#stop)) this.moveStop(first)
+    this.#ends.first = this.moveMark('first-row', '.row-up-div', this.#ends.first, first)
+    this.#ends.last = this.moveMark('last-row', '.row-down-div', this.#ends.last, last)
+  }
+
+  /** The row at an end can't go further; its icon says so. */
+  private moveMark(name: string, icon: string, from: Row | null, to: Row | null): Row | null {
+    if (from === to) return to
+    for (const row of [from, to]) {
+      row?.classList.toggle(name, row === to)
+      const button = row?.querySelector(icon)
+      button?.classList.toggle('kesto-state-disabled', row === to)
+      button?.setAttribute('aria-disabled', String(row === to))
+    }
+    return to
+  }
+
+  private moveStop(to: Row | null): void {
+    if (this.#stop) this.#stop.tabIndex = -1
+    if (to && this.selectable) to.tabIndex = 0
+    this.#stop = to
+  }
+
+  private mark(row: Row): void {
+    const old = this.selectedRow
+    old?.classList.remove('kesto-state-active')
+    old?.removeAttribute('aria-current')
+    row.classList.add('kesto-state-active')
+    row.setAttribute('aria-current', 'true')
+    this.selectedRow = row
+    this.moveStop(row)
+  }
+
+  private click(event: MouseEvent): void {
+    const target = event.target as Element
+    const row = target.closest<Row>('.simple-table-row')
+    if (!row) return
+    const action = target.closest<HTMLElement>('[data-action]')
+    if (action) {
+      event.stopPropagation()
+      this.act(row, action.dataset['action'] as Action)
+      // A row that moved took its button out of the page for a moment.
+      if (action.isConnected) action.focus()
+    } else if (event.detail < 2) this.choose(row)
+  }
+
+  private choose(row: Row): void {
+    this.selectRow(row)
+    this.emit('row-click', row)
+  }
+
+  private doubleClick(event: MouseEvent): void {
+    const target = event.target as Element
+    const text = target.closest<HTMLElement>('.editable-div')
+    const row = target.closest<Row>('.simple-table-row')
+    if (text) this.startEdit(text)
+    else if (row && !target.closest('button, input')) this.emit('row-dblclick', row)
+  }
+
+  private press(event: KeyboardEvent): void {
+    const target = event.target as HTMLElement
+    if (target.matches('.editable-input')) {
+      if (event.key !== 'Enter' && event.key !== 'Escape') return
+      // Neither confirms or closes the dialog around the table.
+      event.preventDefault()
+      event.stopPropagation()
+      if (event.key === 'Escape') (target as HTMLInputElement).value = ''
+      const text = target.previousElementSibling as HTMLElement
+      target.blur()
+      text.focus()
+    } else if (target.matches('.editable-div') && ['Enter', 'F2'].includes(event.key)) {
+      event.preventDefault()
+      this.startEdit(target)
+    } else if (this.#rows.has(target)) {
+      const row = target as Row
+      const next = {
+        ArrowUp: this.#rows.previous(row),
+        ArrowDown: this.#rows.next(row),
+        Enter: row,
+        ' ': row,
+      }[event.key] as Row | null | undefined
+      if (next === undefined) return
+      event.preventDefault()
+      next?.focus()
+      if (next) this.choose(next)
+    }
+  }
+
+  private startEdit(text: HTMLElement): void {
+    const input = text.nextElementSibling as HTMLInputElement
+    input.value = text.textContent!
+    text.hidden = true
+    input.hidden = false
+    input.focus()
+    input.select()
+  }
+
+  /** Blanks and a text that another row has give the old one back. */
+  private endEdit(input: HTMLInputElement): void {
+    if (input.hidden) return
+    const cell = input.parentElement as Cell
+    const row = cell.parentElement as Row
+    const field = this.fields![cell.cellIndex]!
+    const text = input.value.trim()
+    input.hidden = true
+    ;(input.previousElementSibling as HTMLElement).hidden = false
+    if (text && !this.#texts.get(field)?.has(text, row)) this.setText(row, cell, field, text)
+  }
+
+  private act(row: Row, action: Action): void {
+    if (action === 'up') {
+      const neighbour = this.onBeforeRowUp(row) && this.#rows.previous(row)
+      if (!neighbour) return
+      this.#rows.moveBefore(row, neighbour)
+      this.updateUI()
+      this.emit('row-up', row)
+    } else if (action === 'down') {
+      const neighbour = this.onBeforeRowDown(row) && this.#rows.next(row)
+      if (!neighbour) return
+      this.#rows.moveBefore(neighbour, row)
+      this.updateUI()
+      this.emit('row-down', row)
+    } else if (action === 'edit') {
+      if (this.onBeforeRowEdit(row)) this.emit('actions-edit', row)
+    } else if (this.onBeforeRowDelete(row)) this.deleteRow(row)
+  }
+}
+
+function refuse(repeated?: SimpleTableField[]): SimpleTableRowResult {
+  return {
+    success: false,
+    tr: null,
+    errorCode: repeated ? SimpleTable.REPEATING_ERROR : null,
+    errorMessage: repeated ? 'repeating data' : null,
+    repeatFields: repeated ?? null,
+  }
+}
+
+function accept(tr: Row): SimpleTableRowResult {
+  return { ...refuse(), success: true, tr }
+}
+
+function isRecord(data: unknown): data is RowData {
+  return typeof data === 'object' && data !== null
+}
+
+function toText(value: unknown): string {
+  return value == null ? '' : String(value)
+}
+
+/** Columns without a width share the room that is left; where all have one, all grow alike. */
+function toTracks(fields: SimpleTableField[]): string {
+  const widths = fields.map(({ hidden, width = 'auto' }) => (hidden ? 1 : width))
+  const hasRest = widths.includes('auto')
+  return widths
+    .map((width) => {
+      if (width === 'auto') return 'minmax(100px, 1fr)'
+      const pixels = typeof width === 'number' ? width : /^([\d.]+)px$/.exec(width)?.[1]
+      if (!pixels) return width
+      return hasRest || pixels === 1 ? `${pixels}px` : `minmax(${pixels}px, ${pixels}fr)`
+    })
+    .join(' ')
+}
+
+function boxOf(cell: Cell): CheckBox | undefined {
+  const control = cell.firstElementChild && controlOf(cell.firstElementChild)
+  return control instanceof CheckBox ? control : undefined
+}
+
+/** Null is the value of a box that can't be changed. */
+function setBox(box: CheckBox, value: unknown): void {
+  box.setStatus(value !== null)
+  box.setValue(value)
+}
+
+function readCell(cell: Cell, field: SimpleTableField): unknown {
+  if (field.type === 'text') return cell.firstElementChild!.textContent
+  if (field.type === 'radio') return cell.querySelector('input')!.checked
+  if (field.type === 'extension') return field.getValue?.(cell, field) ?? null
+  const box = field.type === 'checkbox' ? boxOf(cell) : undefined
+  return box?.getStatus() ? box.getValue() : null
+}

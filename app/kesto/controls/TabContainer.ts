@@ -1,0 +1,81 @@
+import Control from 'toolkit/Control'
+import { setVerticalCenter } from '../utils/dom'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import type { TabDefinition } from './tabs/TabDefinition'
+import { listenToKeys, makeTab, markTab } from './tabs/tabNodes'
+import ViewStack from './ViewStack'
+import './css/tabContainer.css'
+
+export type { TabDefinition } from './tabs/TabDefinition'
+
+export interface TabContainerOptions extends WidgetOptions {
+  tabs: TabDefinition[]
+  /** The title of the tab to begin with; without it the first. */
+  selected?: string
+  /** Tabs as wide as their titles, for a container inside another. */
+  isNested?: boolean
+}
+
+const template = `
+<div>
+  <div class="control" data-attach-point="barNode"></div>
+  <div class="kesto-container" data-attach-point="stackNode"></div>
+</div>`
+
+/** A bar of tabs over their views. */
+export default class TabContainer extends Control<{ tabChanged: string }> {
+  declaredClass = 'kesto.controls.TabContainer'
+  tabs: TabDefinition[]
+  selected?: string
+  isNested: boolean
+  viewStack = this.own(new ViewStack({}, this.attached('stackNode')))
+  controlNodes: (HTMLElement & { label?: string })[] = []
+
+  constructor(options: TabContainerOptions, node?: HTMLElement | string | null) {
+    super({ template, baseClass: 'kesto-tab' }, node)
+    applyWidgetOptions(this, options)
+    this.tabs = options.tabs ?? []
+    this.selected = options.selected
+    this.isNested = options.isNested ?? false
+    this.domNode.classList.toggle('nested', this.isNested)
+    const bar = this.attached('barNode')
+    this.own(listenToKeys(bar))
+    for (const { title, content } of this.tabs) {
+      const tab: HTMLElement & { label?: string } = document.createElement('div')
+      tab.className = 'tab kesto-vcenter-text'
+      tab.style.width = this.isNested ? 'auto' : `${100 / this.tabs.length}%`
+      tab.label = title
+      makeTab(tab, tab, title, content)
+      this.listen(tab, 'click', () => this.onSelect(title))
+      this.viewStack.addView(content)
+      this.controlNodes.push(tab)
+      bar.append(tab)
+    }
+  }
+
+  override startup(): void {
+    if (this.started) return
+    super.startup()
+    const title = this.selected || this.tabs[0]?.title
+    if (title !== undefined) this.selectTab(title)
+    for (const tab of this.controlNodes) setVerticalCenter(tab)
+  }
+
+  override resize(): void {
+    this.viewStack.resize()
+  }
+
+  selectTab(title: string): void {
+    for (const tab of this.controlNodes) {
+      tab.classList.toggle('kesto-state-selected', tab.label === title)
+      markTab(tab, tab.label === title)
+    }
+    this.viewStack.switchView(title)
+    this.emit('tabChanged', title)
+  }
+
+  /** What a click on a tab calls. */
+  onSelect(title: string): void {
+    this.selectTab(title)
+  }
+}

@@ -1,0 +1,129 @@
+import Control from 'toolkit/Control'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import type { TabDefinition } from './tabs/TabDefinition'
+import { listenToKeys, makeTab, markTab } from './tabs/tabNodes'
+import ViewStack, { nodeOf } from './ViewStack'
+import './css/tabContainer.css'
+
+export type { TabDefinition } from './tabs/TabDefinition'
+
+export interface TabContainer3Options extends WidgetOptions {
+  tabs: TabDefinition[] | null
+  /** The title of the tab to begin with; empty: the first. */
+  selected?: string
+  /** All tabs share the width; else each is as wide as its title. */
+  average?: boolean
+}
+
+const template = `
+<div>
+  <div class="control" data-attach-point="controlNode">
+    <table class="control-table" role="presentation" data-attach-point="controlTable">
+      <tbody role="presentation"><tr data-attach-point="tabTr"></tr></tbody>
+    </table>
+  </div>
+  <div class="kesto-container" data-attach-point="containerNode"></div>
+  <div class="shelter" hidden data-attach-point="shelter"></div>
+</div>`
+
+type Tab = HTMLTableCellElement & { label?: string }
+
+/** Tabs that can be added and removed, over their views. */
+export default class TabContainer3 extends Control<{ tabChanged: string }> {
+  declaredClass = 'kesto.controls.TabContainer3'
+  tabs: TabDefinition[]
+  average: boolean
+  viewStack = this.own(new ViewStack({}, this.attached('containerNode')))
+  currentIndex = -1
+  #row = this.attached<HTMLTableRowElement>('tabTr')
+  #filler = makeCell()
+
+  constructor(options: TabContainer3Options, node?: HTMLElement | string | null) {
+    super({ template, baseClass: 'kesto-tab3' }, node)
+    applyWidgetOptions(this, options)
+    this.tabs = [...(options.tabs ?? [])]
+    this.average = options.average ?? false
+    this.own(listenToKeys(this.#row))
+    this.attached('controlTable').style.tableLayout = this.average ? 'fixed' : 'auto'
+    this.#filler.classList.add('filler')
+    if (!this.average) this.#row.append(this.#filler)
+    for (const tab of this.tabs) this.addCell(tab)
+    const title = options.selected || this.tabs[0]?.title
+    if (title !== undefined) this.selectTab(title)
+  }
+
+  override resize(): void {
+    this.viewStack.resize()
+  }
+
+  selectTab(title: string): void {
+    for (const [index, cell] of this.cells().entries()) {
+      const isSelected = cell.label === title
+      cell.classList.toggle('kesto-state-active', isSelected)
+      markTab(cell, isSelected)
+      if (isSelected) this.currentIndex = index
+    }
+    this.viewStack.switchView(title)
+    this.emit('tabChanged', title)
+  }
+
+  addTab(tab: TabDefinition): void {
+    if (this.tabs.some(({ title }) => title === tab.title)) {
+      console.error(`tab title conflict: ${tab.title}`)
+      return
+    }
+    this.tabs.push(tab)
+    this.addCell(tab)
+    // It shows once it is chosen.
+    nodeOf(tab.content).style.display = 'none'
+  }
+
+  /** The title is free again afterwards. No other tab is chosen in its place. */
+  removeTab(title: string): void {
+    const index = this.tabs.findIndex((tab) => tab.title === title)
+    if (index < 0) return
+    this.tabs.splice(index, 1)
+    this.cells()
+      .find((cell) => cell.label === title)
+      ?.remove()
+    const view = this.viewStack.getViewByLabel(title)
+    if (view) this.viewStack.removeView(view)
+  }
+
+  showShelter(): void {
+    this.attached('shelter').hidden = false
+  }
+
+  hideShelter(): void {
+    this.attached('shelter').hidden = true
+  }
+
+  getSelectedIndex(): number {
+    return this.currentIndex
+  }
+
+  getSelectedTitle(): string {
+    return this.viewStack.getSelectedLabel()
+  }
+
+  private cells(): Tab[] {
+    return ([...this.#row.cells] as Tab[]).filter((cell) => cell !== this.#filler)
+  }
+
+  private addCell({ title, content }: TabDefinition): void {
+    const cell: Tab = makeCell()
+    cell.label = title ?? ''
+    makeTab(cell, cell.firstElementChild as HTMLElement, cell.label, content)
+    this.listen(cell, 'click', () => this.selectTab(title))
+    this.viewStack.addView(content)
+    if (this.average) this.#row.append(cell)
+    else this.#filler.before(cell)
+  }
+}
+
+function makeCell(): Tab {
+  const cell = document.createElement('td')
+  cell.className = 'tab-item-td'
+  cell.append(Object.assign(document.createElement('div'), { className: 'tab-item-div' }))
+  return cell
+}

@@ -1,0 +1,107 @@
+import Control from 'toolkit/Control'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import { discard, nodeOf, type View } from './ViewStack'
+import './css/tileLayoutContainer.css'
+
+interface Size {
+  width: number
+  height: number
+}
+
+type Strategy =
+  | { strategy: 'fixWidth'; itemSize: Size }
+  /** The first entry that is as wide as the container gives the size; entries rise by `screenWidth`. */
+  | { strategy: 'breakWidth'; itemSize: (Size & { screenWidth: number })[] }
+  /** The height in pixels, or as a part of the width such as "75%". */
+  | { strategy: 'fixCols'; itemSize: { height: number | string }; maxCols: number }
+
+export type TileLayoutOptions = Strategy & {
+  items?: View[]
+  hmargin?: number
+  vmargin?: number
+} & WidgetOptions
+
+/** Lays its items out as equal tiles. */
+export default class TileLayoutContainer extends Control {
+  declaredClass = 'kesto.controls.TileLayoutContainer'
+  items: View[]
+  hmargin: number
+  vmargin: number
+  layout: Strategy
+
+  constructor(options: TileLayoutOptions, node?: HTMLElement | string | null) {
+    super({ baseClass: 'kesto-tile-container' }, node)
+    applyWidgetOptions(this, options)
+    this.layout = options
+    this.items = options.items ?? []
+    this.hmargin = options.hmargin ?? 15
+    this.vmargin = options.vmargin ?? 15
+  }
+
+  override startup(): void {
+    if (this.started) return
+    super.startup()
+    this.placeAll()
+  }
+
+  addItem(item: View): void {
+    this.items.push(item)
+    this.place(item)
+    this.resize()
+  }
+
+  addItems(items: View[]): void {
+    this.items.push(...items)
+    this.placeAll()
+  }
+
+  removeItem(label: string): void {
+    const index = this.items.findIndex((item) => item.label === label)
+    if (index < 0) return
+    for (const item of this.items.splice(index, 1)) discard(item)
+    this.resize()
+  }
+
+  empty(): void {
+    for (const item of this.items.splice(0)) discard(item)
+  }
+
+  /** Owners call it when the container has another size. */
+  override resize(): void {
+    // The margin of a scroll bar is no room for tiles.
+    const size = sizeOfTiles(this.layout, this.domNode.clientWidth, this.hmargin)
+    const columns = Math.max(
+      1,
+      Math.floor((this.domNode.clientWidth + this.hmargin) / (size.width + this.hmargin)),
+    )
+    for (const [index, item] of this.items.entries()) {
+      const { style } = nodeOf(item)
+      style.position = 'absolute'
+      style.top = `${(this.vmargin + size.height) * Math.floor(index / columns)}px`
+      style[isRTL ? 'right' : 'left'] = `${(this.hmargin + size.width) * (index % columns)}px`
+      if (size.width >= 0) style.width = `${size.width}px`
+      if (size.height >= 0) style.height = `${size.height}px`
+    }
+  }
+
+  private placeAll(): void {
+    for (const item of this.items) this.place(item)
+    this.resize()
+  }
+
+  private place(item: View): void {
+    this.domNode.append(nodeOf(item))
+    if (item instanceof Control && !item.started) item.startup()
+  }
+}
+
+function sizeOfTiles(layout: Strategy, room: number, gap: number): Size {
+  if (layout.strategy === 'fixWidth') return layout.itemSize
+  if (layout.strategy === 'breakWidth') {
+    // A container wider than all entries takes the widest one's.
+    return layout.itemSize.find(({ screenWidth }) => screenWidth >= room) ?? layout.itemSize.at(-1)!
+  }
+  const width = (room - gap * (layout.maxCols - 1)) / layout.maxCols
+  const { height } = layout.itemSize
+  return { width, height: typeof height === 'number' ? height : (width * Number.parseFloat(height)) / 100 }
+}

@@ -1,0 +1,103 @@
+import Control, { controlOf } from 'toolkit/Control'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import './css/viewStack.css'
+
+/** An element or a control; its owner gives it the label that it is chosen by. */
+export type View = (HTMLElement | Control) & { label?: string }
+
+export interface ViewStackOptions extends WidgetOptions {
+  views?: View[] | null
+}
+
+/** Shows one of its views at a time. */
+export default class ViewStack extends Control {
+  declaredClass = 'kesto.controls.ViewStack'
+  views: View[]
+  currentView: View | null = null
+
+  constructor(options: ViewStackOptions = {}, node?: HTMLElement | string | null) {
+    super({ baseClass: 'kesto-viewstack' }, node)
+    applyWidgetOptions(this, options)
+    this.views = options.views ?? []
+    for (const view of this.views) {
+      this.place(view)
+      nodeOf(view).style.display = 'none'
+    }
+  }
+
+  override startup(): void {
+    if (this.started) return
+    super.startup()
+    if (this.views.length) this.switchView(0)
+  }
+
+  override resize(): void {
+    if (this.currentView instanceof Control) this.currentView.resize()
+  }
+
+  /** The new view stays visible until the next switch. */
+  addView(view: View): void {
+    this.views.push(view)
+    this.place(view)
+  }
+
+  removeView(view: View): void {
+    const index = this.views.indexOf(view)
+    if (index < 0) return
+    this.views.splice(index, 1)
+    if (this.currentView === view) this.currentView = null
+    discard(view)
+  }
+
+  /** By position, label or the view itself; what isn't there hides all. */
+  switchView(which: number | string | View): void {
+    const target =
+      (typeof which === 'number'
+        ? this.views[which]
+        : typeof which === 'string'
+          ? this.getViewByLabel(which)
+          : which) ?? null
+    for (const view of this.views) if (view) nodeOf(view).style.display = view === target ? 'block' : 'none'
+    this.currentView = target
+    if (target instanceof Control) {
+      if (!target.started) target.startup()
+      target.started = true
+      // Nothing had a size while it was hidden.
+      target.resize()
+    }
+    this.onViewSwitch(target)
+  }
+
+  getSelectedView(): View | null {
+    return this.currentView
+  }
+
+  getSelectedLabel(): string {
+    return this.currentView?.label ?? ''
+  }
+
+  getViewByLabel(label: string): View | null {
+    return this.views.find((view) => view?.label === label) ?? null
+  }
+
+  /** For owners to replace or attach to. */
+  onViewSwitch(_view: View | null): void {}
+
+  private place(view: View): void {
+    const node = nodeOf(view)
+    node.classList.add('view')
+    this.domNode.append(node)
+  }
+}
+
+export function nodeOf(view: View): HTMLElement {
+  return view instanceof Control ? view.domNode : view
+}
+
+/** A control goes with the controls inside it, an element just leaves the page. */
+export function discard(view: View): void {
+  if (view instanceof Control) {
+    for (const node of view.domNode.querySelectorAll('*')) controlOf(node)?.destroy()
+    view.destroy()
+  } else view.remove()
+}

@@ -1,0 +1,82 @@
+type Row = HTMLTableRowElement
+
+/** So many rows are laid out together, and not at all while they are out of sight. */
+const sectionSize = 50
+
+/**
+ * A table's rows, in sections: the browser can leave out a whole section at once, which makes the difference
+ * between a table of thousands of rows that scrolls and one that stutters. Nobody else needs to know of them.
+ */
+export default class RowList {
+  constructor(private table: HTMLTableElement) {}
+
+  get first(): Row | null {
+    return this.table.tBodies[0]!.firstElementChild as Row | null
+  }
+
+  get last(): Row | null {
+    return this.lastSection().lastElementChild as Row | null
+  }
+
+  get isLong(): boolean {
+    return this.table.tBodies.length > 1
+  }
+
+  all(): Row[] {
+    return [...this.table.tBodies].flatMap((section) => [...section.rows])
+  }
+
+  at(position: number): Row | undefined {
+    return this.all()[position]
+  }
+
+  has(row?: Element | null): row is Row {
+    const section = row?.parentElement
+    return section?.tagName === 'TBODY' && section.parentElement === this.table
+  }
+
+  next(row: Row): Row | null {
+    return (row.nextElementSibling ??
+      row.parentElement?.nextElementSibling?.firstElementChild ??
+      null) as Row | null
+  }
+
+  previous(row: Row): Row | null {
+    if (row.previousElementSibling) return row.previousElementSibling as Row
+    const section = row.parentElement?.previousElementSibling
+    return section?.tagName === 'TBODY' ? (section.lastElementChild as Row) : null
+  }
+
+  append(row: Row): void {
+    let section = this.lastSection()
+    if (section.childElementCount >= sectionSize) {
+      const next = section.cloneNode() as HTMLTableSectionElement
+      section.after(next)
+      section = next
+    }
+    section.append(row)
+  }
+
+  moveBefore(row: Row, next: Row): void {
+    this.remove(row)
+    next.before(row)
+  }
+
+  /** An emptied section goes, but for the last one that there is. */
+  remove(row: Row): void {
+    const section = row.parentElement
+    row.remove()
+    if (section && !section.childElementCount && this.isLong) section.remove()
+  }
+
+  clear(): void {
+    const [first, ...others] = [...this.table.tBodies]
+    first!.replaceChildren()
+    for (const section of others) section.remove()
+  }
+
+  private lastSection(): HTMLTableSectionElement {
+    const { tBodies } = this.table
+    return tBodies[tBodies.length - 1]!
+  }
+}

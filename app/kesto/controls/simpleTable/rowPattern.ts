@@ -1,0 +1,79 @@
+import { stripHTML } from 'toolkit/html'
+import type { Action, SimpleTableField } from './fields'
+
+/** Names and icons of the row actions. */
+const actions: Record<Action, { text: string; icon: string }> = {
+  up: { text: 'moveUp', icon: 'up' },
+  down: { text: 'moveDown', icon: 'down' },
+  edit: { text: 'edit', icon: 'edit' },
+  delete: { text: 'deleteRow', icon: 'delete' },
+}
+
+/** The row that every new one is a copy of; copying is several times faster than building each. */
+export function makeRowPattern(fields: SimpleTableField[]): HTMLTableRowElement {
+  const row = make('tr', 'simple-table-row not-empty')
+  row.setAttribute('role', 'row')
+  row.tabIndex = -1
+  row.append(...fields.map(makeCell))
+  return row
+}
+
+/** What heading and cells of a column have in common. */
+export function classesOf(field: SimpleTableField): string {
+  return [field.name, field.class, field.hidden && 'hidden-column'].filter(Boolean).join(' ')
+}
+
+function makeCell(field: SimpleTableField): HTMLTableCellElement {
+  const kind = {
+    text: field.editable ? 'editable-text-td' : 'normal-text-td',
+    radio: 'radio-td',
+    checkbox: 'checkbox-td',
+    actions: 'actions-td',
+    empty: 'empty-text-td',
+    extension: 'extension-td',
+  }[field.type]
+  const cell = make('td', `simple-table-cell ${classesOf(field)} ${kind}`)
+  cell.setAttribute('role', 'cell')
+  if (field.type === 'text')
+    cell.append(...(field.editable ? makeEditable(field) : [make('div', 'normal-text-div')]))
+  else if (field.type === 'radio') {
+    const input = make('input', '')
+    input.type = 'radio'
+    input.ariaLabel = stripHTML(field.title)
+    cell.append(input)
+  } else if (field.type === 'actions') cell.append(makeActions(field.actions ?? []))
+  return cell
+}
+
+function makeEditable(field: SimpleTableField): HTMLElement[] {
+  const text = make('div', 'editable-div')
+  text.tabIndex = 0
+  const input = make('input', 'editable-input kesto-input')
+  input.type = 'text'
+  input.hidden = true
+  input.ariaLabel = stripHTML(field.title)
+  return [text, input]
+}
+
+function makeActions(names: Action[]): HTMLElement {
+  const holder = make('div', 'action-item-parent kesto-float-leading')
+  for (const name of names) {
+    const { text, icon } = actions[name]
+    const button = make(
+      'button',
+      `action-item kesto-float-leading row-${name}-div kesto-icon kesto-icon-${icon}`,
+    )
+    button.type = 'button'
+    button.dataset['action'] = name
+    button.title = kestoNls['simpleTable']?.[text] ?? ''
+    holder.append(button)
+  }
+  return holder
+}
+
+export function make<K extends keyof HTMLElementTagNameMap>(
+  tag: K,
+  className: string,
+): HTMLElementTagNameMap[K] {
+  return Object.assign(document.createElement(tag), { className })
+}

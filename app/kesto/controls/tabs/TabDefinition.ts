@@ -1,0 +1,7 @@
+import type { View } from '../ViewStack'
+
+export interface TabDefinition {
+  /** Markup, which is sanitised; a tab is chosen by it. */
+  title: string
+  content: View
+}

@@ -1,0 +1,43 @@
+import type Handle from 'toolkit/Handle'
+import { listen } from 'toolkit/Handle'
+import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import { getRandomString } from '../../utils/texts'
+import { nodeOf, type View } from '../ViewStack'
+
+/** Makes an element the tab of a view, for screen readers, too. */
+export function makeTab(node: HTMLElement, textNode: HTMLElement, title: string, view: View): void {
+  const panel = nodeOf(view)
+  view.label = title
+  textNode.innerHTML = sanitizeHTML(title)
+  node.title = stripHTML(title)
+  node.id = `tab_${getRandomString()}`
+  panel.id ||= `view_${getRandomString()}`
+  node.setAttribute('role', 'tab')
+  node.setAttribute('aria-controls', panel.id)
+  panel.setAttribute('role', 'tabpanel')
+  panel.setAttribute('aria-labelledby', node.id)
+  markTab(node, false)
+}
+
+/** Of a row of tabs, only the chosen one is a stop of the tab key. */
+export function markTab(node: HTMLElement, isSelected: boolean): void {
+  node.ariaSelected = String(isSelected)
+  node.tabIndex = isSelected ? 0 : -1
+}
+
+/** Arrow keys choose the next tab, Home and End the outer ones. */
+export function listenToKeys(list: HTMLElement): Handle {
+  list.setAttribute('role', 'tablist')
+  return listen(list, 'keydown', (event) => {
+    const tabs = [...list.querySelectorAll<HTMLElement>('[role="tab"]')]
+    const index = tabs.indexOf(event.target as HTMLElement)
+    if (index < 0) return
+    const forward = isRTL ? -1 : 1
+    const next = { ArrowRight: index + forward, ArrowLeft: index - forward, Home: 0, End: -1 }[event.key]
+    if (next === undefined) return
+    event.preventDefault()
+    const tab = tabs.at(next % tabs.length)!
+    tab.focus()
+    tab.click()
+  })
+}

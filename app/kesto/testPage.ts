@@ -1,0 +1,47 @@
+import { locale } from 'toolkit/i18n'
+import texts from './nls/main.json'
+import './css/kesto-theme.css'
+
+/**
+ * The page that framework controls stand in when they run without the application: in their tests and on
+ * the page that shows them all. Import it before any control.
+ */
+Object.assign(globalThis, {
+  kestoNls: texts,
+  kestoConfig: {
+    loadingId: 'main-loading',
+    loadingImageId: 'app-loading',
+    loadingGifId: 'loading-gif',
+    mainPageId: 'main-page',
+    layoutId: 'kesto-layout-manager',
+    mapId: 'map',
+    timeout: 5000,
+    breakPoints: [600, 1280],
+  } satisfies KestoConfig,
+  appInfo: { isRunInPortal: false, isRunInMobile: false, appPath: '/' },
+  queryObject: {},
+  allCookies: {},
+  isRTL: false,
+})
+document.body.classList.add('kesto-main-font')
+
+/** Lays the page out as the locale "ar" or "en" has it. */
+export function setDirection(direction: 'ltr' | 'rtl'): void {
+  const isRightToLeft = direction === 'rtl'
+  globalThis.isRTL = isRightToLeft
+  locale.current = isRightToLeft ? 'ar' : 'en'
+  const root = document.documentElement
+  root.dir = direction
+  root.classList.toggle('kesto-rtl', isRightToLeft)
+  root.classList.toggle('kesto-ltr', !isRightToLeft)
+}
+
+/** Empties the page but for the layout element, which dialogs and covers are placed in. */
+export default function freshPage({ width = 1000, height = 700 } = {}): HTMLElement {
+  const main = Object.assign(document.createElement('main'), { id: kestoConfig.mainPageId })
+  const layout = Object.assign(document.createElement('div'), { id: kestoConfig.layoutId })
+  layout.style.cssText = `position: absolute; inset: 0 auto auto 0; width: ${width}px; height: ${height}px`
+  main.append(layout)
+  document.body.replaceChildren(main)
+  return layout
+}

@@ -1,0 +1,19 @@
+import type Control from 'toolkit/Control'
+
+/** What the framework's controls take besides their own options. */
+export interface WidgetOptions {
+  id?: string
+  class?: string
+  /** A style text, or the properties by name. */
+  style?: string | Partial<Record<string, string>>
+}
+
+export function applyWidgetOptions(
+  { domNode }: Control,
+  { id, class: className, style }: WidgetOptions,
+): void {
+  if (id) domNode.id = id
+  if (className) domNode.className += ` ${className}`
+  if (typeof style === 'string') domNode.style.cssText += style
+  else if (style) Object.assign(domNode.style, style)
+}

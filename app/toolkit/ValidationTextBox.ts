@@ -1,0 +1,104 @@
+import Control from './Control'
+
+export interface TextBoxOptions {
+  value?: string
+  /** An empty value isn't accepted. */
+  required?: boolean
+  /** The value has no blanks around it. */
+  trim?: boolean
+  disabled?: boolean
+  placeholder?: string
+  /** Shown while the value isn't accepted. */
+  invalidMessage?: string
+  /** The field's name for screen readers, where no label names it. */
+  label?: string
+  validator?: (value: string) => boolean
+}
+
+const template = `
+<div class="toolkit-text-box">
+  <input type="text" class="kesto-input" autocomplete="off" data-attach-point="inputNode">
+  <div class="message" role="alert" data-attach-point="messageNode"></div>
+</div>`
+
+/**
+ * A text field that says whether its value will do. "change" comes when the user leaves the field with
+ * another value or presses Enter, and when the page sets one.
+ */
+export default class ValidationTextBox extends Control<{ change: { value: string } }> {
+  onChange = this.hook<[value: string]>('change', 'value')
+  inputNode = this.attached<HTMLInputElement>('inputNode')
+  required: boolean
+  trim: boolean
+  invalidMessage: string
+  validator?: (value: string) => boolean
+  #messageNode = this.attached('messageNode')
+  #told: string
+
+  constructor(options: TextBoxOptions = {}, node?: HTMLElement | string | null) {
+    super({ template }, node)
+    const { inputNode } = this
+    this.required = options.required ?? false
+    this.trim = options.trim ?? false
+    this.invalidMessage = options.invalidMessage ?? ''
+    this.validator = options.validator
+    inputNode.value = options.value ?? ''
+    inputNode.disabled = options.disabled ?? false
+    inputNode.placeholder = options.placeholder ?? ''
+    inputNode.required = this.required
+    if (options.label) inputNode.ariaLabel = options.label
+    this.#told = this.value
+
+    // A message goes as soon as it is no longer true, but comes only when the user is done.
+    this.listen(inputNode, 'input', () => this.isValid() && this.validate())
+    this.listen(inputNode, 'change', () => this.tell())
+    this.listen(inputNode, 'blur', () => this.validate())
+  }
+
+  get value(): string {
+    const { value } = this.inputNode
+    return this.trim ? value.trim() : value
+  }
+
+  set value(value: string | null | undefined) {
+    this.inputNode.value = value ?? ''
+    this.tell()
+  }
+
+  get disabled(): boolean {
+    return this.inputNode.disabled
+  }
+
+  set disabled(disabled: boolean) {
+    this.inputNode.disabled = disabled
+  }
+
+  isValid(): boolean {
+    const { value } = this
+    return value ? this.accepts(value) : !this.required
+  }
+
+  /** Shows whether the value will do, and says so. */
+  validate(): boolean {
+    const isValid = this.isValid()
+    this.inputNode.ariaInvalid = String(!isValid)
+    this.#messageNode.textContent = isValid ? '' : this.invalidMessage
+    return isValid
+  }
+
+  focus(): void {
+    this.inputNode.focus()
+  }
+
+  protected accepts(value: string): boolean {
+    return this.validator?.(value) ?? true
+  }
+
+  private tell(): void {
+    this.validate()
+    const { value } = this
+    if (value === this.#told) return
+    this.#told = value
+    this.onChange(value)
+  }
+}

@@ -1,0 +1,188 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { findBrowser } from './browser.mjs'
+import { root } from './execute.mjs'
+import install from './install.mjs'
+import installBrowser from './installBrowser.mjs'
+import startServices from './services.mjs'
+
+const runs = 5
+const panTime = 3000
+/** Where most of the records are in view: longitude, latitude, level. */
+const views = { points: '10,30,3', polygons: '-95,15,4' }
+
+/** Measures the application's map and a bare page of the same engine side by side, on the same services. */
+export default async function bench() {
+  await install()
+  await installBrowser()
+  const application = mkdtempSync(join(tmpdir(), 'bench-'))
+  await build(application)
+  const services = await startServices(0, { folder: join(root, 'node_modules/.cache/bench'), application })
+  const { chromium } = await import('playwright-core')
+  const browser = await chromium.launch({ executablePath: findBrowser() })
+  try {
+    const at = await findStart(browser, `${services.address}/`)
+    const bench = `${services.address}/bench`
+    const pages = {
+      ours: { first: `${services.address}/`, other: `${bench}/ours.html` },
+      bare: { first: `${bench}/bare.html?at=${at}`, other: `${bench}/bare.html` },
+    }
+    const found = { ours: {}, bare: {} }
+    const note = (which, name, value) => (found[which][name] ??= []).push(value)
+    // In turn, so that whatever else the machine does meets both alike.
+    for (let run = 0; run < runs; run++) {
+      console.log(`Run ${run + 1} of ${runs}`)
+      for (const [which, { first, other }] of Object.entries(pages)) {
+        for (const [name, value] of Object.entries(await measureStart(browser, first)))
+          note(which, name, value)
+        for (const kind of ['points', 'polygons'])
+          note(which, kind, await measurePan(browser, `${other}?at=${views[kind]}`, kind))
+        note(which, 'query', await measureQuery(browser, other))
+      }
+    }
+    print(found)
+  } finally {
+    await browser.close()
+    await services.close()
+    rmSync(application, { recursive: true, force: true })
+  }
+}
+
+async function build(outDir) {
+  const vite = await import('vite')
+  const quiet = { logLevel: 'error' }
+  await vite.build({
+    ...quiet,
+    configFile: join(root, 'vite.config.ts'),
+    build: { outDir, emptyOutDir: true },
+  })
+  const pages = join(root, 'tests/bench')
+  await vite.build({
+    ...quiet,
+    configFile: false,
+    root: pages,
+    base: './',
+    resolve: { alias: [{ find: /^(toolkit|corvane)\//, replacement: join(root, 'app/$1/') }] },
+    build: {
+      outDir: join(outDir, 'bench'),
+      target: 'es2022',
+      rolldownOptions: { input: ['bare', 'ours'].map((name) => join(pages, `${name}.html`)) },
+    },
+  })
+}
+
+/** The bare page begins where the application's map does. The services have drawn those tiles then, too. */
+async function findStart(browser, address) {
+  const page = await openPage(browser, address)
+  await page.waitForFunction(() => window._viewerMap?.loaded, null, { timeout: 60_000 })
+  await page.waitForTimeout(3000)
+  const at = await page.evaluate(() => {
+    const { extent } = window._viewerMap
+    const center = extent.getCenter()
+    return [center.getLongitude(), center.getLatitude(), window._viewerMap.getLevel()]
+  })
+  await page.close()
+  return at.join()
+}
+
+async function openPage(browser, address) {
+  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
+  page.on('pageerror', (error) => console.error(`${address}: ${error.message}`))
+  await page.addInitScript(() => performance.setResourceTimingBufferSize(5000))
+  await page.goto(address)
+  return page
+}
+
+/** The first map stands when the last tile of the first view has come; both pages are timed by the browser. */
+async function measureStart(browser, address) {
+  const page = await openPage(browser, address)
+  const found = await page.evaluate(async () => {
+    const ends = (pattern) =>
+      performance.getEntriesByType('resource').filter(({ name }) => pattern.test(new URL(name).pathname))
+    let tiles = []
+    const isWaiting = () => !tiles.length || performance.now() - tiles.at(-1) < 700
+    while (isWaiting()) {
+      if (performance.now() > 30_000) throw new Error('No map came within 30 seconds.')
+      await new Promise((resolve) => setTimeout(resolve, 50))
+      tiles = ends(/\/MapServer\/tile\//)
+        .map(({ responseEnd }) => responseEnd)
+        .sort((a, b) => a - b)
+    }
+    const first = tiles.at(-1)
+    const scripts = ends(/\.js$/).filter(({ responseEnd }) => responseEnd <= first)
+    const size = scripts.reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0) / 1000
+    return { first, size, files: scripts.length }
+  })
+  await page.close()
+  return found
+}
+
+/** Frames a second while the mouse drags the map about. */
+async function measurePan(browser, address, kind) {
+  const page = await openPage(browser, address)
+  await page.evaluate((what) => window.bench.draw(what), kind)
+  await page.mouse.move(640, 400)
+  await page.mouse.down()
+  const counting = page.evaluate(
+    (time) =>
+      new Promise((resolve) => {
+        const start = performance.now()
+        let frames = 0
+        const count = (now) => {
+          if (now - start >= time) resolve((frames * 1000) / (now - start))
+          else requestAnimationFrame(count)
+          frames++
+        }
+        requestAnimationFrame(count)
+      }),
+    panTime,
+  )
+  let isCounting = true
+  counting.finally(() => (isCounting = false))
+  for (let step = 0; isCounting; step++) {
+    await page.mouse.move(640 + 300 * Math.sin(step / 40), 400 + 200 * Math.sin(step / 25))
+    await new Promise((resolve) => setTimeout(resolve, 8))
+  }
+  await page.mouse.up()
+  await page.close()
+  return counting
+}
+
+async function measureQuery(browser, address) {
+  const page = await openPage(browser, address)
+  const time = await page.evaluate(async () => {
+    await window.bench.query()
+    const start = performance.now()
+    const count = await window.bench.query()
+    if (count !== 2000) throw new Error(`The query gave ${count} records.`)
+    return performance.now() - start
+  })
+  await page.close()
+  return time
+}
+
+function print(found) {
+  const rows = {
+    first: ['First map (ms)', 'at most twice'],
+    size: ['Compressed script before it (kB)', 'at most 300'],
+    files: ['Script files before it', 'at most 15'],
+    points: ['Panning over 50,000 points (frames/s)', '60'],
+    polygons: ['Panning over 10,000 polygons (frames/s)', '60'],
+    query: ['Query of 2,000 records (ms)', ''],
+  }
+  const table = Object.entries(rows).map(([name, [what, aim]]) => {
+    const [ours, bare] = [median(found.ours[name]), median(found.bare[name])]
+    return { what, ours: round(ours), bare: round(bare), ratio: Number((ours / bare).toFixed(2)), aim }
+  })
+  console.log(`\nMedians of ${runs} runs`)
+  console.table(table)
+}
+
+function median(values) {
+  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]
+}
+
+function round(value) {
+  return Number(value.toPrecision(3))
+}

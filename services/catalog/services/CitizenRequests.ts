@@ -1,0 +1,87 @@
+import comments from '../../database/tables/comments'
+import requests, { requestKinds } from '../../database/tables/requests'
+import source from '../source'
+import { type Colour, marker, uniqueValues } from '../symbols'
+import type { ServiceEntry } from '../types'
+
+const colours: Colour[] = [
+  [200, 70, 60, 255],
+  [235, 170, 40, 255],
+  [70, 145, 80, 255],
+  [110, 90, 170, 255],
+]
+const kinds = Object.entries(requestKinds).map(([code, [name]]) => ({ code: Number(code), name }))
+
+const service: ServiceEntry = {
+  name: 'CitizenRequests',
+  description: 'What citizens report to the city: potholes, lamps, trees and graffiti',
+  copyright: 'Made-up records',
+  hosted: true,
+  kinds: ['FeatureServer'],
+  editable: true,
+  layers: [
+    {
+      id: 0,
+      name: 'Requests',
+      description: 'Reports of citizens',
+      ...source(requests),
+      displayField: 'DESCRIPTION',
+      hasAttachments: true,
+      renderer: uniqueValues(
+        'KIND',
+        kinds.map(({ code, name }, index) => [
+          code,
+          name,
+          marker(colours[index], 10, [255, 255, 255, 255], 1.2),
+        ]),
+        marker([120, 120, 120, 255], 10),
+      ),
+      typeIdField: 'KIND',
+      types: kinds.map(({ code, name }) => ({
+        id: code,
+        name,
+        domains: {
+          STATUS: { type: 'inherited' },
+          PRIORITY: { type: 'inherited' },
+        },
+        templates: [
+          {
+            name,
+            description: '',
+            drawingTool: 'corvaneFeatureEditToolPoint',
+            prototype: { attributes: { KIND: code, STATUS: 'new', PRIORITY: code === 3 ? 1 : 3 } },
+          },
+        ],
+      })),
+      relationships: [
+        {
+          id: 0,
+          name: 'Comments',
+          relatedTableId: 1,
+          role: 'corvaneRelRoleOrigin',
+          cardinality: 'corvaneRelCardinalityOneToMany',
+          keyField: 'OBJECTID',
+          relatedKeyField: 'REQUEST_ID',
+        },
+      ],
+    },
+    {
+      id: 1,
+      name: 'Comments',
+      ...source(comments),
+      displayField: 'COMMENT',
+      relationships: [
+        {
+          id: 0,
+          name: 'Request',
+          relatedTableId: 0,
+          role: 'corvaneRelRoleDestination',
+          cardinality: 'corvaneRelCardinalityOneToMany',
+          keyField: 'REQUEST_ID',
+          relatedKeyField: 'OBJECTID',
+        },
+      ],
+    },
+  ],
+}
+export default service

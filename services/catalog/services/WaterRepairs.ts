@@ -1,0 +1,12 @@
+import type { ServiceEntry } from '../types'
+import water from './WaterNetwork'
+
+/** What viewers may not see, though they have signed in. */
+const service: ServiceEntry = {
+  ...water,
+  name: 'Utilities/WaterRepairs',
+  description: 'Mains and hydrants for those who repair them',
+  privilege: 'features:user:edit',
+  editable: true,
+}
+export default service

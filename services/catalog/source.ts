@@ -1,0 +1,10 @@
+import type Table from '../database/Table'
+import type { LayerEntry } from './types'
+
+/** What a layer takes over from the table that it shows. */
+export default function source(
+  table: Table,
+): Pick<LayerEntry, 'type' | 'table' | 'fields' | 'geometryType' | 'tracking'> {
+  const { name, fields, geometryType, tracking } = table
+  return { type: geometryType ? 'Feature Layer' : 'Table', table: name, fields, geometryType, tracking }
+}

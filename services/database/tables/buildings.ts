@@ -1,0 +1,72 @@
+import { coded, integer, objectId, smallInteger, text } from '../fields'
+import type Table from '../Table'
+import { Chance, type Lot, lots, rectangle } from '../town'
+
+export interface Building {
+  number: number
+  lot: Lot
+  storeys: number
+  built: number
+  width: number
+  depth: number
+}
+
+/** The houses of the town; some lots are empty. */
+export function buildings(): Building[] {
+  const chance = new Chance(41)
+  const found: Building[] = []
+  for (const lot of lots()) {
+    const [storeys, width, depth] = sizeOf(lot, chance)
+    const built = chance.whole(1890, 2024)
+    if (chance.next() < 0.07) continue
+    found.push({ number: 10_000 + found.length, lot, storeys, built, width, depth })
+  }
+  return found
+}
+
+function sizeOf(
+  { zone, width, height }: Lot,
+  chance: Chance,
+): [storeys: number, width: number, depth: number] {
+  if (zone === 'B-4') return [chance.whole(3, 14), width * 0.95, height * 0.85]
+  if (zone === 'I-1') return [chance.whole(1, 2), width * 0.9, height * 0.8]
+  if (zone === 'R-6') return [chance.whole(2, 4), width * 0.75, height * chance.between(0.45, 0.6)]
+  return [chance.whole(1, 2), chance.between(8, width * 0.7), chance.between(9, 16)]
+}
+
+const uses: Record<string, string> = { 'B-4': 'office', 'B-1': 'shop', 'I-1': 'industry' }
+
+const table: Table = {
+  name: 'buildings',
+  geometryType: 'corvaneGeometryPolygon',
+  fields: [
+    objectId,
+    integer('BUILDING_NO', 'Building number'),
+    text('PARCEL_NO', 'Parcel number', 12),
+    text('ADDRESS', 'Address'),
+    text('OWNER', 'Owner', 80),
+    text('USE_TYPE', 'Use', 10, {
+      domain: coded('BuildingUse', { home: 'Home', office: 'Office', shop: 'Shop', industry: 'Industry' }),
+    }),
+    smallInteger('STOREYS', 'Storeys'),
+    smallInteger('YEAR_BUILT', 'Built in'),
+  ],
+  *records() {
+    for (const { number, lot, storeys, built, width, depth } of buildings()) {
+      const setback = (lot.height - depth) / 3
+      yield {
+        geometry: rectangle(lot.west + (lot.width - width) / 2, lot.south + setback, width, depth),
+        attributes: {
+          BUILDING_NO: number,
+          PARCEL_NO: lot.number,
+          ADDRESS: lot.address,
+          OWNER: lot.owner,
+          USE_TYPE: uses[lot.zone] ?? 'home',
+          STOREYS: storeys,
+          YEAR_BUILT: built,
+        },
+      }
+    }
+  },
+}
+export default table

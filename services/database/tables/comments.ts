@@ -1,0 +1,38 @@
+import { date, integer, objectId, text } from '../fields'
+import type Table from '../Table'
+import { Chance, person } from '../town'
+
+const texts = [
+  'Seen it too',
+  'Crew was here this morning',
+  'Still not fixed',
+  'Thank you!',
+  'It has become worse',
+]
+
+const table: Table = {
+  name: 'comments',
+  fields: [
+    objectId,
+    integer('REQUEST_ID', 'Request'),
+    text('AUTHOR', 'Author', 80),
+    text('COMMENT', 'Comment', 500),
+    date('WRITTEN', 'Written on'),
+  ],
+  *records() {
+    const chance = new Chance(73)
+    for (let request = 1; request <= 400; request++) {
+      for (let i = chance.whole(0, 5) - 2; i > 0; i--) {
+        yield {
+          attributes: {
+            REQUEST_ID: request,
+            AUTHOR: person(chance),
+            COMMENT: chance.pick(texts),
+            WRITTEN: Date.UTC(2026, 0, chance.whole(1, 28), chance.whole(12, 23), chance.whole(0, 59)),
+          },
+        }
+      }
+    }
+  },
+}
+export default table

@@ -1,0 +1,24 @@
+import { objectId, smallInteger, text } from '../fields'
+import type Table from '../Table'
+import { blocks, Chance, place } from '../town'
+
+const table: Table = {
+  name: 'hydrants',
+  geometryType: 'corvaneGeometryPoint',
+  fields: [
+    objectId,
+    text('HYDRANT_NO', 'Hydrant number', 10),
+    smallInteger('PRESSURE_KPA', 'Pressure (kPa)'),
+  ],
+  *records() {
+    const chance = new Chance(101)
+    for (const { column, row, west, south } of blocks()) {
+      if ((column + row) % 2) continue
+      yield {
+        geometry: { type: 'Point', coordinates: place(west + 11, south + 11) },
+        attributes: { HYDRANT_NO: `H-${row * 100 + column + 1000}`, PRESSURE_KPA: chance.whole(280, 620) },
+      }
+    }
+  },
+}
+export default table

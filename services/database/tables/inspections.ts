@@ -1,0 +1,67 @@
+import { coded, date, decimal, integer, objectId, text } from '../fields'
+import type Table from '../Table'
+import { Chance, person } from '../town'
+import { buildings } from './buildings'
+
+const notes = [
+  '',
+  '',
+  'Railing loose on the second floor',
+  'Owner was not present',
+  'Exit sign missing',
+  'New wiring',
+]
+
+const table: Table = {
+  name: 'inspections',
+  fields: [
+    objectId,
+    integer('BUILDING_NO', 'Building number'),
+    text('KIND', 'Kind', 12, {
+      domain: coded('InspectionKind', {
+        fire: 'Fire safety',
+        electric: 'Electricity',
+        structure: 'Structure',
+        plumbing: 'Plumbing',
+      }),
+    }),
+    text('RESULT', 'Result', 12, {
+      domain: coded('InspectionResult', {
+        passed: 'Passed',
+        remarks: 'Passed with remarks',
+        failed: 'Failed',
+      }),
+    }),
+    text('INSPECTOR', 'Inspector', 80),
+    date('INSPECTED', 'Inspected on'),
+    decimal('FEE', 'Fee ($)'),
+    text('NOTE', 'Note', 250),
+  ],
+  *records() {
+    const chance = new Chance(53)
+    const inspectors = Array.from({ length: 8 }, () => person(chance))
+    for (const { number } of buildings()) {
+      const count = chance.next() < 0.4 ? chance.whole(1, 4) : 0
+      for (let i = 0; i < count; i++) {
+        yield {
+          attributes: {
+            BUILDING_NO: number,
+            KIND: chance.pick(['fire', 'electric', 'structure', 'plumbing']),
+            RESULT: chance.pick(['passed', 'passed', 'passed', 'remarks', 'failed'], 0.9),
+            INSPECTOR: chance.pick(inspectors),
+            INSPECTED: Date.UTC(
+              2022,
+              0,
+              chance.whole(1, 1400),
+              chance.whole(14, 22),
+              chance.pick([0, 15, 30, 45]),
+            ),
+            FEE: chance.whole(8, 40) * 5 + 0.5,
+            NOTE: chance.pick(notes) || null,
+          },
+        }
+      }
+    }
+  },
+}
+export default table

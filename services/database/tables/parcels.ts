@@ -1,0 +1,36 @@
+import { integer, objectId, text } from '../fields'
+import type Table from '../Table'
+import { Chance, lots, rectangle } from '../town'
+import { zones } from './zoning'
+
+const table: Table = {
+  name: 'parcels',
+  geometryType: 'corvaneGeometryPolygon',
+  fields: [
+    objectId,
+    text('PARCEL_NO', 'Parcel number', 12),
+    text('ADDRESS', 'Address'),
+    text('OWNER', 'Owner', 80),
+    text('ZONE', 'Zone', 4, { domain: zones }),
+    integer('AREA_M2', 'Area (m²)'),
+    integer('LAND_VALUE', 'Land value ($)'),
+  ],
+  *records() {
+    const chance = new Chance(31)
+    for (const lot of lots()) {
+      const nearness = 1 + 8 / (1 + Math.hypot(lot.west, lot.south) / 400)
+      yield {
+        geometry: rectangle(lot.west, lot.south, lot.width, lot.height),
+        attributes: {
+          PARCEL_NO: lot.number,
+          ADDRESS: lot.address,
+          OWNER: lot.owner,
+          ZONE: lot.zone,
+          AREA_M2: Math.round(lot.width * lot.height),
+          LAND_VALUE: Math.round(nearness * chance.between(18, 30)) * 1000,
+        },
+      }
+    }
+  },
+}
+export default table

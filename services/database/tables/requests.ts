@@ -1,0 +1,85 @@
+import { coded, date, globalId, objectId, smallInteger, text, tracking, trackingFields } from '../fields'
+import type Table from '../Table'
+import { Chance, place } from '../town'
+
+/** What citizens report; each kind has texts of its own. */
+export const requestKinds = {
+  1: [
+    'Pothole',
+    ['Wheel-deep hole in the right lane', 'Asphalt broken at the kerb', 'Old patch has come loose'],
+  ],
+  2: ['Street light', ['Lamp is out', 'Lamp flickers all night', 'Pole leans after a collision']],
+  3: ['Fallen tree', ['Branch blocks the sidewalk', 'Trunk across the bicycle path']],
+  4: ['Graffiti', ['On the underpass wall', 'On the bus shelter']],
+} as const
+
+const table: Table = {
+  name: 'requests',
+  geometryType: 'corvaneGeometryPoint',
+  tracking,
+  fields: [
+    objectId,
+    globalId,
+    smallInteger('KIND', 'Kind', {
+      nullable: false,
+      defaultValue: 1,
+      domain: coded(
+        'RequestKind',
+        Object.entries(requestKinds).map(([code, [name]]) => [Number(code), name]),
+      ),
+    }),
+    text('STATUS', 'Status', 10, {
+      nullable: false,
+      defaultValue: 'new',
+      domain: coded('RequestStatus', { new: 'New', assigned: 'Assigned', done: 'Done' }),
+    }),
+    smallInteger('PRIORITY', 'Priority (1 to 5)', {
+      domain: { type: 'range', name: 'Priority', range: [1, 5] },
+    }),
+    text('DESCRIPTION', 'Description', 250),
+    text('REPORTED_BY', 'Reported by', 80),
+    date('REPORTED', 'Reported on'),
+    ...trackingFields,
+  ],
+  *records() {
+    const chance = new Chance(71)
+    const reporters = [
+      "Sean O'Brien",
+      'Linh Nguyen',
+      'Ruth Olson',
+      'Omar Haddad',
+      'Elena Garcia',
+      'José Muñoz',
+    ]
+    for (let i = 0; i < 400; i++) {
+      const kind = chance.pick([1, 2, 3, 4] as const, 0.8)
+      const reported = Date.UTC(
+        2025,
+        chance.whole(0, 11),
+        chance.whole(1, 28),
+        chance.whole(12, 23),
+        chance.whole(0, 59),
+      )
+      const status = chance.pick(['done', 'done', 'assigned', 'new'])
+      yield {
+        geometry: {
+          type: 'Point',
+          coordinates: place(chance.between(-2300, 2300), chance.between(-1750, 1750)),
+        },
+        attributes: {
+          KIND: kind,
+          STATUS: status,
+          PRIORITY: chance.whole(1, 5),
+          DESCRIPTION: chance.pick(requestKinds[kind][1]),
+          REPORTED_BY: chance.pick(reporters),
+          REPORTED: reported,
+          [tracking.creatorField]: 'publisher',
+          [tracking.creationDateField]: reported,
+          [tracking.editorField]: 'publisher',
+          [tracking.editDateField]: reported + (status === 'done' ? 3 * 86_400_000 : 0),
+        },
+      }
+    }
+  },
+}
+export default table

@@ -1,0 +1,48 @@
+import { coded, date, objectId, text } from '../fields'
+import type Table from '../Table'
+import { Chance, place, streets } from '../town'
+
+const table: Table = {
+  name: 'roadworks',
+  geometryType: 'corvaneGeometryPolyline',
+  fields: [
+    objectId,
+    text('STREET', 'Street', 60),
+    text('WORK', 'Work', 10, {
+      domain: coded('RoadWork', {
+        paving: 'Paving',
+        water: 'Water main',
+        signals: 'Signals',
+        bridge: 'Bridge',
+      }),
+    }),
+    text('CONTRACTOR', 'Contractor', 60),
+    date('START_DATE', 'From'),
+    date('END_DATE', 'To'),
+  ],
+  *records() {
+    const chance = new Chance(83)
+    const all = streets()
+    const firms = ["O'Brien & Sons", 'Platte Paving', 'Prairie Utilities', 'Keller Bridgeworks']
+    for (let i = 0; i < 180; i++) {
+      const { name, from, to } = chance.pick(all)
+      const start = chance.between(0.02, 0.85)
+      const length = chance.between(0.03, 0.12)
+      const first = Date.UTC(2025, 0, chance.whole(1, 330), 13)
+      const ends = [start, start + length].map((part) =>
+        place(from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part),
+      )
+      yield {
+        geometry: { type: 'LineString', coordinates: ends },
+        attributes: {
+          STREET: name,
+          WORK: chance.pick(['paving', 'water', 'signals', 'bridge'], 0.8),
+          CONTRACTOR: chance.pick(firms),
+          START_DATE: first,
+          END_DATE: first + chance.whole(5, 60) * 86_400_000,
+        },
+      }
+    }
+  },
+}
+export default table

@@ -1,0 +1,35 @@
+import { coded, objectId, smallInteger, text } from '../fields'
+import type Table from '../Table'
+import { place, streets } from '../town'
+
+const speeds = { arterial: 45, collector: 35, local: 25 }
+const lanes = { arterial: 4, collector: 2, local: 2 }
+
+const table: Table = {
+  name: 'streets',
+  geometryType: 'corvaneGeometryPolyline',
+  fields: [
+    objectId,
+    text('NAME', 'Name', 60),
+    text('CLASS', 'Class', 10, {
+      domain: coded('StreetClass', { arterial: 'Arterial', collector: 'Collector', local: 'Local street' }),
+    }),
+    smallInteger('SPEED_LIMIT', 'Speed limit (mph)'),
+    smallInteger('LANES', 'Lanes'),
+  ],
+  *records() {
+    const parts = 5
+    for (const { name, kind, from, to } of streets()) {
+      for (let part = 0; part < parts; part++) {
+        const ends = [part, part + 1].map((step) =>
+          place(from[0] + ((to[0] - from[0]) * step) / parts, from[1] + ((to[1] - from[1]) * step) / parts),
+        )
+        yield {
+          geometry: { type: 'LineString', coordinates: ends },
+          attributes: { NAME: name, CLASS: kind, SPEED_LIMIT: speeds[kind], LANES: lanes[kind] },
+        }
+      }
+    }
+  },
+}
+export default table

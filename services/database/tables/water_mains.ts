@@ -1,0 +1,31 @@
+import { objectId, smallInteger, text } from '../fields'
+import type Table from '../Table'
+import { Chance, place, streets } from '../town'
+
+const table: Table = {
+  name: 'water_mains',
+  geometryType: 'corvaneGeometryPolyline',
+  fields: [
+    objectId,
+    text('STREET', 'Street', 60),
+    text('MATERIAL', 'Material', 20),
+    smallInteger('DIAMETER_MM', 'Diameter (mm)'),
+    smallInteger('LAID', 'Laid in'),
+  ],
+  *records() {
+    const chance = new Chance(97)
+    const widths = { arterial: 600, collector: 300, local: 150 }
+    for (const { name, kind, from, to } of streets()) {
+      yield {
+        geometry: { type: 'LineString', coordinates: [from, to].map(([x, y]) => place(x + 3, y + 3)) },
+        attributes: {
+          STREET: name,
+          MATERIAL: chance.pick(['Cast iron', 'Ductile iron', 'PVC']),
+          DIAMETER_MM: widths[kind],
+          LAID: chance.whole(1910, 2020),
+        },
+      }
+    }
+  },
+}
+export default table

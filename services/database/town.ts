@@ -1,0 +1,201 @@
+import type { Position, Shape } from './Table'
+
+/**
+ * A made-up town on the plan of a real one: its streets run to the four winds, its people and houses never
+ * were. Every reader gets the same town.
+ */
+const centre: Position = [-96.7026, 40.8136]
+const columns = 40
+const rows = 30
+/** From the middle of a street to the middle of the next, and the width of a street, in metres. */
+const pitch = 120
+const street = 20
+const lotsPerSide = 5
+
+/** Metres to the east and north of the town's centre as degrees. */
+export function place(east: number, north: number): Position {
+  const metres = (Math.PI * 6378137) / 180
+  const round = (degrees: number) => Math.round(degrees * 1e7) / 1e7
+  return [
+    round(centre[0] + east / (metres * Math.cos((centre[1] * Math.PI) / 180))),
+    round(centre[1] + north / metres),
+  ]
+}
+
+export function rectangle(west: number, south: number, width: number, height: number): Shape {
+  const [east, north] = [west + width, south + height]
+  const corners = [
+    [west, south],
+    [west, north],
+    [east, north],
+    [east, south],
+    [west, south],
+  ]
+  return { type: 'Polygon', coordinates: [corners.map(([x, y]) => place(x, y))] }
+}
+
+/** The same numbers in the same order for the same seed. */
+export class Chance {
+  constructor(private state: number) {}
+
+  next(): number {
+    this.state = (this.state + 0x6d2b79f5) | 0
+    let value = Math.imul(this.state ^ (this.state >>> 15), 1 | this.state)
+    value = (value + Math.imul(value ^ (value >>> 7), 61 | value)) ^ value
+    return ((value ^ (value >>> 14)) >>> 0) / 4294967296
+  }
+
+  between(low: number, high: number): number {
+    return low + this.next() * (high - low)
+  }
+
+  whole(low: number, high: number): number {
+    return Math.floor(this.between(low, high + 1))
+  }
+
+  /** One of a list; the first ones come more often. */
+  pick<T>(list: readonly T[], evenness = 1): T {
+    return list[Math.floor(this.next() ** (1 / evenness) * list.length)]
+  }
+}
+
+const westEast = [
+  ...'ABCDEFGHJKLMNOPQRSTUVWXY'.split('').map((letter) => `${letter} Street`),
+  'Adams Street',
+  'Baldwin Avenue',
+  'Cleveland Avenue',
+  'Dudley Street',
+  'Everett Street',
+  'Fairfield Street',
+  'Garfield Street',
+]
+
+export interface Street {
+  name: string
+  kind: 'arterial' | 'collector' | 'local'
+  /** Its ends in metres from the centre. */
+  from: Position
+  to: Position
+}
+
+export function streets(): Street[] {
+  const [width, height] = [(columns * pitch) / 2, (rows * pitch) / 2]
+  const kindOf = (index: number) => (index % 8 === 4 ? 'arterial' : index % 4 === 0 ? 'collector' : 'local')
+  const along = Array.from({ length: rows + 1 }, (_, row): Street => {
+    const north = row * pitch - height
+    return { name: westEast[row], kind: kindOf(row), from: [-width, north], to: [width, north] }
+  })
+  const across = Array.from({ length: columns + 1 }, (_, column): Street => {
+    const east = column * pitch - width
+    return {
+      name: `${ordinal(column + 1)} Street`,
+      kind: kindOf(column),
+      from: [east, -height],
+      to: [east, height],
+    }
+  })
+  return [...along, ...across]
+}
+
+export type Zone = 'B-4' | 'B-1' | 'R-6' | 'R-4' | 'R-2' | 'I-1' | 'P'
+
+export interface Block {
+  column: number
+  row: number
+  zone: Zone
+  /** Its south-west corner at the middle of both streets, in metres from the centre. */
+  west: number
+  south: number
+}
+
+export const blockSize = pitch
+
+export function blocks(): Block[] {
+  const chance = new Chance(11)
+  return Array.from({ length: rows * columns }, (_, index) => {
+    const [column, row] = [index % columns, Math.floor(index / columns)]
+    return {
+      column,
+      row,
+      zone: zoneOf(column - columns / 2 + 0.5, row - rows / 2 + 0.5, chance),
+      west: (column - columns / 2) * pitch,
+      south: (row - rows / 2) * pitch,
+    }
+  })
+}
+
+function zoneOf(east: number, north: number, chance: Chance): Zone {
+  const distance = Math.hypot(east, north * 1.2)
+  if (distance > 3 && chance.next() < 0.035) return 'P'
+  if (east < -14 && Math.abs(north) < 9) return 'I-1'
+  if (distance < 4) return 'B-4'
+  if (Math.abs(north) < 1 || chance.next() < 0.03) return 'B-1'
+  if (distance < 8) return 'R-6'
+  return distance < 13 ? 'R-4' : 'R-2'
+}
+
+export interface Lot {
+  number: string
+  address: string
+  owner: string
+  zone: Zone
+  west: number
+  south: number
+  width: number
+  height: number
+}
+
+/** The lots of every block but the parks; two rows of them, each to its own street. */
+export function lots(): Lot[] {
+  const chance = new Chance(23)
+  const size = pitch - street
+  return blocks().flatMap((block) => {
+    if (block.zone === 'P') return []
+    return Array.from({ length: lotsPerSide * 2 }, (_, index): Lot => {
+      const [position, side] = [index % lotsPerSide, Math.floor(index / lotsPerSide)]
+      const house = (block.column + 1) * 100 + position * 20 + 2 + side
+      const prefix = `${String(block.row + 1).padStart(2, '0')}${String(block.column + 1).padStart(2, '0')}`
+      return {
+        number: `${prefix}-${String(index + 1).padStart(3, '0')}`,
+        address: `${house} ${westEast[block.row + side]}`,
+        owner: ownerOf(block.zone, chance),
+        zone: block.zone,
+        west: block.west + street / 2 + (position * size) / lotsPerSide,
+        south: block.south + street / 2 + (side * size) / 2,
+        width: size / lotsPerSide,
+        height: size / 2,
+      }
+    })
+  })
+}
+
+const familyNames =
+  "Miller Johnson O'Brien Schmidt Novak Garcia Nguyen Olson Weber Hansen Martinez Kowalski Brown Patel Jensen D'Angelo Larsen Becker Young Haddad Svoboda Clark Reyes Müller Fischer Tran Walker Petersen Okafor Lindqvist".split(
+    ' ',
+  )
+const givenNames =
+  'Maria James Linh Anna David Elena Thomas Grace Omar Ruth Peter Sofia Daniel Helen Victor Nora Samuel Clara Hugo Iris'.split(
+    ' ',
+  )
+const firms = [
+  'Prairie Holdings',
+  'Capitol Trust',
+  'Salt Creek Mills',
+  'Haymarket Partners',
+  'City of Lincoln',
+]
+
+function ownerOf(zone: Zone, chance: Chance): string {
+  const isFirm = chance.next() < (zone.startsWith('R') ? 0.05 : 0.7)
+  return isFirm ? chance.pick(firms) : person(chance)
+}
+
+export function person(chance: Chance): string {
+  return `${chance.pick(givenNames)} ${chance.pick(familyNames, 0.7)}`
+}
+
+function ordinal(number: number): string {
+  const ending =
+    number % 100 > 10 && number % 100 < 14 ? 'th' : (['th', 'st', 'nd', 'rd'][number % 10] ?? 'th')
+  return `${number}${ending}`
+}

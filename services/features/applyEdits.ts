@@ -1,0 +1,220 @@
+import { rm } from 'node:fs/promises'
+import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import { quote } from '../database/columns'
+import Database, { DatabaseError, type Row, type Statement } from '../database/Database'
+import type { Context } from '../Family'
+import { readReference } from '../geometry/references'
+import extentsOf from '../layers/extentsOf'
+import type { LayerCall } from '../layers/layerOperation'
+import { type Parameters, readIds, readJson } from '../layers/parameters'
+import ServiceFault from '../ServiceFault'
+import { fileOf } from './attachments'
+import { change, deletion, type FeatureJson, globalIdField, insertion } from './writeRecord'
+
+interface Result {
+  objectId: number | null
+  globalId: string | null
+  success: boolean
+  error?: { code: number; message: string; details: string[] }
+}
+
+/** One record to add, change or delete, and what came of it. */
+interface Task {
+  statement?: Statement
+  result: Result
+}
+
+/**
+ * Changes a layer's records: all or none of them, unless the caller wants to keep those that succeed. Every
+ * record that fails tells why.
+ */
+export default async function applyEdits(context: Context, { service, layer, parameters, user }: LayerCall) {
+  const { database } = context
+  const all = parameters.rollbackOnFailure?.toLowerCase() !== 'false'
+  const useGlobalIds = parameters.useGlobalIds?.toLowerCase() === 'true'
+  const adds = readFeatures(parameters, 'adds')
+  const updates = readFeatures(parameters, 'updates')
+  const deletes = readDeletes(parameters.deletes, useGlobalIds)
+  const present = await findRecords(database, layer, updates, deletes, useGlobalIds)
+
+  const lists = {
+    addResults: await tasksOf(adds, async (feature) => {
+      const reference = await referenceOf(database, service, feature)
+      const globalId = useGlobalIds ? globalIdOf(layer, feature) : undefined
+      return { statement: insertion({ layer, feature, reference, user, globalId }) }
+    }),
+    updateResults: await tasksOf(updates, async (feature) => {
+      const record = present(useGlobalIds ? globalIdOf(layer, feature) : attributeOf(feature, 'OBJECTID'))
+      const reference = await referenceOf(database, service, feature)
+      return { ...record, statement: change({ layer, feature, reference, user }, record.objectId) }
+    }),
+    deleteResults: await tasksOf(deletes, async (id) => {
+      const record = present(id)
+      return { ...record, statement: deletion(layer, record.objectId) }
+    }),
+  }
+  const tasks = Object.values(lists).flat()
+  if (all) await runTogether(database, layer, tasks)
+  else await runEach(database, layer, tasks)
+
+  extentsOf(database).forget(layer.table!)
+  const gone = lists.deleteResults
+    .filter(({ result }) => result.success)
+    .map(({ result }) => result.objectId!)
+  if (gone.length) await deleteAttachments(context, layer, gone)
+  return Object.fromEntries(
+    Object.entries(lists).map(([name, list]) => [name, list.map(({ result }) => result)]),
+  )
+}
+
+async function runTogether(database: Database, layer: LayerEntry, tasks: Task[]) {
+  const failed = tasks.some(({ result }) => result.error)
+  if (failed) return takeBack(tasks)
+  if (!tasks.length) return
+  try {
+    const rows = await database.transaction([...tasks.map(({ statement }) => statement!), markEdited(layer)])
+    for (const [index, task] of tasks.entries()) succeed(task, rows[index][0])
+  } catch (error) {
+    const task = error instanceof DatabaseError && tasks[error.statement]
+    if (!task) throw error
+    fail(task, error)
+    takeBack(tasks)
+  }
+}
+
+async function runEach(database: Database, layer: LayerEntry, tasks: Task[]) {
+  for (const task of tasks) {
+    if (!task.statement) continue
+    try {
+      const [[row]] = await database.transaction([task.statement, markEdited(layer)])
+      succeed(task, row)
+    } catch (error) {
+      if (!(error instanceof DatabaseError)) throw error
+      fail(task, error)
+    }
+  }
+}
+
+function takeBack(tasks: Task[]) {
+  const error = new ServiceFault(400, 'Not saved, because another record of the same edit failed.')
+  for (const task of tasks) if (!task.result.error) fail(task, error)
+}
+
+/** An edited table is never made anew from its source. */
+function markEdited({ table }: LayerEntry): Statement {
+  return { text: 'UPDATE prepared SET edited = true WHERE name = $1 AND NOT edited', parameters: [table] }
+}
+
+function succeed({ result }: Task, row: Row) {
+  result.objectId = Number(row.id)
+  result.globalId = (row.global_id as string | undefined) ?? null
+  result.success = true
+}
+
+function fail({ result }: Task, error: unknown) {
+  const { code = 500, details = [] } = error instanceof ServiceFault ? error : {}
+  result.error = { code, message: (error as Error).message, details }
+}
+
+async function tasksOf<T>(
+  items: T[],
+  prepare: (item: T) => Promise<{ statement: Statement; objectId?: number; globalId?: string | null }>,
+): Promise<Task[]> {
+  return Promise.all(
+    items.map(async (item) => {
+      const task: Task = { result: { objectId: null, globalId: null, success: false } }
+      try {
+        const { statement, objectId = null, globalId = null } = await prepare(item)
+        Object.assign(task.result, { objectId, globalId })
+        task.statement = statement
+      } catch (error) {
+        if (!(error instanceof ServiceFault)) throw error
+        fail(task, error)
+      }
+      return task
+    }),
+  )
+}
+
+function readFeatures(parameters: Parameters, name: 'adds' | 'updates'): FeatureJson[] {
+  const text = parameters[name]
+  if (!text?.trim()) return []
+  const features = readJson<FeatureJson[] | null>(text, name) ?? []
+  if (!Array.isArray(features) || !features.every((feature) => feature && typeof feature === 'object')) {
+    throw new ServiceFault(400, `The parameter "${name}" must be a list of features.`)
+  }
+  return features
+}
+
+function readDeletes(text: string | undefined, useGlobalIds: boolean): (string | number)[] {
+  if (!text?.trim() || text.trim() === 'null') return []
+  if (!useGlobalIds) return readIds(text, 'deletes')
+  const list = text.trim().startsWith('[') ? readJson<unknown[]>(text, 'deletes') : text.split(',')
+  return list.map((id) => plainId(id))
+}
+
+/** Gives the ids of a record by either of them, and fails for one that isn't there. */
+async function findRecords(
+  database: Database,
+  layer: LayerEntry,
+  updates: FeatureJson[],
+  deletes: (string | number)[],
+  useGlobalIds: boolean,
+) {
+  const field = globalIdField(layer)
+  if (useGlobalIds && !field) throw new ServiceFault(400, 'The layer has no global ids.')
+  const key = useGlobalIds ? `${quote(field!.name)}::text` : '"OBJECTID"::text'
+  const wanted = [
+    ...updates.map((feature) =>
+      useGlobalIds ? globalIdOf(layer, feature) : attributeOf(feature, 'OBJECTID'),
+    ),
+    ...deletes,
+  ].map(String)
+  const rows = wanted.length
+    ? await database.query<{ key: string; id: number; global_id: string | null }>(
+        `SELECT ${key} AS key, "OBJECTID" AS id, ${field ? `'{' || upper(${quote(field.name)}::text) || '}'` : 'NULL'} AS global_id
+        FROM ${quote(layer.table!)} WHERE ${key} = ANY($1::text[])`,
+        [wanted],
+      )
+    : []
+  const records = new Map(rows.map((row) => [row.key, { objectId: row.id, globalId: row.global_id }]))
+  return (id: unknown) => {
+    const record = records.get(String(id))
+    if (!record) throw new ServiceFault(404, `There is no record ${id ?? 'without an id'}.`)
+    return record
+  }
+}
+
+function attributeOf({ attributes = {} }: FeatureJson, name: string): unknown {
+  const found = Object.entries(attributes).find(([key]) => key.toUpperCase() === name.toUpperCase())
+  return found?.[1]
+}
+
+function globalIdOf(layer: LayerEntry, feature: FeatureJson): string {
+  return plainId(attributeOf(feature, globalIdField(layer)?.name ?? ''))
+}
+
+function plainId(id: unknown): string {
+  return String(id ?? '')
+    .trim()
+    .replace(/^\{|\}$/g, '')
+    .toLowerCase()
+}
+
+/** The system that the geometry names, else the service's own. */
+function referenceOf(database: Database, service: ServiceEntry, { geometry }: FeatureJson) {
+  const own = geometry?.spatialReference
+  return readReference(
+    database,
+    own ? JSON.stringify(own) : String(service.wkid ?? 102100),
+    'spatialReference',
+  )
+}
+
+async function deleteAttachments(context: Context, layer: LayerEntry, objectIds: number[]) {
+  const rows = await context.database.query<{ id: number }>(
+    'DELETE FROM attachments WHERE layer = $1 AND object_id = ANY($2::int[]) RETURNING id',
+    [layer.table, objectIds],
+  )
+  await Promise.all(rows.map(({ id }) => rm(fileOf(context, id), { force: true })))
+}

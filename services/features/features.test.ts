@@ -1,0 +1,177 @@
+import { expect, inject, test } from 'vitest'
+
+const server = inject('services')
+const { publisher } = inject('accounts')
+const requests = `${server}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
+const projects = `${server}/server/rest/services/CityProjects/FeatureServer/1`
+
+// biome-ignore lint/suspicious/noExplicitAny: what the tests look into is what they check.
+type Answer = Record<string, any>
+
+async function post(url: string, parameters: Record<string, unknown> | FormData): Promise<Answer> {
+  const entries = Object.entries(parameters).map(([name, value]): [string, string] => [
+    name,
+    typeof value === 'string' ? value : JSON.stringify(value),
+  ])
+  const body = parameters instanceof FormData ? parameters : new URLSearchParams(entries)
+  return (await fetch(url, { method: 'POST', body })).json() as Promise<Answer>
+}
+
+async function read(layer: string, objectId: number): Promise<Answer | undefined> {
+  const { features } = await post(`${layer}/query`, {
+    objectIds: String(objectId),
+    outFields: '*',
+    outSR: '4326',
+  })
+  return features[0]
+}
+
+const place = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
+
+test('a record lives from adding to deleting, and remembers who edited it', async () => {
+  const { token } = await post(`${server}/portal/sharing/rest/generateToken`, { ...publisher })
+  const text = `Lamp "7" at O'Brien's – aus; '); DROP TABLE requests`
+  const added = await post(`${requests}/applyEdits`, {
+    adds: [{ attributes: { kind: 2, DESCRIPTION: text, REPORTED: 1_700_000_000_123 }, geometry: place }],
+    token,
+  })
+  const [{ objectId, globalId, success }] = added.addResults
+  expect(success).toBe(true)
+  const before = await read(requests, objectId)
+  expect(before?.attributes).toMatchObject({
+    GLOBALID: globalId,
+    KIND: 2,
+    STATUS: 'new',
+    DESCRIPTION: text,
+    REPORTED: 1_700_000_000_123,
+    CREATED_BY: publisher.username,
+    EDITED_BY: publisher.username,
+  })
+  expect(before?.geometry.x).toBeCloseTo(place.x, 6)
+
+  const changes = { OBJECTID: objectId, STATUS: 'done', CREATED_BY: 'somebody else', PRIORITY: null }
+  const updated = await post(`${requests}/applyEdits`, { updates: [{ attributes: changes }] })
+  expect(updated.updateResults).toEqual([{ objectId, globalId, success: true }])
+  const after = await read(requests, objectId)
+  expect(after?.attributes).toMatchObject({
+    STATUS: 'done',
+    KIND: 2,
+    CREATED_BY: publisher.username,
+    EDITED_BY: null,
+  })
+  expect(after?.geometry).toEqual(before?.geometry)
+
+  const deleted = await post(`${requests}/applyEdits`, { deletes: String(objectId) })
+  expect(deleted.deleteResults[0].success).toBe(true)
+  expect(await read(requests, objectId)).toBeUndefined()
+})
+
+test('one failure undoes an edit, unless the rest is wanted', async () => {
+  const bad: [string, object][] = [
+    ['a code of no domain', { attributes: { KIND: 9 }, geometry: place }],
+    ['out of the range', { attributes: { PRIORITY: 6 }, geometry: place }],
+    ['too long', { attributes: { REPORTED_BY: 'x'.repeat(81) }, geometry: place }],
+    ['empty', { attributes: { KIND: null }, geometry: place }],
+    ['no number', { attributes: { PRIORITY: 'high' }, geometry: place }],
+    ['no field', { attributes: { COLOUR: 'red' }, geometry: place }],
+    [
+      'a line',
+      {
+        attributes: {},
+        geometry: {
+          paths: [
+            [
+              [0, 0],
+              [1, 1],
+            ],
+          ],
+        },
+      },
+    ],
+  ]
+  const mark = `test ${Math.random()}`
+  const good = { attributes: { DESCRIPTION: mark }, geometry: place }
+  const edit = {
+    adds: [good, ...bad.map(([, feature]) => feature)],
+    updates: [{ attributes: { OBJECTID: 987_654 } }],
+  }
+  const count = async () =>
+    (await post(`${requests}/query`, { where: `DESCRIPTION = '${mark}'`, returnCountOnly: 'true' })).count
+
+  const together = await post(`${requests}/applyEdits`, edit)
+  for (const result of [...together.addResults, ...together.updateResults]) {
+    expect(result).toMatchObject({ success: false, error: { message: expect.any(String) } })
+  }
+  expect(await count()).toBe(0)
+
+  const each = await post(`${requests}/applyEdits`, { ...edit, rollbackOnFailure: 'false' })
+  expect(each.addResults[0].success).toBe(true)
+  for (const [index, [name]] of bad.entries()) expect(each.addResults[index + 1].success, name).toBe(false)
+  expect(await count()).toBe(1)
+  await post(`${requests}/applyEdits`, { deletes: [each.addResults[0].objectId] })
+})
+
+test('a record that was deleted comes back under its global id', async () => {
+  const square = {
+    rings: [
+      [
+        [0, 0],
+        [0, 100],
+        [100, 100],
+        [100, 0],
+        [0, 0],
+      ],
+    ],
+  }
+  const attributes = { NAME: 'Test', GLOBALID: '{0A1B2C3D-0000-4000-8000-00000000ABCD}' }
+  const edit = (parameters: object) => post(`${projects}/applyEdits`, { useGlobalIds: 'true', ...parameters })
+  for (let round = 0; round < 2; round++) {
+    const { addResults } = await edit({ adds: [{ attributes, geometry: square }] })
+    expect(addResults).toMatchObject([{ globalId: attributes.GLOBALID, success: true }])
+    const { deleteResults } = await edit({ deletes: [attributes.GLOBALID] })
+    expect(deleteResults).toMatchObject([{ globalId: attributes.GLOBALID, success: true }])
+  }
+})
+
+test('attachments are kept with their record', async () => {
+  const { addResults } = await post(`${requests}/applyEdits`, { adds: [{ attributes: {}, geometry: place }] })
+  const record = `${requests}/${addResults[0].objectId}`
+  const form = (name: string, type: string, content: string) => {
+    const data = new FormData()
+    data.append('f', 'json')
+    data.append('attachment', new Blob([content], { type }), name)
+    return data
+  }
+  const { addAttachmentResult } = await post(
+    `${record}/addAttachment`,
+    form('Übersicht 1.txt', 'text/plain', 'one'),
+  )
+  const id = addAttachmentResult.objectId
+  const { attachmentInfos } = await post(`${record}/attachments`, {})
+  expect(attachmentInfos).toEqual([{ id, name: 'Übersicht 1.txt', contentType: 'text/plain', size: 3 }])
+  expect(await (await fetch(`${record}/attachments/${id}`)).text()).toBe('one')
+
+  const page = form('page.html', 'text/html', '<script>alert(1)</script>')
+  page.append('attachmentId', String(id))
+  await post(`${record}/updateAttachment`, page)
+  const { headers } = await fetch(`${record}/attachments/${id}`)
+  expect(headers.get('content-type')).toBe('application/octet-stream')
+  expect(headers.get('content-disposition')).toMatch(/^attachment/)
+
+  const { deleteAttachmentResults } = await post(`${record}/deleteAttachments`, {
+    attachmentIds: `${id},987654`,
+  })
+  expect(deleteAttachmentResults.map(({ success }: Answer) => success)).toEqual([true, false])
+  await post(`${requests}/applyEdits`, { deletes: [addResults[0].objectId] })
+  expect(await post(`${record}/addAttachment`, form('a', 'text/plain', ''))).toMatchObject({
+    error: { code: 404 },
+  })
+})
+
+test('only editable layers are edited, and only by posting', async () => {
+  const adds = [{ attributes: { NAME: 'Atlantis' } }]
+  const countries = `${server}/server/rest/services/World/FeatureServer/2/applyEdits`
+  expect(await post(countries, { adds })).toMatchObject({ error: { code: 403 } })
+  const link = await fetch(`${requests}/applyEdits?deletes=1`)
+  expect(await link.json()).toMatchObject({ error: { code: 405 } })
+})

@@ -1,0 +1,70 @@
+import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import { quote } from '../database/columns'
+import type Database from '../database/Database'
+import { type Reference, readReference } from '../geometry/references'
+import type { Extent } from './describe'
+import { queryExtent } from './query'
+
+const world = { xmin: -20037508.34, ymin: -20037508.34, xmax: 20037508.34, ymax: 20037508.34 }
+
+/** Where the layers' records lie, and when: measured once, and anew after an edit. */
+export default class Extents {
+  #known = new Map<string, Promise<unknown>>()
+
+  constructor(private database: Database) {}
+
+  forget(table: string) {
+    for (const key of this.#known.keys()) if (key.startsWith(`${table} `)) this.#known.delete(key)
+  }
+
+  reference(service: ServiceEntry): Promise<Reference> {
+    const wkid = service.wkid ?? 102100
+    const json = wkid === 102100 ? '{"wkid":102100,"latestWkid":3857}' : String(wkid)
+    return readReference(this.database, json)
+  }
+
+  async layer(service: ServiceEntry, layer: LayerEntry): Promise<Extent | null> {
+    if (!layer.geometryType || layer.broken) return null
+    const reference = await this.reference(service)
+    const { extent } = await this.#once(`${layer.table} ${reference.srid}`, () =>
+      queryExtent(this.database, layer, {}, reference),
+    )
+    return typeof extent.xmin === 'number' ? (extent as Extent) : null
+  }
+
+  async service(service: ServiceEntry): Promise<Extent> {
+    const extents = await Promise.all(service.layers.map((layer) => this.layer(service, layer)))
+    const found = extents.filter((extent) => extent !== null)
+    const { json } = await this.reference(service)
+    if (!found.length) return { ...world, spatialReference: json }
+    return {
+      xmin: Math.min(...found.map(({ xmin }) => xmin)),
+      ymin: Math.min(...found.map(({ ymin }) => ymin)),
+      xmax: Math.max(...found.map(({ xmax }) => xmax)),
+      ymax: Math.max(...found.map(({ ymax }) => ymax)),
+      spatialReference: json,
+    }
+  }
+
+  /** From the first to the last record, in milliseconds. */
+  async time({ table, timeInfo }: LayerEntry): Promise<[number, number] | undefined> {
+    if (!timeInfo || !table) return
+    const { startTimeField, endTimeField = startTimeField } = timeInfo
+    const milliseconds = (expression: string) => `(extract(epoch FROM ${expression}) * 1000)::float8`
+    const [row] = await this.#once(`${table} time`, () =>
+      this.database.query<{ first: number | null; last: number | null }>(
+        `SELECT ${milliseconds(`min(${quote(startTimeField)})`)} AS first,
+          ${milliseconds(`greatest(max(${quote(endTimeField)}), max(${quote(startTimeField)}))`)} AS last
+        FROM ${quote(table)}`,
+      ),
+    )
+    return row.first === null || row.last === null ? undefined : [row.first, row.last]
+  }
+
+  #once<T>(key: string, measure: () => Promise<T>): Promise<T> {
+    const known = (this.#known.get(key) as Promise<T> | undefined) ?? measure()
+    this.#known.set(key, known)
+    known.catch(() => this.#known.delete(key))
+    return known
+  }
+}

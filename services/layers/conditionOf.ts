@@ -1,0 +1,67 @@
+import type { LayerEntry } from '../catalog/types'
+import { quote } from '../database/columns'
+import ServiceFault from '../ServiceFault'
+import type Area from './Area'
+import type Values from './Values'
+import compileWhere from './where/compileWhere'
+
+/** Which records of a layer are meant. */
+export interface Selection {
+  /** Clauses that hold together. */
+  where?: (string | undefined)[]
+  objectIds?: number[]
+  area?: Area
+  /** How the area lies to the records. */
+  spatialRel?: string
+  /** From and to, in milliseconds; null leaves an end open. */
+  time?: [number | null, number | null]
+}
+
+/** The condition of a statement that finds a selection's records; what it compares with joins the values. */
+export default function conditionOf(layer: LayerEntry, selection: Selection, values: Values): string {
+  const { where = [], objectIds, area, time } = selection
+  const conditions = where.map((clause) => compileWhere(clause ?? '', layer.fields ?? [], values))
+  if (objectIds) conditions.push(`"OBJECTID" = ANY(${values.add(objectIds, 'int[]')})`)
+  if (time && layer.timeInfo) conditions.push(duringTime(layer.timeInfo, time, values))
+  if (area && layer.geometryType) conditions.push(inPlace(area, selection.spatialRel, values))
+  return conditions.filter((condition) => condition !== 'true').join(' AND ') || 'true'
+}
+
+function duringTime(
+  { startTimeField, endTimeField }: NonNullable<LayerEntry['timeInfo']>,
+  [from, to]: [number | null, number | null],
+  values: Values,
+): string {
+  const start = quote(startTimeField)
+  const end = endTimeField ? `coalesce(${quote(endTimeField)}, 'infinity')` : start
+  const at = (time: number) => values.add(new Date(time).toISOString().slice(0, -1), 'timestamp')
+  const parts = [`${start} IS NOT NULL`]
+  if (to !== null) parts.push(`${start} <= ${at(to)}`)
+  if (from !== null) parts.push(`${end} >= ${at(from)}`)
+  return `(${parts.join(' AND ')})`
+}
+
+const relations: Record<string, string> = {
+  corvaneSpatialRelIntersects: 'ST_Intersects',
+  corvaneSpatialRelContains: 'ST_Contains',
+  corvaneSpatialRelWithin: 'ST_Within',
+  corvaneSpatialRelCrosses: 'ST_Crosses',
+  corvaneSpatialRelTouches: 'ST_Touches',
+  corvaneSpatialRelOverlaps: 'ST_Overlaps',
+  corvaneSpatialRelEnvelopeIntersects: 'ST_Intersects',
+  corvaneSpatialRelIndexIntersects: 'ST_Intersects',
+}
+
+function inPlace({ shape, around }: Area, relation = 'corvaneSpatialRelIntersects', values: Values): string {
+  if (!Object.hasOwn(relations, relation)) {
+    throw new ServiceFault(400, `There is no spatial relation "${relation}".`)
+  }
+  if (around) {
+    const near = `shape && ${values.add(around.box, 'geometry')}`
+    const degrees = (geometry: string) => `ST_Transform(${geometry}, 4326)::geography`
+    return `(${near} AND ST_DWithin(${degrees('shape')}, ${degrees(values.add(shape, 'geometry'))}, ${values.add(around.distance, 'float8')}))`
+  }
+  const area = values.add(shape, 'geometry')
+  if (/Envelope|Index/.test(relation)) return `shape && ${area}`
+  return `${relations[relation]}(${area}, shape)`
+}

@@ -1,0 +1,179 @@
+import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import type { Field } from '../database/Table'
+import type { Reference } from '../geometry/references'
+import tileInfo from '../maps/tileInfo'
+import type { Kind } from './layerOperation'
+import { standardRecordCount } from './query'
+
+export const currentVersion = 10.51
+
+export interface Extent {
+  xmin: number
+  ymin: number
+  xmax: number
+  ymax: number
+  spatialReference: Reference['json']
+}
+
+const queryAbilities = {
+  supportsPagination: true,
+  supportsOrderBy: true,
+  supportsStatistics: true,
+  supportsDistinct: true,
+  supportsQueryWithDistance: true,
+  supportsReturningQueryExtent: true,
+  supportsSqlExpression: false,
+}
+
+export function describeField({ defaultValue, ...field }: Field) {
+  return { domain: null, ...field }
+}
+
+export function describeLayer(
+  service: ServiceEntry,
+  layer: LayerEntry,
+  kind: Kind,
+  extent: Extent | null,
+  timeExtent?: [number, number],
+): object {
+  const parent = service.layers.find(({ id }) => id === layer.parent)
+  const isGroup = layer.type === 'Group Layer'
+  const editable = isEditable(service, kind)
+  return {
+    currentVersion,
+    id: layer.id,
+    name: layer.name,
+    type: layer.type,
+    description: layer.description ?? '',
+    copyrightText: service.copyright ?? '',
+    parentLayer: parent ? { id: parent.id, name: parent.name } : null,
+    subLayers: childrenOf(service, layer.id).map(({ id, name }) => ({ id, name })),
+    defaultVisibility: !layer.hidden,
+    minScale: layer.minScale ?? 0,
+    maxScale: layer.maxScale ?? 0,
+    capabilities: capabilitiesOf(service, kind),
+    ...(!isGroup && {
+      ...(layer.geometryType && {
+        geometryType: layer.geometryType,
+        extent,
+        drawingInfo: {
+          renderer: layer.renderer,
+          transparency: layer.transparency ?? 0,
+          labelingInfo: layer.labelingInfo ?? null,
+        },
+        hasLabels: !!layer.labelingInfo,
+        hasM: false,
+        hasZ: false,
+        allowGeometryUpdates: editable,
+      }),
+      objectIdField: 'OBJECTID',
+      globalIdField: layer.fields?.find(({ type }) => type === 'corvaneFieldTypeGlobalID')?.name ?? '',
+      displayField: layer.displayField ?? '',
+      typeIdField: layer.typeIdField ?? null,
+      types: layer.types ?? [],
+      templates: layer.templates ?? [],
+      fields: layer.fields?.map((field) => {
+        const { defaultValue = null, ...rest } = field
+        return { ...describeField(rest), defaultValue }
+      }),
+      relationships: layer.relationships ?? [],
+      hasAttachments: !!layer.hasAttachments,
+      htmlPopupType: 'corvaneServerHTMLPopupTypeAsHTMLText',
+      ...(layer.timeInfo && { timeInfo: describeTime(layer.timeInfo, timeExtent) }),
+      ...(layer.tracking && { editFieldsInfo: layer.tracking }),
+      maxRecordCount: service.maxRecordCount ?? standardRecordCount,
+      supportedQueryFormats: 'JSON',
+      supportsStatistics: true,
+      supportsAdvancedQueries: true,
+      supportsRollbackOnFailureParameter: editable,
+      advancedQueryCapabilities: queryAbilities,
+      isDataVersioned: false,
+      hasStaticData: !editable,
+    }),
+  }
+}
+
+export function describeService(
+  service: ServiceEntry,
+  kind: Kind,
+  reference: Reference,
+  extent: Extent,
+): object {
+  const unitName = reference.geographic ? 'corvaneDecimalDegrees' : 'corvaneMeters'
+  const common = {
+    currentVersion,
+    serviceDescription: service.description,
+    description: service.description,
+    copyrightText: service.copyright ?? '',
+    capabilities: capabilitiesOf(service, kind),
+    spatialReference: reference.json,
+    initialExtent: service.initialExtent ? extentOf(service.initialExtent, reference) : extent,
+    fullExtent: extent,
+    units: unitName,
+    maxRecordCount: service.maxRecordCount ?? standardRecordCount,
+    supportedQueryFormats: 'JSON',
+    layers: service.layers
+      .filter(({ type }) => type !== 'Table')
+      .map((layer) => ({
+        id: layer.id,
+        name: layer.name,
+        type: layer.type,
+        geometryType: layer.geometryType,
+        parentLayerId: layer.parent ?? -1,
+        defaultVisibility: !layer.hidden,
+        subLayerIds: layer.type === 'Group Layer' ? childrenOf(service, layer.id).map(({ id }) => id) : null,
+        minScale: layer.minScale ?? 0,
+        maxScale: layer.maxScale ?? 0,
+      })),
+    tables: service.layers.filter(({ type }) => type === 'Table').map(({ id, name }) => ({ id, name })),
+  }
+  if (kind === 'FeatureServer') {
+    const editable = isEditable(service, kind)
+    return { ...common, allowGeometryUpdates: editable, hasStaticData: !editable, syncEnabled: false }
+  }
+  return {
+    ...common,
+    mapName: service.name.slice(service.name.lastIndexOf('/') + 1),
+    singleFusedMapCache: !!service.tiled,
+    ...(service.tiled && { tileInfo }),
+    supportsDynamicLayers: true,
+    supportedImageFormatTypes: 'PNG32,PNG24,PNG,JPG',
+    exportTilesAllowed: false,
+    maxImageWidth: 4096,
+    maxImageHeight: 4096,
+    documentInfo: { Title: service.name, Subject: service.description, Author: '', Keywords: '' },
+  }
+}
+
+export function isEditable(service: ServiceEntry, kind: Kind): boolean {
+  return kind === 'FeatureServer' && !!service.editable
+}
+
+function capabilitiesOf(service: ServiceEntry, kind: Kind): string {
+  if (kind === 'MapServer') return 'Map,Query,Data'
+  return isEditable(service, kind) ? 'Query,Create,Update,Delete,Editing' : 'Query'
+}
+
+function childrenOf(service: ServiceEntry, id: number): LayerEntry[] {
+  return service.layers.filter(({ parent }) => parent === id)
+}
+
+function describeTime(
+  { startTimeField, endTimeField = undefined }: NonNullable<LayerEntry['timeInfo']>,
+  timeExtent?: [number, number],
+) {
+  return {
+    startTimeField,
+    endTimeField: endTimeField ?? null,
+    trackIdField: null,
+    timeExtent,
+    timeReference: { timeZone: 'UTC', respectsDaylightSaving: false },
+    timeInterval: 1,
+    timeIntervalUnits: 'corvaneTimeUnitsDays',
+    exportOptions: { useTime: true, timeDataCumulative: false, timeOffset: null, timeOffsetUnits: null },
+  }
+}
+
+function extentOf([xmin, ymin, xmax, ymax]: number[], { json }: Reference): Extent {
+  return { xmin, ymin, xmax, ymax, spatialReference: json }
+}

@@ -1,0 +1,32 @@
+import type { FastifyInstance } from 'fastify'
+import { type Context, operation } from '../Family'
+import ServiceFault from '../ServiceFault'
+import { currentVersion } from './describe'
+
+/** The lists of folders and services that lead to every service. */
+export default function directory(server: FastifyInstance, { catalog }: Context) {
+  for (const hosted of [false, true]) {
+    const root = `${hosted ? '/demo' : ''}/server/rest/services`
+    operation(server, root, () => list(hosted, ''))
+    operation(server, `${root}/:folder`, (request) => {
+      const { folder } = request.params as { folder: string }
+      const answer = list(hosted, folder)
+      if (!answer.services.length) throw new ServiceFault(404, 'There is no such folder.')
+      return answer
+    })
+  }
+
+  function list(hosted: boolean, folder: string) {
+    const services = catalog.services
+      .filter((service) => !!service.hosted === hosted)
+      .flatMap(({ name, kinds }) => kinds.map((type) => ({ name, type: type as string })))
+    if (!hosted) services.push({ name: 'Utilities/Geometry', type: 'GeometryServer' })
+    const folderOf = (name: string) => name.slice(0, Math.max(0, name.indexOf('/')))
+    const folders = [...new Set(services.map(({ name }) => folderOf(name)))].filter(Boolean).sort()
+    return {
+      currentVersion,
+      folders: folder ? [] : folders,
+      services: services.filter(({ name }) => folderOf(name).toLowerCase() === folder.toLowerCase()),
+    }
+  }
+}

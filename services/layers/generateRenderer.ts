@@ -1,0 +1,237 @@
+import type { LayerEntry } from '../catalog/types'
+import { quote } from '../database/columns'
+import type Database from '../database/Database'
+import type { Field, GeometryTypeName } from '../database/Table'
+import ServiceFault from '../ServiceFault'
+import { breaksOf, type Method } from './breaksOf'
+import conditionOf from './conditionOf'
+import fieldText from './fieldText'
+import { findField, type Parameters, readJson } from './parameters'
+import Values from './Values'
+
+interface Definition {
+  type?: string
+  baseSymbol?: { type?: string; [member: string]: unknown }
+  colorRamp?: Ramp
+  uniqueValueFields?: string[]
+  fieldDelimiter?: string
+  classificationField?: string
+  classificationMethod?: string
+  breakCount?: number
+  standardDeviationInterval?: number
+  normalizationType?: string
+  normalizationField?: string
+}
+
+interface Ramp {
+  type?: string
+  fromColor?: number[]
+  toColor?: number[]
+  colorRamps?: Ramp[]
+}
+
+/** A renderer with a symbol for every value, or every range of values, that a layer's records hold. */
+export default async function generateRenderer(
+  database: Database,
+  layer: LayerEntry,
+  parameters: Parameters,
+) {
+  if (!layer.table) throw new ServiceFault(400, 'A group of layers has no records.')
+  if (!parameters.classificationDef?.trim()) {
+    throw new ServiceFault(400, 'The parameter "classificationDef" is missing.')
+  }
+  const definition = readJson<Definition>(parameters.classificationDef, 'classificationDef')
+  if (definition?.type === 'uniqueValueDef')
+    return uniqueValues(database, layer, definition, parameters.where)
+  if (definition?.type === 'classBreaksDef') return classBreaks(database, layer, definition, parameters.where)
+  throw new ServiceFault(400, `There is no classification "${definition?.type}".`)
+}
+
+/** More symbols than that tell nobody anything, and lists of values end somewhere. */
+const mostValues = 10_000
+
+async function uniqueValues(
+  database: Database,
+  layer: LayerEntry,
+  definition: Definition,
+  where: string | undefined,
+) {
+  const names = definition.uniqueValueFields ?? []
+  if (!Array.isArray(names) || names.length < 1 || names.length > 3) {
+    throw new ServiceFault(400, 'Unique values need one to three "uniqueValueFields".')
+  }
+  const fields = names.map((name) => findField(layer.fields ?? [], String(name), 'uniqueValueFields'))
+  const columns = fields.map((field, index) => `${fieldText(field)} AS c${index}`)
+  const places = fields.map((_, index) => index + 1).join(', ')
+  const values = new Values()
+  const condition = conditionOf(layer, { where: [where] }, values)
+  const present = fields.map(({ name }) => `${quote(name)} IS NOT NULL`).join(' AND ')
+  const rows = await database.query(
+    `SELECT ${columns.join(', ')}, count(*)::int AS count FROM ${quote(layer.table!)}
+    WHERE ${condition} AND ${present} GROUP BY ${places} ORDER BY ${places} LIMIT ${mostValues}`,
+    values.list,
+  )
+  const delimiter = definition.fieldDelimiter || ', '
+  return {
+    type: 'uniqueValue',
+    field1: fields[0].name,
+    field2: fields[1]?.name ?? null,
+    field3: fields[2]?.name ?? null,
+    fieldDelimiter: delimiter,
+    defaultSymbol: null,
+    defaultLabel: null,
+    uniqueValueInfos: rows.map((row, index) => {
+      const parts = fields.map((_, column) => row[`c${column}`])
+      return {
+        value: parts.join(delimiter),
+        label: parts.map((part, column) => nameOf(fields[column], part)).join(delimiter),
+        count: row.count,
+        description: '',
+        symbol: symbolOf(layer, definition, index, rows.length),
+      }
+    }),
+  }
+}
+
+const methods: Record<string, Method> = {
+  NaturalBreaks: 'natural-breaks',
+  EqualInterval: 'equal-interval',
+  Quantile: 'quantile',
+  StandardDeviation: 'standard-deviation',
+}
+
+async function classBreaks(
+  database: Database,
+  layer: LayerEntry,
+  definition: Definition,
+  where: string | undefined,
+) {
+  const name = /(NaturalBreaks|EqualInterval|Quantile|StandardDeviation)$/.exec(
+    definition.classificationMethod || 'NaturalBreaks',
+  )?.[1]
+  if (!name) throw new ServiceFault(400, `There is no method "${definition.classificationMethod}".`)
+  const count = Number(definition.breakCount ?? 5)
+  if (!Number.isInteger(count) || count < 1 || count > 100) {
+    throw new ServiceFault(400, 'The "breakCount" must be a whole number from 1 to 100.')
+  }
+  const field = numberField(layer, definition.classificationField, 'classificationField')
+  const values = new Values()
+  const expression = await normalized(database, layer, definition, field)
+  const condition = conditionOf(layer, { where: [where] }, values)
+  const rows = await database.query<{ numbers: number[] | null }>(
+    `SELECT array_agg(value ORDER BY value) AS numbers FROM (
+      SELECT ${expression} AS value FROM ${quote(layer.table!)} WHERE ${condition}
+    ) AS found WHERE value IS NOT NULL`,
+    values.list,
+  )
+  const numbers = rows[0].numbers ?? []
+  const breaks = breaksOf(numbers, methods[name], count, Number(definition.standardDeviationInterval) || 1)
+  const first = numbers[0] ?? 0
+  return {
+    type: 'classBreaks',
+    field: field.name,
+    classificationMethod: `corvaneClassify${name}`,
+    ...(definition.normalizationType && {
+      normalizationType: definition.normalizationType,
+      normalizationField: definition.normalizationField ?? null,
+    }),
+    minValue: first,
+    classBreakInfos: breaks.map((end, index) => {
+      const start = index ? breaks[index - 1] : first
+      return {
+        classMinValue: start,
+        classMaxValue: end,
+        label: `${round(start)} - ${round(end)}`,
+        description: '',
+        symbol: symbolOf(layer, definition, index, breaks.length),
+      }
+    }),
+  }
+}
+
+function numberField(layer: LayerEntry, name: string | undefined, parameter: string): Field {
+  const field = findField(layer.fields ?? [], name ?? '', parameter)
+  if (/String|GlobalID|Date/.test(field.type)) {
+    throw new ServiceFault(400, `The field "${field.name}" holds no numbers.`)
+  }
+  return field
+}
+
+/** The value that is classified: the field's own, a share of another field's, or of all. */
+async function normalized(database: Database, layer: LayerEntry, definition: Definition, field: Field) {
+  const value = `${quote(field.name)}::float8`
+  const type = definition.normalizationType ?? ''
+  if (/ByField$/.test(type)) {
+    const other = numberField(layer, definition.normalizationField, 'normalizationField')
+    return `${value} / nullif(${quote(other.name)}, 0)`
+  }
+  if (/ByLog$/.test(type)) return `CASE WHEN ${value} > 0 THEN log(${value}) END`
+  if (!/ByPercentOfTotal$/.test(type)) return value
+  const [{ total }] = await database.query<{ total: number | null }>(
+    `SELECT sum(${value}) AS total FROM ${quote(layer.table!)}`,
+  )
+  return `${value} * 100 / nullif(${Number(total ?? 0)}::float8, 0)`
+}
+
+function nameOf({ domain }: Field, value: unknown): string {
+  const known = domain?.type === 'codedValue' && domain.codedValues.find(({ code }) => code === value)
+  return known ? known.name : String(value)
+}
+
+function round(value: number): number {
+  return Math.abs(value) < 1e15 ? Number(value.toPrecision(12)) : value
+}
+
+const white = [255, 255, 255, 255]
+const standardSymbols: Record<GeometryTypeName, () => object> = {
+  corvaneGeometryPoint: () => marker(),
+  corvaneGeometryMultipoint: () => marker(),
+  corvaneGeometryPolyline: () => ({ type: 'corvaneSLS', style: 'corvaneSLSSolid', width: 2 }),
+  corvaneGeometryPolygon: () => ({
+    type: 'corvaneSFS',
+    style: 'corvaneSFSSolid',
+    outline: { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: white, width: 0.5 },
+  }),
+}
+
+function marker() {
+  const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: white, width: 0.5 }
+  return { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 7, angle: 0, xoffset: 0, yoffset: 0, outline }
+}
+
+function symbolOf(layer: LayerEntry, definition: Definition, index: number, count: number): object | null {
+  if (!layer.geometryType) return null
+  const symbol = definition.baseSymbol ?? standardSymbols[layer.geometryType]()
+  return { ...symbol, color: colourOf(definition, count > 1 ? index / (count - 1) : 0, index) }
+}
+
+/** From one end of the ramp to the other; without one, hues far apart for values, light to dark for ranges. */
+function colourOf({ type, colorRamp }: Definition, part: number, index: number): number[] {
+  if (colorRamp?.type === 'multipart' && colorRamp.colorRamps?.length) {
+    const ramps = colorRamp.colorRamps
+    const at = Math.min(ramps.length - 1, Math.floor(part * ramps.length))
+    return between(ramps[at], part * ramps.length - at)
+  }
+  if (colorRamp?.fromColor && colorRamp.toColor) return between(colorRamp, part)
+  if (type === 'classBreaksDef') {
+    return between({ fromColor: [222, 235, 247, 255], toColor: [8, 69, 148, 255] }, part)
+  }
+  return fromHue((index * 137.5) % 360)
+}
+
+function between({ fromColor = white, toColor = white }: Ramp, part: number): number[] {
+  return [0, 1, 2, 3].map((channel) => {
+    const [from, to] = [fromColor[channel] ?? 255, toColor[channel] ?? 255]
+    return Math.round(from + (to - from) * part)
+  })
+}
+
+function fromHue(hue: number): number[] {
+  const [saturation, lightness] = [0.55, 0.6]
+  const reach = saturation * Math.min(lightness, 1 - lightness)
+  const channel = (shift: number) => {
+    const k = (shift + hue / 30) % 12
+    return Math.round(255 * (lightness - reach * Math.max(-1, Math.min(k - 3, 9 - k, 1))))
+  }
+  return [channel(0), channel(8), channel(4), 255]
+}

@@ -1,0 +1,76 @@
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
+import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import { type Context, operation, parametersOf } from '../Family'
+import ServiceFault from '../ServiceFault'
+
+export type Kind = ServiceEntry['kinds'][number]
+
+/** A request to a service, by a user who may see it. */
+export interface ServiceCall {
+  service: ServiceEntry
+  kind: Kind
+  request: FastifyRequest
+  reply: FastifyReply
+  parameters: Record<string, string | undefined>
+  user: string | null
+}
+
+export interface LayerCall extends ServiceCall {
+  layer: LayerEntry
+}
+
+/** Answers an address below every service of some kinds, whatever folder it lies in. */
+export function serviceOperation(
+  server: FastifyInstance,
+  context: Context,
+  kinds: Kind[],
+  path: string,
+  handler: (call: ServiceCall) => unknown,
+) {
+  for (const kind of kinds) {
+    for (const root of ['/server', '/demo/server']) {
+      for (const name of [':name', ':folder/:name']) {
+        operation(server, `${root}/rest/services/${name}/${kind}${path}`, (request, reply) => {
+          const service = findService(context, request, kind, root === '/demo/server')
+          const user = admit(context, request, service)
+          return handler({ service, kind, request, reply, parameters: parametersOf(request), user })
+        })
+      }
+    }
+  }
+}
+
+/** The same for an address below every layer. */
+export function layerOperation(
+  server: FastifyInstance,
+  context: Context,
+  kinds: Kind[],
+  path: string,
+  handler: (call: LayerCall) => unknown,
+) {
+  serviceOperation(server, context, kinds, `/:layer(^\\d+$)${path}`, (call) => {
+    const { layer: id } = call.request.params as { layer: string }
+    const layer = context.catalog.layer(call.service, Number(id))
+    if (!layer) throw new ServiceFault(404, `The service has no layer ${id}.`)
+    if (layer.broken) throw new ServiceFault(500, `The data of the layer "${layer.name}" can't be opened.`)
+    return handler({ ...call, layer })
+  })
+}
+
+function findService({ catalog }: Context, request: FastifyRequest, kind: Kind, hosted: boolean) {
+  const { folder, name } = request.params as { folder?: string; name: string }
+  const service = catalog.service(folder ? `${folder}/${name}` : name, hosted)
+  if (!service?.kinds.includes(kind)) throw new ServiceFault(404, 'There is no such service.')
+  return service
+}
+
+/** The user who asks, if the service answers to that one. */
+export function admit(context: Context, request: FastifyRequest, service: ServiceEntry): string | null {
+  const user = context.userOf(request)
+  if (!service.secured) return user
+  if (!user) throw new ServiceFault(499, 'Token Required')
+  if (service.privilege && !context.may(user, service.privilege)) {
+    throw new ServiceFault(403, 'You do not have permissions to access this resource.')
+  }
+  return user
+}

@@ -1,0 +1,272 @@
+import { expect, inject, test } from 'vitest'
+
+const server = inject('services')
+const { publisher, viewer } = inject('accounts')
+const world = '/server/rest/services/World/MapServer'
+const planning = '/server/rest/services/Planning/LandAndBuildings/MapServer'
+
+// biome-ignore lint/suspicious/noExplicitAny: what the tests look into is what they check.
+type Answer = Record<string, any>
+
+async function ask(
+  path: string,
+  parameters: Record<string, string | number | object | boolean> = {},
+): Promise<Answer> {
+  const entries = Object.entries(parameters).map(([name, value]): [string, string] => [
+    name,
+    typeof value === 'object' ? JSON.stringify(value) : String(value),
+  ])
+  const body = new URLSearchParams([['f', 'json'], ...entries])
+  return (await fetch(server + path, { method: 'POST', body })).json() as Promise<Answer>
+}
+
+test('every service and layer that the directory lists describes itself', async () => {
+  const hosted = '/demo/server/rest/services'
+  for (const root of ['/server/rest/services', hosted]) {
+    const top = await ask(root)
+    const folders = await Promise.all(top.folders.map((folder: string) => ask(`${root}/${folder}`)))
+    for (const { name, type } of [top, ...folders].flatMap(({ services }) => services)) {
+      if (!/^(Map|Feature)Server$/.test(type)) continue
+      const service = await ask(`${root}/${name}/${type}`)
+      if (name.startsWith('Utilities/')) {
+        expect(service).toMatchObject({ error: { code: 499 } })
+        continue
+      }
+      expect(service.fullExtent.xmin, name).toBeLessThan(service.fullExtent.xmax)
+      const { layers, tables } = await ask(`${root}/${name}/${type}/layers`)
+      for (const layer of [...layers, ...tables]) {
+        expect(layer, name).toMatchObject({ id: expect.any(Number), name: expect.any(String) })
+        if (layer.geometryType) expect(layer.extent.xmin, layer.name).toBeLessThan(layer.extent.xmax)
+      }
+    }
+  }
+  expect(await ask('/server/rest/services/Surveys/MapServer/0')).toMatchObject({ error: { code: 500 } })
+  expect(await ask('/server/rest/services/Surveys/MapServer/7')).toMatchObject({ error: { code: 404 } })
+  expect(await ask(`${hosted}/World/MapServer`)).toMatchObject({ error: { code: 404 } })
+})
+
+test('groups know their members and their members them', async () => {
+  const { layers, tables } = await ask(planning)
+  expect(layers[0]).toMatchObject({ subLayerIds: [1], parentLayerId: -1 })
+  expect(layers[1]).toMatchObject({ subLayerIds: null, parentLayerId: 0 })
+  expect(tables).toEqual([{ id: 8, name: 'Inspections' }])
+  expect(await ask(`${planning}/1`)).toMatchObject({ parentLayer: { id: 0, name: 'Buildings' } })
+})
+
+test('secured services answer to those who may see them', async () => {
+  const tokenOf = async (account: object) =>
+    (await ask('/portal/sharing/rest/generateToken', { ...account })).token as string
+  const [publishing, viewing] = [await tokenOf(publisher), await tokenOf(viewer)]
+  const [open, closed] = ['WaterNetwork', 'WaterRepairs'].map(
+    (name) => `/server/rest/services/Utilities/${name}/MapServer`,
+  )
+  expect(await ask(`${open}/0/query`, { where: '1=1' })).toMatchObject({ error: { code: 499 } })
+  expect(await ask(open, { token: 'nonsense' })).toMatchObject({ error: { code: 498 } })
+  expect((await ask(open, { token: viewing })).layers).toHaveLength(2)
+  expect(await ask(closed, { token: viewing })).toMatchObject({ error: { code: 403 } })
+  expect((await ask(closed, { token: publishing })).layers).toHaveLength(2)
+})
+
+test('pages follow each other without a gap, in the order asked for', async () => {
+  const names: string[] = []
+  let page: Answer
+  do {
+    page = await ask(`${world}/2/query`, {
+      where: "CONTINENT = 'Europe'",
+      outFields: 'NAME,TOWNS',
+      orderByFields: 'TOWNS DESC',
+      resultRecordCount: 20,
+      resultOffset: names.length,
+      returnGeometry: false,
+    })
+    names.push(...page.features.map(({ attributes }: Answer) => attributes.NAME))
+  } while (page.exceededTransferLimit)
+  const { count } = await ask(`${world}/2/query`, { where: "CONTINENT = 'Europe'", returnCountOnly: true })
+  expect(new Set(names).size).toBe(count)
+  expect(count).toBeGreaterThan(40)
+  expect(names).toContain('Norway')
+
+  const { objectIds } = await ask(`${world}/0/query`, { where: '1=1', returnIdsOnly: true })
+  expect(objectIds.length).toBeGreaterThan(100_000)
+  const several = await ask(`${world}/0/query`, { objectIds: objectIds.slice(5, 8).join(',') })
+  expect(several.features).toHaveLength(3)
+})
+
+test('places find what lies there, in any system', async () => {
+  const countryAt = async (parameters: object) => {
+    const answer = await ask(`${world}/2/query`, { outFields: 'NAME', returnGeometry: false, ...parameters })
+    return answer.features.map(({ attributes }: Answer) => attributes.NAME)
+  }
+  const vienna = { x: 16.37, y: 48.21, spatialReference: { wkid: 4326 } }
+  expect(await countryAt({ geometry: vienna })).toEqual(['Austria'])
+  expect(await countryAt({ geometry: '16.37,48.21', inSR: 4326 })).toEqual(['Austria'])
+  expect(await countryAt({ geometry: vienna, distance: 60, units: 'corvaneSRUnit_Kilometer' })).toHaveLength(4)
+
+  const box = { xmin: 9, ymin: 46, xmax: 17.5, ymax: 49.2 }
+  const within = { geometry: box, inSR: 4326, spatialRel: 'corvaneSpatialRelContains' }
+  expect(await countryAt(within)).toEqual(expect.arrayContaining(['Austria', 'Liechtenstein']))
+  expect(await countryAt(within)).not.toContain('Germany')
+  expect(await countryAt({ ...within, geometry: vienna, spatialRel: 'corvaneSpatialRelWithin' })).toEqual([
+    'Austria',
+  ])
+  expect(await countryAt({ ...within, spatialRel: 'corvaneSpatialRelOverlaps' })).toContain('Germany')
+  expect(await ask(`${world}/2/query`, { ...within, spatialRel: 'Nearby' })).toMatchObject({
+    error: { code: 400 },
+  })
+
+  // East of the date line, as a map sees it that came there from the west.
+  const beyond = { geometry: { xmin: 19_500_000, ymin: -2_200_000, xmax: 20_500_000, ymax: -1_800_000 } }
+  expect(await countryAt(beyond)).toContain('Fiji')
+})
+
+test('geometries come in the system, precision and detail asked for', async () => {
+  const austria = { where: "NAME = 'Austria'" }
+  const ringsOf = async (parameters: object) =>
+    (await ask(`${world}/2/query`, { ...austria, ...parameters })).features[0].geometry.rings as number[][][]
+  const [ring] = await ringsOf({ outSR: 4326, geometryPrecision: 2 })
+  for (const [x, y] of ring) {
+    expect(x > 9 && x < 18 && y > 46 && y < 50, `${x} ${y}`).toBe(true)
+    expect(Math.round(x * 100) / 100).toBe(x)
+  }
+  const coarse = await ringsOf({ outSR: 4326, maxAllowableOffset: 0.1 })
+  expect(coarse[0].length).toBeLessThan(ring.length / 2)
+  expect(coarse[0].length).toBeGreaterThan(3)
+
+  // South Africa has a hole, Norway many islands: outer rings turn clockwise, holes the other way.
+  const turns = async (where: string) => {
+    const { features } = await ask(`${world}/2/query`, { where })
+    return features[0].geometry.rings.map((points: number[][]) => {
+      const area = points.slice(1).reduce((sum, [x, y], i) => sum + points[i][0] * y - x * points[i][1], 0)
+      return area < 0 ? 'outer' : 'hole'
+    })
+  }
+  expect((await turns("NAME = 'South Africa'")).sort()).toEqual(expect.arrayContaining(['hole', 'outer']))
+  expect(new Set(await turns("NAME = 'Norway'"))).toEqual(new Set(['outer']))
+
+  const { extent, count } = await ask(`${world}/2/query`, { ...austria, returnExtentOnly: true, outSR: 4326 })
+  expect([count, Math.round(extent.xmin), Math.round(extent.ymax)]).toEqual([1, 10, 49])
+})
+
+test('statistics and distinct values', async () => {
+  const statistic = (type: string, name?: string) => ({
+    statisticType: type,
+    onStatisticField: 'TOWNS',
+    outStatisticFieldName: name,
+  })
+  const url = `${world}/2/query`
+  const one = await ask(url, { outStatistics: [statistic('min'), statistic('max')] })
+  expect(Object.keys(one.features[0].attributes)).toEqual(['min_TOWNS', 'max_TOWNS'])
+  const grouped = await ask(url, {
+    outStatistics: ['count', 'sum', 'avg', 'stddev', 'var'].map((type) => statistic(type, `${type}"; x`)),
+    groupByFieldsForStatistics: 'CONTINENT',
+    orderByFields: 'CONTINENT',
+    where: 'TOWNS > 0 AND CONTINENT IS NOT NULL',
+  })
+  expect(grouped.features.map(({ attributes }: Answer) => attributes.CONTINENT)).toEqual([
+    'Africa',
+    'Antarctica',
+    'Asia',
+    'Europe',
+    'North America',
+    'Oceania',
+    'South America',
+  ])
+  const africa = grouped.features[0].attributes
+  expect(africa['sum"; x'] / africa['count"; x']).toBeCloseTo(africa['avg"; x'])
+  expect(africa['stddev"; x'] ** 2 / africa['var"; x']).toBeCloseTo(1)
+  expect(await ask(url, { outStatistics: [statistic('median')] })).toMatchObject({ error: { code: 400 } })
+
+  const distinct = await ask(url, {
+    returnDistinctValues: true,
+    outFields: 'CONTINENT',
+    where: "CONTINENT LIKE 'A%'",
+  })
+  expect(distinct.features.map(({ attributes }: Answer) => attributes.CONTINENT)).toEqual([
+    'Africa',
+    'Antarctica',
+    'Asia',
+  ])
+})
+
+test('time selects what happens then', async () => {
+  const works = '/server/rest/services/Transportation/Traffic/FeatureServer/1'
+  const { timeInfo } = await ask(works)
+  const count = async (time: string) => (await ask(`${works}/query`, { time, returnCountOnly: true })).count
+  const [first, last] = timeInfo.timeExtent
+  const all = await count(`${first},${last}`)
+  expect(all).toBe(180)
+  const middle = (first + last) / 2
+  const now = await count(String(middle))
+  expect(now).toBeGreaterThan(0)
+  expect((await count(`null,${middle}`)) + (await count(`${middle},null`))).toBe(all + now)
+})
+
+test('related records come in a group for each record', async () => {
+  const related = (layer: number, parameters: object) =>
+    ask(`${planning}/${layer}/queryRelatedRecords`, { ...parameters })
+  const { objectIds } = await ask(`${planning}/1/query`, {
+    where: "OWNER LIKE '%O''Brien'",
+    returnIdsOnly: true,
+  })
+  const failed = await related(1, {
+    objectIds: objectIds.join(','),
+    relationshipId: 0,
+    outFields: 'RESULT,BUILDING_NO',
+    definitionExpression: "RESULT = 'failed'",
+  })
+  expect(failed.relatedRecordGroups.length).toBeGreaterThan(10)
+  for (const { objectId, relatedRecords } of failed.relatedRecordGroups) {
+    expect(objectIds).toContain(objectId)
+    expect(new Set(relatedRecords.map(({ attributes }: Answer) => attributes.BUILDING_NO)).size).toBe(1)
+    expect(relatedRecords[0].attributes.RESULT).toBe('failed')
+  }
+  const back = await related(8, { objectIds: '1', relationshipId: 0, outSR: 4326 })
+  expect(back.relatedRecordGroups[0].relatedRecords[0].geometry.rings[0][0][0]).toBeCloseTo(-96.7, 0)
+  expect(await related(8, { objectIds: '1', relationshipId: 9 })).toMatchObject({ error: { code: 400 } })
+})
+
+test('renderers are made from the values that the records hold', async () => {
+  const make = (layer: string, classificationDef: object, where = '') =>
+    ask(`/server/rest/services/${layer}/generateRenderer`, { classificationDef, where })
+  const zones = await make('Planning/LandAndBuildings/FeatureServer/7', {
+    type: 'uniqueValueDef',
+    uniqueValueFields: ['ZONE'],
+  })
+  expect(zones.uniqueValueInfos.map(({ value }: Answer) => value)).toEqual([
+    'B-1',
+    'B-4',
+    'I-1',
+    'P',
+    'R-2',
+    'R-4',
+    'R-6',
+  ])
+  expect(zones.uniqueValueInfos[3]).toMatchObject({
+    label: 'Park and open space',
+    symbol: { type: 'corvaneSFS' },
+  })
+
+  for (const method of ['EqualInterval', 'Quantile', 'NaturalBreaks', 'StandardDeviation']) {
+    const { classBreakInfos: classes, minValue } = await make(
+      'UnitedStates/FeatureServer/1',
+      {
+        type: 'classBreaksDef',
+        classificationField: 'AREA_KM2',
+        classificationMethod: `corvaneClassify${method}`,
+        breakCount: 4,
+      },
+      "STATE_NAME = 'Texas'",
+    )
+    expect(classes.length, method).toBeGreaterThan(3)
+    expect(classes[0].classMinValue).toBe(minValue)
+    for (const [index, one] of classes.entries()) {
+      expect(one.classMaxValue, method).toBeGreaterThan(one.classMinValue)
+      if (index) expect(one.classMinValue).toBe(classes[index - 1].classMaxValue)
+    }
+  }
+  expect(
+    await make('World/MapServer/0', { type: 'classBreaksDef', classificationField: 'NAME' }),
+  ).toMatchObject({
+    error: { code: 400 },
+  })
+})

@@ -1,0 +1,142 @@
+import type { LayerEntry } from '../catalog/types'
+import type Database from '../database/Database'
+import type { Field } from '../database/Table'
+import type { GeometryJson } from '../geometry/json'
+import { type Reference, readReference } from '../geometry/references'
+import { lengthUnit } from '../geometry/units'
+import ServiceFault from '../ServiceFault'
+import { readArea } from './Area'
+import type { Selection } from './conditionOf'
+
+export type Parameters = Record<string, string | undefined>
+
+/** What `where`, `objectIds`, `geometry` and `time` of a request select. */
+export async function readSelection(
+  database: Database,
+  layer: LayerEntry,
+  parameters: Parameters,
+): Promise<Selection> {
+  const { where, text, time, spatialRel } = parameters
+  const display = text && layer.displayField
+  return {
+    where: [where, display ? `UPPER(${display}) LIKE UPPER('%${text.replaceAll("'", "''")}%')` : undefined],
+    objectIds: parameters.objectIds?.trim() ? readIds(parameters.objectIds) : undefined,
+    area: parameters.geometry?.trim() ? await readPlace(database, parameters) : undefined,
+    spatialRel: spatialRel || undefined,
+    time: time?.trim() ? readTime(time) : undefined,
+  }
+}
+
+export function readIds(text: string | undefined, name = 'objectIds'): number[] {
+  const ids = (text ?? '')
+    .replace(/^\s*\[|\]\s*$/g, '')
+    .split(',')
+    .filter((id) => id.trim())
+    .map(Number)
+  if (!ids.every((id) => Number.isInteger(id) && Math.abs(id) < 2 ** 31)) {
+    throw new ServiceFault(400, `The parameter "${name}" must hold whole numbers.`)
+  }
+  return ids
+}
+
+async function readPlace(database: Database, parameters: Parameters) {
+  const geometry = readGeometry(parameters.geometry!)
+  const own = (geometry as { spatialReference?: object }).spatialReference
+  const system = parameters.inSR || (own && JSON.stringify(own)) || '102100'
+  const reference = await readReference(database, system, 'inSR')
+  const distance = Number(parameters.distance || 0)
+  if (!(distance >= 0)) throw new ServiceFault(400, 'The parameter "distance" must be a positive number.')
+  return readArea(database, geometry, reference, distance * unitOf(parameters.units))
+}
+
+/** Metres of a unit, named as in queries or by its code. */
+function unitOf(name: string | undefined): number {
+  const [, unit] = /^corvaneSRUnit_(\w+)$/.exec(name ?? '') ?? []
+  const metres = unit ? units[unit] : (lengthUnit(name) ?? 1)
+  if (!metres) throw new ServiceFault(400, `There is no unit "${name}".`)
+  return metres
+}
+
+const units: Record<string, number | undefined> = {
+  Meter: 1,
+  Kilometer: 1000,
+  Foot: 0.3048,
+  StatuteMile: 1609.344,
+  NauticalMile: 1852,
+  USNauticalMile: 1852,
+}
+
+/** A geometry as JSON text, or a point or box by its numbers alone. */
+export function readGeometry(text: string): GeometryJson {
+  const numbers = text.split(',').map(Number)
+  if (numbers.every(Number.isFinite)) {
+    if (numbers.length === 2) return { x: numbers[0], y: numbers[1] }
+    const [xmin, ymin, xmax, ymax] = numbers
+    if (numbers.length === 4) return { xmin, ymin, xmax, ymax }
+  }
+  const geometry = readJson<GeometryJson>(text, 'geometry')
+  if (typeof geometry !== 'object' || !geometry) throw new ServiceFault(400, 'This is not a geometry.')
+  return geometry
+}
+
+export function readTime(text: string): [number | null, number | null] {
+  const ends = text.split(',').map((end) => (/^\s*(null)?\s*$/i.test(end) ? null : Number(end)))
+  if (ends.length > 2 || ends.some((end) => end !== null && !(Math.abs(end) < 8e15))) {
+    throw new ServiceFault(400, 'The parameter "time" must hold one or two times in milliseconds.')
+  }
+  return [ends[0], ends.length > 1 ? ends[1] : ends[0]]
+}
+
+/** The fields of a list of names; `*` means all of them. */
+export function readFields(
+  { fields = [] }: LayerEntry,
+  text: string | undefined,
+  name = 'outFields',
+): Field[] {
+  const names = (text ?? '')
+    .split(',')
+    .map((part) => part.trim())
+    .filter(Boolean)
+  if (names.includes('*')) return fields
+  return [...new Set(names.map((part) => findField(fields, part, name)))]
+}
+
+export function findField(fields: Field[], name: string, parameter: string): Field {
+  const plain = name.slice(name.lastIndexOf('.') + 1).toUpperCase()
+  const field = fields.find((candidate) => candidate.name.toUpperCase() === plain)
+  if (field) return field
+  throw new ServiceFault(400, `The parameter "${parameter}" names a field that the layer doesn't have.`, [
+    name,
+  ])
+}
+
+/** The system that an answer is wanted in; the map's own if none is named. */
+export async function readReferenceOr(
+  database: Database,
+  text: string | undefined,
+  wkid = 102100,
+): Promise<Reference> {
+  const reference = await readReference(database, text?.trim() || String(wkid), 'outSR')
+  return reference.webMercator ? { ...reference, json: { wkid: 102100, latestWkid: 3857 } } : reference
+}
+
+export function isTrue(text: string | undefined): boolean {
+  return text?.trim().toLowerCase() === 'true'
+}
+
+export function readCount(text: string | undefined, name: string): number | undefined {
+  if (!text?.trim()) return
+  const count = Number(text)
+  if (!Number.isInteger(count) || count < 0) {
+    throw new ServiceFault(400, `The parameter "${name}" must be a whole number.`)
+  }
+  return count
+}
+
+export function readJson<T>(text: string, name: string): T {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new ServiceFault(400, `The parameter "${name}" is not JSON text.`)
+  }
+}

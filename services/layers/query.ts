@@ -1,0 +1,136 @@
+import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import { quote } from '../database/columns'
+import type Database from '../database/Database'
+import type { Reference } from '../geometry/references'
+import ServiceFault from '../ServiceFault'
+import conditionOf, { type Selection } from './conditionOf'
+import { describeField } from './describe'
+import { attributesText } from './fieldText'
+import geometryText from './geometryText'
+import { isTrue, type Parameters, readCount, readFields, readReferenceOr, readSelection } from './parameters'
+import { readOrder } from './readOrder'
+import { queryDistinct, queryStatistics } from './statistics'
+import Values from './Values'
+
+export const standardRecordCount = 2000
+
+/** Answers a query; long lists of features come as text that is ready to send. */
+export default async function query(
+  database: Database,
+  service: ServiceEntry,
+  layer: LayerEntry,
+  parameters: Parameters,
+): Promise<string | object> {
+  if (!layer.table) throw new ServiceFault(400, 'A group of layers has no records.')
+  const selection = await readSelection(database, layer, parameters)
+  const reference = await readReferenceOr(database, parameters.outSR, service.wkid)
+  if (parameters.outStatistics?.trim()) return queryStatistics(database, layer, selection, parameters)
+  if (isTrue(parameters.returnDistinctValues)) {
+    return queryDistinct(
+      database,
+      layer,
+      selection,
+      parameters,
+      service.maxRecordCount ?? standardRecordCount,
+    )
+  }
+  if (isTrue(parameters.returnExtentOnly)) return queryExtent(database, layer, selection, reference)
+  if (isTrue(parameters.returnCountOnly)) {
+    return {
+      count: (await summarize<{ count: number }>(database, layer, selection, 'count(*)::int AS count')).count,
+    }
+  }
+  if (isTrue(parameters.returnIdsOnly)) return queryIds(database, layer, selection, parameters)
+  return queryFeatures(database, service, layer, selection, reference, parameters)
+}
+
+async function queryFeatures(
+  database: Database,
+  service: ServiceEntry,
+  layer: LayerEntry,
+  selection: Selection,
+  reference: Reference,
+  parameters: Parameters,
+): Promise<string> {
+  const most = service.maxRecordCount ?? standardRecordCount
+  const limit = Math.min(readCount(parameters.resultRecordCount, 'resultRecordCount') || most, most)
+  const values = new Values()
+  const condition = conditionOf(layer, selection, values)
+  const fields = readFields(layer, parameters.outFields || layer.fields![0].name)
+  const withGeometry = layer.geometryType && parameters.returnGeometry?.toLowerCase() !== 'false'
+  const geometry =
+    withGeometry &&
+    geometryText(layer.geometryType!, {
+      reference,
+      precision: readCount(parameters.geometryPrecision, 'geometryPrecision'),
+      offset: Number(parameters.maxAllowableOffset) || undefined,
+    })
+  const feature = geometry
+    ? `'{"attributes":' || ${attributesText(fields)} || coalesce(',"geometry":' || ${geometry}, '') || '}'`
+    : `'{"attributes":' || ${attributesText(fields)} || '}'`
+  const [row] = await database.query<{ features: string | null; more: boolean }>(
+    `SELECT string_agg(feature, ',') FILTER (WHERE number <= ${limit}) AS features, count(*) > ${limit} AS more
+    FROM (SELECT row_number() OVER () AS number, ${feature} AS feature FROM (
+      SELECT * FROM ${quote(layer.table!)} WHERE ${condition} ORDER BY ${readOrder(layer, parameters.orderByFields)}
+      LIMIT ${limit + 1} OFFSET ${readCount(parameters.resultOffset, 'resultOffset') ?? 0}
+    ) AS records) AS written`,
+    values.list,
+  )
+  const head = {
+    objectIdFieldName: 'OBJECTID',
+    globalIdFieldName: layer.fields!.find(({ type }) => type === 'corvaneFieldTypeGlobalID')?.name ?? '',
+    displayFieldName: layer.displayField ?? '',
+    ...(layer.geometryType && { geometryType: layer.geometryType, spatialReference: reference.json }),
+    fields: fields.map(describeField),
+    ...(row.more && { exceededTransferLimit: true }),
+  }
+  return `${JSON.stringify(head).slice(0, -1)},"features":[${row.features ?? ''}]}`
+}
+
+async function queryIds(database: Database, layer: LayerEntry, selection: Selection, parameters: Parameters) {
+  const values = new Values()
+  const condition = conditionOf(layer, selection, values)
+  const order = readOrder(layer, parameters.orderByFields)
+  const [{ ids }] = await database.query<{ ids: string | null }>(
+    `SELECT string_agg("OBJECTID"::text, ',' ORDER BY ${order}) AS ids FROM ${quote(layer.table!)} WHERE ${condition}`,
+    values.list,
+  )
+  return `{"objectIdFieldName":"OBJECTID","objectIds":${ids ? `[${ids}]` : 'null'}}`
+}
+
+export async function queryExtent(
+  database: Database,
+  layer: LayerEntry,
+  selection: Selection,
+  reference: Reference,
+) {
+  if (!layer.geometryType) throw new ServiceFault(400, 'A table has no extent.')
+  const shape = reference.webMercator ? 'shape' : `ST_Transform(shape, ${Number(reference.srid)})`
+  const { count, ...box } = await summarize<
+    Record<'xmin' | 'ymin' | 'xmax' | 'ymax' | 'count', number | null>
+  >(
+    database,
+    layer,
+    selection,
+    `count(*)::int AS count, min(ST_XMin(${shape})) AS xmin, min(ST_YMin(${shape})) AS ymin,
+      max(ST_XMax(${shape})) AS xmax, max(ST_YMax(${shape})) AS ymax`,
+  )
+  const sides = Object.entries(box).map(([side, value]) => [side, value ?? 'NaN'])
+  const extent = Object.fromEntries(sides) as Record<keyof typeof box, number | 'NaN'>
+  return { count, extent: { ...extent, spatialReference: reference.json } }
+}
+
+async function summarize<T extends Record<string, unknown>>(
+  database: Database,
+  layer: LayerEntry,
+  selection: Selection,
+  columns: string,
+): Promise<T> {
+  const values = new Values()
+  const condition = conditionOf(layer, selection, values)
+  const [row] = await database.query<T>(
+    `SELECT ${columns} FROM ${quote(layer.table!)} WHERE ${condition}`,
+    values.list,
+  )
+  return row
+}

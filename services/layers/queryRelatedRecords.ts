@@ -1,0 +1,74 @@
+import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import { quote } from '../database/columns'
+import type Database from '../database/Database'
+import ServiceFault from '../ServiceFault'
+import conditionOf from './conditionOf'
+import { describeField } from './describe'
+import { attributesText } from './fieldText'
+import geometryText from './geometryText'
+import { type Parameters, readCount, readFields, readIds, readReferenceOr } from './parameters'
+import { standardRecordCount } from './query'
+import { readOrder } from './readOrder'
+import Values from './Values'
+
+/** The records of another layer that belong to some of this one's, in a group for each. */
+export default async function queryRelatedRecords(
+  database: Database,
+  service: ServiceEntry,
+  layer: LayerEntry,
+  parameters: Parameters,
+): Promise<string | object> {
+  const { relationship, related } = findRelationship(service, layer, parameters.relationshipId)
+  const reference = await readReferenceOr(database, parameters.outSR, service.wkid)
+  const most = service.maxRecordCount ?? standardRecordCount
+  const limit = Math.min(readCount(parameters.resultRecordCount, 'resultRecordCount') || most, most)
+  const fields = readFields(related, parameters.outFields || '*')
+  const values = new Values()
+  const ids = values.add(readIds(parameters.objectIds), 'int[]')
+  const condition = conditionOf(
+    related,
+    { where: [parameters.definitionExpression || parameters.where] },
+    values,
+  )
+  const withGeometry = related.geometryType && parameters.returnGeometry?.toLowerCase() !== 'false'
+  const geometry =
+    withGeometry &&
+    geometryText(related.geometryType!, {
+      reference,
+      precision: readCount(parameters.geometryPrecision, 'geometryPrecision'),
+      offset: Number(parameters.maxAllowableOffset) || undefined,
+    })
+  const feature = `'{"attributes":' || ${attributesText(fields)} ||
+    ${geometry ? `coalesce(',"geometry":' || ${geometry}, '') ||` : ''} '}'`
+  const rows = await database.query<{ id: number; count: number; features: string; total: number }>(
+    `SELECT origin AS id, count(*)::int AS count, string_agg(feature, ',') AS features, max(total)::int AS total
+    FROM (
+      SELECT origin, ${feature} AS feature, count(*) OVER () AS total
+      FROM (SELECT "OBJECTID" AS origin, ${quote(relationship.keyField)} AS origin_key FROM ${quote(layer.table!)}
+        WHERE "OBJECTID" = ANY(${ids})) AS origins
+      JOIN ${quote(related.table!)} ON ${quote(related.table!)}.${quote(relationship.relatedKeyField)} = origin_key
+      WHERE ${condition} ORDER BY origin, ${readOrder(related, parameters.orderByFields)}
+      LIMIT ${limit} OFFSET ${readCount(parameters.resultOffset, 'resultOffset') ?? 0}
+    ) AS found GROUP BY origin ORDER BY origin`,
+    values.list,
+  )
+  if (parameters.returnCountOnly?.toLowerCase() === 'true') {
+    return { relatedRecordGroups: rows.map(({ id, count }) => ({ objectId: id, count })) }
+  }
+  const head = {
+    ...(related.geometryType && { geometryType: related.geometryType, spatialReference: reference.json }),
+    fields: fields.map(describeField),
+    ...(rows.length > 0 && rows[0].total > limit && { exceededTransferLimit: true }),
+  }
+  const groups = rows.map(({ id, features }) => `{"objectId":${id},"relatedRecords":[${features}]}`)
+  return `${JSON.stringify(head).slice(0, -1)},"relatedRecordGroups":[${groups.join(',')}]}`
+}
+
+function findRelationship(service: ServiceEntry, layer: LayerEntry, id: string | undefined) {
+  const relationship = layer.relationships?.find((candidate) => String(candidate.id) === id?.trim())
+  const related = service.layers.find((candidate) => candidate.id === relationship?.relatedTableId)
+  if (!relationship || !related?.table) {
+    throw new ServiceFault(400, `The layer has no relationship "${id ?? ''}".`)
+  }
+  return { relationship, related }
+}

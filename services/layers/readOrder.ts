@@ -1,0 +1,30 @@
+import type { LayerEntry } from '../catalog/types'
+import { quote } from '../database/columns'
+import ServiceFault from '../ServiceFault'
+import { findField } from './parameters'
+
+/** "POPULATION DESC, NAME" as an order that is the same on every page. */
+export function readOrder({ fields = [] }: LayerEntry, text: string | undefined): string {
+  return [
+    ...readOrders(text).map(({ name, descending }) => {
+      return direction(quote(findField(fields, name, 'orderByFields').name), descending)
+    }),
+    '"OBJECTID"',
+  ].join(', ')
+}
+
+export function readOrders(text = ''): { name: string; descending: boolean }[] {
+  return text
+    .split(',')
+    .filter((part) => part.trim())
+    .map((part) => {
+      const [, name, word = ''] = /^\s*"?([\w.$\u0080-\uffff]+)"?(?:\s+(ASC|DESC))?\s*$/i.exec(part) ?? []
+      if (!name) throw new ServiceFault(400, 'The parameter "orderByFields" is not valid.', [part.trim()])
+      return { name, descending: word.toUpperCase() === 'DESC' }
+    })
+}
+
+/** Empty values come first upwards and last downwards. */
+export function direction(expression: string, descending: boolean): string {
+  return `${expression} ${descending ? 'DESC NULLS LAST' : 'ASC NULLS FIRST'}`
+}

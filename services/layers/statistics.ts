@@ -1,0 +1,146 @@
+import type { LayerEntry } from '../catalog/types'
+import { quote } from '../database/columns'
+import type Database from '../database/Database'
+import type { Row } from '../database/Database'
+import type { Field, FieldTypeName } from '../database/Table'
+import ServiceFault from '../ServiceFault'
+import conditionOf, { type Selection } from './conditionOf'
+import { describeField } from './describe'
+import fieldText from './fieldText'
+import { findField, isTrue, type Parameters, readCount, readFields, readJson } from './parameters'
+import { direction, readOrders } from './readOrder'
+import Values from './Values'
+
+interface Definition {
+  statisticType: string
+  onStatisticField: string
+  outStatisticFieldName?: string
+}
+
+const functions: Record<string, string> = {
+  count: 'count',
+  sum: 'sum',
+  min: 'min',
+  max: 'max',
+  avg: 'avg',
+  stddev: 'stddev_samp',
+  var: 'var_samp',
+}
+
+/** A column of the answer; its name is the caller's and stays outside the statement. */
+interface Column {
+  field: Field
+  expression: string
+}
+
+export async function queryStatistics(
+  database: Database,
+  layer: LayerEntry,
+  selection: Selection,
+  parameters: Parameters,
+) {
+  const definitions = readJson<Definition[]>(parameters.outStatistics!, 'outStatistics')
+  if (!Array.isArray(definitions) || !definitions.length) {
+    throw new ServiceFault(400, 'The parameter "outStatistics" must be a list of statistics.')
+  }
+  const groups = readFields(layer, parameters.groupByFieldsForStatistics, 'groupByFieldsForStatistics').map(
+    (field): Column => ({ field, expression: fieldText(field) }),
+  )
+  const columns = [...groups, ...definitions.map((definition) => columnOf(layer, definition))]
+  const values = new Values()
+  const condition = conditionOf(layer, selection, values)
+  const rows = await database.query(
+    `SELECT ${columns.map(({ expression }, index) => `${expression} AS c${index}`).join(', ')}
+    FROM ${quote(layer.table!)} WHERE ${condition}
+    ${groups.length ? `GROUP BY ${groups.map(({ field }) => quote(field.name)).join(', ')}` : ''}
+    ${orderOf(columns, parameters.orderByFields, groups.length)}${pageOf(parameters)}`,
+    values.list,
+  )
+  return answer(columns, rows)
+}
+
+export async function queryDistinct(
+  database: Database,
+  layer: LayerEntry,
+  selection: Selection,
+  parameters: Parameters,
+  most: number,
+) {
+  const fields = readFields(layer, parameters.outFields)
+  if (!fields.length) throw new ServiceFault(400, 'Distinct values need "outFields".')
+  const columns = fields.map((field): Column => ({ field, expression: fieldText(field) }))
+  const values = new Values()
+  const condition = conditionOf(layer, selection, values)
+  const distinct = `SELECT DISTINCT ${columns.map(({ expression }, index) => `${expression} AS c${index}`).join(', ')}
+    FROM ${quote(layer.table!)} WHERE ${condition}`
+  if (isTrue(parameters.returnCountOnly)) {
+    const [row] = await database.query(
+      `SELECT count(*)::int AS count FROM (${distinct}) AS found`,
+      values.list,
+    )
+    return { count: row.count }
+  }
+  const limit = Math.min(readCount(parameters.resultRecordCount, 'resultRecordCount') || most, most)
+  const rows = await database.query(
+    `${distinct} ${orderOf(columns, parameters.orderByFields, columns.length)}
+    LIMIT ${limit + 1} OFFSET ${readCount(parameters.resultOffset, 'resultOffset') ?? 0}`,
+    values.list,
+  )
+  return {
+    ...answer(columns, rows.slice(0, limit)),
+    ...(rows.length > limit && { exceededTransferLimit: true }),
+  }
+}
+
+function columnOf({ fields = [] }: LayerEntry, definition: Definition): Column {
+  const type = String(definition.statisticType).toLowerCase()
+  if (!Object.hasOwn(functions, type)) {
+    throw new ServiceFault(400, `There is no statistic "${definition.statisticType}".`)
+  }
+  const field = findField(fields, String(definition.onStatisticField), 'outStatistics')
+  const name = definition.outStatisticFieldName || `${type}_${field.name}`
+  const isDate = field.type === 'corvaneFieldTypeDate'
+  const isText = field.type === 'corvaneFieldTypeString' || field.type === 'corvaneFieldTypeGlobalID'
+  const keeps = type === 'min' || type === 'max'
+  if (isText && !keeps && type !== 'count') {
+    throw new ServiceFault(400, `The field "${field.name}" holds no numbers to compute "${type}" of.`)
+  }
+  const call = `${functions[type]}(${fieldText(field)})`
+  const outType: FieldTypeName = keeps
+    ? field.type
+    : type === 'count'
+      ? 'corvaneFieldTypeInteger'
+      : 'corvaneFieldTypeDouble'
+  return {
+    field: { name, alias: name, type: outType, ...(keeps && { length: field.length }) },
+    expression: keeps && !isDate ? call : `${call}::float8`,
+  }
+}
+
+function orderOf(columns: Column[], text: string | undefined, standard: number): string {
+  const orders = readOrders(text).map(({ name, descending }) => {
+    const index = columns.findIndex(({ field }) => field.name.toUpperCase() === name.toUpperCase())
+    if (index < 0) throw new ServiceFault(400, `The answer has no field "${name}" to order by.`)
+    return direction(String(index + 1), descending)
+  })
+  const all = orders.length
+    ? orders
+    : columns.slice(0, standard).map((_, index) => direction(String(index + 1), false))
+  return all.length ? `ORDER BY ${all.join(', ')}` : ''
+}
+
+function pageOf(parameters: Parameters): string {
+  const count = readCount(parameters.resultRecordCount, 'resultRecordCount')
+  const offset = readCount(parameters.resultOffset, 'resultOffset')
+  return `${count ? ` LIMIT ${count}` : ''}${offset ? ` OFFSET ${offset}` : ''}`
+}
+
+function answer(columns: Column[], rows: Row[]) {
+  return {
+    displayFieldName: '',
+    fields: columns.map(({ field }) => describeField(field)),
+    features: rows.map((row) => ({
+      attributes: Object.fromEntries(columns.map(({ field }, index) => [field.name, row[`c${index}`]])),
+    })),
+  }
+}

@@ -1,0 +1,42 @@
+import ServiceFault from '../../ServiceFault'
+
+export interface Token {
+  kind: 'name' | 'text' | 'number' | 'sign' | 'end'
+  /** Names in capitals, texts without their quotation marks. */
+  value: string
+  at: number
+}
+
+const patterns: [Token['kind'] | 'blank', RegExp][] = [
+  ['blank', /\s+/y],
+  ['text', /N?'((?:[^']|'')*)'/iy],
+  ['name', /"((?:[^"]|"")+)"/y],
+  ['number', /(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?(?![\p{L}\d_])/iuy],
+  ['name', /[\p{L}_][\p{L}\d_$.]*/uy],
+  ['sign', /<>|!=|<=|>=|\|\||[=<>()+\-*/,]/y],
+]
+
+export default function readTokens(clause: string): Token[] {
+  const tokens: Token[] = []
+  let at = 0
+  while (at < clause.length) {
+    const found = match(clause, at)
+    if (!found)
+      throw new ServiceFault(400, 'The clause is not valid.', [
+        `Not understood: ${clause.slice(at, at + 40)}`,
+      ])
+    const [kind, whole, inner = whole] = found
+    if (kind === 'text') tokens.push({ kind, value: inner.replaceAll("''", "'"), at })
+    else if (kind !== 'blank') tokens.push({ kind, value: kind === 'name' ? inner.toUpperCase() : inner, at })
+    at += whole.length
+  }
+  return [...tokens, { kind: 'end', value: '', at }]
+}
+
+function match(clause: string, at: number): [Token['kind'] | 'blank', string, string?] | undefined {
+  for (const [kind, pattern] of patterns) {
+    pattern.lastIndex = at
+    const found = pattern.exec(clause)
+    if (found) return [kind, found[0], found[1]]
+  }
+}

@@ -1,0 +1,28 @@
+import { join } from 'node:path'
+import type { FastifyInstance } from 'fastify'
+import type { Context } from '../Family'
+import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import Tiles from './basemap/Tiles'
+import Outputs from './Outputs'
+import createReader, { type ReadFeatures } from './readFeatures'
+
+/** What the operations of map services share. */
+export default class MapServices {
+  readonly outputs = new Outputs()
+  readonly read: ReadFeatures
+  readonly tiles: Tiles
+
+  constructor(
+    private server: FastifyInstance,
+    readonly context: Context,
+  ) {
+    this.read = createReader(context.database)
+    this.tiles = new Tiles(join(context.folder, 'tiles'))
+    this.outputs.register(server)
+  }
+
+  /** Registers an operation below the address of every map service. */
+  operation(path: string, handler: (call: ServiceCall) => unknown) {
+    serviceOperation(this.server, this.context, ['MapServer'], path, handler)
+  }
+}

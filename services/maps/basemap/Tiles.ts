@@ -1,0 +1,40 @@
+import { randomBytes } from 'node:crypto'
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import drawTile from './drawTile'
+import type { StyleName } from './styles'
+
+/** Changes with the look of the map: tiles drawn before then no longer count. */
+const edition = 1
+
+/** The base map's pictures; what was drawn once is kept as a file. */
+export default class Tiles {
+  #drawing = new Map<string, Promise<Buffer>>()
+
+  constructor(private folder: string) {}
+
+  get(style: StyleName, level: number, row: number, column: number): Promise<Buffer> {
+    const file = join(this.folder, `${style}-${edition}`, `${level}`, `${column}`, `${row}.png`)
+    let tile = this.#drawing.get(file)
+    if (!tile) {
+      tile = readFile(file).catch(() => this.#draw(file, style, level, row, column))
+      this.#drawing.set(file, tile)
+      tile.finally(() => this.#drawing.delete(file)).catch(() => {})
+    }
+    return tile
+  }
+
+  async #draw(file: string, style: StyleName, level: number, row: number, column: number): Promise<Buffer> {
+    const data = await drawTile(level, row, column, style).encode('png')
+    try {
+      await mkdir(dirname(file), { recursive: true })
+      // Nobody reads half a file.
+      const unfinished = `${file}.${randomBytes(4).toString('hex')}`
+      await writeFile(unfinished, data)
+      await rename(unfinished, file)
+    } catch (error) {
+      console.error(`The tile can't be kept: ${(error as Error).message}`)
+    }
+    return data
+  }
+}

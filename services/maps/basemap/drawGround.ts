@@ -1,0 +1,36 @@
+import { type Canvas, createCanvas, loadImage } from '@napi-rs/canvas'
+import type { View } from '../readMap'
+import { lastLevel } from '../tileInfo'
+import type { StyleName } from './styles'
+import type Tiles from './Tiles'
+
+const edge = Math.PI * 6378137
+
+/** The base map behind a picture in web Mercator, put together from the tiles of the level that fits best. */
+export default async function drawGround(
+  { box, width, height }: View,
+  style: StyleName,
+  tiles: Tiles,
+): Promise<Canvas> {
+  const canvas = createCanvas(width, height)
+  const context = canvas.getContext('2d')
+  const pixel = (box[2] - box[0]) / width
+  const level = Math.min(lastLevel, Math.max(0, Math.round(Math.log2((2 * edge) / 256 / pixel))))
+  const count = 2 ** level
+  const tile = (2 * edge) / count
+  const [left, right] = [box[0], box[2]].map((x) => Math.floor((x + edge) / tile))
+  const [top, bottom] = [box[3], box[1]].map((y) =>
+    Math.min(count - 1, Math.max(0, Math.floor((edge - y) / tile))),
+  )
+  const size = tile / pixel
+  for (let column = left; column <= right; column++) {
+    for (let row = top; row <= bottom; row++) {
+      const data = await tiles.get(style, level, row, ((column % count) + count) % count)
+      const [x, y] = [(column * tile - edge - box[0]) / pixel, (box[3] - edge + row * tile) / pixel]
+      // Whole pixels leave no seams.
+      const [x0, y0, x1, y1] = [x, y, x + size, y + size].map(Math.round)
+      context.drawImage(await loadImage(data), x0, y0, x1 - x0, y1 - y0)
+    }
+  }
+  return canvas
+}

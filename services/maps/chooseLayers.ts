@@ -1,0 +1,151 @@
+import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import type { Parameters } from '../geometry/Operation'
+import { readJson } from '../layers/parameters'
+import ServiceFault from '../ServiceFault'
+import type { DrawingInfo } from './drawing/types'
+
+/** A layer as one request wants it. */
+export interface ChosenLayer {
+  layer: LayerEntry
+  /** Its id in the request; dynamic layers bring their own. */
+  id: number
+  where?: string
+  drawingInfo: DrawingInfo
+  /** Whether the request's time counts for it. */
+  timed: boolean
+}
+
+/** The layers that a request shows at a scale, the topmost first. */
+export default function chooseLayers(
+  service: ServiceEntry,
+  parameters: Parameters,
+  scale: number,
+): ChosenLayer[] {
+  const definitions = readDefinitions(parameters.layerDefs)
+  const timeOptions = parameters.layerTimeOptions?.trim()
+    ? readJson<Record<string, { useTime?: boolean }>>(parameters.layerTimeOptions, 'layerTimeOptions')
+    : undefined
+  const chosen = parameters.dynamicLayers
+    ? dynamicLayers(service, parameters.dynamicLayers)
+    : standardLayers(service, parameters.layers)
+  return chosen
+    .filter(({ layer, minScale, maxScale }) => {
+      return (
+        isInRange(scale, minScale, maxScale) &&
+        ancestorsOf(service, layer).every((group) => isInRange(scale, group.minScale, group.maxScale))
+      )
+    })
+    .map(({ minScale, maxScale, ...layer }) => ({
+      ...layer,
+      where:
+        [layer.where, definitions[layer.id]]
+          .filter(Boolean)
+          .map((clause) => `(${clause})`)
+          .join(' AND ') || undefined,
+      timed: timeOptions?.[layer.id]?.useTime !== false,
+    }))
+}
+
+interface Candidate extends Omit<ChosenLayer, 'timed'> {
+  minScale?: number
+  maxScale?: number
+}
+
+function standardLayers(service: ServiceEntry, text = ''): Candidate[] {
+  const [, mode = '', list = ''] = /^\s*(\w+)\s*:?(.*)$/.exec(text) ?? []
+  const ids = new Set(
+    list
+      .split(',')
+      .filter((id) => id.trim())
+      .map(Number),
+  )
+  const isListed = (layer: LayerEntry) =>
+    ids.has(layer.id) ||
+    ancestorsOf(service, layer).some((group) => ids.has(group.id) && !hasListedChild(group))
+  const hasListedChild = (group: LayerEntry) =>
+    service.layers.some((layer) => ids.has(layer.id) && ancestorsOf(service, layer).includes(group))
+  const isShown = (layer: LayerEntry) =>
+    !layer.hidden && ancestorsOf(service, layer).every((group) => !group.hidden)
+  const tests: Record<string, (layer: LayerEntry) => boolean> = {
+    '': isShown,
+    show: isListed,
+    hide: (layer) => isShown(layer) && !isListed(layer),
+    include: (layer) => isShown(layer) || isListed(layer),
+    exclude: (layer) => isShown(layer) && !isListed(layer),
+  }
+  const test = Object.hasOwn(tests, mode.toLowerCase()) && tests[mode.toLowerCase()]
+  if (!test) throw new ServiceFault(400, `The parameter "layers" can't begin with "${mode}".`)
+  return service.layers.filter((layer) => isDrawn(layer) && test(layer)).map((layer) => candidate(layer))
+}
+
+interface DynamicLayer {
+  id: number
+  source?: { type?: string; mapLayerId?: number }
+  definitionExpression?: string
+  drawingInfo?: DrawingInfo & { showLabels?: boolean }
+  minScale?: number
+  maxScale?: number
+}
+
+function dynamicLayers(service: ServiceEntry, text: string): Candidate[] {
+  return readJson<DynamicLayer[]>(text, 'dynamicLayers').flatMap((wanted) => {
+    const id = wanted.source?.mapLayerId ?? wanted.id
+    if (id === undefined) return []
+    const layer = service.layers.find((entry) => entry.id === id)
+    if (!layer) throw new ServiceFault(400, `The service has no layer ${id}.`)
+    if (!isDrawn(layer)) return []
+    const own = candidate(layer)
+    const { showLabels = true, ...drawingInfo } = wanted.drawingInfo ?? {}
+    return {
+      ...own,
+      id: wanted.id ?? id,
+      where: wanted.definitionExpression,
+      drawingInfo: { ...own.drawingInfo, ...drawingInfo, ...(showLabels ? {} : { labelingInfo: null }) },
+      minScale: wanted.minScale ?? own.minScale,
+      maxScale: wanted.maxScale ?? own.maxScale,
+    }
+  })
+}
+
+function candidate(layer: LayerEntry): Candidate {
+  return {
+    layer,
+    id: layer.id,
+    drawingInfo: drawingInfoOf(layer),
+    minScale: layer.minScale,
+    maxScale: layer.maxScale,
+  }
+}
+
+export function drawingInfoOf(layer: LayerEntry): DrawingInfo {
+  return {
+    renderer: layer.renderer as DrawingInfo['renderer'],
+    labelingInfo: layer.labelingInfo as DrawingInfo['labelingInfo'],
+    transparency: layer.transparency,
+  }
+}
+
+export function isDrawn(layer: LayerEntry): boolean {
+  return layer.type === 'Feature Layer' && !!layer.geometryType && !layer.broken
+}
+
+/** Small scales are large numbers: a layer shows from `minScale` in to `maxScale`, 0 sets no limit. */
+export function isInRange(scale: number, minScale?: number, maxScale?: number): boolean {
+  return !(minScale && scale > minScale * 1.0001) && !(maxScale && scale < maxScale * 0.9999)
+}
+
+export function ancestorsOf(service: ServiceEntry, layer: LayerEntry): LayerEntry[] {
+  const parent = layer.parent === undefined ? undefined : service.layers.find(({ id }) => id === layer.parent)
+  return parent ? [parent, ...ancestorsOf(service, parent)] : []
+}
+
+/** Clauses by layer, as JSON text or as "0:clause;1:clause". */
+export function readDefinitions(text: string | undefined): Record<string, string> {
+  if (!text?.trim()) return {}
+  if (text.trim().startsWith('{')) return readJson(text, 'layerDefs')
+  return Object.fromEntries(
+    text
+      .split(/;(?=\s*\d+\s*:)/)
+      .map((part) => [Number(part.slice(0, part.indexOf(':'))), part.slice(part.indexOf(':') + 1)]),
+  )
+}

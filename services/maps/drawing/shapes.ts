@@ -1,0 +1,60 @@
+/** A geometry ready to draw: its lines in pixels, each x, y, x, y. */
+export interface Shape {
+  kind: 'point' | 'line' | 'polygon'
+  lines: Float64Array[]
+}
+
+/** Reads the database's binary form and brings it to pixels. */
+export function readShape(bytes: Uint8Array, toPixels: (x: number, y: number) => [number, number]): Shape {
+  const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
+  const lines: Float64Array[] = []
+  let offset = 0
+  let kind: Shape['kind'] = 'point'
+  read()
+  return { kind, lines }
+
+  function read() {
+    const little = view.getUint8(offset) === 1
+    const code = view.getUint32(offset + 1, little)
+    // Higher numbers tell of a reference system, heights and measures.
+    const type = (code & 0xffff) % 1000
+    const dimensions = 2 + Number(!!(code & 0x80000000)) + Number(!!(code & 0x40000000))
+    offset += code & 0x20000000 ? 9 : 5
+    const count = () => {
+      offset += 4
+      return view.getUint32(offset - 4, little)
+    }
+    const line = (length: number) => {
+      const points = new Float64Array(length * 2)
+      for (let i = 0; i < length; i++) {
+        const [x, y] = toPixels(view.getFloat64(offset, little), view.getFloat64(offset + 8, little))
+        points[2 * i] = x
+        points[2 * i + 1] = y
+        offset += dimensions * 8
+      }
+      lines.push(points)
+    }
+    if (type === 1) {
+      line(1)
+    } else if (type === 2) {
+      kind = 'line'
+      line(count())
+    } else if (type === 3) {
+      for (let rings = count(); rings > 0; rings--) line(count())
+      kind = 'polygon'
+    } else for (let parts = count(); parts > 0; parts--) read()
+  }
+}
+
+export function boundsOf(lines: Float64Array[]): [number, number, number, number] {
+  const bounds: [number, number, number, number] = [Infinity, Infinity, -Infinity, -Infinity]
+  for (const line of lines) {
+    for (let i = 0; i < line.length; i += 2) {
+      if (line[i] < bounds[0]) bounds[0] = line[i]
+      if (line[i] > bounds[2]) bounds[2] = line[i]
+      if (line[i + 1] < bounds[1]) bounds[1] = line[i + 1]
+      if (line[i + 1] > bounds[3]) bounds[3] = line[i + 1]
+    }
+  }
+  return bounds
+}

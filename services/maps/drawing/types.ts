@@ -1,0 +1,122 @@
+/** Red, green, blue and alpha, up to 255. */
+export type Color = number[]
+
+export interface LineSymbol {
+  type: 'corvaneSLS'
+  style?: string
+  color?: Color | null
+  /** In points, like all measures of symbols. */
+  width?: number
+}
+
+interface Placed {
+  angle?: number
+  xoffset?: number
+  yoffset?: number
+}
+
+export interface MarkerSymbol extends Placed {
+  type: 'corvaneSMS'
+  style?: string
+  color?: Color | null
+  size?: number
+  outline?: LineSymbol | null
+  /** The course of a marker of its own shape, as in an SVG file. */
+  path?: string
+}
+
+export interface PictureSymbol extends Placed {
+  type: 'corvanePMS'
+  imageData?: string
+  url?: string
+  contentType?: string
+  width?: number
+  height?: number
+}
+
+export interface FillSymbol {
+  type: 'corvaneSFS'
+  style?: string
+  color?: Color | null
+  outline?: LineSymbol | null
+}
+
+export interface PictureFillSymbol extends Omit<PictureSymbol, 'type'> {
+  type: 'corvanePFS'
+  outline?: LineSymbol | null
+}
+
+export interface TextSymbol extends Placed {
+  type: 'corvaneTS'
+  text?: string
+  color?: Color | null
+  haloColor?: Color | null
+  haloSize?: number
+  horizontalAlignment?: 'left' | 'center' | 'right'
+  verticalAlignment?: 'baseline' | 'top' | 'middle' | 'bottom'
+  font?: { family?: string; size?: number; style?: string; weight?: string; decoration?: string }
+}
+
+export type MapSymbol =
+  LineSymbol | MarkerSymbol | PictureSymbol | FillSymbol | PictureFillSymbol | TextSymbol
+
+export interface Renderer {
+  type?: string
+  symbol?: MapSymbol
+  label?: string
+  defaultSymbol?: MapSymbol | null
+  defaultLabel?: string
+  field?: string
+  field1?: string
+  field2?: string | null
+  field3?: string | null
+  fieldDelimiter?: string
+  uniqueValueInfos?: { value: string | number; label?: string; symbol: MapSymbol }[]
+  minValue?: number
+  normalizationField?: string
+  classBreakInfos?: { classMinValue?: number; classMaxValue: number; label?: string; symbol: MapSymbol }[]
+  visualVariables?: VisualVariable[]
+  rotationExpression?: string
+  rotationType?: 'arithmetic' | 'geographic'
+}
+
+export interface VisualVariable {
+  type: 'sizeInfo' | 'colorInfo' | 'opacityInfo' | 'transparencyInfo' | 'rotationInfo'
+  target?: string
+  field?: string
+  normalizationField?: string
+  minDataValue?: number
+  maxDataValue?: number
+  minSize?: number
+  maxSize?: number
+  colors?: Color[]
+  opacityValues?: number[]
+  rotationType?: 'arithmetic' | 'geographic'
+  stops?: {
+    value: number
+    size?: number
+    color?: Color
+    opacity?: number
+    transparency?: number
+    label?: string | null
+  }[]
+}
+
+export interface LabelClass {
+  labelExpression?: string
+  labelExpressionInfo?: { value?: string; expression?: string }
+  labelPlacement?: string
+  symbol?: TextSymbol
+  where?: string
+  minScale?: number
+  maxScale?: number
+}
+
+export interface DrawingInfo {
+  renderer?: Renderer
+  labelingInfo?: LabelClass[] | null
+  /** Per cent. */
+  transparency?: number
+}
+
+export type Attributes = Record<string, string | number | boolean | null | undefined>

@@ -1,0 +1,48 @@
+import type { Canvas } from '@napi-rs/canvas'
+import { originOf } from '../Family'
+import { readTime } from '../layers/parameters'
+import ServiceFault from '../ServiceFault'
+import drawGround from './basemap/drawGround'
+import chooseLayers from './chooseLayers'
+import drawMap from './drawMap'
+import type MapServices from './MapServices'
+import { readView } from './readMap'
+
+/** Draws the layers of a service as one picture. */
+export default function registerExport(services: MapServices) {
+  services.operation('/export', async ({ service, request, reply, parameters }) => {
+    const view = await readView(services.context.database, parameters, service.wkid ?? 102100)
+    const layers = chooseLayers(service, parameters, view.scale)
+    const type = typeOf(parameters.format)
+    const transparent = parameters.transparent?.toLowerCase() === 'true' && type === 'image/png'
+    const time = parameters.time?.trim() ? readTime(parameters.time) : undefined
+    const background = transparent ? undefined : 'white'
+    const canvas =
+      service.tiled && view.reference.webMercator
+        ? await drawGround(view, service.tiled, services.tiles)
+        : await drawMap({ view, layers, time, background }, services.read)
+    const data = await encode(canvas, type)
+    if (parameters.f === 'image') return reply.type(type).send(data)
+    const [xmin, ymin, xmax, ymax] = view.box
+    return {
+      href: originOf(request) + services.outputs.add({ type, data }),
+      width: view.width,
+      height: view.height,
+      extent: { xmin, ymin, xmax, ymax, spatialReference: view.reference.json },
+      scale: view.scale,
+    }
+  })
+}
+
+export type PictureType = 'image/png' | 'image/jpeg'
+
+export function encode(canvas: Canvas, type: PictureType): Promise<Buffer> {
+  return type === 'image/png' ? canvas.encode('png') : canvas.encode('jpeg', 88)
+}
+
+function typeOf(format = 'png'): PictureType {
+  const name = format.toLowerCase()
+  if (/^png(8|24|32)?$/.test(name)) return 'image/png'
+  if (/^jpe?g$/.test(name)) return 'image/jpeg'
+  throw new ServiceFault(400, `Pictures come as png or jpg, not as "${format}".`)
+}

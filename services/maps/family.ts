@@ -1,0 +1,16 @@
+import type { Family } from '../Family'
+import registerExport from './export'
+import registerFind from './find'
+import registerIdentify from './identify'
+import registerLegend from './legend'
+import MapServices from './MapServices'
+import registerTile from './tile'
+
+/** What map services draw, and what can be asked about their drawings. */
+const family: Family = (server, context) => {
+  const services = new MapServices(server, context)
+  for (const register of [registerExport, registerTile, registerLegend, registerIdentify, registerFind]) {
+    register(services)
+  }
+}
+export default family

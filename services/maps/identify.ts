@@ -1,0 +1,64 @@
+import { readGeometry } from '../geometry/Operation'
+import { type Reference, readReference } from '../geometry/references'
+import { readTime } from '../layers/parameters'
+import ServiceFault from '../ServiceFault'
+import chooseLayers, { isDrawn } from './chooseLayers'
+import identifyAt, { type Found } from './identifyAt'
+import type MapServices from './MapServices'
+import { type Box, readNumbers, viewOf } from './readMap'
+
+/** What lies at or near a geometry on a map that somebody looks at. */
+export default function registerIdentify(services: MapServices) {
+  services.operation('/identify', async ({ service, parameters }) => {
+    const { database } = services.context
+    const reference = await readReference(database, parameters.sr || String(service.wkid ?? 102100))
+    const box = readNumbers(parameters.mapExtent, 'mapExtent', 4) as Box
+    const [width, height, dpi = 96] = (parameters.imageDisplay || '400,400,96').split(',').map(Number)
+    if (!(width > 0 && height > 0 && dpi > 0))
+      throw new ServiceFault(400, 'The parameter "imageDisplay" must hold three numbers.')
+    const view = viewOf(box, reference, width, height, dpi)
+
+    const [, option = 'top', list = ''] = /^\s*(\w+)\s*:?(.*)$/.exec(parameters.layers ?? '') ?? []
+    if (!['top', 'visible', 'all'].includes(option))
+      throw new ServiceFault(400, `The parameter "layers" can't begin with "${option}".`)
+    const all = service.layers.filter(isDrawn).map(({ id }) => id)
+    const wanted = list.trim() ? `show:${list}` : option === 'all' ? `show:${all}` : ''
+    // All layers means those too that the scale hides.
+    const layers = chooseLayers(
+      service,
+      { ...parameters, layers: wanted },
+      option === 'all' ? Number.NaN : view.scale,
+    )
+    const found = await identifyAt(database, layers, {
+      geometry: readGeometry(parameters, 'geometry'),
+      srid: reference.srid,
+      distance: ((Number(parameters.tolerance) || 0) * (box[2] - box[0])) / width,
+      outSrid: reference.srid,
+      time: parameters.time?.trim() ? readTime(parameters.time) : undefined,
+      topmost: option === 'top',
+      offset: Number(parameters.maxAllowableOffset) || undefined,
+      precision: parameters.geometryPrecision ? Number(parameters.geometryPrecision) : undefined,
+    })
+    return { results: found.map((one) => resultOf(one, reference, parameters.returnGeometry !== 'false')) }
+  })
+}
+
+/** A record as these operations answer it, with the value by which people know it. */
+export function resultOf(
+  { layer, attributes, geometry }: Found,
+  reference: Reference,
+  withGeometry: boolean,
+) {
+  const displayFieldName =
+    layer.displayField ?? layer.fields?.find(({ type }) => type === 'corvaneFieldTypeString')?.name ?? ''
+  return {
+    layerId: layer.id,
+    layerName: layer.name,
+    displayFieldName,
+    value: String(attributes[displayFieldName] ?? ''),
+    attributes,
+    ...(withGeometry && geometry
+      ? { geometryType: layer.geometryType, geometry: { ...geometry, spatialReference: reference.json } }
+      : {}),
+  }
+}

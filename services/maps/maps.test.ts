@@ -1,0 +1,203 @@
+import { createCanvas, loadImage } from '@napi-rs/canvas'
+import { describe, expect, inject, test } from 'vitest'
+
+const root = inject('services')
+const world = `${root}/server/rest/services/World/MapServer`
+const unitedStates = `${root}/server/rest/services/UnitedStates/MapServer`
+const mercator = 20037508.342787
+
+type Parameters = Record<string, string | number | boolean | object>
+
+function formOf(parameters: Parameters): URLSearchParams {
+  const texts = Object.entries(parameters).map(([name, value]): [string, string] => [
+    name,
+    typeof value === 'object' ? JSON.stringify(value) : String(value),
+  ])
+  return new URLSearchParams(texts)
+}
+
+// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+async function ask(address: string, parameters: Parameters = {}): Promise<any> {
+  return (await fetch(address, { method: 'POST', body: formOf({ f: 'json', ...parameters }) })).json()
+}
+
+/** Reads single pixels of a picture. */
+async function picture(address: string) {
+  const answer = await fetch(address)
+  expect(answer.headers.get('content-type')).toMatch(/^image\//)
+  const image = await loadImage(Buffer.from(await answer.arrayBuffer()))
+  const canvas = createCanvas(image.width, image.height)
+  const context = canvas.getContext('2d')
+  context.drawImage(image, 0, 0)
+  const at = (x: number, y: number) => [...context.getImageData(x, y, 1, 1).data]
+  return { width: image.width, height: image.height, at }
+}
+
+function exported(service: string, parameters: Parameters) {
+  return picture(`${service}/export?${formOf({ f: 'image', transparent: 'true', ...parameters })}`)
+}
+
+const fill = (color: number[]) => ({
+  renderer: { type: 'simple', symbol: { type: 'corvaneSFS', style: 'corvaneSFSSolid', color } },
+  showLabels: false,
+})
+/** The countries alone, in one colour. */
+const red = [255, 0, 0, 255]
+async function countriesId() {
+  const { layers } = await ask(world)
+  return layers.find(({ name }: { name: string }) => name === 'Countries').id as number
+}
+
+describe('export', () => {
+  test('draws land where it is, through its definition, on both sides of the date line', async () => {
+    const id = await countriesId()
+    const layer = { id, source: { type: 'mapLayer', mapLayerId: id }, drawingInfo: fill(red) }
+    const whole = {
+      bbox: `0,${-mercator / 2},${2 * mercator},${mercator / 2}`,
+      bboxSR: 102100,
+      size: '800,400',
+    }
+    const map = await exported(world, { ...whole, dynamicLayers: [layer] })
+    expect(map.at(400, 200)).toEqual([0, 0, 0, 0])
+    const australia = [300, 253] as const
+    const brazil = [690, 220] as const
+    expect([map.at(...australia), map.at(...brazil)]).toEqual([red, red])
+    const south = { ...layer, definitionExpression: "NAME = 'Brazil'" }
+    const one = await exported(world, { ...whole, dynamicLayers: [south] })
+    expect([one.at(...australia), one.at(...brazil)]).toEqual([[0, 0, 0, 0], red])
+    const defined = await exported(world, {
+      ...whole,
+      layers: `show:${id}`,
+      layerDefs: { [id]: "NAME = 'Brazil'" },
+    })
+    expect(defined.at(...australia)).toEqual([0, 0, 0, 0])
+    expect(defined.at(...brazil)[3]).toBe(255)
+    expect((await exported(world, { ...whole, dynamicLayers: [{}] })).at(...brazil)).toEqual([0, 0, 0, 0])
+    expect((await exported(world, { ...whole, layers: 'show:-1' })).at(...brazil)).toEqual([0, 0, 0, 0])
+  })
+
+  test('names a picture that can be fetched, with the extent that it shows', async () => {
+    const answer = await ask(`${unitedStates}/export`, {
+      bbox: '-110,35,-100,40',
+      bboxSR: 4326,
+      imageSR: 102100,
+      size: '300,300',
+      format: 'jpg',
+    })
+    const { xmin, ymin, xmax, ymax } = answer.extent
+    expect((xmax - xmin) / (ymax - ymin)).toBeCloseTo(1, 6)
+    expect((xmin + xmax) / 2).toBeCloseTo(-11688546.5, 0)
+    expect(await picture(answer.href)).toMatchObject({ width: 300, height: 300 })
+  })
+
+  test('shows what was there at a time, unless a layer has none for the request', async () => {
+    const traffic = `${root}/server/rest/services/Transportation/Traffic/MapServer`
+    const { fullExtent } = await ask(traffic)
+    const { timeInfo } = await ask(`${traffic}/0`)
+    const { xmin, ymin, xmax, ymax } = fullExtent
+    const map = {
+      bbox: [xmin, ymin, xmax, ymax].join(),
+      size: '200,200',
+      layers: 'show:0',
+      transparent: true,
+      f: 'image',
+    }
+    const drawn = async (parameters: Parameters) => {
+      const answer = await fetch(`${traffic}/export?${formOf({ ...map, ...parameters })}`)
+      return (await answer.arrayBuffer()).byteLength
+    }
+    const never = timeInfo.timeExtent[0] - 1e10
+    const [always, before, untimed] = await Promise.all([
+      drawn({}),
+      drawn({ time: `null,${never}` }),
+      drawn({ time: never, layerTimeOptions: { 0: { useTime: false } } }),
+    ])
+    expect(before).toBeLessThan(always / 2)
+    expect(untimed).toBe(always)
+  })
+
+  test('answers an error to what it can’t draw', async () => {
+    const good = { bbox: '0,0,1,1', size: '10,10' }
+    const id = await countriesId()
+    const answers = await Promise.all([
+      ask(`${world}/export`, { ...good, bbox: '1,2,x,4' }),
+      ask(`${world}/export`, { ...good, size: '99999,1' }),
+      ask(`${world}/export`, { ...good, format: 'bmp' }),
+      ask(`${world}/export`, { ...good, layers: 'only:1' }),
+      ask(`${world}/export`, { ...good, layers: `show:${id}`, layerDefs: { [id]: 'NAME = ; DROP TABLE' } }),
+    ])
+    expect(answers.map(({ error }) => error?.code)).toEqual([400, 400, 400, 400, 400])
+  })
+})
+
+test('tiles show land and water, and end where the scheme does', async () => {
+  const light = `${root}/server/rest/services/Light/MapServer`
+  const { tileInfo, singleFusedMapCache } = await ask(light)
+  expect(singleFusedMapCache).toBe(true)
+  expect(tileInfo.lods[3].resolution).toBeCloseTo(156543.033928 / 8, 4)
+  const africa = await picture(`${light}/tile/2/1/2`)
+  expect(africa.width).toBe(256)
+  const [land, water] = [africa.at(128, 24), africa.at(250, 250)]
+  expect(land.slice(0, 3).every((channel) => channel > 225)).toBe(true)
+  expect(water[2] - water[0]).toBeGreaterThan(15)
+  expect((await fetch(`${light}/tile/2/4/0`)).status).toBe(404)
+  expect((await ask(`${world}/tile/2/1/1`)).error.code).toBe(400)
+})
+
+test('the legend shows each class of a renderer', async () => {
+  const { layers } = await ask(`${unitedStates}/legend`)
+  const counties = layers.find(({ layerName }: { layerName: string }) => layerName === 'Counties')
+  expect(counties.legend.length).toBeGreaterThan(3)
+  const colors = await Promise.all(
+    counties.legend.map(async ({ imageData, values }: { imageData: string; values: number[] }) => {
+      expect(values).toHaveLength(1)
+      return (await picture(`data:image/png;base64,${imageData}`)).at(10, 10).join()
+    }),
+  )
+  expect(new Set(colors).size).toBe(colors.length)
+})
+
+describe('identify and find', () => {
+  const map = { mapExtent: '-130,20,-60,50', imageDisplay: '700,300,96', sr: 4326, tolerance: 3 }
+
+  test('finds what lies under a place, topmost first', async () => {
+    const denver = { geometry: { x: -104.99, y: 39.74 }, geometryType: 'corvaneGeometryPoint' }
+    const all = await ask(`${unitedStates}/identify`, {
+      ...map,
+      ...denver,
+      layers: 'all',
+      returnGeometry: false,
+    })
+    expect(all.results.map(({ layerName, value }: Record<string, string>) => [layerName, value])).toEqual(
+      expect.arrayContaining([
+        ['States', 'Colorado'],
+        ['Counties', 'Denver'],
+      ]),
+    )
+    expect(all.results[0].geometry).toBeUndefined()
+    const top = await ask(`${unitedStates}/identify`, {
+      ...map,
+      ...denver,
+      layers: 'top',
+      returnGeometry: true,
+    })
+    expect(top.results).toHaveLength(1)
+    expect(top.results[0]).toMatchObject({
+      attributes: { NAME: 'Colorado' },
+      geometryType: 'corvaneGeometryPolygon',
+    })
+    const sea = { geometry: { x: -70, y: 25 }, geometryType: 'corvaneGeometryPoint' }
+    expect((await ask(`${unitedStates}/identify`, { ...map, ...sea, layers: 'all' })).results).toEqual([])
+  })
+
+  test('finds a text, with signs in it too', async () => {
+    const search = { layers: '0', searchFields: 'NAME', sr: 4326, returnGeometry: false }
+    const part = await ask(`${unitedStates}/find`, { ...search, searchText: 'carolina' })
+    expect(part.results.map(({ value }: { value: string }) => value).sort()).toEqual([
+      'North Carolina',
+      'South Carolina',
+    ])
+    expect(part.results[0].foundFieldName).toBe('NAME')
+    expect((await ask(`${unitedStates}/find`, { ...search, searchText: "'; %" })).results).toEqual([])
+  })
+})

@@ -1,0 +1,104 @@
+import type Database from '../database/Database'
+import type { Parameters } from '../geometry/Operation'
+import { type Reference, readReference } from '../geometry/references'
+import ServiceFault from '../ServiceFault'
+
+export type Box = [xmin: number, ymin: number, xmax: number, ymax: number]
+
+/** The part of the world that a picture shows, and its size. */
+export interface View {
+  box: Box
+  reference: Reference
+  width: number
+  height: number
+  dpi: number
+  /** The map's scale: 50000 for 1:50,000. */
+  scale: number
+}
+
+const largestPicture = 4096
+const metresOfDegree = 111_319.490793
+
+/** Reads `bbox`, `size`, `dpi` and the reference systems; the box grows to the shape of the picture. */
+export async function readView(database: Database, parameters: Parameters, wkid: number): Promise<View> {
+  const given = readNumbers(parameters.bbox, 'bbox', 4) as Box
+  const [width, height] = parameters.size ? readNumbers(parameters.size, 'size', 2) : [400, 400]
+  if (!(width >= 1 && height >= 1 && width <= largestPicture && height <= largestPicture)) {
+    throw new ServiceFault(400, `A picture has 1 to ${largestPicture} pixels to each side.`)
+  }
+  const boxReference = await readReference(database, parameters.bboxSR || String(wkid), 'bboxSR')
+  const reference = parameters.imageSR
+    ? await readReference(database, parameters.imageSR, 'imageSR')
+    : boxReference
+  const box = await projectBox(database, given, boxReference.srid, reference.srid)
+  if (!box) throw new ServiceFault(400, 'The parameter "bbox" lies outside the reference system.')
+  return viewOf(
+    fitted(box, width / height),
+    reference,
+    Math.round(width),
+    Math.round(height),
+    Number(parameters.dpi) || 96,
+  )
+}
+
+export function viewOf(box: Box, reference: Reference, width: number, height: number, dpi: number): View {
+  const metres = (box[2] - box[0]) * (reference.geographic ? metresOfDegree : reference.metres)
+  return { box, reference, width, height, dpi, scale: ((metres / width) * dpi) / 0.0254 }
+}
+
+export function readNumbers(text: string | undefined, name: string, count: number): number[] {
+  const numbers = (text ?? '').split(',').map((part) => (part.trim() ? Number(part) : Number.NaN))
+  if (numbers.length !== count || !numbers.every(Number.isFinite)) {
+    throw new ServiceFault(400, `The parameter "${name}" must hold ${count} numbers.`)
+  }
+  return numbers
+}
+
+function fitted([xmin, ymin, xmax, ymax]: Box, shape: number): Box {
+  const [x, y] = [(xmin + xmax) / 2, (ymin + ymax) / 2]
+  const width = Math.max(Math.abs(xmax - xmin), Math.abs(ymax - ymin) * shape) || 1e-9
+  return [x - width / 2, y - width / shape / 2, x + width / 2, y + width / shape / 2]
+}
+
+/** The bounds of a box in another system; nothing where the box doesn't reach into it. */
+export async function projectBox(
+  database: Database,
+  box: Box,
+  from: number,
+  to: number,
+): Promise<Box | undefined> {
+  if (from === to) return box
+  const steps = 12
+  const points: number[][] = []
+  for (let i = 0; i <= steps; i++) {
+    for (let j = 0; j <= steps; j++) {
+      const y = box[1] + ((box[3] - box[1]) * j) / steps
+      // The poles lie at infinity in web Mercator.
+      const inside =
+        from === 4326 && to === 3857 ? Math.max(-85.0511287798066, Math.min(85.0511287798066, y)) : y
+      points.push([box[0] + ((box[2] - box[0]) * i) / steps, inside])
+    }
+  }
+  const attempt = (some: number[][]) =>
+    database.query<Record<'a' | 'b' | 'c' | 'd', number | null>>(
+      `SELECT min(ST_X(p)) AS a, min(ST_Y(p)) AS b, max(ST_X(p)) AS c, max(ST_Y(p)) AS d FROM (
+        SELECT ST_Transform(ST_SetSRID(ST_MakePoint((value->>0)::float8, (value->>1)::float8), $2::int), $3::int) AS p
+        FROM jsonb_array_elements($1::text::jsonb) AS list(value)) AS points`,
+      [JSON.stringify(some), from, to],
+    )
+  const rows = await attempt(points).catch(async () => {
+    // Some of the places don't exist there: those that do are enough.
+    const answers = await Promise.all(points.map((point) => attempt([point]).catch(() => [])))
+    return answers.flat()
+  })
+  const found = rows.filter(({ a, b, c, d }) =>
+    [a, b, c, d].every((side) => Number.isFinite(side ?? Number.NaN)),
+  )
+  if (!found.length) return
+  return [
+    Math.min(...found.map(({ a }) => a!)),
+    Math.min(...found.map(({ b }) => b!)),
+    Math.max(...found.map(({ c }) => c!)),
+    Math.max(...found.map(({ d }) => d!)),
+  ]
+}

@@ -1,0 +1,77 @@
+import { createCanvas } from '@napi-rs/canvas'
+import Symbols from './drawing/symbols'
+import type { DrawingInfo, MapSymbol, Renderer } from './drawing/types'
+
+export interface Swatch {
+  label: string
+  /** The values that it stands for; none for all others. */
+  values?: (string | number)[]
+  symbol: MapSymbol
+}
+
+/** What a legend shows of a renderer, in the renderer's order. */
+export function swatchesOf(renderer: Renderer | undefined): Swatch[] {
+  if (!renderer) return []
+  const others = renderer.defaultSymbol
+    ? [{ label: renderer.defaultLabel || '<all other values>', symbol: renderer.defaultSymbol }]
+    : []
+  if (renderer.type === 'uniqueValue') {
+    const infos = renderer.uniqueValueInfos ?? []
+    return [
+      ...others,
+      ...infos.map(({ label, value, symbol }) => ({
+        label: label ?? String(value),
+        values: [value],
+        symbol,
+      })),
+    ]
+  }
+  if (renderer.type === 'classBreaks') {
+    const infos = renderer.classBreakInfos ?? []
+    return [
+      ...others,
+      ...infos.map(({ label, classMaxValue, symbol }) => ({
+        label: label ?? `${classMaxValue}`,
+        values: [classMaxValue],
+        symbol,
+      })),
+    ]
+  }
+  return renderer.symbol ? [{ label: renderer.label ?? '', symbol: renderer.symbol }] : []
+}
+
+/** A symbol on a small transparent picture; what is larger is drawn smaller. */
+export async function drawSwatch(symbol: MapSymbol, { transparency = 0 }: DrawingInfo, size = 20, dpi = 96) {
+  const canvas = createCanvas(size, size)
+  const context = canvas.getContext('2d')
+  context.globalAlpha = 1 - (transparency ?? 0) / 100
+  const symbols = new Symbols(context, dpi / 72)
+  await symbols.prepare([symbol])
+  const middle = size / 2
+  const inset = 2.5
+  if (symbol.type === 'corvaneSLS') {
+    symbols.draw(symbol, { kind: 'line', lines: [Float64Array.of(1, middle, size - 1, middle)] })
+  } else if (symbol.type === 'corvaneSFS' || symbol.type === 'corvanePFS') {
+    const [near, far] = [inset, size - inset]
+    symbols.draw(symbol, {
+      kind: 'polygon',
+      lines: [Float64Array.of(near, near, far, near, far, far, near, far, near, near)],
+    })
+  } else {
+    const placed = { ...symbol, xoffset: 0, yoffset: 0 }
+    if (placed.type === 'corvaneTS')
+      symbols.text({ ...placed, font: { ...placed.font, size: 11 } }, 'Aa', middle, middle)
+    else symbols.drawAt(smaller(placed, (size - 2) * (72 / dpi)), middle, middle)
+  }
+  return canvas
+}
+
+function smaller(symbol: MapSymbol, largest: number): MapSymbol {
+  if (symbol.type === 'corvaneSMS') {
+    const outline = symbol.outline?.width ?? 0
+    return { ...symbol, size: Math.min(symbol.size ?? 8, largest - outline) }
+  }
+  if (symbol.type !== 'corvanePMS') return symbol
+  const factor = Math.min(1, largest / Math.max(symbol.width ?? largest, symbol.height ?? largest))
+  return { ...symbol, width: (symbol.width ?? largest) * factor, height: (symbol.height ?? largest) * factor }
+}

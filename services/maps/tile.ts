@@ -1,0 +1,19 @@
+import ServiceFault from '../ServiceFault'
+import type MapServices from './MapServices'
+import { lastLevel } from './tileInfo'
+
+/** The pictures of tiled services. */
+export default function registerTile(services: MapServices) {
+  services.operation('/tile/:level/:row/:column', async ({ service, request, reply }) => {
+    if (!service.tiled) throw new ServiceFault(400, 'This service has no tiles.')
+    const { level, row, column } = request.params as Record<string, string>
+    const [z, y, x] = [level, row, column].map((text) => (/^\d{1,7}$/.test(text) ? Number(text) : Number.NaN))
+    if (!(z <= lastLevel && x < 2 ** z && y < 2 ** z)) {
+      return reply.code(404).type('text/plain').send('There is no such tile.')
+    }
+    return reply
+      .type('image/png')
+      .header('cache-control', 'public, max-age=86400')
+      .send(await services.tiles.get(service.tiled, z, y, x))
+  })
+}

@@ -1,0 +1,24 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+
+const here = fileURLToPath(new URL('./', import.meta.url))
+
+/** What the files of a folder export, or the files of that name in its folders: adding one publishes it. */
+export default async function modulesIn<T>(folder: string, name: string): Promise<T[]> {
+  const files = readdirSync(join(here, folder))
+    .map((entry) => join(here, folder, entry, name))
+    .filter((file) => /(?<!\.test)\.ts$/.test(file) && existsSync(file))
+  const modules = await Promise.all(files.map((file) => load<T>(file)))
+  return modules.filter((module) => module !== undefined)
+}
+
+/** A family that can't be loaded is named, and the others work on. */
+async function load<T>(file: string): Promise<T | undefined> {
+  try {
+    const module: { default: T } = await import(/* @vite-ignore */ pathToFileURL(file).href)
+    return module.default
+  } catch (error) {
+    console.error(`${relative(here, file)} can't be loaded and is left out:`, error)
+  }
+}

@@ -1,0 +1,92 @@
+import type { Field } from '../../database/Table'
+import { home } from '../Items'
+
+/** A web map that comes with the portal. */
+export default interface WebMap {
+  id: string
+  title: string
+  snippet: string
+  tags: string[]
+  /** West and south, east and north, in degrees. */
+  extent: [[number, number], [number, number]]
+  /** Public, if nothing else is named. */
+  access?: 'org'
+  groups?: string[]
+  /** The base map by its id; the plain one if none is named. */
+  baseMap?: string | object
+  layers: object[]
+  tables?: object[]
+  bookmarks?: object[]
+  spatialReference?: object
+}
+
+export const server = `${home}/server/rest/services`
+export const hosted = `${home}/demo/server/rest/services`
+
+/** The middle of the made-up town that the city's services show. */
+export const town: WebMap['extent'] = [
+  [-96.7226, 40.8026],
+  [-96.6826, 40.8246],
+]
+
+export const mercator = { wkid: 102100, latestWkid: 3857 }
+
+/** A layer of a feature service, drawn by the page. */
+export function featureLayer(id: string, title: string, url: string, more: object = {}) {
+  return { id, title, url, layerType: 'OrluneFeatureLayer', visibility: true, opacity: 1, mode: 1, ...more }
+}
+
+/** A map service, drawn by the server. */
+export function mapService(id: string, title: string, url: string, more: object = {}) {
+  return { id, title, url, layerType: 'OrluneMapServiceLayer', visibility: true, opacity: 1, ...more }
+}
+
+/** What a click on a feature shows: a title, and the fields under the names that their table gives them. */
+export function popup(title: string, fields: PopupField[], more: object = {}) {
+  return {
+    title,
+    description: null,
+    showAttachments: false,
+    mediaInfos: [],
+    fieldInfos: fields.map(({ name, alias, type }) => ({
+      fieldName: name,
+      label: alias,
+      tooltip: '',
+      visible: !hidden.test(name),
+      isEditable: false,
+      stringFieldOption: 'textbox',
+      ...(formats[type] && { format: formats[type] }),
+    })),
+    ...more,
+  }
+}
+
+type PopupField = Pick<Field, 'name' | 'alias' | 'type'>
+
+/** Keys and the marks of editing say nothing to a reader. */
+const hidden = /^(OBJECTID|GLOBALID|CREATED_|EDITED_)/
+
+/** Years and codes are small integers, which no separator should part. */
+const formats: Partial<Record<Field['type'], object>> = {
+  corvaneFieldTypeDate: { dateFormat: 'shortDateShortTime' },
+  corvaneFieldTypeInteger: { places: 0, digitSeparator: true },
+  corvaneFieldTypeDouble: { places: 1, digitSeparator: true },
+}
+
+/** Sublayers of a map service with descriptions of their own. */
+export function sublayer(id: number, popupInfo: object, more: object = {}) {
+  return { id, popupInfo, ...more }
+}
+
+export function bookmark(name: string, west: number, south: number, east: number, north: number) {
+  const [xmin, ymin, xmax, ymax] = [...toMercator(west, south), ...toMercator(east, north)]
+  return { name, extent: { xmin, ymin, xmax, ymax, spatialReference: mercator } }
+}
+
+function toMercator(longitude: number, latitude: number): [number, number] {
+  const radius = 6378137
+  return [
+    Math.round((longitude * Math.PI * radius) / 180),
+    Math.round(radius * Math.log(Math.tan(Math.PI / 4 + (latitude * Math.PI) / 360))),
+  ]
+}

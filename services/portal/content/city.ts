@@ -1,0 +1,60 @@
+import bicycleRoutes from '../../database/tables/bicycle_routes'
+import comments from '../../database/tables/comments'
+import parcels from '../../database/tables/parcels'
+import projects from '../../database/tables/projects'
+import requests from '../../database/tables/requests'
+import zoning from '../../database/tables/zoning'
+import {
+  bookmark,
+  featureLayer,
+  hosted,
+  mapService,
+  popup,
+  server,
+  sublayer,
+  town,
+  type default as WebMap,
+} from './WebMap'
+
+const withPictures = { showAttachments: true }
+
+/** The map that the application opens by default. */
+const map: WebMap = {
+  id: 'demonstration',
+  title: 'City Map',
+  snippet: 'What citizens report, what the city builds, and the land it stands on',
+  tags: ['city', 'requests', 'projects', 'zoning'],
+  extent: town,
+  layers: [
+    mapService('land', 'Land and Buildings', `${server}/Planning/LandAndBuildings/MapServer`, {
+      visibleLayers: [1, 4, 6, 7],
+      layers: [
+        sublayer(6, popup('{ADDRESS}', parcels.fields)),
+        sublayer(7, popup('Zone {ZONE}', zoning.fields)),
+      ],
+    }),
+    featureLayer('projects', 'Building Projects', `${server}/CityProjects/FeatureServer/1`, {
+      popupInfo: popup('{NAME}', projects.fields, withPictures),
+    }),
+    featureLayer('bicycle-routes', 'Bicycle Routes', `${server}/CityProjects/FeatureServer/0`, {
+      popupInfo: popup('{NAME}', bicycleRoutes.fields, withPictures),
+    }),
+    featureLayer('requests', 'Citizen Requests', `${hosted}/CitizenRequests/FeatureServer/0`, {
+      popupInfo: popup('{DESCRIPTION}', requests.fields, withPictures),
+    }),
+  ],
+  tables: [
+    {
+      id: 'comments',
+      title: 'Comments on Requests',
+      url: `${hosted}/CitizenRequests/FeatureServer/1`,
+      popupInfo: popup('{AUTHOR}', comments.fields),
+    },
+  ],
+  bookmarks: [
+    bookmark('Library Square', -96.7046, 40.8153, -96.7006, 40.8175),
+    bookmark('Whole Town', -96.732, 40.797, -96.673, 40.83),
+    bookmark('United States', -125, 24, -66, 50),
+  ],
+}
+export default map

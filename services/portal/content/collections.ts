@@ -1,0 +1,121 @@
+import { objectId, text } from '../../database/fields'
+import { home } from '../Items'
+import { popup, type default as WebMap } from './WebMap'
+
+const rangers = [
+  ['North Gate', -110.7, 45.03, 'Open all year'],
+  ['Valley Office', -119.59, 37.75, 'Open from May to October'],
+  ['Rim Station', -112.12, 36.06, 'Open all year'],
+  ['Coast Office', -124.0, 41.21, 'Closed in winter'],
+] as const
+
+const fields = [objectId, text('NAME', 'Name', 60), text('HOURS', 'Hours', 60)]
+
+/** Everything that isn't a map or feature service. */
+const map: WebMap = {
+  id: 'parks-and-events',
+  title: 'Parks and Events',
+  snippet: 'KML, a feed of events, a picture service and places kept in the map itself',
+  tags: ['parks', 'KML', 'GeoRSS', 'WMS'],
+  extent: [
+    [-126, 31],
+    [-103, 49],
+  ],
+  layers: [
+    {
+      id: 'states',
+      title: 'States',
+      type: 'WMS',
+      layerType: 'WMS',
+      url: `${home}/server/services/UnitedStates/MapServer/WMSServer`,
+      mapUrl: `${home}/server/services/UnitedStates/MapServer/WMSServer`,
+      version: '1.3.0',
+      format: 'png',
+      copyright: '',
+      layers: [
+        { name: '0', title: 'States' },
+        { name: '1', title: 'Counties' },
+      ],
+      visibleLayers: ['0'],
+      spatialReferences: [3857, 102100, 4326],
+      extent: [
+        [-179, 18],
+        [-66, 72],
+      ],
+      visibility: true,
+      opacity: 0.8,
+    },
+    {
+      id: 'parks',
+      title: 'National Parks',
+      type: 'KML',
+      layerType: 'KML',
+      url: `${home}/files/nationalParks.kml`,
+      visibility: true,
+      opacity: 1,
+    },
+    {
+      id: 'events',
+      title: 'Events',
+      type: 'GeoRSS',
+      layerType: 'GeoRSS',
+      url: `${home}/files/events.xml`,
+      visibility: true,
+      opacity: 1,
+    },
+    {
+      id: 'rangers',
+      title: 'Ranger Stations',
+      visibility: true,
+      opacity: 1,
+      featureCollection: { layers: [rangerLayer()], showLegend: true },
+    },
+  ],
+}
+export default map
+
+function rangerLayer() {
+  const spatialReference = { wkid: 4326 }
+  return {
+    id: 'rangers_0',
+    title: 'Ranger Stations',
+    visibility: true,
+    opacity: 1,
+    popupInfo: popup('{NAME}', fields),
+    layerDefinition: {
+      name: 'Ranger Stations',
+      type: 'Feature Layer',
+      geometryType: 'corvaneGeometryPoint',
+      objectIdField: 'OBJECTID',
+      displayField: 'NAME',
+      fields,
+      drawingInfo: {
+        renderer: {
+          type: 'simple',
+          label: 'Ranger station',
+          description: '',
+          symbol: {
+            type: 'corvaneSMS',
+            style: 'corvaneSMSSquare',
+            color: [46, 104, 71, 255],
+            size: 10,
+            outline: {
+              type: 'corvaneSLS',
+              style: 'corvaneSLSSolid',
+              color: [255, 255, 255, 255],
+              width: 1.5,
+            },
+          },
+        },
+      },
+    },
+    featureSet: {
+      geometryType: 'corvaneGeometryPoint',
+      spatialReference,
+      features: rangers.map(([name, x, y, hours], index) => ({
+        attributes: { OBJECTID: index + 1, NAME: name, HOURS: hours },
+        geometry: { x, y, spatialReference },
+      })),
+    },
+  }
+}

@@ -1,0 +1,35 @@
+import { expect, inject, test } from 'vitest'
+
+const items = `${inject('services')}/portal/sharing/rest`
+
+interface Layer {
+  url?: string
+  title: string
+  type?: string
+}
+
+test('every web map has a picture and names services that are there', async () => {
+  const { results } = await read(`${items}/search?q=type:"Web Map"&num=100`)
+  const maps = results.filter(({ id }: { id: string }) => id !== 'troubled-layers')
+  expect(maps.length).toBeGreaterThan(8)
+  const answers = new Map<string, string>()
+  for (const { id, thumbnail } of maps) {
+    const data = await read(`${items}/content/items/${id}/data`)
+    const layers: Layer[] = [...data.baseMap.baseMapLayers, ...data.operationalLayers, ...(data.tables ?? [])]
+    for (const { url, type } of layers) if (url && !type) answers.set(url, id)
+    const picture = await fetch(`${items}/content/items/${id}/info/${thumbnail}`)
+    expect(picture.headers.get('content-type'), id).toBe('image/png')
+    expect((await picture.arrayBuffer()).byteLength, id).toBeGreaterThan(2000)
+  }
+  const failed: string[] = []
+  for (const [url, id] of answers) {
+    const { error } = await read(`${url}?f=json`)
+    if (error) failed.push(`${id}: ${new URL(url).pathname} ${error.code}`)
+  }
+  expect(failed).toEqual(['water-network: /server/rest/services/Utilities/WaterNetwork/MapServer 499'])
+}, 60_000)
+
+// biome-ignore lint/suspicious/noExplicitAny: answers of many kinds.
+async function read(url: string): Promise<any> {
+  return (await fetch(url)).json()
+}

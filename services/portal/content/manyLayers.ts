@@ -1,0 +1,23 @@
+import countries from '../../database/tables/countries'
+import { featureLayer, server, type default as WebMap } from './WebMap'
+
+const names = [...countries.records()].map(({ attributes }) => String(attributes.NAME)).sort()
+
+/** Every country is a layer of its own: lists and menus must cope with it. */
+const map: WebMap = {
+  id: 'many-layers',
+  title: 'A Layer for Every Country',
+  snippet: 'Close to two hundred layers, every tenth switched on',
+  tags: ['countries', 'layers'],
+  extent: [
+    [-170, -55],
+    [180, 78],
+  ],
+  layers: names.map((name, index) =>
+    featureLayer(`country-${index + 1}`, name, `${server}/World/FeatureServer/2`, {
+      visibility: index % 10 === 0,
+      layerDefinition: { definitionExpression: `NAME = '${name.replaceAll("'", "''")}'` },
+    }),
+  ),
+}
+export default map

@@ -1,0 +1,25 @@
+import bicycleRoutes from '../../database/tables/bicycle_routes'
+import hydrants from '../../database/tables/hydrants'
+import waterMains from '../../database/tables/water_mains'
+import { featureLayer, mapService, popup, server, sublayer, town, type default as WebMap } from './WebMap'
+
+/** Anybody may open it, but the water network asks who they are. */
+const map: WebMap = {
+  id: 'water-network',
+  title: 'Water Network',
+  snippet: 'Mains and hydrants, for people who have signed in',
+  tags: ['water', 'utilities', 'sign-in'],
+  extent: town,
+  layers: [
+    featureLayer('bicycle-routes', 'Bicycle Routes', `${server}/CityProjects/FeatureServer/0`, {
+      popupInfo: popup('{NAME}', bicycleRoutes.fields),
+    }),
+    mapService('water', 'Water Network', `${server}/Utilities/WaterNetwork/MapServer`, {
+      layers: [
+        sublayer(0, popup('Hydrant {HYDRANT_NO}', hydrants.fields)),
+        sublayer(1, popup('{STREET}', waterMains.fields)),
+      ],
+    }),
+  ],
+}
+export default map

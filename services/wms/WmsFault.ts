@@ -1,0 +1,20 @@
+import { escapeXml } from './xml'
+
+/** What a WMS answers instead of a picture. */
+export default class WmsFault extends Error {
+  constructor(
+    message: string,
+    readonly code = '',
+  ) {
+    super(message)
+  }
+
+  toXml(version: string): string {
+    const code = this.code && ` code="${this.code}"`
+    const old = version.startsWith('1.1')
+    const head = old
+      ? '<ServiceExceptionReport version="1.1.1">'
+      : '<ServiceExceptionReport version="1.3.0" xmlns="http://www.opengis.net/ogc">'
+    return `<?xml version="1.0" encoding="UTF-8"?>\n${head}<ServiceException${code}>${escapeXml(this.message)}</ServiceException></ServiceExceptionReport>`
+  }
+}

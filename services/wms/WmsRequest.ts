@@ -1,0 +1,78 @@
+import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import type Database from '../database/Database'
+import { type Reference, readReference } from '../geometry/references'
+import chooseLayers, { type ChosenLayer } from '../maps/chooseLayers'
+import { type Box, readNumbers, type View, viewOf } from '../maps/readMap'
+import WmsFault from './WmsFault'
+
+/** The systems that pictures come in. */
+export const systems = ['EPSG:3857', 'EPSG:4326', 'CRS:84']
+export const largest = 4096
+
+/** A request's parameters; their names count in any case. */
+export default class WmsRequest {
+  #parameters: Map<string, string>
+
+  constructor(
+    parameters: Record<string, string>,
+    readonly service: ServiceEntry,
+    /** The service's own address. */
+    readonly address: string,
+  ) {
+    this.#parameters = new Map(Object.entries(parameters).map(([name, value]) => [name.toUpperCase(), value]))
+  }
+
+  get(name: string): string | undefined {
+    return this.#parameters.get(name)?.trim() || undefined
+  }
+
+  need(name: string): string {
+    const value = this.get(name)
+    if (!value) throw new WmsFault(`The parameter ${name} is missing.`, 'MissingParameterValue')
+    return value
+  }
+
+  get version(): string {
+    return (this.get('VERSION') ?? this.get('WMTVER') ?? '1.3.0').startsWith('1.1') ? '1.1.1' : '1.3.0'
+  }
+
+  async view(database: Database): Promise<View> {
+    const name = this.need(this.version === '1.3.0' ? 'CRS' : 'SRS').toUpperCase()
+    if (!systems.includes(name)) {
+      const code = this.version === '1.3.0' ? 'InvalidCRS' : 'InvalidSRS'
+      throw new WmsFault(`Pictures don't come in the reference system ${name}.`, code)
+    }
+    const reference: Reference = await readReference(database, name === 'EPSG:3857' ? '3857' : '4326')
+    const [width, height] = ['WIDTH', 'HEIGHT'].map((side) => Number(this.need(side)))
+    if (![width, height].every((side) => Number.isInteger(side) && side > 0 && side <= largest)) {
+      throw new WmsFault(
+        `WIDTH and HEIGHT must be whole numbers from 1 to ${largest}.`,
+        'InvalidParameterValue',
+      )
+    }
+    const numbers = readNumbers(this.need('BBOX'), 'BBOX', 4)
+    // Version 1.3.0 writes latitude first where the system does.
+    const turned = this.version === '1.3.0' && name === 'EPSG:4326'
+    const box = (turned ? [numbers[1], numbers[0], numbers[3], numbers[2]] : numbers) as Box
+    if (!(box[0] < box[2] && box[1] < box[3]))
+      throw new WmsFault('The BBOX has no area.', 'InvalidParameterValue')
+    return viewOf(box, reference, width, height, 96)
+  }
+
+  /** The layers asked for, the topmost first; requests begin with the lowest. */
+  layers(parameter: 'LAYERS' | 'QUERY_LAYERS', scale: number): ChosenLayer[] {
+    return this.need(parameter)
+      .split(',')
+      .toReversed()
+      .flatMap((name) => {
+        const layer = this.layer(name)
+        return chooseLayers(this.service, { layers: `show:${layer.id}` }, scale)
+      })
+  }
+
+  layer(name: string): LayerEntry {
+    const layer = this.service.layers.find(({ id, type }) => String(id) === name.trim() && type !== 'Table')
+    if (!layer) throw new WmsFault(`There is no layer "${name}".`, 'LayerNotDefined')
+    return layer
+  }
+}

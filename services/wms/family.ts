@@ -1,0 +1,90 @@
+import type { FastifyReply, FastifyRequest } from 'fastify'
+import { type Family, operation, originOf, parametersOf } from '../Family'
+import { admit } from '../layers/layerOperation'
+import { readTime } from '../layers/parameters'
+import drawMap from '../maps/drawMap'
+import { encode } from '../maps/export'
+import createReader from '../maps/readFeatures'
+import ServiceFault from '../ServiceFault'
+import capabilities from './capabilities'
+import featureInfo from './featureInfo'
+import legendGraphic from './legendGraphic'
+import WmsFault from './WmsFault'
+import WmsRequest from './WmsRequest'
+
+/** Every map service as a WMS, over the same drawings. */
+const family: Family = (server, context) => {
+  const read = createReader(context.database)
+
+  for (const [root, hosted] of [
+    ['/server', false],
+    ['/demo/server', true],
+  ] as const) {
+    for (const path of [':name', ':folder/:name']) {
+      operation(server, `${root}/services/${path}/MapServer/WMSServer`, async (request, reply) => {
+        const parameters = parametersOf(request)
+        const { folder, name } = request.params as { folder?: string; name: string }
+        const service = context.catalog.service(folder ? `${folder}/${name}` : name, hosted)
+        if (!service?.kinds.includes('MapServer'))
+          throw new ServiceFault(404, 'There is no such map service.')
+        admit(context, request, service)
+        const wms = new WmsRequest(parameters, service, originOf(request) + request.url.split('?')[0])
+        try {
+          return await answer(wms, request, reply)
+        } catch (error) {
+          if (!(error instanceof WmsFault || error instanceof ServiceFault)) throw error
+          const fault =
+            error instanceof WmsFault ? error : new WmsFault(error.message, 'InvalidParameterValue')
+          return reply
+            .type(wms.version === '1.1.1' ? 'application/vnd.ogc.se_xml' : 'text/xml')
+            .send(fault.toXml(wms.version))
+        }
+      })
+    }
+  }
+
+  async function answer(wms: WmsRequest, _request: FastifyRequest, reply: FastifyReply) {
+    const name = wms.need('REQUEST').toLowerCase()
+    if (name === 'getcapabilities' || name === 'capabilities') {
+      return reply.type('text/xml; charset=utf-8').send(capabilities(wms))
+    }
+    if (name === 'getlegendgraphic') {
+      const picture = await legendGraphic(wms.layer(wms.need('LAYER')))
+      return reply.type('image/png').send(await picture.encode('png'))
+    }
+    if (name === 'getfeatureinfo') return featureInfo(wms, context.database, reply)
+    if (name !== 'getmap' && name !== 'map')
+      throw new WmsFault(`There is no request "${name}".`, 'OperationNotSupported')
+
+    const format = (wms.get('FORMAT') ?? 'image/png').toLowerCase()
+    const type = format.startsWith('image/png')
+      ? 'image/png'
+      : /^image\/jpe?g$/.test(format)
+        ? 'image/jpeg'
+        : undefined
+    if (!type) throw new WmsFault(`Pictures don't come as ${format}.`, 'InvalidFormat')
+    const view = await wms.view(context.database)
+    const transparent = wms.get('TRANSPARENT')?.toLowerCase() === 'true' && type === 'image/png'
+    const color = /^0x([0-9a-f]{6})$/i.exec(wms.get('BGCOLOR') ?? '')?.[1] ?? 'ffffff'
+    const canvas = await drawMap(
+      {
+        view,
+        layers: wms.layers('LAYERS', view.scale),
+        background: transparent ? undefined : `#${color}`,
+        time: readMoments(wms.get('TIME')),
+      },
+      read,
+    )
+    return reply.type(type).send(await encode(canvas, type))
+  }
+}
+export default family
+
+/** A moment or two with a stroke between, as ISO dates. */
+function readMoments(text: string | undefined) {
+  const moments = text
+    ?.split('/')
+    .slice(0, 2)
+    .map((moment) => Date.parse(moment))
+  return moments && readTime(moments.join(','))
+}

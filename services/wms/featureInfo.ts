@@ -1,0 +1,59 @@
+import type { FastifyReply } from 'fastify'
+import type Database from '../database/Database'
+import { toGeoJson } from '../geometry/json'
+import identifyAt from '../maps/identifyAt'
+import WmsFault from './WmsFault'
+import type WmsRequest from './WmsRequest'
+import { escapeXml } from './xml'
+
+/** The features under a pixel of a picture. */
+export default async function featureInfo(wms: WmsRequest, database: Database, reply: FastifyReply) {
+  const view = await wms.view(database)
+  const [column, row] = (wms.version === '1.3.0' ? ['I', 'J'] : ['X', 'Y']).map((name) =>
+    Number(wms.need(name)),
+  )
+  if (!(column >= 0 && column < view.width && row >= 0 && row < view.height)) {
+    throw new WmsFault('This pixel lies outside the picture.', 'InvalidPoint')
+  }
+  const [xmin, ymin, xmax, ymax] = view.box
+  const point = {
+    x: xmin + ((column + 0.5) * (xmax - xmin)) / view.width,
+    y: ymax - ((row + 0.5) * (ymax - ymin)) / view.height,
+  }
+  const found = await identifyAt(database, wms.layers('QUERY_LAYERS', view.scale), {
+    geometry: point,
+    srid: view.reference.srid,
+    distance: (3 * (xmax - xmin)) / view.width,
+    outSrid: 4326,
+    most: Math.max(1, Number(wms.get('FEATURE_COUNT')) || 1),
+  })
+  const format = (wms.get('INFO_FORMAT') ?? 'text/plain').toLowerCase()
+  if (format.includes('json')) {
+    const features = found.map(({ layer, attributes, geometry }) => ({
+      type: 'Feature',
+      id: `${layer.id}.${attributes.OBJECTID}`,
+      properties: attributes,
+      geometry: geometry && toGeoJson(geometry),
+    }))
+    return reply.type('application/json').send({ type: 'FeatureCollection', features })
+  }
+  const rows = found.map(({ layer, attributes }) => ({
+    name: layer.name,
+    entries: Object.entries(attributes),
+  }))
+  if (format === 'text/html') {
+    const tables = rows.map(({ name, entries }) => {
+      const cells = entries.map(
+        ([key, value]) => `<tr><th>${escapeXml(key)}</th><td>${escapeXml(String(value ?? ''))}</td></tr>`,
+      )
+      return `<table><caption>${escapeXml(name)}</caption>${cells.join('')}</table>`
+    })
+    return reply
+      .type('text/html; charset=utf-8')
+      .send(`<!doctype html><meta charset="utf-8"><title>Features</title>${tables.join('')}`)
+  }
+  const texts = rows.map(({ name, entries }) =>
+    [name, ...entries.map(([key, value]) => `  ${key}: ${value ?? ''}`)].join('\n'),
+  )
+  return reply.type('text/plain; charset=utf-8').send(texts.join('\n\n'))
+}
