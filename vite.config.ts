@@ -51,7 +51,7 @@ export default defineConfig({
           name: 'page',
           root: fileURLToPath(new URL('./tests/', import.meta.url)),
           include: ['**/*.test.ts'],
-          globalSetup: ['./services.ts'],
+          globalSetup: ['./builtApplication.ts', './services.ts'],
           testTimeout: 60_000,
           fileParallelism: false,
         },

@@ -37,6 +37,11 @@ export default function fewFiles(app: string): Plugin {
         },
       },
     }),
+    // Every map has layers: their code comes along with the application's, not after it.
+    transformIndexHtml: (_, { bundle = {} }) =>
+      Object.values(bundle)
+        .filter(({ name }) => name === 'layers')
+        .map(({ fileName }) => ({ tag: 'link', attrs: { rel: 'modulepreload', href: `./${fileName}` } })),
     buildEnd() {
       const ids = [...this.getModuleIds()]
       for (const [name, roots] of bundles) {

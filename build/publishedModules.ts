@@ -52,6 +52,6 @@ export default function publishedModules(app: string): Plugin {
 
 function modulesIn(app: string, folder: string): string[] {
   return readdirSync(`${app}${folder}`)
-    .filter((file) => /^[\w-]+\.ts$/.test(file))
+    .filter((file) => /^[\w-]+\.ts$/.test(file) && !/^(main|testPage)\.ts$/.test(file))
     .map((file) => `${folder}/${file.slice(0, -3)}`)
 }

@@ -94,23 +94,30 @@ async function openPage(browser, address) {
   return page
 }
 
-/** The first map stands when the last tile of the first view has come; both pages are timed by the browser. */
+/**
+ * The first map stands when the last tile of the first view has come; both pages are timed by the browser.
+ * Coarser tiles, read ahead for zooming out, don't count.
+ */
 async function measureStart(browser, address) {
   const page = await openPage(browser, address)
   const found = await page.evaluate(async () => {
-    const ends = (pattern) =>
+    const requests = (pattern) =>
       performance.getEntriesByType('resource').filter(({ name }) => pattern.test(new URL(name).pathname))
+    const levelOf = ({ name }) => Number(/\/tile\/(\d+)/.exec(name)?.[1])
     let tiles = []
     const isWaiting = () => !tiles.length || performance.now() - tiles.at(-1) < 700
     while (isWaiting()) {
       if (performance.now() > 30_000) throw new Error('No map came within 30 seconds.')
       await new Promise((resolve) => setTimeout(resolve, 50))
-      tiles = ends(/\/MapServer\/tile\//)
+      const all = requests(/\/MapServer\/tile\//)
+      const finest = Math.max(...all.map(levelOf))
+      tiles = all
+        .filter((tile) => levelOf(tile) === finest)
         .map(({ responseEnd }) => responseEnd)
         .sort((a, b) => a - b)
     }
     const first = tiles.at(-1)
-    const scripts = ends(/\.js$/).filter(({ responseEnd }) => responseEnd <= first)
+    const scripts = requests(/\.js$/).filter(({ responseEnd }) => responseEnd <= first)
     const size = scripts.reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0) / 1000
     return { first, size, files: scripts.length }
   })

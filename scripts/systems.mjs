@@ -4,12 +4,13 @@ import { writeFileSync } from 'node:fs'
 import { PGlite } from '@electric-sql/pglite'
 import { postgis } from '@electric-sql/pglite-postgis'
 import proj4 from 'proj4'
+import writeSystemTables from './systemTables.mjs'
 
 const folder = new URL('../app/corvane/geometry/generated/', import.meta.url)
 const database = await PGlite.create({ extensions: { postgis } })
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 const { rows } = await database.query(
-  'SELECT srid, trim(proj4text) AS text FROM spatial_ref_sys ORDER BY srid',
+  'SELECT srid, trim(proj4text) AS text, srtext FROM spatial_ref_sys ORDER BY srid',
 )
 await database.close()
 
@@ -23,6 +24,7 @@ const lines = [...ids].sort(([a], [b]) => (a < b ? -1 : 1)).map(([text, list]) =
 writeFileSync(new URL('systems.txt', folder), `${lines.join('\n')}\n`)
 writeFileSync(new URL('geographic.txt', folder), `${rangesOf(rows)}\n`)
 console.log(`${rows.length} systems, ${lines.length} definitions`)
+writeSystemTables(rows, new URL('../app/kesto/SpatialReference/', import.meta.url))
 
 /** The ids of geographic systems; a range may span ids that mean nothing. */
 function rangesOf(systems) {

@@ -1,10 +1,10 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type Browser, chromium } from 'playwright-core'
 import { build, type PreviewServer, preview } from 'vite'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, inject, it } from 'vitest'
 import { findBrowser } from '../scripts/browser.mjs'
 
 const configFile = fileURLToPath(new URL('../vite.config.ts', import.meta.url))
@@ -13,6 +13,7 @@ let server: PreviewServer
 let browser: Browser
 
 beforeAll(async () => {
+  process.env['SERVICES_URL'] = inject('services')
   await build({ configFile, logLevel: 'error', build: { outDir, emptyOutDir: true, sourcemap: false } })
   server = await preview({ configFile, build: { outDir }, preview: { port: 0, open: false } })
   browser = await chromium.launch({ executablePath: findBrowser() })
@@ -24,37 +25,42 @@ afterAll(async () => {
   rmSync(outDir, { recursive: true, force: true })
 })
 
+function write(file: string, text: string): void {
+  mkdirSync(join(outDir, file, '..'), { recursive: true })
+  writeFileSync(join(outDir, file), text)
+}
+
 it('runs a widget folder that was copied into the built application, on the same classes', async () => {
-  const folder = join(outDir, 'widgets/Outside')
-  mkdirSync(folder, { recursive: true })
-  writeFileSync(join(folder, 'names.js'), `export const greeting = 'Hello from outside'`)
-  writeFileSync(
-    join(folder, 'Widget.js'),
+  const properties = { hasLocale: false, hasUIFile: false, hasConfig: false, hasSettingPage: false }
+  const manifest = { name: 'Outside', '2D': true, version: '1.0', label: 'Outside', properties }
+  write('widgets/Outside/manifest.json', JSON.stringify(manifest))
+  write('widgets/Outside/css/style.css', '.outside { color: rgb(1, 2, 3) }')
+  write('widgets/Outside/names.js', `export const greeting = 'Hello from outside'`)
+  write(
+    'widgets/Outside/Widget.js',
     `import BaseWidget from 'kesto/BaseWidget'
-     import Point from 'corvane/geometry/Point'
+     import CorvaneMap from 'corvane/map'
      import { greeting } from './names.js'
 
      export default class Widget extends BaseWidget {
-       static templateString = '<p>' + greeting + '</p>'
-       where = new Point(8, 50)
+       static baseClass = 'outside'
+       startup() {
+         super.startup()
+         this.domNode.textContent = greeting + ', ' + (this.map instanceof CorvaneMap)
+       }
      }`,
   )
+  const config = JSON.parse(readFileSync(join(outDir, 'config.json'), 'utf8'))
+  config.widgetOnScreen.widgets = [
+    { id: 'outside', uri: 'widgets/Outside/Widget', position: { left: 9, top: 9 } },
+  ]
+  write('configs/outside.json', JSON.stringify(config))
+
   const page = await browser.newPage()
-  await page.goto(server.resolvedUrls!.local[0]!)
-  // As text, so that the imports are the page's own.
-  const found = await page.evaluate(`(async () => {
-    const { loadModule } = await import('kesto/modules')
-    const { default: BaseWidget } = await import('kesto/BaseWidget')
-    const { default: Control } = await import('toolkit/Control')
-    const Outside = await loadModule('widgets/Outside/Widget')
-    const Built = await loadModule('widgets/samplewidgets/Simple/Widget')
-    const widget = new Outside({ id: 'outside' })
-    return {
-      text: widget.domNode.textContent,
-      longitude: widget.where.getLongitude(),
-      isControl: widget instanceof Control,
-      isShared: Object.getPrototypeOf(Outside) === BaseWidget && Object.getPrototypeOf(Built) === BaseWidget,
-    }
-  })()`)
-  expect(found).toEqual({ text: 'Hello from outside', longitude: 8, isControl: true, isShared: true })
+  await page.goto(`${server.resolvedUrls!.local[0]}?config=configs/outside.json`)
+  // A widget in a panel stands behind its icon.
+  await page.getByRole('button', { name: 'Outside' }).click()
+  const widget = page.locator('.outside')
+  await expect.poll(() => widget.textContent()).toBe('Hello from outside, true')
+  expect(await widget.evaluate((element) => getComputedStyle(element).color)).toBe('rgb(1, 2, 3)')
 })

@@ -1,5 +1,7 @@
+import { mkdirSync } from 'node:fs'
 import type { TestProject } from 'vitest/node'
 import type { Services } from '../services/main'
+import { builtApplication } from './builtApplication'
 
 const running = globalThis as { servicesForTests?: ReturnType<typeof start> }
 
@@ -20,5 +22,6 @@ async function start(): Promise<Pick<Services, 'address' | 'accounts' | 'close'>
     return { address, accounts: readSettings(folder).accounts, close: async () => {} }
   }
   const { startServices } = await import('../services/main')
-  return startServices({ port: 0, folder: null })
+  mkdirSync(builtApplication, { recursive: true })
+  return startServices({ port: 0, folder: null, application: builtApplication })
 }

@@ -260,7 +260,8 @@ export class IdentityManager extends Evented<IdentityEvents> {
     const exchange = async (owner: Credential) => {
       const { token, expires } = await send<{ token?: string; expires?: number }>(
         prepare({
-          url: `${sharing}/rest/generateToken`,
+          // The address at which the user signed in, not the one that the server gives.
+          url: `${rootUrl(owner.server)}/sharing/rest/generateToken`,
           method: 'POST',
           content: {
             f: 'json',

@@ -34,6 +34,8 @@ const config = {
     /** How long a map that is moved by the application is on its way, in milliseconds. */
     map: { panDuration: 250, zoomDuration: 250 },
     geometryService: undefined as GeometryService | undefined,
+    /** What turns GeoRSS feeds into features; the portal's own service if nothing is named. */
+    geoRSSService: '',
   },
 }
 

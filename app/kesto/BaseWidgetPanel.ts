@@ -78,8 +78,7 @@ export default class BaseWidgetPanel extends Control {
       widget = await this.widgetManager.loadWidget(element)
     } catch (error) {
       console.error(error)
-      if (!frame.destroyed)
-        frame.showFailure(`${element.label ?? element.name ?? element.uri}: ${(error as Error).message}`)
+      if (!frame.destroyed) frame.showFailure(kestoNls.panel?.['widgetFailure'] ?? '')
       return
     }
     // The panel went while its widget was on the way.

@@ -1,3 +1,4 @@
+import config from 'corvane/config'
 import InfoWindow from 'corvane/controls/InfoWindow'
 import PopupMobile from 'corvane/controls/PopupMobile'
 import Extent from 'corvane/geometry/Extent'
@@ -7,6 +8,7 @@ import InfoTemplate from 'corvane/InfoTemplate'
 import type InfoWindowBase from 'corvane/InfoWindowBase'
 import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
+import GeometryService from 'corvane/tasks/GeometryService'
 import topic from 'toolkit/topic'
 import type { LiveAppConfig, MapOptions, Position } from './AppConfig'
 import AppStateManager, { type AppState } from './AppStateManager'
@@ -18,6 +20,7 @@ import LayerInfos from './LayerInfos/LayerInfos'
 import MapUrlParamsHandler from './MapUrlParamsHandler'
 import { loadLayerClass } from './mapLayers'
 import PopupManager from './PopupManager'
+import portalUrlUtils from './portalUrlUtils'
 import utils from './utils'
 
 /** The pair of pop-ups that every map has. */
@@ -60,6 +63,8 @@ export default class MapManager {
   #hadMap = false
   /** Counts the creations; an earlier one that ends late makes no map. */
   #creation = 0
+  /** Until the last visit's state was looked at, nothing may be written over it. */
+  #isStateUnread = false
 
   static getInstance(
     options?: { appConfig: LiveAppConfig; urlParams: UrlParams },
@@ -125,6 +130,7 @@ export default class MapManager {
 
   private async showWebMap(creation: number): Promise<void> {
     const { map: element, bingMapsKey } = this.appConfig
+    this.nameServices()
     try {
       const mapOptions = this.prepareOptions()
       const response = await utils.createWebMap(element.portalUrl!, element.itemId!, this.mapDivId, {
@@ -143,8 +149,12 @@ export default class MapManager {
       map.enableSnapping()
       map.root.style.zIndex = '0'
       map._initialExtent = map.extent
+      this.#isStateUnread = true
       this.publish(map)
-      setTimeout(() => void this.checkSavedState(), 500)
+      setTimeout(async () => {
+        await this.checkSavedState()
+        if (creation === this.#creation) this.#isStateUnread = false
+      }, 500)
       this.loading?.hide()
       this.addUpdateIndicator(map)
     } catch (error) {
@@ -153,6 +163,15 @@ export default class MapManager {
       this.removeLoading()
       topic.publish('mapCreatedFailed')
     }
+  }
+
+  /** Tells the map interface which services the application has. */
+  private nameServices(): void {
+    const { defaults } = config
+    const { geometryService, map } = this.appConfig
+    if (geometryService && defaults.geometryService?.url !== geometryService)
+      defaults.geometryService = new GeometryService(geometryService)
+    defaults.geoRSSService ||= `${portalUrlUtils.getStandardPortalUrl(map.portalUrl ?? '')}/sharing/rest/rss`
   }
 
   /** The configured options as the map takes them, on a copy. */
@@ -327,11 +346,16 @@ export default class MapManager {
       this.map = undefined
       this.layerInfosObj = undefined
       map.destroy()
+      // One of the two isn't the map's own at the moment, and the phone's has parts beside the map.
+      this._mapInfoWindow?.destroy()
+      this._mapMobileInfoWindow?.destroy()
+      this._mapInfoWindow = this._mapMobileInfoWindow = undefined
     }
     this.showMap()
   }
 
   onBeforeUnload(): void {
-    if (this.appConfig.keepAppState) this.appStateManager.savePfbAppState(this.map, this.layerInfosObj)
+    if (this.appConfig.keepAppState && !this.#isStateUnread)
+      this.appStateManager.savePfbAppState(this.map, this.layerInfosObj)
   }
 }

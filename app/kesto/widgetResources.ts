@@ -1,4 +1,5 @@
 import { locale, type Texts } from 'toolkit/i18n'
+import { isOwnFile } from 'toolkit/registry'
 import type { Manifest, WidgetElement } from './AppConfig'
 import Message from './controls/Message'
 import { loadModule, loadTemplate, loadTexts } from './modules'
@@ -44,7 +45,7 @@ const kinds = {
 /** Reads the folder's manifest and puts its facts on the element. */
 export async function loadWidgetManifest(element: WidgetElement): Promise<WidgetElement> {
   if (element.manifest) return element
-  const manifest = (await readJSON(`${element.folderUrl}manifest.json`)) as unknown as Manifest
+  const manifest = await readManifest(element)
   manifest.amdFolder = element.amdFolder
   manifest.url = element.folderUrl
   manifest.category = 'widget'
@@ -57,6 +58,20 @@ export async function loadWidgetManifest(element: WidgetElement): Promise<Widget
   utils.processManifestLabel(manifest, locale.current)
   utils.addManifest2WidgetJson(element, manifest)
   return element
+}
+
+const manifests = new Map<string, Promise<Manifest>>()
+
+/** Read once, however many elements are made of the widget; each gets a copy of its own. */
+async function readManifest({ uri = '', folderUrl = '' }: WidgetElement): Promise<Manifest> {
+  if (!isOwnFile(uri)) throw new Error(`There is no module "${uri}" in this application.`)
+  let manifest = manifests.get(folderUrl)
+  if (!manifest) {
+    manifest = readJSON(`${folderUrl}manifest.json`) as Promise<unknown> as Promise<Manifest>
+    manifests.set(folderUrl, manifest)
+    manifest.catch(() => manifests.delete(folderUrl))
+  }
+  return structuredClone(await manifest)
 }
 
 /** Everything that a widget needs besides its class; the first failure rejects. */

@@ -27,9 +27,9 @@ export default class ResizeHandle extends Control {
     event.stopPropagation()
     const { target } = this.options
     const box = target.getBoundingClientRect()
-    const growsLeft = getComputedStyle(target).direction === 'rtl'
+    const sign = getComputedStyle(target).direction === 'rtl' ? -1 : 1
     const sizeAt = (at: PointerEvent) =>
-      this.limit(growsLeft ? box.right - at.clientX : at.clientX - box.left, at.clientY - box.top)
+      this.limit(box.width + (at.clientX - event.clientX) * sign, box.height + at.clientY - event.clientY)
     this.domNode.setPointerCapture(event.pointerId)
     const abort = new AbortController()
     const end = () => {
@@ -40,7 +40,7 @@ export default class ResizeHandle extends Control {
       this.domNode.addEventListener(type, listener as EventListener, { signal: abort.signal })
     on('pointermove', (at) => {
       const { w, h } = sizeAt(at)
-      this.outline(growsLeft ? box.right - w : box.left, box.top, w, h)
+      this.outline(sign < 0 ? box.right - w : box.left, box.top, w, h)
     })
     on('pointerup', (at) => {
       end()

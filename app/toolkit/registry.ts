@@ -28,7 +28,7 @@ const registry = {
 export default registry
 
 /** Configurations come from outside: an id must not lead out of the application's folders. */
-function isOwnFile(id: string): boolean {
+export function isOwnFile(id: string): boolean {
   const [folder, ...names] = String(id).split('/')
   return openFolders.includes(folder!) && names.length > 0 && names.every((name) => /^\w[\w.-]*$/.test(name))
 }

@@ -80,7 +80,6 @@ export function labels(
     placement?: string
     minScale?: number
     maxScale?: number
-    where?: string
     weight?: string
     halo?: Colour
   } = {},
@@ -92,7 +91,6 @@ export function labels(
     useCodedValues: true,
     minScale,
     maxScale,
-    ...(more.where && { where: more.where }),
     symbol: {
       type: 'corvaneTS',
       color,

@@ -1,4 +1,4 @@
-import type { Field, GeometryTypeName, Tracking } from '../database/Table'
+import type { Domain, Field, GeometryTypeName, Tracking } from '../database/Table'
 
 /** What the services publish. The catalogue is data: a new service is a new entry, with no new code. */
 export interface ServiceEntry {
@@ -13,13 +13,19 @@ export interface ServiceEntry {
   /** What a user must be allowed to see a secured service; without it, everybody who signs in may. */
   privilege?: string
   /** Which services stand on these layers. */
-  kinds: ('MapServer' | 'FeatureServer')[]
+  kinds: ('MapServer' | 'FeatureServer' | 'ImageServer' | 'StreamServer')[]
   editable?: boolean
   /** The map's own reference system; 102100 if none is named. */
   wkid?: number
+  /** Where a map of the service begins, in its own system; at all of its data if nothing is named. */
+  initialExtent?: [xmin: number, ymin: number, xmax: number, ymax: number]
   /** A base map of tiles in the web Mercator scheme, in one of these styles. */
   tiled?: 'light' | 'dark'
   maxRecordCount?: number
+  /** What an image service shows. */
+  raster?: 'population'
+  /** What a stream service tells of. */
+  stream?: 'buses'
   layers: LayerEntry[]
 }
 
@@ -36,7 +42,7 @@ export interface LayerEntry {
   geometryType?: GeometryTypeName
   displayField?: string
   typeIdField?: string
-  types?: object[]
+  types?: TypeEntry[]
   templates?: object[]
   /** `drawingInfo` in the services' JSON form. */
   renderer?: object
@@ -52,6 +58,15 @@ export interface LayerEntry {
   relationships?: RelationshipEntry[]
   /** A layer whose description can't be read, for seeing what a map does then. */
   broken?: boolean
+}
+
+/** A kind of record, by the value of the layer's `typeIdField`. */
+export interface TypeEntry {
+  id: string | number
+  name: string
+  /** By field; an inherited one is the field's own. */
+  domains: Record<string, Domain | { type: 'inherited' }>
+  templates: object[]
 }
 
 export interface RelationshipEntry {

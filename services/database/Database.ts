@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 
 export type Row = Record<string, unknown>
@@ -12,10 +13,15 @@ export interface Statement {
 }
 
 interface Answer {
-  id: number
   results?: Row[][]
   error?: { message: string; code?: string; statement: number }
   ready?: boolean
+}
+
+interface Task {
+  message: { statements?: Statement[]; transaction?: boolean; close?: boolean }
+  resolve(results: Row[][]): void
+  reject(error: Error): void
 }
 
 /** What the database said of a statement that failed. */
@@ -33,61 +39,109 @@ export class DatabaseError extends Error {
 
 /**
  * PostgreSQL with PostGIS inside a worker thread: one connection, so statements run one after the other
- * while the server goes on answering what needs no data.
+ * while the server goes on answering what needs no data. Some input sends the geometry library round in
+ * circles; the thread is then ended and another one takes over.
  */
 export default class Database {
-  #worker: Worker
-  #waiting = new Map<number, { resolve: (results: Row[][]) => void; reject: (error: Error) => void }>()
-  #last = 0
-  #ended: Error | undefined
+  /** How long a statement may take, in milliseconds. */
+  timeLimit = 30_000
   readonly ready: Promise<void>
+  #worker!: Worker
+  #waiting: Task[] = []
+  #running: Task | undefined
+  #timer: NodeJS.Timeout | undefined
+  #isReady = false
+  #ended: Error | undefined
 
-  constructor(folder: string) {
-    this.#worker = new Worker(new URL('./worker.mjs', import.meta.url), { workerData: { folder } })
-    this.ready = new Promise((resolve, reject) => {
-      const end = (error: Error) => {
-        this.#ended = error
-        reject(error)
-        for (const { reject: fail } of this.#waiting.values()) fail(error)
-        this.#waiting.clear()
-      }
-      this.#worker.on('message', (answer: Answer) => {
-        if (answer.ready) return resolve()
-        const waiting = this.#waiting.get(answer.id)
-        this.#waiting.delete(answer.id)
-        const { error } = answer
-        if (error) waiting?.reject(new DatabaseError(error.message, error.code, error.statement))
-        else waiting?.resolve(answer.results ?? [])
-      })
-      this.#worker.on('error', (error) => end(error as Error))
-      this.#worker.on('exit', () => end(new Error('The database has ended.')))
-    })
+  constructor(private folder: string) {
+    this.ready = this.#start()
     // Whoever awaits it hears of a failure; one that nobody awaits must not end the process.
     this.ready.catch(() => {})
   }
 
   /** One statement with its parameters ($1, $2, ...); values never go into the text. */
   async query<T extends Row = Row>(text: string, parameters: unknown[] = []): Promise<T[]> {
-    const [rows] = await this.#send({ statements: [{ text, parameters }] })
+    const [rows] = await this.#run({ statements: [{ text, parameters }] })
     return rows as T[]
   }
 
   /** Several statements that all happen or none; answers the rows of each. */
   transaction(statements: Statement[]): Promise<Row[][]> {
-    return this.#send({ statements, transaction: true })
+    return this.#run({ statements, transaction: true })
   }
 
   async close(): Promise<void> {
-    await this.#send({ close: true }).catch(() => {})
+    // A statement that goes on and on is not waited for: what was committed is safe.
+    await Promise.race([this.#run({ close: true }).catch(() => {}), wait(5000, undefined, { ref: false })])
+    this.#end(new Error('The database is closed.'))
     await this.#worker.terminate()
   }
 
-  #send(message: object): Promise<Row[][]> {
+  #run(message: Task['message']): Promise<Row[][]> {
     if (this.#ended) return Promise.reject(this.#ended)
-    const id = ++this.#last
     return new Promise((resolve, reject) => {
-      this.#waiting.set(id, { resolve, reject })
-      this.#worker.postMessage({ id, ...message })
+      this.#waiting.push({ message, resolve, reject })
+      this.#next()
     })
+  }
+
+  #start(): Promise<void> {
+    this.#isReady = false
+    const worker = new Worker(new URL('./worker.mjs', import.meta.url), {
+      workerData: { folder: this.folder },
+    })
+    this.#worker = worker
+    return new Promise((resolve, reject) => {
+      worker.on('message', (answer: Answer) => {
+        if (!answer.ready) return this.#settle(answer)
+        this.#isReady = true
+        resolve()
+        this.#next()
+      })
+      const fail = (error: Error) => {
+        if (this.#ended) return
+        if (this.#isReady) return this.#restart(error.message)
+        this.#end(error)
+        reject(error)
+      }
+      worker.on('error', (error) => fail(error as Error))
+      worker.on('exit', () => fail(new Error('The database has ended.')))
+    })
+  }
+
+  #next() {
+    if (!this.#isReady || this.#running || !this.#waiting.length) return
+    this.#running = this.#waiting.shift()!
+    this.#timer = setTimeout(() => this.#restart('The statement took too long.'), this.timeLimit)
+    this.#worker.postMessage(this.#running.message)
+  }
+
+  #settle({ results = [], error }: Answer) {
+    clearTimeout(this.#timer)
+    const task = this.#running
+    this.#running = undefined
+    if (error) task?.reject(new DatabaseError(error.message, error.code, error.statement))
+    else task?.resolve(results)
+    this.#next()
+  }
+
+  /** Gives up the running statement; the others wait for the new thread. What was committed is kept. */
+  #restart(reason: string) {
+    console.error(`The database starts again: ${reason}`)
+    this.#isReady = false
+    this.#worker.removeAllListeners()
+    this.#worker
+      .terminate()
+      .then(() => this.#start())
+      .catch(() => {})
+    this.#settle({ error: { message: reason, statement: 0 } })
+  }
+
+  #end(error: Error) {
+    this.#ended = error
+    clearTimeout(this.#timer)
+    for (const { reject } of [...(this.#running ? [this.#running] : []), ...this.#waiting]) reject(error)
+    this.#running = undefined
+    this.#waiting = []
   }
 }

@@ -43,7 +43,7 @@ export interface Field {
   length?: number
   nullable?: boolean
   editable?: boolean
-  domain?: CodedValueDomain | RangeDomain
+  domain?: Domain
   /** What a new record holds where nothing is given. */
   defaultValue?: string | number
 }
@@ -57,6 +57,8 @@ export type FieldTypeName =
   | 'corvaneFieldTypeDouble'
   | 'corvaneFieldTypeSingle'
   | 'corvaneFieldTypeDate'
+
+export type Domain = CodedValueDomain | RangeDomain
 
 export interface CodedValueDomain {
   type: 'codedValue'

@@ -65,18 +65,21 @@ async function bringUpToDate(
   await database.query('CREATE TABLE IF NOT EXISTS made_from (key text)')
   const [row] = await database.query('TABLE made_from')
   if (row?.key === key) return
+  const { timeLimit } = database
+  database.timeLimit = 3_600_000
   await prepare(database, tables, onProgress)
+  database.timeLimit = timeLimit
   await database.transaction([
     { text: 'DELETE FROM made_from' },
     { text: 'INSERT INTO made_from VALUES ($1)', parameters: [key] },
   ])
 }
 
-/** What is younger than an hour may be copied by another run just now. */
+/** What is younger than ten minutes may be copied by another run just now. */
 async function forgetOlder(ready: string) {
   for (const name of await readdir(cache)) {
     const path = join(cache, name)
-    if (path === ready || Date.now() - (await stat(path)).mtimeMs < 3_600_000) continue
+    if (path === ready || Date.now() - (await stat(path)).mtimeMs < 600_000) continue
     await rm(path, { recursive: true, force: true })
   }
 }

@@ -5,13 +5,10 @@ import { postgis } from '@electric-sql/pglite-postgis'
 const database = await PGlite.create({ dataDir: workerData.folder, extensions: { postgis } })
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 
-let last = Promise.resolve()
-parentPort.on('message', (message) => {
-  last = last.then(() => answer(message))
-})
+parentPort.on('message', answer)
 parentPort.postMessage({ ready: true })
 
-async function answer({ id, statements, transaction, close }) {
+async function answer({ statements, transaction, close }) {
   let index = 0
   const run = async (connection) => {
     const results = []
@@ -19,7 +16,7 @@ async function answer({ id, statements, transaction, close }) {
       const { text, parameters, data, required } = statements[index]
       const { rows, command } = await connection.query(text, parameters, data && { blob: new Blob([data]) })
       // An exception of the geometry library ends a statement without a word.
-      if (!command) throw new Error('A geometry is too crooked to compute with.')
+      if (!command) throw new Error('The geometries cannot be computed with.')
       if (required && !rows.length) throw new Error('There is no such record.')
       results.push(rows)
     }
@@ -28,12 +25,12 @@ async function answer({ id, statements, transaction, close }) {
   try {
     if (close) {
       await database.close()
-      return parentPort.postMessage({ id })
+      return parentPort.postMessage({})
     }
     const results = await (transaction ? database.transaction(run) : run(database))
-    parentPort.postMessage({ id, results })
+    parentPort.postMessage({ results })
   } catch (error) {
     const { message = String(error), code } = error ?? {}
-    parentPort.postMessage({ id, error: { message, code, statement: index } })
+    parentPort.postMessage({ error: { message, code, statement: index } })
   }
 }

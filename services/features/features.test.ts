@@ -69,6 +69,7 @@ test('a record lives from adding to deleting, and remembers who edited it', asyn
 test('one failure undoes an edit, unless the rest is wanted', async () => {
   const bad: [string, object][] = [
     ['a code of no domain', { attributes: { KIND: 9 }, geometry: place }],
+    ['a code of another kind', { attributes: { KIND: 4, STATUS: 'assigned' }, geometry: place }],
     ['out of the range', { attributes: { PRIORITY: 6 }, geometry: place }],
     ['too long', { attributes: { REPORTED_BY: 'x'.repeat(81) }, geometry: place }],
     ['empty', { attributes: { KIND: null }, geometry: place }],

@@ -86,13 +86,17 @@ function columnsOf(
   const given = new Map(
     Object.entries(feature.attributes ?? {}).map(([name, value]) => [name.toUpperCase(), value]),
   )
+  const kind = layer.types?.find(({ id }) => id === given.get(layer.typeIdField?.toUpperCase() ?? ''))
   for (const field of layer.fields ?? []) {
     const name = field.name.toUpperCase()
     let value = given.get(name)
     given.delete(name)
     if (field.editable === false) continue
     if (value === undefined && isNew) value = field.defaultValue ?? null
-    if (value !== undefined) columns.set(field.name, values.add(check(field, value), columnTypes[field.type]))
+    if (value === undefined) continue
+    const own = kind?.domains[field.name]
+    const domain = own && own.type !== 'inherited' ? own : field.domain
+    columns.set(field.name, values.add(check({ ...field, domain }, value), columnTypes[field.type]))
   }
   const [unknown] = given.keys()
   if (unknown) throw new ServiceFault(400, `The layer has no field "${unknown}".`)

@@ -1,7 +1,9 @@
 import type Database from '../database/Database'
+import { DatabaseError } from '../database/Database'
 import { toWebMercator } from '../database/wkb'
 import { type GeometryJson, kindOf, toGeoJson } from '../geometry/json'
 import type { Reference } from '../geometry/references'
+import ServiceFault from '../ServiceFault'
 
 type Box = Record<'xmin' | 'ymin' | 'xmax' | 'ymax', number>
 
@@ -28,13 +30,18 @@ export async function readArea(
   const moved = reference.webMercator ? source : `ST_Transform(${source}, 3857)`
   // A polygon that crosses itself has no inside to search in.
   const valid = polygon ? `ST_CollectionExtract(ST_MakeValid(${moved}), 3)` : moved
-  const [row] = await database.query<{ shape: string } & Box>(
-    `SELECT ST_AsHEXEWKB(shape) AS shape, ST_XMin(degrees) AS xmin, ST_YMin(degrees) AS ymin,
+  const [row] = await database
+    .query<{ shape: string } & Box>(
+      `SELECT ST_AsHEXEWKB(shape) AS shape, ST_XMin(degrees) AS xmin, ST_YMin(degrees) AS ymin,
       ST_XMax(degrees) AS xmax, ST_YMax(degrees) AS ymax
     FROM (SELECT ST_SetSRID(ST_GeomFromGeoJSON($1::text), $2::int) AS g) AS given,
       LATERAL (SELECT ${valid} AS shape) AS stored, LATERAL (SELECT ST_Transform(shape, 4326) AS degrees) AS turned`,
-    [JSON.stringify(toGeoJson(geometry)), reference.webMercator ? 3857 : reference.srid],
-  )
+      [JSON.stringify(toGeoJson(geometry)), reference.webMercator ? 3857 : reference.srid],
+    )
+    .catch((error) => {
+      if (!(error instanceof DatabaseError)) throw error
+      throw new ServiceFault(400, 'The services cannot compute with this geometry.', [error.message])
+    })
   if (!distance) return { shape: row.shape }
   return { shape: row.shape, around: { distance, box: boxText(fromDegrees(widen(row, distance))) } }
 }

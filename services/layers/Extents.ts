@@ -2,7 +2,7 @@ import type { LayerEntry, ServiceEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import { type Reference, readReference } from '../geometry/references'
-import type { Extent } from './describe'
+import type { Extent, TimeExtent } from './describe'
 import { queryExtent } from './query'
 
 const world = { xmin: -20037508.34, ymin: -20037508.34, xmax: 20037508.34, ymax: 20037508.34 }
@@ -46,8 +46,7 @@ export default class Extents {
     }
   }
 
-  /** From the first to the last record, in milliseconds. */
-  async time({ table, timeInfo }: LayerEntry): Promise<[number, number] | undefined> {
+  async time({ table, timeInfo }: LayerEntry): Promise<TimeExtent | undefined> {
     if (!timeInfo || !table) return
     const { startTimeField, endTimeField = startTimeField } = timeInfo
     const milliseconds = (expression: string) => `(extract(epoch FROM ${expression}) * 1000)::float8`

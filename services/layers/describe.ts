@@ -7,6 +7,9 @@ import { standardRecordCount } from './query'
 
 export const currentVersion = 10.51
 
+/** From the first to the last record, in milliseconds. */
+export type TimeExtent = [first: number, last: number]
+
 export interface Extent {
   xmin: number
   ymin: number
@@ -14,6 +17,8 @@ export interface Extent {
   ymax: number
   spatialReference: Reference['json']
 }
+
+const timeReference = { timeZone: 'UTC', respectsDaylightSaving: false }
 
 const queryAbilities = {
   supportsPagination: true,
@@ -34,7 +39,7 @@ export function describeLayer(
   layer: LayerEntry,
   kind: Kind,
   extent: Extent | null,
-  timeExtent?: [number, number],
+  timeExtent?: TimeExtent,
 ): object {
   const parent = service.layers.find(({ id }) => id === layer.parent)
   const isGroup = layer.type === 'Group Layer'
@@ -98,6 +103,7 @@ export function describeService(
   kind: Kind,
   reference: Reference,
   extent: Extent,
+  timeExtent?: TimeExtent,
 ): object {
   const unitName = reference.geographic ? 'corvaneDecimalDegrees' : 'corvaneMeters'
   const common = {
@@ -110,6 +116,7 @@ export function describeService(
     initialExtent: service.initialExtent ? extentOf(service.initialExtent, reference) : extent,
     fullExtent: extent,
     units: unitName,
+    ...(timeExtent && { timeInfo: { timeExtent, timeReference, hasLiveData: false } }),
     maxRecordCount: service.maxRecordCount ?? standardRecordCount,
     supportedQueryFormats: 'JSON',
     layers: service.layers
@@ -160,14 +167,15 @@ function childrenOf(service: ServiceEntry, id: number): LayerEntry[] {
 
 function describeTime(
   { startTimeField, endTimeField = undefined }: NonNullable<LayerEntry['timeInfo']>,
-  timeExtent?: [number, number],
+  timeExtent?: TimeExtent,
 ) {
   return {
     startTimeField,
     endTimeField: endTimeField ?? null,
     trackIdField: null,
     timeExtent,
-    timeReference: { timeZone: 'UTC', respectsDaylightSaving: false },
+    timeReference,
+    hasLiveData: false,
     timeInterval: 1,
     timeIntervalUnits: 'corvaneTimeUnitsDays',
     exportOptions: { useTime: true, timeDataCumulative: false, timeOffset: null, timeOffsetUnits: null },

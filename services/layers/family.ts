@@ -1,11 +1,17 @@
 import type { FastifyReply } from 'fastify'
-import type { ServiceEntry } from '../catalog/types'
 import type { Context, Family } from '../Family'
-import { describeLayer, describeService } from './describe'
+import { describeLayer, describeService, type TimeExtent } from './describe'
 import directory from './directory'
 import extentsOf from './extentsOf'
 import generateRenderer from './generateRenderer'
-import { type Kind, type LayerCall, layerOperation, serviceOperation } from './layerOperation'
+import {
+  type Kind,
+  type LayerCall,
+  layerOperation,
+  type ServiceCall,
+  serviceOperation,
+} from './layerOperation'
+import { isTrue } from './parameters'
 import query from './query'
 import queryRelatedRecords from './queryRelatedRecords'
 
@@ -27,7 +33,11 @@ const layers: Family = (server, context) => {
       tables: described.filter((_, index) => isTable[index]),
     }
   })
-  layerOperation(server, context, both, '', (call) => describeOne(context, call))
+  layerOperation(server, context, both, '', async (call) =>
+    isTrue(call.parameters.returnUpdates)
+      ? { timeExtent: await extentsOf(database).time(call.layer) }
+      : describeOne(context, call),
+  )
   layerOperation(server, context, both, '/query', async ({ service, layer, parameters, reply }) =>
     send(reply, await query(database, service, layer, parameters)),
   )
@@ -40,10 +50,15 @@ const layers: Family = (server, context) => {
 }
 export default layers
 
-async function describeWhole(context: Context, { service, kind }: { service: ServiceEntry; kind: Kind }) {
+async function describeWhole(context: Context, { service, kind, parameters }: ServiceCall) {
   const extents = extentsOf(context.database)
+  const times = (await Promise.all(service.layers.map((layer) => extents.time(layer)))).filter(isPresent)
+  const timeExtent: TimeExtent | undefined = times.length
+    ? [Math.min(...times.map(([first]) => first)), Math.max(...times.map(([, last]) => last))]
+    : undefined
+  if (isTrue(parameters.returnUpdates)) return { timeExtent }
   const [reference, extent] = await Promise.all([extents.reference(service), extents.service(service)])
-  return describeService(service, kind, reference, extent)
+  return describeService(service, kind, reference, extent, timeExtent)
 }
 
 async function describeOne(
@@ -59,4 +74,8 @@ async function describeOne(
 function send(reply: FastifyReply, answer: string | object): string | object {
   if (typeof answer === 'string') reply.type('application/json; charset=utf-8')
   return answer
+}
+
+function isPresent<T>(value: T | undefined): value is T {
+  return value !== undefined
 }

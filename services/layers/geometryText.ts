@@ -13,7 +13,8 @@ export interface Form {
 /** The expression that writes `shape` as a geometry's JSON text: no row has to be read and written again. */
 export default function geometryText(type: GeometryTypeName, { reference, precision, offset }: Form): string {
   const metres = reference.geographic ? 111_319.5 : reference.metres
-  const simplified = offset && offset > 0 ? `ST_Simplify(shape, ${offset * metres}::float8, true)` : 'shape'
+  const simplified =
+    offset && offset > 0 && offset < 1e12 ? `ST_Simplify(shape, ${offset * metres}::float8, true)` : 'shape'
   const shape = reference.webMercator ? simplified : `ST_Transform(${simplified}, ${Number(reference.srid)})`
   // The data know whole centimetres.
   const finest = reference.geographic ? 7 : 2
@@ -27,8 +28,8 @@ export default function geometryText(type: GeometryTypeName, { reference, precis
   const text = `ST_AsGeoJSON(ST_Multi(${shape}), ${digits}, 0)`
   const start = `{"type":"${name}","coordinates":`.length + 1
   if (key !== 'rings') return `'{"${key}":' || substr(${text}, ${start})`
-  // Rings stand in one list, not in one for each polygon.
-  const rings = `replace(substr(${text}, ${start + 1}), ']]],[[[', ']],[[')`
+  // Rings stand in one list, not in one for each polygon. A shape too small to be kept has none.
+  const rings = `replace(replace(substr(${text}, ${start}), '[[[[', '[[['), ']]],[[[', ']],[[')`
   return `'{"rings":' || replace(${rings}, ']]]]}', ']]]}')`
 }
 

@@ -1,5 +1,6 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import { DatabaseError } from '../database/Database'
 import { type Context, operation, parametersOf } from '../Family'
 import ServiceFault from '../ServiceFault'
 
@@ -30,10 +31,16 @@ export function serviceOperation(
   for (const kind of kinds) {
     for (const root of ['/server', '/demo/server']) {
       for (const name of [':name', ':folder/:name']) {
-        operation(server, `${root}/rest/services/${name}/${kind}${path}`, (request, reply) => {
+        operation(server, `${root}/rest/services/${name}/${kind}${path}`, async (request, reply) => {
           const service = findService(context, request, kind, root === '/demo/server')
           const user = admit(context, request, service)
-          return handler({ service, kind, request, reply, parameters: parametersOf(request), user })
+          try {
+            return await handler({ service, kind, request, reply, parameters: parametersOf(request), user })
+          } catch (error) {
+            throw isOutOfRange(error)
+              ? new ServiceFault(400, 'A value is out of range.', [error.message])
+              : error
+          }
         })
       }
     }
@@ -55,6 +62,11 @@ export function layerOperation(
     if (layer.broken) throw new ServiceFault(500, `The data of the layer "${layer.name}" can't be opened.`)
     return handler({ ...call, layer })
   })
+}
+
+/** Computing with the caller's numbers may end beyond what a number holds. */
+function isOutOfRange(error: unknown): error is DatabaseError {
+  return error instanceof DatabaseError && !!error.code?.startsWith('22')
 }
 
 function findService({ catalog }: Context, request: FastifyRequest, kind: Kind, hosted: boolean) {

@@ -100,7 +100,9 @@ test('places find what lies there, in any system', async () => {
   const vienna = { x: 16.37, y: 48.21, spatialReference: { wkid: 4326 } }
   expect(await countryAt({ geometry: vienna })).toEqual(['Austria'])
   expect(await countryAt({ geometry: '16.37,48.21', inSR: 4326 })).toEqual(['Austria'])
-  expect(await countryAt({ geometry: vienna, distance: 60, units: 'corvaneSRUnit_Kilometer' })).toHaveLength(4)
+  expect(await countryAt({ geometry: vienna, distance: 60, units: 'corvaneSRUnit_Kilometer' })).toHaveLength(
+    4,
+  )
 
   const box = { xmin: 9, ymin: 46, xmax: 17.5, ymax: 49.2 }
   const within = { geometry: box, inSR: 4326, spatialRel: 'corvaneSpatialRelContains' }

@@ -127,7 +127,7 @@ export function isTrue(text: string | undefined): boolean {
 export function readCount(text: string | undefined, name: string): number | undefined {
   if (!text?.trim()) return
   const count = Number(text)
-  if (!Number.isInteger(count) || count < 0) {
+  if (!Number.isInteger(count) || count < 0 || count >= 2 ** 31) {
     throw new ServiceFault(400, `The parameter "${name}" must be a whole number.`)
   }
   return count

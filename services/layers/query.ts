@@ -5,8 +5,7 @@ import type { Reference } from '../geometry/references'
 import ServiceFault from '../ServiceFault'
 import conditionOf, { type Selection } from './conditionOf'
 import { describeField } from './describe'
-import { attributesText } from './fieldText'
-import geometryText from './geometryText'
+import featureText from './featureText'
 import { isTrue, type Parameters, readCount, readFields, readReferenceOr, readSelection } from './parameters'
 import { readOrder } from './readOrder'
 import { queryDistinct, queryStatistics } from './statistics'
@@ -57,17 +56,7 @@ async function queryFeatures(
   const values = new Values()
   const condition = conditionOf(layer, selection, values)
   const fields = readFields(layer, parameters.outFields || layer.fields![0].name)
-  const withGeometry = layer.geometryType && parameters.returnGeometry?.toLowerCase() !== 'false'
-  const geometry =
-    withGeometry &&
-    geometryText(layer.geometryType!, {
-      reference,
-      precision: readCount(parameters.geometryPrecision, 'geometryPrecision'),
-      offset: Number(parameters.maxAllowableOffset) || undefined,
-    })
-  const feature = geometry
-    ? `'{"attributes":' || ${attributesText(fields)} || coalesce(',"geometry":' || ${geometry}, '') || '}'`
-    : `'{"attributes":' || ${attributesText(fields)} || '}'`
+  const feature = featureText(layer, fields, reference, parameters)
   const [row] = await database.query<{ features: string | null; more: boolean }>(
     `SELECT string_agg(feature, ',') FILTER (WHERE number <= ${limit}) AS features, count(*) > ${limit} AS more
     FROM (SELECT row_number() OVER () AS number, ${feature} AS feature FROM (

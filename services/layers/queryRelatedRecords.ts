@@ -4,8 +4,7 @@ import type Database from '../database/Database'
 import ServiceFault from '../ServiceFault'
 import conditionOf from './conditionOf'
 import { describeField } from './describe'
-import { attributesText } from './fieldText'
-import geometryText from './geometryText'
+import featureText from './featureText'
 import { type Parameters, readCount, readFields, readIds, readReferenceOr } from './parameters'
 import { standardRecordCount } from './query'
 import { readOrder } from './readOrder'
@@ -30,16 +29,7 @@ export default async function queryRelatedRecords(
     { where: [parameters.definitionExpression || parameters.where] },
     values,
   )
-  const withGeometry = related.geometryType && parameters.returnGeometry?.toLowerCase() !== 'false'
-  const geometry =
-    withGeometry &&
-    geometryText(related.geometryType!, {
-      reference,
-      precision: readCount(parameters.geometryPrecision, 'geometryPrecision'),
-      offset: Number(parameters.maxAllowableOffset) || undefined,
-    })
-  const feature = `'{"attributes":' || ${attributesText(fields)} ||
-    ${geometry ? `coalesce(',"geometry":' || ${geometry}, '') ||` : ''} '}'`
+  const feature = featureText(related, fields, reference, parameters)
   const rows = await database.query<{ id: number; count: number; features: string; total: number }>(
     `SELECT origin AS id, count(*)::int AS count, string_agg(feature, ',') AS features, max(total)::int AS total
     FROM (

@@ -1,30 +1,18 @@
-import type { GeometryTypeName } from '../geometry/jsonUtils'
 import Graphic from '../graphic'
-import kernel from '../kernel'
 import type CorvaneMap from '../map'
 import type Renderer from '../renderers/Renderer'
 import request, { type CancellablePromise } from '../request'
+import SpatialReference from '../SpatialReference'
 import type MapSymbol from '../symbols/MapSymbol'
 import type TimeExtent from '../TimeExtent'
 import FeatureSet from '../tasks/FeatureSet'
 import QueryTask, { type RelatedRecords } from '../tasks/QueryTask'
 import Query from '../tasks/query'
 import type RelationshipQuery from '../tasks/RelationshipQuery'
-import { urlToObject } from '../urlUtils'
-import type Domain from './Domain'
 import type FeatureEditResult from './FeatureEditResult'
-import type FeatureTemplate from './FeatureTemplate'
-import type FeatureType from './FeatureType'
-import type Field from './Field'
 import * as attachments from './features/attachments'
-import {
-  type EditFieldsInfo,
-  type FeatureCollectionJSON,
-  type LayerDefinitionJSON,
-  type OwnershipRules,
-  type Relationship,
-  takeDefinition,
-} from './features/description'
+import DescribedLayer from './features/DescribedLayer'
+import type { FeatureCollectionJSON, LayerDefinitionJSON } from './features/description'
 import type { EditResults } from './features/edits'
 import { fieldsNeeded } from './features/fieldsNeeded'
 import findInPage, { isInTime } from './features/findInPage'
@@ -34,7 +22,7 @@ import Selection, { methods } from './features/Selection'
 import saveEdits from './features/saveEdits'
 import ViewLoader from './features/ViewLoader'
 import readWhere from './features/where'
-import GraphicsLayer, { type GraphicsLayerEvents, type GraphicsLayerOptions } from './GraphicsLayer'
+import type { GraphicsLayerEvents, GraphicsLayerOptions } from './GraphicsLayer'
 import { splitAddress } from './mapService'
 
 type Callback<T> = ((result: T) => void) | null
@@ -66,7 +54,7 @@ export interface FeatureLayerOptions extends GraphicsLayerOptions {
  * The features of one layer of a service, or those of a collection, drawn by the page. A layer of a service holds
  * what the view needs; one graphic stands for one feature however often it is read.
  */
-export default class FeatureLayer extends GraphicsLayer<FeatureLayerEvents> {
+export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   /** All features at once, those of the view, or only those that are selected. */
   static readonly MODE_SNAPSHOT = 0
   static readonly MODE_ONDEMAND = 1
@@ -81,30 +69,6 @@ export default class FeatureLayer extends GraphicsLayer<FeatureLayerEvents> {
   outFields: string[]
   gdbVersion: string | null
   autoGeneralize: boolean
-
-  // What the description says
-  layerId: number | null = null
-  version: number | null = null
-  type = 'Feature Layer'
-  description = ''
-  geometryType: GeometryTypeName | null = null
-  fields: Field[] = []
-  objectIdField = ''
-  globalIdField = ''
-  displayField = ''
-  typeIdField: string | null = null
-  types: FeatureType[] = []
-  templates: FeatureTemplate[] = []
-  relationships: Relationship[] = []
-  hasAttachments = false
-  capabilities = ''
-  maxRecordCount = 1000
-  editFieldsInfo: EditFieldsInfo | null = null
-  ownershipBasedAccessControlForFeatures: OwnershipRules | null = null
-  allowGeometryUpdates = true
-  supportsStatistics = false
-  supportsAdvancedQueries = false
-  advancedQueryCapabilities: Record<string, boolean | undefined> = {}
 
   onBeforeApplyEdits = this.hook<[adds: Graphic[], updates: Graphic[], deletes: Graphic[]]>(
     'before-apply-edits',
@@ -122,7 +86,6 @@ export default class FeatureLayer extends GraphicsLayer<FeatureLayerEvents> {
   )
   onSelectionClear = this.hook('selection-clear')
 
-  #definition: LayerDefinitionJSON = {}
   #expression: string | null
   #fits: (attributes: Graphic['attributes']) => boolean = () => true
   #timeDefinition: TimeExtent | null = null
@@ -147,16 +110,16 @@ export default class FeatureLayer extends GraphicsLayer<FeatureLayerEvents> {
     this.on('resume', () => this.#loader.update())
     const { resourceInfo } = options
     const given = typeof resourceInfo === 'string' ? (JSON.parse(resourceInfo) as object) : resourceInfo
-    const definition = typeof source === 'string' ? (given ?? readDefinition(source)) : source.layerDefinition
+    const definition = typeof source === 'string' ? (given ?? readDefinition(source)) : definitionOf(source)
     void this.load<LayerDefinitionJSON>(definition, (json) => {
-      this.#definition = json
-      takeDefinition(this, json)
+      this.takeDefinition(json)
+      const { transparency } = json.drawingInfo ?? {}
+      if (transparency && options.opacity == null) this.setOpacity(1 - transparency / 100)
       if (typeof source !== 'string') this.#takeFeatures(source)
     })
   }
 
   #takeFeatures({ layerDefinition, featureSet }: FeatureCollectionJSON): void {
-    this.geometryType ??= featureSet?.geometryType ?? null
     this.#expression ??= layerDefinition.definitionExpression || null
     if (this.#expression) this.#fits = readWhere(this.#expression)
     const reference = featureSet?.spatialReference ?? this.spatialReference
@@ -164,7 +127,7 @@ export default class FeatureLayer extends GraphicsLayer<FeatureLayerEvents> {
     for (const [index, json] of (featureSet?.features ?? []).entries()) {
       const graphic = json instanceof Graphic ? json : new Graphic(json)
       if (reference && json.geometry && !json.geometry.spatialReference)
-        graphic.geometry?.setSpatialReference(this.spatialReference ?? graphic.geometry.spatialReference)
+        graphic.geometry?.setSpatialReference(SpatialReference.from(reference))
       graphic.attributes[objectIdField] ??= index + 1
       this.add(graphic)
     }
@@ -172,55 +135,12 @@ export default class FeatureLayer extends GraphicsLayer<FeatureLayerEvents> {
 
   // What it is
 
-  /** The service's address and the parameters that go with every request. */
-  get _url() {
-    return this.url ? urlToObject(this.url) : null
-  }
-
-  /** The description's text. */
-  get _json(): string {
-    return JSON.stringify(this.#definition)
-  }
-
-  /** Who is signed in at the service. */
-  get credential() {
-    return this.url ? (kernel.id.findCredential(this.url) ?? null) : null
-  }
-
   get _isSelOnly(): boolean {
     return this.mode === FeatureLayer.MODE_SELECTION
   }
 
   get _isMapAtVisibleScale(): boolean {
     return this.visibleAtMapScale
-  }
-
-  getField(name: string): Field | undefined {
-    const wanted = name.toLowerCase()
-    return this.fields.find((field) => field.name.toLowerCase() === wanted)
-  }
-
-  /** A field's domain, or the one that it has for a feature's type. */
-  getDomain(name: string, { feature }: { feature?: Graphic } = {}): Domain | null {
-    const own = feature && this.getType(feature)?.domains[name]
-    return own && own.type !== 'inherited' ? own : (this.getField(name)?.domain ?? null)
-  }
-
-  getType({ attributes }: Graphic): FeatureType | undefined {
-    const { typeIdField } = this
-    return typeIdField
-      ? this.types.find(({ id }) => String(id) === String(attributes[typeIdField]))
-      : undefined
-  }
-
-  /** The collection that the layer can be made from again. */
-  toJson(): FeatureCollectionJSON {
-    const { geometryType, graphics } = this
-    const drawingInfo = { ...this.#definition.drawingInfo, renderer: this.renderer?.toJson() }
-    return {
-      layerDefinition: { ...this.#definition, drawingInfo },
-      featureSet: { geometryType, features: graphics.map((graphic) => graphic.toJson()) },
-    }
   }
 
   // Which features it shows
@@ -338,7 +258,8 @@ export default class FeatureLayer extends GraphicsLayer<FeatureLayerEvents> {
     this.follow(map.on('extent-change', () => this.#loader.update()))
     this.follow(map.on('time-extent-change', () => this.useMapTime && this.#timeChanged()))
     this.refreshInterval = this.#refreshInterval
-    this.#loader.update()
+    // Another map may have another coordinate system.
+    this.#loader.renew()
   }
 
   override _unsetMap(map: CorvaneMap): void {
@@ -560,6 +481,11 @@ export default class FeatureLayer extends GraphicsLayer<FeatureLayerEvents> {
   ): Promise<attachments.AttachmentResult[]> {
     return told(attachments.deleteAttachments(this, objectId, attachmentIds), callback, errback)
   }
+}
+
+/** Some collections name the kind of their shapes with the features alone. */
+function definitionOf({ layerDefinition, featureSet }: FeatureCollectionJSON): LayerDefinitionJSON {
+  return { ...layerDefinition, geometryType: layerDefinition.geometryType ?? featureSet?.geometryType }
 }
 
 function readDefinition(url: string): Promise<LayerDefinitionJSON> {

@@ -155,17 +155,36 @@ export default class GeometryService extends Task {
   onToGeoCoordinateStringComplete(_strings: string[]): void {}
   onFromGeoCoordinateStringComplete(_coordinates: number[][]): void {}
 
+  /** Each operation's end is told by the hook of its name. */
+  #perform<Answer, Result>(
+    name: string,
+    content: object,
+    read: (answer: Answer) => Result,
+    callback?: Callback<[Result]>,
+    errback?: Errback,
+  ): CancellablePromise<Result> {
+    const hook = `on${name[0]!.toUpperCase()}${name.slice(1)}Complete`
+    return this.ask(`/${name}`, content, read, { hook, callback, errback })
+  }
+
+  /** An operation that gives another geometry for each. */
+  #change<T extends Geometry>(
+    name: string,
+    { geometries, ...how }: { geometries: T[]; geometry?: string },
+    callback?: Callback<[T[]]>,
+    errback?: Errback,
+  ): CancellablePromise<T[]> {
+    const content = { ...sent(geometries), ...how }
+    return this.#perform(name, content, listIn<T>(systemOf(geometries)), callback, errback)
+  }
+
   /** Extents come back as extents, all else as it went. */
   project(
     parameters: ProjectParameters,
     callback?: Callback<[Geometry[]]>,
     errback?: Errback,
   ): CancellablePromise<Geometry[]> {
-    return this.ask('/project', parameters.toJson(), listIn(parameters.outSR!), {
-      hook: 'onProjectComplete',
-      callback,
-      errback,
-    })
+    return this.#perform('project', parameters.toJson(), listIn(parameters.outSR!), callback, errback)
   }
 
   /** Outlines that don't cross themselves. */
@@ -174,11 +193,7 @@ export default class GeometryService extends Task {
     callback?: Callback<[T[]]>,
     errback?: Errback,
   ): CancellablePromise<T[]> {
-    return this.ask('/simplify', sent(geometries), listIn<T>(systemOf(geometries)), {
-      hook: 'onSimplifyComplete',
-      callback,
-      errback,
-    })
+    return this.#change('simplify', { geometries }, callback, errback)
   }
 
   /** For each distance a polygon for each geometry; with `unionResults`, one for each distance. */
@@ -189,35 +204,15 @@ export default class GeometryService extends Task {
   ): CancellablePromise<Polygon[]> {
     const { outSpatialReference, bufferSpatialReference, geometries } = parameters
     const reference = outSpatialReference ?? bufferSpatialReference ?? systemOf(geometries ?? [])
-    return this.ask('/buffer', parameters.toJson(), listIn<Polygon>(reference), {
-      hook: 'onBufferComplete',
-      callback,
-      errback,
-    })
+    return this.#perform('buffer', parameters.toJson(), listIn<Polygon>(reference), callback, errback)
   }
 
-  union(
-    geometries: Geometry[],
-    callback?: Callback<[Geometry]>,
-    errback?: Errback,
-  ): CancellablePromise<Geometry> {
-    return this.ask('/union', sent(geometries), oneIn(systemOf(geometries)), {
-      hook: 'onUnionComplete',
-      callback,
-      errback,
-    })
+  union(geometries: Geometry[], callback?: Callback<[Geometry]>, errback?: Errback) {
+    return this.#perform('union', sent(geometries), oneIn(systemOf(geometries)), callback, errback)
   }
 
-  convexHull(
-    geometries: Geometry[],
-    callback?: Callback<[Geometry]>,
-    errback?: Errback,
-  ): CancellablePromise<Geometry> {
-    return this.ask('/convexHull', sent(geometries), oneIn(systemOf(geometries)), {
-      hook: 'onConvexHullComplete',
-      callback,
-      errback,
-    })
+  convexHull(geometries: Geometry[], callback?: Callback<[Geometry]>, errback?: Errback) {
+    return this.#perform('convexHull', sent(geometries), oneIn(systemOf(geometries)), callback, errback)
   }
 
   /** What each geometry has in common with `geometry`. */
@@ -226,13 +221,8 @@ export default class GeometryService extends Task {
     geometry: Geometry,
     callback?: Callback<[Geometry[]]>,
     errback?: Errback,
-  ): CancellablePromise<Geometry[]> {
-    const content = { ...sent(geometries), geometry: encodeGeometry(geometry) }
-    return this.ask('/intersect', content, listIn(systemOf(geometries)), {
-      hook: 'onIntersectComplete',
-      callback,
-      errback,
-    })
+  ) {
+    return this.#change('intersect', { geometries, geometry: encodeGeometry(geometry) }, callback, errback)
   }
 
   /** What each geometry has beyond `geometry`. */
@@ -241,13 +231,8 @@ export default class GeometryService extends Task {
     geometry: Geometry,
     callback?: Callback<[Geometry[]]>,
     errback?: Errback,
-  ): CancellablePromise<Geometry[]> {
-    const content = { ...sent(geometries), geometry: encodeGeometry(geometry) }
-    return this.ask('/difference', content, listIn(systemOf(geometries)), {
-      hook: 'onDifferenceComplete',
-      callback,
-      errback,
-    })
+  ) {
+    return this.#change('difference', { geometries, geometry: encodeGeometry(geometry) }, callback, errback)
   }
 
   cut(
@@ -265,7 +250,7 @@ export default class GeometryService extends Task {
       cutIndexes: answer.cutIndexes,
       geometries: listIn(systemOf(geometries))(answer),
     })
-    return this.ask('/cut', content, read, { hook: 'onCutComplete', callback, errback })
+    return this.#perform('cut', content, read, callback, errback)
   }
 
   reshape(
@@ -279,11 +264,7 @@ export default class GeometryService extends Task {
       reshaper: JSON.stringify(reshaper.toJson()),
       sr: encodeReference(geometry.spatialReference),
     }
-    return this.ask('/reshape', content, oneIn(geometry.spatialReference), {
-      hook: 'onReshapeComplete',
-      callback,
-      errback,
-    })
+    return this.#perform('reshape', content, oneIn(geometry.spatialReference), callback, errback)
   }
 
   /** The polygons that lines close against polygons which are there already. */
@@ -299,47 +280,19 @@ export default class GeometryService extends Task {
       polylines: jsonList(polylines),
       sr: encodeReference(reference),
     }
-    return this.ask('/autoComplete', content, listIn<Polygon>(reference), {
-      hook: 'onAutoCompleteComplete',
-      callback,
-      errback,
-    })
+    return this.#perform('autoComplete', content, listIn<Polygon>(reference), callback, errback)
   }
 
-  offset(
-    { geometries, ...how }: OffsetParameters,
-    callback?: Callback<[Geometry[]]>,
-    errback?: Errback,
-  ): CancellablePromise<Geometry[]> {
-    return this.ask('/offset', { ...sent(geometries), ...how }, listIn(systemOf(geometries)), {
-      hook: 'onOffsetComplete',
-      callback,
-      errback,
-    })
+  offset(parameters: OffsetParameters, callback?: Callback<[Geometry[]]>, errback?: Errback) {
+    return this.#change('offset', parameters, callback, errback)
   }
 
-  generalize(
-    { geometries, ...how }: GeneralizeParameters,
-    callback?: Callback<[Geometry[]]>,
-    errback?: Errback,
-  ): CancellablePromise<Geometry[]> {
-    return this.ask('/generalize', { ...sent(geometries), ...how }, listIn(systemOf(geometries)), {
-      hook: 'onGeneralizeComplete',
-      callback,
-      errback,
-    })
+  generalize(parameters: GeneralizeParameters, callback?: Callback<[Geometry[]]>, errback?: Errback) {
+    return this.#change('generalize', parameters, callback, errback)
   }
 
-  densify(
-    { geometries, ...how }: DensifyParameters,
-    callback?: Callback<[Geometry[]]>,
-    errback?: Errback,
-  ): CancellablePromise<Geometry[]> {
-    return this.ask('/densify', { ...sent(geometries), ...how }, listIn(systemOf(geometries)), {
-      hook: 'onDensifyComplete',
-      callback,
-      errback,
-    })
+  densify(parameters: DensifyParameters, callback?: Callback<[Geometry[]]>, errback?: Errback) {
+    return this.#change('densify', parameters, callback, errback)
   }
 
   trimExtend(
@@ -353,11 +306,7 @@ export default class GeometryService extends Task {
       sr: encodeReference(systemOf(polylines)),
       extendHow,
     }
-    return this.ask('/trimExtend', content, listIn<Polyline>(systemOf(polylines)), {
-      hook: 'onTrimExtendComplete',
-      callback,
-      errback,
-    })
+    return this.#perform('trimExtend', content, listIn<Polyline>(systemOf(polylines)), callback, errback)
   }
 
   /** A point within each polygon where a label has room. */
@@ -369,7 +318,7 @@ export default class GeometryService extends Task {
     const content = { polygons: jsonList(polygons), sr: encodeReference(systemOf(polygons)) }
     const read = ({ labelPoints }: { labelPoints: GeometryJSON[] }) =>
       listIn<Point>(systemOf(polygons))({ geometries: labelPoints })
-    return this.ask('/labelPoints', content, read, { hook: 'onLabelPointsComplete', callback, errback })
+    return this.#perform('labelPoints', content, read, callback, errback)
   }
 
   relation(
@@ -378,7 +327,7 @@ export default class GeometryService extends Task {
     errback?: Errback,
   ): CancellablePromise<Relation[]> {
     const read = ({ relations }: { relations: Relation[] }) => relations
-    return this.ask('/relation', parameters.toJson(), read, { hook: 'onRelationComplete', callback, errback })
+    return this.#perform('relation', parameters.toJson(), read, callback, errback)
   }
 
   distance(
@@ -387,7 +336,7 @@ export default class GeometryService extends Task {
     errback?: Errback,
   ): CancellablePromise<number> {
     const read = ({ distance }: { distance: number }) => distance
-    return this.ask('/distance', parameters.toJson(), read, { hook: 'onDistanceComplete', callback, errback })
+    return this.#perform('distance', parameters.toJson(), read, callback, errback)
   }
 
   lengths(
@@ -396,7 +345,7 @@ export default class GeometryService extends Task {
     errback?: Errback,
   ): CancellablePromise<{ lengths: number[] }> {
     const read = (answer: { lengths: number[] }) => answer
-    return this.ask('/lengths', parameters.toJson(), read, { hook: 'onLengthsComplete', callback, errback })
+    return this.#perform('lengths', parameters.toJson(), read, callback, errback)
   }
 
   areasAndLengths(
@@ -405,11 +354,7 @@ export default class GeometryService extends Task {
     errback?: Errback,
   ): CancellablePromise<{ areas: number[]; lengths: number[] }> {
     const read = (answer: { areas: number[]; lengths: number[] }) => answer
-    return this.ask('/areasAndLengths', parameters.toJson(), read, {
-      hook: 'onAreasAndLengthsComplete',
-      callback,
-      errback,
-    })
+    return this.#perform('areasAndLengths', parameters.toJson(), read, callback, errback)
   }
 
   toGeoCoordinateString(
@@ -420,11 +365,7 @@ export default class GeometryService extends Task {
     const { sr, coordinates, ...how } = parameters
     const content = { ...how, sr: referenceText(sr), coordinates: JSON.stringify(coordinates) }
     const read = ({ strings }: { strings: string[] }) => strings
-    return this.ask('/toGeoCoordinateString', content, read, {
-      hook: 'onToGeoCoordinateStringComplete',
-      callback,
-      errback,
-    })
+    return this.#perform('toGeoCoordinateString', content, read, callback, errback)
   }
 
   fromGeoCoordinateString(
@@ -435,11 +376,7 @@ export default class GeometryService extends Task {
     const { sr, strings, ...how } = parameters
     const content = { ...how, sr: referenceText(sr), strings: JSON.stringify(strings) }
     const read = ({ coordinates }: { coordinates: Position[] }) => coordinates
-    return this.ask('/fromGeoCoordinateString', content, read, {
-      hook: 'onFromGeoCoordinateStringComplete',
-      callback,
-      errback,
-    })
+    return this.#perform('fromGeoCoordinateString', content, read, callback, errback)
   }
 }
 

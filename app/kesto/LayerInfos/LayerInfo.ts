@@ -304,6 +304,9 @@ export default abstract class LayerInfo {
 
   _afterSetInfoTemplates?(): void
 
+  /** After layers came to the map or left it. */
+  _followMap(): void {}
+
   /** A state that was saved earlier, laid on the layer again. */
   applyOptions(options: LayerOptions): void {
     for (const info of this.subtree) info._layerOption = options[info.id] ?? null

@@ -38,12 +38,14 @@ export default class LayerInfoForCollection extends LayerInfoWithLayers {
     return this.makeChildren(records).reverse()
   }
 
-  override async getLayerObject() {
-    return this.layerObject
+  protected override isOn(child: LayerInfo): boolean {
+    return (
+      this.originOperLayer.featureCollection!.layers.find(({ id }) => id === child.id)?.visibility ?? true
+    )
   }
 
-  override isGraphicLayer(): boolean {
-    return this.layers.some((layer) => this.map.graphicsLayerIds.includes(layer.id))
+  override async getLayerObject() {
+    return this.layerObject
   }
 
   /** A web map keeps the user's notes as a collection in its own data, without a service behind it. */
@@ -58,18 +60,6 @@ export default class LayerInfoForCollection extends LayerInfoWithLayers {
     const extent = graphics.length === 1 ? graphics[0]!.getLayer()?.fullExtent : undefined
     const covering = extent ?? graphicsExtent(graphics)
     return covering && this.toMapReference(covering)
-  }
-
-  override _obtainLayerIndexesInMap(): { index: number }[] {
-    return this.layers.map((layer) => ({ index: this.indexOf(layer) })).filter(({ index }) => index >= 0)
-  }
-
-  override moveLeftOfIndex(index: number): void {
-    for (const layer of [...this.layers].reverse()) this.map.reorderLayer(layer, index)
-  }
-
-  override moveRightOfIndex(index: number): void {
-    for (const layer of this.layers) this.map.reorderLayer(layer, index)
   }
 
   override _getShowLegendOfWebmap(): boolean {

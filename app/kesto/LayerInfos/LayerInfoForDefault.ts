@@ -1,9 +1,20 @@
+import type Extent from 'corvane/geometry/Extent'
+import type Graphic from 'corvane/graphic'
+import { graphicsExtent } from '../utils/geometry'
 import LayerInfo from './LayerInfo'
 
 /** Any single layer that needs nothing of its own. */
 export default class LayerInfoForDefault extends LayerInfo {
   /** While it follows its parent, a change of the layer isn't one of its own. */
   #isFollowing = false
+
+  /** What the page holds itself reaches as far as its features do. */
+  override async getExtent(): Promise<Extent[] | null | undefined> {
+    const described = await super.getExtent()
+    const { graphics } = (this.layer ?? {}) as { graphics?: Graphic[] }
+    const extent = described ? null : graphicsExtent(graphics ?? [])
+    return extent ? this.toMapReference(extent) : described
+  }
 
   _resetLayerObjectVisiblityBeforeInit(): void {
     if (this._layerOption) this.layer?.setVisibility(this._layerOption.visible)

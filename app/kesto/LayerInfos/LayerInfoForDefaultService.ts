@@ -7,11 +7,12 @@ import { findRelated, loaded, tableTypes } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
 import { legendImage, legendTable } from './legend'
 import { popupTemplateOf } from './popups'
-import { isPlaceholder, type Placeholder, type SublayerSettings, type SupportTableInfo } from './records'
+import type { Placeholder, SublayerSettings, SupportTableInfo } from './records'
 
 /** A leaf in a map service; it gets a layer of its own only when somebody asks for one. */
 export default abstract class LayerInfoForDefaultService extends LayerInfoForDefault {
   #placeholder = this.layerObject as Placeholder
+  #loading?: Promise<Layer | null>
 
   protected get mapService() {
     return this.originOperLayer.mapService!
@@ -25,25 +26,33 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     return (await this.definition)?.type.replaceAll(' ', '') ?? null
   }
 
-  override async getLayerObject(): Promise<Layer | null> {
-    if (isPlaceholder(this.layerObject)) {
-      const type = await this.getLayerType()
-      // Somebody else may have asked in the meantime.
-      if (isPlaceholder(this.layerObject))
-        this.layerObject = await this.makeLayer(type, this.layerObject.url!)
-    }
-    const layer = await loaded(this.layerObject as Layer)
-    if (!layer) this.layerObject = this.#placeholder
-    return layer
+  /** All who ask wait for one layer; after a failure the next one tries again. */
+  override getLayerObject(): Promise<Layer | null> {
+    this.#loading ??= this.load().then(
+      (layer) => {
+        if (!layer) this.#loading = undefined
+        return layer
+      },
+      (error) => {
+        console.error(error)
+        this.#loading = undefined
+        return null
+      },
+    )
+    return this.#loading
   }
 
-  private async makeLayer(type: string | null, url: string): Promise<Layer> {
-    let layer: Layer
-    if (type === 'RasterLayer') {
+  private async load(): Promise<Layer | null> {
+    const definition = await this.definition
+    if (!definition) return null
+    const url = this.#placeholder.url!
+    if (definition.type === 'Raster Layer') {
       const RasterLayer = await classOf('RasterLayer')
-      layer = new RasterLayer(url, {})
-    } else layer = new FeatureLayer(url, { outFields: ['*'] })
-    layer.id = this.id
+      this.layerObject = new RasterLayer(url, { id: this.id })
+    } else
+      this.layerObject = new FeatureLayer(url, { id: this.id, outFields: ['*'], resourceInfo: definition })
+    const layer = await loaded(this.layerObject)
+    if (!layer) this.layerObject = this.#placeholder
     return layer
   }
 

@@ -1,8 +1,17 @@
+import type Extent from 'corvane/geometry/Extent'
+import type StreamLayer from 'corvane/layers/StreamLayer'
+import { graphicsExtent } from '../utils/geometry'
 import { tableTypes } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
 import type { SupportTableInfo } from './records'
 
 export default class LayerInfoForDefaultStream extends LayerInfoForDefault {
+  /** Where something has been seen; a stream has no bounds of its own. */
+  override async getExtent(): Promise<Extent[] | null> {
+    const extent = graphicsExtent((this.layerObject as StreamLayer).getLatestObservations())
+    return extent && this.toMapReference(extent)
+  }
+
   /** A stream has nothing to show in a table until it has delivered something. */
   override async getSupportTableInfo(): Promise<SupportTableInfo> {
     const info = {
@@ -15,8 +24,7 @@ export default class LayerInfoForDefaultStream extends LayerInfoForDefault {
       const [type, layer] = await Promise.all([this.getLayerType(), this.getLayerObject()])
       info.layerType = type
       info.isSupportedLayer = tableTypes.includes(type ?? '')
-      const stream = layer as { getLatestObservations?(): unknown[] } | null
-      if (stream?.getLatestObservations?.()?.length) info.otherReasonCanNotSupport = false
+      if ((layer as StreamLayer | null)?.getLatestObservations().length) info.otherReasonCanNotSupport = false
     } catch (error) {
       console.error(error)
     }

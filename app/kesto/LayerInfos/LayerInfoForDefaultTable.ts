@@ -40,8 +40,9 @@ export default class LayerInfoForDefaultTable extends LayerInfoForDefault {
       this.layerObject = layer
       if (!url) return layer
     }
-    const layer = await loaded(this.layerObject as FeatureLayer)
-    if (!layer) this.layerObject = this.#placeholder
+    const asked = this.layerObject as FeatureLayer
+    const layer = await loaded(asked)
+    if (!layer && this.layerObject === asked) this.layerObject = this.#placeholder
     return layer
   }
 }

@@ -5,13 +5,16 @@ import LayerInfoWithLayers, { titleOf } from './LayerInfoWithLayers'
 
 export default class LayerInfoForKML extends LayerInfoWithLayers {
   private get kmlLayers() {
-    return (this.layerObject as KMLLayer).getLayers?.() ?? []
+    return (this.layerObject as KMLLayer).getLayers()
+  }
+
+  private get kmlLayersInMap() {
+    return this.kmlLayers.filter((layer) => this.map.getLayer(layer.id))
   }
 
   override obtainNewSubLayers(): LayerInfo[] {
-    const inMap = this.kmlLayers.filter((layer) => this.map.getLayer(layer.id))
     return this.makeChildren(
-      inMap.map((layer) => ({
+      this.kmlLayersInMap.map((layer) => ({
         layerObject: layer,
         title: titleOf(layer),
         id: layer.id || ' ',
@@ -20,20 +23,19 @@ export default class LayerInfoForKML extends LayerInfoWithLayers {
     )
   }
 
+  override _followMap(): void {
+    this.renewChildren(this.kmlLayersInMap)
+  }
+
+  /** Its pictures have no layers of their own, and a hidden document hides what it has. */
   override initVisible(): void {
-    // What the page draws by itself has no layers of its own on the map.
-    if (this.newSubLayers.length) super.initVisible()
-    else this._visible = !!this.layer?.visible
+    const isAnyOn = !this.newSubLayers.length || this.layers.some((layer) => layer.visible)
+    this._visible = !!this.layer?.visible && isAnyOn
   }
 
   override _setTopLayerVisible(visible: boolean): void {
     this.layer?.setVisibility(visible)
     super._setTopLayerVisible(visible)
-  }
-
-  override _resetLayerObjectVisiblityBeforeInit(): void {
-    super._resetLayerObjectVisiblityBeforeInit()
-    if (this._layerOption) this.layer?.setVisibility(this._layerOption.visible)
   }
 
   override async getExtent(): Promise<Extent[] | null | undefined> {

@@ -1,4 +1,5 @@
 import type InfoTemplate from 'corvane/InfoTemplate'
+import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
@@ -20,14 +21,7 @@ export interface SublayerDescription {
 }
 
 /** A sublayer as `/layers` describes it. */
-export interface SublayerDefinition {
-  id: number
-  name?: string
-  type: string
-  capabilities?: string
-  displayField?: string
-  fields?: { name: string; alias?: string; type?: string }[]
-}
+export type SublayerDefinition = LayerDefinitionJSON & { id: number; type: string }
 
 interface ServiceDescription {
   tables?: { id: number; name: string }[]
@@ -51,6 +45,17 @@ export default class LayerInfoForMapService extends LayerInfo {
     this._layerOptions = options.layerOptions ?? null
     this._jsapiLayerInfos = (this.service.layerInfos ?? []) as SublayerDescription[]
     this.initSubLayerVisible()
+    this.listLeaves()
+  }
+
+  /** Groups in the service's list would have it draw what isn't listed; their leaves say all. */
+  private listLeaves(): void {
+    if (!this.isDynamic || !this.service.visibleLayers.some((id) => this._isGroupLayerBySubId(id))) return
+    this.service.setVisibleLayers([...ownMark, ...this.leaves.filter((id) => this.isChainOn(id))], true)
+  }
+
+  private get leaves(): number[] {
+    return this._jsapiLayerInfos.map(({ id }) => id).filter((id) => !this._isGroupLayerBySubId(id))
   }
 
   /** Tiled services offer less; what differs is asked of `isDynamic`. */
@@ -90,12 +95,21 @@ export default class LayerInfoForMapService extends LayerInfo {
 
   /** From the given ids, else from the web map, else as the service shows them by itself. */
   initSubLayerVisible(visibleIds?: number[]): void {
-    const fromWebMap = this.originOperLayer.visibleLayers?.map(Number)
     const on =
       visibleIds ??
-      fromWebMap ??
+      this.idsOfWebMap() ??
       this._jsapiLayerInfos.filter((info) => info.defaultVisibility).map((info) => info.id)
     for (const { id } of this._jsapiLayerInfos) this.subLayerVisible[id] = on.includes(id) ? 1 : 0
+  }
+
+  /** Web maps list what is drawn: often the leaves alone, sometimes a group that stands for all in it. */
+  private idsOfWebMap(): number[] | undefined {
+    const listed = this.originOperLayer.visibleLayers?.map(Number)
+    return listed?.flatMap((id) => {
+      const branch = this.branchOf(id)
+      const standsForAll = !branch.some((member) => member !== id && listed.includes(member))
+      return [...this.chainOf(id), ...(standsForAll ? branch : [])]
+    })
   }
 
   _getJsapiLayerInfoById(id: number): SublayerDescription | undefined {
@@ -159,7 +173,7 @@ export default class LayerInfoForMapService extends LayerInfo {
     if (!options.some(({ option }) => option)) return
     this.initSubLayerVisible(options.filter(({ option }) => option?.visible).map(({ id }) => id))
     this.readBoxes()
-    this.drawByBoxes(this._jsapiLayerInfos.map(({ id }) => id).filter((id) => !this._isGroupLayerBySubId(id)))
+    this.drawByBoxes(this.leaves)
   }
 
   override applyOptions(options: LayerOptions): void {
@@ -245,6 +259,7 @@ export default class LayerInfoForMapService extends LayerInfo {
   }
 
   _getLayerDefinition(): Promise<ServiceDescription> {
+    if (this.service.resourceInfo) return Promise.resolve(this.service.resourceInfo)
     this.#description ??= this.read<ServiceDescription>()
     this.#description.catch(() => {
       this.#description = undefined

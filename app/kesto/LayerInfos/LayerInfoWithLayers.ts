@@ -6,6 +6,18 @@ import type { OperLayer } from './records'
 
 /** What collections, KML and GeoRSS layers share: layers of their own, which follow them. */
 export default abstract class LayerInfoWithLayers extends LayerInfo {
+  override init(): void {
+    super.init()
+    // Where all were hidden as a whole, that says nothing of their own boxes.
+    if (this.layers.some((layer) => layer.visible)) return
+    for (const child of this.newSubLayers) child._visible = child._layerOption?.visible ?? this.isOn(child)
+  }
+
+  /** Whether a layer's own box is checked while all of them are hidden. */
+  protected isOn(_child: LayerInfo): boolean {
+    return true
+  }
+
   /** Makes and initialises the children. */
   protected makeChildren(records: OperLayer[]): LayerInfo[] {
     return records.map((record) => {
@@ -17,6 +29,19 @@ export default abstract class LayerInfoWithLayers extends LayerInfo {
       child.init()
       return child
     })
+  }
+
+  /** A file that was read again may have other layers; their boxes stay as they were. */
+  protected renewChildren(layers: Layer[]): void {
+    const former = this.newSubLayers
+    if (layers.length === former.length && layers.every((layer, index) => layer === this.layers[index]))
+      return
+    for (const child of former) child.destroyLayerInfo()
+    this.newSubLayers = this.obtainNewSubLayers()
+    for (const child of this.newSubLayers) {
+      child._visible = former.find(({ id }) => id === child.id)?._visible ?? true
+      child.setLayerVisiblefromTopLayer()
+    }
   }
 
   protected get layers(): Layer[] {
@@ -49,6 +74,34 @@ export default abstract class LayerInfoWithLayers extends LayerInfo {
 
   override getOpacity(): number | undefined {
     return this.layers[0]?.opacity
+  }
+
+  // Its place among the map's layers is that of its own layers, which stay in their order.
+
+  override isGraphicLayer(): boolean {
+    return this.fromTheTop.some((layer) => layer.isGraphicsLayer) || super.isGraphicLayer()
+  }
+
+  private get fromTheTop(): Layer[] {
+    const inMap = this.layers.filter((layer) => this.indexOf(layer) >= 0)
+    return inMap.sort((a, b) => this.indexOf(b) - this.indexOf(a))
+  }
+
+  override _obtainLayerIndexesInMap(): { index: number }[] {
+    const own = this.fromTheTop.map((layer) => ({ index: this.indexOf(layer) }))
+    return own.length ? own : super._obtainLayerIndexesInMap()
+  }
+
+  override moveLeftOfIndex(index: number): void {
+    const layers = this.fromTheTop
+    for (const layer of layers) this.map.reorderLayer(layer, index)
+    if (!layers.length) super.moveLeftOfIndex(index)
+  }
+
+  override moveRightOfIndex(index: number): void {
+    const layers = this.fromTheTop.reverse()
+    for (const layer of layers) this.map.reorderLayer(layer, index)
+    if (!layers.length) super.moveRightOfIndex(index)
   }
 
   protected async union(extents: Extent[]): Promise<Extent[] | null> {

@@ -32,7 +32,6 @@ const mapServiceClasses = [
   'corvane.layers.OrluneDynamicMapServiceLayer',
   'corvane.layers.OrluneTiledMapServiceLayer',
 ]
-const remadeClasses = ['corvane.layers.GeoRSSLayer', 'corvane.layers.KMLLayer']
 
 /** The model goes with its map; a late answer for a map that is gone replaces nobody's. */
 const models = new WeakMap<CorvaneMap, Promise<LayerInfos>>()
@@ -43,13 +42,15 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   _finalLayerInfos: LayerInfo[] = []
   _finalTableInfos: LayerInfo[] = []
   _removedLayerInfoIdsFromFeatureCollection: string[] = []
-  #factory: LayerInfoFactory
   #data: WebMapData
   #handles: Handle[] = []
+  #isFollowing = false
   /** While a collection's layers reach the map, its info doesn't exist yet. */
   #isAdding = false
   /** Map services whose tables have been asked for. */
   #asked = new Set<string>()
+  /** What was restored holds for layers that come later, too. */
+  #restored: LayerOptions | null = null
 
   static getInstance(map: CorvaneMap, itemInfo: unknown): Promise<LayerInfos> {
     let model = models.get(map)
@@ -67,19 +68,17 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     itemInfo: unknown,
   ) {
     super()
-    this.#factory = LayerInfoFactory.getInstance(map)
     this.#data = (itemInfo as { itemData?: WebMapData } | undefined)?.itemData ?? {}
-    this._layerInfos = this.makeWebMapInfos()
-    this.prepareWebMapInfos()
     this.order()
     this.addTables((this.#data.tables ?? []).map(tableRecord))
-    this.follow()
+    if (!map.destroyed) this.follow()
   }
 
   private make(record: OperLayer): LayerInfo | null {
     try {
-      const info = this.#factory.create(record)
+      const info = LayerInfoFactory.getInstance(this.map).create(record)
       info.init()
+      if (this.#restored) info.applyOptions(this.#restored)
       return info
     } catch (error) {
       console.warn((error as Error).message)
@@ -87,42 +86,46 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     }
   }
 
-  private makeWebMapInfos(): LayerInfo[] {
-    return (this.#data.operationalLayers ?? []).flatMap((operLayer) => {
+  /** Makes the infos of the web map's layers that stand on the map by now: some services answer late. */
+  private addWebMapInfos(): void {
+    const known = new Set(this._layerInfos.map(({ id }) => id))
+    for (const operLayer of this.#data.operationalLayers ?? []) {
+      if (known.has(operLayer.id ?? ' ') || !this.isOnMap(operLayer)) continue
       const layerObject = operLayer.layerObject ?? this.map.getLayer(operLayer.id ?? '')
-      if (!layerObject && !operLayer.featureCollection) return []
       const info = this.make({ ...operLayer, layerObject })
-      return info ? [info] : []
-    })
+      if (!info) continue
+      this._layerInfos.push(info)
+      if (operLayer.featureCollection) this.singleOut(info)
+    }
   }
 
-  private prepareWebMapInfos(): void {
-    this._layerInfos = this._layerInfos.map((info) => {
-      if (!remadeClasses.includes(info.layerObject.declaredClass ?? '')) return info
-      const fresh = this.make(info.originOperLayer)
-      if (!fresh) return info
-      info.destroyLayerInfo()
-      return fresh
-    })
-    for (const info of this._layerInfos) {
-      if (!info.originOperLayer.featureCollection) continue
-      for (const child of [...info.newSubLayers]) {
-        if (!this.map.getLayer(child.layerObject.id ?? '')) info.removeSubLayerById(child.id)
-      }
-      const [only, ...more] = info.newSubLayers
-      if (!only || more.length) continue
-      // A collection of one is listed as that one layer, under the collection's title.
-      ;(only.layerObject as Layer).title = info.title
-      info.removeSubLayerById(only.id)
-      this._removedLayerInfoIdsFromFeatureCollection.push(only.id)
-    }
+  private isOnMap({ id = '', layerObject, featureCollection }: OperLayer): boolean {
+    const layers = featureCollection ? featureCollection.layers : [{ id, layerObject }]
+    const isThere = layers.map(
+      (layer) => !!this.map.getLayer(layer.layerObject?.id ?? layer.id ?? '')?.loaded,
+    )
+    // A collection that comes late comes layer by layer.
+    return this.#isFollowing ? isThere.every(Boolean) : isThere.some(Boolean)
+  }
+
+  /** A collection of one is listed as that one layer, under the collection's title. */
+  private singleOut(info: LayerInfo): void {
+    const [only, ...more] = info.newSubLayers
+    if (!only || more.length) return
+    ;(only.layerObject as Layer).title = info.title
+    info.removeSubLayerById(only.id)
+    this._removedLayerInfoIdsFromFeatureCollection.push(only.id)
   }
 
   /** Lists the top-level infos as the map draws them. */
   private order(): void {
+    this.addWebMapInfos()
     const former = this._finalLayerInfos
     this._finalLayerInfos = []
-    for (const info of this._layerInfos) info._addedFlag = false
+    for (const info of this._layerInfos) {
+      info._followMap()
+      info._addedFlag = false
+    }
     for (const [ids, isGraphic] of [
       [this.map.graphicsLayerIds, true],
       [this.map.layerIds, false],
@@ -144,7 +147,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
       return
     }
     const layer = this.map.getLayer(id)
-    if (!layer || layer.declaredClass === graphicsClass || id === 'labels') return
+    if (!layer?.loaded || layer.declaredClass === graphicsClass || id === 'labels') return
     const known = former.find((entry) => entry.layerObject === layer)
     const fresh = known ?? this.make({ layerObject: layer, title: titleOf(layer), id: id || ' ' })
     if (!fresh) return
@@ -207,6 +210,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   }
 
   private follow(): void {
+    this.#isFollowing = true
     const onLayer = (changeType: 'added' | 'removed') => (event: { layer?: Layer; error?: Error }) =>
       this.onLayerChange(event.layer, changeType, event.error)
     this.#handles.push(
@@ -274,7 +278,9 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     const index = this._finalLayerInfos.findIndex((info) => info.id === id)
     if (index <= 0) return null
     const [previous, info] = this._finalLayerInfos.slice(index - 1, index + 1) as [LayerInfo, LayerInfo]
-    const place = previous.obtainLayerIndexesInMap().at(-1)
+    if (previous.isGraphicLayer() !== info.isGraphicLayer()) return null
+    // Above all layers of the one it passes, which may be several.
+    const [place] = previous.obtainLayerIndexesInMap()
     if (place) info.moveRightOfIndex(place.index)
     this.swap(index - 1)
     return previous.id
@@ -284,7 +290,8 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     const index = this._finalLayerInfos.findIndex((info) => info.id === id)
     if (index < 0 || index >= this._finalLayerInfos.length - 1) return null
     const [info, next] = this._finalLayerInfos.slice(index, index + 2) as [LayerInfo, LayerInfo]
-    const place = next.obtainLayerIndexesInMap()[0]
+    if (next.isGraphicLayer() !== info.isGraphicLayer()) return null
+    const place = next.obtainLayerIndexesInMap().at(-1)
     if (place) info.moveLeftOfIndex(place.index)
     this.swap(index)
     return next.id
@@ -329,6 +336,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   /** Lays a saved visibility over the layers; without one all stays. */
   restoreState({ layerOptions }: { layerOptions?: LayerOptions | null }): void {
     if (!layerOptions) return
+    this.#restored = layerOptions
     for (const info of this._finalLayerInfos) info.applyOptions(layerOptions)
   }
 }

@@ -2,7 +2,7 @@ import PopupTemplate from 'corvane/controls/PopupTemplate'
 
 interface Described {
   name?: string
-  displayField?: string
+  displayField?: string | null
   fields?: { name: string; alias?: string; type?: string }[]
 }
 

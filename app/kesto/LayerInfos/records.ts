@@ -21,6 +21,7 @@ export interface CollectionEntry {
   id?: string
   layerObject?: Layer
   showLegend?: boolean
+  visibility?: boolean
 }
 
 export interface SublayerSettings {

@@ -1,3 +1,4 @@
+import { getRandomString } from '../utils/texts'
 import Popup, { type PopupOptions } from './Popup'
 
 /** Tells the user something, with an OK button unless there are others. */
@@ -6,6 +7,11 @@ export default class Message extends Popup {
     super({ content: message, autoHeight: true, maxWidth: 350, maxHeight: 180, ...options })
     this.domNode.classList.add('kesto-message')
     this.domNode.setAttribute('role', 'alertdialog')
+    this.contentContainerNode.id = `message_${getRandomString()}`
+    this.domNode.setAttribute(
+      this.titleNode ? 'aria-describedby' : 'aria-labelledby',
+      this.contentContainerNode.id,
+    )
     this.enabledButtons[0]?.focus({ preventScroll: true })
   }
 

@@ -261,12 +261,14 @@ export default class Popup extends Control {
     const [first] = this.enabledButtons
     if (!first) return
     const { marginLeft, marginRight } = getComputedStyle(first)
-    const margins = Number.parseFloat(marginLeft) + Number.parseFloat(marginRight)
+    const { paddingLeft, paddingRight } = getComputedStyle(this.buttonContainer)
+    const sum = (...lengths: string[]) => lengths.reduce((all, length) => all + Number.parseFloat(length), 0)
     const { length } = this.enabledButtons
-    const width = (this.buttonContainer.clientWidth - length * margins) / length
+    const room = this.buttonContainer.clientWidth - sum(paddingLeft, paddingRight)
+    const width = room / length - sum(marginLeft, marginRight)
     if (width <= 0) return
     for (const button of [...this.enabledButtons, ...this.disabledButtons])
-      button.style.maxWidth = `${width}px`
+      Object.assign(button.style, { minWidth: '0', maxWidth: `${width}px` })
   }
 }
 

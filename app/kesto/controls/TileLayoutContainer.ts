@@ -33,7 +33,7 @@ export default class TileLayoutContainer extends Control {
     super({ baseClass: 'kesto-tile-container' }, node)
     applyWidgetOptions(this, options)
     this.layout = options
-    this.items = options.items ?? []
+    this.items = [...(options.items ?? [])]
     this.hmargin = options.hmargin ?? 15
     this.vmargin = options.vmargin ?? 15
   }

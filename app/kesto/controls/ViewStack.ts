@@ -18,7 +18,7 @@ export default class ViewStack extends Control {
   constructor(options: ViewStackOptions = {}, node?: HTMLElement | string | null) {
     super({ baseClass: 'kesto-viewstack' }, node)
     applyWidgetOptions(this, options)
-    this.views = options.views ?? []
+    this.views = [...(options.views ?? [])]
     for (const view of this.views) {
       this.place(view)
       nodeOf(view).style.display = 'none'

@@ -1,3 +1,4 @@
+import { coded } from '../../database/fields'
 import comments from '../../database/tables/comments'
 import requests, { requestKinds } from '../../database/tables/requests'
 import source from '../source'
@@ -11,6 +12,11 @@ const colours: Colour[] = [
   [110, 90, 170, 255],
 ]
 const kinds = Object.entries(requestKinds).map(([code, [name]]) => ({ code: Number(code), name }))
+
+const inherited = { type: 'inherited' as const }
+const graffiti = 4
+/** Graffiti are removed on the next round, nobody is assigned to them. */
+const quickStatus = coded('GraffitiStatus', { new: 'New', done: 'Done' })
 
 const service: ServiceEntry = {
   name: 'CitizenRequests',
@@ -40,10 +46,7 @@ const service: ServiceEntry = {
       types: kinds.map(({ code, name }) => ({
         id: code,
         name,
-        domains: {
-          STATUS: { type: 'inherited' },
-          PRIORITY: { type: 'inherited' },
-        },
+        domains: { STATUS: code === graffiti ? quickStatus : inherited, PRIORITY: inherited },
         templates: [
           {
             name,

@@ -33,8 +33,7 @@ const service: ServiceEntry = {
       labelingInfo: [
         labels('[NAME]', [60, 30, 30, 255], 9, {
           placement: 'corvaneServerPointLabelPlacementAboveRight',
-          where: 'POPULATION > 1000000',
-          minScale: 20_000_000,
+          minScale: 2_500_000,
         }),
       ],
     },

@@ -60,7 +60,7 @@ const table: Table = {
         chance.whole(12, 23),
         chance.whole(0, 59),
       )
-      const status = chance.pick(['done', 'done', 'assigned', 'new'])
+      const status = chance.pick(kind === 4 ? ['done', 'new'] : ['done', 'done', 'assigned', 'new'])
       yield {
         geometry: {
           type: 'Point',

@@ -5,6 +5,7 @@ import type { Delivered, Item } from '../Items'
 import baseMaps from './baseMaps'
 import city from './city'
 import collections from './collections'
+import everyKind from './everyKind'
 import manyLayers from './manyLayers'
 import planning from './planning'
 import secured from './secured'
@@ -14,7 +15,17 @@ import type WebMap from './WebMap'
 import { mercator } from './WebMap'
 import world from './world'
 
-const maps: WebMap[] = [city, world, planning, collections, unitedStates, secured, troubled, manyLayers]
+const maps: WebMap[] = [
+  city,
+  world,
+  planning,
+  collections,
+  unitedStates,
+  secured,
+  troubled,
+  manyLayers,
+  everyKind,
+]
 
 const configuration = fileURLToPath(new URL('../../../app/config.json', import.meta.url))
 

@@ -5,11 +5,11 @@ import type { GraphicJSON } from '../../graphic'
 import { fromJson as rendererFromJson } from '../../renderers/jsonUtils'
 import type { RendererJSON } from '../../renderers/Renderer'
 import SpatialReference, { type SpatialReferenceJSON } from '../../SpatialReference'
-import type FeatureLayer from '../FeatureLayer'
 import FeatureTemplate, { type FeatureTemplateJSON } from '../FeatureTemplate'
 import FeatureType, { type FeatureTypeJSON } from '../FeatureType'
 import Field, { type FieldJSON } from '../Field'
 import TimeInfo, { type TimeInfoJSON } from '../TimeInfo'
+import type DescribedLayer from './DescribedLayer'
 
 export interface EditFieldsInfo {
   creatorField?: string | null
@@ -88,7 +88,7 @@ export interface FeatureCollectionJSON {
 }
 
 /** Writes a description into its layer; what the layer was made with holds. */
-export function takeDefinition(layer: FeatureLayer, json: LayerDefinitionJSON): void {
+export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON): void {
   if (!json || typeof json !== 'object' || !(json.fields || json.geometryType || json.type))
     throw new Error(`There is no layer at ${layer.url}.`)
   if (json.type === 'Group Layer') throw new Error(`"${json.name}" is a group of layers, no layer itself.`)

@@ -123,6 +123,17 @@ function settled<T>(promises: Promise<T>[], end: number): Promise<(T | null)[]> 
 /** Puts layers on a map in their order, whenever they come. */
 function stacker(map: CorvaneMap): (layer: Layer, order: number) => void {
   const placed: { layer: Layer; order: number }[] = []
+  map.on('layer-add', ({ layer }) => {
+    // A file brings its feature layers along; they belong where the file does, not on top of all.
+    const entry = placed.find((other) => other.layer === layer)
+    for (const inner of entry ? layersIn(layer) : []) {
+      const ids = map.graphicsLayerIds
+      const below = placed.filter((other) => other.order <= entry!.order && other.layer.isGraphicsLayer)
+      const highest = Math.max(-1, ...below.map((other) => ids.indexOf(other.layer.id)))
+      map.reorderLayer(inner, highest + (ids.indexOf(inner.id) > highest ? 1 : 0))
+      placed.push({ layer: inner, order: entry!.order })
+    }
+  })
   return (layer, order) => {
     if (map.destroyed) return
     const below = placed.filter(
@@ -131,9 +142,14 @@ function stacker(map: CorvaneMap): (layer: Layer, order: number) => void {
     const ids = layer.isGraphicsLayer ? map.graphicsLayerIds : map.layerIds
     // The user may have moved or removed some of them by then.
     const highest = Math.max(-1, ...below.map((other) => ids.indexOf(other.layer.id)))
-    map.addLayer(layer, highest + 1)
     placed.push({ layer, order })
+    map.addLayer(layer, highest + 1)
   }
+}
+
+function layersIn(layer: Layer): Layer[] {
+  const file = layer as { getLayers?(): Layer[]; getFeatureLayers?(): Layer[] }
+  return file.getLayers?.() ?? file.getFeatureLayers?.() ?? []
 }
 
 /** What the map shows first, as far as the web map says it in a way that the map understands. */

@@ -59,12 +59,21 @@ async function layerOf(entry: OperationalLayerEntry, kind: string): Promise<Laye
   })
 }
 
-async function featureLayer(entry: OperationalLayerEntry, url: string): Promise<Layer> {
+/** Descriptions on their way: many layers of a map may show parts of the same data. */
+const running = new Map<string, Promise<LayerDefinitionJSON>>()
+
+function readDefinition(url: string): Promise<LayerDefinitionJSON> {
   const { path, parameters } = splitAddress(url)
-  const resourceInfo = await request<LayerDefinitionJSON>({
-    url: path,
-    content: { ...parameters, f: 'json' },
-  })
+  const reading =
+    running.get(url) ?? request<LayerDefinitionJSON>({ url: path, content: { ...parameters, f: 'json' } })
+  running.set(url, reading)
+  const end = () => running.delete(url)
+  reading.then(end, end)
+  return reading
+}
+
+async function featureLayer(entry: OperationalLayerEntry, url: string): Promise<Layer> {
+  const resourceInfo = await readDefinition(url)
   entry.resourceInfo = resourceInfo
   const { definitionExpression, drawingInfo } = entry.layerDefinition ?? {}
   const layer = new FeatureLayer(url, {

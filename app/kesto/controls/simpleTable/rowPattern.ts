@@ -35,7 +35,7 @@ function makeCell(field: SimpleTableField): HTMLTableCellElement {
   const cell = make('td', `simple-table-cell ${classesOf(field)} ${kind}`)
   cell.setAttribute('role', 'cell')
   if (field.type === 'text')
-    cell.append(...(field.editable ? makeEditable(field) : [make('div', 'normal-text-div')]))
+    cell.append(...(field.editable ? makeEditable(field) : [makeText('normal-text-div')]))
   else if (field.type === 'radio') {
     const input = make('input', '')
     input.type = 'radio'
@@ -45,8 +45,15 @@ function makeCell(field: SimpleTableField): HTMLTableCellElement {
   return cell
 }
 
+function makeText(className: string): HTMLElement {
+  const text = make('div', className)
+  // On a right-to-left page, a name in Latin letters would lose its beginning where it is too long.
+  if (isRTL) text.dir = 'auto'
+  return text
+}
+
 function makeEditable(field: SimpleTableField): HTMLElement[] {
-  const text = make('div', 'editable-div')
+  const text = makeText('editable-div')
   text.tabIndex = 0
   const input = make('input', 'editable-input kesto-input')
   input.type = 'text'

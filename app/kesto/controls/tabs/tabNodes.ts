@@ -9,6 +9,8 @@ export function makeTab(node: HTMLElement, textNode: HTMLElement, title: string,
   const panel = nodeOf(view)
   view.label = title
   textNode.innerHTML = sanitizeHTML(title)
+  // A title in Latin letters that is too long loses its end, not its beginning.
+  if (isRTL) textNode.dir = 'auto'
   node.title = stripHTML(title)
   node.id = `tab_${getRandomString()}`
   panel.id ||= `view_${getRandomString()}`

@@ -1,0 +1,14 @@
+import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
+import SymbolChooser from 'kesto/controls/SymbolChooser'
+import SymbolPicker from 'kesto/controls/SymbolPicker'
+import type { Section } from '../controls'
+
+const picture = new URL('images/shortcut.png', document.baseURI).href
+
+export default ((show) => {
+  for (const type of ['marker', 'line', 'fill', 'text'] as const) show(type, new SymbolChooser({ type }))
+  show('a picture', new SymbolChooser({ symbol: new PictureMarkerSymbol(picture, 32, 32) }))
+  for (const type of ['marker', 'line', 'fill', 'text'] as const)
+    show(`SymbolPicker, ${type}`, new SymbolPicker({ type }))
+  show('SymbolPicker, empty', new SymbolPicker())
+}) satisfies Section

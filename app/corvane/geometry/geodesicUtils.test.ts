@@ -1,0 +1,74 @@
+import { expect, it } from 'vitest'
+import Extent from './Extent'
+import { geodesicAreas, geodesicDensify, geodesicLengths } from './geodesicUtils'
+import Point from './Point'
+import Polygon from './Polygon'
+import Polyline from './Polyline'
+import { getExtentForScale, getScale } from './scaleUtils'
+import { geographicToWebMercator } from './webMercatorUtils'
+
+it('measures and follows the ground', () => {
+  const flight = new Polyline({
+    paths: [
+      [
+        [-74, 40.7],
+        [139.7, 35.7],
+      ],
+    ],
+  })
+  const [miles] = geodesicLengths([flight], 'corvaneMiles')
+  expect(miles).toBeCloseTo(6755, -1)
+  expect(geodesicLengths([geographicToWebMercator(flight)], 'corvaneMiles')[0]).toBeCloseTo(miles!, 3)
+  const way = geodesicDensify(flight, 100_000).paths[0]!
+  expect(way.length).toBeGreaterThan(100)
+  // Near the pole, and on over the date line without a leap.
+  expect(Math.max(...way.map(([, latitude]) => latitude!))).toBeGreaterThan(65)
+  expect(way.every(([x], index) => !index || Math.abs(x! - way[index - 1]![0]!) < 20)).toBe(true)
+  expect(geodesicLengths([new Polyline({ paths: [way] })], 'corvaneMiles')[0]).toBeCloseTo(miles!, 3)
+
+  const field = Polygon.fromExtent(new Extent(0, 0, 1, 1))
+  const turned = new Polygon({ rings: [field.rings[0]!.toReversed()] })
+  const [area, negative] = geodesicAreas([field, turned], 'corvaneAcres')
+  expect(area).toBeCloseTo(3041566, -2)
+  expect(negative).toBeCloseTo(-area!)
+})
+
+it('relates scales to extents', () => {
+  const extent = new Extent(0, 0, 1000, 500, { wkid: 102100 })
+  const map = { extent, width: 500, spatialReference: extent.spatialReference }
+  expect(getScale(map)).toBeCloseTo(7559.06, 1)
+  const near = getExtentForScale(map, 1000)
+  expect(getScale(near, 500)).toBeCloseTo(1000)
+  expect(near.getCenter()).toMatchObject({ x: 500, y: 250 })
+})
+
+it('knows middles and draws round shapes', () => {
+  const ring = [
+    [0, 0],
+    [0, 4],
+    [4, 4],
+    [4, 0],
+    [0, 0],
+  ]
+  const hole = [
+    [2, 1],
+    [3, 1],
+    [3, 3],
+    [2, 3],
+    [2, 1],
+  ]
+  expect(new Polygon({ rings: [ring, hole] }).getCentroid()!.x).toBeCloseTo((16 * 2 - 2 * 2.5) / 14)
+  const map = {
+    toMap: ({ x, y }: { x: number; y: number }) => new Point(x * 10, -y * 10, { wkid: 102100 }),
+    spatialReference: new Point(0, 0, { wkid: 102100 }).spatialReference,
+  }
+  const circle = Polygon.createCircle({
+    center: map.toMap({ x: 0, y: 0 }) as never,
+    r: 48,
+    numberOfPoints: 60,
+    map,
+  })
+  expect(circle.rings[0]).toHaveLength(61)
+  expect(circle.isClockwise(circle.rings[0]!)).toBe(true)
+  expect(circle.getExtent()!.getWidth()).toBeCloseTo(960)
+})

@@ -1,0 +1,30 @@
+import config from '../config'
+import kernel from '../kernel'
+import request from '../request'
+import ServiceGeneratedFeatureCollection, {
+  type GeneratedCollection,
+  type GeneratedOptions,
+} from './ServiceGeneratedFeatureCollection'
+
+/** The entries of a GeoRSS feed, which the portal reads and turns into features. */
+export default class GeoRSSLayer extends ServiceGeneratedFeatureCollection {
+  override readonly declaredClass: string = 'corvane.layers.GeoRSSLayer'
+  readonly #service = config.defaults.geoRSSService || `${kernel._orluneUrl}/rss`
+
+  constructor(url: string, options?: GeneratedOptions) {
+    super(url, options)
+    void this.read()
+  }
+
+  protected override parse() {
+    return request<GeneratedCollection>({
+      url: this.#service,
+      content: {
+        url: this.url,
+        refresh: this.loaded || undefined,
+        outSR: JSON.stringify(this.outSpatialReference.toJson()),
+      },
+      callbackParamName: 'callback',
+    })
+  }
+}

@@ -1,0 +1,236 @@
+import LayerGroup from 'ol/layer/Group'
+import PopupTemplate from '../controls/PopupTemplate'
+import type { PopupInfo } from '../controls/popup/PopupInfo'
+import Extent from '../geometry/Extent'
+import type { ExtentJSON } from '../geometry/Geometry'
+import type { GeometryTypeName } from '../geometry/jsonUtils'
+import { geographicToWebMercator, webMercatorToGeographic } from '../geometry/webMercatorUtils'
+import type Graphic from '../graphic'
+import type CorvaneMap from '../map'
+import SimpleRenderer from '../renderers/SimpleRenderer'
+import type { CancellablePromise } from '../request'
+import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
+import { fromJson as symbolFromJson } from '../symbols/jsonUtils'
+import type { SymbolJSON } from '../symbols/MapSymbol'
+import FeatureLayer from './FeatureLayer'
+import type { FeatureCollectionJSON } from './features/description'
+import Layer, { type LayerEvents, type LayerOptions } from './layer'
+
+export interface GeneratedOptions extends LayerOptions {
+  pointSymbol?: SymbolJSON
+  polylineSymbol?: SymbolJSON
+  polygonSymbol?: SymbolJSON
+  /** The system that the service answers in; longitude and latitude if none is named. */
+  outSpatialReference?: SpatialReferenceJSON
+  outSR?: SpatialReferenceJSON
+  [option: string]: unknown
+}
+
+/** What a service makes of a file that the page doesn't read itself. */
+export interface GeneratedCollection {
+  name?: string
+  description?: string
+  snippet?: string
+  visibility?: boolean | number
+  featureInfos?: object[]
+  lookAtExtent?: ExtentJSON | null
+  author?: string
+  copyright?: string
+  featureCollection?: { layers?: (FeatureCollectionJSON & { popupInfo?: PopupInfo | null })[] }
+}
+
+interface GeneratedEvents extends LayerEvents {
+  refresh: object
+}
+
+const kinds = {
+  corvaneGeometryPoint: 'pointSymbol',
+  corvaneGeometryPolyline: 'polylineSymbol',
+  corvaneGeometryPolygon: 'polygonSymbol',
+} as const
+
+/** Features that some service makes of a file; each kind of shape stands on the map in a feature layer. */
+export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEvents> {
+  readonly declaredClass: string = 'corvane.layers._ServiceGeneratedFeatureCollection'
+  declare url: string
+  override readonly engineLayer = new LayerGroup()
+  description = ''
+  snippet = ''
+  defaultVisibility = true
+  featureInfos: object[] = []
+  /** The features of the latest layer of each kind: points, lines, areas. */
+  items: Graphic[] = []
+  protected outSpatialReference: SpatialReference
+  onRefresh = this.hook('refresh')
+
+  #options: GeneratedOptions
+  #layers: FeatureLayer[] = []
+  #running: CancellablePromise<GeneratedCollection> | null = null
+  /** A new answer must find the map as the last one left it. */
+  #isOnMap = false
+
+  constructor(url: string, options: GeneratedOptions = {}) {
+    super(url, options)
+    this.#options = { ...options }
+    this.outSpatialReference = new SpatialReference(options.outSpatialReference ?? options.outSR ?? 4326)
+    this.on('visibility-change', ({ visible }) => this.#tellLayers((layer) => layer.setVisibility(visible)))
+  }
+
+  /** Asks a service for the collection. */
+  protected parse(): CancellablePromise<GeneratedCollection> | undefined {
+    console.error('parse function has not been implemented')
+    return undefined
+  }
+
+  getFeatureLayers(): FeatureLayer[] {
+    return [...this.#layers]
+  }
+
+  override refresh(): void {
+    if (this.loaded && this._map && this.visible && !this.#running) void this.read()
+  }
+
+  override setScaleRange(minScale: number, maxScale: number): void {
+    super.setScaleRange(minScale, maxScale)
+    Object.assign(this.#options, { minScale, maxScale })
+    for (const layer of this.#layers) layer.setScaleRange(minScale, maxScale)
+  }
+
+  override setOpacity(opacity: number): void {
+    if (this.opacity === opacity) return
+    this.#options.opacity = opacity
+    for (const layer of this.#layers) layer.setOpacity(opacity)
+    super.setOpacity(opacity)
+  }
+
+  /** Reads the collection; what there was stays until the new one is there. */
+  protected async read(): Promise<void> {
+    this.onUpdateStart()
+    const running = (this.#running = this.parse() ?? null)
+    try {
+      const answer = await running
+      this.#running = null
+      if (!answer) throw new Error('')
+      this.#take(answer)
+    } catch (error) {
+      this.#running = null
+      const { name, message } = error as Error
+      if (name === 'AbortError') {
+        this.onUpdateEnd()
+        return
+      }
+      const failure = new Error(`Unable to load resource: ${this.url} ${message || ''}`)
+      this.onUpdateEnd(failure)
+      if (this.loaded) this.onError(failure)
+      else this.finishLoad(failure)
+    }
+  }
+
+  #take(answer: GeneratedCollection): void {
+    const isFirst = !this.loaded
+    this.#leaveMap()
+    this.name = answer.name ?? this.name
+    this.description = answer.description ?? ''
+    this.snippet = answer.snippet ?? ''
+    this.defaultVisibility = answer.visibility === undefined || !!answer.visibility
+    this.featureInfos = answer.featureInfos ?? []
+    this.initialExtent = this.fullExtent = answer.lookAtExtent ? new Extent(answer.lookAtExtent) : null
+    this.copyright = answer.author || answer.copyright || ''
+    // Whoever hid the layer keeps it hidden; the answer only decides where nobody did.
+    if (isFirst && this.#options.visible === undefined) this.visible = this.defaultVisibility
+    this.#layers = (answer.featureCollection?.layers ?? []).flatMap((entry, index) =>
+      entry.featureSet?.features?.length ? [this.#makeLayer(entry, index)] : [],
+    )
+    const latest = (Object.keys(kinds) as GeometryTypeName[]).flatMap(
+      (kind) => this.#layers.filter((layer) => layer.geometryType === kind).at(-1) ?? [],
+    )
+    for (const layer of latest) {
+      const symbol = this.#options[kinds[layer.geometryType as keyof typeof kinds]]
+      if (symbol) layer.setRenderer(new SimpleRenderer(symbolFromJson(symbol)!))
+    }
+    this.items = latest.flatMap(({ graphics }) => graphics)
+    this.onUpdateEnd()
+    if (isFirst) {
+      this.finishLoad()
+      return
+    }
+    this.#joinMap()
+    this.onRefresh()
+  }
+
+  #makeLayer({ popupInfo, ...entry }: NonNullable<FeatureCollectionOf>, index: number): FeatureLayer {
+    const { id } = this.#options
+    entry.layerDefinition = { ...entry.layerDefinition, capabilities: 'Query,Data' }
+    return new FeatureLayer(entry, {
+      outFields: ['*'],
+      infoTemplate: popupInfo ? new PopupTemplate(popupInfo) : null,
+      ...this.#options,
+      visible: this.visible,
+      id: id ? `${id}_${index}` : undefined,
+    })
+  }
+
+  override _setMap(map: CorvaneMap): void {
+    super._setMap(map)
+    this.#joinMap()
+  }
+
+  override _unsetMap(map: CorvaneMap): void {
+    this.#running?.cancel()
+    this.#leaveMap()
+    super._unsetMap(map)
+  }
+
+  #joinMap(): void {
+    const map = this._map
+    if (!map || this.#isOnMap) return
+    this.onUpdateStart()
+    const convert = this.#converter(map.spatialReference)
+    if (convert) {
+      this.#isOnMap = true
+      for (const layer of this.#layers) {
+        for (const graphic of layer.graphics)
+          if (graphic.geometry) graphic.setGeometry(convert(graphic.geometry))
+        map.addLayer(layer)
+      }
+    }
+    this.onUpdateEnd()
+  }
+
+  #leaveMap(): void {
+    if (!this.#isOnMap) return
+    this.#isOnMap = false
+    for (const layer of this.#layers) this._map?.removeLayer(layer)
+  }
+
+  /** How shapes get into the map's system; nothing where the page can't do it. */
+  #converter(to: SpatialReference): ((geometry: NonNullable<Graphic['geometry']>) => typeof geometry) | null {
+    const from = this.outSpatialReference
+    if (!to.wkid && !to.wkt) {
+      console.error('_setMap - map has invalid spatial reference')
+      return null
+    }
+    if (to.equals(from)) return (geometry) => geometry
+    // A layer that comes to a second map may be in its system already.
+    if (to.isWebMercator() && from.wkid === 4326)
+      return (geometry) =>
+        geometry.spatialReference.isWebMercator() ? geometry : geographicToWebMercator(geometry)
+    if (to.wkid === 4326 && from.isWebMercator())
+      return (geometry) =>
+        geometry.spatialReference.wkid === 4326 ? geometry : webMercatorToGeographic(geometry)
+    console.error(
+      '_setMap - unsupported workflow. Spatial reference of the map and layer do not match, and the conversion cannot be done on the client.',
+    )
+    return null
+  }
+
+  #tellLayers(tell: (layer: FeatureLayer) => void): void {
+    this.onUpdateStart()
+    for (const layer of this.#layers) tell(layer)
+    this.onUpdateEnd()
+  }
+}
+
+type FeatureCollectionOf = NonNullable<
+  NonNullable<GeneratedCollection['featureCollection']>['layers']
+>[number]

@@ -1,0 +1,96 @@
+import Extent from '../geometry/Extent'
+import type { ExtentJSON } from '../geometry/Geometry'
+import SpatialReference from '../SpatialReference'
+import type { LayerOptions } from './layer'
+import TiledMapServiceLayer from './TiledMapServiceLayer'
+import TileInfo, { type TileInfoJSON } from './TileInfo'
+
+export interface WebTiledOptions extends LayerOptions {
+  initialExtent?: ExtentJSON
+  fullExtent?: ExtentJSON
+  tileInfo?: TileInfoJSON | TileInfo
+  copyright?: string
+  /** Servers that come before those of the template. */
+  tileServers?: string[]
+  /** What stands in the place of `{subDomain}`, each a server of its own. */
+  subDomains?: string[]
+}
+
+const world = {
+  xmin: -20037508.342787,
+  ymin: -20037508.34278,
+  xmax: 20037508.34278,
+  ymax: 20037508.342787,
+  spatialReference: { wkid: 102100 },
+}
+
+/** Tiles of any server whose addresses follow a template such as "https://{subDomain}.tiles.net/{level}/{col}/{row}.png". */
+export default class WebTiledLayer extends TiledMapServiceLayer {
+  readonly declaredClass = 'corvane.layers.WebTiledLayer'
+  urlTemplate: string
+  declare subDomains?: string[]
+  tileServers: string[]
+  #path: string
+  /** What a level is called in addresses, where that isn't its number. */
+  #levelValues = new Map<number, string>()
+
+  constructor(urlTemplate: string, options: WebTiledOptions = {}) {
+    super(urlTemplate, options)
+    this.urlTemplate = urlTemplate
+    this.initialExtent = new Extent(options.initialExtent ?? world)
+    this.fullExtent = new Extent(options.fullExtent ?? world)
+    this.copyright = options.copyright ?? ''
+    const tileInfo = options.tileInfo ?? webMercatorScheme()
+    for (const { level, levelValue } of tileInfo.lods as { level: number; levelValue?: string | number }[])
+      if (levelValue) this.#levelValues.set(level, String(levelValue))
+    this.tileInfo = new TileInfo(tileInfo)
+    this.spatialReference = new SpatialReference(this.tileInfo.spatialReference.toJson())
+
+    const { scheme, authority, path } = split(urlTemplate)
+    this.#path = path
+    const servers = [...(options.tileServers ?? [])]
+    const { subDomains } = options
+    if (!authority.includes('{subDomain}')) servers.push(`${scheme}//${authority}/`)
+    if (subDomains?.length && authority.includes('.')) {
+      this.subDomains = subDomains
+      if (authority.includes('{subDomain}'))
+        for (const name of subDomains)
+          servers.push(`${scheme}//${authority.replace(/\$?\{subDomain\}/gi, () => name)}/`)
+    }
+    this.tileServers = servers.map((server) => server.replace(/\/?$/, '/'))
+    this.finishLoad()
+  }
+
+  getTileUrl(level: number, row: number, column: number): string {
+    const values: Record<string, string> = {
+      level: this.#levelValues.get(level) ?? String(level),
+      row: String(row),
+      col: String(column),
+    }
+    const server = this.tileServers[row % this.tileServers.length] ?? ''
+    return (
+      server +
+      this.#path.replace(/\$?\{(level|row|col)\}/gi, (_, name: string) => values[name.toLowerCase()]!)
+    )
+  }
+}
+
+/** An address that begins with "//" takes the page's scheme; one without a server lies on the page's own. */
+function split(template: string): { scheme: string; authority: string; path: string } {
+  const [, scheme = location.protocol, authority, path = ''] =
+    /^([a-z][a-z\d+.-]*:)?\/\/([^/]+)\/?(.*)$/i.exec(template) ?? []
+  if (authority) return { scheme, authority, path }
+  return { scheme: location.protocol, authority: location.host, path: template.replace(/^\//, '') }
+}
+
+function webMercatorScheme(): TileInfoJSON {
+  return {
+    origin: { x: -20037508.342787, y: 20037508.342787 },
+    spatialReference: { wkid: 102100 },
+    lods: Array.from({ length: 24 }, (_, level) => ({
+      level,
+      resolution: 156543.033928 / 2 ** level,
+      scale: 591657527.591555 / 2 ** level,
+    })),
+  }
+}

@@ -1,0 +1,95 @@
+import type { GeometryTypeName } from '../../geometry/jsonUtils'
+import type Graphic from '../../graphic'
+import kernel from '../../kernel'
+import { urlToObject } from '../../urlUtils'
+import type Domain from '../Domain'
+import type FeatureTemplate from '../FeatureTemplate'
+import type FeatureType from '../FeatureType'
+import type Field from '../Field'
+import GraphicsLayer, { type GraphicsLayerEvents } from '../GraphicsLayer'
+import {
+  type EditFieldsInfo,
+  type FeatureCollectionJSON,
+  type LayerDefinitionJSON,
+  type OwnershipRules,
+  type Relationship,
+  takeDefinition,
+} from './description'
+
+/** What a layer of features knows of its data from the description. */
+export default abstract class DescribedLayer<
+  Events extends GraphicsLayerEvents = GraphicsLayerEvents,
+> extends GraphicsLayer<Events> {
+  layerId: number | null = null
+  version: number | null = null
+  type = 'Feature Layer'
+  description = ''
+  geometryType: GeometryTypeName | null = null
+  fields: Field[] = []
+  objectIdField = ''
+  globalIdField = ''
+  displayField = ''
+  typeIdField: string | null = null
+  types: FeatureType[] = []
+  templates: FeatureTemplate[] = []
+  relationships: Relationship[] = []
+  hasAttachments = false
+  capabilities = ''
+  maxRecordCount = 1000
+  editFieldsInfo: EditFieldsInfo | null = null
+  ownershipBasedAccessControlForFeatures: OwnershipRules | null = null
+  allowGeometryUpdates = true
+  supportsStatistics = false
+  supportsAdvancedQueries = false
+  advancedQueryCapabilities: Record<string, boolean | undefined> = {}
+
+  #definition: LayerDefinitionJSON = {}
+
+  protected takeDefinition(json: LayerDefinitionJSON): void {
+    takeDefinition(this as unknown as DescribedLayer, json)
+    this.#definition = json
+  }
+
+  /** The service's address and the parameters that go with every request. */
+  get _url() {
+    return this.url ? urlToObject(this.url) : null
+  }
+
+  /** The description's text. */
+  get _json(): string {
+    return JSON.stringify(this.#definition)
+  }
+
+  /** Who is signed in at the service. */
+  get credential() {
+    return this.url ? (kernel.id.findCredential(this.url) ?? null) : null
+  }
+
+  getField(name: string): Field | undefined {
+    const wanted = name.toLowerCase()
+    return this.fields.find((field) => field.name.toLowerCase() === wanted)
+  }
+
+  /** A field's domain, or the one that it has for a feature's type. */
+  getDomain(name: string, { feature }: { feature?: Graphic } = {}): Domain | null {
+    const own = feature && this.getType(feature)?.domains[name]
+    return own && own.type !== 'inherited' ? own : (this.getField(name)?.domain ?? null)
+  }
+
+  getType({ attributes }: Graphic): FeatureType | undefined {
+    const { typeIdField } = this
+    return typeIdField
+      ? this.types.find(({ id }) => String(id) === String(attributes[typeIdField]))
+      : undefined
+  }
+
+  /** The collection that the layer can be made from again. */
+  toJson(): FeatureCollectionJSON {
+    const { geometryType, graphics } = this
+    const drawingInfo = { ...this.#definition.drawingInfo, renderer: this.renderer?.toJson() }
+    return {
+      layerDefinition: { ...this.#definition, drawingInfo },
+      featureSet: { geometryType, features: graphics.map((graphic) => graphic.toJson()) },
+    }
+  }
+}

@@ -1,0 +1,63 @@
+import Evented from '../Evented'
+import type CorvaneMap from '../map'
+
+/** The ways of moving the map that a toolbar remembers. */
+const switches = [
+  'DoubleClickZoom',
+  'ClickRecenter',
+  'Pan',
+  'RubberBandZoom',
+  'KeyboardNavigation',
+  'ScrollWheelZoom',
+] as const
+
+type NavigationState = Record<`is${(typeof switches)[number]}`, boolean>
+
+/** What the toolbars share that take the pointer for themselves: they hold the map still meanwhile. */
+// biome-ignore lint/suspicious/noExplicitAny: each toolbar has events of its own
+export default class Toolbar<Events extends object = Record<string, any>> extends Evented<Events> {
+  readonly declaredClass: string = 'corvane.toolbars._Toolbar'
+  /** How the map could be moved before it was held. */
+  _mapNavState?: NavigationState
+  /** Pointers over what can be dragged: the whole, its corners, and the handles around it, clockwise. */
+  readonly _cursors = {
+    move: 'pointer',
+    'move-v': 'pointer',
+    'move-gv': 'pointer',
+    box0: 'nw-resize',
+    box1: 'n-resize',
+    box2: 'ne-resize',
+    box3: 'e-resize',
+    box4: 'se-resize',
+    box5: 's-resize',
+    box6: 'sw-resize',
+    box7: 'w-resize',
+    box8: 'pointer',
+  } as const
+
+  constructor(readonly map: CorvaneMap) {
+    super()
+  }
+
+  _deactivateMapTools(navigation: boolean, slider: boolean, panArrows: boolean, graphics: boolean): void {
+    const { map } = this
+    if (navigation) {
+      const state = switches.map((name) => [`is${name}`, map[`is${name}`]])
+      this._mapNavState = Object.fromEntries(state) as NavigationState
+      // The wheel still zooms.
+      for (const name of switches) if (name !== 'ScrollWheelZoom') map[`disable${name}`]()
+    }
+    if (slider) map.hideZoomSlider()
+    if (panArrows) map.hidePanArrows()
+    if (graphics) map.graphics.disableMouseEvents()
+  }
+
+  /** Gives back what was there before, and nothing more. */
+  _activateMapTools(navigation: boolean, slider: boolean, panArrows: boolean, graphics: boolean): void {
+    const { map } = this
+    if (navigation) for (const name of switches) if (this._mapNavState?.[`is${name}`]) map[`enable${name}`]()
+    if (slider) map.showZoomSlider()
+    if (panArrows) map.showPanArrows()
+    if (graphics) map.graphics.enableMouseEvents()
+  }
+}

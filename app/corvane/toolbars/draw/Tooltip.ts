@@ -1,0 +1,54 @@
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import { sanitizeHTML } from 'toolkit/html'
+import type CorvaneMap from '../../map'
+import type { MapPointerEvent } from '../../map/events'
+import '../../css/drawTooltip.css'
+
+/** Says beside the pointer what it can do next. */
+export default class Tooltip {
+  readonly domNode = document.createElement('div')
+  #handle: Handle
+
+  /** `offset` is the room between pointer and text. */
+  constructor(
+    map: CorvaneMap,
+    private offset: number,
+  ) {
+    this.domNode.className = 'tooltip corvane-draw-tooltip'
+    this.domNode.dir = getComputedStyle(document.body).direction
+    this.domNode.hidden = true
+    map.container.append(this.domNode)
+    const follow = (event: MapPointerEvent) => this.follow(event)
+    this.#handle = handles(
+      map.on('mouse-over', follow),
+      map.on('mouse-move', follow),
+      map.on('mouse-out', () => this.hide()),
+    )
+  }
+
+  /** Widgets add markup of their own to these texts. */
+  setText(text: string): void {
+    this.domNode.innerHTML = sanitizeHTML(text)
+  }
+
+  follow({ clientX, clientY }: MapPointerEvent): void {
+    const { domNode, offset } = this
+    domNode.hidden = false
+    const { offsetWidth, offsetHeight } = domNode
+    const right = clientX + offset
+    // Where the window ends it stands on the pointer's other side.
+    const left = right + offsetWidth > innerWidth ? clientX - offset - offsetWidth : right
+    const top = Math.min(clientY, innerHeight - offsetHeight)
+    Object.assign(domNode.style, { left: `${Math.max(0, left)}px`, top: `${top}px` })
+  }
+
+  hide(): void {
+    this.domNode.hidden = true
+  }
+
+  destroy(): void {
+    this.#handle.remove()
+    this.domNode.remove()
+  }
+}

@@ -1,0 +1,110 @@
+/** Pixels from the place where a shape is put, y downward. */
+export type Offset = [x: number, y: number]
+
+/** The shapes that are drawn from corner to corner; round ones are made by the polygon class. */
+export type CorneredShape =
+  | 'arrow'
+  | 'leftarrow'
+  | 'rightarrow'
+  | 'uparrow'
+  | 'downarrow'
+  | 'triangle'
+  | 'rectangle'
+
+/** The sizes, in pixels, of what a click places. */
+export const radius = 48
+const [headLength, arrowLength, headWidth] = [24, 96, 24]
+
+/** The closed outline of a shape that a click places. */
+export function placedShape(type: CorneredShape): Offset[] {
+  switch (type) {
+    case 'arrow':
+    case 'rightarrow':
+      return arrow(0, -headLength, -arrowLength, headWidth)
+    case 'leftarrow':
+      return arrow(0, headLength, arrowLength, headWidth)
+    case 'uparrow':
+      return upright(arrow(0, headLength, arrowLength, -headWidth))
+    case 'downarrow':
+      return upright(arrow(0, -headLength, -arrowLength, -headWidth))
+    case 'triangle':
+      return triangle(radius)
+    case 'rectangle':
+      return rectangle([-radius, -radius], [radius, radius])
+  }
+}
+
+/** The closed outline of a shape that a drag by so many pixels makes. */
+export function draggedShape(type: CorneredShape, dx: number, dy: number): Offset[] {
+  switch (type) {
+    case 'arrow':
+      return turned(arrow(1, 0.75, 0, headWidth), dx, dy)
+    case 'leftarrow':
+      return spanned(dx, dx <= 0, dy)
+    case 'rightarrow':
+      return spanned(dx, dx >= 0, dy)
+    case 'uparrow':
+      return upright(spanned(dy, dy <= 0, -dx))
+    case 'downarrow':
+      return upright(spanned(dy, dy >= 0, -dx))
+    case 'triangle':
+      return triangle(Math.hypot(dx, dy))
+    case 'rectangle':
+      return rectangle([0, 0], [dx, dy])
+  }
+}
+
+/** An arrow along the x axis; `width` is half of its head's, and the shaft is half as wide. */
+function arrow(tip: number, neck: number, tail: number, width: number): Offset[] {
+  return [
+    [tip, 0],
+    [neck, width],
+    [neck, width / 2],
+    [tail, width / 2],
+    [tail, -width / 2],
+    [neck, -width / 2],
+    [neck, -width],
+    [tip, 0],
+  ]
+}
+
+/** An arrow between the place that was pressed and the pointer, with its head at either of them. */
+function spanned(length: number, isTipAtPointer: boolean, width: number): Offset[] {
+  return isTipAtPointer ? arrow(length, 0.75 * length, 0, width) : arrow(0, 0.25 * length, length, width)
+}
+
+function upright(outline: Offset[]): Offset[] {
+  return outline.map(([along, across]) => [across, along])
+}
+
+/** Lays an outline whose length is 1 along a drag; its widths stay. */
+function turned(outline: Offset[], dx: number, dy: number): Offset[] {
+  // Back at its start a drag has no direction.
+  const length = Math.hypot(dx, dy) || 1
+  const normal = [-dy / length, dx / length] as const
+  return outline.map(([along, across]) => [
+    along * dx + across * normal[0],
+    along * dy + across * normal[1],
+  ])
+}
+
+/** With equal sides and its tip up, in a circle around the place. */
+function triangle(radius: number): Offset[] {
+  const [side, down] = [(radius * Math.sqrt(3)) / 2, radius / 2]
+  return [
+    [0, -radius],
+    [side, down],
+    [-side, down],
+    [0, -radius],
+  ]
+}
+
+function rectangle([x0, y0]: Offset, [x1, y1]: Offset): Offset[] {
+  return [
+    [x0, y0],
+    [x1, y0],
+    [x1, y1],
+    [x0, y1],
+    [x0, y0],
+  ]
+}

@@ -1,0 +1,288 @@
+import '../testPage'
+import config from 'corvane/config'
+import type Extent from 'corvane/geometry/Extent'
+import Point from 'corvane/geometry/Point'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import type StreamLayer from 'corvane/layers/StreamLayer'
+import type CorvaneMap from 'corvane/map'
+import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import type { AppConfig } from '../AppConfig'
+import AppStateManager from '../AppStateManager'
+import LayerInfos from './LayerInfos'
+
+const services = inject('services')
+const server = `${services}/server/rest/services`
+orluneUtils.orluneUrl = `${services}/portal/sharing/rest/content/items/`
+config.defaults.geoRSSService = `${services}/portal/sharing/rest/rss`
+
+const maps: CorvaneMap[] = []
+afterEach(() => {
+  vi.restoreAllMocks()
+  for (const map of maps.splice(0)) {
+    map.destroy()
+    map.container.remove()
+  }
+})
+
+async function open(webMap: WebMapJSON | string) {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 800px; height: 600px'
+  document.body.append(box)
+  const { map, itemInfo, errors } = await orluneUtils.createMap(webMap, box)
+  maps.push(map)
+  map.itemInfo = itemInfo
+  return { map, errors, model: await LayerInfos.getInstance(map, itemInfo) }
+}
+
+const base = { baseMap: { baseMapLayers: [{ id: 'base', url: `${server}/Light/MapServer` }] } }
+const titles = (model: LayerInfos) => model.getLayerInfoArray().map(({ title }) => title)
+const byId = (model: LayerInfos, id: string) => model.getLayerInfoById(id)!
+
+it('knows every kind of layer with its type, extent, legend and layer object', async () => {
+  const { map, errors, model } = await open('every-kind')
+  expect(errors).toEqual([])
+  const buses = map.getLayer('buses') as StreamLayer
+  await expect.poll(() => buses.getLatestObservations().length, { timeout: 5000 }).toBe(24)
+  expect(titles(model)).toEqual([
+    ...['Buses', 'Citizen Requests', 'Sketch', 'Events', 'National Parks'],
+    ...['States', 'Population', 'Land and Buildings', 'Atlas'],
+  ])
+
+  const seen: Record<string, string> = {}
+  const all = [...model.getTableInfoArray()]
+  model.traversal((info) => {
+    all.push(info)
+  })
+  for (const info of all) {
+    const [type, layer, extent] = await Promise.all([
+      info.getLayerType(),
+      info.getLayerObject(),
+      info.getExtent(),
+    ])
+    expect(layer, info.id).toBeTruthy()
+    const place = (extent as Extent[] | null | undefined)?.[0]
+    if (place) expect(place.spatialReference.isWebMercator(), info.id).toBe(true)
+    const legend = info.createLegendsNode()
+    if (!info.isTable && !info.noLegend && info.isLeaf()) {
+      info.drawLegends(legend)
+      const symbols = '.legend-symbol-image, .legend-symbol-td > *, .legend-div-image'
+      await expect.poll(() => !!legend.querySelector(symbols), { message: info.id }).toBe(true)
+    }
+    seen[info.id] = `${type}${info.isVisible() ? ' on' : ''}${place ? ' extent' : ''}`
+  }
+  const kept = 'FeatureLayer on extent'
+  expect(seen).toEqual({
+    comments: 'Table',
+    buses: 'StreamLayer on extent',
+    requests: kept,
+    ...{ sketch: 'FeatureCollection on extent', sketch_0: kept, sketch_1: kept, sketch_2: kept },
+    ...{ events: 'GeoRSSLayer on extent', events_0: kept, events_1: kept, events_2: kept },
+    ...{ parks: 'KMLLayer on extent', parks_point: kept, parks_polyline: kept, parks_polygon: kept },
+    ...{ states: 'WMSLayer on extent', states_0: 'WMSLayer on', states_1: 'WMSLayer' },
+    population: 'OrluneImageServiceLayer extent',
+    ...{ land: 'OrluneDynamicMapServiceLayer on extent', land_0: 'GroupLayer', land_2: 'GroupLayer on' },
+    ...{ land_1: 'FeatureLayer extent', land_3: 'FeatureLayer extent', land_4: kept },
+    ...{ land_5: 'GroupLayer on', land_6: 'FeatureLayer extent', land_7: kept },
+    ...{ atlas: 'OrluneTiledMapServiceLayer on extent', atlas_0: 'GroupLayer on' },
+    ...{ atlas_1: 'FeatureLayer', atlas_2: 'FeatureLayer' },
+  })
+  expect(byId(model, 'land_7').getShowLegendOfWebmap()).toBe(false)
+  expect(byId(model, 'atlas_1').isShowInMap()).toBe(true)
+  expect(await byId(model, 'buses').getSupportTableInfo()).toMatchObject({ otherReasonCanNotSupport: false })
+  expect(await byId(model, 'population').getSupportTableInfo()).toMatchObject({ isSupportedLayer: false })
+  const related = await byId(model, 'requests').getRelatedTableInfoArray()
+  expect(related.map(({ id }) => id)).toEqual(['comments'])
+}, 30_000)
+
+it('keeps the boxes of sublayers and what the service draws in step', async () => {
+  const url = `${server}/Planning/LandAndBuildings/MapServer`
+  const { map, model } = await open({
+    ...base,
+    operationalLayers: [{ id: 'land', url, visibleLayers: [4, 7] }],
+  })
+  const service = map.getLayer('land') as OrluneDynamicMapServiceLayer
+  const on = () => [0, 1, 2, 3, 4, 5, 6, 7].filter((id) => byId(model, `land_${id}`).isVisible())
+  const set = vi.spyOn(service, 'setVisibleLayers')
+  const changed = vi.fn()
+  model.on('layerInfosIsVisibleChanged', changed)
+  expect(on()).toEqual([2, 4, 5, 7])
+
+  // Somebody else's lists: a leaf, a group, one that isn't there, and none.
+  for (const [list, boxes, leaves] of [
+    [[1], [0, 1], [1]],
+    [[2], [2, 3, 4], [3, 4]],
+    [[6, 99], [5, 6], [6]],
+    [[-1], [], []],
+    [
+      [3, 4, 6],
+      [2, 3, 4, 5, 6],
+      [3, 4, 6],
+    ],
+  ]) {
+    changed.mockClear()
+    service.setVisibleLayers(list!)
+    expect(on()).toEqual(boxes)
+    expect(service.visibleLayers).toEqual([-1, -1, -1, ...leaves!])
+    expect(changed).toHaveBeenCalledTimes(1)
+  }
+
+  byId(model, 'land_2').setTopLayerVisible(false)
+  expect(service.visibleLayers).toEqual([-1, -1, -1, 6])
+  expect(on()).toEqual([3, 4, 5, 6])
+  expect(byId(model, 'land_3').isShowInMap()).toBe(false)
+  // On twice is still on once.
+  byId(model, 'land_3').setTopLayerVisible(true)
+  expect(service.visibleLayers).toEqual([-1, -1, -1, 6])
+  byId(model, 'land_3').setTopLayerVisible(false)
+  byId(model, 'land_2').setTopLayerVisible(true)
+  expect(service.visibleLayers).toEqual([-1, -1, -1, 6, 4])
+  expect(set.mock.calls.length).toBeLessThan(20)
+})
+
+it('moves layers in both stacks, and collections as a whole', async () => {
+  const { map, model } = await open('every-kind')
+  const drawn = () => {
+    const engineLayers = [...map.engineMap.getLayers().getArray()]
+    engineLayers.sort((a, b) => (b.getZIndex() ?? 0) - (a.getZIndex() ?? 0))
+    const ids = [...map.layerIds, ...map.graphicsLayerIds]
+    return engineLayers.flatMap((layer) => ids.find((id) => map.getLayer(id)!.engineLayer === layer) ?? [])
+  }
+  const marks = () => model.getLayerInfoArray().filter(({ isFirst, isLast }) => isFirst || isLast)
+  expect(marks().map(({ id }) => id)).toEqual(['buses', 'parks', 'states', 'atlas'])
+
+  expect(model.moveUpLayer('sketch')).toBe('requests')
+  expect(drawn().slice(0, 5)).toEqual(['buses', 'sketch_2', 'sketch_1', 'sketch_0', 'requests'])
+  expect(model.moveDownLayer('buses')).toBe('sketch')
+  expect(drawn().slice(0, 5)).toEqual(['sketch_2', 'sketch_1', 'sketch_0', 'buses', 'requests'])
+  expect(model.moveDownLayer('states')).toBe('population')
+  expect(
+    drawn()
+      .filter((id) => map.layerIds.includes(id) && id !== 'parks' && id !== 'events')
+      .slice(0, 2),
+  ).toEqual(['population', 'states'])
+  const before = titles(model)
+  model.update()
+  expect(titles(model)).toEqual(before)
+  for (const [move, id] of [
+    ['moveUpLayer', 'sketch'],
+    ['moveDownLayer', 'atlas'],
+    ['moveUpLayer', 'population'],
+    ['moveUpLayer', 'unheard of'],
+  ] as const)
+    expect(model[move](id)).toBeNull()
+  expect(titles(model)).toEqual(before)
+})
+
+it('lists what widgets add, and forgets what is gone', async () => {
+  const { map, model } = await open({ ...base, operationalLayers: [] })
+  const told: string[] = []
+  model.on('layerInfosChanged', ({ changeType, layerInfo }) => told.push(`${changeType} ${layerInfo?.id}`))
+  model.on('updated', () => told.push('updated'))
+  const layers = [0, 1].map(() => new GraphicsLayer())
+  model.addFeatureCollection(layers, 'My Drawing')
+  model.addFeatureCollection([new GraphicsLayer(), new GraphicsLayer()], 'My Drawing')
+  expect(titles(model)).toEqual(['My Drawing', 'My Drawing'])
+  expect(new Set(model.getLayerInfoArray().map(({ id }) => id)).size).toBe(2)
+  expect(model.traversalLayerInfosOfWebmap(() => true)).toBe(false)
+  map.addLayer(new GraphicsLayer())
+
+  const cities = new FeatureLayer(`${server}/World/FeatureServer/0`, { id: 'cities', mode: 2 })
+  map.addLayer(cities)
+  expect(titles(model)).not.toContain('Cities')
+  await expect.poll(() => titles(model)).toContain('Cities')
+  map.removeLayer(cities)
+  expect(titles(model)).not.toContain('Cities')
+  expect(told).toEqual(['updated', 'updated', 'added cities', 'removed cities'])
+})
+
+it('brings back exactly what was seen', async () => {
+  const state = AppStateManager.getInstance({ id: 'layer-model-test' })
+  state.setRawAppConfig({ map: { itemId: 'every-kind' } } as AppConfig)
+  const first = await open('every-kind')
+  const hidden = [
+    'land_2',
+    'land_7',
+    'sketch',
+    'sketch_1',
+    'events',
+    'parks_point',
+    'states_0',
+    'atlas',
+    'requests',
+  ]
+  for (const id of hidden) byId(first.model, id).setTopLayerVisible(false)
+  for (const id of ['land_1', 'population']) byId(first.model, id).setTopLayerVisible(true)
+  await first.map.centerAt(new Point(10, 50))
+  const look = ({ map, model }: { map: CorvaneMap; model: LayerInfos }) => {
+    const infos: string[] = []
+    model.traversal((info) => {
+      infos.push(`${info.id} ${info.isVisible()} ${info.isShowInMap()}`)
+    })
+    const layers = [...map.layerIds, ...map.graphicsLayerIds].map((id) => {
+      const layer = map.getLayer(id)!
+      const { visibleLayers = [] } = layer as { visibleLayers?: unknown[] }
+      return `${id} ${layer.suspended} ${visibleLayers.filter((part) => part !== -1).sort()}`
+    })
+    return { infos, layers: layers.filter((text) => !text.startsWith('base')) }
+  }
+  const seen = look(first)
+  state.savePfbAppState(first.map, first.model)
+  first.map.destroy()
+
+  const second = await open('every-kind')
+  expect(look(second)).not.toEqual(seen)
+  const { extent, layers } = await state.getPfbAppState()
+  second.model.restoreState({ layerOptions: layers })
+  expect(look(second)).toEqual(seen)
+  expect(extent!.getCenter().getLongitude()).toBeCloseTo(10, 3)
+  // A hidden collection comes back as it was, but for the layer that was off by itself.
+  byId(second.model, 'sketch').setTopLayerVisible(true)
+  const isOn = (id: string) => second.map.getLayer(id)!.visible
+  expect(['sketch_0', 'sketch_1', 'sketch_2'].map(isOn)).toEqual([true, false, true])
+})
+
+it('asks for a description once, and again after a failure', async () => {
+  const url = `${server}/World/MapServer`
+  const { model } = await open({ ...base, operationalLayers: [{ id: 'world', url }] })
+  const error = vi.spyOn(console, 'error').mockReturnValue()
+  const asked: string[] = []
+  const real = globalThis.fetch
+  vi.spyOn(globalThis, 'fetch').mockImplementation((input, init) => {
+    const address = String(input instanceof Request ? input.url : input)
+    if (!/World\/MapServer\/(layers|\d)/.test(address)) return real(input, init)
+    return asked.push(address) === 1 ? Promise.reject(new TypeError('gone')) : real(input, init)
+  })
+  const objects = () => Promise.all([0, 1, 2, 2].map((id) => byId(model, `world_${id}`).getLayerObject()))
+  expect(await objects()).toEqual([null, null, null, null])
+  expect(error).toHaveBeenCalled()
+  const [cities, , countries, again] = await objects()
+  expect(countries).toBe(again)
+  expect([cities!.name, cities!.id]).toEqual(['Cities', 'world_0'])
+  expect(asked.length).toBe(2)
+})
+
+it('opens two hundred layers at once', async () => {
+  performance.clearResourceTimings()
+  performance.setResourceTimingBufferSize(5000)
+  const { map } = await open('many-layers')
+  const asked = performance.getEntriesByType('resource').map(({ name }) => name)
+  expect(asked.filter((name) => /World\/FeatureServer\/2\?f=json$/.test(name)).length).toBe(1)
+  const start = performance.now()
+  const model = new LayerInfos(map, map.itemInfo)
+  const time = performance.now() - start
+  expect(model.getLayerInfoArray().length).toBeGreaterThan(150)
+  expect(time).toBeLessThan(100)
+})
+
+it('leaves the current model alone when somebody still asks for that of a map that is gone', async () => {
+  const first = await open({ ...base, operationalLayers: [] })
+  first.map.destroy()
+  const second = await open({ ...base, operationalLayers: [] })
+  await LayerInfos.getInstance(first.map, first.map.itemInfo)
+  second.model.addFeatureCollection([new GraphicsLayer(), new GraphicsLayer()], 'Sketch')
+  expect(second.model.getLayerInfoArray()[0]!.map).toBe(second.map)
+  expect(await LayerInfos.getInstance(second.map, second.map.itemInfo)).toBe(second.model)
+})

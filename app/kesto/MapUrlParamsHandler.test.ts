@@ -1,0 +1,124 @@
+import './testPage'
+import config from 'corvane/config'
+import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import type CorvaneMap from 'corvane/map'
+import orluneUtils from 'corvane/orlune/utils'
+import type PopupBase from 'corvane/PopupBase'
+import type PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
+import type TextSymbol from 'corvane/symbols/TextSymbol'
+import GeometryService from 'corvane/tasks/GeometryService'
+import topic from 'toolkit/topic'
+import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
+import MapUrlParamsHandler from './MapUrlParamsHandler'
+
+const services = inject('services')
+orluneUtils.orluneUrl = `${services}/portal/sharing/rest/content/items/`
+config.defaults.geometryService = new GeometryService(
+  `${services}/server/rest/services/Utilities/Geometry/GeometryServer`,
+)
+
+let map: CorvaneMap
+const said: string[] = []
+beforeEach(async () => {
+  said.length = 0
+  for (const level of ['error', 'log'] as const)
+    vi.spyOn(console, level).mockImplementation((text) => void said.push(String(text)))
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 800px; height: 600px'
+  document.body.append(box)
+  const response = await orluneUtils.createMap('demonstration', box)
+  map = response.map
+  map.itemInfo = response.itemInfo
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  map.destroy()
+  map.container.remove()
+})
+
+const apply = (parameters: Record<string, string>) => MapUrlParamsHandler.postProcessUrlParams(parameters, map)
+const place = () => {
+  const center = map.extent.getCenter()
+  return [center.getLongitude(), center.getLatitude()].map((value) => Math.round(value * 100) / 100)
+}
+const reaches = (x: number, y: number) => expect.poll(place, { timeout: 8000, message: said.join() }).toEqual([x, y])
+
+it('goes to the place that the address names, in any reference system', async () => {
+  apply({ extent: '-120;30;-100;40' })
+  await expect.poll(() => place()[0], { message: said.join() }).toBe(-110)
+  apply({ center: '10,50', marker: '20;20' })
+  await reaches(10, 50)
+  apply({ center: '1113194.9;6446275.8;102100' })
+  await reaches(10, 50)
+  apply({ center: '20.5deg;-30.25;abc' })
+  await reaches(20.5, -30.25)
+  // Metres of a zone, which only the geometry service knows.
+  apply({ center: '500000;4649776;32633' })
+  await reaches(15, 42)
+  apply({ extent: '490000,4600000,510000,4699552,32633' })
+  await reaches(15, 42)
+  expect(said).toEqual([])
+}, 20_000)
+
+it('says what is wrong with an address, or passes over it, and the map stays', async () => {
+  const before = place()
+  for (const [name, value, line] of [
+    ['extent', '', 'Wrong extent parameters.'],
+    ['extent', '1;2;3', 'Wrong extent parameters.'],
+    ['extent', 'a,b,c,d', 'Wrong extent parameters.'],
+    ['center', '5', ''],
+    ['center', 'x;y', ''],
+    ['center', '5;5;999999', 'Project center point error.'],
+    ['marker', '5deg;5', ''],
+    ['marker', ';5', ''],
+    ['query', 'Citizen Requests', 'query URL parameter is not correct.'],
+    ['query', 'No such layer;1=1', 'Invalid layer name or id.'],
+    ['query', 'requests;NO_FIELD;1', 'Invalid field name or type in query URL parameter.'],
+    ['query', 'requests;KIND;12abc', 'Invalid field name or type in query URL parameter.'],
+    ['query', 'requests;OBJECTID=-1', 'No result from query URL parameter.'],
+  ] as const) {
+    said.length = 0
+    apply({ [name]: value })
+    await expect.poll(() => said.join(), { message: `${name}=${value}`, timeout: 5000 }).toBe(line)
+  }
+  expect(place()).toEqual(before)
+}, 20_000)
+
+it('puts a pin with its label on the place, and shows the title as plain text', async () => {
+  apply({ marker: '10;50;;<b>Here</b>;https://nowhere.invalid/pin.png;Home' })
+  await reaches(10, 50)
+  const layer = map.getLayer(map.graphicsLayerIds.at(-1)!) as GraphicsLayer
+  const [pin, label] = layer.graphics as [GraphicsLayer['graphics'][0], GraphicsLayer['graphics'][0]]
+  const picture = pin.symbol as PictureMarkerSymbol
+  expect([picture.width, picture.height, picture.xoffset, picture.yoffset]).toEqual([26, 26, 0, 13])
+  const text = label.symbol as TextSymbol
+  expect([text.text, text.xoffset, text.yoffset]).toEqual(['Home', 13, 26])
+  const popup = map.infoWindow as PopupBase
+  popup.setFeatures([pin])
+  popup.show(map.extent.getCenter())
+  await expect.poll(() => popup.domNode.textContent).toContain('<b>Here</b>')
+})
+
+it('hands a text to whoever searches', () => {
+  const published = vi.fn()
+  const handle = topic.subscribe('publishData', published)
+  apply({ find: 'Library Square' })
+  handle.remove()
+  expect(published).toHaveBeenCalledWith('framework', 'framework', { searchString: 'Library Square' }, true)
+})
+
+it('finds features by a clause or by a value, and shows them in the pop-up', async () => {
+  const popup = map.infoWindow as PopupBase
+  apply({ query: 'citizen requests;OBJECTID=3' })
+  await expect.poll(() => popup.isShowing, { timeout: 5000, message: said.join() }).toBe(true)
+  expect(popup.getSelectedFeature()!.attributes['OBJECTID']).toBe(3)
+  expect(map.getScale()).toBeLessThan(2500)
+  popup.hide()
+  // A sublayer has no layer of its own on the map.
+  apply({ query: "Parcels;ADDRESS;O'Brien" })
+  await expect.poll(() => said.join(), { timeout: 5000 }).toBe('No result from query URL parameter.')
+  apply({ query: 'Zoning;ZONE;I-1' })
+  await expect.poll(() => popup.isShowing, { timeout: 8000, message: said.join() }).toBe(true)
+  expect(popup.features!.every(({ attributes }) => attributes['ZONE'] === 'I-1')).toBe(true)
+  expect(popup.features!.length).toBeGreaterThan(5)
+}, 20_000)

@@ -1,0 +1,22 @@
+import { systemTables } from './systemTables'
+import type { NamedSystems } from './wkids'
+
+interface Systems extends NamedSystems {
+  units: string[]
+  projSR: boolean[]
+  /** For a projected system the id of its geographic one. */
+  spheroids: (number | null)[]
+}
+
+const geographicIndex = ({ wkids, spheroids }: Systems, index: number) =>
+  wkids.indexOf(spheroids[index] ?? -1)
+
+/** Facts about coordinate systems, from a table that states them. */
+const { tell: _, ...srUtils } = systemTables<Systems>(import('./cs.json'), {
+  unit: ({ units }, index) => units[index]!,
+  isProjected: ({ projSR }, index) => projSR[index]!,
+  geographicIndex,
+  base: (systems, index) => systems.labels[systems.projSR[index] ? geographicIndex(systems, index) : index],
+})
+
+export default srUtils

@@ -1,0 +1,34 @@
+import { systemTables } from './systemTables'
+import type { NamedSystems } from './wkids'
+
+interface Systems extends NamedSystems {
+  /** Their well-known texts. */
+  details: string[]
+}
+
+/** Facts about coordinate systems, read out of their well-known texts. */
+const { tell, ...tables } = systemTables<Systems>(import('./wkidDetails.json'), {
+  unit: ({ details }, index) => unitIn(details[index]!),
+  isProjected: ({ details }, index) => isProjected(details[index]!),
+  geographicIndex: ({ details }, index) => details.indexOf(geographicPart(details[index]!)),
+  base: ({ details }, index) => geographicPart(details[index]!),
+})
+
+export default {
+  ...tables,
+  getCSStr: (wkid: number): string | undefined => tell(wkid, ({ details }, index) => details[index]),
+}
+
+function isProjected(text: string): boolean {
+  return text.startsWith('PROJCS')
+}
+
+/** The last unit is the system's own. */
+function unitIn(text: string): string {
+  const start = text.lastIndexOf('UNIT') + 'UNIT["'.length
+  return text.slice(start, text.indexOf(',', start) - 1)
+}
+
+function geographicPart(text: string): string {
+  return isProjected(text) ? text.slice(text.indexOf('GEOGCS'), text.indexOf('PROJECTION') - 1) : text
+}

@@ -1,0 +1,41 @@
+import SpatialReference from 'corvane/SpatialReference'
+
+/** Parallel lists: entries at the same place tell of the same system. */
+export interface NamedSystems {
+  wkids: number[]
+  labels: string[]
+}
+
+/** What can be said of a system by its id and name alone; nothing as long as there is no table. */
+export function systemsByName(table: () => NamedSystems | undefined) {
+  return {
+    indexOfWkid: (wkid: number): number | undefined => table()?.wkids.indexOf(wkid),
+
+    isValidWkid(wkid: number): boolean | undefined {
+      return table()?.wkids.includes(wkid)
+    },
+
+    getSRLabel(wkid: number): string | undefined {
+      const systems = table()
+      return systems?.labels[systems.wkids.indexOf(wkid)]
+    },
+
+    /** Some systems go by several ids, which share one name. */
+    isSameSR(wkid: number, other: number): boolean | undefined {
+      const systems = table()
+      if (!systems) return
+      return systems.labels[systems.wkids.indexOf(wkid)] === systems.labels[systems.wkids.indexOf(other)]
+    },
+
+    isWebMercator,
+    standardizeWkid: (wkid: number | string): number => (isWebMercator(wkid) ? 3857 : toInteger(wkid)),
+  }
+}
+
+function isWebMercator(wkid: number | string): boolean {
+  return new SpatialReference(toInteger(wkid)).isWebMercator()
+}
+
+function toInteger(wkid: number | string): number {
+  return Number.parseInt(String(wkid), 10)
+}

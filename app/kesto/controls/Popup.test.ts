@@ -1,0 +1,138 @@
+import Control from 'toolkit/Control'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import freshPage from '../testPage'
+import Message from './Message'
+import Popup from './Popup'
+
+let layout: HTMLElement
+
+beforeEach(() => {
+  layout = freshPage()
+})
+
+const zIndexes = ({ overlayNode, domNode }: Popup) =>
+  [overlayNode, domNode].map((node) => Number(node.style.zIndex))
+
+test.each([
+  ['as high as the page lets it be', {}, { left: 0, top: 20, height: 660 }],
+  ['of a fixed height', { height: 380, width: 600 }, { left: 200, top: 160, height: 380 }],
+])('a dialog %s stands in the middle', (_, options, place) => {
+  const { domNode } = new Popup(options)
+  const { offsetLeft: left, offsetTop: top, offsetHeight: height } = domNode
+  expect({ left, top, height }).toEqual(place)
+})
+
+test('a dialog wider than a phone, and one higher than it, keep all of their buttons in reach', async () => {
+  freshPage({ width: 390, height: 500 })
+  const content = '<p>Text</p>'.repeat(60)
+  for (const options of [{ autoHeight: true }, { height: 800 }, {}]) {
+    const popup = new Popup({ ...options, titleLabel: 'Title', content, buttons: [{ label: 'OK' }] })
+    await new Promise((resolve) => setTimeout(resolve, 60))
+    const box = popup.enabledButtons[0]!.getBoundingClientRect()
+    expect(box.right).toBeLessThanOrEqual(390)
+    expect(box.bottom).toBeLessThanOrEqual(500)
+    expect(popup.domNode.getBoundingClientRect()).toMatchObject({ left: 0, width: 390 })
+    popup.close()
+  }
+})
+
+test('each dialog lies above those before it, and a message above them all', () => {
+  const first = new Popup()
+  const [overlay, box] = zIndexes(first) as [number, number]
+  expect(box).toBe(overlay + 1)
+  first.close()
+  const second = new Popup()
+  expect(zIndexes(second)).toEqual([overlay + 1, box + 1])
+  expect(zIndexes(new Message({ message: 'x' }))).toEqual([500, 501])
+  expect(zIndexes(new Popup())).toEqual([overlay + 2, box + 2])
+  // A page that has been open for long.
+  second.domNode.style.zIndex = '640'
+  expect(zIndexes(new Message({ message: 'y' }))).toEqual([641, 642])
+})
+
+test('the owner may keep a dialog open; closed, it leaves its content alive', async () => {
+  const content = Object.assign(new Control(), { popup: undefined as Popup | undefined })
+  let isAllowed = false
+  const popup = new Popup({ content, onClose: () => isAllowed, buttons: [{ label: 'OK' }] })
+  expect(content.popup).toBe(popup)
+  popup.enabledButtons[0]!.click()
+  expect(popup.domNode.isConnected).toBe(true)
+  isAllowed = true
+  popup.enabledButtons[0]!.click()
+  expect([popup.domNode.isConnected, popup.overlayNode.isConnected]).toEqual([false, false])
+  expect([content.destroyed, content.domNode.isConnected]).toEqual([false, false])
+  await vi.waitFor(() => expect(layout.children).toHaveLength(0))
+})
+
+test('buttons stand in their order and change between their two forms', () => {
+  const onClick = vi.fn()
+  const popup = new Popup({
+    buttons: [
+      { label: 'OK', onClick },
+      { label: 'Cancel', onClick, disable: true },
+    ],
+  })
+  const shown = () =>
+    [...popup.buttonContainer.children]
+      .filter((node) => (node as HTMLElement).offsetParent)
+      .map((node) => `${node.textContent}${node.matches(':disabled') ? ' off' : ''}`)
+  expect(shown()).toEqual(['OK', 'Cancel off'])
+  popup.disabledButtons[1]!.click()
+  expect(onClick).not.toHaveBeenCalled()
+  popup.enableButton()
+  popup.disableButton(0)
+  expect(shown()).toEqual(['OK off', 'Cancel'])
+  popup.addButton({ label: 'Help' })
+  popup.disableButton(0)
+  expect(shown()).toEqual(['Help off', 'OK off', 'Cancel'])
+})
+
+test('markup of a configuration can show, but not act', () => {
+  const bad = '<b>Roads</b><img src=x onerror="window.hacked = true">'
+  const { domNode } = new Popup({ titleLabel: bad, content: bad, buttons: [{ label: bad }] })
+  expect(domNode.querySelectorAll('b')).toHaveLength(4)
+  expect(domNode.querySelector('[onerror]')).toBeNull()
+})
+
+test('a message says its text and goes with its button, by mouse or Enter', async () => {
+  const opener = document.createElement('button')
+  layout.append(opener)
+  opener.focus()
+  const message = new Message({ message: 'First line\nSecond line' })
+  expect(message.titleNode).toBeUndefined()
+  expect(message.domNode.offsetWidth).toBe(350)
+  expect(message.contentContainerNode.textContent).toBe('First line\nSecond line')
+  await userEvent.keyboard('{Enter}')
+  expect(message.destroyed).toBe(true)
+  expect(document.activeElement).toBe(opener)
+})
+
+test('Tab stays in the dialog and Escape closes it', async () => {
+  const outside = document.createElement('button')
+  layout.append(outside)
+  const popup = new Popup({ titleLabel: 'Title', buttons: [{ label: 'OK' }, { label: 'Cancel' }] })
+  const seen: (string | null)[] = []
+  for (let i = 0; i < 4; i++) {
+    await userEvent.tab()
+    seen.push(document.activeElement!.textContent)
+  }
+  expect(seen).toEqual(['', 'OK', 'Cancel', ''])
+  await userEvent.keyboard('{Escape}')
+  expect(popup.destroyed).toBe(true)
+})
+
+test('a hand of the dialog stays in the page when it is dragged out', () => {
+  const popup = new Popup({ titleLabel: 'Title', width: 640, height: 300 })
+  const pointer = (type: string, clientX: number, clientY: number) =>
+    new PointerEvent(type, { clientX, clientY, pointerId: 1, isPrimary: true, bubbles: true })
+  const { left, top } = popup.titleNode!.getBoundingClientRect()
+  popup.titleNode!.setPointerCapture = () => {}
+  popup.titleNode!.dispatchEvent(pointer('pointerdown', left + 10, top + 10))
+  window.dispatchEvent(pointer('pointermove', left - 2000, top - 2000))
+  expect(popup.domNode.style.opacity).toBe('0.9')
+  window.dispatchEvent(pointer('pointerup', left - 2000, top - 2000))
+  const box = popup.domNode.getBoundingClientRect()
+  expect([box.right, box.top]).toEqual([100, 0])
+  expect(popup.domNode.style.opacity).toBe('1')
+})

@@ -1,0 +1,475 @@
+import ClassBreaksRenderer, { type ClassBreakInfo } from 'corvane/renderers/ClassBreaksRenderer'
+import type Renderer from 'corvane/renderers/Renderer'
+import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
+import UniqueValueRenderer, { type UniqueValueInfo } from 'corvane/renderers/UniqueValueRenderer'
+import type MapSymbol from 'corvane/symbols/MapSymbol'
+import Control from 'toolkit/Control'
+import rendererUtils from '../rendererUtils'
+import symbolUtils from '../symbolUtils'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import { makeColored, makeSized, recolor, sizeOf, typeOfSymbol } from './rendererChooser/classSymbols'
+import { evenSteps, ramps, schemes, stripeOf, takeColors } from './rendererChooser/colors'
+import SymbolLines, { _drawSymbolPreview, type Line, type LineData } from './rendererChooser/SymbolLines'
+import { template } from './rendererChooser/template'
+import SymbolChooser, { type SymbolType } from './SymbolChooser'
+import './css/rendererChooser.css'
+
+export interface RendererChooserOptions extends WidgetOptions {
+  renderer?: Renderer | null
+  /** The kind of symbols to start from without a renderer. */
+  type?: SymbolType | '' | null
+  /** The names of the fields whose values may be drawn. */
+  fields?: string[]
+}
+
+type Kind = 'simple' | 'unique' | 'color' | 'size'
+
+/** `info` is what the renderer itself said of the value or class; what isn't edited here goes back with it. */
+type UniqueLine = LineData & { value: string; info?: UniqueValueInfo }
+type BreakLine = LineData & { from: number; to: number; info?: ClassBreakInfo }
+
+const maxClasses = 100
+
+/** Edits how a layer's features are drawn: all alike, by value, or by number in colours or sizes. */
+export default class RendererChooser extends Control {
+  declaredClass = 'kesto.controls.RendererChooser'
+  renderer: Renderer | null = null
+  type: SymbolType | null = null
+  fields: string[]
+
+  rendererSelect = this.attached<HTMLSelectElement>('rendererSelect')
+  fieldSelectTr = this.attached('fieldSelectTr')
+  fieldComboBox = this.attached<HTMLSelectElement>('fieldComboBox')
+  colorBlockTr = this.attached('colorBlockTr')
+  uniqueColorSelect = this.attached<HTMLSelectElement>('uniqueColorSelect')
+  colorBarTr = this.attached('colorBarTr')
+  classBreaksColorSelect = this.attached<HTMLSelectElement>('classBreaksColorSelect')
+  domainTr = this.attached('domainTr')
+  minDomain = this.attached<HTMLInputElement>('minDomain')
+  maxDomain = this.attached<HTMLInputElement>('maxDomain')
+  classCountTr = this.attached('classCountTr')
+  classCount = this.attached<HTMLInputElement>('classCount')
+  symbolSizeDomainTr = this.attached('symbolSizeDomainTr')
+  minSymbolSize = this.attached<HTMLInputElement>('minSymbolSize')
+  maxSymbolSize = this.attached<HTMLInputElement>('maxSymbolSize')
+  uniqueSetting = this.attached('uniqueSetting')
+  btnAddUniqueValue = this.attached<HTMLButtonElement>('btnAddUniqueValue')
+  uniqueValueDiv = this.attached('uniqueValueDiv')
+  classBreaksSetting = this.attached('classBreaksSetting')
+  defaultSymRow = this.attached('defaultSymRow')
+  defaultSymPreview = this.attached('defaultSymPreview')
+  btnDefaultSym = this.attached<HTMLButtonElement>('btnDefaultSym')
+  defaultSymSection = this.attached('defaultSymSection')
+  selectedSymSection = this.attached('selectedSymSection')
+  uniqueSelectedSymInfoSet = this.attached('uniqueSelectedSymInfoSet')
+  uniqueSelectedValue = this.attached<HTMLInputElement>('uniqueSelectedValue')
+  uniqueSelectedLabel = this.attached<HTMLInputElement>('uniqueSelectedLabel')
+  classBreaksSelectedInfoSet = this.attached('classBreaksSelectedInfoSet')
+  selectedFrom = this.attached<HTMLInputElement>('selectedFrom')
+  selectedTo = this.attached<HTMLInputElement>('selectedTo')
+  classBreakSelectedLabel = this.attached<HTMLInputElement>('classBreakSelectedLabel')
+
+  defaultSymbolChooser: SymbolChooser
+  selectedSymbolChooser: SymbolChooser
+  #uniqueLines: SymbolLines<UniqueLine>
+  #breakLines: SymbolLines<BreakLine>
+  /** None where the shown renderer has none and the user made none either. */
+  #defaultSymbol: MapSymbol | null = null
+
+  constructor(options: RendererChooserOptions = {}, node?: HTMLElement | string | null) {
+    super({ template, texts: kestoNls.rendererChooser ?? {}, baseClass: 'kesto-renderer-chooser' }, node)
+    applyWidgetOptions(this, options)
+    this.fields = options.fields ?? []
+    this.defaultSymbolChooser = this.own(new SymbolChooser({}, this.attached('defaultSymbolChooser')))
+    this.selectedSymbolChooser = this.own(new SymbolChooser({}, this.attached('selectedSymbolChooser')))
+    this.#uniqueLines = this.own(
+      new SymbolLines<UniqueLine>(
+        { className: 'unique-symbol-tr', cellName: 'edit-td', textOf: ({ value }) => value },
+        this.attached('uniqueSysTbody'),
+      ),
+    )
+    this.#breakLines = this.own(
+      new SymbolLines<BreakLine>(
+        { className: 'class-breaks-tr', cellName: 'label-td', textOf: ({ label }) => label },
+        this.attached('classBreaksTbody'),
+      ),
+    )
+    for (const field of this.fields) this.fieldComboBox.add(new Option(field, field))
+    fillWithColors(this.uniqueColorSelect, schemes)
+    fillWithColors(this.classBreaksColorSelect, ramps)
+    this.bindEvents()
+    if (options.renderer) this.showByRenderer(options.renderer)
+    else if (options.type) this.showByType(options.type)
+    this.showKind()
+  }
+
+  get _selectedUniqueValueTr(): Line<UniqueLine> | null {
+    return this.#uniqueLines.selected
+  }
+
+  get _selectedClassBreakTr(): Line<BreakLine> | null {
+    return this.#breakLines.selected
+  }
+
+  get kind(): Kind {
+    return this.rendererSelect.value as Kind
+  }
+
+  showByRenderer(renderer: Renderer | null | undefined): void {
+    this.reset()
+    if (!renderer) return
+    const copy = rendererUtils.cloneRenderer(renderer)
+    const { isSimpleRenderer, isUniqueValueRenderer, isClassBreaksRenderer } = rendererUtils
+    const infos = isUniqueValueRenderer(copy) || isClassBreaksRenderer(copy) ? copy.infos : []
+    const symbol = copy && ('symbol' in copy ? copy.symbol : 'defaultSymbol' in copy && copy.defaultSymbol)
+    const defaultSymbol = (symbol || null) as MapSymbol | null
+    const type = typeOfSymbol(defaultSymbol ?? infos.find((info) => info.symbol)?.symbol)
+    this.renderer = copy
+    this.setType(type)
+    this.defaultSymbolChooser.showBySymbol(defaultSymbol)
+    // A symbol that the chooser can't edit stays until the user makes another in its place.
+    if (!this.defaultSymbolChooser.getSymbol()) this.defaultSymbolChooser.showByType(type)
+    this._onDefaultSymbolChange(defaultSymbol)
+    if (isUniqueValueRenderer(copy)) this._showUniqueValueRenderer(copy)
+    else if (isClassBreaksRenderer(copy)) this._showClassBreaksRenderer(copy)
+    else if (!isSimpleRenderer(copy)) this.showByType(type)
+    this.showKind()
+  }
+
+  showByType(type: SymbolType | '' | null | undefined): void {
+    this.reset()
+    this.setType(type || null)
+    this.defaultSymbolChooser.showByType(type)
+    this._onDefaultSymbolChange(this.defaultSymbolChooser.getSymbol())
+    this.showKind()
+  }
+
+  reset(): void {
+    this.renderer = null
+    this.#uniqueLines.clear()
+    this.#breakLines.clear()
+    this.defaultSymbolChooser.reset()
+    this.selectedSymbolChooser.reset()
+    this.setType(null)
+    this._onDefaultSymbolChange(null)
+    for (const box of [this.minDomain, this.maxDomain]) box.value = ''
+  }
+
+  getRenderer(): Renderer {
+    const { kind } = this
+    if (kind === 'simple') {
+      const renderer = this.startFrom(rendererUtils.isSimpleRenderer) ?? new SimpleRenderer(null)
+      renderer.symbol = symbolUtils.cloneSymbol(this.#defaultSymbol)
+      return renderer
+    }
+    const field = this.fieldComboBox.value
+    const symbol = symbolUtils.cloneSymbol(this.#defaultSymbol)
+    if (kind === 'unique') {
+      const renderer =
+        this.startFrom(rendererUtils.isUniqueValueRenderer, field) ?? new UniqueValueRenderer(null, field)
+      renderer.defaultSymbol = symbol
+      renderer.infos = this.#uniqueLines.lines.map(({ info, value, label, symbol }) => ({
+        ...info,
+        value,
+        label,
+        symbol: symbolUtils.cloneSymbol(symbol),
+      }))
+      return renderer
+    }
+    const renderer =
+      this.startFrom(rendererUtils.isClassBreaksRenderer, field) ?? new ClassBreaksRenderer(null, field)
+    renderer.defaultSymbol = symbol
+    renderer.infos = this.#breakLines.lines.map(({ info, from, to, label, symbol }) => ({
+      ...info,
+      minValue: from,
+      maxValue: to,
+      label,
+      symbol: symbolUtils.cloneSymbol(symbol),
+    }))
+    return renderer
+  }
+
+  /** What the shown renderer has besides the settings here, such as a normalisation, holds while its field does. */
+  private startFrom<R extends Renderer>(
+    isKind: (renderer: Renderer | null) => renderer is R,
+    field?: string,
+  ): R | null {
+    const renderer = rendererUtils.cloneRenderer(this.renderer)
+    if (!isKind(renderer)) return null
+    return field === undefined || ('attributeField' in renderer && renderer.attributeField === field)
+      ? renderer
+      : null
+  }
+
+  private bindEvents(): void {
+    const listen = (element: HTMLElement, listener: () => void) => this.listen(element, 'change', listener)
+    listen(this.rendererSelect, () => this.showKind())
+    this.listen(this.btnDefaultSym, 'click', () => this.showDefaultSymbol())
+    this.own(this.defaultSymbolChooser.on('change', (symbol) => this._onDefaultSymbolChange(symbol)))
+    this.own(this.selectedSymbolChooser.on('change', (symbol) => this._onSelectedSymbolChange(symbol)))
+
+    this.listen(this.btnAddUniqueValue, 'click', () => this.addUniqueValue())
+    this.listen(this.uniqueSelectedValue, 'input', () => this._onSelectedValueChange())
+    this.listen(this.uniqueSelectedLabel, 'input', () => {
+      if (this._selectedUniqueValueTr) this._selectedUniqueValueTr.label = this.uniqueSelectedLabel.value
+    })
+    listen(this.uniqueColorSelect, () => this._onUniqueColorChange())
+    this.own(this.#uniqueLines.on('select', (line) => this._selectUniqueValueTr(line)))
+    this.own(this.#uniqueLines.on('lines', () => this.showTables()))
+
+    const { minDomain, maxDomain, classCount, classBreaksColorSelect, minSymbolSize, maxSymbolSize } = this
+    for (const control of [
+      minDomain,
+      maxDomain,
+      classCount,
+      classBreaksColorSelect,
+      minSymbolSize,
+      maxSymbolSize,
+    ])
+      listen(control, () => this._updateClassBreaksTable())
+    listen(this.selectedFrom, () => this._onSelectedRangeChange())
+    listen(this.selectedTo, () => this._onSelectedRangeChange())
+    this.listen(this.classBreakSelectedLabel, 'input', () => {
+      const line = this._selectedClassBreakTr
+      if (!line) return
+      line.label = this.classBreakSelectedLabel.value
+      this.#breakLines.show(line)
+    })
+    this.own(this.#breakLines.on('select', (line) => this._selectClassBreaksTr(line)))
+    this.own(this.#breakLines.on('lines', () => this.showTables()))
+  }
+
+  /** Growing sizes are for places alone. */
+  private setType(type: SymbolType | null): void {
+    this.type = type
+    const kinds: Kind[] = ['simple', 'unique', 'color']
+    if (type === 'marker') kinds.push('size')
+    const texts = kestoNls.rendererChooser ?? {}
+    this.rendererSelect.replaceChildren(...kinds.map((kind) => new Option(texts[kind], kind)))
+  }
+
+  private showKind(): void {
+    const { kind } = this
+    const isByNumber = kind === 'color' || kind === 'size'
+    this.fieldSelectTr.hidden = kind === 'simple'
+    this.colorBlockTr.hidden = kind !== 'unique'
+    this.colorBarTr.hidden = kind !== 'color'
+    this.domainTr.hidden = !isByNumber
+    this.classCountTr.hidden = !isByNumber
+    this.symbolSizeDomainTr.hidden = kind !== 'size'
+    this.defaultSymRow.hidden = kind === 'simple'
+    this.showTables()
+    this.showDefaultSymbol()
+  }
+
+  private showTables(): void {
+    const { kind } = this
+    const hasClasses = this.#breakLines.lines.length > 0
+    this.uniqueSetting.hidden = kind !== 'unique'
+    this.uniqueValueDiv.hidden = !this.#uniqueLines.lines.length
+    this.classBreaksSetting.hidden = !(kind === 'color' || kind === 'size') || !hasClasses
+  }
+
+  private showDefaultSymbol(): void {
+    if (this.#uniqueLines.selected) this.#uniqueLines.select(null)
+    if (this.#breakLines.selected) this.#breakLines.select(null)
+    this.selectedSymSection.hidden = true
+    this.defaultSymSection.hidden = false
+  }
+
+  _showSelectedSymbol(symbol: MapSymbol | null): void {
+    this.defaultSymSection.hidden = true
+    this.selectedSymSection.hidden = false
+    this.uniqueSelectedSymInfoSet.hidden = this.kind !== 'unique'
+    this.classBreaksSelectedInfoSet.hidden = this.kind !== 'color' && this.kind !== 'size'
+    this.selectedSymbolChooser.showBySymbol(symbol)
+  }
+
+  _onDefaultSymbolChange(symbol: MapSymbol | null): void {
+    this.#defaultSymbol = symbol
+    _drawSymbolPreview(this.defaultSymPreview, symbol)
+  }
+
+  _onSelectedSymbolChange(symbol: MapSymbol): void {
+    const { selected: value } = this.#uniqueLines
+    const { selected: range } = this.#breakLines
+    for (const line of [value, range]) if (line) line.symbol = symbol
+    if (value) this.#uniqueLines.show(value)
+    if (range) this.#breakLines.show(range)
+  }
+
+  // Values
+
+  _showUniqueValueRenderer({ attributeField, infos }: UniqueValueRenderer): void {
+    this.rendererSelect.value = 'unique'
+    this.showField(attributeField)
+    for (const info of infos) {
+      const value = String(info.value)
+      this.#uniqueLines.add({ symbol: info.symbol, value: value.trim(), label: info.label ?? value, info })
+    }
+  }
+
+  _addUniqueValueTr(symbol: MapSymbol | null, value: string, label: string): void {
+    this.#uniqueLines.select(this.#uniqueLines.add({ symbol, value: value.trim(), label }))
+  }
+
+  _getUniqueSymbol(color: Parameters<typeof makeColored>[1]): MapSymbol | null {
+    return makeColored(this.type, color, this.defaultSymbolChooser.getSymbol())
+  }
+
+  private addUniqueValue(): void {
+    const { lines } = this.#uniqueLines
+    const name = kestoNls.rendererChooser?.['newValue'] ?? ''
+    let number = lines.length + 1
+    while (lines.some(({ value }) => value === `${name} ${number}`)) number++
+    const colors = this.uniqueColors()
+    const symbol = this._getUniqueSymbol(colors[lines.length % colors.length]!)
+    this._addUniqueValueTr(symbol, `${name} ${number}`, `${name} ${number}`)
+    // To be typed over at once.
+    this.uniqueSelectedValue.select()
+    this.uniqueSelectedValue.focus()
+  }
+
+  private uniqueColors() {
+    const scheme = schemes[this.uniqueColorSelect.value]!
+    return takeColors(scheme, scheme.length)
+  }
+
+  _onUniqueColorChange(): void {
+    const colors = this.uniqueColors()
+    for (const [i, line] of this.#uniqueLines.lines.entries()) {
+      const symbol = symbolUtils.cloneSymbol(line.symbol)
+      if (!symbol || symbolUtils.isPictureMarkerSymbol(symbol)) continue
+      line.symbol = recolor(symbol, colors[i % colors.length]!)
+      this.#uniqueLines.show(line)
+      if (line === this._selectedUniqueValueTr) this._showSelectedSymbol(line.symbol)
+    }
+  }
+
+  _selectUniqueValueTr(line: Line<UniqueLine> | null): void {
+    if (!line) {
+      this.showDefaultSymbol()
+      return
+    }
+    this.uniqueSelectedValue.value = line.value
+    this.uniqueSelectedLabel.value = line.label
+    this._showSelectedSymbol(line.symbol)
+  }
+
+  /** The label goes along until it has a text of its own. */
+  _onSelectedValueChange(): void {
+    const line = this._selectedUniqueValueTr
+    if (!line) return
+    const value = this.uniqueSelectedValue.value.trim()
+    if (line.label === line.value) {
+      line.label = value
+      this.uniqueSelectedLabel.value = value
+    }
+    line.value = value
+    this.#uniqueLines.show(line)
+  }
+
+  // Classes
+
+  _showClassBreaksRenderer({ attributeField, infos }: ClassBreaksRenderer): void {
+    this.rendererSelect.value = 'color'
+    this.showField(attributeField)
+    this.classCount.value = String(infos.length)
+    for (const info of infos) {
+      const { minValue: from, maxValue: to, symbol } = info
+      this.#breakLines.add({ symbol, from, to, label: info.label || `${from} —— ${to}`, info })
+    }
+    const numbers = (values: number[]) => values.filter(Number.isFinite)
+    const lowest = Math.min(...numbers(infos.map(({ minValue }) => minValue)))
+    const highest = Math.max(...numbers(infos.map(({ maxValue }) => maxValue)))
+    if (Number.isFinite(lowest)) this.minDomain.value = String(lowest)
+    if (Number.isFinite(highest)) this.maxDomain.value = String(highest)
+    const sizes = infos.map(({ symbol }) => sizeOf(symbol)).filter((size) => size !== null)
+    if (this.type !== 'marker' || !sizes.length) return
+    const [smallest, largest] = [Math.min(...sizes), Math.max(...sizes)]
+    this.minSymbolSize.value = String(smallest)
+    this.maxSymbolSize.value = String(largest)
+    if (smallest !== largest) this.rendererSelect.value = 'size'
+  }
+
+  _updateClassBreaksTable(): void {
+    this.#breakLines.clear()
+    const [lowest, highest] = readRange(this.minDomain, this.maxDomain)
+    const [smallest, largest] = readRange(this.minSymbolSize, this.maxSymbolSize)
+    if (Number.isNaN(lowest) || Number.isNaN(highest) || lowest === highest) return
+    const count = Math.min(maxClasses, Math.trunc(this.classCount.valueAsNumber))
+    if (!(count > 0)) return
+    const breaks = evenSteps(lowest, highest, count + 1).map((value) => Number(value.toFixed(4)))
+    const symbols =
+      this.kind === 'size'
+        ? this._createSizeClassBreaksSymbols(count, smallest, largest)
+        : this._createColorClassBreaksSymbols(count)
+    for (const [i, symbol] of symbols.entries()) {
+      const [from, to] = [breaks[i]!, breaks[i + 1]!]
+      this._addClassBreaksTr(symbol, from, to, rangeLabel(from, to))
+    }
+  }
+
+  _createColorClassBreaksSymbols(count: number): (MapSymbol | null)[] {
+    const colors = takeColors(ramps[this.classBreaksColorSelect.value]!, count)
+    return colors.map((color) => this._getUniqueSymbol(color))
+  }
+
+  _createSizeClassBreaksSymbols(count: number, smallest: number, largest: number): (MapSymbol | null)[] {
+    const symbol = this.defaultSymbolChooser.getSymbol()
+    return evenSteps(smallest, largest, count).map((size) => makeSized(symbol, size))
+  }
+
+  _addClassBreaksTr(symbol: MapSymbol | null, from: number, to: number, label: string): void {
+    this.#breakLines.add({ symbol, from, to, label })
+    this.showDefaultSymbol()
+  }
+
+  _selectClassBreaksTr(line: Line<BreakLine> | null): void {
+    if (!line) {
+      this.showDefaultSymbol()
+      return
+    }
+    this.selectedFrom.value = String(line.from)
+    this.selectedTo.value = String(line.to)
+    this.classBreakSelectedLabel.value = line.label
+    this._showSelectedSymbol(line.symbol)
+  }
+
+  _onSelectedRangeChange(): void {
+    const [from, to] = readRange(this.selectedFrom, this.selectedTo)
+    const line = this._selectedClassBreakTr
+    if (!line || Number.isNaN(from) || Number.isNaN(to)) return
+    const label = rangeLabel(from, to)
+    Object.assign(line, { from, to, label })
+    this.classBreakSelectedLabel.value = label
+    this.#breakLines.show(line)
+  }
+
+  /** A field that isn't offered is the renderer's own and stays. */
+  private showField(field: unknown): void {
+    if (typeof field !== 'string' || !field) return
+    const isOffered = [...this.fieldComboBox.options].some(({ value }) => value === field)
+    if (!isOffered) this.fieldComboBox.add(new Option(field, field))
+    this.fieldComboBox.value = field
+  }
+}
+
+function rangeLabel(from: number, to: number): string {
+  return `${from} — ${to}`
+}
+
+/** Two numbers; boxes filled the wrong way round are put right. */
+function readRange(low: HTMLInputElement, high: HTMLInputElement): [number, number] {
+  if (low.valueAsNumber > high.valueAsNumber) [low.value, high.value] = [high.value, low.value]
+  return [low.valueAsNumber, high.valueAsNumber]
+}
+
+/** The chosen colours show below their name. */
+function fillWithColors(select: HTMLSelectElement, colors: Record<string, string[]>): void {
+  for (const name of Object.keys(colors)) select.add(new Option(kestoNls.rendererChooser?.[name], name))
+  const stripe = select.nextElementSibling as HTMLElement
+  const show = () => (stripe.style.background = stripeOf(colors[select.value]!, colors === ramps))
+  select.addEventListener('change', show)
+  show()
+}

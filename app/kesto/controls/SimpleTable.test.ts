@@ -1,0 +1,221 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import freshPage from '../testPage'
+import SimpleTable, { type SimpleTableField } from './SimpleTable'
+
+let layout: HTMLElement
+
+beforeEach(() => {
+  layout = freshPage()
+})
+
+const name: SimpleTableField = { name: 'name', title: 'Name', type: 'text', editable: true, unique: true }
+const show: SimpleTableField = { name: 'show', title: 'Show', type: 'checkbox' }
+const actions: SimpleTableField = {
+  name: 'whatever',
+  type: 'actions',
+  actions: ['up', 'down', 'edit', 'delete'],
+}
+
+function makeTable(fields: SimpleTableField[], data: Record<string, unknown>[] = []) {
+  const table = new SimpleTable({ fields }).placeAt(layout)
+  table.startup()
+  for (const record of data) table.addRow(record)
+  return table
+}
+
+const letters = (text: string) => [...text].map((letter) => ({ name: letter }))
+const order = (table: SimpleTable) =>
+  table
+    .getData()
+    .map((data) => data['name'])
+    .join('')
+const find = (row: Element, selector: string) => row.querySelector<HTMLElement>(selector)!
+
+test('values come back as they went in, markup as text', () => {
+  const fields: SimpleTableField[] = [
+    name,
+    show,
+    { name: 'main', type: 'radio' },
+    { name: 'rest', type: 'empty' },
+    {
+      name: 'size',
+      type: 'extension',
+      create: (cell) => cell.append(document.createElement('input')),
+      setValue: (cell, value) => (cell.querySelector('input')!.value = String(value)),
+      getValue: (cell, field) => `${field.name} ${cell.querySelector('input')!.value}`,
+    },
+    { name: 'key', type: 'text', hidden: true },
+    actions,
+  ]
+  const data = { name: '<b>A & B</b>', show: true, main: true, size: 3, key: 'k' }
+  const table = makeTable(fields, [data, { ...data, name: 'C', show: null, main: false }])
+  const expected = { name: '<b>A & B</b>', show: true, main: true, rest: null, size: 'size 3', key: 'k' }
+  expect(table.getData()).toEqual([expected, { ...expected, name: 'C', show: null, main: false }])
+
+  const row = table.getRows()[1]!
+  expect(table.editRow(row, { show: false, main: true })).toMatchObject({ success: true, tr: row })
+  expect(table.getData()).toEqual([
+    { ...expected, main: false },
+    { ...expected, name: 'C', show: false },
+  ])
+  expect(find(row, '.empty-text-td').className).toContain('rest')
+})
+
+test('a text that must be unique is refused, and a number is used up', () => {
+  const table = makeTable([name], letters('ab'))
+  expect(table.addRow({ name: 'a' })).toEqual({
+    success: false,
+    tr: null,
+    errorCode: SimpleTable.REPEATING_ERROR,
+    errorMessage: 'repeating data',
+    repeatFields: [name],
+  })
+  const [first, second] = table.getRows()
+  expect(table.editRow(second!, { name: 'a' }).success).toBe(false)
+  expect(table.editRow(second!, { name: 'b' }).success).toBe(true)
+  table.deleteRow(first!)
+  expect(table.addRow({ name: 'a' }).tr!.getAttribute('rowId')).toBe('row4')
+  expect(table.editRow(first!, { name: 'x' })).toMatchObject({ success: false, errorCode: null })
+  table.clear()
+  expect(table.addRow({ name: 'a' }).success).toBe(true)
+  expect(makeTable([]).addRow({ name: 'a' })).toMatchObject({ success: false, errorCode: null })
+})
+
+test('a row may go to a position, and the ends show that they are', () => {
+  const table = makeTable([name, actions], letters('ab'))
+  const { tr } = table.addRow({ name: 'c' }, 0)
+  table.addRow({ name: 'd' }, 3)
+  expect(order(table)).toBe('cabd')
+  const looks = () =>
+    table
+      .getRows()
+      .map((row) => [
+        row.classList.contains('odd'),
+        ...['up', 'down'].map((way) =>
+          find(row, `.row-${way}-div`).classList.contains('kesto-state-disabled'),
+        ),
+      ])
+  const expected = [
+    [true, true, false],
+    [false, false, false],
+    [true, false, false],
+    [false, false, true],
+  ]
+  expect(looks()).toEqual(expected)
+  find(tr!, '.row-down-div').click()
+  expect(looks()).toEqual(expected)
+})
+
+test('actions move, report and delete, and select nothing', () => {
+  const table = makeTable([name, actions], letters('abc'))
+  const seen: string[] = []
+  for (const type of ['row-up', 'row-down', 'row-delete', 'actions-edit', 'row-click', 'row-select'] as const)
+    table.on(type, (row) => seen.push(`${type} ${table.getRowData(row)!['name']}`))
+  const act = (letter: string, action: string) => {
+    const row = table.getRows().find((row) => table.getRowData(row)!['name'] === letter)!
+    Object.assign(row, { own: letter })
+    find(row, `.row-${action}-div`).click()
+    return order(table)
+  }
+  expect(act('a', 'up')).toBe('abc')
+  expect(act('c', 'down')).toBe('abc')
+  expect(act('a', 'down')).toBe('bac')
+  expect(act('c', 'up')).toBe('bca')
+  expect(act('c', 'edit')).toBe('bca')
+  table.onBeforeRowDelete = (row) => table.getRowData(row)!['name'] !== 'c'
+  expect(act('c', 'delete')).toBe('bca')
+  expect(act('b', 'delete')).toBe('ca')
+  expect(seen).toEqual(['row-down a', 'row-up c', 'actions-edit c', 'row-delete b'])
+  expect(table.getRows()).toMatchObject([{ own: 'c' }, { own: 'a' }])
+})
+
+test('rows are chosen by mouse and arrow keys', async () => {
+  const table = makeTable([name], letters('abc'))
+  const seen: string[] = []
+  for (const type of ['row-click', 'row-select'] as const)
+    table.on(type, (row) => seen.push(`${type} ${table.getRowData(row)!['name']}`))
+  await userEvent.click(table.getRows()[1]!)
+  table.getRows()[1]!.focus()
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  expect(seen).toEqual(['row-select b', 'row-click b', 'row-select c', 'row-click c'])
+  expect(layout.querySelectorAll('.kesto-state-active')).toHaveLength(1)
+  expect(table.selectedRow).toBe(table.getRows()[2])
+})
+
+test('a text is edited in place; blanks and what another row has give the old one back', async () => {
+  const table = makeTable([name], letters('ab'))
+  const row = table.getRows()[0]!
+  const edit = async (keys: string) => {
+    await userEvent.dblClick(find(row, '.editable-div'))
+    await userEvent.keyboard(keys)
+    return table.getRowData(row)!['name']
+  }
+  expect(await edit(' new {Enter}')).toBe('new')
+  expect(table.selectedRow).toBe(row)
+  expect(await edit('b{Enter}')).toBe('new')
+  expect(await edit('{Backspace}{Enter}')).toBe('new')
+  expect(await edit('other{Escape}')).toBe('new')
+  // By keyboard alone; the text has the focus again.
+  await userEvent.keyboard('{Enter}a{Enter}')
+  expect(order(table)).toBe('ab')
+  expect(find(row, '.editable-input').hidden).toBe(true)
+})
+
+test('radio buttons exclude each other in their column, or in their row', () => {
+  const radio = (name: string, kind?: string): SimpleTableField => ({ name, type: 'radio', radio: kind })
+  const choose = (kind?: string) => {
+    const table = makeTable([radio('x', kind), radio('y', kind)], [{ x: true }, { y: true }])
+    find(table.getRows()[1]!, '.x input').click()
+    return table.getData()
+  }
+  const [on, off] = [true, false]
+  expect(choose()).toEqual([
+    { x: off, y: off },
+    { x: on, y: on },
+  ])
+  expect(choose('row')).toEqual([
+    { x: on, y: off },
+    { x: on, y: off },
+  ])
+})
+
+test('the box in a heading and those of its column follow each other', async () => {
+  const onChange = vi.fn()
+  const data = [{ show: true }, { show: false }, { show: null }]
+  const table = makeTable([{ ...show, onChange }], data)
+  const head = find(table.domNode, 'th .checkbox')
+  const values = () => table.getData().map((record) => record['show'])
+  const isChecked = (checked: boolean) => () => expect(head.ariaChecked).toBe(String(checked))
+
+  head.click()
+  expect(values()).toEqual([true, true, null])
+  await vi.waitFor(isChecked(true))
+  await vi.waitFor(() => expect(onChange).toHaveBeenCalledTimes(2))
+  const [row, box] = onChange.mock.calls[0]!
+  expect([row, box.getValue()]).toEqual([table.getRows()[0], true])
+
+  find(table.getRows()[1]!, '.checkbox').click()
+  await vi.waitFor(isChecked(false))
+  table.editRow(table.getRows()[1]!, { show: null })
+  await vi.waitFor(isChecked(true))
+  expect(values()).toEqual([true, null, null])
+})
+
+test('thousands of rows stay one list', () => {
+  const table = makeTable([name, actions])
+  for (let i = 0; i < 230; i++) table.addRow({ name: String(i) }, null, i % 2 === 0)
+  table.updateUI()
+  const rows = table.getRows()
+  find(rows[50]!, '.row-up-div').click()
+  find(rows[149]!, '.row-down-div').click()
+  table.addRow({ name: 'x' }, 100)
+  for (const row of rows.slice(1, 50)) table.deleteRow(row)
+  const values = table.getData().map((data) => data['name'])
+  expect(values.slice(0, 3)).toEqual(['0', '50', '51'])
+  expect(values[51]).toBe('x')
+  expect(values.slice(101, 103)).toEqual(['150', '149'])
+  expect(values).toHaveLength(182)
+  const stripes = table.getRows().map((row) => row.classList.contains('odd'))
+  expect(stripes).toEqual(stripes.map((_, i) => i % 2 === 0))
+})

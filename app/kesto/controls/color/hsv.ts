@@ -1,0 +1,27 @@
+/** Hue in degrees; saturation and value from 0 to 1. */
+export interface HSV {
+  h: number
+  s: number
+  v: number
+}
+
+export type RGB = [red: number, green: number, blue: number]
+
+/** A grey has no hue and black no saturation: there the ones before stay, so that a slider doesn't jump. */
+export function toHsv([red, green, blue]: RGB, before: HSV = { h: 0, s: 0, v: 0 }): HSV {
+  const [r, g, b] = [red / 255, green / 255, blue / 255]
+  const v = Math.max(r, g, b)
+  const range = v - Math.min(r, g, b)
+  if (!v) return { ...before, v }
+  if (!range) return { h: before.h, s: 0, v }
+  const sixth = v === r ? (g - b) / range : v === g ? (b - r) / range + 2 : (r - g) / range + 4
+  return { h: (sixth * 60 + 360) % 360, s: range / v, v }
+}
+
+export function toRgb({ h, s, v }: HSV): RGB {
+  const part = (offset: number) => {
+    const k = (offset + h / 60) % 6
+    return Math.round(255 * (v - v * s * Math.max(0, Math.min(k, 4 - k, 1))))
+  }
+  return [part(5), part(3), part(1)]
+}

@@ -1,0 +1,132 @@
+import { beforeEach, expect, inject, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import freshPage from '../testPage'
+import CheckBox from './CheckBox'
+import RadioBtn from './RadioBtn'
+import Search from './Search'
+import ServiceURLInput from './ServiceURLInput'
+import URLInput from './URLInput'
+
+let layout: HTMLElement
+
+beforeEach(() => {
+  layout = freshPage()
+})
+
+test('a check box changes by mouse, label and keyboard, and not while it is disabled', async () => {
+  const onChange = vi.fn()
+  const onStatus = vi.fn()
+  const box = new CheckBox({ label: 'Roads', onChange }).placeAt(layout)
+  box.on('status-change', onStatus)
+  await userEvent.click(box.boxNode)
+  await userEvent.click(box.labelNode!)
+  box.boxNode.focus()
+  await userEvent.keyboard(' ')
+  expect(onChange.mock.calls).toEqual([[true], [false], [true]])
+
+  box.check()
+  expect(onChange).toHaveBeenCalledTimes(4)
+  box.uncheck(true)
+  box.setStatus(false)
+  box.setStatus(0)
+  box.setValue(true)
+  box.labelNode!.click()
+  expect(onStatus.mock.calls).toEqual([[false]])
+  expect([box.getValue(), onChange.mock.calls.length]).toEqual([false, 4])
+})
+
+test('a label shows markup that cannot act', () => {
+  const box = new CheckBox({ label: '<b>Roads</b><img src=x onerror="1">' })
+  expect(box.labelNode!.querySelectorAll('b, img')).toHaveLength(2)
+  expect(box.labelNode!.querySelector('[onerror]')).toBeNull()
+})
+
+test('radio buttons of one group and class exclude each other', async () => {
+  const add = (options = {}) => new RadioBtn({ group: 'g', ...options }).placeAt(layout)
+  const [a, b, other] = [add(), add(), add({ class: 'other', checked: true })]
+  const alone = add({ group: null, checked: true })
+  const state = () => [a, b, other, alone].map(({ checked }) => checked)
+  const onStateChange = vi.spyOn(a!, 'onStateChange')
+  await userEvent.click(a.domNode)
+  expect(state()).toEqual([true, false, true, true])
+  await userEvent.keyboard('{ArrowDown}')
+  expect(state()).toEqual([false, true, true, true])
+  expect(onStateChange).toHaveBeenCalledTimes(2)
+  a.check(false)
+  expect(state()).toEqual([true, true, true, true])
+  a.uncheck()
+  expect(state()).toEqual([false, false, true, true])
+})
+
+test('the search box hands on the trimmed text, and keeps its keys from the page', async () => {
+  const onSearch = vi.fn()
+  const onKey = vi.fn()
+  layout.addEventListener('keydown', onKey)
+  const search = new Search({ onSearch }).placeAt(layout)
+  await userEvent.type(search.inputNode, ' oak {Enter}')
+  expect(onSearch.mock.calls).toEqual([['oak']])
+  expect(onKey).not.toHaveBeenCalled()
+  await userEvent.click(search.domNode.querySelector('button')!)
+  expect(onSearch).toHaveBeenCalledTimes(2)
+
+  const live = vi.fn()
+  await userEvent.type(
+    new Search({ onSearch: live, searchWhenInput: true }).placeAt(layout).inputNode,
+    'a{Enter}',
+  )
+  expect(live.mock.calls).toEqual([['a'], ['a'], ['a']])
+})
+
+const rest = { rest: false }
+const strict = { rest: false, allowNamed: false, allowLocal: false }
+
+test.each([
+  ['', {}, false],
+  ['12345', {}, false],
+  ['-x/rest/services', {}, false],
+  ['server/REST/services/Roads', {}, true],
+  [' https://www.example.com/a/rest/services ', {}, true],
+  ['https://www.example.com/a', {}, false],
+  ['abc', rest, true],
+  ['abc', strict, false],
+  ['localhost:8080', strict, false],
+  ['localhost:8080', { ...strict, allowLocal: true }, true],
+  ['https://example.com', strict, true],
+  ['192.168.0.1/x', strict, true],
+  ['fe80:0:0:0:0:0:0:1', strict, true],
+  ['example.', strict, false],
+])('the address "%s" with %o will do: %s', (value, options, isValid) => {
+  const input = new URLInput(options)
+  input.value = value
+  expect(input.isValid()).toBe(isValid)
+  expect(input.inputNode.ariaInvalid).toBe(String(!isValid))
+})
+
+test('a service address is asked, and only the answer to the last one counts', async () => {
+  const services = `${inject('services')}`
+  const input = new ServiceURLInput().placeAt(layout)
+  const onError = vi.fn()
+  const onFetch = vi.fn(({ data }) => data.layers)
+  input.setProcessFunction(onFetch, onError)
+  expect(input.getStatus()).toBeNull()
+
+  input.value = `${services}/switch/late:800/server/rest/services/World/MapServer`
+  expect(input.getStatus()).toBe('validating')
+  const url = `${services}/server/rest/services/World/MapServer`
+  input.value = url
+  await vi.waitFor(() => expect(input.getStatus()).toBe('valid'))
+  await new Promise((resolve) => setTimeout(resolve, 900))
+  expect(onFetch.mock.calls.map(([answer]) => answer.url)).toEqual([url])
+
+  // Not a map service, nothing there, nothing typed.
+  for (const value of [
+    `${services}/server/rest/info`,
+    `${services}/server/rest/services/Nothing/MapServer`,
+    '',
+  ]) {
+    input.value = value
+    await vi.waitFor(() => expect(input.getStatus()).toBe('invalid'))
+  }
+  expect(onError).toHaveBeenCalledTimes(3)
+  expect(input.domNode.className).toContain('kesto-serviceurl-input-invalid')
+})

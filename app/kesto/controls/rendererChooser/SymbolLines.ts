@@ -1,0 +1,123 @@
+import type MapSymbol from 'corvane/symbols/MapSymbol'
+import Control from 'toolkit/Control'
+import symbolUtils, { hasPicture, previewSize } from '../../symbolUtils'
+
+/** What a line of either table carries: the symbol, and the text that it shows. */
+export interface LineData {
+  symbol: MapSymbol | null
+  label: string
+}
+
+export type Line<T> = HTMLTableRowElement & T
+
+interface LineOptions<T> {
+  className: string
+  /** Of the cell with the text. */
+  cellName: string
+  textOf: (line: T) => string
+}
+
+/** The lines of a table of symbols: one click selects a line, its icon deletes it. */
+export default class SymbolLines<T extends LineData> extends Control<{
+  /** The selected line, or none. */
+  select: Line<T> | null
+  /** After lines came or went. */
+  lines: object
+}> {
+  selected: Line<T> | null = null
+
+  constructor(
+    private options: LineOptions<T>,
+    node: HTMLElement,
+  ) {
+    super({ template: '<tbody></tbody>' }, node)
+  }
+
+  get lines(): Line<T>[] {
+    return [...this.domNode.children] as Line<T>[]
+  }
+
+  add(data: T): Line<T> {
+    const { className, cellName } = this.options
+    const line = Object.assign(document.createElement('tr'), { className, tabIndex: 0 }, data)
+    const remove = make('button', 'delete-div')
+    Object.assign(remove, { type: 'button', ariaLabel: kestoNls.rendererChooser?.['delete'] ?? '' })
+    remove.append(make('span', 'kesto-icon kesto-icon-delete'))
+    line.append(
+      cell('symbol-td', make('div', 'symbol-div')),
+      cell(cellName, make('div', 'label-div')),
+      cell('delete-td', remove),
+    )
+    line.addEventListener('click', () => this.select(line))
+    line.addEventListener('keydown', (event) => {
+      if (event.target !== line || !['Enter', ' '].includes(event.key)) return
+      event.preventDefault()
+      this.select(line)
+    })
+    remove.addEventListener('click', (event) => {
+      event.stopPropagation()
+      this.remove(line)
+    })
+    this.domNode.append(line)
+    this.show(line)
+    this.stripe()
+    this.emit('lines', {})
+    return line
+  }
+
+  select(line: Line<T> | null): void {
+    for (const other of this.lines) {
+      other.classList.toggle('selected', other === line)
+      other.ariaSelected = String(other === line)
+    }
+    this.selected = line
+    this.emit('select', line)
+  }
+
+  /** Shows a line's symbol and text as they are now. */
+  show(line: Line<T>): void {
+    line.querySelector('.label-div')!.textContent = this.options.textOf(line)
+    _drawSymbolPreview(line.querySelector('.symbol-div')!, line.symbol)
+  }
+
+  clear(): void {
+    if (this.selected) this.select(null)
+    this.domNode.replaceChildren()
+    this.emit('lines', {})
+  }
+
+  private remove(line: Line<T>): void {
+    if (line === this.selected) this.select(null)
+    const next = (line.nextElementSibling ?? line.previousElementSibling) as HTMLElement | null
+    line.remove()
+    next?.focus()
+    this.stripe()
+    this.emit('lines', {})
+  }
+
+  private stripe(): void {
+    for (const [i, { classList }] of this.lines.entries()) {
+      classList.toggle('odd', i % 2 === 0)
+      classList.toggle('even', i % 2 === 1)
+    }
+  }
+}
+
+/** A drawing at most 60 wide, in the place of what was there. */
+export function _drawSymbolPreview(place: Element, symbol: MapSymbol | null): void {
+  place.replaceChildren()
+  if (!symbol || (symbolUtils.isPictureMarkerSymbol(symbol) && !hasPicture(symbol))) return
+  const { width, height } = previewSize(symbol)
+  const drawing = symbolUtils.createSymbolNode(symbol, { width: Math.min(width, 60), height })
+  if (drawing) place.append(drawing)
+}
+
+function cell(className: string, content: HTMLElement): HTMLElement {
+  const node = make('td', className)
+  node.append(content)
+  return node
+}
+
+function make<K extends keyof HTMLElementTagNameMap>(tag: K, className: string): HTMLElementTagNameMap[K] {
+  return Object.assign(document.createElement(tag), { className })
+}

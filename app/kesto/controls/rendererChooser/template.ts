@@ -1,0 +1,46 @@
+const number = 'type="number" class="kesto-input" step="any"'
+
+export const template = `
+<div>
+  <div class="settings">
+    <label><span>\${kind}</span><select class="kesto-input" data-attach-point="rendererSelect"></select></label>
+    <label data-attach-point="fieldSelectTr"><span>\${field}</span><select class="kesto-input" data-attach-point="fieldComboBox"></select></label>
+    <label data-attach-point="colorBlockTr"><span>\${colors}</span><select class="kesto-input" data-attach-point="uniqueColorSelect"></select><i class="stripe"></i></label>
+    <label data-attach-point="colorBarTr"><span>\${colors}</span><select class="kesto-input" data-attach-point="classBreaksColorSelect"></select><i class="stripe"></i></label>
+    <div class="pair" data-attach-point="domainTr">
+      <label><span>\${lowest}</span><input ${number} data-attach-point="minDomain"></label>
+      <label><span>\${highest}</span><input ${number} data-attach-point="maxDomain"></label>
+    </div>
+    <div class="pair" data-attach-point="symbolSizeDomainTr">
+      <label><span>\${smallestSize}</span><input ${number} min="1" max="200" value="8" data-attach-point="minSymbolSize"></label>
+      <label><span>\${largestSize}</span><input ${number} min="1" max="200" value="40" data-attach-point="maxSymbolSize"></label>
+    </div>
+    <div class="pair" data-attach-point="classCountTr">
+      <label><span>\${classCount}</span><input type="number" class="kesto-input" min="1" max="100" step="1" value="5" data-attach-point="classCount"></label>
+    </div>
+    <div class="default-symbol" data-attach-point="defaultSymRow">
+      <button type="button" data-attach-point="btnDefaultSym">
+        <span class="symbol-div" data-attach-point="defaultSymPreview"></span>
+        <span>\${defaultSymbol}</span>
+      </button>
+    </div>
+    <div data-attach-point="uniqueSetting">
+      <div class="lines" data-attach-point="uniqueValueDiv"><table><tbody data-attach-point="uniqueSysTbody"></tbody></table></div>
+      <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="btnAddUniqueValue">\${addValue}</button>
+    </div>
+    <div class="lines" data-attach-point="classBreaksSetting"><table><tbody data-attach-point="classBreaksTbody"></tbody></table></div>
+  </div>
+  <div class="symbol" data-attach-point="defaultSymSection"><div data-attach-point="defaultSymbolChooser"></div></div>
+  <div class="symbol" hidden data-attach-point="selectedSymSection">
+    <div class="pair" data-attach-point="uniqueSelectedSymInfoSet">
+      <label><span>\${value}</span><input type="text" class="kesto-input" data-attach-point="uniqueSelectedValue"></label>
+      <label><span>\${label}</span><input type="text" class="kesto-input" data-attach-point="uniqueSelectedLabel"></label>
+    </div>
+    <div class="pair" data-attach-point="classBreaksSelectedInfoSet">
+      <label><span>\${from}</span><input ${number} data-attach-point="selectedFrom"></label>
+      <label><span>\${to}</span><input ${number} data-attach-point="selectedTo"></label>
+      <label class="wide"><span>\${label}</span><input type="text" class="kesto-input" data-attach-point="classBreakSelectedLabel"></label>
+    </div>
+    <div data-attach-point="selectedSymbolChooser"></div>
+  </div>
+</div>`

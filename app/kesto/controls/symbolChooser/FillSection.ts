@@ -1,0 +1,81 @@
+import { drawSymbol, type Form } from 'corvane/symbols/preview'
+import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
+import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
+import Transparency from '../_Transparency'
+import ColorPicker from '../ColorPicker'
+import Section, { readColor, readNumber, showColor, showNumber } from './Section'
+
+const template = `
+<div class="symbol-section fill-symbol-section">
+  <div class="icon-tables" data-attach-point="fillIconTables"></div>
+  <div class="symbol-settings">
+    <div><span>\${color}</span><div data-attach-point="fillColor"></div></div>
+    <div><span>\${transparency}</span><div data-attach-point="fillAlpha"></div></div>
+    <div><span>\${outlineColor}</span><div data-attach-point="fillOutlineColor"></div></div>
+    <label><span>\${outlineWidth}</span><input type="number" class="kesto-input" min="0" max="50" step="1" data-attach-point="fillOutlineWidth"></label>
+    <div class="symbol-preview wide" data-attach-point="fillSymPreview"></div>
+  </div>
+</div>`
+
+/** Large enough to judge a colour. */
+const patch: Form = { type: 'path', path: 'M -80,-12 H 80 V 12 H -80 Z' }
+
+export default class FillSection extends Section<SimpleFillSymbol> {
+  fillIconTables = this.attached('fillIconTables')
+  fillOutlineWidth = this.attached<HTMLInputElement>('fillOutlineWidth')
+  fillSymPreview = this.attached('fillSymPreview')
+  fillColor: ColorPicker
+  fillAlpha: Transparency
+  fillOutlineColor: ColorPicker
+  #isBound = false
+
+  constructor() {
+    const texts = kestoNls.symbolChooser ?? {}
+    super({ template, texts })
+    const { color, outlineColor } = texts
+    this.fillColor = this.own(new ColorPicker({ label: color }, this.attached('fillColor')))
+    this.fillAlpha = this.own(new Transparency({}, this.attached('fillAlpha')))
+    this.fillOutlineColor = this.own(
+      new ColorPicker({ label: outlineColor }, this.attached('fillOutlineColor')),
+    )
+  }
+
+  show({ color, outline }: SimpleFillSymbol): void {
+    if (!this.#isBound) this.bindEvents()
+    this.fill(() => {
+      showColor(this.fillColor, color)
+      this.fillAlpha.setAlpha(color?.a ?? 0)
+      if (outline) showColor(this.fillOutlineColor, outline.color)
+      showNumber(this.fillOutlineWidth, Math.round(outline?.width ?? 0))
+    })
+    this._getFillSymbolBySetting()
+  }
+
+  read(): SimpleFillSymbol {
+    return this._getFillSymbolBySetting()
+  }
+
+  _getFillSymbolBySetting(): SimpleFillSymbol {
+    const width = Math.trunc(readNumber(this.fillOutlineWidth))
+    const outline = new SimpleLineSymbol('solid', this.fillOutlineColor.getColor(), width)
+    const symbol = new SimpleFillSymbol('solid', outline, readColor(this.fillColor, this.fillAlpha))
+    this.fillSymPreview.replaceChildren(drawSymbol(symbol, { width: 200, height: 40, shape: patch }))
+    this.symbol = symbol
+    return symbol
+  }
+
+  /** An item gives all the settings. */
+  _onFillSymIconItemClick(symbol: SimpleFillSymbol): void {
+    this.show(symbol)
+    this.onSettingChange()
+  }
+
+  private bindEvents(): void {
+    this.#isBound = true
+    this.watch(this.fillColor, this.fillAlpha, this.fillOutlineColor, this.fillOutlineWidth)
+    this.loadTable('fill', 'fill', this.fillIconTables).then(
+      (table) => table?.on('choose', (symbol) => this._onFillSymIconItemClick(symbol as SimpleFillSymbol)),
+      (error) => console.error('get fill symbol failed', error),
+    )
+  }
+}

@@ -1,0 +1,86 @@
+import type MapSymbol from 'corvane/symbols/MapSymbol'
+import Control from 'toolkit/Control'
+import symbolUtils from '../../symbolUtils'
+import type { SetEntry, SetName } from './symbolSets'
+
+const columns = 8
+const previewSize = { width: 36, height: 36 }
+
+/** The symbols of one set, to choose from. */
+export default class IconTable extends Control<{ choose: MapSymbol }> {
+  #items: HTMLButtonElement[]
+
+  constructor(
+    kind: string,
+    readonly name: SetName,
+    entries: SetEntry[],
+  ) {
+    const classes = `${kind}-icon-table`
+    super({ template: '<table role="presentation"></table>' })
+    this.domNode.classList.add('icon-table', classes, `${classes}-${name}`)
+    const body = document.createElement('tbody')
+    this.#items = entries.map((entry) => this.makeItem(entry))
+    for (let start = 0; start < entries.length; start += columns) {
+      const line = document.createElement('tr')
+      for (const item of this.#items.slice(start, start + columns)) {
+        const cell = Object.assign(document.createElement('td'), { className: 'symbol-td-item' })
+        cell.append(item)
+        line.append(cell)
+      }
+      body.append(line)
+    }
+    this.domNode.append(body)
+    this.makeStop(this.#items[0])
+    this.listen(this.domNode, 'keydown', (event) => this.move(event))
+  }
+
+  private makeItem({ json, symbol }: SetEntry): HTMLButtonElement {
+    const { name = '' } = json
+    const item = document.createElement('button')
+    Object.assign(item, { type: 'button', className: 'symbol-div-item', title: name, ariaLabel: name })
+    item.ariaPressed = 'false'
+    const drawing = symbolUtils.createSymbolNode(symbol, previewSize)?.firstElementChild
+    if (drawing) {
+      drawing.classList.add('svg-node')
+      item.append(drawing)
+    }
+    this.listen(item, 'click', () => {
+      this.mark(item)
+      // Each choice is a symbol of its own.
+      const chosen = symbolUtils.cloneSymbol(symbol)
+      if (chosen) this.emit('choose', chosen)
+    })
+    return item
+  }
+
+  private mark(chosen: HTMLButtonElement): void {
+    for (const item of this.#items) {
+      item.classList.toggle('selected-symbol-div-item', item === chosen)
+      item.ariaPressed = String(item === chosen)
+    }
+    this.makeStop(chosen)
+  }
+
+  /** The tab key stops once in the table; the arrow keys go on from there. */
+  private makeStop(stop: HTMLButtonElement | undefined): void {
+    for (const item of this.#items) item.tabIndex = item === stop ? 0 : -1
+  }
+
+  private move(event: KeyboardEvent): void {
+    const forward = getComputedStyle(this.domNode).direction === 'rtl' ? -1 : 1
+    const steps: Record<string, number> = {
+      ArrowRight: forward,
+      ArrowLeft: -forward,
+      ArrowDown: columns,
+      ArrowUp: -columns,
+    }
+    const step = steps[event.key]
+    const at = this.#items.indexOf(document.activeElement as HTMLButtonElement)
+    if (!step || at < 0) return
+    event.preventDefault()
+    const next = this.#items[at + step]
+    if (!next) return
+    this.makeStop(next)
+    next.focus()
+  }
+}

@@ -1,0 +1,147 @@
+import type PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
+import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
+import type SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+import symbolUtils from '../../symbolUtils'
+import Transparency from '../_Transparency'
+import ColorPicker from '../ColorPicker'
+import type IconTable from './IconTable'
+import Section, { readColor, readNumber, showColor, showNumber } from './Section'
+import { pointSets } from './symbolSets'
+
+export type PointSymbol = SimpleMarkerSymbol | PictureMarkerSymbol
+
+const template = `
+<div class="symbol-section marker-symbol-section">
+  <select class="kesto-input" aria-label="\${symbolSet}" data-attach-point="pointSymClassSelect"></select>
+  <div class="icon-tables" data-attach-point="pointIconTables"></div>
+  <div class="symbol-settings">
+    <label><span>\${size}</span><input type="number" class="kesto-input" min="1" max="200" step="any" data-attach-point="pointSize"></label>
+    <div class="symbol-preview" data-attach-point="pointSymPreview"></div>
+    <div class="color-settings" data-attach-point="pointColorTr">
+      <div><span>\${color}</span><div data-attach-point="pointColor"></div></div>
+      <div><span>\${transparency}</span><div data-attach-point="pointAlpha"></div></div>
+      <div><span>\${outlineColor}</span><div data-attach-point="pointOutlineColor"></div></div>
+      <label><span>\${outlineWidth}</span><input type="number" class="kesto-input" min="0" max="50" step="any" data-attach-point="pointOutlineWidth"></label>
+    </div>
+  </div>
+</div>`
+
+/** Symbols of places: a form with colours, or a picture. */
+export default class PointSection extends Section<PointSymbol> {
+  pointSymClassSelect = this.attached<HTMLSelectElement>('pointSymClassSelect')
+  pointIconTables = this.attached('pointIconTables')
+  pointSize = this.attached<HTMLInputElement>('pointSize')
+  pointOutlineWidth = this.attached<HTMLInputElement>('pointOutlineWidth')
+  pointColorTr = this.attached('pointColorTr')
+  pointSymPreview = this.attached('pointSymPreview')
+  pointColor: ColorPicker
+  pointAlpha: Transparency
+  pointOutlineColor: ColorPicker
+  _pointEventsBinded = false
+  /** The sets that were asked for, under "def" and their number. */
+  #sets: Record<string, Promise<void>> = {}
+  #tables: IconTable[] = []
+
+  constructor() {
+    const texts = kestoNls.symbolChooser ?? {}
+    super({ template, texts })
+    const { color, outlineColor } = texts
+    this.pointColor = this.own(new ColorPicker({ label: color }, this.attached('pointColor')))
+    this.pointAlpha = this.own(new Transparency({}, this.attached('pointAlpha')))
+    this.pointOutlineColor = this.own(
+      new ColorPicker({ label: outlineColor }, this.attached('pointOutlineColor')),
+    )
+    for (const number of pointSets)
+      this.pointSymClassSelect.add(new Option(texts[`pointSet${number}`], String(number)))
+  }
+
+  show(symbol: PointSymbol): void {
+    if (!this._pointEventsBinded) this.bindEvents()
+    this.symbol = symbol
+    this.showColorSettings()
+    this.fill(() => this._initPointSettings(symbol))
+    this._getPointSymbolBySetting()
+  }
+
+  read(): PointSymbol | null {
+    return this._getPointSymbolBySetting()
+  }
+
+  _initPointSettings(symbol: PointSymbol): void {
+    if (symbolUtils.isPictureMarkerSymbol(symbol)) {
+      showNumber(this.pointSize, symbol.width)
+      return
+    }
+    const { size, color, outline } = symbol
+    showNumber(this.pointSize, size)
+    showColor(this.pointColor, color)
+    this.pointAlpha.setAlpha(Number((color?.a ?? 0).toFixed(2)))
+    if (!outline) return
+    showColor(this.pointOutlineColor, outline.color)
+    showNumber(this.pointOutlineWidth, Math.round(outline.width))
+  }
+
+  _getPointSymbolBySetting(): PointSymbol | null {
+    const symbol = symbolUtils.cloneSymbol(this.symbol)
+    if (!symbol) return null
+    const size = readNumber(this.pointSize)
+    if (symbolUtils.isPictureMarkerSymbol(symbol)) {
+      // A pin's tip stays on its place.
+      const factor = size / symbol.height
+      symbol.setOffset(symbol.xoffset * factor, symbol.yoffset * factor)
+      symbol.setWidth(size).setHeight(size)
+    } else {
+      const outlineColor = this.pointOutlineColor.getColor()
+      symbol.setSize(size)
+      symbol.setColor(readColor(this.pointColor, this.pointAlpha))
+      symbol.setOutline(new SimpleLineSymbol('solid', outlineColor, readNumber(this.pointOutlineWidth)))
+    }
+    this.symbol = symbol
+    this.drawPreview(this.pointSymPreview, symbol)
+    return symbolUtils.cloneSymbol(symbol)
+  }
+
+  /** Once for each set, whatever comes of it. */
+  _requestPointSymJson(number: number): void {
+    this.#sets[`def${number}`] ??= this.loadTable('marker', number, this.pointIconTables).then(
+      (table) => {
+        if (!table) return
+        this.#tables.push(table)
+        table.on('choose', (symbol) => this._onPointSymIconItemClick(symbol as PointSymbol))
+        this.showTable()
+      },
+      (error) => console.error('get point symbol failed', error),
+    )
+  }
+
+  /** An item gives the style or the picture; size and colours stay as they are set. */
+  _onPointSymIconItemClick(symbol: PointSymbol): void {
+    const wasHidden = this.pointColorTr.hidden
+    this.symbol = symbol
+    this.showColorSettings()
+    this.onSettingChange()
+    if (this.pointColorTr.hidden !== wasHidden) this.emit('resize', {})
+  }
+
+  private bindEvents(): void {
+    this._pointEventsBinded = true
+    const { pointSymClassSelect, pointSize, pointColor, pointAlpha, pointOutlineColor } = this
+    this.listen(pointSymClassSelect, 'change', () => this.showSet())
+    this.watch(pointSize, pointColor, pointAlpha, pointOutlineColor, this.pointOutlineWidth)
+    this.showSet()
+  }
+
+  private showSet(): void {
+    this._requestPointSymJson(Number(this.pointSymClassSelect.value))
+    this.showTable()
+  }
+
+  private showTable(): void {
+    const chosen = Number(this.pointSymClassSelect.value)
+    for (const { domNode, name } of this.#tables) domNode.hidden = name !== chosen
+  }
+
+  private showColorSettings(): void {
+    this.pointColorTr.hidden = symbolUtils.isPictureMarkerSymbol(this.symbol)
+  }
+}

@@ -1,0 +1,60 @@
+import Control from 'toolkit/Control'
+import { localizeNumber } from '../utils/texts'
+import './exportProgress.css'
+
+const template = `
+<div class="kesto-export-progress" role="group" aria-label="\${exporting}">
+  <span class="file-name" data-attach-point="nameNode"></span>
+  <progress data-attach-point="bar" aria-label="\${exporting}"></progress>
+  <span class="count" data-attach-point="countNode"></span>
+  <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="cancelButton">\${cancel}</button>
+</div>`
+
+interface Options {
+  fileName: string
+  onCancel: () => void
+}
+
+/** How far an export has come, in the window's corner. */
+export default class ExportProgress extends Control {
+  private bar = this.attached<HTMLProgressElement>('bar')
+  private countNode = this.attached('countNode')
+  private done = 0
+  private total: number | null = null
+
+  constructor({ fileName, onCancel }: Options) {
+    super({ template, texts: kestoNls.exportTo })
+    this.attached('nameNode').textContent = fileName
+    this.listen(this.attached('cancelButton'), 'click', onCancel)
+  }
+
+  /** Several exports stand above each other. */
+  show(): void {
+    let corner = document.querySelector<HTMLElement>('body > .kesto-exports')
+    if (!corner) {
+      corner = Object.assign(document.createElement('div'), { className: 'kesto-exports' })
+      document.body.append(corner)
+    }
+    this.placeAt(corner)
+  }
+
+  expect(total: number): void {
+    this.total = total
+    this.update()
+  }
+
+  advance(count: number): void {
+    this.done += count
+    this.update()
+  }
+
+  private update(): void {
+    const { done, total } = this
+    if (!total) return
+    this.bar.max = total
+    this.bar.value = done
+    this.countNode.textContent = (kestoNls.exportTo?.['progress'] ?? '')
+      .replace('${done}', localizeNumber(done) ?? '')
+      .replace('${total}', localizeNumber(total) ?? '')
+  }
+}

@@ -1,0 +1,10 @@
+/** Offers a file for download. */
+export default function saveFile(name: string, parts: BlobPart[], type: string): void {
+  const address = URL.createObjectURL(new Blob(parts, { type }))
+  const link = Object.assign(document.createElement('a'), { href: address, download: name, hidden: true })
+  document.body.append(link)
+  link.click()
+  link.remove()
+  // The browser may ask the user first where to put it.
+  setTimeout(() => URL.revokeObjectURL(address), 60_000)
+}

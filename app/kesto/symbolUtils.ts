@@ -1,0 +1,155 @@
+import type CartographicLineSymbol from 'corvane/symbols/CartographicLineSymbol'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import type MapSymbol from 'corvane/symbols/MapSymbol'
+import type PictureFillSymbol from 'corvane/symbols/PictureFillSymbol'
+import type PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
+import { drawSymbol, type Form } from 'corvane/symbols/preview'
+import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
+import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+import type TextSymbol from 'corvane/symbols/TextSymbol'
+
+export interface PreviewSize {
+  width: number
+  height: number
+}
+
+type Maybe = { declaredClass?: string } | null | undefined
+
+const solidLine = (color: number[], width: number) => ({
+  type: 'corvaneSLS',
+  style: 'corvaneSLSSolid',
+  color,
+  width,
+})
+
+/** The framework's own symbols, and what lists and choosers need of any symbol. */
+const symbolUtils = {
+  getDefaultMarkerSymbol: () =>
+    new SimpleMarkerSymbol({
+      type: 'corvaneSMS',
+      style: 'corvaneSMSCircle',
+      name: 'Circle',
+      size: 18,
+      color: [0, 0, 128, 128],
+      outline: solidLine([0, 0, 128, 255], 1),
+    }),
+
+  getDefaultLineSymbol: () =>
+    new SimpleLineSymbol({
+      ...solidLine([79, 129, 189, 255], 3),
+      tags: ['solid'],
+      title: 'Blue Thin',
+      name: 'Blue 1',
+    }),
+
+  getDefaultFillSymbol: () =>
+    new SimpleFillSymbol({
+      type: 'corvaneSFS',
+      style: 'corvaneSFSSolid',
+      tags: ['opaque'],
+      title: 'Blue',
+      name: 'Blue 6',
+      color: [79, 129, 189, 255],
+      outline: solidLine([54, 93, 141, 255], 1.5),
+    }),
+
+  getHightlightMarkerSymbol: () =>
+    new SimpleMarkerSymbol({
+      type: 'corvaneSMS',
+      style: 'corvaneSMSCircle',
+      size: 18,
+      angle: 0,
+      xoffset: 0,
+      yoffset: 0,
+      color: [255, 255, 255, 128],
+      outline: solidLine([0, 255, 255, 255], 1.5),
+    }),
+
+  getHightlightLineSymbol: () => new SimpleLineSymbol(solidLine([0, 255, 255, 255], 1.5)),
+
+  getHightlightFillSymbol: () =>
+    new SimpleFillSymbol({
+      type: 'corvaneSFS',
+      style: 'corvaneSFSSolid',
+      color: [255, 255, 255, 128],
+      outline: solidLine([0, 255, 255, 255], 1.5),
+    }),
+
+  cloneSymbol,
+  createSymbolNode,
+  _getLineShapeDesc,
+
+  isSimpleMarkerSymbol: isOf<SimpleMarkerSymbol>('SimpleMarkerSymbol'),
+  isPictureMarkerSymbol: isOf<PictureMarkerSymbol>('PictureMarkerSymbol'),
+  isSimpleLineSymbol: isOf<SimpleLineSymbol>('SimpleLineSymbol'),
+  isCartographicLineSymbol: isOf<CartographicLineSymbol>('CartographicLineSymbol'),
+  isSimpleFillSymbol: isOf<SimpleFillSymbol>('SimpleFillSymbol'),
+  isPictureFillSymbol: isOf<PictureFillSymbol>('PictureFillSymbol'),
+  isTextSymbol: isOf<TextSymbol>('TextSymbol'),
+}
+
+export default symbolUtils
+
+function isOf<T extends MapSymbol>(name: string) {
+  return (symbol: Maybe): symbol is T => symbol?.declaredClass === `corvane.symbol.${name}`
+}
+
+function cloneSymbol<T extends MapSymbol>(symbol: T | null | undefined): T | null {
+  if (!symbol) return null
+  try {
+    return fromJson(symbol.toJson()) as MapSymbol as T | null
+  } catch (error) {
+    console.error('A symbol could not be copied.', error)
+    return null
+  }
+}
+
+/**
+ * A small drawing of a symbol for the caller to put in its place; none for a picture without a usable
+ * address, and for what can't be drawn.
+ */
+function createSymbolNode(symbol: MapSymbol, size?: PreviewSize | null): HTMLElement | null {
+  const { isPictureMarkerSymbol } = symbolUtils
+  if (!size && isPictureMarkerSymbol(symbol) && !hasPicture(symbol)) return null
+  const { width, height } = size ?? previewSize(symbol)
+  const shape = size ? null : (_getLineShapeDesc(symbol)?.defaultShape ?? null)
+  const scale = (room: PreviewSize) =>
+    room.width > width || room.height > height
+      ? (Math.min(width, height) - 5) / Math.max(room.width, room.height)
+      : 1
+  try {
+    const node = document.createElement('div')
+    node.style.display = 'inline-block'
+    node.append(drawSymbol(symbol, { width, height, shape, scale }))
+    return node
+  } catch (error) {
+    console.error('A symbol could not be drawn.', error)
+    return null
+  }
+}
+
+/** The room that a symbol's drawing takes in a list. */
+export function previewSize(symbol: MapSymbol): PreviewSize {
+  const { isSimpleMarkerSymbol, isPictureMarkerSymbol } = symbolUtils
+  const square = (side: number) => ({ width: Math.min(side, 125), height: Math.min(side, 125) })
+  if (isSimpleMarkerSymbol(symbol)) return square(symbol.size + 12)
+  if (isPictureMarkerSymbol(symbol)) return square(Math.max(symbol.width, symbol.height))
+  if (isLine(symbol)) return { width: 190, height: 20 }
+  return { width: 80, height: 30 }
+}
+
+/** Lines show as one long stroke. */
+function _getLineShapeDesc(symbol: MapSymbol) {
+  if (!isLine(symbol)) return undefined
+  const defaultShape: Form = { type: 'path', path: 'M -90,0 L 90,0 E' }
+  return { defaultShape, fill: null, stroke: symbol.getStroke() }
+}
+
+function isLine(symbol: MapSymbol): symbol is SimpleLineSymbol {
+  return symbolUtils.isSimpleLineSymbol(symbol) || symbolUtils.isCartographicLineSymbol(symbol)
+}
+
+export function hasPicture({ url }: { url?: string | null }): boolean {
+  return !!url && url !== 'http://' && /https?:\/\/|data:/.test(url)
+}

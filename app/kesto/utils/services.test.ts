@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, inject, test, vi } from 'vitest'
+import freshPage, { setDirection } from '../testPage'
+import utils from '../utils'
+import { rebase } from './styles'
+
+const services = inject('services')
+
+beforeEach(() => void freshPage())
+afterEach(() => setDirection('ltr'))
+
+test('the distinct values of a field come from the layer', async () => {
+  const layer = `${services}/server/rest/services/World/MapServer/2//`
+  const values = await utils.getUniqueValues(layer, 'CONTINENT')
+  expect(values.length).toBeGreaterThan(3)
+  expect(new Set(values).size).toBe(values.length)
+  await expect(utils.getUniqueValues(layer, 'NO_SUCH_FIELD')).rejects.toThrow()
+})
+
+test('pictures measured at the same time get each their own size', async () => {
+  const address = (name: string) => new URL(`kesto/images/${name}`, location.origin).href
+  const names = ['CorvaneBluePinCircle26.png', 'loading2.gif', 'none.png', 'CorvaneBluePinCircle26.png']
+  const sizes = await Promise.allSettled(names.map((name) => utils.getImagesSize(address(name))))
+  expect(sizes.map(({ status }) => status)).toEqual(['fulfilled', 'fulfilled', 'rejected', 'fulfilled'])
+  const [pin, loading, , again] = sizes.map((size) => 'value' in size && size.value)
+  expect(pin).toEqual([26, 26])
+  expect(loading).not.toEqual(pin)
+  expect(again).toEqual(pin)
+  for (const url of ['images/a.png', 'data:image/png;base64,xx', '', undefined])
+    await expect(utils.getImagesSize(url as string)).rejects.toBeUndefined()
+})
+
+const date = { name: 'DAY', type: 'corvaneFieldTypeDate' }
+const kind = {
+  name: 'KIND',
+  type: 'corvaneFieldTypeInteger',
+  domain: { type: 'codedValue', codedValues: [{ code: 0, name: 'Oak' }] },
+}
+const size = { name: 'SIZE', type: 'corvaneFieldTypeDouble' }
+
+test.each([
+  ['DAY', 0, /^Dec 31, 1969/],
+  ['DAY', null, /^$/],
+  ['KIND', 0, /^Oak$/],
+  ['KIND', 7, /^$/],
+  ['SIZE', 1234.5, /^1,234\.5$/],
+  ['SIZE', 0, /^0$/],
+  ['OTHER', 5, /^$/],
+])('the value of %s, %s, reads %s', (name, value, text) => {
+  expect(utils.getBestDisplayValue(name, { [name]: value }, [date, kind, size])).toMatch(text)
+})
+
+test('a search for types names them, and leaves out those that are merely alike', () => {
+  expect(utils.getItemQueryStringByTypes([])).toBe('')
+  const query = utils.getItemQueryStringByTypes(['Web Map', 'WMS'])
+  expect(query).toMatch(/^ \( {2}type:"Web Map" {2}OR {2}type:"WMS" {2}\) /)
+  expect(query).toContain(' -type:"Web Mapping Application" ')
+  expect(query).not.toContain('-type:"Web Map"')
+  expect(query).not.toContain('-type:"WMS"')
+})
+
+test('a sheet is loaded once per id, before another, and one that is missing is reported', async () => {
+  document.head.append(Object.assign(document.createElement('style'), { id: 'next' }))
+  const file = `data:text/css,${encodeURIComponent('#kesto-layout-manager { color: rgb(1, 2, 3) }')}`
+  for (let i = 0; i < 2; i++) await expect(utils.loadStyleLink('mine', file, 'next')).resolves.toBe('load')
+  expect(document.querySelectorAll('#mine')).toHaveLength(1)
+  expect(document.getElementById('mine')!.nextElementSibling!.id).toBe('next')
+  expect(getComputedStyle(document.getElementById('kesto-layout-manager')!).color).toBe('rgb(1, 2, 3)')
+  await expect(utils.loadStyleLink('other', `${services}/files/none.css`)).rejects.toThrow('none.css')
+  for (const id of ['mine', 'next']) document.getElementById(id)!.remove()
+})
+
+test("a sheet's own addresses lead to where it lay", () => {
+  const sheet = `a { background: url(images/a.png) } b { mask: url("../b.svg"), url('data:x'), url(/c.png), url(#d) }`
+  expect(rebase(sheet, 'https://x.org/widgets/A/css/style.css')).toBe(
+    `a { background: url(https://x.org/widgets/A/css/images/a.png) } b { mask: url("https://x.org/widgets/A/b.svg"), url('data:x'), url(/c.png), url(#d) }`,
+  )
+})
+
+test('a click and a double click reach their own handlers', async () => {
+  const [onClick, onDouble] = [vi.fn(), vi.fn()]
+  const node = document.createElement('div')
+  const handle = utils.bindClickAndDblclickEvents(node, onClick, onDouble)
+  const click = (type: string, detail: number) => node.dispatchEvent(new MouseEvent(type, { detail }))
+  click('click', 1)
+  await vi.waitFor(() => expect(onClick).toHaveBeenCalledOnce())
+  click('click', 1)
+  click('click', 2)
+  click('dblclick', 2)
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect([onClick.mock.calls.length, onDouble.mock.calls.length]).toEqual([1, 1])
+  handle.remove()
+})

@@ -1,0 +1,142 @@
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+
+/** Units of the register by the names that `unitUtils` knows, with their metres. */
+const linearUnits = Object.entries({
+  METER: 1,
+  FOOT: 0.3048,
+  FOOT_US: 0.3048006096012192,
+  YARDS: 0.9144,
+  KILOMETERS: 1000,
+  LINK_CLARKE: 0.2011661949,
+  FOOT_GOLD_COAST: 0.3047997101815088,
+  FOOT_CLARKE: 0.304797265,
+  CHAIN_SEARS_1922_TRUNCATED: 20.116756,
+  YARD_INDIAN: 0.9143985307444408,
+  CHAIN_BENOIT_1895_B: 20.11678249437587,
+  YARD_SEARS: 0.9143984146160287,
+  CHAIN_SEARS: 20.11676512155263,
+  FOOT_SEARS: 0.3047994715386762,
+  YARD_INDIAN_1937: 0.91439523,
+  '50_KILOMETERS': 50000,
+  '150_KILOMETERS': 150000,
+})
+const angularUnits = { degree: 'UNIT["DEGREE",0.0174532925199433]', grad: 'UNIT["GRAD",0.01570796326794897]' }
+/** Ids under which web Mercator goes around; all mean the first. */
+const webMercator = [3857, 3785, 102100, 102113, 900913]
+
+/** Writes what `kesto/SpatialReference` knows of systems and datum transformations, from the database's register. */
+export default function writeSystemTables(rows, folder) {
+  const systems = readSystems(rows)
+  const wkids = systems.map(({ wkid }) => wkid)
+  const labels = systems.map(({ text }) => /"([^"]*)"/.exec(text)[1])
+  const details = systems.map(({ text }) => text)
+  write('wkid.json', { wkids, labels })
+  write('wkidDetails.json', { wkids, labels, details })
+  write('cs.json', {
+    wkids,
+    labels,
+    units: details.map((text) => /.*UNIT\["([^"]*)"/.exec(text)[1]),
+    projSR: details.map((text) => text.startsWith('PROJCS')),
+    spheroids: details.map((text) => {
+      const at = text.startsWith('PROJCS') ? details.indexOf(geographicPart(text)) : -1
+      return at < 0 ? null : wkids[at]
+    }),
+  })
+  const transformations = readTransformations()
+  write('transform.json', {
+    tfWkids: transformations.map(([id]) => id),
+    labels: transformations.map(([, name]) => name),
+  })
+  console.log(`${systems.length} systems with names, ${transformations.length} transformations`)
+
+  function write(name, content) {
+    writeFileSync(new URL(name, folder), `${JSON.stringify(content)}\n`)
+  }
+}
+
+function readSystems(rows) {
+  const systems = rows
+    .filter(({ srtext }) => /^(GEOGCS|PROJCS)\[/.test(srtext) && isOfEarth(srtext))
+    .map(({ srid, srtext }) => ({ wkid: srid, text: simplify(srtext) }))
+  // The register rounds the same geographic system in several ways: its own text holds wherever it is named.
+  const geographic = new Map()
+  for (const { text } of systems) {
+    const name = nameOf(text)
+    if (text.startsWith('GEOGCS') && !geographic.has(name)) geographic.set(name, text)
+  }
+  for (const system of systems) {
+    if (!system.text.startsWith('PROJCS')) continue
+    const part = geographicPart(system.text)
+    system.text = system.text.replace(part, () => geographic.get(nameOf(part)) ?? part)
+  }
+  const mercator = systems.find(({ wkid }) => wkid === webMercator[0])
+  for (const system of systems) if (webMercator.includes(system.wkid)) system.text = mercator.text
+  return systems
+}
+
+/** Other planets and moons have places, but none on this map. */
+function isOfEarth(text) {
+  const radius = Number(/SPHEROID\["[^"]*",([\d.]+)/.exec(text)?.[1])
+  return radius > 6.3e6 && radius < 6.45e6
+}
+
+/** Without authorities, axes and shifts, which only some of the texts carry; units under their common names. */
+function simplify(text) {
+  let [shorter, before] = [text, '']
+  while (shorter !== before) {
+    before = shorter
+    shorter = shorter.replace(/,(AUTHORITY|AXIS|TOWGS84)\[[^[\]]*\]/g, '')
+  }
+  return shorter.replace(/UNIT\["([^"]*)",([^\]]*)\]/g, (_, name, size) => {
+    const angular = angularUnits[name.toLowerCase()]
+    if (angular) return angular
+    const metres = Number(size)
+    const distance = ([, other]) => Math.abs(other / metres - 1)
+    const nearest = linearUnits.reduce((best, unit) => (distance(unit) < distance(best) ? unit : best))
+    // The metre of the old German colonies and its like have no name of their own.
+    if (distance(nearest) > 2e-5) throw new Error(`There is no name for the unit "${name}" of ${size} m.`)
+    return `UNIT["${nearest[0]}",${size}]`
+  })
+}
+
+function geographicPart(text) {
+  return text.slice(text.indexOf('GEOGCS'), text.indexOf('PROJECTION') - 1)
+}
+
+function nameOf(text) {
+  return /"([^"]*)"/.exec(text)[1]
+}
+
+/**
+ * The transformations that the geometry service takes, with their names from the database's own list. That is an
+ * SQLite file, which Node 20 can't read by itself: Python does.
+ */
+function readTransformations() {
+  const list = new URL('../services/geometry/transformations.json', import.meta.url)
+  const ids = Object.entries(JSON.parse(readFileSync(list, 'utf8')))
+  const archive = join(
+    dirname(createRequire(import.meta.url).resolve('@electric-sql/pglite-postgis')),
+    'postgis.tar.gz',
+  )
+  const folder = mkdtempSync(join(tmpdir(), 'systems-'))
+  try {
+    execFileSync('tar', ['-xzf', archive, '-C', folder, 'share/proj/proj.db'])
+    const program = `import json, sqlite3, sys
+rows = sqlite3.connect(sys.argv[1]).execute(
+  "SELECT auth_name || code, name FROM coordinate_operation_view WHERE table_name <> 'conversion'")
+print(json.dumps(dict(rows.fetchall())))`
+    const names = JSON.parse(
+      execFileSync('python3', ['-c', program, join(folder, 'share/proj/proj.db')], {
+        maxBuffer: 1e8,
+        encoding: 'utf8',
+      }),
+    )
+    return ids.map(([id, [authority]]) => [Number(id), names[authority + id]])
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+}

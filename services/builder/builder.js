@@ -1,0 +1,245 @@
+const $ = (id) => document.getElementById(id)
+const frame = $('application')
+const themes = ['BillboardTheme']
+
+/** The application's event bus, which it hands over once it listens. */
+let topic
+let config
+let mode = 'config'
+
+window.setConfigViewerTopic = window.setPreviewViewerTopic = (bus) => {
+  topic = bus
+  void show()
+}
+
+/** The application's own modules, as its page has them. */
+function load(id) {
+  return frame.contentWindow
+    .Function(
+      'id',
+      'return import(id)',
+    )(id)
+    .then((module) => module.default)
+}
+
+function open(nextMode) {
+  mode = nextMode
+  topic = undefined
+  frame.src = `../?mode=${mode}`
+  // The application looks here to know that it runs in the builder.
+  window.configWindow = mode === 'config' ? frame.contentWindow : undefined
+  window.previewWindow = mode === 'preview' ? frame.contentWindow : undefined
+  $('preview').textContent = mode === 'config' ? 'Preview' : 'Back to editing'
+}
+
+function publish(name, data) {
+  topic?.publish(`builder/${name}`, data)
+}
+
+/** Sends the whole configuration. Its elements must be complete: the application reads no manifests here. */
+async function show() {
+  const ConfigLoader = await load('kesto/ConfigLoader')
+  const loader = ConfigLoader.getInstance()
+  const complete = structuredClone(config)
+  loader.addNeedValues(complete)
+  await loader.loadWidgetsManifest(complete)
+  publish('setAppConfig', complete)
+  await fill()
+}
+
+/** The configuration as the application has it now, with all changes. */
+async function current() {
+  const ConfigManager = await load('kesto/ConfigManager')
+  return ConfigManager.getInstance().getAppConfig()
+}
+
+async function fill() {
+  const live = await current()
+  $('title').value = live.title ?? ''
+  $('map').value = live.map.itemId ?? ''
+  choose($('theme'), themes, live.theme?.name)
+  const manifest = await read(`../themes/${live.theme?.name}/manifest.json`).catch(() => ({
+    styles: [],
+    layouts: [],
+  }))
+  choose(
+    $('style'),
+    manifest.styles.map(({ name }) => name),
+    live.theme?.styles?.[0],
+  )
+  choose($('layout'), ['', ...manifest.layouts.map(({ name }) => name)], '')
+  const rows = []
+  live.visitElement((element) => {
+    if (element.uri) rows.push(row(element))
+  })
+  $('widgets').replaceChildren(...rows)
+}
+
+function row(element) {
+  const item = document.createElement('li')
+  const label = document.createElement('label')
+  const box = Object.assign(document.createElement('input'), {
+    type: 'checkbox',
+    checked: element.visible !== false,
+  })
+  box.addEventListener('change', () => change({ ...element, visible: box.checked }))
+  label.append(box, element.label || element.name)
+  item.append(label)
+  if (element.hasSettingPage) {
+    const button = Object.assign(document.createElement('button'), {
+      type: 'button',
+      textContent: 'Settings',
+    })
+    button.addEventListener('click', () => void openSettings(element).catch(tell))
+    item.append(button)
+  }
+  return item
+}
+
+function change(element) {
+  publish('widgetChanged', element)
+  void fill()
+}
+
+/** The settings page stands in a dialog of the application, whose controls it is made of. */
+async function openSettings(element) {
+  const [WidgetManager, Popup] = await Promise.all([
+    load('kesto/WidgetManager'),
+    load('kesto/controls/Popup'),
+  ])
+  const manager = WidgetManager.getInstance()
+  const stored = await manager.tryLoadWidgetConfig({ ...element })
+  const page = await manager.loadWidgetSettingPage({ ...element, config: stored })
+  const dialog = new Popup({
+    titleLabel: element.label,
+    content: page,
+    width: 840,
+    height: 560,
+    onClose: () => void page.destroy(),
+    buttons: [
+      {
+        label: 'OK',
+        onClick: async () => {
+          const edited = await page.getConfig()
+          if (edited === false) return
+          dialog.close()
+          change({ ...element, config: edited })
+        },
+      },
+      { label: 'Cancel', classNames: ['kesto-btn-vacation'] },
+    ],
+  })
+  page.startup()
+}
+
+function choose(select, names, chosen) {
+  select.replaceChildren(
+    ...names.map((name) => new Option(name || 'unchanged', name, false, name === chosen)),
+  )
+}
+
+async function read(address) {
+  const response = await fetch(address)
+  if (!response.ok) throw new Error(`${address} answered ${response.status}.`)
+  const answer = await response.json()
+  if (answer.error) throw new Error(answer.error.message)
+  return answer
+}
+
+function tell(error) {
+  console.error(error)
+  $('message').textContent = error.message
+}
+
+/** A theme as the application asks for it. */
+async function themeOf(name, layoutName = 'default') {
+  const manifest = await read(`../themes/${name}/manifest.json`)
+  const layoutConfig = await read(`../themes/${name}/layouts/${layoutName}/config.json`)
+  return {
+    getName: () => name,
+    getVersion: () => manifest.version,
+    getStyles: () => manifest.styles,
+    getCurrentStyle: () => manifest.styles[0],
+    getCurrentLayout: () => ({ name: layoutName, layoutConfig }),
+  }
+}
+
+async function save() {
+  const live = await current()
+  return live.getCleanConfig()
+}
+
+const portal = '/portal/sharing/rest'
+const changes = {
+  title: () => publish('appAttributeChanged', { title: $('title').value }),
+  map: () => publish('mapChanged', { itemId: $('map').value }),
+  theme: async () => publish('themeChanged', await themeOf($('theme').value)),
+  style: () => publish('styleChanged', { name: $('style').value }),
+  layout: async () => {
+    const name = $('layout').value
+    if (name) publish('layoutChanged', (await themeOf($('theme').value, name)).getCurrentLayout())
+  },
+  source: async () => {
+    config = await read($('source').value)
+    open(mode)
+  },
+}
+for (const [id, apply] of Object.entries(changes)) {
+  $(id).addEventListener('change', () => void Promise.resolve(apply()).catch(tell))
+}
+
+$('add').addEventListener('click', async () => {
+  const uri = $('uri').value.trim()
+  const next = await save()
+  next.widgetOnScreen.widgets = [
+    ...(next.widgetOnScreen.widgets ?? []),
+    { uri, position: { left: 7, top: 187, relativeTo: 'map' } },
+  ]
+  config = next
+  await show().catch(tell)
+})
+$('preview').addEventListener('click', async () => {
+  config = await save()
+  open(mode === 'config' ? 'preview' : 'config')
+})
+$('download').addEventListener('click', async () => {
+  const text = JSON.stringify(await save(), null, 2)
+  const link = document.createElement('a')
+  link.href = URL.createObjectURL(new Blob([text], { type: 'application/json' }))
+  link.download = 'config.json'
+  link.click()
+  URL.revokeObjectURL(link.href)
+})
+$('publish').addEventListener('click', () => void saveInPortal().catch(tell))
+
+async function saveInPortal() {
+  const clean = await save()
+  const portalUtils = await load('kesto/portalUtils')
+  const own = portalUtils.getPortal(clean.portalUrl)
+  await own.signIn()
+  const user = await own.getUser()
+  const item = {
+    title: clean.title || 'Application',
+    type: 'Web Mapping Application',
+    tags: 'application',
+    text: JSON.stringify(clean),
+  }
+  const { id } = await user.addItem(item)
+  $('message').textContent = `Saved as item ${id}.`
+  const option = new Option(item.title, `${portal}/content/items/${id}/data?f=json`, true, true)
+  $('source').add(option)
+}
+
+const [maps, applications] = await Promise.all([
+  read(`${portal}/search?f=json&num=100&q=${encodeURIComponent('type:"Web Map"')}`),
+  read(`${portal}/search?f=json&num=100&q=${encodeURIComponent('type:"Web Mapping Application"')}`),
+])
+$('map').replaceChildren(...maps.results.map(({ id, title }) => new Option(title, id)))
+$('source').replaceChildren(
+  new Option('config.json', '../config.json'),
+  ...applications.results.map(
+    ({ id, title }) => new Option(title, `${portal}/content/items/${id}/data?f=json`),
+  ),
+)
+config = await read('../config.json')
+open('config')

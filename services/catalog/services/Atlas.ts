@@ -1,0 +1,33 @@
+import cities from '../../database/tables/cities'
+import countries from '../../database/tables/countries'
+import source from '../source'
+import { fill, marker, simple } from '../symbols'
+import type { ServiceEntry } from '../types'
+
+/** Tiles whose parts can be asked about, though not switched. */
+const service: ServiceEntry = {
+  name: 'Atlas',
+  description: 'The light base map, with the towns and countries that it shows',
+  copyright: 'Natural Earth; GeoNames',
+  kinds: ['MapServer'],
+  tiled: 'light',
+  layers: [
+    { id: 0, name: 'Places', type: 'Group Layer' },
+    {
+      id: 1,
+      name: 'Towns',
+      parent: 0,
+      ...source(cities),
+      displayField: 'NAME',
+      renderer: simple(marker([90, 90, 100, 255], 4), 'Town'),
+    },
+    {
+      id: 2,
+      name: 'Countries',
+      ...source(countries),
+      displayField: 'NAME',
+      renderer: simple(fill([246, 244, 239, 255], [190, 180, 200, 255]), 'Country'),
+    },
+  ],
+}
+export default service

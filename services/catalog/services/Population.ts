@@ -1,0 +1,11 @@
+import type { ServiceEntry } from '../types'
+
+const service: ServiceEntry = {
+  name: 'Population',
+  description: 'People per square kilometre, worked out from the towns of the world',
+  copyright: 'GeoNames',
+  kinds: ['ImageServer'],
+  raster: 'population',
+  layers: [],
+}
+export default service

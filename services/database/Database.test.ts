@@ -1,0 +1,32 @@
+import { cpSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { expect, test } from 'vitest'
+import Database from './Database'
+
+test('a statement without an end is given up, and what was written stays', async () => {
+  const cache = fileURLToPath(new URL('../../node_modules/.cache/services/', import.meta.url))
+  const made = readdirSync(cache).find((name) => /^database-\w{12}$/.test(name))
+  const folder = mkdtempSync(join(tmpdir(), 'database-'))
+  if (made) cpSync(join(cache, made), folder, { recursive: true })
+  const database = new Database(folder)
+  try {
+    await database.ready
+    await database.query('CREATE TABLE probe (id int)')
+    await database.query('INSERT INTO probe VALUES (1)')
+    database.timeLimit = 500
+    const endless = database.query('SELECT count(*) FROM generate_series(1, 100000000000)')
+    const next = database.query('SELECT id FROM probe')
+    await expect(endless).rejects.toThrow('took too long')
+    expect(await next).toEqual([{ id: 1 }])
+
+    const half = [{ text: 'INSERT INTO probe VALUES (2)' }, { text: 'SELECT 1 / 0' }]
+    await expect(database.transaction(half)).rejects.toMatchObject({ code: '22012', statement: 1 })
+    expect(await database.query('SELECT id FROM probe')).toEqual([{ id: 1 }])
+  } finally {
+    await database.close()
+    rmSync(folder, { recursive: true, force: true })
+  }
+  await expect(database.query('SELECT 1')).rejects.toThrow('closed')
+}, 60_000)

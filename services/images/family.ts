@@ -1,0 +1,110 @@
+import { type Family, originOf } from '../Family'
+import { readReference } from '../geometry/references'
+import { currentVersion } from '../layers/describe'
+import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import { encode } from '../maps/export'
+import { projectBox, readView } from '../maps/readMap'
+import ServiceFault from '../ServiceFault'
+import draw from './draw'
+import legend from './legend'
+import population from './population'
+import type Raster from './Raster'
+
+const rasters: Record<NonNullable<ServiceCall['service']['raster']>, () => Raster> = { population }
+
+/** Image services: values on a grid, shown as a picture or told at a place. */
+const family: Family = (server, context) => {
+  const operation = (path: string, handler: (call: ServiceCall, raster: Raster) => unknown) =>
+    serviceOperation(server, context, ['ImageServer'], path, (call) =>
+      handler(call, rasters[call.service.raster!]()),
+    )
+
+  operation('', ({ service }, raster) => describe(service, raster))
+  operation('/legend', ({ service }) => legend(nameOf(service)))
+
+  operation('/exportImage', async ({ request, reply, parameters }, raster) => {
+    const view = await readView(context.database, parameters, 4326)
+    const type = /^jpe?g$/i.test(parameters.format ?? '') ? 'image/jpeg' : 'image/png'
+    if (parameters.f === 'image') return reply.type(type).send(await encode(draw(raster, view), type))
+    const [xmin, ymin, xmax, ymax] = view.box
+    const { token, ...again } = { ...parameters, f: 'image' } as Record<string, string>
+    return {
+      href: `${originOf(request)}${request.url.split('?')[0]}?${new URLSearchParams(again)}`,
+      width: view.width,
+      height: view.height,
+      extent: { xmin, ymin, xmax, ymax, spatialReference: view.reference.json },
+      scale: 0,
+    }
+  })
+
+  operation('/identify', async ({ parameters }, raster) => {
+    const point = readPoint(parameters.geometry)
+    const given = point.spatialReference ? JSON.stringify(point.spatialReference) : parameters.sr
+    const reference = await readReference(context.database, given || '4326')
+    const { x, y } = point
+    const place = await projectBox(context.database, [x, y, x, y], reference.srid, 4326)
+    const value = place && raster.at(place[0], place[1])
+    return {
+      objectId: 0,
+      name: 'Pixel',
+      value: value === undefined ? 'NoData' : String(Math.round(value * 100) / 100),
+      location: { x, y, spatialReference: reference.json },
+      properties: null,
+      catalogItems: null,
+    }
+  })
+}
+export default family
+
+function nameOf({ name }: ServiceCall['service']): string {
+  return name.slice(name.lastIndexOf('/') + 1)
+}
+
+function describe(service: ServiceCall['service'], raster: Raster) {
+  const { north, south, step, values } = raster
+  const spatialReference = { wkid: 4326, latestWkid: 4326 }
+  const extent = { xmin: -180, ymin: south, xmax: 180, ymax: north, spatialReference }
+  let [sum, squares, largest] = [0, 0, 0]
+  for (const value of values) {
+    sum += value
+    squares += value ** 2
+    largest = Math.max(largest, value)
+  }
+  const mean = sum / values.length
+  return {
+    currentVersion,
+    name: nameOf(service),
+    serviceDescription: service.description,
+    description: service.description,
+    copyrightText: service.copyright ?? '',
+    ...{ extent, initialExtent: extent, fullExtent: extent, spatialReference },
+    ...{ pixelSizeX: step, pixelSizeY: step, pixelType: 'F32', bandCount: 1 },
+    ...{ minValues: [0], maxValues: [largest], meanValues: [mean] },
+    stdvValues: [Math.sqrt(squares / values.length - mean ** 2)],
+    serviceDataType: 'corvaneImageServiceDataTypeGeneric',
+    capabilities: 'Image,Metadata',
+    ...{ minScale: 0, maxScale: 0, maxImageHeight: 4096, maxImageWidth: 4096 },
+    ...{ hasRasterAttributeTable: false, hasMultidimensions: false, hasColormap: false },
+    ...{ allowRasterFunction: false, rasterFunctionInfos: [], fields: [], objectIdField: null },
+    ...{ defaultMosaicMethod: 'None', mosaicOperator: 'First', sortField: '', sortValue: '' },
+  }
+}
+
+interface PointJson {
+  x: number
+  y: number
+  spatialReference?: object
+}
+
+/** A point as JSON text, or its two numbers. */
+function readPoint(text = ''): PointJson {
+  const numbers = text.split(',').map(Number)
+  if (numbers.length === 2 && numbers.every(Number.isFinite)) return { x: numbers[0], y: numbers[1] }
+  try {
+    const point = JSON.parse(text) as PointJson
+    if (Number.isFinite(point.x) && Number.isFinite(point.y)) return point
+  } catch {
+    // The fault below says what is wrong.
+  }
+  throw new ServiceFault(400, 'The parameter "geometry" is not a point.')
+}

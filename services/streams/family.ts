@@ -1,0 +1,75 @@
+import type { FastifyRequest } from 'fastify'
+import { type Colour, marker, uniqueValues } from '../catalog/symbols'
+import { type Family, originOf } from '../Family'
+import { currentVersion, describeField } from '../layers/describe'
+import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import Broadcast from './Broadcast'
+import buses from './buses'
+import type Stream from './Stream'
+
+const streams: Record<NonNullable<ServiceCall['service']['stream']>, Stream> = { buses }
+
+/** Stream services: a description like a layer's, and a web socket that tells what happens. */
+const family: Family = (server, context) => {
+  const broadcasts = new Map<Stream, Broadcast>()
+  serviceOperation(server, context, ['StreamServer'], '', ({ service, request }) =>
+    describe(service, streams[service.stream!], originOf(request) + request.url.split('?')[0]),
+  )
+
+  server.server.on('upgrade', (request, socket, head) => {
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost')
+    const [, hosted, name] =
+      /^\/(demo\/)?server\/rest\/services\/(.+)\/StreamServer\/subscribe\/?$/i.exec(pathname) ?? []
+    const service = name ? context.catalog.service(decodeURIComponent(name), !!hosted) : undefined
+    if (!service?.stream || !mayListen(service, searchParams.get('token'))) {
+      socket.end(
+        `HTTP/1.1 ${service?.stream ? '403 Forbidden' : '404 Not Found'}\r\nConnection: close\r\n\r\n`,
+      )
+      return
+    }
+    const stream = streams[service.stream]
+    const broadcast = broadcasts.get(stream) ?? new Broadcast(stream)
+    broadcasts.set(stream, broadcast)
+    broadcast.join(request, socket, head)
+  })
+  server.addHook('preClose', async () => {
+    for (const broadcast of broadcasts.values()) broadcast.close()
+  })
+
+  function mayListen(service: ServiceCall['service'], token: string | null): boolean {
+    if (!service.secured) return true
+    try {
+      return !!token && !!context.userOf({ query: { token }, headers: {} } as FastifyRequest)
+    } catch {
+      return false
+    }
+  }
+}
+export default family
+
+function describe({ description, copyright }: ServiceCall['service'], stream: Stream, address: string) {
+  const { fields, geometryType, displayField, trackIdField, startTimeField } = stream
+  return {
+    currentVersion,
+    description,
+    copyrightText: copyright ?? '',
+    ...{ type: 'Stream Layer', geometryType, displayField, objectIdField: null },
+    spatialReference: { wkid: 4326, latestWkid: 4326 },
+    fields: fields.map(describeField),
+    timeInfo: { trackIdField, startTimeField, endTimeField: null },
+    drawingInfo: {
+      renderer: uniqueValues('COLOR', [
+        ['red', 'Downtown Circle', bus([206, 52, 60, 255])],
+        ['blue', 'North Loop', bus([42, 101, 176, 255])],
+        ['green', 'South Loop', bus([52, 138, 78, 255])],
+        ['yellow', 'West Side', bus([232, 170, 40, 255])],
+      ]),
+    },
+    capabilities: 'broadcast,subscribe',
+    streamUrls: [{ transport: 'ws', urls: [address.replace(/^http/, 'ws')] }],
+  }
+}
+
+function bus(colour: Colour) {
+  return marker(colour, 11, [255, 255, 255, 255], 1.5)
+}

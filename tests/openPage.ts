@@ -1,0 +1,52 @@
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, inject } from 'vitest'
+import { findBrowser } from '../scripts/browser.mjs'
+
+let browser: Browser
+const pages: Page[] = []
+
+beforeAll(async () => {
+  browser = await chromium.launch({ executablePath: findBrowser() })
+})
+afterEach(async () => {
+  for (const page of pages.splice(0)) await page.context().close()
+})
+afterAll(() => browser?.close())
+
+export const phone: BrowserContextOptions = {
+  viewport: { width: 390, height: 780 },
+  isMobile: true,
+  hasTouch: true,
+}
+
+interface Visit extends BrowserContextOptions {
+  /** In the place of the application's own configuration. */
+  config?: object | string
+}
+
+/** Opens the built application; what went wrong in it stands in `errors`, and what it asked for in `asked`. */
+export async function openApplication(query = '', { config, ...options }: Visit = {}) {
+  const context = await browser.newContext({ viewport: { width: 1280, height: 800 }, ...options })
+  const page = await context.newPage()
+  pages.push(page)
+  const errors: string[] = []
+  page.on('pageerror', (error) => errors.push(String(error)))
+  page.on('console', (message) => {
+    if (message.type() === 'error') errors.push(message.text())
+  })
+  const asked: string[] = []
+  page.on('request', (request) => asked.push(request.url()))
+  if (config !== undefined) {
+    const body = typeof config === 'string' ? config : JSON.stringify(config)
+    await page.route('**/config.json', (route) =>
+      new URL(route.request().url()).pathname === '/config.json' ? route.fulfill({ body }) : route.continue(),
+    )
+  }
+  await page.goto(`${inject('services')}/${query}`)
+  return { page, errors, asked }
+}
+
+/** Runs in the page, with the application's own modules at hand. */
+export function inPage<T>(page: Page, code: string): Promise<T> {
+  return page.evaluate(`(async () => { ${code} })()`) as Promise<T>
+}

@@ -1,0 +1,195 @@
+import { expect, inject, test } from 'vitest'
+import { inPage, openApplication, phone } from './openPage'
+
+const icon = (name: string) => `.kesto-widget-onscreen-icon[data-widget-name="${name}"]`
+const panel = (id: string) => `#${id}_panel`
+
+/** An application with a widget that opens by itself and some that don't. */
+function configWith(more: object = {}, widgets: object[] = []) {
+  return {
+    pfbVersion: '2.0',
+    portalUrl: '/portal',
+    title: 'Trial',
+    theme: { name: 'BillboardTheme', styles: ['blue'] },
+    map: { itemId: 'demonstration' },
+    widgetOnScreen: {
+      widgets: [
+        {
+          id: 'demo',
+          uri: 'widgets/samplewidgets/Demo/Widget',
+          position: { left: 7, top: 7 },
+          openAtStart: true,
+        },
+        {
+          id: 'a',
+          uri: 'widgets/samplewidgets/WidgetCommunication/WidgetA/Widget',
+          position: { left: 52, top: 7 },
+        },
+        {
+          id: 'b',
+          uri: 'widgets/samplewidgets/WidgetCommunication/WidgetB/Widget',
+          position: { left: 97, top: 7 },
+        },
+        ...widgets,
+      ],
+    },
+    widgetPool: {},
+    ...more,
+  }
+}
+
+test('the configuration names what the page shows; one panel gives way to the next', async () => {
+  const { page, errors } = await openApplication('', { config: configWith() })
+  await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
+  expect(await page.title()).toBe('Trial')
+  await page.click(icon('WidgetA'))
+  await page.waitForSelector(`${panel('a')} >> text=Publish Data With History`)
+  expect(await page.isVisible(panel('demo'))).toBe(false)
+  expect(await page.getAttribute(icon('Demo'), 'aria-pressed')).toBe('false')
+
+  // Data that was published before the other widget existed reaches it all the same.
+  await page.click('text=Publish Data With History')
+  await page.click('text=Load Widget B')
+  await page.waitForSelector(`${panel('b')} >> text=0:I am widget A.`)
+  await page.click(`${panel('b')} .close-btn`)
+  expect(await page.isVisible(panel('b'))).toBe(false)
+  expect(await page.getAttribute(icon('WidgetB'), 'aria-pressed')).toBe('false')
+  expect(errors).toEqual([])
+})
+
+test('a panel stays where it was dragged, and can be made larger but not smaller than it was', async () => {
+  const { page } = await openApplication('', { config: configWith() })
+  await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
+  const boxOf = async () => (await page.locator(panel('demo')).boundingBox())!
+  const before = await boxOf()
+  await page.mouse.move(before.x + 100, before.y + 15)
+  await page.mouse.down()
+  await page.mouse.move(before.x + 400, before.y + 115, { steps: 5 })
+  await page.mouse.up()
+  const moved = await boxOf()
+  expect([moved.x, moved.y]).toEqual([before.x + 300, before.y + 100])
+
+  const corner = { x: moved.x + moved.width - 6, y: moved.y + moved.height - 6 }
+  for (const step of [80, -300]) {
+    await page.mouse.move(corner.x + Math.max(0, -step - 220), corner.y + Math.max(0, -step - 220))
+    await page.mouse.down()
+    await page.mouse.move(corner.x + step, corner.y + step, { steps: 5 })
+    await page.mouse.up()
+    const { width, height } = await boxOf()
+    expect([width, height]).toEqual(step > 0 ? [480, 490] : [400, 410])
+  }
+  await page.setViewportSize({ width: 1100, height: 700 })
+  expect(await boxOf()).toMatchObject({ x: moved.x, y: moved.y })
+})
+
+test('on a phone a panel docks, folds and fills the page, and goes back when the window grows', async () => {
+  const { page } = await openApplication('?locale=ar', { config: configWith(), ...phone })
+  await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
+  expect(await page.getAttribute('html', 'dir')).toBe('rtl')
+  const boxOf = () => page.locator(panel('demo')).boundingBox()
+  expect(await boxOf()).toEqual({ x: 0, y: 390, width: 390, height: 390 })
+  await page.tap(`${panel('demo')} .max-btn`)
+  expect(await boxOf()).toEqual({ x: 0, y: 0, width: 390, height: 780 })
+  await page.tap(`${panel('demo')} .max-btn`)
+  await page.tap(`${panel('demo')} .foldable-btn`)
+  expect(await boxOf()).toEqual({ x: 0, y: 745, width: 390, height: 35 })
+  await page.setViewportSize({ width: 1200, height: 800 })
+  await expect.poll(boxOf).toMatchObject({ width: 400, height: 410 })
+  expect(await page.isVisible(`${panel('demo')} .foldable-btn`)).toBe(false)
+})
+
+test.each([
+  ['is cut off', '{"map": {"item', 'is damaged'],
+  ['is a list', [], 'This is no configuration'],
+  ['was made by a newer version', configWith({ pfbVersion: '9.1' }), 'newer version (9.1)'],
+])('the user reads what is wrong with a configuration that %s', async (_, config, message) => {
+  const { page } = await openApplication('', { config })
+  await page.waitForSelector(`.kesto-message >> text=${message}`)
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.kesto-message', { state: 'detached' })
+  expect(await page.locator('.kesto-loading-shelter').count()).toBe(0)
+})
+
+test('what a configuration names wrongly is said, and the rest of the page works', async () => {
+  const broken = [
+    { id: 'gone', uri: 'widgets/Gone/Widget', label: 'Gone', inPanel: true, position: { left: 142, top: 7 } },
+    {
+      id: 'evil',
+      uri: 'https://example.com/Widget',
+      label: '<img src=x onerror=alert(1)>',
+      inPanel: true,
+      position: { left: 187, top: 7 },
+    },
+  ]
+  const { page } = await openApplication('', { config: configWith({ theme: { name: 'NoTheme' } }, broken) })
+  await page.waitForSelector('.kesto-message >> text=NoTheme')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
+  for (const id of ['Gone', '<img src=x onerror=alert(1)>']) {
+    await page.click(`.kesto-widget-onscreen-icon[title="${id}"]`)
+    await page.waitForSelector(".kesto-widget-failure:visible >> text=This widget can't be loaded.")
+  }
+  expect(await page.locator('img[src="x"]').count()).toBe(0)
+  await page.click(icon('WidgetA'))
+  await page.waitForSelector(`${panel('a')} >> text=Publish Data With History`)
+})
+
+test('a configuration of the first version opens upgraded', async () => {
+  const old = configWith({ pfbVersion: undefined })
+  const { page } = await openApplication('', { config: old })
+  await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
+  const config = await inPage<{ keepAppState: boolean; loadingPage: object }>(
+    page,
+    `const { default: ConfigManager } = await import('kesto/ConfigManager')
+     return ConfigManager.getInstance().getAppConfig().getCleanConfig()`,
+  )
+  expect(config).toMatchObject({
+    pfbVersion: '2.0',
+    keepAppState: true,
+    loadingPage: { backgroundColor: '#508dca' },
+  })
+})
+
+test('with many widgets in the pool and none open, none of their code is read and no file twice', async () => {
+  const pool = Array.from({ length: 20 }, (_, i) => ({
+    id: `p${i}`,
+    uri: 'widgets/samplewidgets/Simple/Widget',
+    label: `${i}`,
+  }))
+  const config = configWith({ widgetOnScreen: {}, widgetPool: { widgets: pool } })
+  const { page, asked } = await openApplication('', { config })
+  await page.waitForFunction('globalThis._viewerMap?.loaded')
+  const files = asked.filter(
+    (url) => url.startsWith(inject('services')) && !/\/(server|portal|demo)\//.test(url),
+  )
+  expect(files.filter((url, index) => files.indexOf(url) !== index)).toEqual([])
+  expect(files.filter((url) => /Widget-|samplewidgets.*\.(js|css|html)$/.test(url))).toEqual([])
+})
+
+test("the portal's application item opens the same application as the file", async () => {
+  const address = '/portal/sharing/rest/content/items/mapping-application/data?f=json'
+  const { page, errors } = await openApplication(`?config=${encodeURIComponent(address)}`)
+  await page.waitForSelector(icon('Demo'))
+  await page.waitForFunction('globalThis._viewerMap?.loaded')
+  expect(errors).toEqual([])
+})
+
+test('signing in runs in a window of its own and reaches the widgets', async () => {
+  const { page } = await openApplication('', { config: configWith({ appId: 'mapping-application' }) })
+  await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
+  const heard = page.waitForEvent('console', (message) => message.text() === 'onSignIn')
+  const opened = page.waitForEvent('popup')
+  const done = inPage<string>(
+    page,
+    `const { default: tokenUtils } = await import('kesto/tokenUtils')
+     const credential = await tokenUtils.signInPortal('/portal', 'mapping-application')
+     return credential.userId`,
+  )
+  const signIn = await opened
+  const { username, password } = inject('accounts').publisher
+  await signIn.fill('input[name="username"]', username)
+  await signIn.fill('input[name="password"]', password)
+  await signIn.keyboard.press('Enter')
+  expect(await done).toBe(username)
+  await heard
+})
