@@ -12,7 +12,7 @@ export default defineConfig({
   root: app,
   base: './',
   cacheDir: fileURLToPath(new URL('./node_modules/.vite/', import.meta.url)),
-  resolve: { alias: [{ find: /^(toolkit|corvane|kesto|themes|widgets)\//, replacement: `${app}$1/` }] },
+  resolve: { alias: [{ find: /^(toolkit|corvane|kesto|themes|widgets|libs)\//, replacement: `${app}$1/` }] },
   plugins: [plainFiles(app), publishedModules(app), fewFiles(app)],
   server: { proxy: { '^/(portal|server|demo|files|switch|builder)(/|$)': services() } },
   build: { outDir: '../dist', emptyOutDir: true, target: 'es2022', sourcemap: true },

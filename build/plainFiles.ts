@@ -11,6 +11,8 @@ const places = [
   'dynamic-modules',
   'widgets',
   'themes',
+  'kesto/controls/SymbolsInfo',
+  'kesto/css/images',
   'kesto/images',
   'kesto/nls',
   'kesto/oauth-callback.html',

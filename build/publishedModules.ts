@@ -8,8 +8,11 @@ const folders = [
     (folder) => `corvane${folder}`,
   ),
   'kesto',
+  'kesto/LayerInfos',
   'kesto/controls',
   'kesto/utils',
+  'kesto/SpatialReference',
+  'libs/usng',
 ]
 
 /**

@@ -180,10 +180,10 @@ function print(found) {
   }
   const table = Object.entries(rows).map(([name, [what, aim]]) => {
     const [ours, bare] = [median(found.ours[name]), median(found.bare[name])]
-    return { what, ours: round(ours), bare: round(bare), ratio: Number((ours / bare).toFixed(2)), aim }
+    return [what, { ours: round(ours), bare: round(bare), ratio: round(ours / bare), aim }]
   })
   console.log(`\nMedians of ${runs} runs`)
-  console.table(table)
+  console.table(Object.fromEntries(table))
 }
 
 function median(values) {

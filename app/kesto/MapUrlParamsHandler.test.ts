@@ -36,12 +36,14 @@ afterEach(() => {
   map.container.remove()
 })
 
-const apply = (parameters: Record<string, string>) => MapUrlParamsHandler.postProcessUrlParams(parameters, map)
+const apply = (parameters: Record<string, string>) =>
+  MapUrlParamsHandler.postProcessUrlParams(parameters, map)
 const place = () => {
   const center = map.extent.getCenter()
   return [center.getLongitude(), center.getLatitude()].map((value) => Math.round(value * 100) / 100)
 }
-const reaches = (x: number, y: number) => expect.poll(place, { timeout: 8000, message: said.join() }).toEqual([x, y])
+const reaches = (x: number, y: number) =>
+  expect.poll(place, { timeout: 8000, message: said.join() }).toEqual([x, y])
 
 it('goes to the place that the address names, in any reference system', async () => {
   apply({ extent: '-120;30;-100;40' })

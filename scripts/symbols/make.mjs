@@ -13,7 +13,7 @@ const colors = {
   Teal: [0, 137, 123],
   Blue: [30, 111, 200],
   Purple: [123, 63, 160],
-  Grey: [69, 82, 95],
+  Gray: [69, 82, 95],
 }
 const css = ([red, green, blue]) => `rgb(${red},${green},${blue})`
 const navy = [0, 0, 128]

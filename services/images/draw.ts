@@ -1,6 +1,5 @@
 import { type Canvas, createCanvas } from '@napi-rs/canvas'
 import type { View } from '../maps/readMap'
-import ServiceFault from '../ServiceFault'
 import { paint } from './colours'
 import type Raster from './Raster'
 
@@ -12,15 +11,13 @@ function placesOf({ box, reference, width, height }: View): { longitudes: number
   const xs = Array.from({ length: width + 2 }, (_, column) => xmin + ((column - 0.5) * (xmax - xmin)) / width)
   const ys = Array.from({ length: height + 2 }, (_, row) => ymax - ((row - 0.5) * (ymax - ymin)) / height)
   if (reference.geographic) return { longitudes: xs, latitudes: ys }
-  if (!reference.webMercator)
-    throw new ServiceFault(400, 'Pictures come in web Mercator or in longitude and latitude.')
   return {
     longitudes: xs.map((x) => ((x / radius) * 180) / Math.PI),
     latitudes: ys.map((y) => ((2 * Math.atan(Math.exp(y / radius)) - Math.PI / 2) * 180) / Math.PI),
   }
 }
 
-/** Draws values as coloured hills, lit from the north-west. */
+/** Draws values as coloured hills, lit from the north-west; the view is in web Mercator or in degrees. */
 export default function draw(raster: Raster, view: View): Canvas {
   const { longitudes, latitudes } = placesOf(view)
   const { width, height } = view

@@ -24,6 +24,8 @@ const family: Family = (server, context) => {
 
   operation('/exportImage', async ({ request, reply, parameters }, raster) => {
     const view = await readView(context.database, parameters, 4326)
+    if (!view.reference.geographic && !view.reference.webMercator)
+      throw new ServiceFault(400, 'Pictures come in web Mercator or in longitude and latitude.')
     const type = /^jpe?g$/i.test(parameters.format ?? '') ? 'image/jpeg' : 'image/png'
     if (parameters.f === 'image') return reply.type(type).send(await encode(draw(raster, view), type))
     const [xmin, ymin, xmax, ymax] = view.box

@@ -71,5 +71,5 @@ function describe({ description, copyright }: ServiceCall['service'], stream: St
 }
 
 function bus(colour: Colour) {
-  return marker(colour, 11, [255, 255, 255, 255], 1.5)
+  return { ...marker(colour, 13, [255, 255, 255, 255], 2), style: 'corvaneSMSSquare' }
 }

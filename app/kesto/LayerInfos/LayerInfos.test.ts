@@ -4,7 +4,7 @@ import type Extent from 'corvane/geometry/Extent'
 import Point from 'corvane/geometry/Point'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
-import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import type StreamLayer from 'corvane/layers/StreamLayer'
 import type CorvaneMap from 'corvane/map'
 import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
@@ -198,6 +198,19 @@ it('lists what widgets add, and forgets what is gone', async () => {
   expect(told).toEqual(['updated', 'updated', 'added cities', 'removed cities'])
 })
 
+it('takes a layer that comes late for what the web map says, in the state that was restored', async () => {
+  const url = `${server}/World/MapServer`
+  const { map, model } = await open({ ...base, operationalLayers: [] })
+  const { itemData } = map.itemInfo as { itemData: WebMapJSON }
+  itemData.operationalLayers!.push({ id: 'world', title: 'The World', url, visibleLayers: [0, 2] })
+  model.restoreState({ layerOptions: { world_2: { visible: true } } })
+  expect(titles(model)).toEqual([])
+  const layer = new OrluneDynamicMapServiceLayer(url, { id: 'world' })
+  map.addLayer(layer)
+  await expect.poll(() => titles(model)).toEqual(['The World'])
+  expect(layer.visibleLayers).toEqual([-1, -1, -1, 2])
+})
+
 it('brings back exactly what was seen', async () => {
   const state = AppStateManager.getInstance({ id: 'layer-model-test' })
   state.setRawAppConfig({ map: { itemId: 'every-kind' } } as AppConfig)
@@ -262,6 +275,19 @@ it('asks for a description once, and again after a failure', async () => {
   expect(countries).toBe(again)
   expect([cities!.name, cities!.id]).toEqual(['Cities', 'world_0'])
   expect(asked.length).toBe(2)
+})
+
+it('answers nothing for a table that can not be read, each time anew', async () => {
+  const table = (id: string, root: string) => ({
+    id,
+    url: `${root}/demo/server/rest/services/CitizenRequests/FeatureServer/1`,
+  })
+  const tables = [table('sound', services), table('broken', `${services}/switch/error:500`)]
+  const { model } = await open({ ...base, operationalLayers: [], tables })
+  const read = () => Promise.all(model.getTableInfoArray().map((info) => info.getLayerObject()))
+  const [sound, broken] = await read()
+  expect([sound!.id, broken]).toEqual(['sound', null])
+  expect(await read()).toEqual([sound, null])
 })
 
 it('opens two hundred layers at once', async () => {

@@ -3,6 +3,7 @@ import { fadeIn, fadeOut } from 'toolkit/fade'
 import { sanitizeHTML } from 'toolkit/html'
 import Mover from 'toolkit/Mover'
 import { keepFocusInside } from '../utils/focus'
+import make from '../utils/make'
 import './css/popup.css'
 
 export interface PopupButton {
@@ -270,10 +271,6 @@ export default class Popup extends Control {
     for (const button of [...this.enabledButtons, ...this.disabledButtons])
       Object.assign(button.style, { minWidth: '0', maxWidth: `${width}px` })
   }
-}
-
-function make<K extends keyof HTMLElementTagNameMap>(tag: K, className: string): HTMLElementTagNameMap[K] {
-  return Object.assign(document.createElement(tag), { className })
 }
 
 function toElement(container: HTMLElement | string): HTMLElement {

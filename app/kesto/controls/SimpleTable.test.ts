@@ -82,7 +82,7 @@ test('a text that must be unique is refused, and a number is used up', () => {
   expect(makeTable([]).addRow({ name: 'a' })).toMatchObject({ success: false, errorCode: null })
 })
 
-test('a row may go to a position, and the ends show that they are', () => {
+test('a row may go to a position, and the ends show that they are', async () => {
   const table = makeTable([name, actions], letters('ab'))
   const { tr } = table.addRow({ name: 'c' }, 0)
   table.addRow({ name: 'd' }, 3)
@@ -102,6 +102,7 @@ test('a row may go to a position, and the ends show that they are', () => {
     [true, false, false],
     [false, false, true],
   ]
+  await Promise.resolve()
   expect(looks()).toEqual(expected)
   find(tr!, '.row-down-div').click()
   expect(looks()).toEqual(expected)

@@ -1,11 +1,15 @@
-import Control, { controlOf } from 'toolkit/Control'
+import Control from 'toolkit/Control'
 import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import make from '../utils/make'
 import { getRandomString } from '../utils/texts'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import CheckBox from './CheckBox'
+import { boxOf, readCell, setBox, toText } from './simpleTable/cells'
+import editInPlace from './simpleTable/editInPlace'
 import type { Action, RowData, SimpleTableField, SimpleTableRowResult } from './simpleTable/fields'
+import HeadBoxes from './simpleTable/HeadBoxes'
 import RowList from './simpleTable/RowList'
-import { classesOf, make, makeRowPattern } from './simpleTable/rowPattern'
+import { classesOf, makeRowPattern } from './simpleTable/rowPattern'
 import UniqueTexts from './simpleTable/UniqueTexts'
 import './css/simpleTable.css'
 
@@ -63,9 +67,9 @@ export default class SimpleTable extends Control<Events> {
   #rowCount = 0
   #radioBase = `kesto_table_${getRandomString()}`
   #texts = new Map<SimpleTableField, UniqueTexts>()
-  #headBoxes = new Map<SimpleTableField, CheckBox>()
-  #staleHeads = new Set<SimpleTableField>()
+  #heads = new HeadBoxes(this.#rows)
   #ends: { first: Row | null; last: Row | null } = { first: null, last: null }
+  #isMarking = false
   /** The one row that the tab key stops at; arrow keys go on from there. */
   #stop: Row | null = null
 
@@ -81,10 +85,13 @@ export default class SimpleTable extends Control<Events> {
     this.listen(this.#table, 'click', (event) => this.click(event))
     this.listen(this.#table, 'dblclick', (event) => this.doubleClick(event))
     this.listen(this.#table, 'keydown', (event) => this.press(event))
-    this.listen(this.#table, 'focusout', (event) => {
-      const input = event.target as HTMLInputElement
-      if (input.matches('.editable-input')) this.endEdit(input)
-    })
+    this.own(
+      editInPlace(this.#table, (cell, text) => {
+        const row = cell.parentElement as Row
+        const field = this.fields![cell.cellIndex]!
+        if (!this.#texts.get(field)?.has(text, row)) this.setText(row, cell, field, text)
+      }),
+    )
   }
 
   /** Adds a row at the end or before the one at a position. `isSilent`: `updateUI` is the caller's. */
@@ -102,7 +109,10 @@ export default class SimpleTable extends Control<Events> {
     const next = typeof position === 'number' && !isSilent ? this.#rows.at(position) : null
     if (next) next.before(row)
     else this.#rows.append(row)
-    if (!isSilent) this.refresh(row)
+    if (!isSilent) {
+      this.stripe(row)
+      this.markEndsSoon()
+    }
     this.emit('row-add', row)
     return accept(row)
   }
@@ -157,7 +167,7 @@ export default class SimpleTable extends Control<Events> {
     for (const texts of this.#texts.values()) texts.clear()
     this.selectedRow = null
     this.updateUI()
-    this.refreshHeads()
+    this.#heads.follow()
   }
 
   selectRow(row: Row): void {
@@ -174,14 +184,15 @@ export default class SimpleTable extends Control<Events> {
     this.#rows.remove(row)
     if (this.selectedRow === row) this.selectedRow = null
     this.updateUI()
-    this.refreshHeads()
+    this.#heads.follow()
     if (hadFocus) next?.focus()
     this.emit('row-delete', row)
   }
 
   /** Stripes the rows anew, and marks the first and the last. */
   updateUI(): void {
-    this.refresh(this.#rows.first)
+    this.stripe(this.#rows.first)
+    this.markEnds()
   }
 
   // Owners replace these to keep a row where or what it is.
@@ -221,22 +232,12 @@ export default class SimpleTable extends Control<Events> {
     else {
       const box = this.own(new CheckBox({ label: field.title || '\u00a0' }))
       box.placeAt(title)
-      this.#headBoxes.set(field, box)
+      this.#heads.add(field, box, this.fields!.indexOf(field))
       this.listen(title, 'click', (event) => {
-        if (event.target !== title) this.setColumn(field, box.getValue())
+        if (event.target !== title) this.#heads.spread(field)
       })
     }
     return cell
-  }
-
-  private setColumn(field: SimpleTableField, isChecked: boolean): void {
-    const index = this.fields!.indexOf(field)
-    for (const row of this.getRows()) {
-      const box = boxOf(row.cells[index]!)
-      if (isChecked) box?.check()
-      else box?.uncheck()
-    }
-    this.refreshHeads(field)
   }
 
   private fillCell(row: Row, cell: Cell, field: SimpleTableField, value: unknown): void {
@@ -265,31 +266,14 @@ export default class SimpleTable extends Control<Events> {
       checked: value === true,
       status: value !== null,
       onChange: () => {
-        this.refreshHeads(field)
+        this.#heads.follow(field)
         if (field.onChange) setTimeout(() => this.destroyed || field.onChange?.(row, box), 200)
       },
     })
     box.boxNode.ariaLabel = (this.attached('headNode').children[cell.cellIndex] as HTMLElement).title
-    box.on('status-change', () => this.refreshHeads(field))
+    box.on('status-change', () => this.#heads.follow(field))
     cell.append(box.domNode)
-    this.refreshHeads(field)
-  }
-
-  /** A heading's box is checked while all boxes of its column are that the user may change. */
-  private refreshHeads(only?: SimpleTableField): void {
-    const isWaiting = this.#staleHeads.size > 0
-    for (const field of only ? [only] : this.#headBoxes.keys()) this.#staleHeads.add(field)
-    // However many boxes change at once, their column is looked through once.
-    if (isWaiting || !this.#staleHeads.size) return
-    setTimeout(() => {
-      const rows = this.getRows()
-      for (const field of this.#staleHeads) {
-        const index = this.fields!.indexOf(field)
-        const boxes = rows.map((row) => boxOf(row.cells[index]!)!).filter((box) => box.getStatus())
-        this.#headBoxes.get(field)!.setValue(boxes.length > 0 && boxes.every((box) => box.getValue()))
-      }
-      this.#staleHeads.clear()
-    })
+    this.#heads.follow(field)
   }
 
   private repeatedFields(data: RowData, except?: Row): SimpleTableField[] {
@@ -298,14 +282,24 @@ export default class SimpleTable extends Control<Events> {
       .map(([field]) => field)
   }
 
-  /** Stripes the rows from one on: the others are as they were. */
-  private refresh(from: Row | null): void {
+  /** The rows before the given one are as they were. */
+  private stripe(from: Row | null): void {
     let isOdd = !(from && this.#rows.previous(from)?.classList.contains('odd'))
     for (let row = from; row; row = this.#rows.next(row), isOdd = !isOdd) {
       row.classList.remove(isOdd ? 'even' : 'odd')
       row.classList.add(isOdd ? 'odd' : 'even')
     }
-    this.domNode.classList.toggle('many-rows', this.#rows.isLong)
+  }
+
+  /** Once for all rows that are added in one go; each was the last for a moment. */
+  private markEndsSoon(): void {
+    if (this.#isMarking) return
+    this.#isMarking = true
+    queueMicrotask(() => this.markEnds())
+  }
+
+  private markEnds(): void {
+    this.#isMarking = false
     const { first, last } = this.#rows
     if (!this.#rows.has(this.#stop)) this.moveStop(first)
     this.#ends.first = this.moveMark('first-row', '.row-up-div', this.#ends.first, first)
@@ -360,60 +354,25 @@ export default class SimpleTable extends Control<Events> {
 
   private doubleClick(event: MouseEvent): void {
     const target = event.target as Element
-    const text = target.closest<HTMLElement>('.editable-div')
     const row = target.closest<Row>('.simple-table-row')
-    if (text) this.startEdit(text)
-    else if (row && !target.closest('button, input')) this.emit('row-dblclick', row)
+    if (row && !target.closest('button, input, .editable-div')) this.emit('row-dblclick', row)
   }
 
+  /** Arrow keys go from row to row. */
   private press(event: KeyboardEvent): void {
-    const target = event.target as HTMLElement
-    if (target.matches('.editable-input')) {
-      if (event.key !== 'Enter' && event.key !== 'Escape') return
-      // Neither confirms or closes the dialog around the table.
-      event.preventDefault()
-      event.stopPropagation()
-      if (event.key === 'Escape') (target as HTMLInputElement).value = ''
-      const text = target.previousElementSibling as HTMLElement
-      target.blur()
-      text.focus()
-    } else if (target.matches('.editable-div') && ['Enter', 'F2'].includes(event.key)) {
-      event.preventDefault()
-      this.startEdit(target)
-    } else if (this.#rows.has(target)) {
-      const row = target as Row
-      const next = {
-        ArrowUp: this.#rows.previous(row),
-        ArrowDown: this.#rows.next(row),
-        Enter: row,
-        ' ': row,
-      }[event.key] as Row | null | undefined
-      if (next === undefined) return
-      event.preventDefault()
-      next?.focus()
-      if (next) this.choose(next)
+    const row = event.target as Row
+    if (!this.#rows.has(row)) return
+    const steps: Record<string, Row | null> = {
+      ArrowUp: this.#rows.previous(row),
+      ArrowDown: this.#rows.next(row),
+      Enter: row,
+      ' ': row,
     }
-  }
-
-  private startEdit(text: HTMLElement): void {
-    const input = text.nextElementSibling as HTMLInputElement
-    input.value = text.textContent!
-    text.hidden = true
-    input.hidden = false
-    input.focus()
-    input.select()
-  }
-
-  /** Blanks and a text that another row has give the old one back. */
-  private endEdit(input: HTMLInputElement): void {
-    if (input.hidden) return
-    const cell = input.parentElement as Cell
-    const row = cell.parentElement as Row
-    const field = this.fields![cell.cellIndex]!
-    const text = input.value.trim()
-    input.hidden = true
-    ;(input.previousElementSibling as HTMLElement).hidden = false
-    if (text && !this.#texts.get(field)?.has(text, row)) this.setText(row, cell, field, text)
+    const next = steps[event.key]
+    if (next === undefined) return
+    event.preventDefault()
+    next?.focus()
+    if (next) this.choose(next)
   }
 
   private act(row: Row, action: Action): void {
@@ -453,10 +412,6 @@ function isRecord(data: unknown): data is RowData {
   return typeof data === 'object' && data !== null
 }
 
-function toText(value: unknown): string {
-  return value == null ? '' : String(value)
-}
-
 /** Columns without a width share the room that is left; where all have one, all grow alike. */
 function toTracks(fields: SimpleTableField[]): string {
   const widths = fields.map(({ hidden, width = 'auto' }) => (hidden ? 1 : width))
@@ -469,23 +424,4 @@ function toTracks(fields: SimpleTableField[]): string {
       return hasRest || pixels === 1 ? `${pixels}px` : `minmax(${pixels}px, ${pixels}fr)`
     })
     .join(' ')
-}
-
-function boxOf(cell: Cell): CheckBox | undefined {
-  const control = cell.firstElementChild && controlOf(cell.firstElementChild)
-  return control instanceof CheckBox ? control : undefined
-}
-
-/** Null is the value of a box that can't be changed. */
-function setBox(box: CheckBox, value: unknown): void {
-  box.setStatus(value !== null)
-  box.setValue(value)
-}
-
-function readCell(cell: Cell, field: SimpleTableField): unknown {
-  if (field.type === 'text') return cell.firstElementChild!.textContent
-  if (field.type === 'radio') return cell.querySelector('input')!.checked
-  if (field.type === 'extension') return field.getValue?.(cell, field) ?? null
-  const box = field.type === 'checkbox' ? boxOf(cell) : undefined
-  return box?.getStatus() ? box.getValue() : null
 }

@@ -4,9 +4,9 @@ import './exportProgress.css'
 
 const template = `
 <div class="kesto-export-progress" role="group" aria-label="\${exporting}">
-  <span class="file-name" data-attach-point="nameNode"></span>
+  <span class="file-name"><bdi data-attach-point="nameNode"></bdi></span>
   <progress data-attach-point="bar" aria-label="\${exporting}"></progress>
-  <span class="count" data-attach-point="countNode"></span>
+  <span class="count"><bdi data-attach-point="countNode"></bdi></span>
   <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="cancelButton">\${cancel}</button>
 </div>`
 

@@ -12,6 +12,13 @@ export interface Course {
   advance(count: number): void
 }
 
+/** For a text that is wanted by itself. */
+export const inSilence: Course = {
+  signal: new AbortController().signal,
+  expect: () => undefined,
+  advance: () => undefined,
+}
+
 /** Exports shorter than this need no progress, in milliseconds. */
 const patience = 400
 

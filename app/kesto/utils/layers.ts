@@ -36,9 +36,9 @@ interface WebMapOptions {
 export function createWebMap(
   portalUrl: string,
   itemId: string,
-  mapElementId: string,
+  mapElement: HTMLElement | string,
   options: WebMapOptions = {},
 ) {
   orluneUtils.orluneUrl = portalUrlUtils.getBaseItemUrl(portalUrl)
-  return orluneUtils.createMap(itemId, mapElementId, options)
+  return orluneUtils.createMap(itemId, mapElement, options)
 }

@@ -1,4 +1,4 @@
-import { locale } from 'toolkit/i18n'
+import { dateFormat, numberFormat } from 'toolkit/formats'
 
 export function containsNonLatinCharacter(text: string): boolean {
   return [...text].some((character) => character.codePointAt(0)! > 0xff)
@@ -19,13 +19,13 @@ export function isNotEmptyString(value: unknown): value is string {
 /** In the page's locale; null for what is no number. */
 export function localizeNumber(value: unknown): string | null {
   if (!isValidNumber(value)) return null
-  return new Intl.NumberFormat(locale.current, { maximumFractionDigits: 20 }).format(value)
+  return numberFormat({ maximumFractionDigits: 20 }).format(value)
 }
 
 export function localizeDate(value: unknown): string | null {
   const date = value instanceof Date ? value : new Date(Number.NaN)
   if (Number.isNaN(date.getTime())) return null
-  return new Intl.DateTimeFormat(locale.current, { dateStyle: 'medium', timeStyle: 'medium' }).format(date)
+  return dateFormat({ dateStyle: 'medium', timeStyle: 'medium' }).format(date)
 }
 
 /** Fit for ids of elements and names of radio groups. */

@@ -99,9 +99,9 @@ const service: ServiceEntry = {
       ...source(streets),
       displayField: 'NAME',
       renderer: uniqueValues('CLASS', [
-        ['arterial', 'Arterial', line([230, 150, 60, 255], 4)],
-        ['collector', 'Collector', line([240, 200, 110, 255], 2.5)],
-        ['local', 'Local street', line([190, 190, 190, 255], 1.2)],
+        ['arterial', 'Arterial', line([255, 255, 255, 255], 4)],
+        ['collector', 'Collector', line([255, 255, 255, 255], 2.5)],
+        ['local', 'Local street', line([255, 255, 255, 255], 1.2)],
       ]),
       labelingInfo: [
         labels('[NAME]', [80, 70, 60, 255], 8, {
@@ -138,15 +138,15 @@ const service: ServiceEntry = {
       parent: 5,
       ...source(zoning),
       displayField: 'ZONE',
-      transparency: 35,
+      transparency: 20,
       renderer: uniqueValues('ZONE', [
-        zone('B-4', 'Central business', [214, 74, 82, 255]),
-        zone('B-1', 'Local business', [240, 140, 125, 255]),
-        zone('R-6', 'Residential, high density', [224, 158, 60, 255]),
-        zone('R-4', 'Residential, medium density', [245, 200, 95, 255]),
-        zone('R-2', 'Residential, low density', [252, 236, 155, 255]),
-        zone('I-1', 'Industrial', [168, 140, 200, 255]),
-        zone('P', 'Park and open space', [130, 190, 120, 255]),
+        zone('B-4', 'Central business', [222, 118, 120, 255]),
+        zone('B-1', 'Local business', [238, 166, 150, 255]),
+        zone('R-6', 'Residential, high density', [226, 186, 128, 255]),
+        zone('R-4', 'Residential, medium density', [240, 214, 160, 255]),
+        zone('R-2', 'Residential, low density', [245, 235, 205, 255]),
+        zone('I-1', 'Industrial', [190, 176, 208, 255]),
+        zone('P', 'Park and open space', [160, 202, 146, 255]),
       ]),
     },
     {

@@ -1,4 +1,4 @@
-import { locale } from 'toolkit/i18n'
+import { dateFormat, numberFormat } from 'toolkit/formats'
 import type Graphic from '../../graphic'
 import type { ValueFormat } from './PopupInfo'
 
@@ -40,7 +40,7 @@ export function numberText(value: number, format?: ValueFormat | null): string {
   // Ids and years are spoilt by separators, so a number has them only where that is asked for.
   const { places, digitSeparator = false } = format ?? {}
   const digits = places == null ? { maximumFractionDigits: 20 } : fractionDigits(places)
-  return new Intl.NumberFormat(locale.current, { ...digits, useGrouping: digitSeparator }).format(value)
+  return numberFormat({ ...digits, useGrouping: digitSeparator }).format(value)
 }
 
 function fractionDigits(places: number) {
@@ -63,9 +63,9 @@ export function dateText(value: unknown, format = 'shortDateShortTime'): string 
   if (Number.isNaN(date.getTime())) return String(value)
   const [, day = '', length, is24] = /^(.*?)(?:LE)?(?:(Short|Long)Time(24)?)?$/.exec(format) ?? []
   const options = days[day] ?? days['shortDate']!
-  const shown = new Intl.DateTimeFormat(locale.current, options).format(date)
+  const shown = dateFormat(options).format(date)
   if (!length) return shown
-  const time = new Intl.DateTimeFormat(locale.current, {
+  const time = dateFormat({
     ...{ hour: 'numeric', minute: '2-digit' },
     ...(length === 'Long' && { second: '2-digit' }),
     ...(is24 && { hourCycle: 'h23' }),

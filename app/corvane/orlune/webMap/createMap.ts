@@ -52,10 +52,7 @@ export default async function createMap(
 ): Promise<WebMapResponse> {
   const baseEntries = itemData.baseMap?.baseMapLayers ?? []
   const operational = itemData.operationalLayers ?? []
-  const prefix = Math.random().toString(36).slice(2, 8)
-  const lists = { base: baseEntries, layer: operational, table: itemData.tables ?? [] }
-  for (const [kind, entries] of Object.entries(lists))
-    for (const [index, entry] of entries.entries()) entry.id ||= `${kind}_${prefix}_${index}`
+  nameEntries({ base: baseEntries, layer: operational, table: itemData.tables ?? [] })
 
   // All services are asked at once; the base map decides what the map is like, so that comes first.
   const base: Part[] = baseEntries.map((entry, index) => ({
@@ -111,6 +108,18 @@ export default async function createMap(
     bookmarks: itemData.bookmarks ?? [],
     clickEventHandle: map.popupsOnClick,
     clickEventListener: openPopupOfClick,
+  }
+}
+
+/** Entries without an id get the same one at each visit: what is kept of a layer is kept under it. */
+function nameEntries(lists: Record<string, { id?: string }[]>): void {
+  const taken = new Set(Object.values(lists).flatMap((entries) => entries.map(({ id }) => id)))
+  for (const [kind, entries] of Object.entries(lists)) {
+    for (const [index, entry] of entries.entries()) {
+      let id = `${kind}_${index}`
+      while (taken.has(id)) id += '_'
+      entry.id ||= id
+    }
   }
 }
 

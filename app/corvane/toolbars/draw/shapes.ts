@@ -3,13 +3,7 @@ export type Offset = [x: number, y: number]
 
 /** The shapes that are drawn from corner to corner; round ones are made by the polygon class. */
 export type CorneredShape =
-  | 'arrow'
-  | 'leftarrow'
-  | 'rightarrow'
-  | 'uparrow'
-  | 'downarrow'
-  | 'triangle'
-  | 'rectangle'
+  'arrow' | 'leftarrow' | 'rightarrow' | 'uparrow' | 'downarrow' | 'triangle' | 'rectangle'
 
 /** The sizes, in pixels, of what a click places. */
 export const radius = 48
@@ -82,10 +76,7 @@ function turned(outline: Offset[], dx: number, dy: number): Offset[] {
   // Back at its start a drag has no direction.
   const length = Math.hypot(dx, dy) || 1
   const normal = [-dy / length, dx / length] as const
-  return outline.map(([along, across]) => [
-    along * dx + across * normal[0],
-    along * dy + across * normal[1],
-  ])
+  return outline.map(([along, across]) => [along * dx + across * normal[0], along * dy + across * normal[1]])
 }
 
 /** With equal sides and its tip up, in a circle around the place. */

@@ -1,6 +1,7 @@
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import Control from 'toolkit/Control'
 import symbolUtils, { hasPicture, previewSize } from '../../symbolUtils'
+import make from '../../utils/make'
 
 /** What a line of either table carries: the symbol, and the text that it shows. */
 export interface LineData {
@@ -116,8 +117,4 @@ function cell(className: string, content: HTMLElement): HTMLElement {
   const node = make('td', className)
   node.append(content)
   return node
-}
-
-function make<K extends keyof HTMLElementTagNameMap>(tag: K, className: string): HTMLElementTagNameMap[K] {
-  return Object.assign(document.createElement(tag), { className })
 }

@@ -38,7 +38,7 @@ export const ramps: Record<string, string[]> = {
   greens: ['#e5f5e0', '#74c476', '#00441b'],
   reds: ['#fee5d9', '#fb6a4a', '#67000d'],
   purples: ['#efedf5', '#9e9ac8', '#3f007d'],
-  greys: ['#eeeeee', '#969696', '#1f1f1f'],
+  grays: ['#eeeeee', '#969696', '#1f1f1f'],
   yellowToRed: ['#ffffb2', '#fd8d3c', '#a50f15'],
   yellowToBlue: ['#fde725', '#21918c', '#440154'],
   blueToRed: ['#2166ac', '#f7f7f7', '#b2182b'],

@@ -18,10 +18,6 @@ export default class RowList {
     return this.lastSection().lastElementChild as Row | null
   }
 
-  get isLong(): boolean {
-    return this.table.tBodies.length > 1
-  }
-
   all(): Row[] {
     return [...this.table.tBodies].flatMap((section) => [...section.rows])
   }
@@ -66,7 +62,7 @@ export default class RowList {
   remove(row: Row): void {
     const section = row.parentElement
     row.remove()
-    if (section && !section.childElementCount && this.isLong) section.remove()
+    if (section && !section.childElementCount && this.table.tBodies.length > 1) section.remove()
   }
 
   clear(): void {

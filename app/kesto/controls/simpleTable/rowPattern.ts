@@ -1,4 +1,5 @@
 import { stripHTML } from 'toolkit/html'
+import make from '../../utils/make'
 import type { Action, SimpleTableField } from './fields'
 
 /** Names and icons of the row actions. */
@@ -76,11 +77,4 @@ function makeActions(names: Action[]): HTMLElement {
     holder.append(button)
   }
   return holder
-}
-
-export function make<K extends keyof HTMLElementTagNameMap>(
-  tag: K,
-  className: string,
-): HTMLElementTagNameMap[K] {
-  return Object.assign(document.createElement(tag), { className })
 }

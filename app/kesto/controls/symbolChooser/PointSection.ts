@@ -98,7 +98,7 @@ export default class PointSection extends Section<PointSymbol> {
     }
     this.symbol = symbol
     this.drawPreview(this.pointSymPreview, symbol)
-    return symbolUtils.cloneSymbol(symbol)
+    return symbol
   }
 
   /** Once for each set, whatever comes of it. */

@@ -1,0 +1,18 @@
+import ExtentChooser from 'kesto/controls/ExtentChooser'
+import type { Section } from '../controls'
+
+export default ((show) => {
+  const room = { width: 480, height: 300 }
+  const portalUrl = `${location.origin}/portal`
+  const itemId = 'demonstration'
+  show('where the web map opens', new ExtentChooser({ portalUrl, itemId }), room)
+  const initExtent = {
+    xmin: -1.2e6,
+    ymin: 4.3e6,
+    xmax: 4.4e5,
+    ymax: 5.4e6,
+    spatialReference: { wkid: 102100 },
+  }
+  show('a given extent', new ExtentChooser({ portalUrl, itemId, initExtent }), room)
+  show('no such web map', new ExtentChooser({ portalUrl, itemId: 'nothing' }), room)
+}) satisfies Section

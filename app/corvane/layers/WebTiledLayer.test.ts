@@ -1,0 +1,88 @@
+import { afterEach, expect, inject, it } from 'vitest'
+import CorvaneMap from '../map'
+import RasterLayer from './RasterLayer'
+import WebTiledLayer from './WebTiledLayer'
+import WMTSLayer from './WMTSLayer'
+import whenLoaded from './whenLoaded'
+
+const server = `${inject('services')}/server/rest/services`
+let map: CorvaneMap | undefined
+afterEach(() => {
+  map?.destroy()
+  map?.container.remove()
+  map = undefined
+})
+
+it('spreads its tiles over the servers that template and options name', () => {
+  const subDomains = ['a', 'b', 'c']
+  const lods = [{ level: 5, levelValue: '05', resolution: 4891.97, scale: 18489297.7 }]
+  const tileInfo = { origin: { x: 0, y: 0 }, lods }
+  for (const [template, options, servers, tile] of [
+    [
+      'https://{subDomain}.tiles.net/{LEVEL}/{Col}/${row}.png',
+      { subDomains },
+      ['https://a.tiles.net/', 'https://b.tiles.net/', 'https://c.tiles.net/'],
+      'https://b.tiles.net/5/7/4.png',
+    ],
+    [
+      'https://tiles.net/x/{level}/{row}',
+      { subDomains, tileServers: ['https://first.net/y'] },
+      ['https://first.net/y/', 'https://tiles.net/'],
+      'https://first.net/y/x/5/4',
+    ],
+    ['http://tiles/{level}?r={row}', { subDomains, tileInfo }, ['http://tiles/'], 'http://tiles/05?r=4'],
+  ] as const) {
+    const layer = new WebTiledLayer(template, options as object)
+    expect([layer.loaded, layer.tileServers]).toEqual([true, servers])
+    expect(layer.getTileUrl(5, 4, 7)).toBe(tile)
+  }
+})
+
+it('draws tiles and pixels of servers of any kind', async () => {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 600px; height: 400px'
+  document.body.append(box)
+  const capabilities = new Blob([wmts(`${server}/Light/MapServer/tile/{TileMatrix}/{TileRow}/{TileCol}`)])
+  const layers = [
+    new WebTiledLayer(`${server}/Light/MapServer/tile/{level}/{row}/{col}`),
+    new WMTSLayer(URL.createObjectURL(capabilities)),
+    new RasterLayer(`${server}/Population/ImageServer`),
+  ]
+  const ends = layers.map((layer) => new Promise((resolve) => layer.once('update-end', resolve)))
+  map = new CorvaneMap(box, { center: [5, 50], zoom: 4 })
+  map.addLayers(layers)
+  expect(await Promise.all(ends)).toEqual(layers.map(() => ({ error: undefined })))
+  const [, , raster] = layers
+  const canvas = () => raster!.getNode()?.querySelector('canvas')
+  const middle = () => canvas()?.getContext('2d')?.getImageData(300, 200, 1, 1).data[3]
+  await expect.poll(middle).toBeGreaterThan(0)
+  expect(layers[1]!.tileInfo!.lods[4]!.scale / layers[0]!.tileInfo!.lods[4]!.scale).toBeCloseTo(1, 3)
+  const refused = new WMTSLayer(`${server}/Light/MapServer?f=json`)
+  await expect(whenLoaded(refused)).rejects.toThrow()
+})
+
+function wmts(template: string): string {
+  const matrices = Array.from(
+    { length: 12 },
+    (_, level) => `<TileMatrix><ows:Identifier>${level}</ows:Identifier>
+      <ScaleDenominator>${559082264.0287178 / 2 ** level}</ScaleDenominator>
+      <TopLeftCorner>-20037508.3427892 20037508.3427892</TopLeftCorner>
+      <TileWidth>256</TileWidth><TileHeight>256</TileHeight>
+      <MatrixWidth>${2 ** level}</MatrixWidth><MatrixHeight>${2 ** level}</MatrixHeight></TileMatrix>`,
+  )
+  return `<?xml version="1.0"?>
+<Capabilities xmlns="http://www.opengis.net/wmts/1.0" xmlns:ows="http://www.opengis.net/ows/1.1" version="1.0.0">
+  <Contents>
+    <Layer>
+      <ows:Title>Light</ows:Title><ows:Identifier>light</ows:Identifier>
+      <ows:WGS84BoundingBox><ows:LowerCorner>-180 -90</ows:LowerCorner><ows:UpperCorner>180 90</ows:UpperCorner></ows:WGS84BoundingBox>
+      <Style isDefault="true"><ows:Identifier>default</ows:Identifier></Style>
+      <Format>image/png</Format>
+      <TileMatrixSetLink><TileMatrixSet>world</TileMatrixSet></TileMatrixSetLink>
+      <ResourceURL format="image/png" resourceType="tile" template="${template}"/>
+    </Layer>
+    <TileMatrixSet><ows:Identifier>world</ows:Identifier>
+      <ows:SupportedCRS>urn:ogc:def:crs:EPSG::3857</ows:SupportedCRS>${matrices.join('')}</TileMatrixSet>
+  </Contents>
+</Capabilities>`
+}

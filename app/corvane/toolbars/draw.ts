@@ -1,0 +1,410 @@
+import type Handle from 'toolkit/Handle'
+import type Geometry from '../geometry/Geometry'
+import { fromJson } from '../geometry/jsonUtils'
+import type Point from '../geometry/Point'
+import Polygon from '../geometry/Polygon'
+import ScreenPoint from '../geometry/ScreenPoint'
+import transform from '../geometry/transform'
+import { webMercatorToGeographic } from '../geometry/webMercatorUtils'
+import Graphic from '../graphic'
+import type CorvaneMap from '../map'
+import type { MapPointerEvent } from '../map/events'
+import jsapi from '../nls/jsapi'
+import type MapSymbol from '../symbols/MapSymbol'
+import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
+import SimpleLineSymbol from '../symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
+import Toolbar from './_toolbar'
+import geometryThrough from './draw/geometryThrough'
+import HeldPointer from './draw/HeldPointer'
+import onWorldTurn from './draw/onWorldTurn'
+import { draggedShape, type Offset, placedShape, radius } from './draw/shapes'
+import Tooltip from './draw/Tooltip'
+import { type DrawType, isFreehand, isShape, nextStep, type ShapeType, ways } from './draw/types'
+
+export type { DrawType } from './draw/types'
+
+export interface DrawOptions {
+  /** Says beside the pointer what to do; never on phones unless an activation asks for it. */
+  showTooltips: boolean
+  /** Freehand lines take a new corner after this many milliseconds at the earliest ... */
+  drawTime: number
+  /** ... and this many pixels along one axis. */
+  tolerance: number
+  /** Pixels between the pointer and the tooltip. */
+  tooltipOffset: number
+}
+
+export interface Drawn {
+  /** In the map's coordinate system. */
+  geometry: Geometry
+  /** In longitude and latitude, for maps in web Mercator or in degrees. */
+  geographicGeometry?: Geometry
+}
+
+interface DrawEvents {
+  'draw-end': { geometry: Geometry }
+  'draw-complete': Drawn
+}
+
+const isPhone =
+  /Android|iPhone|iPad|iPod/.test(navigator.userAgent) ||
+  // Tablets that call themselves computers.
+  (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1)
+
+/**
+ * Turns clicks and drags on the map into geometries of one type after the other, until it is deactivated.
+ * What isn't finished shows on the map's own graphics layer.
+ */
+export default class Draw extends Toolbar<DrawEvents> {
+  static readonly POINT = 'point'
+  static readonly MULTI_POINT = 'multipoint'
+  static readonly LINE = 'line'
+  static readonly EXTENT = 'extent'
+  static readonly POLYLINE = 'polyline'
+  static readonly POLYGON = 'polygon'
+  static readonly FREEHAND_POLYLINE = 'freehandpolyline'
+  static readonly FREEHAND_POLYGON = 'freehandpolygon'
+  static readonly ARROW = 'arrow'
+  static readonly LEFT_ARROW = 'leftarrow'
+  static readonly RIGHT_ARROW = 'rightarrow'
+  static readonly UP_ARROW = 'uparrow'
+  static readonly DOWN_ARROW = 'downarrow'
+  static readonly TRIANGLE = 'triangle'
+  static readonly CIRCLE = 'circle'
+  static readonly ELLIPSE = 'ellipse'
+  static readonly RECTANGLE = 'rectangle'
+
+  override readonly declaredClass = 'corvane.toolbars.Draw'
+  markerSymbol: MapSymbol = new SimpleMarkerSymbol('circle', 10, redLine(), [0, 0, 0, 0.25])
+  lineSymbol: MapSymbol = redLine()
+  fillSymbol: MapSymbol = new SimpleFillSymbol('solid', redLine(), [0, 0, 0, 0.25])
+  /** False: rings are turned so that they run clockwise. */
+  respectDrawingVertexOrder = false
+
+  onDrawEnd = this.hook<[geometry: Geometry]>('draw-end', 'geometry')
+  onDrawComplete = this.hook<[drawn: Drawn]>('draw-complete')
+
+  _options: DrawOptions
+  _geometryType: DrawType | null = null
+  /** The places so far, in the map's coordinate system. */
+  _points: Point[] = []
+  /** What is drawn so far. */
+  _graphic: Graphic | null = null
+  /** The line from the last place to the pointer. */
+  _tGraphic: Graphic | null = null
+
+  #pointer: HeldPointer
+  #tooltip: Tooltip | null = null
+  #handles: Handle[] = []
+  #bandHandle: Handle | null = null
+  #wasDoubleClickZoom = false
+  #isDragged = false
+  /** Where and when a freehand line got its last corner. */
+  #lastSample = { at: new ScreenPoint(0, 0), time: -Infinity }
+
+  constructor(map: CorvaneMap, options: Partial<DrawOptions> = {}) {
+    super(map)
+    this.#pointer = new HeldPointer(map)
+    this._options = { showTooltips: true, drawTime: 75, tolerance: 8, tooltipOffset: 15, ...options }
+    if (isPhone) this._options.showTooltips = false
+  }
+
+  /** Told the type after its activation. */
+  onActivate(_type: DrawType): void {}
+
+  /** Told the type that was active, if there was one. */
+  onDeactivate(_type: DrawType | null): void {}
+
+  /** The options stay for later activations. */
+  activate(type: DrawType, options: Partial<DrawOptions> = {}): void {
+    const { map } = this
+    if (this._geometryType) this.deactivate()
+    Object.assign(this._options, options)
+    map.navigationManager.setImmediateClick(false)
+    const way = ways[type]
+    if (!way) {
+      console.error(`Unsupported geometry type: ${type}`)
+      return
+    }
+    this._geometryType = type
+    // Snapping comes first, so that it has found its place when an event is drawn.
+    if (!isFreehand(type)) this.#handles.push(this.#pointer.startSnapping())
+    if (way !== 'drag') this.#handles.push(map.on('click', (event) => this.#click(event)))
+    if (way === 'clicks') {
+      map.navigationManager.setImmediateClick(true)
+      this.#wasDoubleClickZoom = map.isDoubleClickZoom
+      map.disableDoubleClickZoom()
+      this.#handles.push(map.on('dbl-click', (event) => this.#doubleClick(event)))
+    } else if (way !== 'click') {
+      this._deactivateMapTools(true, false, false, true)
+      this.#handles.push(
+        map.on('mouse-down', (event) => this.#press(event)),
+        map.on('mouse-drag', (event) => this.#drag(event)),
+        map.on('mouse-up', (event) => this.#release(event)),
+      )
+    }
+    this.#handles.push(
+      map.on('key-down', ({ key }) => key === 'Escape' && this.#end(null)),
+      onWorldTurn(map, (distance) => this.#move(distance)),
+      map.on('before-unload', () => this.deactivate()),
+    )
+    if (this._options.showTooltips) this.#tooltip = new Tooltip(map, this._options.tooltipOffset)
+    this.#tellNext()
+    this.onActivate(type)
+  }
+
+  /** Drops what isn't finished and gives the map back. */
+  deactivate(): void {
+    const { map, _geometryType: type } = this
+    if (type) {
+      this.#clear()
+      for (const handle of this.#handles.splice(0)) handle.remove()
+      const way = ways[type]
+      if (way === 'drag' || way === 'shape') this._activateMapTools(true, false, false, true)
+      else if (way === 'clicks' && this.#wasDoubleClickZoom) map.enableDoubleClickZoom()
+      this._geometryType = null
+      map.navigationManager.setImmediateClick(false)
+      this.#tooltip?.destroy()
+      this.#tooltip = null
+    }
+    this.onDeactivate(type)
+  }
+
+  /** Ends what is drawn by clicks, if it has corners enough; anything else is dropped. */
+  finishDrawing(): void {
+    const { _geometryType: type, _points: points } = this
+    if (points.length < (type === 'polygon' ? 3 : type === 'polyline' ? 2 : 0)) return
+    this.#end(type && ways[type] === 'clicks' ? this.#finished(points) : null)
+  }
+
+  setMarkerSymbol(symbol: MapSymbol): void {
+    this.markerSymbol = symbol
+  }
+
+  setLineSymbol(symbol: MapSymbol): void {
+    this.lineSymbol = symbol
+  }
+
+  setFillSymbol(symbol: MapSymbol): void {
+    this.fillSymbol = symbol
+  }
+
+  setRespectDrawingVertexOrder(respects: boolean): void {
+    this.respectDrawingVertexOrder = respects
+  }
+
+  // Clicks
+
+  #click(event: MapPointerEvent): void {
+    const place = this.#pointer.placeOf(event)
+    const type = this._geometryType!
+    if (type === 'point') this.#report(place)
+    else if (isShape(type)) {
+      keepFromMap(event)
+      this.#placeShape(type, this.map.toScreen(place, true))
+    } else this.#addCorner(place)
+    this.#tellNext()
+  }
+
+  #addCorner(place: Point): void {
+    const { map } = this
+    this._points.push(place)
+    this.#show(this.#through(this._points))
+    if (this._geometryType === 'multipoint') return
+    const band = (end: Point) => geometryThrough('line', [this._points.at(-1)!, end], map.spatialReference)
+    if (this._tGraphic) {
+      this._tGraphic.setGeometry(band(place))
+      return
+    }
+    this._tGraphic = map.graphics.add(new Graphic(band(place), this.#symbol), true)
+    this.#bandHandle = map.on('mouse-move', (event) =>
+      this._tGraphic?.setGeometry(band(this.#pointer.placeOf(event))),
+    )
+  }
+
+  #doubleClick(event: MapPointerEvent): void {
+    keepFromMap(event)
+    const points = [...this._points]
+    const [before, last] = points.slice(-2)
+    // Both clicks have left a place. Those of a finger are never quite the same.
+    const isSame = before && last && before.x === last.x && before.y === last.y
+    if (isSame || (last && event.pointerType === 'touch')) points.pop()
+    if (points.length >= 2 || this._geometryType === 'multipoint') {
+      this.#end(this.#finished(points))
+      return
+    }
+    this.#clear()
+    this.#click(event)
+  }
+
+  // Drags
+
+  #press(event: MapPointerEvent): void {
+    this.#isDragged = false
+    this.#lastSample.at = event.screenPoint
+    this._points.push(this.#pointer.placeOf(event))
+  }
+
+  #drag(event: MapPointerEvent): void {
+    const [start] = this._points
+    const type = this._geometryType!
+    if (!start) return
+    this.#isDragged = true
+    if (isFreehand(type)) {
+      this.#tooltip?.hide()
+      if (!this.#takesSample(event)) return
+      this._points.push(event.mapPoint)
+      this.#show(this.#through(this._points))
+    } else if (isShape(type)) {
+      this.#tooltip?.hide()
+      this.#show(this.#dragShape(type, start, this.#pointer.placeOf(event)))
+    } else {
+      this.#tooltip?.follow(event)
+      this.#show(this.#through([start, this.#pointer.placeOf(event)]))
+    }
+  }
+
+  #release(event: MapPointerEvent): void {
+    const { _points: points, _graphic: graphic } = this
+    // A click comes by itself, and a drag that the system broke off is none.
+    const isDrawn = points.length > 0 && this.#isDragged && event.type !== 'pointercancel'
+    let geometry: Geometry | null = null
+    if (isDrawn && isShape(this._geometryType!)) geometry = graphic!.geometry
+    else if (isDrawn) geometry = this.#finished([...points, this.#pointer.placeOf(event)])
+    this.#clear()
+    this.#report(geometry)
+  }
+
+  #takesSample({ screenPoint: at }: MapPointerEvent): boolean {
+    const { drawTime, tolerance } = this._options
+    const last = this.#lastSample
+    const time = performance.now()
+    if (Math.abs(at.x - last.at.x) < tolerance && Math.abs(at.y - last.at.y) < tolerance) return false
+    if (time - last.time < drawTime) return false
+    this.#lastSample = { at, time }
+    return true
+  }
+
+  // Shapes, made on the screen so that they look the same at every scale
+
+  /** A polygon through places given in pixels from an anchor. */
+  _toPolygon(offsets: Offset[], x: number, y: number): Polygon {
+    const { map } = this
+    return new Polygon(map.spatialReference).addRing(
+      offsets.map(([dx, dy]) => map.toMap(new ScreenPoint(x + dx, y + dy))),
+    )
+  }
+
+  _addShape(offsets: Offset[], x: number, y: number): void {
+    this.#end(this._toPolygon(offsets, x, y))
+  }
+
+  #placeShape(type: ShapeType, at: ScreenPoint): void {
+    if (type === 'circle') this.#end(this.#ellipse(at, radius, radius))
+    else if (type === 'ellipse') this.#end(this.#ellipse(at, radius, radius / 2))
+    else this._addShape(placedShape(type), at.x, at.y)
+  }
+
+  #dragShape(type: ShapeType, start: Point, place: Point): Polygon {
+    const { map } = this
+    const [from, to] = [map.toScreen(start, true), map.toScreen(place, true)]
+    const [dx, dy] = [to.x - from.x, to.y - from.y]
+    const length = Math.hypot(dx, dy)
+    if (type === 'circle') return this.#ellipse(from, length, length)
+    if (type === 'ellipse') return this.#ellipse(from, dx, dy)
+    return this._toPolygon(draggedShape(type, dx, dy), from.x, from.y)
+  }
+
+  #ellipse(center: ScreenPoint, longAxis: number, shortAxis: number): Polygon {
+    return Polygon.createEllipse({ center, longAxis, shortAxis, numberOfPoints: 60, map: this.map })
+  }
+
+  // What shows meanwhile
+
+  get #symbol(): MapSymbol {
+    const type = this._geometryType!
+    if (type === 'multipoint') return this.markerSymbol
+    return type.endsWith('line') ? this.lineSymbol : this.fillSymbol
+  }
+
+  #show(geometry: Geometry): void {
+    const { map } = this
+    if (this._graphic) {
+      this._graphic.setGeometry(geometry).setSymbol(this.#symbol)
+      return
+    }
+    this._graphic = map.graphics.add(new Graphic(geometry, this.#symbol), true)
+    // Corners that stay hold the pointer; those that go along with it would never let it go.
+    if (ways[this._geometryType!] === 'clicks') map.snappingManager?._setGraphic(this._graphic)
+  }
+
+  #tellNext(): void {
+    const type = this._geometryType
+    if (type) this.#tooltip?.setText(jsapi.toolbars.draw[nextStep(type, this._points.length)])
+  }
+
+  /** Takes what is drawn so far into another copy of the world. */
+  #move(distance: number): void {
+    const moved = <T extends Geometry>(geometry: T) => transform(geometry, ([x, y]) => [x + distance, y])
+    this._points = this._points.map(moved)
+    for (const graphic of [this._graphic, this._tGraphic])
+      if (graphic?.geometry) graphic.setGeometry(moved(graphic.geometry))
+  }
+
+  #clear(): void {
+    const { map } = this
+    this.#bandHandle?.remove()
+    this.#bandHandle = null
+    for (const graphic of [this._graphic, this._tGraphic]) if (graphic) map.graphics.remove(graphic, true)
+    this._graphic = this._tGraphic = null
+    this._points = []
+    map.snappingManager?._setGraphic(null)
+  }
+
+  // The end of a drawing
+
+  #through(points: Point[]): Geometry {
+    return geometryThrough(this._geometryType!, points, this.map.spatialReference)
+  }
+
+  /** The same, with a ring closed and running as it should. */
+  #finished(points: Point[]): Geometry {
+    const geometry = this.#through(points)
+    if (!(geometry instanceof Polygon)) return geometry
+    const ring = [...points, points[0]!]
+    if (!this.respectDrawingVertexOrder && !geometry.isClockwise(ring)) {
+      console.debug(
+        `${this.declaredClass} :  Polygons drawn in anti-clockwise direction will be reversed to be clockwise.`,
+      )
+      ring.reverse()
+    }
+    return this.#through(ring)
+  }
+
+  #end(geometry: Geometry | null): void {
+    this.#clear()
+    this.#tellNext()
+    this.#report(geometry)
+  }
+
+  #report(geometry: Geometry | null): void {
+    if (!geometry) return
+    this.onDrawEnd(geometry)
+    const { spatialReference } = geometry
+    const geographicGeometry = spatialReference.isWebMercator()
+      ? webMercatorToGeographic(geometry, true)
+      : spatialReference.wkid === 4326 && fromJson(geometry.toJson())
+    this.onDrawComplete({ geometry, ...(geographicGeometry && { geographicGeometry }) })
+  }
+}
+
+function redLine(): SimpleLineSymbol {
+  return new SimpleLineSymbol('solid', [255, 0, 0], 2)
+}
+
+/** A listener that ends the drawing gives the map back, which must not centre on or zoom to the same click. */
+function keepFromMap(event: MapPointerEvent): void {
+  // One that a program tells of may know its place alone.
+  event.preventDefault?.()
+}

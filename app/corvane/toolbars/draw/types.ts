@@ -1,0 +1,41 @@
+import type jsapi from '../../nls/jsapi'
+
+/** How each type is drawn: by one click, by clicks and a double click, by a drag, or by a click or a drag. */
+export const ways = {
+  point: 'click',
+  multipoint: 'clicks',
+  polyline: 'clicks',
+  polygon: 'clicks',
+  line: 'drag',
+  extent: 'drag',
+  freehandpolyline: 'drag',
+  freehandpolygon: 'drag',
+  arrow: 'shape',
+  leftarrow: 'shape',
+  rightarrow: 'shape',
+  uparrow: 'shape',
+  downarrow: 'shape',
+  triangle: 'shape',
+  circle: 'shape',
+  ellipse: 'shape',
+  rectangle: 'shape',
+} as const
+
+export type DrawType = keyof typeof ways
+export type ShapeType = { [T in DrawType]: (typeof ways)[T] extends 'shape' ? T : never }[DrawType]
+
+export function isShape(type: DrawType): type is ShapeType {
+  return ways[type] === 'shape'
+}
+
+export function isFreehand(type: DrawType): boolean {
+  return type === 'freehandpolyline' || type === 'freehandpolygon'
+}
+
+/** The name of the text for what the user can do next, with so many places set. */
+export function nextStep(type: DrawType, count: number): keyof typeof jsapi.toolbars.draw {
+  if (type === 'multipoint') return count ? 'finish' : 'addMultipoint'
+  const way = ways[type]
+  if (way === 'clicks') return (['start', 'resume'] as const)[count] ?? 'complete'
+  return ({ click: 'addPoint', shape: 'addShape', drag: 'freehand' } as const)[way]
+}

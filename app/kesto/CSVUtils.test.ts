@@ -1,0 +1,124 @@
+import { parse } from 'papaparse'
+import { beforeEach, expect, inject, test, vi } from 'vitest'
+import CSVUtils, { type ExportedLayer } from './CSVUtils'
+import catchDownloads from './export/testDownloads'
+import freshPage from './testPage'
+
+const rest = `${inject('services')}/server/rest/services`
+const files = catchDownloads()
+const declaredClass = 'corvane.layers.FeatureLayer'
+
+beforeEach(() => {
+  freshPage()
+  files.length = 0
+})
+
+const textOf = async (index = 0) => (await files[index]!.text).replace(/^\uFEFF/, '')
+
+test('writes records so that they are read back as they were', async () => {
+  const name = 'Say "hi", then\nleave'
+  const records = [
+    { a: 0, b: null, 'x, y': 'Rhine, Main', d: name, e: true },
+    { a: 1.5, b: false, 'x, y': '', d: 'a\r\nb' },
+  ]
+  await CSVUtils.exportCSV('results', records, ['a', 'b', 'x, y', 'd', 'e'])
+  expect(files[0]!.name).toBe('results.csv')
+  expect(await files[0]!.text).toMatch(
+    /^\uFEFFa,b,"x, y",d,e\r\n0,,"Rhine, Main","Say ""hi"", then\nleave",true\r\n/,
+  )
+  const text = await textOf()
+  expect(text).toMatch(/\r\n$/)
+  expect(parse(text, { skipEmptyLines: true, newline: '\r\n' }).data).toEqual([
+    ['a', 'b', 'x, y', 'd', 'e'],
+    ['0', '', 'Rhine, Main', name, 'true'],
+    ['1.5', '', '', 'a\r\nb', ''],
+  ])
+})
+
+const types: ExportedLayer['types'] = [
+  { id: 1, name: 'Road', domains: { state: { codedValues: [{ code: 7, name: 'Closed & dug up' }] } } },
+  { id: 2, name: 'Park', domains: {} },
+]
+const layer: ExportedLayer = {
+  declaredClass,
+  objectIdField: 'id',
+  typeIdField: 'kind',
+  types,
+  fields: [
+    { name: 'id' },
+    { name: 'kind', alias: 'Kind' },
+    { name: 'state', alias: 'State' },
+    { name: 'old', alias: 'State' },
+    { name: 'since', alias: 'Since', type: 'corvaneFieldTypeDate' },
+    { name: 'size', alias: '', domain: { type: 'codedValue', codedValues: [{ code: 's', name: 'Small' }] } },
+  ],
+  graphics: [
+    { attributes: { id: 1, kind: 1, state: 7, old: 3, since: 0, size: 's' } },
+    { attributes: { id: 2, kind: 2, state: 7, old: null, since: null, size: 'x' } },
+  ],
+}
+
+test.each([
+  [{}, '1,Road,Closed & dug up,3,0,s', '2,Park,7,,,x'],
+  [
+    {
+      formatDate: true,
+      formatCodedValue: true,
+      popupInfo: { fieldInfos: [{ fieldName: 'since', format: { dateFormat: 'year' } }] },
+    },
+    '1,Road,Closed & dug up,3,1969,Small',
+    '2,Park,7,,,x',
+  ],
+])('writes codes, sub-types and dates as people read them %#', async (options, ...lines) => {
+  await CSVUtils.exportCSVFromFeatureLayer('layer', layer, { fromClient: true, datas: [], ...options })
+  // Two columns of one title keep a value each.
+  expect((await textOf()).trim().split('\r\n')).toEqual(['id,Kind,State,State,Since,size', ...lines])
+})
+
+const cities: ExportedLayer = {
+  declaredClass,
+  url: `${rest}/World/MapServer/0`,
+  fields: [{ name: 'OBJECTID' }, { name: 'NAME' }],
+  getDefinitionExpression: () => 'POPULATION > 20000',
+}
+
+test('reads a layer to its last record, and only those that are asked for', async () => {
+  const answer = await fetch(`${cities.url}/query?f=json&returnCountOnly=true&where=POPULATION>20000`)
+  const { count } = await answer.json()
+  expect(count).toBeGreaterThan(10_000)
+  await CSVUtils.exportCSVFromFeatureLayer('cities', cities)
+  const lines = (await textOf()).trim().split('\r\n').slice(1)
+  expect(lines).toHaveLength(count)
+  expect(new Set(lines.map((line) => line.split(',')[0])).size).toBe(count)
+
+  await CSVUtils.exportCSVFromFeatureLayer('one', cities, { filterExpression: "NAME = 'Reykjavík'" })
+  expect(await textOf(1)).toMatch(/^OBJECTID,NAME\r\n\d+,Reykjavík\r\n$/)
+})
+
+test('a failure makes no file and is told', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  const failing = CSVUtils.exportCSVFromFeatureLayer('<b>x</b>', {
+    ...cities,
+    url: `${rest}/World/MapServer/99`,
+  })
+  await expect(failing).rejects.toThrow('no layer 99')
+  expect(files).toHaveLength(0)
+  expect(document.querySelector('.kesto-message')!.textContent).toContain(
+    '<b>x</b>.csv could not be exported',
+  )
+})
+
+test('a long export shows how far it is, and the user may end it', async () => {
+  const url = cities.url!.replace('/server/', '/switch/late:500/server/')
+  const exporting = CSVUtils.exportCSVFromFeatureLayer('cities', { ...cities, url })
+  const progress = await vi.waitUntil(() => document.querySelector<HTMLElement>('.kesto-export-progress'))
+  await vi.waitUntil(
+    () => /^10,000 of \d\d,\d{3} records$/.test(progress.querySelector('.count')!.textContent),
+    5000,
+  )
+  progress.querySelector('button')!.click()
+  await expect(exporting).rejects.toMatchObject({ name: 'AbortError' })
+  expect(progress.isConnected).toBe(false)
+  expect(document.querySelector('.kesto-message')).toBeNull()
+  expect(files).toHaveLength(0)
+})

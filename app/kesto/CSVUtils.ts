@@ -1,0 +1,166 @@
+import type { ValueFormat } from 'corvane/controls/popup/PopupInfo'
+import type { CancellablePromise } from 'corvane/request'
+import { type Column, csvHead, csvLines } from './export/csv'
+import follow, { type Course, inParts } from './export/follow'
+import readPages from './export/readPages'
+import saveFile from './export/saveFile'
+import fieldFormatter from './utils/fieldFormatter'
+import type { CodedValue, FieldInfo } from './utils/fields'
+
+type Attributes = Record<string, unknown>
+
+interface CodedDomain {
+  codedValues?: CodedValue[]
+}
+
+/** A feature layer, or whatever describes one. */
+export interface ExportedLayer {
+  declaredClass?: string
+  url?: string | null
+  fields?: FieldInfo[] | null
+  graphics?: { attributes: Attributes }[]
+  getDefinitionExpression?(): string | null | undefined
+  objectIdField?: string | null
+  typeIdField?: string | null
+  types?: { id: unknown; name: string; domains?: Record<string, CodedDomain | object> | null }[] | null
+}
+
+export interface ExportOptions {
+  /** The records; without any they are the layer's. */
+  datas?: Attributes[] | null
+  /** The layer's graphics in the page instead of all that its service has. */
+  fromClient?: boolean
+  outFields?: FieldInfo[] | null
+  filterExpression?: string | null
+  formatDate?: boolean
+  formatCodedValue?: boolean
+  /** Numbers are always written plainly, so that they stay numbers. */
+  formatNumber?: boolean
+  popupInfo?: { fieldInfos?: { fieldName: string; format?: ValueFormat | null }[] | null } | null
+}
+
+/** Tables as files of comma-separated values. */
+const CSVUtils = {
+  /** Writes records under the names of the columns. Who doesn't wait for the file needn't: the user is told. */
+  exportCSV(filename: string, datas: Attributes[], columns: Column[]): CancellablePromise<void> {
+    return follow(`${filename}.csv`, (course) =>
+      CSVUtils._write(filename, columns, inParts(datas, course), course),
+    )
+  },
+
+  /** Writes given records, or the layer's, with codes, sub-types and dates as people read them. */
+  exportCSVFromFeatureLayer(
+    filename: string,
+    layer: ExportedLayer,
+    options: ExportOptions = {},
+  ): CancellablePromise<void> {
+    return follow(`${filename}.csv`, (course) => {
+      const { data, outFields } = CSVUtils._getExportData(layer, options, course)
+      return CSVUtils._write(filename, outFields, data, course, (records) =>
+        CSVUtils._formattedData(layer, records, outFields, options),
+      )
+    })
+  },
+
+  exportCSVByAttributes(
+    filename: string,
+    layer: ExportedLayer,
+    attributes: Attributes[],
+    options?: ExportOptions,
+  ): CancellablePromise<void> {
+    return CSVUtils.exportCSVFromFeatureLayer(filename, layer, { ...options, datas: attributes })
+  },
+
+  exportCSVByGraphics(
+    filename: string,
+    layer: ExportedLayer,
+    graphics: { attributes: Attributes }[],
+    options?: ExportOptions,
+  ): CancellablePromise<void> {
+    const attributes = graphics.map((graphic) => graphic.attributes)
+    return CSVUtils.exportCSVByAttributes(filename, layer, attributes, options)
+  },
+
+  /** The records, part after part, and the columns. */
+  _getExportData(
+    layer: ExportedLayer,
+    { datas, fromClient, outFields, filterExpression }: ExportOptions,
+    course: Course,
+  ): { data: AsyncIterable<Attributes[]>; outFields: FieldInfo[] } {
+    const columns = (outFields?.length ? outFields : layer.fields) ?? []
+    const isFeatureLayer = layer.declaredClass === 'corvane.layers.FeatureLayer'
+    // The layer of a feature collection has no service to ask.
+    const isInPage = fromClient || (isFeatureLayer && !layer.url)
+    const known = datas?.length ? datas : isInPage ? attributesOf(layer.graphics) : isFeatureLayer ? null : []
+    const where = filterExpression || layer.getDefinitionExpression?.() || '1=1'
+    const data = known ? inParts(known, course) : readAttributes(layer, where, columns, course)
+    return { data, outFields: columns }
+  },
+
+  _formattedData(
+    layer: ExportedLayer,
+    records: Attributes[],
+    outFields: FieldInfo[],
+    options: ExportOptions,
+  ): Attributes[] {
+    const formats = outFields.map((field) => formatOf(field, layer, options))
+    return records.map((record) =>
+      Object.fromEntries(
+        outFields.map(({ name }, index) => [name, formats[index]!(record[name], record)] as const),
+      ),
+    )
+  },
+
+  /** Builds the text part by part, so that a long table neither fills the memory nor holds up the page. */
+  async _write(
+    filename: string,
+    columns: Column[],
+    data: AsyncIterable<Attributes[]>,
+    course: Course,
+    format = (records: Attributes[]) => records,
+  ): Promise<void> {
+    // Spreadsheets take the text for UTF-8 only with the mark in front.
+    const parts = [`\uFEFF${csvHead(columns)}`]
+    for await (const records of data) {
+      parts.push(csvLines(columns, format(records)))
+      course.advance(records.length)
+    }
+    course.signal.throwIfAborted()
+    saveFile(`${filename}.csv`, parts, 'text/csv')
+  },
+}
+
+export default CSVUtils
+
+async function* readAttributes(layer: ExportedLayer, where: string, columns: FieldInfo[], course: Course) {
+  const names = new Set(columns.map(({ name }) => name))
+  // The domain of a value may depend on its record's sub-type.
+  if (layer.typeIdField) names.add(layer.typeIdField)
+  const query = { where, outFields: columns.length ? [...names] : ['*'], returnGeometry: false }
+  for await (const { features } of readPages(layer.url!, query, course)) yield attributesOf(features)
+}
+
+function attributesOf(graphics: { attributes: Attributes }[] = []): Attributes[] {
+  return graphics.map(({ attributes }) => attributes)
+}
+
+type Format = (value: unknown, record: Attributes) => unknown
+
+/** How the values of a field are written. */
+function formatOf(field: FieldInfo, layer: ExportedLayer, options: ExportOptions): Format {
+  const { name, type, domain } = field
+  const { objectIdField, typeIdField, types } = layer
+  if (type === 'corvaneFieldTypeDate' && options.formatDate) {
+    const info = options.popupInfo?.fieldInfos?.find(({ fieldName }) => fieldName === name)
+    return (value) => fieldFormatter.getFormattedDate(value, info?.format)
+  }
+  if (name === typeIdField) return (value) => fieldFormatter.getTypeName(value, types)
+  if (domain && options.formatCodedValue) return (value) => fieldFormatter.getCodedValue(domain, value)
+  if (!objectIdField || name === objectIdField || !typeIdField || !types?.length) return (value) => value
+  // A sub-type may have a domain of its own for the field.
+  return (value, record) => {
+    const subtype = types.find(({ id }) => id === record[typeIdField])
+    const own = subtype?.domains?.[name] as CodedDomain | undefined
+    return own?.codedValues?.find(({ code }) => code === value)?.name ?? value
+  }
+}

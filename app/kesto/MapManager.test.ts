@@ -1,0 +1,188 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
+import type PopupBase from 'corvane/PopupBase'
+import topic from 'toolkit/topic'
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import type { AppConfig, LiveAppConfig } from './AppConfig'
+import MapManager from './MapManager'
+import freshPage from './testPage'
+import WidgetManager from './WidgetManager'
+
+const services = inject('services')
+const elements: Record<string, { id: string; visible: boolean }> = {
+  AttributeTable: { id: 'table', visible: true },
+  Edit: { id: 'edit', visible: true },
+}
+
+function configOf(itemId: string, more: object = {}): LiveAppConfig {
+  const config = {
+    portalUrl: `${services}/portal`,
+    keepAppState: true,
+    map: { itemId, portalUrl: `${services}/portal`, mapOptions: { lods: [] }, ...more },
+    getConfigElementsByName: (name: string) => (elements[name] ? [elements[name]] : []),
+  }
+  return config as unknown as LiveAppConfig
+}
+
+const layout = freshPage()
+const box = Object.assign(document.createElement('div'), { id: 'map' })
+box.style.position = 'absolute'
+layout.append(box)
+const manager = MapManager.getInstance({ appConfig: configOf('demonstration'), urlParams: {} }, 'map')
+manager.appStateManager.setRawAppConfig({ map: { itemId: 'demonstration' } } as AppConfig)
+manager.setMapPosition({ left: 0, top: 0, right: 0, bottom: 0 })
+
+const told: string[] = []
+for (const name of ['mapLoaded', 'mapChanged', 'beforeMapDestory', 'mapCreatedFailed'])
+  topic.subscribe(name, () => told.push(name))
+const change = (config: LiveAppConfig) => topic.publish('appConfigChanged', config, 'mapChange', config.map)
+const next = (name: string) => expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe(name)
+const setPhone = (isPhone: boolean) => {
+  appInfo.isRunInMobile = isPhone
+  window.dispatchEvent(new Event('resize'))
+}
+/** One button in each pop-up, whether that is on the map or not. */
+const buttons = (name: string) =>
+  [
+    manager.getMapInfoWindow().bigScreen!.domNode,
+    ...document.querySelectorAll('.corvaneMobilePopupInfoView'),
+  ].flatMap((place) => [...place.querySelectorAll<HTMLElement>(`.action.${name}`)])
+const shown = (name: string) => buttons(name).map(({ style }) => style.display !== 'none')
+
+afterEach(() => vi.restoreAllMocks())
+
+it('shows the configured map with a pop-up for each form of the page', async () => {
+  manager.showMap()
+  await next('mapLoaded')
+  const map = manager.map!
+  expect(manager.appConfig.map.mapOptions).toEqual({})
+  expect([map.itemId, map.root.style.zIndex, map.isZoomSlider]).toEqual(['demonstration', '0', false])
+  const { mobile, bigScreen } = manager.getMapInfoWindow()
+  expect(map.infoWindow).toBe(bigScreen)
+  setPhone(true)
+  expect(map.infoWindow).toBe(mobile)
+  setPhone(false)
+  expect(map.infoWindow).toBe(bigScreen)
+})
+
+it('adds layers of a configured list, and names a kind that it does not know', async () => {
+  const map = manager.map!
+  const error = vi.spyOn(console, 'error').mockReturnValue()
+  const url = `${services}/server/rest/services`
+  const kinds = {
+    ...{
+      tiled: `${url}/Light/MapServer`,
+      dynamic: `${url}/World/MapServer`,
+      image: `${url}/Population/ImageServer`,
+    },
+    ...{ feature: `${url}/World/FeatureServer/0`, kml: `${services}/files/sights.kml` },
+    ...{ rss: `${services}/files/events.xml`, webTiled: `${url}/Light/MapServer/tile/{level}/{row}/{col}` },
+    wms: `${services}/server/services/World/MapServer/WMSServer`,
+  }
+  for (const [type, address] of Object.entries(kinds))
+    await manager.createLayer(map, '2D', { type, url: address, id: `own-${type}`, label: type })
+  const labels = () => Object.keys(kinds).map((type) => map.getLayer(`own-${type}`)?.getMap() && 'there')
+  await expect.poll(labels, { timeout: 5000 }).toEqual(Object.keys(kinds).map(() => 'there'))
+  await manager.createLayer(map, '3D', { type: 'tiled', url })
+  expect(String(error.mock.lastCall)).toContain('3D_tiled')
+  for (const type of Object.keys(kinds)) map.removeLayer(map.getLayer(`own-${type}`)!)
+})
+
+it('offers related records and editing where the selected feature has them', async () => {
+  const map = manager.map!
+  const requests = map.getLayer('requests') as FeatureLayer
+  const { features } = await requests.queryFeatures({ where: 'OBJECTID < 3' })
+  const projects = map.getLayer('projects') as FeatureLayer
+  const { features: others } = await projects.queryFeatures({ where: 'OBJECTID = 1' })
+  const open = vi.spyOn(WidgetManager.prototype, 'triggerWidgetOpen')
+  for (const isPhone of [false, true]) {
+    setPhone(isPhone)
+    const popup = map.infoWindow as PopupBase
+    for (const feature of features) requests.add(feature)
+    popup.setFeatures(features)
+    popup.show(map.extent.getCenter())
+    await expect.poll(() => shown('relationship')).toEqual([true, true])
+    await expect.poll(() => shown('edit')).toEqual([true, true])
+
+    const widget = { showRelatedRecordsFromPopup: vi.fn(), reClickMap: vi.fn() }
+    open.mockResolvedValue(widget as never)
+    for (const name of ['relationship', 'edit']) buttons(name)[isPhone ? 1 : 0]!.click()
+    await expect.poll(() => widget.reClickMap.mock.calls.length).toBe(1)
+    expect(open.mock.calls.splice(0)).toEqual([['table'], ['edit']])
+    const [info, ids] = widget.showRelatedRecordsFromPopup.mock.calls[0]!
+    expect([info.id, ids]).toEqual(['requests', [features[0]!.attributes['OBJECTID']]])
+    expect(widget.reClickMap.mock.calls[0]![0].graphic).toBe(features[0])
+
+    // An answer about the feature before doesn't count any more.
+    popup.select(1)
+    for (const feature of others) projects.add(feature)
+    popup.setFeatures(others)
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    expect(shown('relationship')).toEqual([false, false])
+    expect(shown('edit')).toEqual([true, true])
+    popup.clearFeatures()
+    expect(shown('edit')).toEqual([true, true])
+    popup.hide()
+  }
+  setPhone(false)
+})
+
+it('offers what was seen last time, and restores it on the same map', async () => {
+  const map = manager.map!
+  await expect.poll(() => manager.layerInfosObj).toBeTruthy()
+  manager.layerInfosObj!.getLayerInfoById('land')!.setTopLayerVisible(false)
+  const { mobile, bigScreen } = manager.getMapInfoWindow()
+  window.dispatchEvent(new Event('pagehide'))
+  change(configOf('demonstration'))
+  // Whoever leaves before the saved state was looked at doesn't lose it.
+  await next('mapChanged')
+  window.dispatchEvent(new Event('pagehide'))
+  expect(manager.map).not.toBe(map)
+  expect([mobile!.destroyed, bigScreen!.destroyed]).toEqual([true, true])
+  expect(document.querySelectorAll('.corvaneMobilePopupInfoView').length).toBe(1)
+  expect(buttons('edit').length).toBe(2)
+
+  const current = manager.map as CorvaneMap
+  const pair = manager.getMapInfoWindow()
+  expect(current.getLayer('land')!.visible).toBe(true)
+  await expect.poll(() => document.querySelector('.appstate-tips'), { timeout: 3000 }).toBeTruthy()
+  told.length = 0
+  document.querySelector<HTMLElement>('.appstate-tips')!.click()
+  expect(told).toEqual(['mapChanged'])
+  expect(current.getLayer('land')!.visible).toBe(false)
+  expect(manager.map).toBe(current)
+  expect(manager.getMapInfoWindow()).toEqual(pair)
+  expect(buttons('edit').length).toBe(2)
+})
+
+it('makes one map of two changes, and none of a failed one', async () => {
+  const error = vi.spyOn(console, 'error').mockReturnValue()
+  change(configOf('world-cities'))
+  change(configOf('united-states'))
+  told.length = 0
+  await next('mapChanged')
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(told).toEqual(['mapChanged'])
+  expect(manager.map!.itemId).toBe('united-states')
+  expect(box.querySelectorAll('.corvane-map-surface').length).toBe(1)
+
+  await expect.poll(() => manager.layerInfosObj).toBeTruthy()
+  window.dispatchEvent(new Event('pagehide'))
+  const saved = JSON.stringify(localStorage)
+  change(configOf('no-such-map'))
+  await next('mapCreatedFailed')
+  expect(manager.map).toBeUndefined()
+  for (const event of ['resize', 'pagehide']) window.dispatchEvent(new Event(event))
+  topic.publish('syncExtent', { extent: { xmin: 0, ymin: 0, xmax: 1, ymax: 1 } })
+  expect(JSON.stringify(localStorage)).toBe(saved)
+  expect(box.querySelector('.kesto-loading-shelter, .loading-shelter, .loading')).toBeNull()
+
+  error.mockClear()
+  change(configOf(''))
+  expect(error).toHaveBeenCalledWith('No webmap found. Please set map.itemId in config.json.')
+  change(configOf('x', { '3D': true }))
+  expect(told.at(-1)).toBe('mapCreatedFailed')
+  expect(document.body.textContent).toContain('three-dimensional')
+  change(configOf('demonstration'))
+  await next('mapChanged')
+}, 30_000)

@@ -1,0 +1,97 @@
+import request from 'corvane/request'
+import { isStringEndWith, removeSuffixSlashes } from './utils/texts'
+
+/** The REST description of a folder, a service or one of its layers. */
+export interface RestInfo {
+  name?: string
+  type?: string
+  geometryType?: string
+  capabilities?: string
+  [key: string]: unknown
+}
+
+/** What stands in the tree of a services directory. */
+export interface ServiceBrowserItem {
+  name: string
+  type: string
+  url: string
+  definition: RestInfo
+}
+
+/** Descriptions by their addresses, for all rules of the page. */
+const restInfos: Record<string, RestInfo> = {}
+
+/**
+ * Tells the browser of a services directory what lies at an address and below it. The options take the place of the
+ * rule's own members.
+ */
+export default class ServiceBrowserRule {
+  leafTypes: string[] = []
+  /** As they stand in addresses, such as "MapServer". */
+  serviceTypes: string[] = []
+  _restInfoCache = restInfos
+
+  constructor(options: Partial<ServiceBrowserRule> = {}) {
+    Object.assign(this, options)
+    if (!Array.isArray(this.leafTypes)) this.leafTypes = []
+    if (!Array.isArray(this.serviceTypes)) this.serviceTypes = []
+  }
+
+  getItem(url: string): Promise<ServiceBrowserItem | null> {
+    return this.defaultGetItem(url)
+  }
+
+  getSubItemUrls(url: string): Promise<string[]> {
+    return this.defaultGetSubItemUrls(url)
+  }
+
+  /** A file in the framework's folder of pictures; the empty text for none. */
+  getIconImageName(_item: ServiceBrowserItem, _isOpen?: boolean): string {
+    return ''
+  }
+
+  async defaultGetItem(url: string): Promise<ServiceBrowserItem | null> {
+    const address = removeSuffixSlashes(url)
+    if (!this.isUrlEndWithServiceType(address)) return null
+    try {
+      const definition = await this.getRestInfo(address)
+      const [name = '', type = ''] = address.split('/').slice(-2)
+      return { name, type, url: address, definition }
+    } catch (error) {
+      console.error(error)
+      throw { errorCode: 'NETWORK_ERROR', error }
+    }
+  }
+
+  async defaultGetSubItemUrls(_url: string): Promise<string[]> {
+    return []
+  }
+
+  /** A secured service is asked with the token that the user already has for it. */
+  async getRestInfo(url: string): Promise<RestInfo> {
+    const address = removeSuffixSlashes(url)
+    const known = this._restInfoCache[address]
+    if (known) return known
+    const info = await request<RestInfo>({
+      url: address,
+      content: { f: 'json' },
+      handleAs: 'json',
+      callbackParamName: 'callback',
+      timeout: 20_000,
+    })
+    this._restInfoCache[address] = info
+    return info
+  }
+
+  isServiceTypeSupported(type: string): boolean {
+    return this.serviceTypes.some((known) => known.toLowerCase() === type.toLowerCase())
+  }
+
+  isUrlEndWithServiceType(url: string): boolean {
+    return this.serviceTypes.some((type) => isStringEndWith(url, `/${type}`))
+  }
+
+  isUrlContainsServiceType(url: string): boolean {
+    return this.serviceTypes.some((type) => url.toLowerCase().includes(`/${type.toLowerCase()}`))
+  }
+}

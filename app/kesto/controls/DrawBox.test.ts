@@ -1,0 +1,123 @@
+import Point from 'corvane/geometry/Point'
+import Graphic from 'corvane/graphic'
+import InfoTemplate from 'corvane/InfoTemplate'
+import { plainMap } from 'corvane/layers/drawing/plainMap.fixture'
+import type CorvaneMap from 'corvane/map'
+import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+import { mouseOn } from 'corvane/toolbars/draw/pointers.fixture'
+import { after } from 'toolkit/aspect'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import freshPage from '../testPage'
+import DrawBox, { type DrawBoxOptions } from './DrawBox'
+
+let layout: HTMLElement
+let map: CorvaneMap
+let mouse: ReturnType<typeof mouseOn>
+
+beforeEach(() => {
+  layout = freshPage()
+  map = plainMap(400, 300, { center: new Point(0, 0, 102100), scale: 1e7 })
+  layout.append(map.container)
+  mouse = mouseOn(map.root)
+})
+afterEach(() => map.destroy())
+
+const make = (options: DrawBoxOptions = {}) => new DrawBox({ map, ...options }).placeAt(layout)
+const item = ({ domNode }: DrawBox, name: string) =>
+  domNode.querySelector<HTMLElement>(`[data-geotype="${name}"]`)!
+const active = ({ domNode }: DrawBox) =>
+  [...domNode.querySelectorAll<HTMLElement>('.kesto-state-active')].map(({ dataset }) => dataset['geotype'])
+
+test('offers what its kinds or its list name', () => {
+  const offered = (options: DrawBoxOptions) =>
+    [...make(options).domNode.querySelectorAll<HTMLElement>('.draw-item:not([hidden])')]
+      .map(({ dataset }) => dataset['geotype'])
+      .join(' ')
+  const lines = 'LINE POLYLINE FREEHAND_POLYLINE'
+  const areas = 'TRIANGLE EXTENT CIRCLE ELLIPSE POLYGON FREEHAND_POLYGON'
+  expect(offered({})).toBe(`POINT ${lines} ${areas}`)
+  expect(offered({ types: ['polygon'] })).toBe(areas)
+  expect(offered({ types: ['text'], geoTypes: [] })).toBe('TEXT')
+  expect(offered({ types: ['polygon'], geoTypes: ['EXTENT'] })).toBe('EXTENT')
+  expect(make({ showClear: 'true' as unknown as boolean }).btnClear.hidden).toBe(true)
+})
+
+test('draws with the chosen tool, and neither its clicks nor the last one open a pop-up', async () => {
+  const box = make()
+  const show = vi.spyOn(map.infoWindow, 'show')
+  const everywhere = new SimpleMarkerSymbol('square', 1000)
+  const template = new InfoTemplate('Here', 'It is')
+  const hit = new Graphic(new Point(0, 0, 102100), everywhere, {}, template)
+  map.graphics.add(hit)
+  const ends: unknown[] = []
+  box.on('draw-end', ({ graphic, geotype, commontype }) =>
+    ends.push([graphic.geometry!.type, geotype, commontype, map.showInfoWindowOnClick, active(box)]),
+  )
+  const chosen = vi.fn()
+  after(box, 'onIconSelected', chosen)
+
+  await userEvent.click(item(box, 'POINT'))
+  expect(chosen).toHaveBeenCalledWith(item(box, 'POINT'), 'POINT', 'point')
+  expect([active(box), map.showInfoWindowOnClick]).toEqual([['POINT'], false])
+  await mouse.click([100, 100])
+  await expect.poll(() => ends.length).toBe(1)
+  await userEvent.click(item(box, 'POLYGON'))
+  await mouse.click([100, 100], [200, 100], [200, 200], [200, 200])
+  await userEvent.click(item(box, 'CIRCLE'))
+  await mouse.click([300, 200])
+  await expect.poll(() => ends.length).toBe(3)
+  await userEvent.click(item(box, 'EXTENT'))
+  await mouse.drag([100, 100], [150, 150], [200, 200])
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  expect(ends).toEqual([
+    ['point', 'POINT', 'point', true, []],
+    ['polygon', 'POLYGON', 'polygon', true, []],
+    ['polygon', 'CIRCLE', 'polygon', true, []],
+    ['polygon', 'EXTENT', 'polygon', true, []],
+  ])
+  expect(show).not.toHaveBeenCalled()
+  expect(box.drawLayer.graphics.map(({ symbol }) => symbol)).toEqual([
+    box.pointSymbol,
+    ...Array(3).fill(box.polygonSymbol),
+  ])
+  await mouse.click([200, 150])
+  await expect.poll(() => show.mock.calls.length).toBe(1)
+})
+
+test('keeps its tool or one graphic alone when told so, and is cleared by its link', async () => {
+  const textSymbol = new SimpleMarkerSymbol()
+  const box = make({ keepOneGraphic: true, deactivateAfterDrawing: false, showClear: true, textSymbol })
+  const onClear = vi.fn()
+  box.on('clear', onClear)
+  const onDrawEnd = vi.fn()
+  after(box, 'onDrawEnd', onDrawEnd)
+  box.activate('TEXT')
+  for (const count of [1, 2]) {
+    await mouse.click([100 * count, 100])
+    await expect.poll(() => onDrawEnd.mock.calls.length).toBe(count)
+  }
+  const [last] = box.drawLayer.graphics
+  expect([box.drawLayer.graphics.length, last!.symbol, active(box)]).toEqual([1, textSymbol, ['TEXT']])
+  expect(onDrawEnd).toHaveBeenLastCalledWith(last, 'TEXT', 'text')
+  expect(onClear).not.toHaveBeenCalled()
+  await userEvent.click(box.btnClear)
+  expect([box.drawLayer.graphics, onClear.mock.calls.length]).toEqual([[], 1])
+})
+
+test('stops at a click on the active tool and when it is destroyed, which both bring the pop-ups back', async () => {
+  const box = make({ drawLayerId: 'sketches' })
+  expect(map.getLayer('sketches')).toBe(box.drawLayer)
+  item(box, 'LINE').focus()
+  await userEvent.keyboard('{Enter}')
+  expect([active(box), map.isPan, map.showInfoWindowOnClick]).toEqual([['LINE'], false, false])
+  await userEvent.keyboard(' ')
+  expect([active(box), map.isPan, map.showInfoWindowOnClick]).toEqual([[], true, true])
+  box.activate('CIRCLE')
+  box.destroy()
+  expect([map.isPan, map.showInfoWindowOnClick, map.getLayer('sketches')]).toEqual([true, true, undefined])
+
+  map.setInfoWindowOnClick(false)
+  make().destroy()
+  expect(map.showInfoWindowOnClick).toBe(false)
+})

@@ -1,0 +1,258 @@
+import type Geometry from 'corvane/geometry/Geometry'
+import Polygon from 'corvane/geometry/Polygon'
+import Graphic from 'corvane/graphic'
+import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import type CorvaneMap from 'corvane/map'
+import type MapSymbol from 'corvane/symbols/MapSymbol'
+import type SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
+import Draw from 'corvane/toolbars/draw'
+import Control from 'toolkit/Control'
+import symbolUtils from '../symbolUtils'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import './css/drawBox.css'
+
+/** The tools by kind, in their order: name, icon class and text. */
+const tools = {
+  point: [['POINT', 'point-icon', 'point']],
+  polyline: [
+    ['LINE', 'line-icon', 'line'],
+    ['POLYLINE', 'polyline-icon', 'polyline'],
+    ['FREEHAND_POLYLINE', 'freehand-polyline-icon', 'freehandPolyline'],
+  ],
+  polygon: [
+    ['TRIANGLE', 'triangle-icon', 'triangle'],
+    ['EXTENT', 'extent-icon', 'extent'],
+    ['CIRCLE', 'circle-icon', 'circle'],
+    ['ELLIPSE', 'ellipse-icon', 'ellipse'],
+    ['POLYGON', 'polygon-icon', 'polygon'],
+    ['FREEHAND_POLYGON', 'freehand-polygon-icon', 'freehandPolygon'],
+  ],
+  text: [['TEXT', 'text-icon', 'text']],
+} as const
+
+export type CommonType = keyof typeof tools
+export type GeoType = (typeof tools)[CommonType][number][0]
+
+export interface DrawBoxOptions extends WidgetOptions {
+  map?: CorvaneMap | null
+  /** The kinds of shapes that are offered; points, lines and areas if none are given. */
+  types?: CommonType[] | null
+  /** The very tools that are offered, whatever `types` says. */
+  geoTypes?: GeoType[] | null
+  pointSymbol?: MapSymbol | null
+  polylineSymbol?: MapSymbol | null
+  polygonSymbol?: MapSymbol | null
+  textSymbol?: MapSymbol | null
+  showClear?: boolean
+  /** Each new shape takes the place of the one before. */
+  keepOneGraphic?: boolean
+  /** False: the tool stays for the next shape. */
+  deactivateAfterDrawing?: boolean
+  drawLayerId?: string
+}
+
+interface Events {
+  'icon-selected': { item: HTMLElement; geotype: GeoType; commontype: CommonType }
+  'draw-end': { graphic: Graphic; geotype: GeoType; commontype: CommonType }
+  clear: object
+}
+
+const items = Object.entries(tools).flatMap(([commontype, list]) =>
+  list.map(
+    ([geotype, icon, text]) =>
+      `<button type="button" class="draw-item ${icon}" data-geotype="${geotype}" data-commontype="${commontype}"
+        title="\${${text}}" aria-pressed="false" ${geotype === 'TEXT' ? 'data-attach-point="textIcon"' : ''}></button>`,
+  ),
+)
+
+const template = `
+<div>
+  <div class="draw-items" data-attach-point="itemsNode">${items.join('')}</div>
+  <button type="button" class="drawings-clear" data-attach-point="btnClear">\${clear}</button>
+</div>`
+
+/** A strip of drawing tools, and a layer of its own for what is drawn with them. */
+export default class DrawBox extends Control<Events> {
+  declaredClass = 'kesto.controls.DrawBox'
+  nls = kestoNls.drawBox ?? {}
+  map: CorvaneMap | null = null
+  types: CommonType[] | null
+  geoTypes: GeoType[]
+  pointSymbol: MapSymbol
+  polylineSymbol: MapSymbol
+  polygonSymbol: MapSymbol
+  textSymbol: MapSymbol | null
+  showClear: boolean
+  keepOneGraphic: boolean
+  deactivateAfterDrawing: boolean
+  drawLayer: GraphicsLayer
+  drawToolBar: Draw | null = null
+  textIcon = this.attached('textIcon')
+  btnClear = this.attached('btnClear')
+
+  onIconSelected = this.hook<[item: HTMLElement, geotype: GeoType, commontype: CommonType]>(
+    'icon-selected',
+    'item',
+    'geotype',
+    'commontype',
+  )
+  onDrawEnd = this.hook<[graphic: Graphic, geotype: GeoType, commontype: CommonType]>(
+    'draw-end',
+    'graphic',
+    'geotype',
+    'commontype',
+  )
+  onClear = this.hook('clear')
+
+  #items = [...this.attached('itemsNode').children] as HTMLElement[]
+
+  constructor(options: DrawBoxOptions = {}, node?: HTMLElement | string | null) {
+    super({ template, texts: kestoNls.drawBox ?? {}, baseClass: 'kesto-draw-box' }, node)
+    applyWidgetOptions(this, options)
+    const { types, geoTypes, drawLayerId } = options
+    this.types = geoTypes?.length ? null : types?.length ? types : ['point', 'polyline', 'polygon']
+    this.geoTypes = geoTypes?.length ? geoTypes : this.types!.flatMap(toolsOf)
+    this.pointSymbol = options.pointSymbol ?? symbolUtils.getDefaultMarkerSymbol()
+    this.polylineSymbol = options.polylineSymbol ?? symbolUtils.getDefaultLineSymbol()
+    this.polygonSymbol = options.polygonSymbol ?? defaultFill()
+    this.textSymbol = options.textSymbol ?? null
+    this.showClear = options.showClear === true
+    this.keepOneGraphic = options.keepOneGraphic ?? false
+    this.deactivateAfterDrawing = options.deactivateAfterDrawing ?? true
+    this.drawLayer = new GraphicsLayer(drawLayerId ? { id: drawLayerId } : {})
+
+    for (const item of this.#items) {
+      item.hidden = !this.geoTypes.includes(read(item).geotype)
+      this.listen(item, 'click', () => (item === this.#active ? this.deactivate() : this.#activate(item)))
+    }
+    this.btnClear.hidden = !this.showClear
+    this.listen(this.btnClear, 'click', () => this.clear())
+    this.setMap(options.map)
+  }
+
+  setMap(map: CorvaneMap | null | undefined): void {
+    if (!map) return
+    this.map = map
+    map.addLayer(this.drawLayer)
+    const toolbar = new Draw(map)
+    this.drawToolBar = toolbar
+    toolbar.setMarkerSymbol(this.pointSymbol)
+    toolbar.setLineSymbol(this.polylineSymbol)
+    toolbar.setFillSymbol(this.polygonSymbol)
+    this.own(toolbar.on('draw-end', ({ geometry }) => this.#drawn(geometry)))
+  }
+
+  setPointSymbol(symbol: MapSymbol): void {
+    this.pointSymbol = symbol
+    this.drawToolBar?.setMarkerSymbol(symbol)
+  }
+
+  setLineSymbol(symbol: MapSymbol): void {
+    this.polylineSymbol = symbol
+    this.drawToolBar?.setLineSymbol(symbol)
+  }
+
+  setPolygonSymbol(symbol: MapSymbol): void {
+    this.polygonSymbol = symbol
+    this.drawToolBar?.setFillSymbol(symbol)
+  }
+
+  setTextSymbol(symbol: MapSymbol | null): void {
+    this.textSymbol = symbol
+  }
+
+  /** Also starts a tool that isn't offered. */
+  activate(geotype: GeoType): void {
+    const item = this.#items.find((each) => read(each).geotype === geotype)
+    if (item) this.#activate(item)
+  }
+
+  deactivate(): void {
+    this.enableWebMapPopup()
+    this.drawToolBar?.deactivate()
+    this.#mark(null)
+  }
+
+  clear(): void {
+    this.drawLayer.clear()
+    this.onClear()
+  }
+
+  reset(): void {
+    this.deactivate()
+    this.clear()
+  }
+
+  addGraphic(graphic: Graphic): void {
+    if (this.keepOneGraphic) this.drawLayer.clear()
+    this.drawLayer.add(graphic)
+  }
+
+  removeGraphic(graphic: Graphic): void {
+    this.drawLayer.remove(graphic)
+  }
+
+  enableWebMapPopup(): void {
+    this.map?.setInfoWindowOnClick(true)
+  }
+
+  disableWebMapPopup(): void {
+    this.map?.setInfoWindowOnClick(false)
+  }
+
+  override destroy(): void {
+    // While no tool is active the pop-ups are somebody else's to switch.
+    if (this.#active) this.deactivate()
+    this.map?.removeLayer(this.drawLayer)
+    this.map = this.drawToolBar = null
+    super.destroy()
+  }
+
+  get #active(): HTMLElement | undefined {
+    return this.#items.find((item) => item.classList.contains('kesto-state-active'))
+  }
+
+  #mark(active: HTMLElement | null): void {
+    for (const item of this.#items) {
+      item.classList.toggle('kesto-state-active', item === active)
+      item.ariaPressed = String(item === active)
+    }
+  }
+
+  #activate(item: HTMLElement): void {
+    const { geotype, commontype } = read(item)
+    this.#mark(item)
+    this.disableWebMapPopup()
+    this.drawToolBar?.activate(geotype === 'TEXT' ? Draw.POINT : Draw[geotype])
+    this.onIconSelected(item, geotype, commontype)
+  }
+
+  #drawn(drawn: Geometry): void {
+    const item = this.#active
+    if (!item) return
+    const { geotype, commontype } = read(item)
+    const geometry = drawn.type === 'extent' ? Polygon.fromExtent(drawn.getExtent()!) : drawn
+    const graphic = new Graphic(geometry, this.#symbolOf(geometry, commontype))
+    this.addGraphic(graphic)
+    if (this.deactivateAfterDrawing) this.deactivate()
+    this.onDrawEnd(graphic, geotype, commontype)
+  }
+
+  #symbolOf({ type }: Geometry, commontype: CommonType): MapSymbol | null {
+    if (type === 'polyline') return this.polylineSymbol
+    if (type === 'polygon') return this.polygonSymbol
+    return commontype === 'text' ? this.textSymbol : this.pointSymbol
+  }
+}
+
+function toolsOf(type: CommonType): GeoType[] {
+  return tools[type]?.map(([geotype]) => geotype) ?? []
+}
+
+function read(item: HTMLElement): { geotype: GeoType; commontype: CommonType } {
+  return item.dataset as { geotype: GeoType; commontype: CommonType }
+}
+
+function defaultFill(): SimpleFillSymbol {
+  return symbolUtils.getDefaultFillSymbol().setColor([79, 129, 189, 128 / 255])
+}

@@ -1,0 +1,164 @@
+import { substitute } from 'corvane/lang'
+import Control from 'toolkit/Control'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import CropImage from './_CropImage'
+import { cutPicture } from './imageChooser/cropping'
+import Message from './Message'
+import Popup from './Popup'
+import './css/imageChooser.css'
+
+export interface ImageChooserOptions extends WidgetOptions {
+  /** Lets the user choose the part that fits the golden size. */
+  cropImage?: boolean
+  /** False: the owner shows what is to be clicked, and the chooser lies over it unseen. */
+  showSelfImg?: boolean
+  /** Shown until the user has chosen. */
+  defaultSelfSrc?: string
+  /** Of GIF, JPEG and PNG. */
+  format?: string[]
+  /** The size in pixels of a cropped picture. */
+  goldenWidth?: number
+  goldenHeight?: number
+  /** What is chosen here, as screen readers say it. */
+  label?: string
+}
+
+const template = `
+<div>
+  <button type="button" title="\${choose}" aria-label="\${choose}" data-attach-point="buttonNode"><img alt="" data-attach-point="selfImg"></button>
+  <input type="file" hidden data-attach-point="fileNode">
+</div>`
+
+/** Takes a picture from the user's machine, cropped to a wanted size if need be. */
+export default class ImageChooser extends Control<{ 'image-change': string }> {
+  static readonly GIF = 'image/gif'
+  static readonly JPEG = 'image/jpeg'
+  static readonly PNG = 'image/png'
+
+  declaredClass = 'kesto.controls.ImageChooser'
+  /** Carries the picture as a data address. */
+  onImageChange = this.hook<[imageData: string]>('image-change')
+  cropImage: boolean
+  showSelfImg: boolean
+  defaultSelfSrc: string
+  format: string[]
+  goldenWidth: number
+  goldenHeight: number
+  buttonNode = this.attached<HTMLButtonElement>('buttonNode')
+  selfImg = this.attached<HTMLImageElement>('selfImg')
+  fileNode = this.attached<HTMLInputElement>('fileNode')
+  #chosen: string | null = null
+  #dialog?: Popup
+
+  constructor(options: ImageChooserOptions = {}, node?: HTMLElement | string | null) {
+    super({ template, texts: kestoNls.imageChooser ?? {}, baseClass: 'kesto-image-chooser' }, node)
+    applyWidgetOptions(this, options)
+    const { GIF, JPEG, PNG } = ImageChooser
+    this.cropImage = options.cropImage ?? false
+    this.showSelfImg = options.showSelfImg ?? false
+    this.defaultSelfSrc = options.defaultSelfSrc ?? ''
+    this.format = options.format?.length ? options.format : [GIF, JPEG, PNG]
+    this.goldenWidth = options.goldenWidth ?? 100
+    this.goldenHeight = options.goldenHeight ?? 60
+    if (options.label) Object.assign(this.buttonNode, { title: options.label, ariaLabel: options.label })
+    this.fileNode.accept = this.format.join()
+    this.selfImg.hidden = !this.showSelfImg
+    if (this.cropImage)
+      Object.assign(this.selfImg.style, { width: `${this.goldenWidth}px`, height: `${this.goldenHeight}px` })
+    this.show()
+    this.own({ remove: () => this.#dialog?.close() })
+    this.listen(this.buttonNode, 'click', () => this.fileNode.click())
+    this.listen(this.fileNode, 'change', () => {
+      const file = this.fileNode.files?.[0]
+      // The same file may be chosen again.
+      if (file) void this.take(file).finally(() => (this.fileNode.value = ''))
+    })
+  }
+
+  /** The chosen picture, or the default one before a choice. */
+  get imageData(): string {
+    return this.#chosen ?? this.defaultSelfSrc
+  }
+
+  get disabled(): boolean {
+    return this.buttonNode.disabled
+  }
+
+  set disabled(isDisabled: boolean) {
+    this.buttonNode.disabled = isDisabled
+  }
+
+  setDefaultSelfSrc(address: string): void {
+    this.defaultSelfSrc = address
+    this.show()
+  }
+
+  private show(): void {
+    if (this.imageData) this.selfImg.src = this.imageData
+    else this.selfImg.removeAttribute('src')
+  }
+
+  private async take(file: File): Promise<void> {
+    const { notReadable = '', wrongFormat = '' } = kestoNls.imageChooser ?? {}
+    if (!this.format.includes(file.type)) {
+      const formats = this.format.map((type) => type.replace('image/', '').toUpperCase()).join(', ')
+      new Message({ message: substitute({ formats }, wrongFormat) })
+      return
+    }
+    try {
+      const address = await readAsAddress(file)
+      if (this.destroyed) return
+      if (this.cropImage) this.crop(address, file.type)
+      else {
+        // A file is a picture when it can be read as one, whatever it is called.
+        await Object.assign(new Image(), { src: address }).decode()
+        this.choose(address)
+      }
+    } catch (error) {
+      console.error('A picture could not be read.', error)
+      if (!this.destroyed) new Message({ message: notReadable })
+    }
+  }
+
+  private crop(imageSrc: string, type: string): void {
+    const nls = kestoNls.imageChooser ?? {}
+    const { goldenWidth: realWidth, goldenHeight: realHeight } = this
+    const view = new CropImage({ imageSrc, realWidth, realHeight, nls })
+    const cut = () => {
+      const size = { w: realWidth, h: realHeight }
+      // Of the kinds, only JPEG has no transparent parts to lose.
+      const kind = type === ImageChooser.JPEG ? type : ImageChooser.PNG
+      this.choose(cutPicture(view.baseImage, view.getImageSize(), view.getCropSize(), size, kind))
+      popup.close()
+    }
+    const popup = new Popup({
+      titleLabel: nls['crop'],
+      content: view,
+      width: 520,
+      height: 460,
+      buttons: [
+        { label: nls['ok'] ?? 'OK', onClick: cut, disable: true },
+        { label: nls['cancel'] ?? '', classNames: ['kesto-btn-vacation'] },
+      ],
+    })
+    popup.own(view)
+    view.on('ready', () => popup.enableButton(0))
+    this.#dialog = popup
+  }
+
+  private choose(address: string): void {
+    if (this.destroyed) return
+    this.#chosen = address
+    this.show()
+    this.onImageChange(address)
+  }
+}
+
+function readAsAddress(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.addEventListener('load', () => resolve(String(reader.result)))
+    reader.addEventListener('error', () => reject(reader.error))
+    reader.readAsDataURL(file)
+  })
+}

@@ -1,0 +1,268 @@
+import { substitute } from 'corvane/lang'
+import Control from 'toolkit/Control'
+import { listen } from 'toolkit/Handle'
+import { type CropBox, coverSize, offsetAfterZoom, type Size, windowIn } from './imageChooser/cropping'
+import Message from './Message'
+import type Popup from './Popup'
+import './css/cropImage.css'
+
+export interface CropImageOptions {
+  imageSrc: string
+  /** The size in pixels of the picture to be made. */
+  realWidth?: number
+  realHeight?: number
+  /** Width by height of the crop window, if not that of the picture to be made. */
+  ratio?: number
+  nls?: { cropWaining?: string; [key: string]: string | undefined }
+  /** The dialog around the view; closed when the picture can't be used. */
+  popup?: Popup
+}
+
+const template = `
+<div>
+  <div class="crop-section" data-attach-point="cropSection">
+    <img class="loading-image" src="kesto/images/loading_circle.gif" alt="" data-attach-point="loadingImg">
+    <div class="viewer-box hide-status" tabindex="0" role="group" aria-label="\${position}" data-attach-point="viewerBox">
+      <img class="base-image hide-status" alt="" draggable="false" data-attach-point="baseImage">
+      <div class="viewer-content" data-attach-point="viewerContent">
+        <img class="viewer-image hide-status" alt="" draggable="false" data-attach-point="viewerImage">
+      </div>
+    </div>
+  </div>
+  <div class="controller hide-status">
+    <button type="button" class="zoom-out" title="\${zoomOut}" aria-label="\${zoomOut}" data-attach-point="zoomOutBtn"></button>
+    <div class="slider" data-attach-point="sliderNode">
+      <div class="horizontal"></div>
+      <div class="button" role="slider" tabindex="0" aria-label="\${zoom}" aria-valuemin="0" aria-valuemax="100" data-attach-point="sliderButton"></div>
+    </div>
+    <button type="button" class="zoom-in" title="\${zoomIn}" aria-label="\${zoomIn}" data-attach-point="zoomInBtn"></button>
+  </div>
+</div>`
+
+const zoomStep = 20
+const moveStep = 10
+
+/** A window over a picture that the user moves and zooms until the window shows the wanted part. */
+export default class CropImage extends Control<{ ready: object }> {
+  declaredClass = 'kesto.controls._CropImage'
+  realWidth: number
+  realHeight: number
+  ratio: number
+  nls: NonNullable<CropImageOptions['nls']>
+  popup?: Popup
+
+  idealWidth = 0
+  idealHeight = 0
+  _maxImageWidth = 0
+  _maxImageHeight = 0
+  _minImageWidth = 0
+  _minImageHeight = 0
+  _currentImageWidth = 0
+  _currentImageHeight = 0
+  _currentLeft = 0
+  _currentTop = 0
+  _zoomRatio = 0
+  _latestPercentage = 0
+
+  cropSection = this.attached('cropSection')
+  loadingImg = this.attached('loadingImg')
+  viewerBox = this.attached('viewerBox')
+  viewerContent = this.attached('viewerContent')
+  viewerImage = this.attached<HTMLImageElement>('viewerImage')
+  baseImage = this.attached<HTMLImageElement>('baseImage')
+  sliderNode = this.attached('sliderNode')
+  sliderButton = this.attached('sliderButton')
+  zoomOutBtn = this.attached<HTMLButtonElement>('zoomOutBtn')
+  zoomInBtn = this.attached<HTMLButtonElement>('zoomInBtn')
+
+  constructor(options: CropImageOptions, node?: HTMLElement | string | null) {
+    super({ template, texts: kestoNls.imageChooser ?? {}, baseClass: 'kesto-crop-image' }, node)
+    this.realWidth = options.realWidth ?? 30
+    this.realHeight = options.realHeight ?? 30
+    this.ratio = options.ratio ?? this.realWidth / this.realHeight
+    this.nls = options.nls ?? kestoNls.imageChooser ?? {}
+    this.popup = options.popup
+    this.listen(this.baseImage, 'load', () => this._init())
+    this.listen(this.baseImage, 'error', () => this.refuse(kestoNls.imageChooser?.['notReadable'] ?? ''))
+    this.listen(this.viewerBox, 'pointerdown', (event) => this._onViewerMouseDown(event))
+    this.listen(this.viewerBox, 'keydown', (event) => this.moveByKey(event))
+    this.listen(this.sliderNode, 'pointerdown', (event) => this._onSliderMouseDown(event))
+    this.listen(this.sliderButton, 'keydown', (event) => this.zoomByKey(event))
+    this.listen(this.zoomOutBtn, 'click', () => this._onZoomOutClick())
+    this.listen(this.zoomInBtn, 'click', () => this._onZoomInClick())
+    // A turned phone has another room.
+    this.listen(window, 'resize', () => this._zoomRatio && this._init())
+    this.setImageSrc(options.imageSrc)
+  }
+
+  setImageSrc(address: string): void {
+    this.viewerImage.src = address
+    this.baseImage.src = address
+  }
+
+  getImageSize(): Size {
+    return { w: this._currentImageWidth, h: this._currentImageHeight }
+  }
+
+  getCropSize(): CropBox {
+    const { idealWidth: w, idealHeight: h } = this
+    // Without the minus of a zero.
+    return { l: 0 - this._currentLeft, t: 0 - this._currentTop, w, h }
+  }
+
+  _init(): void {
+    this.loadingImg.hidden = true
+    const { naturalWidth, offsetWidth, naturalHeight, offsetHeight } = this.baseImage
+    const picture = { w: naturalWidth || offsetWidth, h: naturalHeight || offsetHeight }
+    if (picture.w < this.realWidth && picture.h < this.realHeight) {
+      const { realWidth: width, realHeight: height } = this
+      this.refuse(substitute({ width, height }, this.nls.cropWaining ?? ''))
+      return
+    }
+    const room = innerSize(this.cropSection)
+    const window = windowIn(room, this.ratio)
+    Object.assign(this, { idealWidth: window.w, idealHeight: window.h })
+    Object.assign(this.viewerBox.style, { width: `${window.w}px`, height: `${window.h}px` })
+    const padding = `${Math.abs(this.cropSection.offsetHeight - window.h) / 2}px`
+    Object.assign(this.cropSection.style, { paddingTop: padding, paddingBottom: padding })
+
+    const cover = coverSize(picture, window)
+    this._maxImageWidth = picture.w
+    this._maxImageHeight = picture.h
+    this._minImageWidth = cover.w
+    this._minImageHeight = cover.h
+    this._zoomRatio = picture.w / cover.w
+    this.place(cover, -(cover.w - window.w) / 2, -(cover.h - window.h) / 2)
+    for (const element of this.domNode.querySelectorAll('.hide-status'))
+      element.classList.remove('hide-status')
+    this._latestPercentage = isRTL ? 100 : 0
+    this.showZoom(0)
+    this.emit('ready', {})
+  }
+
+  private refuse(message: string): void {
+    this.loadingImg.hidden = true
+    const box = new Message({ message })
+    const timer = setTimeout(() => {
+      this.popup?.close()
+      box.enabledButtons[0]?.focus()
+    }, 50)
+    this.own({ remove: () => clearTimeout(timer) })
+  }
+
+  private place({ w, h }: Size, left: number, top: number): void {
+    this._currentImageWidth = w
+    this._currentImageHeight = h
+    this._currentLeft = left
+    this._currentTop = top
+    const box = { width: `${w}px`, height: `${h}px`, left: `${left}px`, top: `${top}px` }
+    for (const { style } of [this.viewerImage, this.baseImage]) Object.assign(style, box)
+  }
+
+  _onViewerMouseDown(event: PointerEvent): void {
+    let { clientX, clientY } = event
+    this.drag(this.viewerBox, event, (at) => {
+      this._resetImagePosition(at.clientX - clientX, at.clientY - clientY)
+      // Also beyond an edge, so that the way back starts at once.
+      ;({ clientX, clientY } = at)
+    })
+  }
+
+  _resetImagePosition(x: number, y: number): void {
+    const size = this.getImageSize()
+    const keep = (offset: number, room: number, length: number) =>
+      Math.min(0, Math.max(Math.min(0, room - length), offset))
+    const left = keep(this._currentLeft + x, this.idealWidth, size.w)
+    const top = keep(this._currentTop + y, this.idealHeight, size.h)
+    this.place(size, left, top)
+  }
+
+  private moveByKey(event: KeyboardEvent): void {
+    const steps: Record<string, [number, number]> = {
+      ArrowLeft: [moveStep, 0],
+      ArrowRight: [-moveStep, 0],
+      ArrowUp: [0, moveStep],
+      ArrowDown: [0, -moveStep],
+    }
+    const step = steps[event.key]
+    if (!step) return
+    event.preventDefault()
+    this._resetImagePosition(...step)
+  }
+
+  _onSliderMouseDown(event: PointerEvent): void {
+    if (this._zoomRatio <= 1) return
+    const box = this.sliderNode.getBoundingClientRect()
+    const follow = ({ clientX }: PointerEvent) => this.zoomTo((100 * (clientX - box.left)) / box.width)
+    this.drag(this.sliderNode, event, follow)
+    follow(event)
+  }
+
+  _onZoomInClick(): void {
+    this.zoomTo(this._latestPercentage + (isRTL ? -zoomStep : zoomStep))
+  }
+
+  _onZoomOutClick(): void {
+    this.zoomTo(this._latestPercentage + (isRTL ? zoomStep : -zoomStep))
+  }
+
+  private zoomByKey(event: KeyboardEvent): void {
+    const steps: Record<string, number> = { ArrowLeft: -5, ArrowRight: 5 }
+    const further = isRTL ? -5 : 5
+    const step = { ...steps, ArrowUp: further, ArrowDown: -further }[event.key]
+    if (!step) return
+    event.preventDefault()
+    this.zoomTo(this._latestPercentage + step)
+  }
+
+  private zoomTo(percentage: number): void {
+    if (this._zoomRatio <= 1) return
+    this._moveSliderButton(Math.min(100, Math.max(0, percentage)))
+  }
+
+  /** The position is counted from the slider's left end. */
+  _moveSliderButton(to: number): void {
+    this._latestPercentage = to
+    const zoom = isRTL ? 100 - to : to
+    this.showZoom(zoom)
+    const factor = 1 + ((this._zoomRatio - 1) * zoom) / 100
+    const before = this.getImageSize()
+    const after = { w: this._minImageWidth * factor, h: this._minImageHeight * factor }
+    const left = offsetAfterZoom(this._currentLeft, this.idealWidth, before.w, after.w)
+    const top = offsetAfterZoom(this._currentTop, this.idealHeight, before.h, after.h)
+    this.place(after, left, top)
+  }
+
+  private showZoom(zoom: number): void {
+    this.sliderButton.style.left = `${this._latestPercentage}%`
+    this.sliderButton.setAttribute('aria-valuenow', String(Math.round(zoom)))
+    setDisabled(this.zoomOutBtn, zoom <= 0 || this._zoomRatio <= 1)
+    setDisabled(this.zoomInBtn, zoom >= 100 || this._zoomRatio <= 1)
+  }
+
+  /** Follows one pointer until it lets go, wherever that is. */
+  private drag(element: HTMLElement, start: PointerEvent, move: (event: PointerEvent) => void): void {
+    if (start.button !== 0 || !start.isPrimary) return
+    const drag = this.own(new AbortController())
+    const { signal } = drag
+    element.setPointerCapture(start.pointerId)
+    listen(document, 'selectstart', (event) => event.preventDefault(), { signal })
+    listen(element, 'pointermove', move, { signal })
+    listen(element, 'lostpointercapture', () => drag.abort(), { signal })
+  }
+}
+
+function setDisabled(button: HTMLButtonElement, isDisabled: boolean): void {
+  button.classList.toggle('disable-zoom', isDisabled)
+  button.ariaDisabled = String(isDisabled)
+}
+
+function innerSize(element: HTMLElement): Size {
+  element.style.padding = ''
+  const { paddingTop, paddingBottom, paddingLeft, paddingRight } = getComputedStyle(element)
+  const sum = (...lengths: string[]) => lengths.reduce((all, length) => all + Number.parseFloat(length), 0)
+  return {
+    w: element.clientWidth - sum(paddingLeft, paddingRight),
+    h: element.clientHeight - sum(paddingTop, paddingBottom),
+  }
+}

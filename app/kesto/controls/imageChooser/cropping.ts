@@ -1,0 +1,93 @@
+export interface Size {
+  w: number
+  h: number
+}
+
+/** The part of the picture, as displayed, that the crop window shows. */
+export interface CropBox extends Size {
+  l: number
+  t: number
+}
+
+/** Halves a range until the function's value lies near enough to the target; the function must grow. */
+export function _findProperlyValue(
+  low: number,
+  high: number,
+  target: number,
+  of: (value: number) => number,
+  tolerance = 1,
+): number {
+  const aim = target - tolerance < 0 || target + tolerance < 0 ? tolerance : target
+  let [start, end] = [low, high]
+  let middle = (start + end) / 2
+  // No range of pixels takes as many steps; one where the target can't be reached ends, too.
+  for (let step = 0; step < 60 && Math.abs(of(middle) - aim) > tolerance; step++) {
+    if (of(middle) > aim) end = middle
+    else start = middle
+    middle = (start + end) / 2
+  }
+  return middle
+}
+
+/** The largest window of the given proportions in a room, a little smaller where the width or height binds. */
+export function windowIn({ w, h }: Size, ratio: number): Size {
+  if (ratio >= 1) {
+    const height = h * ratio <= w ? h : _findProperlyValue(0, h, w - 5, (x) => x * ratio)
+    return { w: height * ratio, h: height }
+  }
+  const width = w / ratio <= h ? w : _findProperlyValue(0, w, h - 5, (x) => x / ratio)
+  return { w: width, h: width / ratio }
+}
+
+/** The smallest size at which a picture covers the window. */
+export function coverSize(picture: Size, { w, h }: Size): Size {
+  const n = picture.w / picture.h
+  if (n >= 1) {
+    // The search may end a pixel short, which would show as a gap.
+    const height =
+      h * n >= w
+        ? h
+        : Math.max(
+            w / n,
+            _findProperlyValue(0, w, w, (x) => x * n),
+          )
+    return { w: height * n, h: height }
+  }
+  const width =
+    w / n >= h
+      ? w
+      : Math.max(
+          h * n,
+          _findProperlyValue(0, h, h, (x) => x / n),
+        )
+  return { w: width, h: width / n }
+}
+
+/** Where an edge comes to when the picture grows or shrinks around the window's centre. */
+export function offsetAfterZoom(offset: number, room: number, before: number, after: number): number {
+  const moved = offset - (Math.abs(offset) + room / 2) * (after / before - 1)
+  if (after >= before) return moved
+  // A shrinking picture keeps covering the window.
+  return Math.min(0, Math.max(room - after, moved))
+}
+
+/** The part of a picture at its own resolution, scaled to a size, as a data address. */
+export function cutPicture(
+  image: HTMLImageElement,
+  shown: Size,
+  crop: CropBox,
+  { w, h }: Size,
+  type: string,
+): string {
+  const { naturalWidth, naturalHeight } = image
+  const scale = naturalWidth / shown.w
+  const width = Math.min(crop.w * scale, naturalWidth)
+  const height = Math.min(crop.h * scale, naturalHeight)
+  const left = Math.max(0, Math.min(crop.l * scale, naturalWidth - width))
+  const top = Math.max(0, Math.min(crop.t * scale, naturalHeight - height))
+  const canvas = Object.assign(document.createElement('canvas'), { width: w, height: h })
+  const context = canvas.getContext('2d')!
+  context.imageSmoothingQuality = 'high'
+  context.drawImage(image, left, top, width, height, 0, 0, w, h)
+  return canvas.toDataURL(type, 0.92)
+}

@@ -1,0 +1,53 @@
+import type Handle from 'toolkit/Handle'
+import { handles, listen } from 'toolkit/Handle'
+
+/**
+ * Turns a table's editable texts into fields on a double click, Enter or F2, and hands the new text on when
+ * the user leaves the field. Escape keeps the old one.
+ */
+export default function editInPlace(
+  table: HTMLElement,
+  onText: (cell: HTMLTableCellElement, text: string) => void,
+): Handle {
+  return handles(
+    listen(table, 'dblclick', (event) => {
+      const text = (event.target as Element).closest<HTMLElement>('.editable-div')
+      if (text) start(text)
+    }),
+    listen(table, 'keydown', (event) => {
+      const target = event.target as HTMLElement
+      if (target.matches('.editable-input')) pressInField(event, target as HTMLInputElement)
+      else if (target.matches('.editable-div') && ['Enter', 'F2'].includes(event.key)) {
+        event.preventDefault()
+        start(target)
+      }
+    }),
+    listen(table, 'focusout', (event) => {
+      const input = event.target as HTMLInputElement
+      if (!input.matches('.editable-input') || input.hidden) return
+      input.hidden = true
+      ;(input.previousElementSibling as HTMLElement).hidden = false
+      const text = input.value.trim()
+      if (text) onText(input.parentElement as HTMLTableCellElement, text)
+    }),
+  )
+}
+
+function start(text: HTMLElement): void {
+  const input = text.nextElementSibling as HTMLInputElement
+  input.value = text.textContent!
+  text.hidden = true
+  input.hidden = false
+  input.focus()
+  input.select()
+}
+
+function pressInField(event: KeyboardEvent, input: HTMLInputElement): void {
+  if (event.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+  // Neither confirms or closes the dialog around the table.
+  event.preventDefault()
+  event.stopPropagation()
+  if (event.key === 'Escape') input.value = ''
+  input.blur()
+  ;(input.previousElementSibling as HTMLElement).focus()
+}

@@ -1,0 +1,17 @@
+/** Catches the files that a test makes the page offer. */
+export default function catchDownloads(): { name: string; text: Promise<string> }[] {
+  const files: { name: string; text: Promise<string> }[] = []
+  document.addEventListener('click', (event) => {
+    const link = event.target
+    if (!(link instanceof HTMLAnchorElement) || !link.download) return
+    event.preventDefault()
+    files.push({ name: link.download, text: read(link.href) })
+  })
+  return files
+}
+
+/** With the byte-order mark, if there is one. */
+async function read(address: string): Promise<string> {
+  const content = await (await fetch(address)).arrayBuffer()
+  return new TextDecoder('utf-8', { ignoreBOM: true }).decode(content)
+}

@@ -1,0 +1,117 @@
+import FeatureSet from 'corvane/tasks/FeatureSet'
+import { beforeEach, expect, inject, test, vi } from 'vitest'
+import ExportChooser from './controls/ExportChooser'
+import catchDownloads from './export/testDownloads'
+import exportUtils, { type ExportFormat } from './exportUtils'
+import freshPage from './testPage'
+
+const rest = `${inject('services')}/server/rest/services`
+const files = catchDownloads()
+const { createDataSource } = exportUtils
+let layout: HTMLElement
+
+beforeEach(() => {
+  layout = freshPage()
+  files.length = 0
+})
+
+const towns = new FeatureSet({
+  fieldAliases: { name: 'Town, village', people: 'People' },
+  spatialReference: { wkid: 102100 },
+  features: [{ geometry: { x: 1_113_194.9, y: 0 }, attributes: { people: 0, name: 'Null, Island' } }],
+})
+
+test('a set of features in its three formats', async () => {
+  const source = createDataSource({ type: 'FeatureSet', data: towns, filename: 'towns' })!
+  const write = async (format: ExportFormat) => {
+    source.setFormat(format)
+    return { text: (await source.getExportString())!, suffix: source.suffix }
+  }
+  expect(await write('CSV')).toEqual({
+    text: '"Town, village",People\r\n"Null, Island",0\r\n',
+    suffix: '.csv',
+  })
+  const json = await write('FeatureSet')
+  expect(new FeatureSet(JSON.parse(json.text)).toJson()).toEqual(towns.toJson())
+  // Map metres would lie nowhere.
+  const { text, suffix } = await write('GeoJSON')
+  const [feature] = JSON.parse(text).features
+  expect(suffix).toBe('.geojson')
+  expect(feature.geometry.coordinates).toEqual([expect.closeTo(10, 5), expect.closeTo(0, 9)])
+})
+
+test('a table is written with a mark for spreadsheets, in one format', async () => {
+  const data = { fields: ['a', { name: 'b', alias: 'B' }], datas: [{ a: 0, b: 'x' }] }
+  const source = createDataSource({ type: 'table', data, filename: 'table' })!
+  source.setFormat('CSV')
+  expect(await source.getExportString()).toBe('\uFEFFa,B\r\n0,x\r\n')
+  source.setFormat('GeoJSON')
+  expect([await source.getExportString(), source.suffix]).toEqual(['', '.csv'])
+  expect(createDataSource({ type: 'other' as 'table', filename: '' })).toBeNull()
+})
+
+test('reads all that a layer has, under the name chosen first', async () => {
+  const url = `${rest.replace('/server/', '/switch/late:100/server/')}/Planning/LandAndBuildings/MapServer`
+  const { layers } = await (await fetch(`${url}?f=json`)).json()
+  const parcels = layers.find(({ name }: { name: string }) => name === 'Parcels').id
+  const { count } = await (await fetch(`${url}/${parcels}/query?f=json&returnCountOnly=true`)).json()
+  const source = createDataSource({ type: 'FeatureSet', url: `${url}/${parcels}`, filename: 'parcels' })!
+  source.setFormat('GeoJSON')
+  source.download()
+  source.setFormat('CSV')
+  source.download()
+  await vi.waitUntil(() => files.length === 2, 15_000)
+  const byName = Object.fromEntries(files.map(({ name, text }) => [name, text]))
+  expect(JSON.parse(await byName['parcels.geojson']!).features).toHaveLength(count)
+  expect((await byName['parcels.csv']!).split('\r\n')).toHaveLength(count + 2)
+})
+
+test('a failure makes no file and is told', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  const source = createDataSource({ type: 'table', url: `${rest}/World/MapServer/99`, filename: 'x' })!
+  source.setFormat('CSV')
+  source.download()
+  await vi.waitUntil(() => document.querySelector('.kesto-message'))
+  expect(files).toHaveLength(0)
+})
+
+test('an empty set has no columns to write, and no format gives an empty file', async () => {
+  const source = createDataSource({ type: 'FeatureSet', data: new FeatureSet(), filename: 'x' })!
+  source.download()
+  source.setFormat('CSV')
+  source.download()
+  await vi.waitUntil(() => files.length)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(files.map(({ name }) => name)).toEqual(['x.txt'])
+  expect(await files[0]!.text).toBe('')
+})
+
+test('the chooser opens within the window and downloads what is clicked', async () => {
+  const dataSource = createDataSource({ type: 'FeatureSet', data: towns, filename: 'towns' })
+  const chooser = new ExportChooser({ dataSource }).placeAt(layout)
+  chooser.hide()
+  const { domNode } = chooser
+  const items = [...domNode.querySelectorAll<HTMLElement>('.export-item')]
+  expect(items.map((item) => item.dataset['value'])).toEqual(['CSV', 'FeatureSet', 'GeoJSON'])
+  expect(domNode.offsetWidth).toBe(0)
+
+  const at = (x: number) => {
+    chooser.show(x, 300)
+    const { left, right, top, width } = domNode.getBoundingClientRect()
+    chooser.hide()
+    return { left, right, top, width }
+  }
+  expect(at(10)).toMatchObject({ left: 0, top: 300 })
+  expect(at(innerWidth - 50).right).toBeCloseTo(innerWidth, 1)
+  const { left, width } = at(500)
+  expect(left).toBeCloseTo(500 - width / 2, 1)
+
+  chooser.show(500, 300)
+  document.elementFromPoint(900, 600)!.dispatchEvent(new MouseEvent('click', { bubbles: true }))
+  expect(domNode.offsetWidth).toBe(0)
+  chooser.show(500, 300)
+  items[2]!.click()
+  expect(domNode.offsetWidth).toBe(0)
+  await vi.waitUntil(() => files.length)
+  expect(files[0]!.name).toBe('towns.geojson')
+})

@@ -1,0 +1,187 @@
+import { load, project } from 'corvane/geometry/projection'
+import SpatialReference from 'corvane/SpatialReference'
+import type FeatureSet from 'corvane/tasks/FeatureSet'
+import type Query from 'corvane/tasks/query'
+import { type Column, csvHead, csvLines } from './export/csv'
+import follow, { type Course, inParts, inSilence } from './export/follow'
+import readPages from './export/readPages'
+import saveFile from './export/saveFile'
+import { corvaneConverter } from './jsonConverters'
+
+const formats = {
+  CSV: { suffix: '.csv', label: 'toCSV' },
+  FeatureSet: { suffix: '.json', label: 'toFeatureCollection' },
+  GeoJSON: { suffix: '.geojson', label: 'toGeoJSON' },
+} as const
+
+export type ExportFormat = keyof typeof formats
+
+/** The text of a file; null when there is nothing to write in this format. */
+type Writer = (course: Course) => Promise<string | null>
+
+export interface ExportTable {
+  fields: Column[]
+  datas: Record<string, unknown>[]
+}
+
+interface SourceOptions<Data> {
+  data?: Data | null
+  /** Without its suffix. */
+  filename: string
+  /** A layer or table that is read at every export when there are no data. */
+  url?: string | null
+}
+
+export type DataSourceOptions =
+  ({ type: 'table' } & SourceOptions<ExportTable>) | ({ type: 'FeatureSet' } & SourceOptions<FeatureSet>)
+
+/** Something to export, in the formats that it can be written in. */
+export abstract class ExportDataSource {
+  filename: string
+  suffix = '.txt'
+  format?: ExportFormat
+  nls = kestoNls.exportTo ?? {}
+  protected abstract writers: Partial<Record<ExportFormat, Writer>>
+
+  constructor({ filename }: { filename: string }) {
+    this.filename = filename
+  }
+
+  getSupportExportFormats(): { value: ExportFormat; label: string }[] {
+    return (Object.keys(this.writers) as ExportFormat[]).map((value) => ({
+      value,
+      label: this.nls[formats[value].label] ?? value,
+    }))
+  }
+
+  setFormat(format: ExportFormat): void {
+    this.format = format
+  }
+
+  getExportString(course = inSilence): Promise<string | null> {
+    const write = this.chooseWriter()
+    return write ? write(course) : Promise.resolve('')
+  }
+
+  /** Saves the text under the name that it has now: another format may be chosen while a service still answers. */
+  download(): void {
+    this.chooseWriter()
+    const fileName = this.filename + this.suffix
+    follow(fileName, async (course) => {
+      const text = await this.getExportString(course)
+      course.signal.throwIfAborted()
+      if (text !== null) saveFile(fileName, [text], 'text/plain;charset=utf-8')
+    })
+  }
+
+  private chooseWriter(): Writer | undefined {
+    const write = this.format && this.writers[this.format]
+    if (write) this.suffix = formats[this.format!].suffix
+    return write
+  }
+}
+
+class FeatureSetDataSource extends ExportDataSource {
+  featureSet: FeatureSet | null
+  url: string | null
+  protected writers = {
+    CSV: this.writer((set) => this._createCSVFromFeatureSet(set)),
+    FeatureSet: this.writer((set) => JSON.stringify(set.toJson())),
+    GeoJSON: this.writer(writeGeoJson),
+  }
+
+  constructor(options: SourceOptions<FeatureSet>) {
+    super(options)
+    this.featureSet = options.data ?? null
+    this.url = options.url ?? null
+  }
+
+  async _getFeatureSet(course: Course): Promise<FeatureSet | null> {
+    return this.featureSet ?? (this.url ? readAll(this.url, { returnGeometry: true }, course) : null)
+  }
+
+  /** Under the fields' titles, or under their names where the set has none. */
+  _createCSVFromFeatureSet({ features, fieldAliases }: FeatureSet): string | null {
+    const names = Object.keys(fieldAliases ?? features[0]?.attributes ?? {})
+    if (!names.length) return null
+    const columns = names.map((name) => ({ name, alias: fieldAliases?.[name] }))
+    return (
+      csvHead(columns) +
+      csvLines(
+        columns,
+        features.map(({ attributes }) => attributes),
+      )
+    )
+  }
+
+  private writer(write: (set: FeatureSet, course: Course) => string | null | Promise<string>): Writer {
+    return async (course) => {
+      const set = await this._getFeatureSet(course)
+      return set ? write(set, course) : ''
+    }
+  }
+}
+
+class TableDataSource extends ExportDataSource {
+  table: ExportTable | null
+  url: string | null
+  protected writers = {
+    CSV: async (course: Course) => {
+      const table = await this._getTableData(course)
+      return table ? `\uFEFF${csvHead(table.fields)}${csvLines(table.fields, table.datas)}` : ''
+    },
+  }
+
+  constructor(options: SourceOptions<ExportTable>) {
+    super(options)
+    this.table = options.data ?? null
+    this.url = options.url ?? null
+  }
+
+  async _getTableData(course: Course): Promise<ExportTable | null> {
+    if (this.table || !this.url) return this.table
+    const { fields, features } = await readAll(this.url, {}, course)
+    return { fields: (fields ?? []) as Column[], datas: features.map(({ attributes }) => attributes) }
+  }
+}
+
+/** What can be exported, and how. */
+export default {
+  TYPE_TABLE: 'table',
+  TYPE_FEATURESET: 'FeatureSet',
+  FORMAT_CSV: 'CSV',
+  FORMAT_FEATURESET: 'FeatureSet',
+  FORMAT_GEOJSON: 'GeoJSON',
+
+  /** Null for a type that isn't known. */
+  createDataSource(options: DataSourceOptions): ExportDataSource | null {
+    if (options.type === 'table') return new TableDataSource(options)
+    return options.type === 'FeatureSet' ? new FeatureSetDataSource(options) : null
+  },
+} as const
+
+async function readAll(url: string, query: Partial<Query>, course: Course): Promise<FeatureSet> {
+  let all: FeatureSet | undefined
+  for await (const page of readPages(url, { ...query, where: '1=1', outFields: ['*'] }, course)) {
+    course.advance(page.features.length)
+    if (all) all.features.push(...page.features)
+    else all = page
+  }
+  all!.exceededTransferLimit = false
+  return all!
+}
+
+/** GeoJSON has longitudes and latitudes. A long set is written in parts, so that the page stays awake. */
+async function writeGeoJson({ features }: FeatureSet, course: Course): Promise<string> {
+  await load(...new Set(features.flatMap(({ geometry }) => geometry?.spatialReference ?? [])))
+  const { toGeoJson } = corvaneConverter()
+  const degrees = new SpatialReference(4326)
+  const texts: string[] = []
+  for await (const part of inParts(features, course)) {
+    for (const { geometry, attributes } of part) {
+      const place = geometry && project(geometry, degrees).toJson()
+      texts.push(JSON.stringify(toGeoJson({ geometry: place, attributes })))
+    }
+  }
+  return `{"type":"FeatureCollection","features":[${texts.join(',')}]}`
+}

@@ -1,0 +1,84 @@
+import { expect, inject, test, vi } from 'vitest'
+import serviceBrowserRuleUtils from './serviceBrowserRuleUtils'
+
+const rest = `${inject('services')}/server/rest/services`
+const planning = `${rest}/Planning/LandAndBuildings/MapServer`
+const {
+  getFeaturelayerServiceBrowserRule,
+  getGpServiceBrowserRule,
+  getImageServiceBrowserRule,
+  getQueryableServiceBrowserRule,
+} = serviceBrowserRuleUtils
+
+test('walks from a service through its groups to its layers', async () => {
+  const rule = getFeaturelayerServiceBrowserRule()
+  const service = await rule.getItem(`${planning}//`)
+  expect(service).toMatchObject({ name: 'LandAndBuildings', type: 'MapServer', url: planning })
+  expect(rule.getIconImageName(service!, true)).toBe('mapserver_open.png')
+  const { layers } = service!.definition as { layers: { id: number; name: string; parentLayerId: number }[] }
+
+  const top = await rule.getSubItemUrls(planning)
+  expect(top).toEqual(layers.filter((layer) => layer.parentLayerId < 0).map(({ id }) => `${planning}/${id}`))
+  const items = await Promise.all(top.map((url) => rule.getItem(url)))
+  const group = items.find((item) => item!.type === 'Group Layer')!
+  expect(rule.getIconImageName(group, false)).toBe('group_layer1.png')
+  const groupId = Number(group.url.split('/').at(-1))
+  expect(await rule.getSubItemUrls(group.url)).toEqual(
+    layers.filter((layer) => layer.parentLayerId === groupId).map(({ id }) => `${planning}/${id}`),
+  )
+  expect(await rule.getItem(rest)).toBeNull()
+})
+
+test('offers only the wanted kinds of geometry', async () => {
+  const world = `${rest}/World/MapServer`
+  const offered = async (types?: string[]) => {
+    const rule = getFeaturelayerServiceBrowserRule(types, true)
+    const items = await Promise.all([0, 1, 2].map((id) => rule.getItem(`${world}/${id}`)))
+    return items.map((item) => item && rule.getIconImageName(item))
+  }
+  expect(await offered(['point', 'text'])).toEqual(['point_layer1.png', null, null])
+  expect(await offered(['text'])).toEqual(['point_layer1.png', 'line_layer1.png', 'polygon_layer1.png'])
+})
+
+test('each address goes to the rule that knows its kind of service', async () => {
+  const rule = getQueryableServiceBrowserRule()
+  expect(rule.serviceTypes).toEqual(['MapServer', 'FeatureServer', 'ImageServer'])
+  rule._restInfoCache['http://x/A/ImageServer'] = { capabilities: 'Image' }
+  rule._restInfoCache['http://x/B/ImageServer'] = { capabilities: 'Image,Catalog' }
+  expect(await rule.getItem('http://x/A/ImageServer')).toBeNull()
+  expect(await rule.getItem('http://x/B/ImageServer/')).toMatchObject({ name: 'B', type: 'ImageServer' })
+  expect(await getImageServiceBrowserRule().getItem('http://x/A/ImageServer')).toMatchObject({ name: 'A' })
+  expect(await rule.getItem('http://x/C')).toBeNull()
+  expect(await rule.getSubItemUrls('http://x/C')).toEqual([])
+})
+
+test('tasks are named by their titles', async () => {
+  const rule = getGpServiceBrowserRule()
+  Object.assign(rule._restInfoCache, {
+    'http://x/GPServer': { tasks: ['Flood', 'Slope'] },
+    'http://x/GPServer/Flood': { name: 'Flood', displayName: 'Find floods' },
+    'http://x/GPServer/Slope': { name: 'Slope', displayName: '' },
+  })
+  const items = await Promise.all(
+    (await rule.getSubItemUrls('http://x/GPServer')).map((url) => rule.getItem(url)),
+  )
+  expect(items.map((item) => [item!.name, item!.type])).toEqual([
+    ['Find floods', 'GPTask'],
+    ['Slope', 'GPTask'],
+  ])
+})
+
+test('a service that fails is named, asked again, and then remembered', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  const rule = getFeaturelayerServiceBrowserRule()
+  const url = `${rest}/Nothing/MapServer`
+  await expect(rule.getItem(url)).rejects.toMatchObject({
+    errorCode: 'NETWORK_ERROR',
+    error: expect.any(Error),
+  })
+  await expect(rule.getSubItemUrls(url)).rejects.toBeInstanceOf(Error)
+  const fetched = vi.spyOn(window, 'fetch')
+  const light = `${rest}/Light/MapServer`
+  expect(await rule.getRestInfo(`${light}/`)).toBe(await rule.getRestInfo(light))
+  expect(fetched).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,151 @@
+import ServiceBrowserRule, { type RestInfo, type ServiceBrowserItem } from './ServiceBrowserRule'
+import { getTypeByGeometryType } from './utils/fields'
+import { isFeaturelayerUrlSupportQuery, isImageServiceSupportQuery } from './utils/layers'
+import { removeSuffixSlashes } from './utils/texts'
+
+type GeometryKind = 'point' | 'polyline' | 'polygon'
+type Icon = string | [closed: string, open: string]
+
+const kinds: GeometryKind[] = ['point', 'polyline', 'polygon']
+const serviceIcon: Icon = ['mapserver_close.png', 'mapserver_open.png']
+const layerIcons = { point: 'point_layer1.png', polyline: 'line_layer1.png', polygon: 'polygon_layer1.png' }
+
+/** Makers of the rules by which services directories are browsed. */
+const serviceBrowserRuleUtils = {
+  /** Map and feature services with their layers of some kinds of geometry, and tables. */
+  getFeaturelayerServiceBrowserRule(types?: string[] | null, isSupportQuery?: boolean): ServiceBrowserRule {
+    const wanted = kinds.filter((kind) => types?.includes(kind))
+    const accepted = wanted.length ? wanted : kinds
+    const accepts = (url: string, { type, geometryType = '', capabilities }: RestInfo) => {
+      if (type === 'Group Layer') return true
+      const kind = getTypeByGeometryType(geometryType)
+      if (type !== 'Table' && !(type === 'Feature Layer' && kind && accepted.includes(kind))) return false
+      return !isSupportQuery || isFeaturelayerUrlSupportQuery(url, capabilities)
+    }
+    const rule = new ServiceBrowserRule({
+      leafTypes: ['Feature Layer', 'Table'],
+      serviceTypes: ['MapServer', 'FeatureServer'],
+
+      async getItem(url) {
+        const address = removeSuffixSlashes(url)
+        if (rule.isUrlEndWithServiceType(address)) return rule.defaultGetItem(address)
+        const definition = await rule.getRestInfo(address)
+        if (!accepts(address, definition)) return null
+        return { name: definition.name ?? '', type: definition.type!, url: address, definition }
+      },
+
+      async getSubItemUrls(url) {
+        const address = removeSuffixSlashes(url)
+        const { type, layers, subLayers } = (await rule.getRestInfo(address)) as LayerTree
+        if (rule.isUrlEndWithServiceType(address)) {
+          const top = (layers ?? []).filter(({ parentLayerId }) => parentLayerId == null || parentLayerId < 0)
+          return top.map(({ id }) => `${address}/${id}`)
+        }
+        if (type !== 'Group Layer') return []
+        return (subLayers ?? []).map(({ id }) => `${serviceOf(address)}/${id}`)
+      },
+
+      getIconImageName({ type, definition }, isOpen) {
+        const icons: Record<string, Icon> = {
+          MapServer: serviceIcon,
+          FeatureServer: serviceIcon,
+          'Group Layer': ['group_layer1.png', 'group_layer2.png'],
+          Table: 'table.png',
+        }
+        if (type !== 'Feature Layer') return choose(icons[type], isOpen)
+        const kind = getTypeByGeometryType(definition.geometryType ?? '')
+        return kind && layerIcons[kind]
+      },
+    })
+    return rule
+  },
+
+  /** Geoprocessing services with their tasks. */
+  getGpServiceBrowserRule(): ServiceBrowserRule {
+    const rule = new ServiceBrowserRule({
+      leafTypes: ['GPTask'],
+      serviceTypes: ['GPServer'],
+
+      async getItem(url) {
+        const address = removeSuffixSlashes(url)
+        if (rule.isUrlEndWithServiceType(address)) return rule.defaultGetItem(address)
+        const definition = await rule.getRestInfo(address)
+        const name = (definition['displayName'] as string | undefined) || (definition.name ?? '')
+        return { name, type: 'GPTask', url: address, definition }
+      },
+
+      async getSubItemUrls(url) {
+        const address = removeSuffixSlashes(url)
+        if (!rule.isUrlEndWithServiceType(address)) return []
+        const { tasks } = (await rule.getRestInfo(address)) as { tasks?: string[] }
+        return (tasks ?? []).map((task) => `${address}/${task}`)
+      },
+
+      getIconImageName: ({ type }) => choose({ GPServer: 'toolbox.png', GPTask: 'tool.png' }[type]),
+    })
+    return rule
+  },
+
+  getGeocodeServiceBrowserRule(): ServiceBrowserRule {
+    return new ServiceBrowserRule({ leafTypes: ['GeocodeServer'], serviceTypes: ['GeocodeServer'] })
+  },
+
+  getImageServiceBrowserRule(isSupportQuery?: boolean): ServiceBrowserRule {
+    const rule = new ServiceBrowserRule({
+      leafTypes: ['ImageServer'],
+      serviceTypes: ['ImageServer'],
+
+      async getItem(url) {
+        const item = await rule.defaultGetItem(url)
+        const isAccepted = !isSupportQuery || isImageServiceSupportQuery(item?.definition.capabilities)
+        return isAccepted ? item : null
+      },
+
+      getIconImageName: ({ type }) => choose({ ImageServer: 'image_layer.png' }[type]),
+    })
+    return rule
+  },
+
+  /** Whatever answers queries: layers, tables and image services. */
+  getQueryableServiceBrowserRule(): ServiceBrowserRule {
+    return serviceBrowserRuleUtils.combineRules([
+      serviceBrowserRuleUtils.getFeaturelayerServiceBrowserRule(kinds, true),
+      serviceBrowserRuleUtils.getImageServiceBrowserRule(true),
+    ])
+  },
+
+  /** One rule that leaves each address to the first of the given ones that knows its type of service. */
+  combineRules(rules: ServiceBrowserRule[]): ServiceBrowserRule {
+    const ruleFor = (url: string) => rules.find((rule) => rule.isUrlContainsServiceType(url))
+    const combined = new ServiceBrowserRule({
+      leafTypes: [...new Set(rules.flatMap((rule) => rule.leafTypes))],
+      serviceTypes: [...new Set(rules.flatMap((rule) => rule.serviceTypes))],
+      getItem: (url) => ruleFor(url)?.getItem(url) ?? combined.defaultGetItem(url),
+      getSubItemUrls: (url) => ruleFor(url)?.getSubItemUrls(url) ?? combined.defaultGetSubItemUrls(url),
+      getIconImageName: (item: ServiceBrowserItem, isOpen) =>
+        (item.url && ruleFor(item.url)?.getIconImageName(item, isOpen)) || '',
+    })
+    return combined
+  },
+}
+
+export default serviceBrowserRuleUtils
+
+interface LayerTree extends RestInfo {
+  layers?: { id: number; parentLayerId?: number | null }[]
+  subLayers?: { id: number }[] | null
+}
+
+/** The service that a layer's address belongs to. */
+function serviceOf(url: string): string {
+  const lower = url.toLowerCase()
+  for (const type of ['/mapserver', '/featureserver']) {
+    const at = lower.lastIndexOf(`${type}/`)
+    if (at >= 0) return url.slice(0, at + type.length)
+  }
+  return url
+}
+
+function choose(icon: Icon | undefined, isOpen?: boolean): string {
+  return (typeof icon === 'object' ? icon[isOpen ? 1 : 0] : icon) ?? ''
+}

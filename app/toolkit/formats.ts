@@ -1,0 +1,25 @@
+import { locale } from './i18n'
+
+/** Formatters are costly to make, and a table asks for thousands of texts. */
+const formats = new Map<string, Intl.DateTimeFormat | Intl.NumberFormat>()
+
+/** Writes dates in the page's locale. */
+export function dateFormat(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  return remember('date', options, () => new Intl.DateTimeFormat(locale.current, options))
+}
+
+/** Writes numbers in the page's locale. */
+export function numberFormat(options: Intl.NumberFormatOptions): Intl.NumberFormat {
+  return remember('number', options, () => new Intl.NumberFormat(locale.current, options))
+}
+
+function remember<T extends Intl.DateTimeFormat | Intl.NumberFormat>(
+  kind: string,
+  options: object,
+  make: () => T,
+): T {
+  const key = `${kind} ${locale.current} ${JSON.stringify(options)}`
+  let format = formats.get(key) as T | undefined
+  if (!format) formats.set(key, (format = make()))
+  return format
+}

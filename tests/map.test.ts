@@ -1,0 +1,62 @@
+import { expect, test } from 'vitest'
+import { inPage, openApplication, phone } from './openPage'
+
+const ready = 'globalThis._viewerMap?.loaded'
+/** What the user sees of the map: its place, and every box of the layer model. */
+const look = `
+  const { default: LayerInfos } = await import('kesto/LayerInfos/LayerInfos')
+  const model = await LayerInfos.getInstance(_viewerMap, _viewerMap.itemInfo)
+  const boxes = {}
+  model.traversal((info) => { boxes[info.id] = [info.isVisible(), info.isShowInMap()] })
+  const { x, y } = _viewerMap.extent.getCenter()
+  const seen = { boxes, place: [Math.round(x), Math.round(y)], level: _viewerMap.getLevel() }`
+
+test('a link shows the place that it names', async () => {
+  const { page, errors } = await openApplication('?marker=-96.7026;40.8136;;Meet%20here&level=16')
+  await page.waitForFunction(ready)
+  const center = 'return _viewerMap.extent.getCenter().getLongitude().toFixed(3)'
+  await expect.poll(() => inPage(page, center), { timeout: 10_000 }).toBe('-96.703')
+  expect(await inPage(page, 'return _viewerMap.getLevel()')).toBe(16)
+  await page.mouse.click(640, 395)
+  await page.waitForSelector('.corvanePopup >> text=Meet here')
+  expect(errors).toEqual([])
+})
+
+test('what was seen last time comes back after a reload, if the user wants it', async () => {
+  const { page, errors } = await openApplication()
+  await page.waitForFunction(ready)
+  // The last visit is looked at before this one may be kept.
+  await page.waitForTimeout(1500)
+  const before = await inPage(
+    page,
+    `${look}
+    for (const id of ['land_2', 'requests']) model.getLayerInfoById(id).setTopLayerVisible(false)
+    model.getLayerInfoById('land_3').setTopLayerVisible(true)
+    await _viewerMap.centerAndZoom(_viewerMap.extent.getCenter().offset(900, 300), 17)
+    return seen`,
+  )
+  const left = await inPage(page, `${look}; return seen`)
+  expect(left).not.toEqual(before)
+  await page.reload()
+  await page.waitForFunction(ready)
+  expect(await inPage(page, `${look}; return seen`)).toEqual(before)
+  await page.click('.appstate-tips')
+  await expect.poll(() => inPage(page, `${look}; return seen`), { timeout: 10_000 }).toEqual(left)
+  expect(errors).toEqual([])
+})
+
+test('a tap on a phone opens the narrow pop-up, and from there the whole of it', async () => {
+  const { page, errors } = await openApplication('', phone)
+  await page.waitForFunction(`${ready} && _viewerMap.getLayer('requests')?.graphics.length`)
+  const [x, y] = await inPage<number[]>(
+    page,
+    `const { graphics } = _viewerMap.getLayer('requests')
+    const places = graphics.map(({ geometry }) => _viewerMap.toScreen(geometry))
+    const { x, y } = places.find(({ x, y }) => x > 100 && x < 300 && y > 200 && y < 600)
+    return [x, y]`,
+  )
+  await page.touchscreen.tap(x, y)
+  await page.click('.corvanePopupMobile .titleButton.arrow')
+  await page.waitForSelector('.corvaneMobilePopupInfoView >> text=Reported on')
+  expect(errors).toEqual([])
+})
