@@ -215,24 +215,24 @@ export default class MapManager {
       const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
       if (map !== this.map) return
       this.layerInfosObj = layerInfos
-      if (state.extent || state.layers) this.offerState(state)
+      if (state.extent || state.layers) this.offerState(map, state)
     } catch (error) {
       console.error(error)
     }
   }
 
-  private offerState(state: AppState): void {
+  private offerState(map: CorvaneMap, state: AppState): void {
     const prompt = new AppStatePopup({
       nls: this.nls.appState as unknown as { title: string; restoreMap: string },
     })
     prompt.placeAt(kestoConfig.mainPageId)
     prompt.on('applyAppState', () => {
-      const { map } = this
-      if (!map) return
+      if (map !== this.map) return
       this.layerInfosObj?.restoreState({ layerOptions: state.layers ?? null })
       if (state.extent) void map.setExtent(state.extent)
       this.publish(map)
     })
+    map.on('unload', () => prompt.destroy())
     prompt.startup()
     prompt.show()
   }
@@ -333,7 +333,7 @@ export default class MapManager {
 
   onAppConfigChanged(appConfig: LiveAppConfig, reason: string, changed: unknown): void {
     this.appConfig = appConfig
-    const hasNewLevels = reason === 'mapOptionsChange' && !!(changed as MapOptions).lods
+    const hasNewLevels = reason === 'mapOptionsChange' && !!(changed as MapOptions | undefined)?.lods
     const isOther = reason === 'resetConfig' && appConfig.map.itemId !== this.map?.itemId
     if (reason === 'mapChange' || hasNewLevels || isOther) this.recreateMap()
   }

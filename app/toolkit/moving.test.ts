@@ -2,6 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { fadeIn, fadeOut, slide } from './fade'
 import Mover from './Mover'
+import ResizeHandle from './ResizeHandle'
 import topic from './topic'
 
 let node: HTMLElement
@@ -56,6 +57,35 @@ it('moves an element by its handle, inside its box and at its own size', async (
   expect([node.offsetLeft, node.offsetTop]).toEqual([0, 40])
   start.remove()
 })
+
+it.each([
+  ['ltr', 'left: 100px', 1],
+  ['rtl', 'left: 400px', -1],
+])(
+  'resizes by the corner, by pointer and by keys, where the page reads %s',
+  async (direction, place, sign) => {
+    makeBox(`${place}; top: 50px; width: 200px; height: 100px; direction: ${direction}`)
+    const sizes: object[] = []
+    const onResize = (size: object) => sizes.push(size)
+    const handle = new ResizeHandle({ target: node, minWidth: 150, minHeight: 60, onResize })
+    const corner = handle.domNode
+    corner.style.cssText = 'position: absolute; inset-inline-end: 0; bottom: 0; width: 10px; height: 10px'
+    const from = corner.getBoundingClientRect()
+    const edge = sign > 0 ? from.right : from.left
+    const [x, y] = [edge + sign * 40, from.bottom + 30]
+    await drag(corner, x, y)
+    await drag(corner, edge - sign * 190, 55)
+    corner.focus()
+    await userEvent.keyboard(sign > 0 ? '{ArrowRight}' : '{ArrowLeft}')
+    expect(sizes).toEqual([
+      { w: 245, h: 135 },
+      { w: 150, h: 60 },
+      { w: 220, h: 100 },
+    ])
+    handle.destroy()
+    expect(document.querySelector('.toolkit-resize-outline')).toBeNull()
+  },
+)
 
 it('fades to the end, and from where a cancelled fade left off', async () => {
   makeBox('width: 10px; height: 10px; opacity: 0')

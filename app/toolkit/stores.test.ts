@@ -1,5 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import cookie from './cookie'
+import { sanitizeHTML, stripHTML } from './html'
 import { loadBundle, locale } from './i18n'
 import registry from './registry'
 
@@ -56,4 +57,16 @@ it('finds modules of the build, and runs nothing outside the own folders', async
   await expect(registry.load('widgets/Missing/Widget')).rejects.toThrow(
     'widgets/Missing/Widget" can\'t be loaded',
   )
+})
+
+it('lets markup through, and nothing that runs', () => {
+  const markup = `<b onclick="x()">A</b><img src="x" onerror="x()"><script>x()</script>
+    <a href="javascript:x()">B</a><a href="https://example.com/" target="_blank">C</a>`
+  const holder = document.createElement('div')
+  holder.innerHTML = sanitizeHTML(markup)
+  expect(holder.innerHTML).not.toMatch(/x\(\)/)
+  expect(holder.querySelector('b')!.textContent).toBe('A')
+  expect(holder.querySelector<HTMLAnchorElement>('a[target=_blank]')!.rel).toContain('noopener')
+  expect(stripHTML('1 < 2 <i>&amp; 3</i>')).toBe('1 < 2 & 3')
+  expect([sanitizeHTML(null), sanitizeHTML(0)]).toEqual(['', '0'])
 })

@@ -2,7 +2,7 @@ import type { FastifyRequest } from 'fastify'
 import { type Colour, marker, uniqueValues } from '../catalog/symbols'
 import { type Family, originOf } from '../Family'
 import { currentVersion, describeField } from '../layers/describe'
-import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import { admit, type ServiceCall, serviceOperation } from '../layers/layerOperation'
 import Broadcast from './Broadcast'
 import buses from './buses'
 import type Stream from './Stream'
@@ -18,10 +18,11 @@ const family: Family = (server, context) => {
 
   server.server.on('upgrade', (request, socket, head) => {
     const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost')
+    const asked = { query: Object.fromEntries(searchParams), headers: request.headers } as FastifyRequest
     const [, hosted, name] =
       /^\/(demo\/)?server\/rest\/services\/(.+)\/StreamServer\/subscribe\/?$/i.exec(pathname) ?? []
     const service = name ? context.catalog.service(decodeURIComponent(name), !!hosted) : undefined
-    if (!service?.stream || !mayListen(service, searchParams.get('token'))) {
+    if (!service?.stream || !mayListen(asked, service)) {
       socket.end(
         `HTTP/1.1 ${service?.stream ? '403 Forbidden' : '404 Not Found'}\r\nConnection: close\r\n\r\n`,
       )
@@ -36,10 +37,10 @@ const family: Family = (server, context) => {
     for (const broadcast of broadcasts.values()) broadcast.close()
   })
 
-  function mayListen(service: ServiceCall['service'], token: string | null): boolean {
-    if (!service.secured) return true
+  function mayListen(request: FastifyRequest, service: ServiceCall['service']): boolean {
     try {
-      return !!token && !!context.userOf({ query: { token }, headers: {} } as FastifyRequest)
+      admit(context, request, service)
+      return true
     } catch {
       return false
     }

@@ -215,15 +215,13 @@ export default class LayerInfoForMapService extends LayerInfo {
         this._visible = visible
         this.announce([this])
       }),
-    )
-    if (!this.isDynamic) return
-    this._eventHandles.push(
-      after(this.service, 'setVisibleLayers', () => this._onVisibleLayersChanged()),
       after(this.service, 'setInfoTemplates', () => {
         this.copyInfoTemplates()
         for (const info of this.subtree) info._afterSetInfoTemplates?.()
       }),
     )
+    if (this.isDynamic)
+      this._eventHandles.push(after(this.service, 'setVisibleLayers', () => this._onVisibleLayersChanged()))
   }
 
   /** A list that somebody else has set is turned into boxes, and into the leaves that these show. */

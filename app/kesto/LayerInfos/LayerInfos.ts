@@ -78,7 +78,6 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     try {
       const info = LayerInfoFactory.getInstance(this.map).create(record)
       info.init()
-      if (this.#restored) info.applyOptions(this.#restored)
       return info
     } catch (error) {
       console.warn((error as Error).message)
@@ -94,6 +93,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
       const layerObject = operLayer.layerObject ?? this.map.getLayer(operLayer.id ?? '')
       const info = this.make({ ...operLayer, layerObject })
       if (!info) continue
+      if (this.#restored) info.applyOptions(this.#restored)
       this._layerInfos.push(info)
       if (operLayer.featureCollection) this.singleOut(info)
     }
@@ -238,7 +238,8 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
 
   private destroy(): void {
     for (const handle of this.#handles.splice(0)) handle.remove()
-    for (const info of [...this._finalLayerInfos, ...this._finalTableInfos]) info.destroyLayerInfo()
+    const all = [...this._layerInfos, ...this._finalLayerInfos, ...this._finalTableInfos]
+    for (const info of new Set(all)) info.destroyLayerInfo()
     models.delete(this.map)
   }
 

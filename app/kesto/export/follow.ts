@@ -36,11 +36,13 @@ export default function follow(
   const progress = new ExportProgress({ fileName, onCancel: () => cancel() })
   const timer = setTimeout(() => progress.show(), patience)
 
-  const result = run({
+  const course: Course = {
     signal: stop.signal,
     expect: (total) => progress.expect(total),
     advance: (count) => progress.advance(count),
-  })
+  }
+  // What fails at its very start fails like all else.
+  const result = (async () => run(course))()
     .catch((error: Error) => {
       if (!stop.signal.aborted) tell(fileName, error)
       throw error
