@@ -127,7 +127,7 @@ function readTransformations() {
     execFileSync('tar', ['-xzf', archive, '-C', folder, 'share/proj/proj.db'])
     const program = `import json, sqlite3, sys
 rows = sqlite3.connect(sys.argv[1]).execute(
-  "SELECT auth_name || code, name FROM coordinate_operation_view WHERE table_name <> 'conversion'")
+  "SELECT (auth_name <> 'EPSG') || code, name FROM coordinate_operation_view WHERE table_name <> 'conversion'")
 print(json.dumps(dict(rows.fetchall())))`
     const names = JSON.parse(
       execFileSync('python3', ['-c', program, join(folder, 'share/proj/proj.db')], {
@@ -135,7 +135,7 @@ print(json.dumps(dict(rows.fetchall())))`
         encoding: 'utf8',
       }),
     )
-    return ids.map(([id, [authority]]) => [Number(id), names[authority + id]])
+    return ids.map(([id, [, , isOfOther]]) => [Number(id), names[`${isOfOther ? 1 : 0}${id}`]])
   } finally {
     rmSync(folder, { recursive: true })
   }

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import type Database from '../database/Database'
 import ServiceFault from '../ServiceFault'
 import type { GeometryJson } from './json'
 import { computeEach, type Operation, type Parameters, readGeometries, withReference } from './Operation'
@@ -8,7 +9,7 @@ const project: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'geometries')
   const from = await readReference(database, parameters.inSR, 'inSR')
   const to = await readReference(database, parameters.outSR, 'outSR')
-  const transformation = readTransformation(parameters)
+  const transformation = await readTransformation(database, parameters)
   if (from.srid === to.srid && !transformation) return { geometries: withReference(geometries, to) }
 
   const boxes = kind === 'corvaneGeometryEnvelope'
@@ -39,7 +40,8 @@ interface Transformation {
   forward: boolean
 }
 
-const transformations: Record<string, [authority: string, from: number, to: number]> = JSON.parse(
+/** Most are of the one common register, the others of the second that the database's lists know. */
+const transformations: Record<string, [from: number, to: number, isOfOther?: boolean]> = JSON.parse(
   readFileSync(new URL('./transformations.json', import.meta.url), 'utf8'),
 )
 
@@ -53,17 +55,28 @@ function transform(geometry: string, transformation: Transformation, from: Refer
   }
 }
 
-function readTransformation(parameters: Parameters): Transformation | undefined {
+async function readTransformation(
+  database: Database,
+  parameters: Parameters,
+): Promise<Transformation | undefined> {
   const text = parameters.transformation?.trim()
   if (!text) return
   const id = /^\d+$/.exec(text)?.[0] ?? /"(?:latestWkid|wkid)"\s*:\s*(\d+)/.exec(text)?.[1] ?? ''
   // Only what is known to work goes to the database: it does not survive an unknown name.
   if (!Object.hasOwn(transformations, id))
     throw new ServiceFault(400, `There is no transformation ${id || text}.`)
-  const [authority, from, to] = transformations[id]
+  const [from, to, isOfOther] = transformations[id]
+  const authority = isOfOther ? await otherAuthority(database) : 'EPSG'
   const forward = parameters.transformForward?.toLowerCase() !== 'false'
   const [begin, end] = forward ? [from, to] : [to, from]
   return { name: `urn:ogc:def:coordinateOperation:${authority}::${id}`, from: begin, to: end, forward }
+}
+
+async function otherAuthority(database: Database): Promise<string> {
+  const [row] = await database.query<{ auth_name: string }>(
+    "SELECT auth_name FROM spatial_ref_sys WHERE auth_name <> 'EPSG' LIMIT 1",
+  )
+  return row?.auth_name ?? ''
 }
 
 /** The poles lie at infinity in web Mercator; the whole world still has an extent there. */
