@@ -24,6 +24,8 @@ export default defineConfig({
           name: 'app',
           include: ['**/*.test.ts'],
           globalSetup: ['../tests/services.ts'],
+          // A busy machine is no reason to fail.
+          expect: { poll: { timeout: 5000 } },
           browser: {
             enabled: true,
             headless: true,

@@ -74,11 +74,23 @@ function isLocale(text: string): boolean {
 function cultureOf(cookie: string | undefined): string | undefined {
   if (!cookie) return undefined
   try {
-    const culture = JSON.parse(decode(cookie)).culture
+    const culture = JSON.parse(unescapeText(cookie)).culture
     return typeof culture === 'string' ? culture : undefined
   } catch {
     return undefined
   }
+}
+
+/** The portal writes "%E9" for "é" and "%u0142" for "ł". */
+function unescapeText(text: string): string {
+  return text.replace(/%u([\da-f]{4})|%([\da-f]{2})/gi, (_, long: string, short: string) =>
+    String.fromCharCode(Number.parseInt(long ?? short, 16)),
+  )
+}
+
+/** Every browser that the application runs in has what the shims used to bring. */
+function _loadPolyfills(_prePath: string, callback: () => void): void {
+  callback()
 }
 
 globalThis.queryObject = readQuery(location.search)
@@ -87,4 +99,4 @@ globalThis.path = folderOf(location.pathname)
 // The map interface is part of the application; the name stays for widgets that read pictures beside it.
 globalThis.apiUrl = new URL('./', document.baseURI).href
 globalThis.appInfo = { isRunInPortal: !globalThis.isKV, appPath: globalThis.path || '', isRunInMobile: false }
-Object.assign(globalThis, { _setRTL })
+Object.assign(globalThis, { _setRTL, _loadPolyfills })

@@ -12,11 +12,12 @@ declare global {
 void start()
 
 async function start(): Promise<void> {
-  if (goesToBuilder()) return
+  if (globalThis.isUnsupportedBrowser || goesToBuilder()) return
   locale.current = chooseLocale({ query: queryObject, cookies: allCookies, browser: navigator.language })
   _setRTL(locale.current)
   if (path === false) {
     console.error('no path.')
+    tellFailure()
     return
   }
   // A page with other elements presets their ids; the framework completes the record.
@@ -72,11 +73,15 @@ function goesToBuilder(): boolean {
 
 /** The texts themselves may be what is missing, so this one is fixed. */
 function tellFailure(): void {
+  const loading = document.getElementById('main-loading')
+  const main = document.getElementById('main-page')
+  if (loading) loading.style.display = 'block'
+  if (main) main.style.display = 'none'
   document.getElementById('loading-gif')?.remove()
   const note = document.createElement('p')
   note.className = 'loading-failure'
   note.setAttribute('role', 'alert')
   note.textContent =
     'The application could not be started. Please check your connection and load the page again.'
-  document.getElementById('main-loading')?.append(note)
+  loading?.append(note)
 }

@@ -10,6 +10,7 @@ const folders = [
   'kesto',
   'kesto/LayerInfos',
   'kesto/controls',
+  'kesto/loaderplugins',
   'kesto/utils',
   'kesto/SpatialReference',
   'libs/usng',

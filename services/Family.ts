@@ -48,10 +48,13 @@ export function operation(
 
 /** The parameters of a request, from its address and its form alike; the form's win. */
 export function parametersOf(request: FastifyRequest): Record<string, string> {
-  return { ...(request.query as object), ...(isRecord(request.body) ? request.body : {}) } as Record<
-    string,
-    string
-  >
+  const form = isRecord(request.body) ? Object.entries(request.body).map(asText) : []
+  return { ...(request.query as object), ...Object.fromEntries(form) }
+}
+
+/** A body of JSON may hold numbers, lists and records, where a form holds their texts. */
+function asText([name, value]: [string, unknown]): [string, string] {
+  return [name, typeof value === 'string' ? value : (JSON.stringify(value) ?? '')]
 }
 
 /** The address that the request came to, up to the port: answers that name other addresses begin with it. */

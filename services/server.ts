@@ -3,13 +3,14 @@ import compress from '@fastify/compress'
 import multipart from '@fastify/multipart'
 import files from '@fastify/static'
 import fastify, { type FastifyError, type FastifyInstance, type FastifyRequest } from 'fastify'
+import faultOf from './database/faultOf'
 import { originOf } from './Family'
 import ServiceFault from './ServiceFault'
 import type Settings from './settings'
 import registerSwitches, { rewriteUrl } from './switches'
 
 /** Parameter lists with many geometries and attachments come in one request. */
-const largestRequest = 256 * 1024 * 1024
+const largestRequest = 64 * 1024 * 1024
 
 /** The server without its services: how requests are read and what every answer has in common. */
 export default async function createServer(
@@ -57,7 +58,8 @@ function registerErrors(server: FastifyInstance) {
   const nothing = 'There is nothing here.'
   server.setErrorHandler((error: FastifyError, request, reply) => {
     const status = error.statusCode ?? 500
-    if (error instanceof ServiceFault) return reply.code(200).send(error.toJSON())
+    const fault = error instanceof ServiceFault ? error : faultOf(error)
+    if (fault) return reply.code(200).send(fault.toJSON())
     if (status >= 500) console.error(`${request.method} ${pathOf(request)} failed:`, error)
     const message = status < 500 ? error.message : 'The service failed to answer.'
     if (isService(request)) return reply.code(200).send(new ServiceFault(status, message).toJSON())
@@ -109,26 +111,40 @@ async function registerForms(server: FastifyInstance) {
     done(null, parseForm(body as string)),
   )
   await server.register(multipart, {
-    limits: { fieldSize: largestRequest, fileSize: largestRequest, fields: 10_000, parts: 10_000 },
+    limits: { fieldSize: largestRequest, fileSize: largestRequest + 1, fields: 10_000, parts: 10_000 },
   })
   server.decorateRequest('uploads', null as never)
-  server.addHook('preValidation', async (request) => {
+  server.addHook('preValidation', async (request, reply) => {
     request.uploads = []
     if (!request.isMultipart()) return
-    const fields: [string, string][] = []
-    for await (const part of request.parts()) {
-      if (part.type === 'field') fields.push([part.fieldname, String(part.value ?? '')])
-      else {
-        request.uploads.push({
-          field: part.fieldname,
-          name: part.filename,
-          type: part.mimetype,
-          data: await part.toBuffer(),
-        })
-      }
-    }
-    request.body = Object.fromEntries(fields)
+    // Nobody waits for the end of what is too much already.
+    const tooLarge = new Promise<never>((_, reject) => {
+      let size = 0
+      request.raw.on('data', (chunk: Buffer) => {
+        size += chunk.length
+        if (size <= largestRequest) return
+        reply.header('connection', 'close')
+        reject(new ServiceFault(413, 'The form is too large.'))
+      })
+    })
+    request.body = await Promise.race([readForm(request), tooLarge])
   })
+}
+
+async function readForm(request: FastifyRequest): Promise<Record<string, unknown>> {
+  const fields: [string, unknown][] = []
+  for await (const part of request.parts()) {
+    if (part.type === 'field') fields.push([part.fieldname, part.value])
+    else {
+      request.uploads.push({
+        field: part.fieldname,
+        name: part.filename,
+        type: part.mimetype,
+        data: await part.toBuffer(),
+      })
+    }
+  }
+  return Object.fromEntries(fields)
 }
 
 function parseForm(text: string): Record<string, string> {

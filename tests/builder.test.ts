@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, inject, test } from 'vitest'
 import { openApplication } from './openPage'
 
 test('the builder changes the running application, and keeps what was changed', async () => {
@@ -42,3 +42,36 @@ test('the builder changes the running application, and keeps what was changed', 
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Demo"]').waitFor()
   expect(errors).toEqual([])
 })
+
+test('an application that was saved in the portal opens there', async () => {
+  const { page, errors } = await openApplication('builder/?appid=mapping-application')
+  const application = page.frameLocator('#application')
+  await application.locator('.kesto-widget-onscreen-icon').first().waitFor()
+  const title = `Trial ${Date.now()}`
+  await page.fill('#title', title)
+  await page.press('#title', 'Enter')
+  await page.selectOption('#map', 'world-cities')
+  await expect.poll(() => page.frame({ url: /mode=config/ })!.title()).toBe(title)
+  await page.click('#publish')
+  const { username, password } = inject('accounts').publisher
+  await application.locator('input[autocomplete="username"]').fill(username)
+  await application.locator('input[type="password"]').fill(password)
+  await application.locator('dialog button[type="submit"]').click()
+  await page.waitForSelector('#message >> text=Saved as item')
+  const [, id] = /item (\w+)/.exec(await page.innerText('#message'))!
+
+  await page.goto(
+    `${inject('services')}/portal/apps/panelview/?id=${id}&token=${await tokenOf(username, password)}`,
+  )
+  await page.waitForFunction('globalThis._viewerMap?.itemId === "world-cities"')
+  expect(await page.title()).toBe(title)
+  expect(errors).toEqual([])
+})
+
+async function tokenOf(username: string, password: string): Promise<string> {
+  const answer = await fetch(`${inject('services')}/portal/sharing/rest/generateToken`, {
+    method: 'POST',
+    body: new URLSearchParams({ f: 'json', username, password }),
+  })
+  return ((await answer.json()) as { token: string }).token
+}

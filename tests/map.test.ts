@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
 
-const ready = 'globalThis._viewerMap?.loaded'
+/** The map lies under a cover until the widgets on the screen have loaded. */
+const ready = `globalThis._viewerMap?.loaded
+  && document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.closest('.corvane-map')`
 /** What the user sees of the map: its place, and every box of the layer model. */
 const look = `
   const { default: LayerInfos } = await import('kesto/LayerInfos/LayerInfos')

@@ -22,10 +22,16 @@ export const phone: BrowserContextOptions = {
 interface Visit extends BrowserContextOptions {
   /** In the place of the application's own configuration. */
   config?: object | string
+  /** Texts of further files of the application, by their paths. */
+  files?: Record<string, string>
+  /** Runs in the page before any of its own scripts. */
+  before?: () => unknown
 }
 
+const types: Record<string, string> = { js: 'text/javascript', json: 'application/json' }
+
 /** Opens the built application; what went wrong in it stands in `errors`, and what it asked for in `asked`. */
-export async function openApplication(query = '', { config, ...options }: Visit = {}) {
+export async function openApplication(query = '', { config, files = {}, before, ...options }: Visit = {}) {
   const context = await browser.newContext({ viewport: { width: 1280, height: 800 }, ...options })
   const page = await context.newPage()
   pages.push(page)
@@ -34,6 +40,7 @@ export async function openApplication(query = '', { config, ...options }: Visit 
   page.on('console', (message) => {
     if (message.type() === 'error') errors.push(message.text())
   })
+  if (before) await page.addInitScript(before)
   const asked: string[] = []
   page.on('request', (request) => asked.push(request.url()))
   if (config !== undefined) {
@@ -41,6 +48,10 @@ export async function openApplication(query = '', { config, ...options }: Visit 
     await page.route('**/config.json', (route) =>
       new URL(route.request().url()).pathname === '/config.json' ? route.fulfill({ body }) : route.continue(),
     )
+  }
+  for (const [path, body] of Object.entries(files)) {
+    const contentType = types[path.split('.').at(-1)!]
+    await page.route(`${inject('services')}/${path}`, (route) => route.fulfill({ body, contentType }))
   }
   await page.goto(`${inject('services')}/${query}`)
   return { page, errors, asked }

@@ -101,13 +101,32 @@ test('on a phone a panel docks, folds and fills the page, and goes back when the
 test.each([
   ['is cut off', '{"map": {"item', 'is damaged'],
   ['is a list', [], 'This is no configuration'],
-  ['was made by a newer version', configWith({ pfbVersion: '9.1' }), 'newer version (9.1)'],
+  ['names no portal that there is', configWith({ portalUrl: '/nowhere' }), "/nowhere can't be reached"],
+  ['names no map that there is', configWith({ map: { itemId: 'nothing' } }), "The map can't be opened"],
 ])('the user reads what is wrong with a configuration that %s', async (_, config, message) => {
   const { page } = await openApplication('', { config })
   await page.waitForSelector(`.kesto-message >> text=${message}`)
   await page.keyboard.press('Enter')
   await page.waitForSelector('.kesto-message', { state: 'detached' })
   expect(await page.locator('.kesto-loading-shelter').count()).toBe(0)
+})
+
+test('a configuration of a newer version opens, with a word to the user', async () => {
+  const { page, errors } = await openApplication('', { config: configWith({ pfbVersion: '9.1' }) })
+  await page.waitForSelector('.kesto-message >> text=newer version (9.1)')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
+  expect(errors).toEqual([])
+})
+
+test('a browser that lacks what the application needs gets a notice, and nothing else', async () => {
+  const { page, asked } = await openApplication('', {
+    before: () => Reflect.deleteProperty(AbortSignal, 'any'),
+  })
+  await page.waitForSelector('text=Your browser is currently not supported.')
+  expect(await page.isVisible('#loading-gif')).toBe(false)
+  await page.waitForTimeout(300)
+  expect(asked.filter((url) => /config\.json|\/portal\//.test(url))).toEqual([])
 })
 
 test('what a configuration names wrongly is said, and the rest of the page works', async () => {
@@ -166,9 +185,13 @@ test('with many widgets in the pool and none open, none of their code is read an
   expect(files.filter((url) => /Widget-|samplewidgets.*\.(js|css|html)$/.test(url))).toEqual([])
 })
 
-test("the portal's application item opens the same application as the file", async () => {
-  const address = '/portal/sharing/rest/content/items/mapping-application/data?f=json'
-  const { page, errors } = await openApplication(`?config=${encodeURIComponent(address)}`)
+const item = '/portal/sharing/rest/content/items/mapping-application/data?f=json'
+
+test.each([
+  ['by its id', 'portal/apps/panelview/?id=mapping-application'],
+  ['by the address of its data', `?config=${encodeURIComponent(item)}`],
+])("the portal's application item, named %s, opens the same application as the file", async (_, query) => {
+  const { page, errors } = await openApplication(query)
   await page.waitForSelector(icon('Demo'))
   await page.waitForFunction('globalThis._viewerMap?.loaded')
   expect(errors).toEqual([])
@@ -192,4 +215,15 @@ test('signing in runs in a window of its own and reaches the widgets', async () 
   await signIn.keyboard.press('Enter')
   expect(await done).toBe(username)
   await heard
+
+  // The portal still knows the user, so a token that has run out is replaced without a word.
+  const again = await inPage<string>(
+    page,
+    `const { default: tokenUtils } = await import('kesto/tokenUtils')
+     const { default: request } = await import('corvane/request')
+     tokenUtils.getPortalCredential('/portal').token = 'run out'
+     const { username } = await request({ url: '/portal/sharing/rest/community/self', content: { f: 'json' } })
+     return username`,
+  )
+  expect(again).toBe(username)
 })

@@ -34,12 +34,6 @@ interface IdentityEvents {
   'credentials-destroy': object
 }
 
-interface IdentityJSON {
-  credentials?: TokenRecord[]
-  oAuthInfos?: OAuthInfo[]
-  serverInfos?: ServerInfo[]
-}
-
 type ProtocolErrorHandler = (mismatch: { resourceUrl: string; serverInfo: ServerInfo }) => boolean
 
 /**
@@ -157,26 +151,6 @@ export class IdentityManager extends Evented<IdentityEvents> {
     this.#declined.clear()
     this.#credentials.splice(0)
     this.#announce('credentials-destroy', {})
-  }
-
-  toJson(): IdentityJSON {
-    return {
-      credentials: this.#credentials.map((credential) => credential.toJson()),
-      oAuthInfos: this.#oAuthInfos.map((info) => ({ ...info })),
-      serverInfos: this.#serverInfos.map((info) => ({ ...info })),
-    }
-  }
-
-  /** Takes over what another page's `toJson` gave, as a record or its text. */
-  initialize(json: IdentityJSON | string): void {
-    const {
-      credentials = [],
-      oAuthInfos = [],
-      serverInfos = [],
-    }: IdentityJSON = typeof json === 'string' ? JSON.parse(json) : json
-    this.registerServers(serverInfos)
-    this.registerOAuthInfos(oAuthInfos)
-    for (const record of credentials) this.registerToken(record)
   }
 
   /** For a request that a server turned down: another credential than the one it carried, or null. */

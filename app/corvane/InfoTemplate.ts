@@ -52,7 +52,7 @@ function fill(part: TemplatePart, graphic: Graphic): Content {
 }
 
 /** Values are escaped: what a feature holds can't become markup. */
-export function fillAttributes(text: string, attributes: Attributes): string {
+function fillAttributes(text: string, attributes: Attributes): string {
   return text.replace(/\$\{([^}]+)\}/g, (_, name: string) => {
     if (name === '*') return listOf(attributes)
     return escapeHTML(attributes[name.trim()])

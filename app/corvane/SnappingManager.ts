@@ -72,10 +72,6 @@ export default class SnappingManager {
     this.#mark.className = 'corvane-snapping-mark'
   }
 
-  setLayerInfos(layerInfos: SnappingLayer[]): void {
-    this.#layerInfos = layerInfos
-  }
-
   /** Begins to watch pointer and key. */
   _setUpSnapping(): void {
     if (this.#handle) return

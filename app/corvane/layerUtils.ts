@@ -1,3 +1,4 @@
+import { isInScale } from './geometry/scaleUtils'
 import type LayerInfo from './layers/LayerInfo'
 import type LayerTimeOptions from './layers/LayerTimeOptions'
 
@@ -25,9 +26,8 @@ export function _getLayersForScale(
   const isIn = (id: number): boolean => {
     const info = byId.get(id)
     if (!info) return true
-    const { minScale, maxScale, parentLayerId } = info
     // A layer is drawn only while the group that it lies in is.
-    return (!minScale || scale <= minScale) && (!maxScale || scale >= maxScale) && isIn(parentLayerId)
+    return isInScale(scale, info) && isIn(info.parentLayerId)
   }
   return infos.map(({ id }) => id).filter(isIn)
 }

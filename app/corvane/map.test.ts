@@ -2,10 +2,12 @@ import { afterEach, beforeAll, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import Extent from './geometry/Extent'
 import Point from './geometry/Point'
+import Graphic from './graphic'
 import TiledMapServiceLayer from './layers/TiledMapServiceLayer'
 import { webMercatorTiles, webMercatorWorld } from './layers/webMercatorTiles'
 import CorvaneMap, { type MapOptions, type MapPointerEvent } from './map'
 import SpatialReference from './SpatialReference'
+import SimpleMarkerSymbol from './symbols/SimpleMarkerSymbol'
 
 /** Tiles without a service, each with its own name on it. */
 class NamedTiles extends TiledMapServiceLayer {
@@ -94,7 +96,7 @@ it('resolves without an event when nothing moves, and keeps its extent', async (
   makeMap()
   const log = record()
   const { extent } = map
-  await Promise.all([map.setExtent(extent), map.setExtent(extent, true), map.setLevel(3), map.setZoom(3)])
+  await Promise.all([map.setExtent(extent), map.setExtent(extent, true), map.setLevel(3)])
   expect(log).toEqual([])
   expect(map.extent).toBe(extent)
 })
@@ -257,6 +259,18 @@ it('turns the wheel into whole levels around the pointer, and follows the keys',
   expect(map.extent).toBe(extent)
 })
 
+it('shows a layer at its last level, however its server rounds the scale', async () => {
+  makeMap({ zoom: 7 })
+  const layer = new NamedTiles('upper')
+  const { scale } = layer.tileInfo!.lods[7]!
+  expect(map.getScale()).toBe(scale)
+  layer.setScaleRange(scale * 0.999999, scale * 1.000001)
+  map.addLayer(layer)
+  expect(layer.suspended).toBe(false)
+  await map.setLevel(8)
+  expect(layer.suspended).toBe(true)
+})
+
 it('keeps its middle when its size changes', async () => {
   makeMap()
   const { x, y } = map.extent.getCenter()
@@ -304,6 +318,10 @@ it('stands in the coordinate system of its lowest layer, whatever that is', asyn
   await map.setExtent(new Extent(8, 49, 10, 51, 4326), true)
   expect(map.extent.getCenter().x).toBeCloseTo(500_000, 0)
   expect(map._getFrameWidth()).toBe(-1)
+  // Graphics come in whatever system their makers have.
+  const place = new Point([9, 50])
+  const graphic = map.graphics.add(new Graphic(place, new SimpleMarkerSymbol()))
+  expect(map._graphicsAt(map.toScreen(place))).toEqual([graphic])
 })
 
 it('draws its layers in the order of their ids', async () => {
@@ -325,6 +343,8 @@ it('lets go of the page when it is destroyed, while other maps go on', async () 
   makeMap()
   const log = record('before-unload', 'unload', 'extent-change')
   const refused = expect(map.setLevel(5)).rejects.toThrow()
+  // Nobody waits for this one, and nobody has to.
+  void map.panBy(1, 0)
   map.destroy()
   map.destroy()
   await refused

@@ -97,6 +97,11 @@ export default class CorvaneMap extends NavigableMap {
     return id === this.graphics.id ? this.graphics : this.#stacks.get(id)
   }
 
+  /** Whether layers are on their way to being drawn. */
+  get updating(): boolean {
+    return this.#updates.isBusy
+  }
+
   /** Puts a layer on top of its stack, or at an index of it. It shows once both have loaded. */
   addLayer(layer: Layer, index?: number): Layer {
     if (layer.id && this.getLayer(layer.id) === layer) return layer
@@ -126,11 +131,6 @@ export default class CorvaneMap extends NavigableMap {
     this.onLayerRemove(layer)
   }
 
-  removeAllLayers(): void {
-    for (const layer of this.#stacks.all) this.removeLayer(layer)
-    this.onLayersRemoved()
-  }
-
   /** Moves a layer to an index of its stack, 0 being the bottom. */
   reorderLayer(layer: Layer | string, index: number): void {
     const found = typeof layer === 'string' ? this.getLayer(layer) : layer
@@ -138,10 +138,6 @@ export default class CorvaneMap extends NavigableMap {
     if (!found || at < 0) return
     this.onLayerReorder(found, at)
     this.onLayersReordered([...(found.isGraphicsLayer ? this.graphicsLayerIds : this.layerIds)])
-  }
-
-  getLayersVisibleAtScale(scale = this.getScale()): Layer[] {
-    return this.#stacks.all.filter((layer) => layer.isVisibleAtScale(scale))
   }
 
   /** The name of the base map that the map was made with. */

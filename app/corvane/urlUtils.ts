@@ -14,6 +14,17 @@ export function urlToObject(url: string): UrlParts {
   return { path: url.slice(0, at), query: Object.keys(query).length ? query : null }
 }
 
+/** For messages, which people copy and logs keep: a query may hold a token. */
+export function withoutQuery(url: string | null): string {
+  return url?.replace(/\?.*$/s, '') ?? ''
+}
+
+/** The address of something below a service's own, whose parameters stay with it. */
+export function addressBelow(url: string, part: string | number): string {
+  const { path, query } = /^(?<path>.*?)\/*(?<query>\?.*)?$/s.exec(url)!.groups!
+  return `${path}/${part}${query ?? ''}`
+}
+
 /** Adds a rule; its place in the list, which is that of an equal one that was there already. */
 export function addProxyRule(rule: ProxyRule): number {
   const { proxyRules } = config.defaults.io

@@ -77,8 +77,9 @@ export default class BaseWidgetPanel extends Control {
     try {
       widget = await this.widgetManager.loadWidget(element)
     } catch (error) {
+      if (frame.destroyed) return
       console.error(error)
-      if (!frame.destroyed) frame.showFailure(kestoNls.panel?.['widgetFailure'] ?? '')
+      frame.showFailure(kestoNls.panel?.['widgetFailure'] ?? '')
       return
     }
     // The panel went while its widget was on the way.
@@ -87,7 +88,7 @@ export default class BaseWidgetPanel extends Control {
       return
     }
     frame.setWidget(widget)
-    widget.startup()
+    this.widgetManager.openWidget(widget)
     if (this.state === 'closed') this.widgetManager.closeWidget(widget)
     return widget
   }

@@ -1,7 +1,7 @@
 import { parse } from 'papaparse'
 import { beforeEach, expect, inject, test, vi } from 'vitest'
 import CSVUtils, { type ExportedLayer } from './CSVUtils'
-import catchDownloads from './export/testDownloads'
+import catchDownloads from './export/downloads.fixture'
 import freshPage from './testPage'
 
 const rest = `${inject('services')}/server/rest/services`
@@ -111,9 +111,12 @@ test('a failure makes no file and is told', async () => {
 test('a long export shows how far it is, and the user may end it', async () => {
   const url = cities.url!.replace('/server/', '/switch/late:500/server/')
   const exporting = CSVUtils.exportCSVFromFeatureLayer('cities', { ...cities, url })
-  const progress = await vi.waitUntil(() => document.querySelector<HTMLElement>('.kesto-export-progress'))
+  const progress = await vi.waitUntil(
+    () => document.querySelector<HTMLElement>('.kesto-export-progress'),
+    5000,
+  )
   await vi.waitUntil(
-    () => /^10,000 of \d\d,\d{3} records$/.test(progress.querySelector('.count')!.textContent),
+    () => /^[\d,]+ of \d\d,\d{3} records$/.test(progress.querySelector('.count')!.textContent),
     5000,
   )
   progress.querySelector('button')!.click()

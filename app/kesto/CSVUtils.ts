@@ -161,6 +161,6 @@ function formatOf(field: FieldInfo, layer: ExportedLayer, options: ExportOptions
   return (value, record) => {
     const subtype = types.find(({ id }) => id === record[typeIdField])
     const own = subtype?.domains?.[name] as CodedDomain | undefined
-    return own?.codedValues?.find(({ code }) => code === value)?.name ?? value
+    return fieldFormatter.getFormattedCodedValue(own, value) ?? value
   }
 }

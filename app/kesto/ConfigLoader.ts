@@ -2,7 +2,7 @@ import config from 'corvane/config'
 import IdentityManager from 'corvane/IdentityManager'
 import orluneUtils from 'corvane/orlune/utils'
 import { addProxyRule } from 'corvane/urlUtils'
-import type { AppConfig, Manifest, WidgetElement } from './AppConfig'
+import type { AppConfig, ConfigElement, Manifest, Section, WidgetElement } from './AppConfig'
 import AppStateManager from './AppStateManager'
 import Message from './controls/Message'
 import type { PortalSelf } from './Portal'
@@ -13,6 +13,7 @@ import tokenUtils from './tokenUtils'
 import utils from './utils'
 import { reCreateObject } from './utils/values'
 import WidgetManager from './WidgetManager'
+import { takeManifest } from './widgetResources'
 
 export type UrlParams = Record<string, string | string[] | undefined>
 
@@ -107,7 +108,7 @@ export default class ConfigLoader {
     this.usePortal(portalUrl)
     const token = this.parameter('token')
     if (token) await tokenUtils.registerToken(token).catch((error) => this.showError(error))
-    this.portalSelf = await portalUtils.getPortalSelfInfo(portalUrl)
+    this.portalSelf = await readPortal(portalUrl)
     if (this.portalSelf.allSSL && location.protocol === 'http:') redirectToHttps()
     await this._processSignIn(portalUrl, false)
     const stored = await this._getAppConfigFromAppId(portalUrl, id)
@@ -117,20 +118,19 @@ export default class ConfigLoader {
   /** The reason why a configuration can't be used. */
   checkConfig(loaded: unknown): string | undefined {
     const texts = kestoNls.configLoader ?? {}
-    if (typeof loaded !== 'object' || loaded === null || Array.isArray(loaded)) return texts['notAConfig']
-    const { map, widgetOnScreen, widgetPool } = loaded as AppConfig
-    for (const part of [map, widgetOnScreen, widgetPool]) {
-      if (part !== undefined && (typeof part !== 'object' || part === null)) return texts['notAConfig']
-    }
+    if (!isRecord(loaded)) return texts['notAConfig']
+    const { map, theme = {}, widgetOnScreen = {}, widgetPool = {} } = loaded as Partial<AppConfig>
     if (!map) return texts['noMap']
-    return undefined
+    const isSound = isRecord(map) && isRecord(theme) && isSection(widgetOnScreen) && isSection(widgetPool)
+    return isSound ? undefined : texts['notAConfig']
   }
 
   _upgradeAppConfig(loaded: AppConfig): AppConfig {
     const stored = loaded.pfbVersion
     const manager = this.versionManager
     if (stored && !manager.versions.some((entry) => entry.version === stored)) {
-      throw new Error(kestoNls.configLoader?.['newerVersion']?.replace('${version}', String(stored)))
+      const text = kestoNls.configLoader?.['newerVersion'] ?? ''
+      new Message({ message: text.replace('${version}', String(stored)) })
     }
     if (manager.getVersionIndex(stored) === manager.getVersionIndex(pfbVersion)) return loaded
     const upgraded = manager.upgrade(reCreateObject(loaded), stored, pfbVersion)
@@ -195,7 +195,7 @@ export default class ConfigLoader {
 
   async _proesssWebTierAndSignin(loaded: AppConfig): Promise<void> {
     if (!loaded.portalUrl) return
-    this.portalSelf = await portalUtils.getPortalSelfInfo(loaded.portalUrl)
+    this.portalSelf = await readPortal(loaded.portalUrl)
     const isWebTier = await this._processWebTier(loaded)
     await this._processSignIn(loaded.portalUrl, isWebTier)
   }
@@ -223,7 +223,7 @@ export default class ConfigLoader {
       tokenUtils.registerOAuthInfo(portalUrl, appId)
     await checkStatus()
     tokenUtils.kvGetCredentialFromCookie(portalUrlUtils.getStandardPortalUrl(portalUrl))
-    this.portalSelf = await portalUtils.getPortalSelfInfo(portalUrl)
+    this.portalSelf = await readPortal(portalUrl)
   }
 
   /** On the online portal an application belongs to the portal that its address names. */
@@ -249,7 +249,7 @@ export default class ConfigLoader {
 
   async _processInPortalAppProtocol(loaded: AppConfig): Promise<AppConfig> {
     const { portalUrl = '' } = loaded
-    const self = await portalUtils.getPortalSelfInfo(portalUrl)
+    const self = await readPortal(portalUrl)
     const needsHttps = self.access === 'private' ? /^https:/i.test(portalUrl) : !!self.allSSL
     if (location.protocol === 'https:') this._changePortalUrlProtocol(loaded, 'https')
     else if (needsHttps) redirectToHttps()
@@ -259,7 +259,7 @@ export default class ConfigLoader {
 
   async _processNotInPortalAppProtocol(loaded: AppConfig): Promise<AppConfig> {
     if (!loaded.portalUrl) return loaded
-    const self = await portalUtils.getPortalSelfInfo(loaded.portalUrl)
+    const self = await readPortal(loaded.portalUrl)
     if (self.allSSL || location.protocol === 'https:') this._changePortalUrlProtocol(loaded, 'https')
     const isSecure = /^https:/i.test(loaded.portalUrl)
     if (isSecure && location.protocol !== 'https:' && !tokenUtils.isInConfigOrPreviewWindow())
@@ -270,9 +270,11 @@ export default class ConfigLoader {
   _changePortalUrlProtocol(loaded: AppConfig, scheme: 'http' | 'https'): void {
     const set = scheme === 'https' ? portalUrlUtils.setHttpsProtocol : portalUrlUtils.setHttpProtocol
     const { map, portalUrl = '' } = loaded
+    // Only a whole address has a scheme to change; a configuration may name a path.
+    const change = (address: string) => set(portalUrlUtils.getStandardPortalUrl(address))
     if (map.portalUrl && portalUrlUtils.isSamePortalUrl(map.portalUrl, portalUrl))
-      map.portalUrl = set(map.portalUrl)
-    if (portalUrl) loaded.portalUrl = set(portalUrl)
+      map.portalUrl = change(map.portalUrl)
+    if (portalUrl) loaded.portalUrl = change(portalUrl)
   }
 
   private async applyTemplate(loaded: AppConfig): Promise<AppConfig> {
@@ -286,7 +288,7 @@ export default class ConfigLoader {
     const { portalUrl = '' } = result
     const [appData, templateData] = await this._getAppDataAddTemplateDataFromTemplateAppId(portalUrl, appId)
     const own = appData['appConfig'] as AppConfig | undefined
-    return Object.assign(own ?? result, {
+    return Object.assign(own ? this._upgradeAppConfig(own) : result, {
       _appData: appData,
       templateConfig: templateData,
       isTemplateApp: true,
@@ -350,12 +352,11 @@ export default class ConfigLoader {
       if (!element.uri || element.widgets) return
       const widget = element as WidgetElement
       const manifest = merged[element.uri]
-      if (manifest && !widget.manifest) {
-        this._addNeedValuesForManifest(manifest, widget)
-        utils.addManifest2WidgetJson(widget, manifest)
-      } else {
-        loads.push(this.widgetManager.loadWidgetManifest(widget).catch((error) => console.error(error)))
-      }
+      const taken =
+        manifest && !widget.manifest
+          ? takeManifest(widget, manifest)
+          : this.widgetManager.loadWidgetManifest(widget)
+      loads.push(taken.catch((error) => console.error(error)))
     })
     let timer: ReturnType<typeof setTimeout> | undefined
     const limit = new Promise((resolve) => {
@@ -375,11 +376,6 @@ export default class ConfigLoader {
       console.error(error)
       return {}
     }
-  }
-
-  _addNeedValuesForManifest(manifest: Manifest, element: WidgetElement): void {
-    Object.assign(manifest, { amdFolder: element.amdFolder, url: element.folderUrl, category: 'widget' })
-    utils.addManifestProperies(manifest)
   }
 
   async _upgradeAllWidgetsConfig(loaded: AppConfig): Promise<void> {
@@ -406,6 +402,15 @@ export default class ConfigLoader {
   }
 }
 
+async function readPortal(portalUrl: string): Promise<PortalSelf> {
+  try {
+    return await portalUtils.getPortalSelfInfo(portalUrl)
+  } catch (cause) {
+    const text = kestoNls.configLoader?.['noPortal'] ?? ''
+    throw new Error(text.replace('${portal}', portalUrlUtils.getStandardPortalUrl(portalUrl)), { cause })
+  }
+}
+
 async function readConfig(address: string): Promise<AppConfig> {
   const unreadable = () => new Error(kestoNls.configLoader?.['notReadable']?.replace('${file}', address))
   let response: Response
@@ -420,6 +425,22 @@ async function readConfig(address: string): Promise<AppConfig> {
   } catch {
     throw new Error(kestoNls.configLoader?.['notJSON']?.replace('${file}', address))
   }
+}
+
+function isRecord(value: unknown): value is object {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+function isSection(value: unknown): value is Section {
+  const isListOf = (list: unknown, test: (entry: unknown) => boolean) =>
+    list === undefined || (Array.isArray(list) && list.every(test))
+  const isElement = (entry: unknown): boolean =>
+    isRecord(entry) && isListOf((entry as ConfigElement).widgets, isElement)
+  return (
+    isRecord(value) &&
+    isListOf((value as Section).widgets, isElement) &&
+    isListOf((value as Section).groups, isElement)
+  )
 }
 
 /** Texts of the address that aren't numbers leave the map's options alone. */

@@ -115,8 +115,8 @@ export default class ConfigManager {
 
   /** A new copy at every call: on a phone in the phone's form, with the desktop's beside it. */
   getAppConfig(): LiveAppConfig {
-    const desktop = reCreateObject(this.appConfig!)
-    const config = (appInfo.isRunInMobile ? this._getMobileConfig(desktop) : desktop) as LiveAppConfig
+    const desktop = withLayout(this.appConfig!)
+    const config = (appInfo.isRunInMobile ? this._getMobileConfig(this.appConfig!) : desktop) as LiveAppConfig
     if (appInfo.isRunInMobile) config._originConfig = desktop
     config.getConfigElementById = (id) => utils.getConfigElementById(config, id)
     config.getConfigElementsByName = (name) => utils.getConfigElementsByName(config, name)
@@ -126,7 +126,7 @@ export default class ConfigManager {
   }
 
   _getMobileConfig(config: AppConfig): AppConfig {
-    return mixinAppConfigPosition(config, config.mobileLayout as LayoutConfig | undefined)
+    return withLayout(config, config.mobileLayout as LayoutConfig | undefined)
   }
 
   _isRunInMobile(): boolean {
@@ -261,7 +261,11 @@ export default class ConfigManager {
         ...(section.groups ?? []).map((group) => group.widgets),
       ]) {
         const index = list?.findIndex((entry: ConfigElement) => entry.id === element.id) ?? -1
-        if (index >= 0) (list as ConfigElement[])[index] = element
+        if (index < 0) continue
+        const old = list![index]!
+        if (isPanelAtElement(old) && 'position' in element && element.panel)
+          element.panel.position = element.position
+        ;(list as ConfigElement[])[index] = element
       }
     }
     this.configLoader.addNeedValues(config)
@@ -277,10 +281,9 @@ export default class ConfigManager {
       pool.groups = change.groups
     } else {
       const controller = utils.getConfigElementById(config, change.controllerId) as WidgetElement | undefined
-      const owned = new Set([controller?.controlledWidgets, controller?.controlledGroups].flat())
-      const isOwned = ({ id }: { id: string }) => owned.has(id) || owned.has('all')
-      pool.widgets = [...(pool.widgets ?? []).filter((entry) => !isOwned(entry)), ...(change.widgets ?? [])]
-      pool.groups = [...(pool.groups ?? []).filter((entry) => !isOwned(entry)), ...(change.groups ?? [])]
+      const { controlledWidgets = 'all', controlledGroups = 'all' } = controller ?? {}
+      pool.widgets = [...without(pool.widgets, controlledWidgets), ...(change.widgets ?? [])]
+      pool.groups = [...without(pool.groups, controlledGroups), ...(change.groups ?? [])]
       this.configLoader.addNeedValues(config)
       if (controller) {
         controller.controlledWidgets = (change.widgets ?? []).map(({ id }) => id)
@@ -342,9 +345,7 @@ export default class ConfigManager {
   }
 
   _onLayoutChanged(layout: { layoutConfig?: LayoutConfig } & LayoutConfig): void {
-    this.appConfig = this._addDefaultValues(
-      mixinAppConfigPosition(this.appConfig!, layout.layoutConfig ?? layout),
-    )
+    this.appConfig = this._addDefaultValues(withLayout(this.appConfig!, layout.layoutConfig ?? layout))
     this.publish('layoutChange', layout)
   }
 
@@ -366,6 +367,8 @@ export default class ConfigManager {
       config = reCreateObject(theme.appConfig)
       const position = config.map?.position
       config.map = { ...base.map, ...(position ? { position } : {}) }
+      config.mode = base.mode
+      config.portalUrl ??= base.portalUrl
       this._copyPoolToThemePool(base, config)
       for (const key of ['links', 'title', 'subtitle', 'logo'] as const)
         Object.assign(config, { [key]: base[key] })
@@ -437,6 +440,26 @@ interface LoadingPageChange {
 
 function nameOf(element: WidgetElement): string {
   return element.name ?? utils.getWidgetNameFromUri(element.uri ?? '')
+}
+
+/** The elements that a controller with this list leaves alone. */
+function without<T extends ConfigElement>(elements: T[] = [], controlled: string[] | 'all'): T[] {
+  return controlled === 'all' ? [] : elements.filter(({ id }) => !controlled.includes(id))
+}
+
+/** A panel that stands beside its icon shares the icon's position record. */
+function isPanelAtElement(element: ConfigElement): boolean {
+  return 'position' in element && !!element.position && element.panel?.position === element.position
+}
+
+/** A copy of the configuration, in the places of another layout; panels go along with their icons. */
+function withLayout(config: AppConfig, layout?: LayoutConfig): AppConfig {
+  const moved = mixinAppConfigPosition(config, layout)
+  for (const [index, widget] of (config.widgetOnScreen?.widgets ?? []).entries()) {
+    const copy = moved.widgetOnScreen.widgets![index]!
+    if (isPanelAtElement(widget) && copy.panel) copy.panel.position = copy.position
+  }
+  return moved
 }
 
 function currentFirst(styles: string[], current: string): string[] {

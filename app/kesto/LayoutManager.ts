@@ -9,7 +9,6 @@ import type {
   Position,
   WidgetElement,
 } from './AppConfig'
-import type BaseWidget from './BaseWidget'
 import type BaseWidgetPanel from './BaseWidgetPanel'
 import LoadingShelter from './controls/LoadingShelter'
 import Message from './controls/Message'
@@ -96,7 +95,7 @@ export default class LayoutManager extends Control {
       await loadModule(`themes/${name}/main`)
     } catch (error) {
       console.error(error)
-      new Message({ message: (error as Error).message })
+      new Message({ message: kestoNls.layoutManager?.['noTheme']?.replace('${theme}', name) ?? '' })
       return
     }
     await Promise.allSettled([this._loadThemeCommonStyle(config), this._loadThemeCurrentStyle(config)]).then(
@@ -138,6 +137,8 @@ export default class LayoutManager extends Control {
   async onMapLoaded(map: CorvaneMap): Promise<void> {
     this.map = map
     this.panelManager.setMap(map)
+    // The builder may have had everything laid out anew while the map was on its way.
+    this.destroyPlaced()
     await this._loadPreloadWidgets(this.appConfig!)
   }
 
@@ -158,7 +159,7 @@ export default class LayoutManager extends Control {
       controllers.map((controller) => [controller.id, controller.getOpenedIds() ?? []]),
     )
     this.destroyPlaced()
-    this.panelManager.destroyAllPanels()
+    this.map = undefined
   }
 
   /** Everything on the screen, side by side; one that fails leaves the others standing. */
@@ -180,10 +181,10 @@ export default class LayoutManager extends Control {
       if (group.visible !== false) loads.push(this._loadPreloadGroup(group, config))
     }
     const results = await Promise.allSettled(loads)
-    for (const result of results) if (result.status === 'rejected') console.error(result.reason)
     loading.destroy()
     console.timeEnd('Load widgetOnScreen')
     if (era !== this.#era) return
+    for (const result of results) if (result.status === 'rejected') console.error(result.reason)
     topic.publish('preloadWidgetsLoaded')
     this._doPostLoad()
   }
@@ -192,12 +193,8 @@ export default class LayoutManager extends Control {
     if (!element.uri)
       return config.mode === 'config' ? this._createPreloadWidgetPlaceHolder(element) : undefined
     if (element.inPanel || element.closeable) return this._createPreloadWidgetIcon(element)
-    const era = this.#era
     const widget = await this.widgetManager.loadWidget(element)
-    if (era !== this.#era) {
-      widget.destroy()
-      return
-    }
+    if (widget.destroyed) return
     try {
       widget.setPosition(element.position ?? {})
       this.widgetManager.openWidget(widget)
@@ -254,12 +251,8 @@ export default class LayoutManager extends Control {
   }
 
   async _loadPreloadGroup(group: GroupElement, _config: LiveAppConfig): Promise<BaseWidgetPanel | undefined> {
-    const era = this.#era
     const panel = await this.panelManager.showPanel(group)
-    if (era !== this.#era) {
-      this.panelManager.destroyPanel(panel)
-      return
-    }
+    if (panel.destroyed) return
     panel.configId = group.id
     this.preloadGroupPanels.push(panel)
     return panel
@@ -289,13 +282,13 @@ export default class LayoutManager extends Control {
 
   async _onThemeChange(config: LiveAppConfig): Promise<void> {
     this.destroyPlaced()
-    this.panelManager.destroyAllPanels()
     this._removeThemeSheets()
     const era = this.#era
     await this.loadTheme(config)
-    if (era !== this.#era) return
     this._changeMapPosition(config)
-    await this._loadPreloadWidgets(config)
+    // While there is no map, its arrival has everything laid out.
+    if (era !== this.#era || !this.map) return
+    await this._loadPreloadWidgets(this.appConfig!)
   }
 
   _removeThemeSheets(): void {
@@ -390,7 +383,10 @@ export default class LayoutManager extends Control {
     if (!controller) return
     const openedIds = controller.getOpenedIds()
     const { windowState } = controller
-    for (const element of controller.getAllConfigs()) this.closeForGood(element)
+    // The controller may know the new pool already; what has left it has to go as well.
+    const { widgets = [], groups = [] } = this.appConfig?.widgetPool ?? {}
+    const gone = [...widgets, ...groups].filter((entry) => !config.getConfigElementById(entry.id))
+    for (const entry of [...controller.getAllConfigs(), ...gone]) this.closeForGood(entry)
     this.widgetManager.destroyWidget(controller)
 
     const element = config.getConfigElementById(id) as WidgetElement | undefined
@@ -398,19 +394,16 @@ export default class LayoutManager extends Control {
     const fresh = (await this._loadPreloadWidget(element, config)) as PoolController | undefined
     if (!fresh) return
     this.widgetManager.changeWindowStateTo(fresh, windowState)
-    if (openedIds?.length) fresh.setOpenedIds(openedIds)
+    const stillThere = openedIds?.filter((openedId) => fresh.isControlled(openedId))
+    if (stillThere?.length) fresh.setOpenedIds(stillThere)
   }
 
   private closeForGood(element: ConfigElement): void {
-    if (element.widgets) {
-      for (const { id } of [element, ...element.widgets]) this.panelManager.destroyPanel(`${id}_panel`)
-      return
+    for (const { id } of [element, ...(element.widgets ?? [])]) {
+      this.panelManager.destroyPanel(`${id}_panel`)
+      const widget = this.widgetManager.getWidgetById(id)
+      if (widget) this.widgetManager.destroyWidget(widget)
     }
-    const widget = this.widgetManager.getWidgetById(element.id)
-    if (!widget) return
-    const panel = element.inPanel ? widget.getPanel() : undefined
-    if (panel) this.panelManager.destroyPanel(panel)
-    else this.widgetManager.destroyWidget(widget)
   }
 
   async _onWidgetPoolChange(
@@ -481,10 +474,9 @@ export default class LayoutManager extends Control {
     this.#era++
     for (const icon of this.preloadWidgetIcons.splice(0)) icon.destroy()
     for (const placeholder of this.widgetPlaceholders.splice(0)) placeholder.destroy()
-    for (const panel of this.preloadGroupPanels.splice(0)) this.panelManager.destroyPanel(panel)
-    for (const widget of this.widgetManager.getOnScreenOffPanelWidgets() as BaseWidget[]) {
-      this.widgetManager.destroyWidget(widget)
-    }
+    this.preloadGroupPanels = []
+    this.panelManager.destroyAllPanels()
+    this.widgetManager.destroyAllWidgets()
   }
 }
 

@@ -10,6 +10,7 @@ import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
 import GeometryService from 'corvane/tasks/GeometryService'
 import topic from 'toolkit/topic'
+import './css/map.css'
 import type { LiveAppConfig, MapOptions, Position } from './AppConfig'
 import AppStateManager, { type AppState } from './AppStateManager'
 import type { UrlParams } from './ConfigLoader'
@@ -160,6 +161,7 @@ export default class MapManager {
     } catch (error) {
       if (creation !== this.#creation) return
       console.error("The web map can't be created.", error)
+      new Message({ message: this.nls.mapManager?.['notCreated'] ?? '' })
       this.removeLoading()
       topic.publish('mapCreatedFailed')
     }
@@ -246,12 +248,12 @@ export default class MapManager {
     loader.textContent = 'Loading...'
     container.append(loader)
     map.root.append(container)
-    map.on('update-start', () => {
-      container.style.display = ''
-    })
-    map.on('update-end', () => {
-      container.style.display = 'none'
-    })
+    const show = (shown: boolean) => {
+      container.style.display = shown ? '' : 'none'
+    }
+    show(map.updating)
+    map.on('update-start', () => show(true))
+    map.on('update-end', () => show(false))
     map.on('unload', () => {
       container.remove()
       this.removeLoading()
@@ -287,6 +289,13 @@ export default class MapManager {
     if (!map) return
     if (isNewMap) {
       this._mapInfoWindow = map.infoWindow
+      // While it fills the map, it can't lie under the buttons that stand there.
+      map.infoWindow.on('maximize', () => {
+        map.root.style.zIndex = '102'
+      })
+      map.infoWindow.on('restore', () => {
+        map.root.style.zIndex = '0'
+      })
       this._mapMobileInfoWindow?.destroy()
       const node = document.createElement('div')
       map.root.append(node)

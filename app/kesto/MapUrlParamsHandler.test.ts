@@ -68,6 +68,7 @@ it('says what is wrong with an address, or passes over it, and the map stays', a
     ['extent', '', 'Wrong extent parameters.'],
     ['extent', '1;2;3', 'Wrong extent parameters.'],
     ['extent', 'a,b,c,d', 'Wrong extent parameters.'],
+    ['extent', '1,2,Infinity,4', 'Wrong extent parameters.'],
     ['center', '5', ''],
     ['center', 'x;y', ''],
     ['center', '5;5;999999', 'Project center point error.'],

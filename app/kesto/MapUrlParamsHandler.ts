@@ -68,7 +68,7 @@ function toReference(text: string | undefined): SpatialReference {
 async function showExtent(value: string, map: CorvaneMap): Promise<void> {
   const parts = splitValue(value)
   const numbers = parts.slice(0, 4).map(Number.parseFloat) as [number, number, number, number]
-  if (parts.length < 4 || parts.length > 5 || numbers.some(Number.isNaN)) {
+  if (parts.length < 4 || parts.length > 5 || !numbers.every(Number.isFinite)) {
     console.error('Wrong extent parameters.')
     return
   }
@@ -79,7 +79,7 @@ async function showExtent(value: string, map: CorvaneMap): Promise<void> {
 async function showCenter(value: string, map: CorvaneMap): Promise<void> {
   const parts = splitValue(value)
   const [x, y] = parts.map(Number.parseFloat) as [number, number]
-  if (parts.length < 2 || parts.length > 3 || Number.isNaN(x) || Number.isNaN(y)) return
+  if (parts.length < 2 || parts.length > 3 || !Number.isFinite(x + y)) return
   const point = await projectTo(map, new Point(x, y, toReference(parts[2])), 'Project center point error.')
   if (point) await map.centerAt(point)
 }
@@ -87,7 +87,7 @@ async function showCenter(value: string, map: CorvaneMap): Promise<void> {
 async function showMarker(value: string, map: CorvaneMap): Promise<void> {
   const parts = splitValue(value)
   const [x, y] = parts.map((part) => (part.trim() ? Number(part) : Number.NaN)) as [number, number]
-  if (parts.length < 2 || parts.length > 6 || Number.isNaN(x) || Number.isNaN(y)) return
+  if (parts.length < 2 || parts.length > 6 || !Number.isFinite(x + y)) return
   const [, , wkid, title = '', image = '', label = ''] = parts
   const symbol = await markerSymbol(/^https?:/i.test(image) ? image : undefined)
   const point = await projectTo(map, new Point(x, y, toReference(wkid)), 'Project center point error.')
@@ -294,15 +294,14 @@ async function showInPopup(
   features: Graphic[],
 ): Promise<void> {
   if (!map.getLayer(info.id)) {
-    const template = info.getInfoTemplate() ?? (await info.loadInfoTemplate())
     const shown = new GraphicsLayer()
     shown.setRenderer(layer.renderer)
     map.addLayer(shown)
-    for (const feature of features) {
-      feature.setInfoTemplate(template as InfoTemplate)
-      shown.add(feature)
-    }
+    for (const feature of features) shown.add(feature)
   }
+  // Also a layer that shows nothing on a click has something to tell of what was asked for.
+  const template = info.getInfoTemplate() ?? (await info.loadInfoTemplate())
+  for (const feature of features) if (!feature.getInfoTemplate()) feature.setInfoTemplate(template)
   ;(map.infoWindow as PopupBase).setFeatures(features)
   const anchor = anchorOf(features[0]!.geometry)
   if (anchor) map.infoWindow.show(anchor)

@@ -72,8 +72,8 @@ export default class OnScreenWidgetIcon extends Control {
     opening.then(
       () => this.showImage(),
       (error: Error) => {
-        console.error(error)
         if (this.destroyed) return
+        console.error(error)
         this.showImage()
         this.setState('closed')
         new Message({ message: `${this.widgetConfig.label ?? this.configId}: ${error.message}` })
@@ -163,7 +163,6 @@ export default class OnScreenWidgetIcon extends Control {
 
   private onMapResize(): void {
     if (this.position.relativeTo !== 'map' || !this.panel || this.panel.state === 'closed') return
-    // A panel that the user put somewhere stays there.
     const { width: _width, height: _height, ...anchor } = this.position
     // A panel that the user put somewhere stays there.
     if ((this.panel as { movedByUser?: boolean }).movedByUser) this.panel.resize()

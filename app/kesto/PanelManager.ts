@@ -37,6 +37,8 @@ export default class PanelManager {
   map?: CorvaneMap
   #transitions = new Map<BaseWidgetPanel, Transition>()
   #coming = new Map<string, Promise<BaseWidgetPanel>>()
+  /** Counts the times that all panels went; what was asked for before doesn't come any more. */
+  #era = 0
   #mapResize?: Handle
 
   static getInstance(): PanelManager {
@@ -70,20 +72,23 @@ export default class PanelManager {
       return existing
     }
     // A second click while the panel is on its way waits for the same one.
-    let coming = this.#coming.get(id)
-    if (!coming) {
-      coming = this.createPanel(id, element).finally(() => this.#coming.delete(id))
-      this.#coming.set(id, coming)
-    }
+    const known = this.#coming.get(id)
+    if (known) return known
+    const coming = this.createPanel(id, element).finally(() => {
+      if (this.#coming.get(id) === coming) this.#coming.delete(id)
+    })
+    this.#coming.set(id, coming)
     return coming
   }
 
   private async createPanel(id: string, element: ConfigElement): Promise<BaseWidgetPanel> {
     const { uri = 'kesto/OnScreenWidgetPanel', position = {}, options } = element.panel ?? {}
+    const era = this.#era
     const [PanelClass, nls] = await Promise.all([
       loadModule(uri) as Promise<new (options: PanelOptions) => BaseWidgetPanel>,
       uri.startsWith('themes/') ? loadThemeTexts(uri) : {},
     ])
+    if (era !== this.#era) throw new Error(`The panel "${id}" isn't wanted any more.`)
     let panel: BaseWidgetPanel
     try {
       panel = new PanelClass({
@@ -222,7 +227,7 @@ export default class PanelManager {
   ): void {
     const panel = this.find(which)
     if (!panel) return
-    if (panel.state === 'closed') void this.openPanel(panel)
+    if (panel.state === 'closed' || this.#transitions.get(panel)?.kind === 'close') void this.openPanel(panel)
     panel.setWindowState(state)
     attempt(`${step} panel ${panel.id}`, () => hook(panel))
   }
@@ -248,6 +253,8 @@ export default class PanelManager {
   }
 
   destroyAllPanels(): void {
+    this.#era++
+    this.#coming.clear()
     for (const panel of [...this.panels]) this.destroyPanel(panel)
   }
 

@@ -45,7 +45,7 @@ export default class ServiceBrowserRule {
     return this.defaultGetSubItemUrls(url)
   }
 
-  /** A file in the framework's folder of pictures; the empty text for none. */
+  /** A file in `css/images`; the empty text for none. */
   getIconImageName(_item: ServiceBrowserItem, _isOpen?: boolean): string {
     return ''
   }

@@ -34,7 +34,10 @@ interface MissedAction {
 let instance: WidgetManager | undefined
 
 /** Turns configuration elements into live widgets, and owns them. One widget is active. */
-export default class WidgetManager extends Evented<{ 'widget-created': BaseWidget }> {
+export default class WidgetManager extends Evented<{
+  'widget-created': BaseWidget
+  'widget-opened': BaseWidget
+}> {
   loaded: BaseWidget[] = []
   activeWidget: BaseWidget | null = null
   missedActions: MissedAction[] = []
@@ -42,6 +45,8 @@ export default class WidgetManager extends Evented<{ 'widget-created': BaseWidge
   map?: CorvaneMap
   /** Set by the panel manager, which stands on this one. */
   panelManager?: PanelManager
+  /** Counts the times that all widgets went; what was asked for before doesn't come any more. */
+  #era = 0
 
   static getInstance(): WidgetManager {
     return (instance ??= new WidgetManager())
@@ -74,8 +79,10 @@ export default class WidgetManager extends Evented<{ 'widget-created': BaseWidge
     const existing = this.getWidgetById(element.id)
     if (existing) return existing
 
+    const era = this.#era
     const [WidgetClass] = await Promise.all([this.loadWidgetClass(element), loadWidgetManifest(element)])
     const resources = await loadWidgetResources(element)
+    if (era !== this.#era) throw new Error(`The widget "${element.id}" isn't wanted any more.`)
     const known = this.getWidgetById(element.id)
     let widget: BaseWidget
     try {
@@ -151,6 +158,7 @@ export default class WidgetManager extends Evented<{ 'widget-created': BaseWidge
     widget.setState('opened')
     this.attempt('open', widget, () => widget.onOpen())
     widget.emit('open', {})
+    this.emit('widget-opened', widget)
   }
 
   closeWidget(which: BaseWidget | string): void {
@@ -226,6 +234,12 @@ export default class WidgetManager extends Evented<{ 'widget-created': BaseWidge
     this.attempt('destroy', widget, () => widget.destroy())
   }
 
+  /** For a page that is laid out anew; also what is still on its way won't come. */
+  destroyAllWidgets(): void {
+    this.#era++
+    for (const widget of [...this.loaded]) this.destroyWidget(widget)
+  }
+
   /** Opens a widget wherever it lives: on the screen, in a panel, or in the pool through its controller. */
   async triggerWidgetOpen(widgetId: string): Promise<BaseWidget> {
     const element = this.appConfig?.getConfigElementById(widgetId) as WidgetElement | undefined
@@ -236,13 +250,35 @@ export default class WidgetManager extends Evented<{ 'widget-created': BaseWidge
     const owner = group?.widgets ? group : element
     const controllers = this.getControllerWidgets() as PoolController[]
     const controller = controllers.find((entry) => entry.widgetIsControlled?.(widgetId))
+    if (controller && !element.isOnScreen) {
+      // Controllers open their widgets each in its own way and time.
+      const opened = this.whenOpen(widgetId)
+      controller.setOpenedIds([owner.id])
+      return opened
+    }
     if (element.isOnScreen) topic.publish('openWidget', owner.id)
-    else controller?.setOpenedIds([owner.id])
-    // The panel is the one that the controller or the icon is opening just now.
+    // The panel is the one that the icon is opening just now.
     if (element.inPanel !== false) await this.panelManager?.showPanel(owner)
     const widget = await this.loadWidget(element)
     this.openWidget(widget)
     return widget
+  }
+
+  private whenOpen(id: string): Promise<BaseWidget> {
+    const widget = this.getWidgetById(id)
+    if (widget && widget.state !== 'closed') return Promise.resolve(widget)
+    return new Promise((resolve, reject) => {
+      const end = (settle: () => void) => {
+        clearTimeout(timer)
+        handle.remove()
+        settle()
+      }
+      const handle = this.on('widget-opened', (opened) => {
+        if (opened.id === id) end(() => resolve(opened))
+      })
+      const late = () => reject(new Error(`The widget "${id}" could not be opened.`))
+      const timer = setTimeout(() => end(late), 30000)
+    })
   }
 
   getWidgetById(id: string): BaseWidget | undefined {

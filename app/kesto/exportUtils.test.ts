@@ -1,7 +1,7 @@
 import FeatureSet from 'corvane/tasks/FeatureSet'
 import { beforeEach, expect, inject, test, vi } from 'vitest'
 import ExportChooser from './controls/ExportChooser'
-import catchDownloads from './export/testDownloads'
+import catchDownloads from './export/downloads.fixture'
 import exportUtils, { type ExportFormat } from './exportUtils'
 import freshPage from './testPage'
 
@@ -71,7 +71,7 @@ test('a failure makes no file and is told', async () => {
   const source = createDataSource({ type: 'table', url: `${rest}/World/MapServer/99`, filename: 'x' })!
   source.setFormat('CSV')
   source.download()
-  await vi.waitUntil(() => document.querySelector('.kesto-message'))
+  await vi.waitUntil(() => document.querySelector('.kesto-message'), 5000)
   expect(files).toHaveLength(0)
 })
 
@@ -80,7 +80,7 @@ test('an empty set has no columns to write, and no format gives an empty file', 
   source.download()
   source.setFormat('CSV')
   source.download()
-  await vi.waitUntil(() => files.length)
+  await vi.waitUntil(() => files.length, 5000)
   await new Promise((resolve) => setTimeout(resolve, 20))
   expect(files.map(({ name }) => name)).toEqual(['x.txt'])
   expect(await files[0]!.text).toBe('')
@@ -112,6 +112,6 @@ test('the chooser opens within the window and downloads what is clicked', async 
   chooser.show(500, 300)
   items[2]!.click()
   expect(domNode.offsetWidth).toBe(0)
-  await vi.waitUntil(() => files.length)
+  await vi.waitUntil(() => files.length, 5000)
   expect(files[0]!.name).toBe('towns.geojson')
 })

@@ -129,6 +129,7 @@ test.each([
   ],
   [part('numberOperatorIs', { type: 'unique' }), '', ''],
   [part('numberOperatorIs', { value: 1, isValid: false }), null, null],
+  [part('dateOperatorIsOn', { value: 'some day' }), '', ''],
   [part('dateOperatorIsBefore', { type: 'field', value: 'SOLD' }), 'BUILT < SOLD', 'BUILT < SOLD'],
 ])('a comparison is written for its service: %#', (given, own, hosted) => {
   expect(clauseOf({ ...given })).toBe(own)

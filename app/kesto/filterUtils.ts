@@ -1,5 +1,5 @@
 import { buildClause } from './filter/buildClause'
-import { addDay, formatDate, isDateString, parseDate, subtractDay } from './filter/days'
+import { addDay, formatDate, isDateString, isDay, parseDate, subtractDay } from './filter/days'
 import {
   comparisonsOf,
   type FieldKind,
@@ -68,7 +68,7 @@ export default class FilterUtils {
 
   /** Null for an invalid filter, the empty text for an incomplete one. */
   getExprByFilterObj(filter: FilterObject): string | null {
-    if (filter.parts.some((part) => !part)) return null
+    if (filter.parts.some((part) => !part) || comparisonsOf(filter).some((part) => !part)) return null
     if (!this.isPartsObjReadyToBuild(filter)) {
       filter.expr = ''
       return ''
@@ -89,7 +89,7 @@ export default class FilterUtils {
   _isPartReadyToBuild({ fieldObj, operator, valueObj }: FilterPart): boolean {
     const { type = 'value', value, value1, value2 } = valueObj
     const { shortType } = fieldObj
-    const fits = shortType === 'number' ? isValidNumber : isNotEmptyString
+    const fits = { string: isNotEmptyString, number: isValidNumber, date: isDay }[shortType]
     if (type === 'field') return isNotEmptyString(value)
     if (type === 'unique') return shortType !== 'date' && fits(value)
     if (/Operator(IsBlank|IsNotBlank)$/.test(operator)) return true

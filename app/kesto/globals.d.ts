@@ -15,6 +15,8 @@ declare global {
   var productVersion: string
   var isKV: boolean | undefined
   var isBuilder: boolean | undefined
+  /** Set by the start page's first script, when the browser lacks what the application needs. */
+  var isUnsupportedBrowser: boolean | undefined
   var _viewerMap: unknown
 
   interface KestoConfig {

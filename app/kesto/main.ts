@@ -6,6 +6,7 @@ import DataManager from './DataManager'
 import LayoutManager from './LayoutManager'
 import shared from './shared/utils'
 import tokenUtils from './tokenUtils'
+import { getAncestorWindow } from './utils/dom'
 
 const defaults: KestoConfig = {
   loadingId: 'main-loading',
@@ -21,7 +22,8 @@ const defaults: KestoConfig = {
 // What holds for every request and every page of the application, from the moment this module is there.
 config.defaults.io.timeout = 180000
 IdentityManager.setProtocolErrorHandler(() => true)
-const isSecure = isSecurePage()
+/** A page inside a secure one counts as secure. */
+const isSecure = getAncestorWindow().location.protocol === 'https:'
 setRequestPreCallback(beforeRequest)
 globalThis.pfbVersion = '2.0'
 globalThis.productVersion = 'Online 2.0'
@@ -59,9 +61,9 @@ export function parseQuery(search: string): Record<string, string | string[]> {
 }
 
 /** An escape that stands for nothing stays as it was written. */
-export function decode(text: string): string {
+function decode(text: string): string {
   try {
-    return decodeURIComponent(text.replaceAll('+', ' '))
+    return decodeURIComponent(text)
   } catch {
     return text
   }
@@ -77,18 +79,6 @@ function setBreakPoint(given: string | string[] | undefined): void {
 function show(id: string, isShown: boolean): void {
   const element = document.getElementById(id)
   if (element) element.style.display = isShown ? 'block' : 'none'
-}
-
-/** A page inside a secure one counts as secure. */
-function isSecurePage(): boolean {
-  try {
-    let ancestor: Window = window
-    while (ancestor.parent !== ancestor && ancestor.parent.location.href) ancestor = ancestor.parent
-    return ancestor.location.protocol === 'https:'
-  } catch (error) {
-    console.warn("The window around this page can't be read.", (error as Error).message)
-    return location.protocol === 'https:'
-  }
 }
 
 export function beforeRequest(options: RequestOptions, secure = isSecure): RequestOptions {

@@ -56,9 +56,10 @@ async function findInGallery(portal: Portal, self: PortalSelf): Promise<string |
   if (!title || !self.basemapGalleryGroupQuery) return
   const byTitle = ` AND title:"${title.replaceAll('"', '')}"`
   const { results: groups } = await portal.queryGroups({ q: self.basemapGalleryGroupQuery, f: 'json' })
+  if (!groups[0]) return
   const search = async (q: string) =>
     webMapsOf(await portal.queryItems({ start: 1, num: 1, f: 'json', q }))[0]
-  const inGroup = groups[0] && (await search(`${webMapQueryStr} AND group:${groups[0].id}${byTitle}`))
+  const inGroup = await search(`${webMapQueryStr} AND group:${groups[0].id}${byTitle}`)
   if (inGroup) return inGroup.id
   const anywhere = await search(`${webMapQueryStr}${byTitle}`)
   if (!anywhere) return

@@ -8,13 +8,13 @@ import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import type TextSymbol from 'corvane/symbols/TextSymbol'
+import { copy, isOf } from './utils/copying'
+import make from './utils/make'
 
 export interface PreviewSize {
   width: number
   height: number
 }
-
-type Maybe = { declaredClass?: string } | null | undefined
 
 const solidLine = (color: number[], width: number) => ({
   type: 'corvaneSLS',
@@ -76,34 +76,20 @@ const symbolUtils = {
       outline: solidLine([0, 255, 255, 255], 1.5),
     }),
 
-  cloneSymbol,
+  cloneSymbol: <T extends MapSymbol>(symbol: T | null | undefined): T | null => copy(symbol, fromJson),
   createSymbolNode,
   _getLineShapeDesc,
 
-  isSimpleMarkerSymbol: isOf<SimpleMarkerSymbol>('SimpleMarkerSymbol'),
-  isPictureMarkerSymbol: isOf<PictureMarkerSymbol>('PictureMarkerSymbol'),
-  isSimpleLineSymbol: isOf<SimpleLineSymbol>('SimpleLineSymbol'),
-  isCartographicLineSymbol: isOf<CartographicLineSymbol>('CartographicLineSymbol'),
-  isSimpleFillSymbol: isOf<SimpleFillSymbol>('SimpleFillSymbol'),
-  isPictureFillSymbol: isOf<PictureFillSymbol>('PictureFillSymbol'),
-  isTextSymbol: isOf<TextSymbol>('TextSymbol'),
+  isSimpleMarkerSymbol: isOf<SimpleMarkerSymbol>('corvane.symbol.SimpleMarkerSymbol'),
+  isPictureMarkerSymbol: isOf<PictureMarkerSymbol>('corvane.symbol.PictureMarkerSymbol'),
+  isSimpleLineSymbol: isOf<SimpleLineSymbol>('corvane.symbol.SimpleLineSymbol'),
+  isCartographicLineSymbol: isOf<CartographicLineSymbol>('corvane.symbol.CartographicLineSymbol'),
+  isSimpleFillSymbol: isOf<SimpleFillSymbol>('corvane.symbol.SimpleFillSymbol'),
+  isPictureFillSymbol: isOf<PictureFillSymbol>('corvane.symbol.PictureFillSymbol'),
+  isTextSymbol: isOf<TextSymbol>('corvane.symbol.TextSymbol'),
 }
 
 export default symbolUtils
-
-function isOf<T extends MapSymbol>(name: string) {
-  return (symbol: Maybe): symbol is T => symbol?.declaredClass === `corvane.symbol.${name}`
-}
-
-function cloneSymbol<T extends MapSymbol>(symbol: T | null | undefined): T | null {
-  if (!symbol) return null
-  try {
-    return fromJson(symbol.toJson()) as MapSymbol as T | null
-  } catch (error) {
-    console.error('A symbol could not be copied.', error)
-    return null
-  }
-}
 
 /**
  * A small drawing of a symbol for the caller to put in its place; none for a picture without a usable
@@ -119,7 +105,7 @@ function createSymbolNode(symbol: MapSymbol, size?: PreviewSize | null): HTMLEle
       ? (Math.min(width, height) - 5) / Math.max(room.width, room.height)
       : 1
   try {
-    const node = document.createElement('div')
+    const node = make('div')
     node.style.display = 'inline-block'
     node.append(drawSymbol(symbol, { width, height, shape, scale }))
     return node

@@ -22,6 +22,7 @@ Object.assign(globalThis, {
   queryObject: {},
   allCookies: {},
   isRTL: false,
+  pfbVersion: '2.0',
 })
 document.body.classList.add('kesto-main-font')
 

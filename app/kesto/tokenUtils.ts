@@ -1,6 +1,6 @@
 import config from 'corvane/config'
 import IdentityManager, { type Credential, type OAuthInfo, type TokenRecord } from 'corvane/IdentityManager'
-import request from 'corvane/request'
+import request, { ServiceError } from 'corvane/request'
 import cookie from 'toolkit/cookie'
 import topic from 'toolkit/topic'
 import portalUrlUtils from './portalUrlUtils'
@@ -83,7 +83,8 @@ const tokenUtils = {
     } catch (error) {
       // The request's own words may hold its address, and so the token.
       console.error(`The token of the page's address can't be checked: ${(error as Error).name}`)
-      throw new Error(kestoNls.urlParams?.['validateTokenError'])
+      const isRefused = error instanceof ServiceError && (error.code === 498 || error.code === 499)
+      throw new Error(kestoNls.urlParams?.[isRefused ? 'invalidToken' : 'validateTokenError'])
     }
     if (!self.user) throw new Error(kestoNls.urlParams?.['invalidToken'])
     return {
@@ -226,8 +227,10 @@ const tokenUtils = {
     this.removeCookie(authCookie)
   },
 
+  /** Whoever set it may have done so for this folder alone or for the whole host. */
   removeCookie(name: string): void {
     cookie.remove(name)
+    cookie.remove(name, { path: '/' })
   },
 }
 

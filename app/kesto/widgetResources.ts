@@ -44,8 +44,12 @@ const kinds = {
 
 /** Reads the folder's manifest and puts its facts on the element. */
 export async function loadWidgetManifest(element: WidgetElement): Promise<WidgetElement> {
-  if (element.manifest) return element
-  const manifest = await readManifest(element)
+  return element.manifest ? element : takeManifest(element, await readManifest(element))
+}
+
+/** Completes a manifest, wherever it was read, and puts its facts on the element. */
+export async function takeManifest(element: WidgetElement, read: Manifest): Promise<WidgetElement> {
+  const manifest = structuredClone(read)
   manifest.amdFolder = element.amdFolder
   manifest.url = element.folderUrl
   manifest.category = 'widget'
@@ -62,7 +66,7 @@ export async function loadWidgetManifest(element: WidgetElement): Promise<Widget
 
 const manifests = new Map<string, Promise<Manifest>>()
 
-/** Read once, however many elements are made of the widget; each gets a copy of its own. */
+/** Read once, however many elements are made of the widget. */
 async function readManifest({ uri = '', folderUrl = '' }: WidgetElement): Promise<Manifest> {
   if (!isOwnFile(uri)) throw new Error(`There is no module "${uri}" in this application.`)
   let manifest = manifests.get(folderUrl)
@@ -71,7 +75,7 @@ async function readManifest({ uri = '', folderUrl = '' }: WidgetElement): Promis
     manifests.set(folderUrl, manifest)
     manifest.catch(() => manifests.delete(folderUrl))
   }
-  return structuredClone(await manifest)
+  return manifest
 }
 
 /** Everything that a widget needs besides its class; the first failure rejects. */
@@ -132,7 +136,8 @@ async function upgradeWidgetConfig(
   config: Config | undefined,
 ): Promise<Config | undefined> {
   const version = element.manifest?.version
-  if (element.version === version) return config
+  // Nobody knows what form a widget without a manifest expects.
+  if (!version || element.version === version) return config
   // The folder's own configuration is always in the form that its code expects.
   if (!element.hasVersionManager || !config || element.config === undefined) {
     element.version = version
@@ -157,14 +162,25 @@ async function upgradeWidgetConfig(
   }
 }
 
-async function loadStyle(path: string): Promise<unknown> {
-  return utils.loadStyleLink(`style-${path.replace(/[^\w-]+/g, '-')}`, path)
+const styles = new Map<string, Promise<unknown>>()
+
+/** Once for all instances: a sheet that is put in anew leaves the others bare for a moment. */
+function loadStyle(path: string): Promise<unknown> {
+  let style = styles.get(path)
+  if (!style) {
+    style = utils.loadStyleLink(`style-${path.replace(/[^\w-]+/g, '-')}`, path)
+    styles.set(path, style)
+    style.catch(() => styles.delete(path))
+  }
+  return style
 }
 
 async function readJSON(path: string): Promise<Config> {
   const response = await fetch(new URL(path, document.baseURI))
   if (!response.ok) throw new Error(`${path} answered ${response.status}.`)
-  return response.json()
+  return response.json().catch(() => {
+    throw new Error(`${path} is no valid JSON.`)
+  })
 }
 
 function decode(text: string): string {

@@ -1,6 +1,5 @@
 const $ = (id) => document.getElementById(id)
 const frame = $('application')
-const themes = ['BillboardTheme']
 
 /** The application's event bus, which it hands over once it listens. */
 let topic
@@ -42,9 +41,16 @@ async function show() {
   const loader = ConfigLoader.getInstance()
   const complete = structuredClone(config)
   loader.addNeedValues(complete)
-  await loader.loadWidgetsManifest(complete)
+  await Promise.all([loader.loadWidgetsManifest(complete), nameGeometryService(complete)])
   publish('setAppConfig', complete)
   await fill()
+}
+
+/** Outside the builder the application asks the portal itself. */
+async function nameGeometryService(complete) {
+  const portalUtils = await load('kesto/portalUtils')
+  const { helperServices } = await portalUtils.getPortalSelfInfo(complete.portalUrl)
+  complete.geometryService ||= helperServices?.geometry?.url
 }
 
 /** The configuration as the application has it now, with all changes. */
@@ -57,7 +63,7 @@ async function fill() {
   const live = await current()
   $('title').value = live.title ?? ''
   $('map').value = live.map.itemId ?? ''
-  choose($('theme'), themes, live.theme?.name)
+  $('theme').value = live.theme?.name ?? ''
   const manifest = await read(`../themes/${live.theme?.name}/manifest.json`).catch(() => ({
     styles: [],
     layouts: [],
@@ -190,6 +196,7 @@ for (const [id, apply] of Object.entries(changes)) {
 
 $('add').addEventListener('click', async () => {
   const uri = $('uri').value.trim()
+  if ($('pool').checked) return addToPool({ uri }).catch(tell)
   const next = await save()
   next.widgetOnScreen.widgets = [
     ...(next.widgetOnScreen.widgets ?? []),
@@ -197,6 +204,57 @@ $('add').addEventListener('click', async () => {
   ]
   config = next
   await show().catch(tell)
+})
+
+async function addToPool(element) {
+  const live = await current()
+  const { widgets = [], groups = [] } = live.widgetPool
+  live.widgetPool.widgets = [...widgets, element]
+  const ConfigLoader = await load('kesto/ConfigLoader')
+  const loader = ConfigLoader.getInstance()
+  loader.addNeedValues(live)
+  await loader.loadWidgetsManifest(live)
+  const WidgetManager = await load('kesto/WidgetManager')
+  const [controller] = WidgetManager.getInstance().getControllerWidgets()
+  publish('widgetPoolChanged', { widgets: live.widgetPool.widgets, groups, controllerId: controller?.id })
+  await fill()
+}
+
+/** What each topic carries, made of what the application shows now. */
+const examples = {
+  widgetChanged: (live) => live.widgetOnScreen.widgets[0],
+  groupChanged: (live) => live.widgetPool.groups?.[0] ?? live.widgetOnScreen.groups?.[0],
+  widgetPoolChanged: (live) => ({ ...live.widgetPool, panel: undefined, controllerId: '' }),
+  openAtStartChange: (live) => ({ id: live.widgetOnScreen.widgets[0]?.id, isOnScreen: true }),
+  loadingPageChanged: (live) => ({ backgroundColor: live.loadingPage?.backgroundColor ?? '#508dca' }),
+  mapChanged: (live) => ({ itemId: live.map.itemId }),
+  mapOptionsChanged: () => ({ extent: extent() }),
+  appAttributeChanged: ({ title, subtitle, links }) => ({ title, subtitle, links }),
+  layoutChanged: (live) => ({ map: { position: live.map.position } }),
+  styleChanged: (live) => ({ name: live.theme?.styles[0] }),
+  syncExtent: extent,
+  templateConfigChanged: (live) => live.templateConfig ?? {},
+  actionTriggered: (live) => ({ elementId: live.widgetOnScreen.widgets[0]?.id, action: 'highLight' }),
+}
+
+function extent() {
+  return frame.contentWindow._viewerMap?.extent.toJson()
+}
+
+async function showExample() {
+  const example = examples[$('topic').value](await current())
+  $('data').value = JSON.stringify(example, null, 2) ?? ''
+}
+$('topic').replaceChildren(...Object.keys(examples).map((name) => new Option(name)))
+$('topic').addEventListener('change', () => void showExample().catch(tell))
+document.querySelector('details').addEventListener('toggle', () => void showExample().catch(tell))
+$('send').addEventListener('click', () => {
+  try {
+    publish($('topic').value, JSON.parse($('data').value))
+    void fill()
+  } catch (error) {
+    tell(error)
+  }
 })
 $('preview').addEventListener('click', async () => {
   config = await save()
@@ -241,5 +299,7 @@ $('source').replaceChildren(
     ({ id, title }) => new Option(title, `${portal}/content/items/${id}/data?f=json`),
   ),
 )
-config = await read('../config.json')
+const item = new URLSearchParams(location.search).get('appid')
+if (item) $('source').value = `${portal}/content/items/${encodeURIComponent(item)}/data?f=json`
+config = await read($('source').value || '../config.json')
 open('config')

@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs'
+import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { Family } from '../Family'
 
 const files = {
@@ -7,22 +8,35 @@ const files = {
   'builder.css': ['builder.css', 'text/css; charset=utf-8'],
 } as const
 
+/** Where a portal keeps the application and its builder; the address names the item to open. */
+const [viewer, editor] = ['/portal/apps/panelview', '/portal/apps/panelforge']
+
 /**
  * A stand-in for the application's builder, for trying and testing: it frames the application in its two
  * builder modes, sends it changes and saves what comes of them.
  */
 const family: Family = (server) => {
-  // The page's own files are named relative to it.
-  server.get('/builder', (request, reply) =>
-    request.url.split('?')[0]!.endsWith('/') ? send(reply, '') : reply.redirect('/builder/'),
-  )
+  server.get('/builder', (request, reply) => inFolder(request, reply) ?? send(reply, ''))
   for (const name of ['builder.js', 'builder.css'] as const) {
     server.get(`/builder/${name}`, (_, reply) => send(reply, name))
   }
+  server.get(viewer, (request, reply) => inFolder(request, reply) ?? reply.sendFile('index.html'))
+  server.get(`${viewer}/*`, (request, reply) => reply.sendFile((request.params as { '*': string })['*']))
+  server.get(editor, (request, reply) => reply.redirect(`/builder/${queryOf(request)}`))
 }
 export default family
 
-function send(reply: { type(type: string): { send(text: string): unknown } }, name: keyof typeof files) {
+/** A page names its own files relative to its folder, so the address has to end with a slash. */
+function inFolder(request: FastifyRequest, reply: FastifyReply): FastifyReply | undefined {
+  const path = request.url.split('?')[0]!
+  return path.endsWith('/') ? undefined : reply.redirect(`${path}/${queryOf(request)}`)
+}
+
+function queryOf({ url }: FastifyRequest): string {
+  return url.includes('?') ? url.slice(url.indexOf('?')) : ''
+}
+
+function send(reply: FastifyReply, name: keyof typeof files): FastifyReply {
   const [file, type] = files[name]
   return reply.type(type).send(readFileSync(new URL(file, import.meta.url), 'utf8'))
 }

@@ -14,14 +14,24 @@ export interface Statement {
 
 interface Answer {
   results?: Row[][]
-  error?: { message: string; code?: string; statement: number }
+  error?: { message: string; code?: string; statement: number; silent?: boolean }
   ready?: boolean
 }
 
 interface Task {
+  /** Milliseconds, if not as long as others may take. */
+  limit?: number
   message: { statements?: Statement[]; transaction?: boolean; close?: boolean }
   resolve(results: Row[][]): void
   reject(error: Error): void
+}
+
+/** Whether the thread still answers; one that doesn't is replaced before anybody waits for it. */
+const probe: Task = {
+  message: { statements: [{ text: 'SELECT 1' }] },
+  limit: 1000,
+  resolve: () => {},
+  reject: () => {},
 }
 
 /** What the database said of a statement that failed. */
@@ -112,14 +122,16 @@ export default class Database {
   #next() {
     if (!this.#isReady || this.#running || !this.#waiting.length) return
     this.#running = this.#waiting.shift()!
-    this.#timer = setTimeout(() => this.#restart('The statement took too long.'), this.timeLimit)
-    this.#worker.postMessage(this.#running.message)
+    const { message, limit = this.timeLimit } = this.#running
+    this.#timer = setTimeout(() => this.#restart('The statement took too long.'), limit)
+    this.#worker.postMessage(message)
   }
 
   #settle({ results = [], error }: Answer) {
     clearTimeout(this.#timer)
     const task = this.#running
     this.#running = undefined
+    if (error?.silent) this.#waiting.unshift(probe)
     if (error) task?.reject(new DatabaseError(error.message, error.code, error.statement))
     else task?.resolve(results)
     this.#next()

@@ -15,8 +15,8 @@ async function answer({ statements, transaction, close }) {
     for (index = 0; index < statements.length; index++) {
       const { text, parameters, data, required } = statements[index]
       const { rows, command } = await connection.query(text, parameters, data && { blob: new Blob([data]) })
-      // An exception of the geometry library ends a statement without a word.
-      if (!command) throw new Error('The geometries cannot be computed with.')
+      // An exception of the geometry library ends a statement without a word, and sometimes all that follow.
+      if (!command) throw Object.assign(new Error('The geometries cannot be computed with.'), { silent: true })
       if (required && !rows.length) throw new Error('There is no such record.')
       results.push(rows)
     }
@@ -30,7 +30,7 @@ async function answer({ statements, transaction, close }) {
     const results = await (transaction ? database.transaction(run) : run(database))
     parentPort.postMessage({ results })
   } catch (error) {
-    const { message = String(error), code } = error ?? {}
-    parentPort.postMessage({ error: { message, code, statement: index } })
+    const { message = String(error), code, silent } = error ?? {}
+    parentPort.postMessage({ error: { message, code, silent, statement: index } })
   }
 }

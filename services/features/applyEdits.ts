@@ -2,6 +2,7 @@ import { rm } from 'node:fs/promises'
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import Database, { DatabaseError, type Row, type Statement } from '../database/Database'
+import faultOf from '../database/faultOf'
 import type { Context } from '../Family'
 import { readReference } from '../geometry/references'
 import extentsOf from '../layers/extentsOf'
@@ -112,8 +113,9 @@ function succeed({ result }: Task, row: Row) {
 }
 
 function fail({ result }: Task, error: unknown) {
-  const { code = 500, details = [] } = error instanceof ServiceFault ? error : {}
-  result.error = { code, message: (error as Error).message, details }
+  const fault = error instanceof ServiceFault ? error : faultOf(error)
+  const { code, message, details } = fault ?? new ServiceFault(500, (error as Error).message)
+  result.error = { code, message, details }
 }
 
 async function tasksOf<T>(

@@ -21,7 +21,7 @@ export function readGeometries(parameters: Parameters, name: string): GeometryLi
   const list = (
     Array.isArray(json) ? json : (json.geometries ?? (json.geometry ? [json.geometry] : [json]))
   ) as GeometryJson[]
-  if (!list.every((geometry) => geometry && typeof geometry === 'object')) {
+  if (!Array.isArray(list) || !list.every((geometry) => geometry && typeof geometry === 'object')) {
     throw new ServiceFault(400, `The parameter "${name}" holds something that is not a geometry.`)
   }
   return {

@@ -13,6 +13,8 @@ import {
 import { readReference } from './references'
 import { lengthUnit } from './units'
 
+const mostBuffers = 10_000
+
 /** One buffer for each distance and geometry, or for each distance one around all. */
 const buffer: Operation = async (database, parameters) => {
   const { geometries } = readGeometries(parameters, 'geometries')
@@ -23,6 +25,9 @@ const buffer: Operation = async (database, parameters) => {
   const distances = (parameters.distances ?? '').split(',').filter(Boolean).map(Number)
   if (!distances.length || !distances.every(Number.isFinite)) {
     throw new ServiceFault(400, 'The parameter "distances" must hold numbers.')
+  }
+  if (distances.length * geometries.length > mostBuffers) {
+    throw new ServiceFault(400, `A request gets ${mostBuffers} buffers at most.`)
   }
 
   const onGround = isOnGround(parameters, within, unit)

@@ -6,10 +6,15 @@ import { readReference } from './references'
 /** Writes coordinates as texts such as "18S UJ 23480 06470". */
 export const toGeoCoordinateString: Operation = async (database, parameters) => {
   const coordinates = readList<number[]>(parameters.coordinates, 'coordinates')
+  if (!coordinates.every((pair) => Number.isFinite(pair?.[0]) && Number.isFinite(pair[1]))) {
+    throw new ServiceFault(400, 'The parameter "coordinates" must hold pairs of numbers.')
+  }
   const format = formatOf(parameters.conversionType)
   const reference = await readReference(database, parameters.sr)
   const places = await transform(database, coordinates, reference.srid, 4326)
-  const digits = parameters.numOfDigits ? readNumber(parameters, 'numOfDigits') : undefined
+  const digits = parameters.numOfDigits
+    ? Math.min(10, Math.max(0, Math.trunc(readNumber(parameters, 'numOfDigits'))))
+    : undefined
   const spaces = parameters.addSpaces ? parameters.addSpaces.toLowerCase() === 'true' : undefined
   return {
     strings: places.map(([longitude, latitude]) =>
@@ -26,7 +31,7 @@ export const fromGeoCoordinateString: Operation = async (database, parameters) =
   const places = strings.map((text) => {
     const place = format.read(String(text).trim().toUpperCase())
     if (!place?.every(Number.isFinite)) {
-      throw new ServiceFault(400, `"${text}" can't be read as ${parameters.conversionType}.`)
+      throw new ServiceFault(400, `"${String(text).slice(0, 40)}" can't be read as ${parameters.conversionType}.`)
     }
     return place
   })

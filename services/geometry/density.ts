@@ -1,6 +1,11 @@
+import ServiceFault from '../ServiceFault'
+import { type GeometryJson, toGeoJson } from './json'
 import { computeEach, type Operation, readFlag, readGeometries, readNumber, withReference } from './Operation'
 import { type Reference, readReference } from './references'
 import { lengthUnit } from './units'
+
+const metresOfDegree = 111_319.49
+const mostVertices = 1_000_000
 
 /** Leaves out the vertices that a line can do without. */
 export const generalize: Operation = async (database, parameters) => {
@@ -28,6 +33,11 @@ export const densify: Operation = async (database, parameters) => {
   const unit = lengthUnit(parameters.lengthUnit)
   const length = readNumber(parameters, 'maxSegmentLength')
   const ground = readFlag(parameters, 'geodesic')
+  const segment = ground ? (length * (unit ?? 1)) / (reference.metres || metresOfDegree) : inPlane(length, unit, reference)
+  if (!(segment > 0)) throw new ServiceFault(400, 'The parameter "maxSegmentLength" must be a positive number.')
+  if (geometries.reduce((sum, geometry) => sum + lengthOf(geometry), 0) / segment > mostVertices) {
+    throw new ServiceFault(400, `That would make more than ${mostVertices} vertices.`)
+  }
   const answer = ground
     ? await computeEach(
         database,
@@ -40,12 +50,22 @@ export const densify: Operation = async (database, parameters) => {
         database,
         geometries,
         'ST_Segmentize(g, $2::float8)',
-        [inPlane(length, unit, reference)],
+        [segment],
         kind,
       )
   return { geometryType: kind, geometries: withReference(answer, reference) }
 }
 
+function lengthOf(geometry: GeometryJson): number {
+  const { coordinates } = toGeoJson(geometry)
+  const numbers = [coordinates].flat(4) as number[]
+  let length = 0
+  for (let i = 2; i < numbers.length; i += 2) {
+    length += Math.hypot(numbers[i] - numbers[i - 2], numbers[i + 1] - numbers[i - 1])
+  }
+  return length
+}
+
 function inPlane(length: number, unit: number | undefined, reference: Reference): number {
-  return unit ? (length * unit) / (reference.metres || 111_319.49) : length
+  return unit ? (length * unit) / (reference.metres || metresOfDegree) : length
 }

@@ -1,3 +1,4 @@
+import { DatabaseError } from '../database/Database'
 import { type Family, parametersOf } from '../Family'
 import ServiceFault from '../ServiceFault'
 import autoComplete from './autoComplete'
@@ -57,10 +58,10 @@ const family: Family = (server, { database }) => {
         try {
           return await operation(database, parametersOf(request))
         } catch (error) {
-          if (error instanceof ServiceFault) throw error
+          if (!(error instanceof DatabaseError)) throw error
           // The database refuses geometries that it can't compute with; the caller sent them.
           throw new ServiceFault(400, `The operation "${name}" can't be done with these geometries.`, [
-            (error as Error).message,
+            error.message,
           ])
         }
       },

@@ -27,32 +27,43 @@ export interface GeoJson {
 }
 
 export function kindOf(geometry: GeometryJson): Kind {
+  if (!geometry || typeof geometry !== 'object') throw notGeometry()
   if ('rings' in geometry) return 'corvaneGeometryPolygon'
   if ('paths' in geometry) return 'corvaneGeometryPolyline'
   if ('points' in geometry) return 'corvaneGeometryMultipoint'
   if ('xmin' in geometry) return 'corvaneGeometryEnvelope'
   if ('x' in geometry) return 'corvaneGeometryPoint'
-  throw new ServiceFault(400, 'This is not a geometry.', [JSON.stringify(geometry).slice(0, 200)])
+  throw notGeometry()
+}
+
+function notGeometry(): ServiceFault {
+  return new ServiceFault(400, 'This is not a geometry: it has none of x, points, paths, rings and xmin.')
 }
 
 export function toGeoJson(geometry: GeometryJson): GeoJson {
-  if ('rings' in geometry) return { type: 'MultiPolygon', coordinates: polygonsOf(geometry.rings.map(flat)) }
+  if ('rings' in geometry) return { type: 'MultiPolygon', coordinates: polygonsOf(parts(geometry.rings)) }
   if ('paths' in geometry) {
-    const paths = geometry.paths.map(flat).filter((path) => path.length > 1)
+    const paths = parts(geometry.paths).filter((path) => path.length > 1)
     return { type: 'MultiLineString', coordinates: paths }
   }
   if ('points' in geometry) return { type: 'MultiPoint', coordinates: flat(geometry.points) }
   if ('xmin' in geometry) return { type: 'Polygon', coordinates: [outlineOf(geometry)] }
   if ('x' in geometry)
     return { type: 'Point', coordinates: flat([[Number(geometry.x), Number(geometry.y)]])[0] }
-  throw new ServiceFault(400, 'This is not a geometry.', [JSON.stringify(geometry).slice(0, 200)])
+  throw notGeometry()
+}
+
+function parts(lines: Coordinates[][]): Coordinates[][] {
+  if (!Array.isArray(lines)) throw new ServiceFault(400, 'The parts of a geometry must be a list.')
+  return lines.map(flat)
 }
 
 /** Heights and measures stay behind: the services compute in the plane and on the ellipsoid. */
 function flat(points: Coordinates[]): Coordinates[] {
-  return points.map((point) => {
+  if (!Array.isArray(points)) throw new ServiceFault(400, 'The points of a geometry must be a list.')
+  return points.map((point, index) => {
     if (!Number.isFinite(point?.[0]) || !Number.isFinite(point[1])) {
-      throw new ServiceFault(400, 'A coordinate is not a number.', [JSON.stringify(point)])
+      throw new ServiceFault(400, 'A coordinate is not a number.', [`The point at place ${index}`])
     }
     return [point[0], point[1]]
   })

@@ -41,10 +41,10 @@ export function readReference(database: Database, text: string | undefined, what
 }
 
 function parse(text: string, what: string): ReferenceJson {
-  if (/^\s*\d+\s*$/.test(text)) return { wkid: Number(text) }
+  if (/^\s*[1-9]\d*\s*$/.test(text)) return { wkid: Number(text) }
   try {
     const json = JSON.parse(text) as ReferenceJson
-    if (json.wkt || Number(json.latestWkid ?? json.wkid)) return json
+    if (typeof json.wkt === 'string' || Number(json.latestWkid ?? json.wkid)) return json
   } catch {
     if (/^\s*(PROJCS|GEOGCS|PROJCRS|GEOGCRS|GEODCRS)\s*\[/i.test(text)) return { wkt: text }
   }
@@ -55,13 +55,13 @@ async function find(database: Database, json: ReferenceJson): Promise<Reference>
   if (!json.wkid && !json.latestWkid) {
     return describe(json, await register(database, translate(json.wkt!)), json.wkt!)
   }
-  const ids = [json.latestWkid, json.wkid].map(Number).filter(Number.isInteger)
+  const ids = [json.latestWkid, json.wkid].map(Number).filter((id) => Number.isInteger(id) && id < 2 ** 31)
   const rows = await database.query<{ srid: number; srtext: string }>(
     "SELECT srid, srtext FROM spatial_ref_sys WHERE srid = ANY($1::int[]) AND srtext NOT LIKE 'GEOCCS%'",
     [ids.filter((id) => !unusable.has(id))],
   )
   const row = ids.map((id) => rows.find(({ srid }) => srid === id)).find(Boolean)
-  if (!row || !isOfEarth(row.srtext)) throw new ServiceFault(400, `There is no reference system ${ids[0]}.`)
+  if (!row || !isOfEarth(row.srtext)) throw new ServiceFault(400, `There is no reference system ${json.latestWkid ?? json.wkid}.`)
   return describe(json, row.srid, row.srtext)
 }
 

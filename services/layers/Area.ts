@@ -20,6 +20,7 @@ export async function readArea(
   reference: Reference,
   distance: number,
 ): Promise<Area> {
+  const given = JSON.stringify(toGeoJson(geometry))
   if ('xmin' in geometry && !distance) {
     if (reference.webMercator) return { shape: boxText(geometry) }
     if (reference.srid === 4326) return { shape: boxText(fromDegrees(geometry)) }
@@ -36,7 +37,7 @@ export async function readArea(
       ST_XMax(degrees) AS xmax, ST_YMax(degrees) AS ymax
     FROM (SELECT ST_SetSRID(ST_GeomFromGeoJSON($1::text), $2::int) AS g) AS given,
       LATERAL (SELECT ${valid} AS shape) AS stored, LATERAL (SELECT ST_Transform(shape, 4326) AS degrees) AS turned`,
-      [JSON.stringify(toGeoJson(geometry)), reference.webMercator ? 3857 : reference.srid],
+      [given, reference.webMercator ? 3857 : reference.srid],
     )
     .catch((error) => {
       if (!(error instanceof DatabaseError)) throw error

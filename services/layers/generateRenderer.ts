@@ -114,6 +114,10 @@ async function classBreaks(
   if (!Number.isInteger(count) || count < 1 || count > 100) {
     throw new ServiceFault(400, 'The "breakCount" must be a whole number from 1 to 100.')
   }
+  const interval = Number(definition.standardDeviationInterval ?? 1)
+  if (!(interval >= 0.1)) {
+    throw new ServiceFault(400, 'The "standardDeviationInterval" must be a number from 0.1 on.')
+  }
   const field = numberField(layer, definition.classificationField, 'classificationField')
   const values = new Values()
   const expression = await normalized(database, layer, definition, field)
@@ -125,7 +129,7 @@ async function classBreaks(
     values.list,
   )
   const numbers = rows[0].numbers ?? []
-  const breaks = breaksOf(numbers, methods[name], count, Number(definition.standardDeviationInterval) || 1)
+  const breaks = breaksOf(numbers, methods[name], count, interval)
   const first = numbers[0] ?? 0
   return {
     type: 'classBreaks',
@@ -210,7 +214,7 @@ function colourOf({ type, colorRamp }: Definition, part: number, index: number):
   if (colorRamp?.type === 'multipart' && colorRamp.colorRamps?.length) {
     const ramps = colorRamp.colorRamps
     const at = Math.min(ramps.length - 1, Math.floor(part * ramps.length))
-    return between(ramps[at], part * ramps.length - at)
+    return between(ramps[at] ?? {}, part * ramps.length - at)
   }
   if (colorRamp?.fromColor && colorRamp.toColor) return between(colorRamp, part)
   if (type === 'classBreaksDef') {

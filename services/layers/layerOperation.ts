@@ -1,6 +1,5 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
-import { DatabaseError } from '../database/Database'
 import { type Context, operation, parametersOf } from '../Family'
 import ServiceFault from '../ServiceFault'
 
@@ -34,13 +33,7 @@ export function serviceOperation(
         operation(server, `${root}/rest/services/${name}/${kind}${path}`, async (request, reply) => {
           const service = findService(context, request, kind, root === '/demo/server')
           const user = admit(context, request, service)
-          try {
-            return await handler({ service, kind, request, reply, parameters: parametersOf(request), user })
-          } catch (error) {
-            throw isOutOfRange(error)
-              ? new ServiceFault(400, 'A value is out of range.', [error.message])
-              : error
-          }
+          return handler({ service, kind, request, reply, parameters: parametersOf(request), user })
         })
       }
     }
@@ -62,11 +55,6 @@ export function layerOperation(
     if (layer.broken) throw new ServiceFault(500, `The data of the layer "${layer.name}" can't be opened.`)
     return handler({ ...call, layer })
   })
-}
-
-/** Computing with the caller's numbers may end beyond what a number holds. */
-function isOutOfRange(error: unknown): error is DatabaseError {
-  return error instanceof DatabaseError && !!error.code?.startsWith('22')
 }
 
 function findService({ catalog }: Context, request: FastifyRequest, kind: Kind, hosted: boolean) {

@@ -93,12 +93,12 @@ export async function queryDistinct(
 }
 
 function columnOf({ fields = [] }: LayerEntry, definition: Definition): Column {
-  const type = String(definition.statisticType).toLowerCase()
+  const type = String(definition?.statisticType).toLowerCase()
   if (!Object.hasOwn(functions, type)) {
-    throw new ServiceFault(400, `There is no statistic "${definition.statisticType}".`)
+    throw new ServiceFault(400, `There is no statistic "${type}".`)
   }
   const field = findField(fields, String(definition.onStatisticField), 'outStatistics')
-  const name = definition.outStatisticFieldName || `${type}_${field.name}`
+  const name = String(definition.outStatisticFieldName || `${type}_${field.name}`)
   const isDate = field.type === 'corvaneFieldTypeDate'
   const isText = field.type === 'corvaneFieldTypeString' || field.type === 'corvaneFieldTypeGlobalID'
   const keeps = type === 'min' || type === 'max'

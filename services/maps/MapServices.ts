@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { FastifyInstance } from 'fastify'
 import type { Context } from '../Family'
 import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import ServiceFault from '../ServiceFault'
 import Tiles from './basemap/Tiles'
 import Outputs from './Outputs'
 import createReader, { type ReadFeatures } from './readFeatures'
@@ -23,6 +24,17 @@ export default class MapServices {
 
   /** Registers an operation below the address of every map service. */
   operation(path: string, handler: (call: ServiceCall) => unknown) {
-    serviceOperation(this.server, this.context, ['MapServer'], path, handler)
+    serviceOperation(this.server, this.context, ['MapServer'], path, async (call) => {
+      try {
+        return await handler(call)
+      } catch (error) {
+        // Symbols that come with a request may hold anything.
+        const isOwn = [TypeError, RangeError, DOMException].some((kind) => error instanceof kind)
+        if (!call.parameters.dynamicLayers || !isOwn) throw error
+        throw new ServiceFault(400, 'The parameter "dynamicLayers" asks for what can\'t be drawn.', [
+          (error as Error).message,
+        ])
+      }
+    })
   }
 }

@@ -9,7 +9,8 @@ export interface ChosenLayer {
   layer: LayerEntry
   /** Its id in the request; dynamic layers bring their own. */
   id: number
-  where?: string
+  /** Clauses that hold together. */
+  where: (string | undefined)[]
   drawingInfo: DrawingInfo
   /** Whether the request's time counts for it. */
   timed: boolean
@@ -37,11 +38,7 @@ export default function chooseLayers(
     })
     .map(({ minScale, maxScale, ...layer }) => ({
       ...layer,
-      where:
-        [layer.where, definitions[layer.id]]
-          .filter(Boolean)
-          .map((clause) => `(${clause})`)
-          .join(' AND ') || undefined,
+      where: [...layer.where, definitions[layer.id]],
       timed: timeOptions?.[layer.id]?.useTime !== false,
     }))
 }
@@ -88,7 +85,9 @@ interface DynamicLayer {
 }
 
 function dynamicLayers(service: ServiceEntry, text: string): Candidate[] {
-  return readJson<DynamicLayer[]>(text, 'dynamicLayers').flatMap((wanted) => {
+  const list = readJson<DynamicLayer[]>(text, 'dynamicLayers')
+  if (!Array.isArray(list)) throw new ServiceFault(400, 'The parameter "dynamicLayers" must be a list.')
+  return list.flatMap((wanted) => {
     const id = wanted.source?.mapLayerId ?? wanted.id
     if (id === undefined) return []
     const layer = service.layers.find((entry) => entry.id === id)
@@ -99,7 +98,7 @@ function dynamicLayers(service: ServiceEntry, text: string): Candidate[] {
     return {
       ...own,
       id: wanted.id ?? id,
-      where: wanted.definitionExpression,
+      where: [textOf(wanted.definitionExpression)],
       drawingInfo: { ...own.drawingInfo, ...drawingInfo, ...(showLabels ? {} : { labelingInfo: null }) },
       minScale: wanted.minScale ?? own.minScale,
       maxScale: wanted.maxScale ?? own.maxScale,
@@ -111,6 +110,7 @@ function candidate(layer: LayerEntry): Candidate {
   return {
     layer,
     id: layer.id,
+    where: [],
     drawingInfo: drawingInfoOf(layer),
     minScale: layer.minScale,
     maxScale: layer.maxScale,
@@ -142,10 +142,18 @@ export function ancestorsOf(service: ServiceEntry, layer: LayerEntry): LayerEntr
 /** Clauses by layer, as JSON text or as "0:clause;1:clause". */
 export function readDefinitions(text: string | undefined): Record<string, string> {
   if (!text?.trim()) return {}
-  if (text.trim().startsWith('{')) return readJson(text, 'layerDefs')
+  if (text.trim().startsWith('{')) {
+    const definitions = readJson<Record<string, unknown>>(text, 'layerDefs')
+    return Object.fromEntries(Object.entries(definitions).map(([id, clause]) => [id, textOf(clause) ?? '']))
+  }
   return Object.fromEntries(
     text
       .split(/;(?=\s*\d+\s*:)/)
       .map((part) => [Number(part.slice(0, part.indexOf(':'))), part.slice(part.indexOf(':') + 1)]),
   )
+}
+
+function textOf(clause: unknown): string | undefined {
+  if (clause == null || typeof clause === 'string') return clause ?? undefined
+  throw new ServiceFault(400, 'The clause of a layer must be a text.')
 }

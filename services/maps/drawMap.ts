@@ -6,8 +6,8 @@ import symbolFor, { fieldsOf, symbolsOf, weightField, weightOf } from './drawing
 import { readShape, type Shape } from './drawing/shapes'
 import Symbols from './drawing/symbols'
 import type { Attributes, DrawingInfo, LabelClass, MapSymbol } from './drawing/types'
-import type { ReadFeatures } from './readFeatures'
-import type { Box, View } from './readMap'
+import type { DrawnRow, ReadFeatures } from './readFeatures'
+import { type Box, type View, worldOf } from './readMap'
 
 export interface Picture {
   view: View
@@ -85,6 +85,7 @@ async function featuresOf(
   const fields = [...fieldsOf(renderer!), ...(labelingInfo ?? []).flatMap(labelFields)]
   const margin = marginOf(chosen.drawingInfo) * (view.dpi / 72)
   const features: Feature[] = []
+  let last: { box: Box; rows: DrawnRow[] } | undefined
   for (const { box, shift } of worldsOf(grown(view, margin), view)) {
     const [left, top] = [view.box[0] - shift, view.box[3]]
     const [across, down] = [
@@ -92,14 +93,19 @@ async function featuresOf(
       view.height / (view.box[3] - view.box[1]),
     ]
     const toPixels = (x: number, y: number): [number, number] => [(x - left) * across, (top - y) * down]
-    const rows = await read(chosen, {
-      box,
-      srid: view.reference.srid,
-      fields,
-      weight: weightField(renderer!),
-      time,
-      pixel: 1 / across,
-    })
+    // Between two others a world is always whole.
+    const rows =
+      last?.box.join() === box.join()
+        ? last.rows
+        : await read(chosen, {
+            box,
+            srid: view.reference.srid,
+            fields,
+            weight: weightField(renderer!),
+            time,
+            pixel: 1 / across,
+          })
+    last = { box, rows }
     for (const { attributes, geometry } of rows) {
       const symbol = symbolFor(renderer!, attributes)
       if (!symbol) continue
@@ -119,14 +125,15 @@ function reachOf(symbol: MapSymbol): number {
   return symbol.type === 'corvaneSLS' ? (symbol.width ?? 1) / 2 : 1
 }
 
-/** What lies a little outside the picture still reaches into it with its symbol. */
+/** What lies a little outside the picture still reaches into it with its symbol, if that isn't enormous. */
 function marginOf({ renderer }: DrawingInfo): number {
   const sizes = (renderer?.visualVariables ?? []).flatMap(({ minSize, maxSize, stops }) => [
     minSize ?? 0,
     maxSize ?? 0,
     ...(stops ?? []).map(({ size }) => size ?? 0),
   ])
-  return Math.max(2, ...sizes, ...symbolsOf(renderer!).map((symbol) => (symbol ? reachOf(symbol) : 0)))
+  const reaches = symbolsOf(renderer!).map((symbol) => (symbol ? reachOf(symbol) : 0))
+  return Math.min(200, Math.max(2, ...sizes, ...reaches))
 }
 
 function grown({ box, width }: View, pixels: number): Box {
@@ -136,7 +143,7 @@ function grown({ box, width }: View, pixels: number): Box {
 
 /** Beyond the date line the world begins again: the parts of each of its rounds that a box shows. */
 function worldsOf(box: Box, { reference }: View): { box: Box; shift: number }[] {
-  const round = reference.webMercator ? 2 * 20037508.342787 : reference.geographic ? 360 : 0
+  const round = worldOf(reference)
   if (!round) return [{ box, shift: 0 }]
   const worlds: { box: Box; shift: number }[] = []
   for (

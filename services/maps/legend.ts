@@ -15,7 +15,7 @@ export default function registerLegend(services: MapServices) {
       : service.layers
           .filter(isDrawn)
           .map((layer) => ({ id: layer.id, layer, drawingInfo: drawingInfoOf(layer) }))
-    const size = Math.min(200, Number(parameters.size?.split(',')[0]) || 20)
+    const size = Math.min(200, Math.max(1, Math.round(Number(parameters.size?.split(',')[0]) || 20)))
     return {
       layers: await Promise.all(
         layers.map(async ({ id, layer, drawingInfo }) => ({

@@ -69,5 +69,5 @@ export function selectionOf(
   time: Time | undefined,
   values: Values,
 ): string {
-  return conditionOf(layer, { where: [where], time: timed ? time : undefined }, values)
+  return conditionOf(layer, { where, time: timed ? time : undefined }, values)
 }

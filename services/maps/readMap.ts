@@ -17,6 +17,8 @@ export interface View {
 }
 
 const largestPicture = 4096
+/** How often the world may stand side by side in a picture. */
+const mostWorlds = 32
 const metresOfDegree = 111_319.490793
 
 /** Reads `bbox`, `size`, `dpi` and the reference systems; the box grows to the shape of the picture. */
@@ -32,16 +34,21 @@ export async function readView(database: Database, parameters: Parameters, wkid:
     : boxReference
   const box = await projectBox(database, given, boxReference.srid, reference.srid)
   if (!box) throw new ServiceFault(400, 'The parameter "bbox" lies outside the reference system.')
-  return viewOf(
-    fitted(box, width / height),
-    reference,
-    Math.round(width),
-    Math.round(height),
-    Number(parameters.dpi) || 96,
-  )
+  const dpi = Number(parameters.dpi || 96)
+  return viewOf(fitted(box, width / height), reference, Math.round(width), Math.round(height), dpi)
+}
+
+/** The width of the whole world in a system where it begins again at the date line; else 0. */
+export function worldOf({ webMercator, geographic }: Reference): number {
+  return webMercator ? 2 * 20037508.342787 : geographic ? 360 : 0
 }
 
 export function viewOf(box: Box, reference: Reference, width: number, height: number, dpi: number): View {
+  if (!(dpi >= 1 && dpi <= 2400)) throw new ServiceFault(400, 'A picture has 1 to 2400 dots per inch.')
+  const world = worldOf(reference)
+  if (world && box.some((side) => Math.abs(side) > (world * mostWorlds) / 2)) {
+    throw new ServiceFault(400, `A picture shows the world ${mostWorlds} times at most.`)
+  }
   const metres = (box[2] - box[0]) * (reference.geographic ? metresOfDegree : reference.metres)
   return { box, reference, width, height, dpi, scale: ((metres / width) * dpi) / 0.0254 }
 }

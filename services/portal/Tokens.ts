@@ -59,7 +59,8 @@ export default class Tokens {
 
 function parse(content: string): Grant | null {
   try {
-    return JSON.parse(Buffer.from(content, 'base64url').toString())
+    const grant = JSON.parse(Buffer.from(content, 'base64url').toString())
+    return typeof grant?.username === 'string' ? grant : null
   } catch {
     return null
   }

@@ -36,9 +36,14 @@ const descriptions: Record<Role, Pick<User, 'fullName' | 'role' | 'privileges'>>
   viewer: { fullName: 'Vic Viewer', role: 'org_viewer', privileges: ['portal:user:joinGroup'] },
 }
 
+/** So many wrong passwords of one address end its attempts for a minute. */
+const mostFailures = 10
+const pause = 60_000
+
 /** The portal's people: the accounts of the settings with what they may do. */
 export default class Users {
   readonly all: User[]
+  #failures = new Map<string, { count: number; until: number }>()
 
   constructor({ accounts }: Settings) {
     const roles = Object.keys(descriptions) as Role[]
@@ -53,10 +58,19 @@ export default class Users {
     return !!this.find(username)?.privileges.includes(privilege)
   }
 
-  /** The user whom name and password belong to. */
-  check(username = '', password = ''): User | undefined {
+  /** The user whom name and password belong to, or why there is none; `address` is where they come from. */
+  check(username = '', password = '', address = ''): User | string {
     const user = this.find(username)
-    return user && timingSafeEqual(digest(user.password), digest(password)) ? user : undefined
+    const key = `${address} ${user?.key ?? ''}`
+    for (const [old, { until }] of this.#failures) if (until < Date.now()) this.#failures.delete(old)
+    const { count } = this.#failures.get(key) ?? { count: 0 }
+    if (count >= mostFailures) return 'Too many wrong passwords. Try again in a minute.'
+    if (user && timingSafeEqual(digest(user.password), digest(password))) {
+      this.#failures.delete(key)
+      return user
+    }
+    this.#failures.set(key, { count: count + 1, until: Date.now() + pause })
+    return 'The user name or the password is not right.'
   }
 }
 

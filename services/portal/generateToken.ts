@@ -21,8 +21,10 @@ const generateToken: Operation = (server, portal) => {
     if (!username && !password && !token) return {}
     const grant = token ? portal.tokens.read(token, 'access') : null
     if (token && (!grant || !portal.tokens.userOf(request))) throw new ServiceFault(498, 'Invalid token.')
-    const user = grant ? portal.users.find(grant.username) : portal.users.check(username, password)
-    if (!user) throw new ServiceFault(400, 'Unable to generate token.', ['Invalid username or password.'])
+    const user = grant
+      ? portal.users.find(grant.username)!
+      : portal.users.check(username, password, request.ip)
+    if (typeof user === 'string') throw new ServiceFault(400, 'Unable to generate token.', [user])
     const wanted = Date.now() + minutes(expiration, 60) * 60_000
     const expires = grant ? Math.min(grant.expires, wanted) : wanted
     return {

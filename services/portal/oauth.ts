@@ -30,10 +30,12 @@ const oauth: Operation = (server, portal) => {
     const { username, password, action } = parametersOf(request)
     if (action === 'cancel') return goBack(request, reply, { error: 'access_denied' })
     if (action === 'other') return sendPage(dropSession(reply), signInPage(describe(request)))
-    const user = action === 'continue' ? sessionUser(portal, request) : portal.users.check(username, password)
-    if (!user) {
-      const failed = action === 'continue' ? undefined : 'The user name or the password is not right.'
-      return sendPage(reply, signInPage({ ...describe(request), username, failed }))
+    const user =
+      action === 'continue'
+        ? sessionUser(portal, request)
+        : portal.users.check(username, password, request.ip)
+    if (!user || typeof user === 'string') {
+      return sendPage(reply, signInPage({ ...describe(request), username, failed: user }))
     }
     keepSession(portal, reply, user)
     return goBack(request, reply, grantOf(portal, request, user))
@@ -73,7 +75,7 @@ const oauth: Operation = (server, portal) => {
   operation(server, '/oauth2/signout', (request, reply) => {
     dropSession(reply)
     const { redirect_uri: redirect } = parametersOf(request)
-    if (redirect && isAllowed(portal, request, redirect)) return reply.redirect(redirect, 303)
+    if (redirect && isAllowed(portal, request, redirect)) return reply.redirect(new URL(redirect).href, 303)
     return sendPage(reply, messagePage('Signed out', 'You are signed out of the portal.'))
   })
 }

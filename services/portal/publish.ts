@@ -141,12 +141,18 @@ function store(portal: Portal, request: FastifyRequest, item: Item): Item {
   }
   const thumbnail = request.uploads.find(({ field }) => field === 'thumbnail')
   if (thumbnail) {
-    const ending = { 'image/png': 'png', 'image/jpeg': 'jpg' }[thumbnail.type]
+    const ending = endingOf(thumbnail.data)
     if (!ending) throw new ServiceFault(400, 'The thumbnail must be a PNG or JPEG picture.')
     changed.thumbnail = `thumbnail/thumbnail.${ending}`
   }
   portal.items.put(changed, data, thumbnail?.data)
   return changed
+}
+
+/** What a picture is tells its beginning, not its name. */
+function endingOf(picture: Buffer): string | undefined {
+  const start = picture.toString('latin1', 0, 4)
+  return start === '\x89PNG' ? 'png' : start.startsWith('\xff\xd8\xff') ? 'jpg' : undefined
 }
 
 function listOf(text: string): string[] {

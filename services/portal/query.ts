@@ -14,6 +14,9 @@ export interface Query {
 
 type Test = (record: Searchable) => boolean
 
+/** What is nested deeper is passed over. */
+const deepest = 50
+
 /**
  * Reads a search text: words, `field:value`, quotes, parentheses, AND, OR, NOT and `-`. What stands side by
  * side must all hold. People type these texts and programs glue them together, so an operator too many or a
@@ -23,6 +26,7 @@ export default function parseQuery(text: string): Query {
   const tokens = text.match(/[()]|-(?=\S)|(?:[^\s()":]+:\s*)?"[^"]*"?|[^\s()"]+/g) ?? []
   const words: string[] = []
   let position = 0
+  let depth = 0
 
   function any(): Test | null {
     const tests: Test[] = []
@@ -43,6 +47,19 @@ export default function parseQuery(text: string): Query {
   }
 
   function one(): Test | null {
+    if (depth === deepest) return skip()
+    depth++
+    const test = negatedOrNot()
+    depth--
+    return test
+  }
+
+  function skip(): null {
+    position++
+    return null
+  }
+
+  function negatedOrNot(): Test | null {
     if (take(/^(AND|&&|\+)$/)) return null
     if (take(/^(NOT|-|!)$/)) {
       const count = words.length
@@ -88,8 +105,8 @@ export default function parseQuery(text: string): Query {
 
 function holds(record: Searchable, field: string, value: string): boolean {
   if (!field) return Object.values(record.texts).some((texts) => texts.some((text) => hasWords(text, value)))
-  if (record.exact[field]) return record.exact[field].some((text) => isLike(text.toLowerCase(), value))
-  return !!record.texts[field]?.some((text) => hasWords(text, value))
+  if (Object.hasOwn(record.exact, field)) return record.exact[field].some((text) => isLike(text.toLowerCase(), value))
+  return Object.hasOwn(record.texts, field) && record.texts[field].some((text) => hasWords(text, value))
 }
 
 /** Whether the words begin somewhere in the text; the last one may go on. */
@@ -99,17 +116,19 @@ export function hasWords(text: string, words: string): boolean {
       .toLowerCase()
       .replace(/[^\p{L}\p{N}*]+/gu, ' ')
       .trim()
-  const wanted = plain(words).replace(/\*$/, '')
-  return wanted.includes('*')
-    ? pattern(wanted, '( |^)', '').test(plain(text))
-    : ` ${plain(text)}`.includes(` ${wanted}`)
+  return follow(` ${plain(text)}`, ` ${plain(words)}`)
 }
 
 function isLike(text: string, value: string): boolean {
-  return value.includes('*') ? pattern(value, '^', '$').test(text) : text === value
+  return follow(`\n${text}\n`, `\n${value}\n`)
 }
 
-function pattern(value: string, before: string, after: string): RegExp {
-  const parts = value.split(/\*+/).map((part) => part.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'))
-  return new RegExp(before + parts.join('.*') + after)
+/** Whether the parts between a pattern's asterisks stand in the text, one after the other. */
+function follow(text: string, pattern: string): boolean {
+  let at = 0
+  return pattern.split('*').every((part) => {
+    const found = text.indexOf(part, at)
+    at = found + part.length
+    return found >= 0
+  })
 }

@@ -31,7 +31,8 @@ const search: Operation = (server, portal) => {
       (item) => mayRead(portal, item, user) && query.matches(searchable(item)),
     )
     if (sortField) {
-      const order = orders[sortField.toLowerCase()]
+      const field = sortField.toLowerCase()
+      const order = Object.hasOwn(orders, field) && orders[field]
       if (!order) throw new ServiceFault(400, `Items can't be sorted by "${sortField}".`)
       found.sort((a, b) => compare(order(a), order(b)) * (sortOrder?.toLowerCase() === 'desc' ? -1 : 1))
     } else {

@@ -139,10 +139,15 @@ function boundsOf(extent: Item['extent']): number[] {
           [-170, -55],
           [170, 75],
         ]
-  const x = (longitude: number) => (longitude * Math.PI * earth) / 180
-  const y = (latitude: number) => earth * Math.log(Math.tan(Math.PI / 4 + (latitude * Math.PI) / 360))
+  const x = (longitude: number) => (within(longitude, 360) * Math.PI * earth) / 180
+  // The poles lie at infinity.
+  const y = (latitude: number) => earth * Math.log(Math.tan(Math.PI / 4 + (within(latitude, 85) * Math.PI) / 360))
   const middle = [(x(west) + x(east)) / 2, (y(south) + y(north)) / 2]
-  const half = Math.max(x(east) - x(west), ((y(north) - y(south)) * width) / height) / 2
+  const half = Math.max(x(east) - x(west), ((y(north) - y(south)) * width) / height, 1) / 2
   const tall = (half * height) / width
   return [middle[0] - half, middle[1] - tall, middle[0] + half, middle[1] + tall]
+}
+
+function within(degrees: number, limit: number): number {
+  return Math.min(limit, Math.max(-limit, degrees))
 }

@@ -17,12 +17,14 @@ const family: Family = (server, context) => {
   )
 
   server.server.on('upgrade', (request, socket, head) => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://localhost')
-    const asked = { query: Object.fromEntries(searchParams), headers: request.headers } as FastifyRequest
+    // Who goes away before the answer mustn't end more than this connection.
+    socket.on('error', () => socket.destroy())
+    const [path, search] = (request.url ?? '').split('?')
+    const asked = { query: Object.fromEntries(new URLSearchParams(search)), headers: request.headers }
     const [, hosted, name] =
-      /^\/(demo\/)?server\/rest\/services\/(.+)\/StreamServer\/subscribe\/?$/i.exec(pathname) ?? []
-    const service = name ? context.catalog.service(decodeURIComponent(name), !!hosted) : undefined
-    if (!service?.stream || !mayListen(asked, service)) {
+      /^\/(demo\/)?server\/rest\/services\/([\w/]+)\/StreamServer\/subscribe\/?$/i.exec(path) ?? []
+    const service = name ? context.catalog.service(name, !!hosted) : undefined
+    if (!service?.stream || !mayListen(asked as FastifyRequest, service)) {
       socket.end(
         `HTTP/1.1 ${service?.stream ? '403 Forbidden' : '404 Not Found'}\r\nConnection: close\r\n\r\n`,
       )

@@ -77,6 +77,13 @@ export default class InfoView extends Evented<InfoViewEvents> {
       this.#touch.on('touch-start', (event) => this.#started(event)),
       this.#touch.on('touch-move', (event) => this.#moved(event)),
       this.#touch.on('touch-end', (event) => this.#ended(event)),
+      // The browser brings what gets the focus into view in its own way.
+      listen(this.container, 'scroll', () => {
+        const { scrollTop } = this.container
+        if (!scrollTop) return
+        this.container.scrollTop = 0
+        this.#scrollBy(-scrollTop)
+      }),
       // A narrow window may belong to a computer.
       listen(this.container, 'wheel', (event) => this.#scrollBy(-event.deltaY)),
       listen(this.container, 'keydown', (event) => {

@@ -65,6 +65,8 @@ export default class PopupMobile extends PopupBase {
   _footer = this.attached('footer')
   /** Where the selected feature's content stands in the full view. */
   _contentPane: HTMLElement | null = null
+  /** Above it the title, in full. */
+  #heading: HTMLElement | null = null
   #spinner = this.attached('spinner')
   #previous = this.attached('previous')
   #next = this.attached('next')
@@ -80,6 +82,11 @@ export default class PopupMobile extends PopupBase {
     super({ template, texts: jsapi.widgets.popup }, node)
     Object.assign(this, options)
     this.listen(this.attached('close'), 'click', () => this.hide())
+    this.listen(this.domNode, 'keydown', ({ key }) => {
+      if (key !== 'Escape') return
+      this.hide()
+      this.focusMap()
+    })
     this.listen(this.#arrow, 'click', () => this._toggleView())
     this.listen(this.#previous, 'click', () => this.selectPrevious())
     this.listen(this.#next, 'click', () => this.selectNext())
@@ -127,7 +134,9 @@ export default class PopupMobile extends PopupBase {
     this.onShow()
   }
 
+  /** Whoever takes the pop-up off the map doesn't leave its full view over the page. */
   hide(): void {
+    this.#showFullView(false)
     if (!this.isShowing) return
     this.domNode.hidden = true
     this.isShowing = false
@@ -144,6 +153,7 @@ export default class PopupMobile extends PopupBase {
   setTitle(title: Placeable, footer: Placeable = blank): this {
     this.__setValue('_title', title)
     this.__setValue('_footer', footer)
+    if (this.#heading) this.#heading.textContent = this._title.textContent
     return this
   }
 
@@ -236,8 +246,10 @@ export default class PopupMobile extends PopupBase {
         domNode.style.top = `${start.top + delta.y}px`
       }),
       map.on('zoom-start', () => (domNode.hidden = true)),
+      map.on('resize', () => this.show(this.location)),
+      // Two fingers may also leave the scale as it was.
       map.on('extent-change', ({ levelChange }) => {
-        if (!levelChange) return
+        if (!levelChange && !domNode.hidden) return
         domNode.hidden = false
         this.show(this.location)
       }),
@@ -253,11 +265,8 @@ export default class PopupMobile extends PopupBase {
 
   /** Opens the content over the page. */
   _toggleView(): void {
-    if (!this.popupNavigationBar || !this.popupInfoView) this._makeFullView()
     this.hide()
     this.#showFullView(true)
-    const feature = this.getSelectedFeature()
-    if (feature) void this.showOfFeature((content) => this.setContent(content), feature.getContent())
     this.popupInfoView?.container.focus({ preventScroll: true })
   }
 
@@ -291,7 +300,10 @@ export default class PopupMobile extends PopupBase {
       this.listen(container, 'keydown', ({ key }) => key === 'Escape' && this.#barTapped(toggleButton))
     bar.startup()
     view.startup()
-    this._contentPane = view.getItems()[1]!._node!
+    const [heading, content] = view.getItems()
+    this.#heading = heading!._node!
+    for (const text of [this.#heading, bar.getItems()[1]!._node!]) text.dir = 'auto'
+    this._contentPane = content!._node!
     this.popupNavigationBar = bar
     this.popupInfoView = view
   }
@@ -301,11 +313,9 @@ export default class PopupMobile extends PopupBase {
     if (name === 'PreviousButton') this.selectPrevious()
     if (name === 'NextButton') this.selectNext()
     if (name !== 'CloseButton' && name !== 'ToggleButton') return
-    this.#showFullView(false)
-    if (name === 'CloseButton') {
-      this.hide()
-      this.focusMap()
-    } else {
+    this.hide()
+    if (name === 'CloseButton') this.focusMap()
+    else {
       this.show(this.location)
       this.#arrow.focus({ preventScroll: true })
     }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import Graphic from '../graphic'
-import GraphicsLayer from '../layers/GraphicsLayer'
+import FeatureLayer from '../layers/FeatureLayer'
 import PopupTemplate, { type PopupInfo } from './PopupTemplate'
 
 const attributes = {
@@ -25,15 +25,15 @@ const info: PopupInfo = {
 }
 
 function contentOf(description: PopupInfo): HTMLElement {
-  const layer = new GraphicsLayer({ infoTemplate: new PopupTemplate(description) })
-  const domain = { codedValues: [{ code: 2, name: 'City' }] }
-  Object.assign(layer, {
-    fields: [{ name: 'KIND', domain }],
-    ...{ hasAttachments: true, objectIdField: 'KIND' },
-    queryAttachmentInfos: async (id: number) => [
-      { id: 1, name: `Photo of ${id}`, url: 'https://example.org/1' },
-    ],
-  })
+  const domain = { type: 'codedValue' as const, codedValues: [{ code: 2, name: 'City' }] }
+  const fields = [{ name: 'KIND', type: 'corvaneFieldTypeInteger', domain }]
+  const layer = new FeatureLayer(
+    { layerDefinition: { fields, objectIdField: 'KIND', hasAttachments: true } },
+    { infoTemplate: new PopupTemplate(description) },
+  )
+  layer.queryAttachmentInfos = async (objectId) => [
+    { id: 1, objectId, name: `Photo of ${objectId}`, url: 'https://example.org/1' },
+  ]
   return layer.add(new Graphic(null, null, attributes)).getContent() as HTMLElement
 }
 
@@ -73,6 +73,7 @@ it('fills a description, pictures and charts, and lets no script in', async () =
   expect(content.querySelectorAll('script, table')).toHaveLength(0)
   expect(content.querySelector<HTMLAnchorElement>('figure a')!.href).toBe(attributes.SITE)
   expect(content.querySelectorAll('svg path')).toHaveLength(2)
+  expect(content.querySelector('.chartParts')!.textContent).toBe('People: 1,234,567.9KIND: City')
   await expect
     .poll(() => content.querySelector('.attachmentsSection:not(.hidden) li')?.textContent)
     .toBe('Photo of 2')

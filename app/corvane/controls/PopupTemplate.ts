@@ -3,20 +3,14 @@ import { sanitizeHTML } from 'toolkit/html'
 import { escapeHTML } from 'toolkit/template'
 import type Graphic from '../graphic'
 import InfoTemplate, { type Content } from '../InfoTemplate'
+import type FeatureLayer from '../layers/FeatureLayer'
+import type { AttachmentInfo } from '../layers/features/attachments'
 import jsapi from '../nls/jsapi'
 import chart from './popup/chart'
 import type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInfo'
 import valueText from './popup/valueText'
 
 export type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInfo'
-
-interface Attachment {
-  id: number
-  name: string
-  url: string
-  contentType?: string
-  size?: number
-}
 
 /** Fills a pop-up as a web map describes it. */
 export default class PopupTemplate extends InfoTemplate {
@@ -108,9 +102,9 @@ function linked(text: string): string {
 
 /** Lists the feature's attachments once its layer has told them. */
 async function showAttachments(graphic: Graphic, section: HTMLElement): Promise<void> {
-  const layer = graphic.getLayer() as AttachmentLayer | null
+  const layer = graphic.getLayer() as Partial<FeatureLayer> | null
   if (!layer?.hasAttachments || !layer.queryAttachmentInfos || !layer.objectIdField) return
-  let attachments: Attachment[]
+  let attachments: AttachmentInfo[]
   try {
     attachments = await layer.queryAttachmentInfos(Number(graphic.attributes[layer.objectIdField]))
   } catch (error) {
@@ -126,10 +120,4 @@ async function showAttachments(graphic: Graphic, section: HTMLElement): Promise<
     `<div class="header">${escapeHTML(jsapi.widgets.popup.NLS_attach)}</div><ul>${entries.join('')}</ul>`,
   )
   section.classList.remove('hidden')
-}
-
-interface AttachmentLayer {
-  hasAttachments?: boolean
-  objectIdField?: string
-  queryAttachmentInfos?(objectId: number): Promise<Attachment[]>
 }

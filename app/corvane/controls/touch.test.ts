@@ -81,8 +81,9 @@ it('glides on after a flick, and comes back from beyond its ends', () => {
   expect(withinBounds(-4700, room)).toEqual({ target: -4600, duration: 500 })
 })
 
-it('follows the finger up and down, and tells swipes to the side', () => {
-  const view = new InfoView({ items: [{ type: 'div', text: '<p style="height: 900px">long</p>' }] }, node)
+it('follows the finger up and down, and tells swipes to the side', async () => {
+  const text = '<p style="height: 900px">long</p><a href="#end">end</a>'
+  const view = new InfoView({ items: [{ type: 'div', text }] }, node)
   view.enableTouchScroll()
   let swipes = 0
   view.on('swipe-left', () => swipes++)
@@ -92,6 +93,9 @@ it('follows the finger up and down, and tells swipes to the side', () => {
   touch('cancel', 102, 100)
   drag(200, 100)
   expect(swipes).toBe(1)
+  // What the browser scrolls to by itself can be left again.
+  node.querySelector('a')!.focus()
+  await expect.poll(() => [node.scrollTop, view.contentOffsetY < -600]).toEqual([0, true])
   view.animateTo(-300)
   expect(view.contentOffsetY).toBe(0)
   view.destroy()

@@ -65,6 +65,19 @@ it('shows on a phone the title first, and a tap further the content', async () =
   await userEvent.click(bar.querySelector('.right img')!)
   expect([popup.isShowing, view.hidden]).toEqual([true, true])
 
+  // A phone that is turned keeps it at its feature, and a page that grows doesn't keep the full view.
+  const gap = () => Number.parseFloat(popup.domNode.style.top) - Math.round(map.toScreen(popup.location!).y)
+  expect(gap()).toBe(10)
+  map.container.style.height = '300px'
+  map.resize()
+  expect(gap()).toBe(10)
+  popup._toggleView()
+  map.setInfoWindow(new InfoWindow({}, document.createElement('div')))
+  popup.hide()
+  expect(view.hidden).toBe(true)
+  map.setInfoWindow(popup)
+  popup.show(popup.location)
+
   popup.clearFeatures()
   expect(part('title').textContent).toBe('No Information')
   await userEvent.click(part('arrow').parentElement!.querySelector('.close')!)

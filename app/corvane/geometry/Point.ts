@@ -41,16 +41,6 @@ export default class Point extends Geometry {
     return new Point(this.x + dx, this.y + dy, this.spatialReference)
   }
 
-  setX(x: number): this {
-    this.x = x
-    return this
-  }
-
-  setY(y: number): this {
-    this.y = y
-    return this
-  }
-
   update(x: number, y: number): this {
     this.x = x
     this.y = y

@@ -4,7 +4,7 @@ import { extentOf } from './bounds'
 import type Extent from './Extent'
 import Geometry, { type PolygonJSON, type Position } from './Geometry'
 import Point from './Point'
-import { centroidOf, doCross, liesWithin, signedArea } from './rings'
+import { centroidOf, liesWithin, signedArea } from './rings'
 import ScreenPoint from './ScreenPoint'
 
 /** Outer rings run clockwise, holes the other way. */
@@ -43,10 +43,6 @@ export default class Polygon extends Geometry {
     return removed && new Point(removed, this.spatialReference)
   }
 
-  removeRing(index: number): Point[] {
-    return (this.rings.splice(index, 1)[0] ?? []).map((p) => new Point(p, this.spatialReference))
-  }
-
   isClockwise(ring: (Point | Position)[]): boolean {
     return signedArea(ring.map((p) => (Array.isArray(p) ? p : [p.x, p.y]))) < 0
   }
@@ -59,11 +55,6 @@ export default class Polygon extends Geometry {
   getCentroid(): Point | null {
     const place = centroidOf(this.rings)
     return place && new Point(place, this.spatialReference)
-  }
-
-  /** Whether outlines cross, so that it isn't clear what lies inside. */
-  isSelfIntersecting(): boolean {
-    return doCross(this.rings)
   }
 
   getExtent(): Extent | null {

@@ -40,10 +40,6 @@ export default class Polyline extends Geometry {
     return removed && new Point(removed, this.spatialReference)
   }
 
-  removePath(index: number): Point[] {
-    return (this.paths.splice(index, 1)[0] ?? []).map((p) => new Point(p, this.spatialReference))
-  }
-
   getExtent(): Extent | null {
     return extentOf(this.paths, this.spatialReference)
   }

@@ -1,3 +1,4 @@
+import type SpatialReference from '../SpatialReference'
 import Extent from './Extent'
 import type Geometry from './Geometry'
 import type { GeometryJSON, GeometryKind } from './Geometry'
@@ -19,6 +20,16 @@ export type GeometryTypeName = (typeof names)[GeometryKind]
 
 export function getJsonType(geometry: Pick<Geometry, 'type'>): GeometryTypeName {
   return names[geometry.type]
+}
+
+/** A feature's geometry, in the system of its set unless it names its own. An empty one is none. */
+export function featureGeometry(
+  json: GeometryJSON | null | undefined,
+  reference?: SpatialReference | null,
+): Geometry | null {
+  if (!json || ('x' in json && !Number.isFinite(Number(json.x ?? Number.NaN)))) return null
+  const geometry = fromJson(json)
+  return reference && !json.spatialReference ? geometry.setSpatialReference(reference) : geometry
 }
 
 export function fromJson(json: GeometryJSON): Geometry {

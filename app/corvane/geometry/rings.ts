@@ -43,33 +43,3 @@ export function liesWithin([x, y]: [number, number], rings: Position[][]): boole
   }
   return isIn
 }
-
-/** Whether the outlines cross or touch themselves or each other elsewhere than at neighbouring corners. */
-export function doCross(rings: Position[][]): boolean {
-  const sides = rings.flatMap((ring, index) =>
-    ring.slice(1).map((to, place) => ({ from: ring[place]!, to, index, place, last: ring.length - 2 })),
-  )
-  return sides.some((a, i) =>
-    sides.slice(i + 1).some((b) => {
-      const areNeighbours =
-        a.index === b.index && (b.place - a.place === 1 || (a.place === 0 && b.place === b.last))
-      return !areNeighbours && meet(a.from, a.to, b.from, b.to)
-    }),
-  )
-}
-
-function meet(a: Position, b: Position, c: Position, d: Position): boolean {
-  return turn(a, b, c) * turn(a, b, d) <= 0 && turn(c, d, a) * turn(c, d, b) <= 0 && doBoxesMeet(a, b, c, d)
-}
-
-function turn([ax, ay]: Position, [bx, by]: Position, [cx, cy]: Position): number {
-  return Math.sign((bx! - ax!) * (cy! - ay!) - (by! - ay!) * (cx! - ax!))
-}
-
-function doBoxesMeet(a: Position, b: Position, c: Position, d: Position): boolean {
-  return ([0, 1] as const).every(
-    (axis) =>
-      Math.min(a[axis]!, b[axis]!) <= Math.max(c[axis]!, d[axis]!) &&
-      Math.min(c[axis]!, d[axis]!) <= Math.max(a[axis]!, b[axis]!),
-  )
-}

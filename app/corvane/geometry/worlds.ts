@@ -11,3 +11,27 @@ export function worldWidth(reference: SpatialReference): number {
 export function copyOf(x: number, width: number): number {
   return Math.floor((x + width / 2) / width)
 }
+
+/** A part of a view that lies in one copy of the world. */
+export interface WorldPart {
+  /** In the coordinates of the one real world. */
+  xmin: number
+  xmax: number
+  /** How far its left edge lies from the view's, in map units. */
+  offset: number
+}
+
+/** Cuts a view at the edges of the world's copies. A `width` of 0 means a world that doesn't go round. */
+export function worldParts(xmin: number, xmax: number, width: number): WorldPart[] {
+  if (!width) return [{ xmin, xmax, offset: 0 }]
+  const worldLeft = -width / 2
+  const parts: WorldPart[] = []
+  for (let turn = Math.floor((xmin - worldLeft) / width); worldLeft + turn * width < xmax; turn++) {
+    const left = Math.max(xmin, worldLeft + turn * width)
+    const right = Math.min(xmax, worldLeft + (turn + 1) * width)
+    // A sliver of rounding is no part.
+    if (right - left > width * 1e-9)
+      parts.push({ xmin: left - turn * width, xmax: right - turn * width, offset: left - xmin })
+  }
+  return parts
+}

@@ -28,6 +28,14 @@ export function plain(value: unknown): unknown {
   return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, plain(part)]))
 }
 
+/** The address with further parameters, which win over its own of the same names. */
+export function withParameters(url: string, content: Parameters | URLSearchParams): string {
+  const added = content instanceof URLSearchParams ? content : encodeParameters(content)
+  const { path, query } = ownQuery(url, added)
+  const all = [query, added.toString()].filter(Boolean).join('&')
+  return all ? `${path}?${all}` : path
+}
+
 /** The address's own parameters, but those that `content` gives anew. */
 export function ownQuery(url: string, content: URLSearchParams): { path: string; query: string } {
   const withoutHash = url.replace(/#.*$/s, '')

@@ -2,7 +2,7 @@ import config from '../config'
 import type { RequestOptions } from '../request'
 import { absolute, findProxy, isSameHost } from '../urlUtils'
 import { type AnswerKind, readAnswer } from './answer'
-import { encodeParameters, ownQuery } from './parameters'
+import { encodeParameters, ownQuery, withParameters } from './parameters'
 
 export type RequestPreCallback = (options: RequestOptions) => RequestOptions
 
@@ -56,14 +56,13 @@ export function describe(options: RequestOptions<never>): [url: string, init: Re
   if (options.form) {
     return [through(own), { ...init, method: 'POST', body: formOf(options.form, content) }]
   }
-  const parameters = [query, content.toString()].filter(Boolean).join('&')
-  const full = parameters ? `${path}?${parameters}` : path
+  const full = withParameters(options.url, content)
   const isLong = full.length > config.defaults.io.postLength
   if (options.method === 'GET' || !(options.method === 'POST' || options.usePost || isLong))
     return [through(full), init]
   // An address that is too long by itself hands all it has to the form.
   if (own.length > config.defaults.io.postLength)
-    return [through(path), { ...init, method: 'POST', body: new URLSearchParams(parameters) }]
+    return [through(path), { ...init, method: 'POST', body: new URLSearchParams(full.slice(path.length)) }]
   return [through(own), { ...init, method: 'POST', body: content }]
 }
 

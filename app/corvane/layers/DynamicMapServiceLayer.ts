@@ -2,6 +2,7 @@ import ImageLayer from 'ol/layer/Image'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
 import Extent from '../geometry/Extent'
+import { worldParts, worldWidth } from '../geometry/worlds'
 import type CorvaneMap from '../map'
 import engineProjection from '../map/engineProjection'
 import request from '../request'
@@ -11,7 +12,6 @@ import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './laye
 import MapImage, { type MapImageJSON } from './MapImage'
 import PictureSource, { type Picture } from './PictureSource'
 import { fetchPicture } from './pictures'
-import { worldParts } from './worldCopies'
 
 /**
  * Base of all layers that a server draws as one picture of the view. A subclass calls `finishLoad` and knows
@@ -100,9 +100,8 @@ export default abstract class DynamicMapServiceLayer<
     const { signal } = (this.#running = new AbortController())
     this.#loads.begin()
     try {
-      const projection = engineProjection(reference)
-      const world = map.wrapAround180 && projection.isGlobal() ? projection.getExtent() : [0, 0, 0, 0]
-      const parts = worldParts(xmin, xmax, world[0]!, world[2]! - world[0]!)
+      const world = map.wrapAround180 ? worldWidth(reference) : 0
+      const parts = worldParts(xmin, xmax, world)
       const context = canvas.getContext('2d')!
       await Promise.all(
         parts.map(async (part) => {

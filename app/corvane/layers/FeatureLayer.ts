@@ -1,7 +1,7 @@
 import Graphic from '../graphic'
 import type CorvaneMap from '../map'
 import type Renderer from '../renderers/Renderer'
-import request, { type CancellablePromise } from '../request'
+import type { CancellablePromise } from '../request'
 import SpatialReference from '../SpatialReference'
 import type MapSymbol from '../symbols/MapSymbol'
 import type TimeExtent from '../TimeExtent'
@@ -12,7 +12,7 @@ import type RelationshipQuery from '../tasks/RelationshipQuery'
 import type FeatureEditResult from './FeatureEditResult'
 import * as attachments from './features/attachments'
 import DescribedLayer from './features/DescribedLayer'
-import type { FeatureCollectionJSON, LayerDefinitionJSON } from './features/description'
+import { type FeatureCollectionJSON, type LayerDefinitionJSON, readDefinition } from './features/description'
 import type { EditResults } from './features/edits'
 import { fieldsNeeded } from './features/fieldsNeeded'
 import findInPage, { isInTime } from './features/findInPage'
@@ -23,7 +23,6 @@ import saveEdits from './features/saveEdits'
 import ViewLoader from './features/ViewLoader'
 import readWhere from './features/where'
 import type { GraphicsLayerEvents, GraphicsLayerOptions } from './GraphicsLayer'
-import { splitAddress } from './mapService'
 
 type Callback<T> = ((result: T) => void) | null
 type Errback = ((error: Error) => void) | null
@@ -160,10 +159,6 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     }
   }
 
-  getTimeDefinition(): TimeExtent | null {
-    return this.#timeDefinition
-  }
-
   /** Shows only the features of a time, whatever the map's time is. */
   setTimeDefinition(time: TimeExtent | null): void {
     this.#timeDefinition = time
@@ -196,10 +191,6 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     clearInterval(this.#refreshTimer)
     if (this.url && this.#refreshInterval > 0 && this._map)
       this.#refreshTimer = window.setInterval(() => this.refresh(), this.#refreshInterval * 60_000)
-  }
-
-  setRefreshInterval(minutes: number): void {
-    this.refreshInterval = minutes
   }
 
   /** Reads the features again; what is shown stays until they are there. */
@@ -291,12 +282,9 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     errback?: Errback,
   ): CancellablePromise<T> {
     const asked = this.url ? ofService(new QueryTask(this.url)) : undefined
-    const result = (asked ?? ofPage()).then((value) => {
-      callback?.(value)
-      return value
+    return Object.assign(told(asked ?? ofPage(), callback, errback), {
+      cancel: (reason?: Error) => asked?.cancel(reason),
     })
-    if (errback) result.catch(errback)
-    return Object.assign(result, { cancel: (reason?: Error) => asked?.cancel(reason) })
   }
 
   #find(query: Partial<Query>): Promise<Graphic[]> {
@@ -378,10 +366,6 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     this.#selection.clear()
     this.onSelectionClear()
     return this
-  }
-
-  getSelectionSymbol(): MapSymbol | null {
-    return this.#selection.symbol
   }
 
   /** What selected features are drawn with; null leaves them their own. */
@@ -486,11 +470,6 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 /** Some collections name the kind of their shapes with the features alone. */
 function definitionOf({ layerDefinition, featureSet }: FeatureCollectionJSON): LayerDefinitionJSON {
   return { ...layerDefinition, geometryType: layerDefinition.geometryType ?? featureSet?.geometryType }
-}
-
-function readDefinition(url: string): Promise<LayerDefinitionJSON> {
-  const { path, parameters } = splitAddress(url)
-  return request<LayerDefinitionJSON>({ url: path, content: { ...parameters, f: 'json' } })
 }
 
 /** Calls back whoever wishes it, and hands on the promise for those who wait for it. */

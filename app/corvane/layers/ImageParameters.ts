@@ -2,6 +2,7 @@ import type Extent from '../geometry/Extent'
 import { _serializeLayerDefinitions, _serializeTimeOptions } from '../layerUtils'
 import type SpatialReference from '../SpatialReference'
 import type TimeExtent from '../TimeExtent'
+import { encodeReference, encodeTime } from '../tasks/encoding'
 import type LayerTimeOptions from './LayerTimeOptions'
 
 type Fields = Partial<Omit<ImageParameters, 'declaredClass' | 'toJson'>>
@@ -42,29 +43,17 @@ export default class ImageParameters {
     return {
       ...(bbox && {
         bbox: [bbox.xmin, bbox.ymin, bbox.xmax, bbox.ymax].join(),
-        bboxSR: referenceText(bbox.spatialReference),
+        bboxSR: encodeReference(bbox.spatialReference),
       }),
-      ...(reference && { imageSR: referenceText(reference) }),
+      ...(reference && { imageSR: encodeReference(reference) }),
       ...(width && height && { size: `${width},${height}` }),
       ...(dpi && { dpi }),
       ...(format && { format }),
       ...(transparent != null && { transparent }),
       ...(layerIds && { layers: `${this.layerOption ?? 'show'}:${layerIds.join()}` }),
       ...(layerDefs && { layerDefs }),
-      ...(timeExtent && { time: timeText(timeExtent) }),
+      ...(timeExtent && { time: encodeTime(timeExtent) }),
       ...(layerTimeOptions && { layerTimeOptions }),
     }
   }
-}
-
-function referenceText({ wkid, wkt }: SpatialReference): string | number {
-  return wkid ?? JSON.stringify({ wkt })
-}
-
-/** An open end is "null". */
-function timeText(time: TimeExtent): string {
-  return time
-    .toJson()
-    .map((moment) => moment ?? 'null')
-    .join()
 }

@@ -2,9 +2,11 @@ import type Extent from '../geometry/Extent'
 import type Point from '../geometry/Point'
 import type Graphic from '../graphic'
 import type InfoTemplate from '../InfoTemplate'
+import { withParameters } from '../io/parameters'
 import { _getLayersForScale } from '../layerUtils'
 import type CorvaneMap from '../map'
 import type TimeExtent from '../TimeExtent'
+import { addressBelow } from '../urlUtils'
 import DynamicLayerInfo from './DynamicLayerInfo'
 import DynamicMapServiceLayer from './DynamicMapServiceLayer'
 import sublayerFeatures from './features/sublayerFeatures'
@@ -15,8 +17,7 @@ import { shownLeaves } from './LayerInfo'
 import type LayerTimeOptions from './LayerTimeOptions'
 import type { LayerOptions } from './layer'
 import type MapImage from './MapImage'
-import { type MapService, type MapServiceJSON, noService, splitAddress, takeDescription } from './mapService'
-import { readOrTake } from './OrluneTiledMapServiceLayer'
+import { type MapService, type MapServiceJSON, noService, readOrTake, takeDescription } from './mapService'
 
 export interface DynamicServiceOptions extends LayerOptions {
   resourceInfo?: MapServiceJSON | string | null
@@ -103,19 +104,10 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     this.#changed(doNotRefresh)
   }
 
-  setDefaultVisibleLayers(doNotRefresh = false): void {
-    this.visibleLayers = shownLeaves(this.layerInfos)
-    this.#changed(doNotRefresh)
-  }
-
   /** Clauses by sublayer id. */
   setLayerDefinitions(definitions: Definitions | null, doNotRefresh = false): void {
     this.layerDefinitions = definitions
     this.#changed(doNotRefresh)
-  }
-
-  setDefaultLayerDefinitions(doNotRefresh = false): void {
-    this.setLayerDefinitions(null, doNotRefresh)
   }
 
   setLayerTimeOptions(options: (LayerTimeOptions | null | undefined)[] | null, doNotRefresh = false): void {
@@ -148,26 +140,6 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     this.infoTemplates = infoTemplates
   }
 
-  setImageFormat(format: string, doNotRefresh = false): void {
-    this.imageFormat = format
-    this.#changed(doNotRefresh)
-  }
-
-  setImageTransparency(transparent: boolean, doNotRefresh = false): void {
-    this.imageTransparency = transparent
-    this.#changed(doNotRefresh)
-  }
-
-  setDPI(dpi: number, doNotRefresh = false): void {
-    this.dpi = dpi
-    this.#changed(doNotRefresh)
-  }
-
-  setGDBVersion(version: string | null, doNotRefresh = false): void {
-    this.gdbVersion = version
-    this.#changed(doNotRefresh)
-  }
-
   /** Whether each picture is drawn by the server and never taken from the browser's store. */
   setDisableClientCaching(disable: boolean): void {
     this.disableClientCaching = disable
@@ -191,12 +163,11 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
       callback(null)
       return
     }
-    const { path } = splitAddress(this.url)
     if (!this.useMapImage) {
-      callback(`${path}/export?${new URLSearchParams({ ...content, f: 'image' })}`)
+      callback(withParameters(this.#exportAddress, { ...content, f: 'image' }))
       return
     }
-    this.requestMapImage(`${path}/export`, { ...content, f: 'json' }).then(
+    this.requestMapImage(this.#exportAddress, { ...content, f: 'json' }).then(
       ({ href }) => callback(href),
       (error) => this.onError(error as Error),
     )
@@ -207,12 +178,15 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     parameters: ImageParameters | null = null,
     callback?: (image: MapImage) => void,
   ): Promise<MapImage> {
-    const { path, parameters: fixed } = splitAddress(this.url)
     const map = this.getMap()
     const own = this.#parameters(map?.extent ?? this.initialExtent, map?.width || 400, map?.height || 400)
     const given = parameters?.toJson() ?? {}
-    const content = { ...fixed, ...own.toJson(), ...this.#dynamicLayers(own.layerIds!), ...given, f: 'json' }
-    return this.requestMapImage(`${path}/export`, content, callback)
+    const content = { ...own.toJson(), ...this.#dynamicLayers(own.layerIds!), ...given, f: 'json' }
+    return this.requestMapImage(this.#exportAddress, content, callback)
+  }
+
+  get #exportAddress(): string {
+    return addressBelow(this.url, 'export')
   }
 
   /** Also past what the browser has stored. */
@@ -221,15 +195,14 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     super.refresh()
   }
 
-  #contentFor(extent: Extent, width: number, height: number): Record<string, string> | null {
+  #contentFor(extent: Extent, width: number, height: number): Record<string, unknown> | null {
     // A picture larger than the server makes is drawn smaller, and stretched.
     const part = Math.min(1, this.maxImageWidth / width, this.maxImageHeight / height)
     const parameters = this.#parameters(extent, Math.round(width * part), Math.round(height * part))
     const ids = parameters.layerIds!
     if (!ids.length) return null
     parameters.dpi = Math.round(this.dpi * this.pixelRatio * part)
-    const content = {
-      ...splitAddress(this.url).parameters,
+    return {
       ...parameters.toJson(),
       ...this.#dynamicLayers(ids),
       ...(this.gdbVersion && { gdbVersion: this.gdbVersion }),
@@ -237,7 +210,6 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
         _ts: this.disableClientCaching ? Date.now() : this.#refreshed,
       }),
     }
-    return Object.fromEntries(Object.entries(content).map(([name, value]) => [name, String(value)]))
   }
 
   #parameters(extent: Extent | null, width: number, height: number): ImageParameters {

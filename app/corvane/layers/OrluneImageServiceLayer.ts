@@ -1,10 +1,11 @@
 import Extent from '../geometry/Extent'
 import type { ExtentJSON } from '../geometry/Geometry'
+import { withParameters } from '../io/parameters'
 import request from '../request'
 import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
+import { addressBelow, withoutQuery } from '../urlUtils'
 import DynamicMapServiceLayer from './DynamicMapServiceLayer'
 import type { LayerOptions } from './layer'
-import { splitAddress } from './mapService'
 import TimeInfo, { type TimeInfoJSON } from './TimeInfo'
 
 /** An image service's description of itself. */
@@ -51,7 +52,6 @@ export default class OrluneImageServiceLayer extends DynamicMapServiceLayer {
     this.format = options.format ?? 'jpgpng'
     this.bandIds = options.bandIds ?? null
     this._params = {
-      ...splitAddress(url).parameters,
       format: this.format,
       ...(this.bandIds && { bandIds: this.bandIds.join() }),
     }
@@ -59,7 +59,7 @@ export default class OrluneImageServiceLayer extends DynamicMapServiceLayer {
   }
 
   #take(json: ImageServiceJSON): void {
-    if (!json?.extent) throw new Error(`There is no image service at ${this.url}.`)
+    if (!json?.extent) throw new Error(`There is no image service at ${withoutQuery(this.url)}.`)
     this.version = json.currentVersion ?? 9.3
     this.name ||= json.name
     this.description = json.description || json.serviceDescription || ''
@@ -86,15 +86,15 @@ export default class OrluneImageServiceLayer extends DynamicMapServiceLayer {
     callback: (address: string | null) => void,
   ): void {
     const reference = String(spatialReference.wkid ?? JSON.stringify(spatialReference.toJson()))
-    const content = new URLSearchParams({
+    const content = {
       ...this._params,
       bbox: [xmin, ymin, xmax, ymax].join(),
       bboxSR: reference,
       imageSR: reference,
       size: `${width},${height}`,
       f: 'image',
-    })
-    callback(`${splitAddress(this.url).path}/exportImage?${content}`)
+    }
+    callback(withParameters(addressBelow(this.url, 'exportImage'), content))
   }
 }
 
@@ -103,6 +103,5 @@ function readOrTake(
   given: ImageServiceJSON | string | null | undefined,
 ): ImageServiceJSON | Promise<ImageServiceJSON> {
   if (given) return typeof given === 'string' ? (JSON.parse(given) as ImageServiceJSON) : given
-  const { path, parameters } = splitAddress(url)
-  return request<ImageServiceJSON>({ url: path, content: { ...parameters, f: 'json' } })
+  return request<ImageServiceJSON>({ url, content: { f: 'json' } })
 }

@@ -1,16 +1,10 @@
 import type Point from '../geometry/Point'
 import type Graphic from '../graphic'
+import { addressBelow, withoutQuery } from '../urlUtils'
 import sublayerFeatures from './features/sublayerFeatures'
 import type LayerInfo from './LayerInfo'
 import type { LayerOptions } from './layer'
-import {
-  type MapService,
-  type MapServiceJSON,
-  noService,
-  readMapService,
-  splitAddress,
-  takeDescription,
-} from './mapService'
+import { type MapService, type MapServiceJSON, noService, readOrTake, takeDescription } from './mapService'
 import type { InfoTemplates } from './OrluneDynamicMapServiceLayer'
 import TiledMapServiceLayer from './TiledMapServiceLayer'
 
@@ -44,7 +38,7 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
     const { resourceInfo, displayLevels } = options
     void this.load(readOrTake(url, resourceInfo), (json) => {
       takeDescription(this, json)
-      if (!this.tileInfo) throw new Error(`The service at ${url} has no tiles.`)
+      if (!this.tileInfo) throw new Error(`The service at ${withoutQuery(url)} has no tiles.`)
       if (displayLevels)
         this.tileInfo.lods = this.tileInfo.lods.filter(({ level }) => displayLevels.includes(level))
     })
@@ -59,19 +53,8 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
   }
 
   getTileUrl(level: number, row: number, column: number): string {
-    const { path, parameters } = splitAddress(this.url)
-    const servers = this.tileServers
-    const server = servers.length ? splitAddress(servers[row % servers.length]!).path : path
-    const query = new URLSearchParams(parameters).toString()
-    return `${server}/tile/${level}/${row}/${column}${query && `?${query}`}`
+    const server = this.tileServers[row % this.tileServers.length]
+    const address = server ? this.url.replace(/^[^?]*/, server) : this.url
+    return addressBelow(address, `tile/${level}/${row}/${column}`)
   }
-}
-
-/** A description at hand is taken at once, so that the layer has loaded when its constructor returns. */
-export function readOrTake(
-  url: string,
-  resourceInfo: MapServiceJSON | string | null | undefined,
-): MapServiceJSON | Promise<MapServiceJSON> {
-  if (!resourceInfo) return readMapService(url)
-  return typeof resourceInfo === 'string' ? (JSON.parse(resourceInfo) as MapServiceJSON) : resourceInfo
 }

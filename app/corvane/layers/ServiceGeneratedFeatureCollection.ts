@@ -6,6 +6,7 @@ import type { ExtentJSON } from '../geometry/Geometry'
 import type { GeometryTypeName } from '../geometry/jsonUtils'
 import { geographicToWebMercator, webMercatorToGeographic } from '../geometry/webMercatorUtils'
 import type Graphic from '../graphic'
+import type InfoTemplate from '../InfoTemplate'
 import type CorvaneMap from '../map'
 import SimpleRenderer from '../renderers/SimpleRenderer'
 import type { CancellablePromise } from '../request'
@@ -23,6 +24,8 @@ export interface GeneratedOptions extends LayerOptions {
   /** The system that the service answers in; longitude and latitude if none is named. */
   outSpatialReference?: SpatialReferenceJSON
   outSR?: SpatialReferenceJSON
+  /** In the place of what the service says. */
+  infoTemplate?: InfoTemplate | null
   [option: string]: unknown
 }
 
@@ -159,12 +162,12 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
   }
 
   #makeLayer({ popupInfo, ...entry }: NonNullable<FeatureCollectionOf>, index: number): FeatureLayer {
-    const { id } = this.#options
+    const { id, infoTemplate = popupInfo ? new PopupTemplate(popupInfo) : null } = this.#options
     entry.layerDefinition = { ...entry.layerDefinition, capabilities: 'Query,Data' }
     return new FeatureLayer(entry, {
       outFields: ['*'],
-      infoTemplate: popupInfo ? new PopupTemplate(popupInfo) : null,
       ...this.#options,
+      infoTemplate,
       visible: this.visible,
       id: id ? `${id}_${index}` : undefined,
     })

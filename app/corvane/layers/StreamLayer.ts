@@ -8,7 +8,6 @@ import type { LayerDefinitionJSON } from './features/description'
 import findInPage from './features/findInPage'
 import readWhere from './features/where'
 import type { GraphicsLayerEvents, GraphicsLayerOptions } from './GraphicsLayer'
-import { splitAddress } from './mapService'
 
 /** A stream service's description of itself. */
 export interface StreamServiceJSON extends LayerDefinitionJSON {
@@ -240,6 +239,5 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
 }
 
 function readDescription(url: string): Promise<StreamServiceJSON> {
-  const { path, parameters } = splitAddress(url)
-  return request<StreamServiceJSON>({ url: path, content: { ...parameters, f: 'json' } })
+  return request<StreamServiceJSON>({ url, content: { f: 'json' } })
 }

@@ -2,8 +2,10 @@ import type ImageTile from 'ol/ImageTile'
 import TileLayer from 'ol/layer/Tile'
 import TileImage from 'ol/source/TileImage'
 import TileGrid from 'ol/tilegrid/TileGrid'
+import { withParameters } from '../io/parameters'
 import type CorvaneMap from '../map'
 import engineProjection from '../map/engineProjection'
+import AwaitedTiles from './AwaitedTiles'
 import LoadCount from './LoadCount'
 import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './layer'
 import { loadPicture } from './pictures'
@@ -22,8 +24,12 @@ export default abstract class TiledMapServiceLayer<
   #refreshed = ''
   #loads = new LoadCount(
     () => this.onUpdateStart(),
-    (error) => this.onUpdateEnd(error),
+    (error) => {
+      if (error) this.onError(error)
+      this.onUpdateEnd(error)
+    },
   )
+  #awaited = new AwaitedTiles()
 
   constructor(url: string | null, options: LayerOptions = {}) {
     super(url, options)
@@ -62,8 +68,13 @@ export default abstract class TiledMapServiceLayer<
           extent: [this.fullExtent.xmin, this.fullExtent.ymin, this.fullExtent.xmax, this.fullExtent.ymax],
         }),
       }),
-      tileUrlFunction: ([z, x, y]) => withStamp(this.getTileUrl(lods[z!]!.level, y!, x!), this.#refreshed),
-      tileLoadFunction: (tile, address) => loadPicture((tile as ImageTile).getImage(), address),
+      tileUrlFunction: ([z, x, y]) => this.#fresh(this.getTileUrl(lods[z!]!.level, y!, x!)),
+      tileLoadFunction: (tile, address) => {
+        const image = (tile as ImageTile).getImage()
+        if (!(image instanceof HTMLImageElement)) return
+        this.#awaited.add(image)
+        loadPicture(image, address)
+      },
       wrapX,
     })
     source.on('tileloadstart', () => this.#loads.begin())
@@ -72,10 +83,9 @@ export default abstract class TiledMapServiceLayer<
     this.#source = source
     return source
   }
-}
 
-function withStamp(address: string, stamp: string): string {
-  return stamp && !address.startsWith('data:')
-    ? `${address}${address.includes('?') ? '&' : '?'}_ts=${stamp}`
-    : address
+  #fresh(address: string): string {
+    const _ts = this.#refreshed
+    return _ts && !address.startsWith('data:') ? withParameters(address, { _ts }) : address
+  }
 }

@@ -81,16 +81,6 @@ export default class WMSLayer extends DynamicMapServiceLayer {
     this.refresh()
   }
 
-  setImageFormat(format: string): void {
-    this.imageFormat = mediaType(format)
-    this.refresh()
-  }
-
-  setImageTransparency(transparent: boolean): void {
-    this.imageTransparency = transparent
-    this.refresh()
-  }
-
   getImageUrl(
     extent: Extent,
     width: number,
@@ -151,15 +141,8 @@ export default class WMSLayer extends DynamicMapServiceLayer {
 }
 
 async function readCapabilities(url: string, version?: string): Promise<WMSDescription> {
-  const address = new URL(url, document.baseURI)
-  const content = {
-    ...Object.fromEntries(address.searchParams),
-    SERVICE: 'WMS',
-    REQUEST: 'GetCapabilities',
-    ...(version && { VERSION: version }),
-  }
-  address.search = ''
-  return parseCapabilities(await request<string>({ url: address.href, content, handleAs: 'text' }))
+  const content = { SERVICE: 'WMS', REQUEST: 'GetCapabilities', VERSION: version }
+  return parseCapabilities(await request<string>({ url, content, handleAs: 'text' }))
 }
 
 function mediaType(format: string): string {

@@ -5,9 +5,11 @@ import type Extent from '../geometry/Extent'
 import type Point from '../geometry/Point'
 import { isLoaded, load as loadSystem } from '../geometry/projection'
 import type ScreenPoint from '../geometry/ScreenPoint'
+import { isInScale } from '../geometry/scaleUtils'
 import type Graphic from '../graphic'
 import type CorvaneMap from '../map'
 import type SpatialReference from '../SpatialReference'
+import { withoutQuery } from '../urlUtils'
 import type TileInfo from './TileInfo'
 import type TimeInfo from './TimeInfo'
 
@@ -145,12 +147,8 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     this.setScaleRange(scale, this.maxScale)
   }
 
-  setMaxScale(scale: number): void {
-    this.setScaleRange(this.minScale, scale)
-  }
-
   isVisibleAtScale(scale: number): boolean {
-    return (!this.minScale || scale <= this.minScale) && (!this.maxScale || scale >= this.maxScale)
+    return isInScale(scale, this)
   }
 
   /** Stops drawing and asking for data until `resume`. */
@@ -223,7 +221,9 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   /** What a server draws can be shown in a system that nobody can explain, too. */
   async #learn(reference: SpatialReference): Promise<void> {
-    await loadSystem(reference).catch((error) => console.warn(`Layer "${this.id || this.url}":`, error))
+    await loadSystem(reference).catch((error) =>
+      console.warn(`Layer "${this.id || withoutQuery(this.url)}":`, error),
+    )
   }
 
   /** The load's two ends, each of which happens once. */

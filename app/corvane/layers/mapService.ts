@@ -2,6 +2,7 @@ import Extent from '../geometry/Extent'
 import type { ExtentJSON } from '../geometry/Geometry'
 import request from '../request'
 import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
+import { withoutQuery } from '../urlUtils'
 import LayerInfo, { type LayerInfoJSON } from './LayerInfo'
 import type Layer from './layer'
 import TileInfo, { type TileInfoJSON } from './TileInfo'
@@ -55,23 +56,20 @@ export const noService: MapService = {
   resourceInfo: null,
 }
 
-/** An address is "<service>?<parameters>"; those parameters go with every request. */
-export function splitAddress(url: string): { path: string; parameters: Record<string, string> } {
-  const [path = '', query = ''] = url.split('?')
-  return { path: path.replace(/\/+$/, ''), parameters: Object.fromEntries(new URLSearchParams(query)) }
+export async function readMapService(url: string): Promise<MapServiceJSON> {
+  const json = await request<MapServiceJSON>({ url, content: { f: 'json' } })
+  if (!json || typeof json !== 'object' || !Array.isArray(json.layers))
+    throw new Error(`There is no map service at ${withoutQuery(url)}.`)
+  return json
 }
 
-export async function readMapService(url: string): Promise<MapServiceJSON> {
-  const { path, parameters } = splitAddress(url)
-  const json = await request<MapServiceJSON>({
-    url: path,
-    content: { ...parameters, f: 'json' },
-    handleAs: 'json',
-    callbackParamName: 'callback',
-  })
-  if (!json || typeof json !== 'object' || !Array.isArray(json.layers))
-    throw new Error(`There is no map service at ${path}.`)
-  return json
+/** A description at hand is taken at once, so that the layer has loaded when its constructor returns. */
+export function readOrTake(
+  url: string,
+  resourceInfo: MapServiceJSON | string | null | undefined,
+): MapServiceJSON | Promise<MapServiceJSON> {
+  if (!resourceInfo) return readMapService(url)
+  return typeof resourceInfo === 'string' ? (JSON.parse(resourceInfo) as MapServiceJSON) : resourceInfo
 }
 
 /** Writes a service's description into its layer. */

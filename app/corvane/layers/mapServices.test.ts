@@ -92,6 +92,19 @@ it('loads at once from a description at hand', async () => {
   expect(second.layerInfos).toEqual(first.layerInfos)
 })
 
+it('gives up the tiles of a server that sends none', async () => {
+  const { resourceInfo } = map.getLayer(map.layerIds[0]!) as OrluneTiledMapServiceLayer
+  config.defaults.io.timeout = 300
+  const layer = new OrluneTiledMapServiceLayer(`${services}/switch/never${tiles}`, { resourceInfo })
+  const errors: Error[] = []
+  layer.on('error', ({ error }) => errors.push(error))
+  map.addLayer(layer)
+  expect(await ended(layer)).toBeInstanceOf(Error)
+  expect(errors).toHaveLength(1)
+  map.removeLayer(layer)
+  config.defaults.io.timeout = timeout
+})
+
 it('follows the map’s time where its data have one', async () => {
   const layer = new OrluneDynamicMapServiceLayer(services + world, { id: 'timed' })
   await expect.poll(() => layer.loaded).toBe(true)

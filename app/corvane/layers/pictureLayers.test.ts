@@ -1,12 +1,12 @@
 import { afterEach, expect, it } from 'vitest'
 import type Extent from '../geometry/Extent'
+import { worldParts } from '../geometry/worlds'
 import IdentityManager from '../IdentityManager'
 import CorvaneMap, { type MapOptions } from '../map'
 import SpatialReference from '../SpatialReference'
 import DynamicMapServiceLayer from './DynamicMapServiceLayer'
 import { loadPicture } from './pictures'
 import { webMercatorTiles, webMercatorWorld } from './webMercatorTiles'
-import { worldParts } from './worldCopies'
 
 type Asked = { extent: Extent; width: number; answer(color: string | null): void }
 
@@ -127,13 +127,13 @@ it('asks for each copy of the world that the view touches in its own coordinates
 })
 
 it('cuts a view at the edges of the world', () => {
-  expect(worldParts(-10, 10, -180, 360)).toEqual([{ xmin: -10, xmax: 10, offset: 0 }])
-  expect(worldParts(-200, 200, -180, 360)).toEqual([
+  expect(worldParts(-10, 10, 360)).toEqual([{ xmin: -10, xmax: 10, offset: 0 }])
+  expect(worldParts(-200, 200, 360)).toEqual([
     { xmin: 160, xmax: 180, offset: 0 },
     { xmin: -180, xmax: 180, offset: 20 },
     { xmin: -180, xmax: -160, offset: 380 },
   ])
-  expect(worldParts(-200, 200, -180, 0)).toEqual([{ xmin: -200, xmax: 200, offset: 0 }])
+  expect(worldParts(-200, 200, 0)).toEqual([{ xmin: -200, xmax: 200, offset: 0 }])
 })
 
 it('gives a tile the token of its own server alone', () => {

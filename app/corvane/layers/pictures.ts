@@ -1,28 +1,21 @@
-import IdentityManager from '../IdentityManager'
+import addressWithToken from '../io/addressWithToken'
 import request, { ServiceError } from '../request'
-import { addProxy } from '../urlUtils'
+import { addProxy, hasSameOrigin } from '../urlUtils'
 
-/** Has an engine's image element load a picture, under the page's proxy rules and with the server's token. */
-export function loadPicture(image: unknown, address: string): void {
-  if (!(image instanceof HTMLImageElement)) return
-  const token = /^(data|blob):|[?&]token=/.test(address)
-    ? null
-    : IdentityManager.findCredential(address)?.token
-  const joint = address.includes('?') ? '&' : '?'
-  image.src = addProxy(token ? `${address}${joint}token=${encodeURIComponent(token)}` : address)
+/** Has an image element load a picture, under the page's proxy rules and with the server's token. */
+export function loadPicture(image: HTMLImageElement, address: string): void {
+  image.src = addProxy(addressWithToken(address))
 }
 
 /** Reads a picture, with what the server says when it gives none. Long parameter lists are posted. */
 export async function fetchPicture(address: string, signal: AbortSignal): Promise<HTMLImageElement> {
   if (/^(data|blob):/.test(address)) return decode(address)
-  const { origin, pathname, searchParams } = new URL(address, document.baseURI)
   let blob: Blob
   try {
-    const content = Object.fromEntries(searchParams)
-    blob = await request<Blob>({ url: origin + pathname, content, handleAs: 'blob', signal })
+    blob = await request<Blob>({ url: address, handleAs: 'blob', signal })
   } catch (error) {
     // A server that lets nobody read its answers may still show its pictures.
-    if (signal.aborted || error instanceof ServiceError || origin === location.origin) throw error
+    if (signal.aborted || error instanceof ServiceError || hasSameOrigin(address, location.href)) throw error
     return decode(address)
   }
   if (!blob.type.startsWith('image/')) throw new ServiceError(await messageOf(blob))

@@ -63,7 +63,6 @@ export default class MapHooks extends Evented<MapEvents> {
   onLayerAddResult = this.hook<[layer: Layer, error?: Error]>('layer-add-result', 'layer', 'error')
   onLayerRemove = this.hook<[layer: Layer]>('layer-remove', 'layer')
   onLayerReorder = this.hook<[layer: Layer, index: number]>('layer-reorder', 'layer', 'index')
-  onLayersRemoved = this.hook('layers-removed')
   onLayersReordered = this.hook<[layerIds: string[]]>('layers-reordered', 'layerIds')
   onLayerSuspend = this.hook<[layer: Layer]>('layer-suspend', 'layer')
   onLayerResume = this.hook<[layer: Layer]>('layer-resume', 'layer')

@@ -14,7 +14,7 @@ import type { MapPointerEvent } from './events'
 import { inReference, placeOf, whenKnown } from './inReference'
 import followKeys from './Keyboard'
 import MapSwitches from './MapSwitches'
-import Navigator, { rejected, type Stage } from './Navigator'
+import Navigator, { optional, rejected, type Stage } from './Navigator'
 import type { MapOptions } from './options'
 import Pointers from './Pointers'
 import Scales, { type LevelOfDetail } from './Scales'
@@ -79,7 +79,11 @@ export default abstract class NavigableMap extends MapSwitches {
     this.root.className = 'corvane-map'
     this.root.append(surface)
     element.append(this.root)
-    this.engineMap = new OLMap({ target: surface, controls: [], interactions: [], layers: [] })
+    this.engineMap = new OLMap({
+      ...{ target: surface, controls: [], interactions: [], layers: [] },
+      // The browser has its own limit for each server; one for all would let a slow server hold up the others.
+      maxTilesLoading: 200,
+    })
     this.#size = { width: this.root.clientWidth, height: this.root.clientHeight }
     this.#position = this.position
     if (options.autoResize !== false) {
@@ -175,10 +179,6 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#scales.levelOf(this.#here.target.resolution)?.level ?? -1
   }
 
-  getZoom(): number {
-    return this.getLevel()
-  }
-
   getMinZoom(): number {
     return this.#levels[0]?.level ?? -1
   }
@@ -189,14 +189,6 @@ export default abstract class NavigableMap extends MapSwitches {
 
   getNumLevels(): number {
     return this.#levels.length
-  }
-
-  getMinScale(): number {
-    return this.#levels[0]?.scale ?? this.#options.minScale ?? -1
-  }
-
-  getMaxScale(): number {
-    return this.#levels.at(-1)?.scale ?? this.#options.maxScale ?? -1
   }
 
   /** Pixels of one copy of the world, -1 on a map that doesn't repeat it. */
@@ -232,10 +224,6 @@ export default abstract class NavigableMap extends MapSwitches {
 
   setLevel(level: number): Promise<void> {
     return this.#move(() => ({ ...this.#here.target, resolution: this.#resolutionOf(level) }))
-  }
-
-  setZoom(level: number): Promise<void> {
-    return this.setLevel(level)
   }
 
   /** Takes the nearest level on a map that has levels. */
@@ -324,19 +312,20 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   /** Moves to what lies in another coordinate system, perhaps after learning it. */
-  #moveTo(place: Geometry, target: () => Stand): Promise<void> {
-    const done = whenKnown([place.spatialReference], () => this.#move(target))
-    return done instanceof Promise ? done : Promise.resolve(done)
+  #moveTo(place: Geometry | null | undefined, target: () => Stand): Promise<void> {
+    if (!place) return rejected(new Error('The map can only be moved to a place.'))
+    return optional(Promise.resolve(whenKnown([place.spatialReference], () => this.#move(target))))
   }
 
   #move(target: () => Stand): Promise<void> {
     try {
+      const navigator = this.#here
       this.#wished = null
       const to = target()
       const still = matchMedia('(prefers-reduced-motion: reduce)').matches
-      const zooms = to.resolution !== this.#here.target.resolution
+      const zooms = to.resolution !== navigator.target.resolution
       const { panDuration, zoomDuration } = config.defaults.map
-      return this.#here.go(to, still ? 0 : zooms ? zoomDuration : panDuration)
+      return navigator.go(to, still ? 0 : zooms ? zoomDuration : panDuration)
     } catch (error) {
       return rejected(error as Error)
     }

@@ -79,7 +79,7 @@ export default class Navigator {
       return rejected(new Error('The map can only be moved to a place with coordinates.'))
     const target = this.#world.nearest(this.#allowed(to), this.shown)
     if (!this.#telling && !this.#motion && isSameStand(target, this.settled)) return Promise.resolve()
-    return new Promise((resolve, reject) => {
+    const arrival = new Promise<void>((resolve, reject) => {
       const start = () => {
         this.#waiting.push({ resolve, reject })
         this.#start(target, duration)
@@ -88,6 +88,7 @@ export default class Navigator {
       if (this.#telling) this.#postponed.push(start)
       else start()
     })
+    return optional(arrival)
   }
 
   /** Begins to follow a finger or pointer. */
@@ -285,9 +286,12 @@ function animate(duration: number, step: (part: number) => void): () => void {
   return stop
 }
 
-/** A refusal that a caller may leave unheard. */
 export function rejected(error: Error): Promise<never> {
-  const promise = Promise.reject(error)
-  promise.catch(() => {})
-  return promise
+  return optional(Promise.reject(error))
+}
+
+/** A result whose failure a caller may leave unheard: most just send the map somewhere. */
+export function optional<T>(result: Promise<T>): Promise<T> {
+  result.catch(() => {})
+  return result
 }

@@ -25,6 +25,8 @@ const doubleClick = { milliseconds: 300, pixels: 12 }
  * together make as much.
  */
 const notch = 100
+/** Two fingers on a trackpad come as turns of a wheel with the control key; twice as far apart makes about so much. */
+const pinchNotch = 65
 
 interface Press {
   pointerId: number
@@ -148,7 +150,7 @@ export default class Pointers {
     const record = this.#record(event)
     this.map.onMouseUp(record)
     if (!press.dragging) {
-      this.#clicked(record)
+      this.#clicked(record, event.timeStamp)
       return
     }
     this.map.onMouseDragEnd(record)
@@ -180,9 +182,9 @@ export default class Pointers {
     if (box && box.width > 2 && box.height > 2) this.tools.zoomToBox(box, out)
   }
 
-  #clicked(record: MapPointerEvent): void {
+  /** `time` is when it happened: a busy page may hear of it late. */
+  #clicked(record: MapPointerEvent, time: number): void {
     const { screenPoint: at } = record
-    const time = performance.now()
     const last = this.#lastClick
     const isSecond =
       last &&
@@ -234,7 +236,7 @@ export default class Pointers {
     if (event.timeStamp - wheel.time > 300 || Math.sign(wheel.sum) !== Math.sign(pixels)) wheel.sum = 0
     wheel.time = event.timeStamp
     wheel.sum += pixels
-    const step = (notch / Math.max(1, devicePixelRatio)) * 0.99
+    const step = event.ctrlKey ? pinchNotch : (notch / Math.max(1, devicePixelRatio)) * 0.99
     const steps = Math.trunc(wheel.sum / step)
     if (!steps) return
     wheel.sum -= steps * step

@@ -1,3 +1,5 @@
+import { isInScale, pixelsPerMetre } from '../geometry/scaleUtils'
+
 /** One step of a tile scheme. */
 export interface LevelOfDetail {
   level: number
@@ -14,8 +16,6 @@ export interface ScaleLimits {
   minZoom?: number
   maxZoom?: number
 }
-
-const pixelsPerMetre = 96 / 0.0254
 
 /** The scales that a map can stand at: those of its tile scheme, or any without one. */
 export default class Scales {
@@ -34,8 +34,7 @@ export default class Scales {
         ({ level, scale }) =>
           (minZoom == null || minZoom < 0 || level >= minZoom) &&
           (maxZoom == null || maxZoom < 0 || level <= maxZoom) &&
-          (!minScale || scale <= minScale * 1.0001) &&
-          (!maxScale || scale >= maxScale * 0.9999),
+          isInScale(scale, limits),
       )
       .sort((a, b) => b.resolution - a.resolution)
     this.levels = within.length ? within : levels
@@ -44,7 +43,10 @@ export default class Scales {
     this.#finest = this.levels.at(-1)?.resolution ?? (maxScale ? this.resolutionOf(maxScale) : 0)
   }
 
+  /** That of a level comes out as the scheme has it: layers are shown up to exactly there. */
   scaleOf(resolution: number): number {
+    const level = this.levelOf(resolution)
+    if (level && distance(level.resolution, resolution) < 1e-7) return level.scale
     return resolution * this.#scalePerResolution
   }
 

@@ -9,6 +9,10 @@ export default class UpdateWatch {
 
   constructor(private map: MapHooks) {}
 
+  get isBusy(): boolean {
+    return this.#busy.size > 0
+  }
+
   follow(layer: Layer): Handle {
     return handles(
       layer.on('update-start', () => {

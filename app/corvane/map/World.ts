@@ -1,6 +1,7 @@
 import type Projection from 'ol/proj/Projection'
 import Extent from '../geometry/Extent'
 import { metresPerUnit } from '../geometry/projection'
+import { worldWidth } from '../geometry/worlds'
 import type SpatialReference from '../SpatialReference'
 import type { Stand } from './Stand'
 
@@ -17,8 +18,7 @@ export default class World {
     repeats: boolean,
   ) {
     this.#bounds = projection.isGlobal() ? projection.getExtent() : undefined
-    const [xmin = 0, , xmax = 0] = this.#bounds ?? []
-    this.width = repeats ? xmax - xmin : 0
+    this.width = repeats ? worldWidth(reference) : 0
     this.metresPerUnit = metresPerUnit(reference)
   }
 

@@ -84,7 +84,6 @@ export interface MapEvents {
   'layer-add-result': { layer: Layer; error?: Error }
   'layer-remove': { layer: Layer }
   'layer-reorder': { layer: Layer; index: number }
-  'layers-removed': object
   'layers-reordered': { layerIds: string[] }
   'layer-suspend': { layer: Layer }
   'layer-resume': { layer: Layer }

@@ -1,3 +1,4 @@
+import addressWithToken from '../io/addressWithToken'
 import kernel from '../kernel'
 
 /** A result that can be used as a list before it is there. */
@@ -105,8 +106,7 @@ function truthy(record: Record<string, unknown> | null | undefined): Record<stri
 /** A secure page shows nothing that comes over plain http; a private picture needs the reader's token. */
 function addressOf(url: string): string {
   const address = location.protocol === 'https:' ? url.replace(/^http:/i, 'https:') : url
-  const token = kernel.id.findCredential(address)?.token
-  return token ? `${address}?${new URLSearchParams({ token })}` : address
+  return addressWithToken(address)
 }
 
 export default { PortalResult, PortalListing }

@@ -70,14 +70,6 @@ export default class ClassBreaksRenderer extends Renderer {
     )
   }
 
-  removeBreak(minValue: number, maxValue: number): void {
-    this.infos = this.infos.filter((info) => info.minValue !== minValue || info.maxValue !== maxValue)
-  }
-
-  clearBreaks(): void {
-    this.infos = []
-  }
-
   setMaxInclusive(inclusive: boolean): void {
     this.isMaxInclusive = inclusive
   }

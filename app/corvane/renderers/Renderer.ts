@@ -9,7 +9,6 @@ import {
   opacityFor,
   rotationFor,
   sizeFor,
-  sizeRangeAt,
   type VariableKind,
   type Visuals,
   type VisualVariable,
@@ -70,17 +69,6 @@ export default abstract class Renderer {
     { sizeInfo, scale = 0 }: { sizeInfo?: VisualVariable; scale?: number } = {},
   ): number | null {
     return this.#read('sizeInfo', of, sizeInfo, (variable, value) => sizeFor(variable, value, scale))
-  }
-
-  getRotationAngle(
-    of: WithAttributes | number,
-    options: { rotationInfo?: VisualVariable } = {},
-  ): number | null {
-    return this.#read('rotationInfo', of, options.rotationInfo, rotationFor)
-  }
-
-  getSizeRange(sizeInfo: VisualVariable, scale: number) {
-    return sizeRangeAt(sizeInfo, scale)
   }
 
   /** Whether another scale gives other sizes. */

@@ -36,21 +36,6 @@ export default class CartographicLineSymbol extends SimpleLineSymbol {
     this.miterLimit = json?.miterLimit != null ? toPixels(Number(json.miterLimit)) : miterLimit
   }
 
-  setCap(cap: LineCap): this {
-    this.cap = cap
-    return this
-  }
-
-  setJoin(join: LineJoin): this {
-    this.join = join
-    return this
-  }
-
-  setMiterLimit(miterLimit: number): this {
-    this.miterLimit = miterLimit
-    return this
-  }
-
   override getStroke() {
     const stroke = super.getStroke()
     return stroke && { ...stroke, cap: this.cap, join: this.join, miterLimit: this.miterLimit }

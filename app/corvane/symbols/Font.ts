@@ -45,18 +45,8 @@ export default class Font {
     return this
   }
 
-  setVariant(variant: string): this {
-    this.variant = variant
-    return this
-  }
-
   setWeight(weight: string): this {
     this.weight = weight
-    return this
-  }
-
-  setFamily(family: string): this {
-    this.family = family
     return this
   }
 

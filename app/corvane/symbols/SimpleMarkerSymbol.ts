@@ -65,12 +65,6 @@ export default class SimpleMarkerSymbol extends MarkerSymbol {
     return this
   }
 
-  setPath(path: string): this {
-    this.path = path
-    this.style = 'path'
-    return this
-  }
-
   toJson(): SymbolJSON {
     return {
       type: 'corvaneSMS',

@@ -65,17 +65,6 @@ export default class TextSymbol extends MarkerSymbol {
     return this
   }
 
-  setFont(font: Font): this {
-    this.font = font
-    return this
-  }
-
-  /** By the names that drawing surfaces have for it: "start", "middle", "end". */
-  setAlign(align: 'start' | 'middle' | 'end'): this {
-    this.horizontalAlignment = ({ start: 'left', middle: 'center', end: 'right' } as const)[align]
-    return this
-  }
-
   setHorizontalAlignment(alignment: HorizontalAlignment): this {
     this.horizontalAlignment = alignment
     return this
@@ -98,16 +87,6 @@ export default class TextSymbol extends MarkerSymbol {
 
   setHaloSize(size: number): this {
     this.haloSize = size
-    return this
-  }
-
-  setRotated(rotated: boolean): this {
-    this.rotated = rotated
-    return this
-  }
-
-  setKerning(kerning: boolean): this {
-    this.kerning = kerning
     return this
   }
 

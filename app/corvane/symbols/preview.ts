@@ -52,6 +52,9 @@ function fitInto(width: number, height: number) {
 }
 
 function contentOf(symbol: MapSymbol, shape?: Form | null): { content: SVGElement[]; box: Box } {
+  if (isText(symbol) && symbol.verticalAlignment !== 'baseline')
+    // How a text lies on its place doesn't matter in the middle of a picture.
+    return contentOf(Object.assign(Object.create(symbol), { verticalAlignment: 'baseline' }), shape)
   const look = lookOf(symbol, () => {})
   if (isPicture(symbol) && !shape) {
     const { url: href, width, height } = symbol

@@ -1,6 +1,6 @@
 import type Geometry from '../geometry/Geometry'
 import type { GeometryJSON } from '../geometry/Geometry'
-import { fromJson, type GeometryTypeName, getJsonType } from '../geometry/jsonUtils'
+import { featureGeometry, type GeometryTypeName, getJsonType } from '../geometry/jsonUtils'
 import Graphic from '../graphic'
 import { _encodeGraphics } from '../graphicsUtils'
 import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
@@ -53,7 +53,8 @@ export default class FeatureSet {
     this.exceededTransferLimit = !!rest.exceededTransferLimit
     this.spatialReference = spatialReference ? new SpatialReference(spatialReference) : null
     this.features = features.map(
-      ({ geometry, attributes }) => new Graphic(this.#place(geometry), null, attributes ?? {}),
+      ({ geometry, attributes }) =>
+        new Graphic(featureGeometry(geometry, this.spatialReference), null, attributes),
     )
   }
 
@@ -73,14 +74,5 @@ export default class FeatureSet {
       exceededTransferLimit: this.exceededTransferLimit || undefined,
     }
     return Object.fromEntries(Object.entries(json).filter(([, value]) => value !== undefined))
-  }
-
-  /** Features are in the set's system unless they say otherwise; an empty geometry is none. */
-  #place(json?: GeometryJSON | null): Geometry | null {
-    if (!json || ('x' in json && (json.x == null || json.x === ('NaN' as never)))) return null
-    const geometry = fromJson(json)
-    return this.spatialReference && !json.spatialReference
-      ? geometry.setSpatialReference(this.spatialReference)
-      : geometry
   }
 }

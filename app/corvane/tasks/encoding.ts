@@ -2,10 +2,19 @@ import type Geometry from '../geometry/Geometry'
 import { type GeometryTypeName, getJsonType } from '../geometry/jsonUtils'
 import Polygon from '../geometry/Polygon'
 import type { SpatialReferenceJSON } from '../SpatialReference'
+import type TimeExtent from '../TimeExtent'
 
 /** A coordinate system as the services take it: its wkid, else its JSON text. */
 export function encodeReference(reference: SpatialReferenceJSON & { toJson?(): object }): number | string {
   return reference.wkid ?? JSON.stringify(reference.toJson?.() ?? reference)
+}
+
+/** Milliseconds from and to; an open end is "null". */
+export function encodeTime(time: TimeExtent): string {
+  return time
+    .toJson()
+    .map((moment) => moment ?? 'null')
+    .join()
 }
 
 export function encodeGeometries(geometries: Geometry[]): string {

@@ -4,7 +4,7 @@ import { plain } from '../io/parameters'
 import type SpatialReference from '../SpatialReference'
 import type { SpatialReferenceJSON } from '../SpatialReference'
 import type TimeExtent from '../TimeExtent'
-import { encodeReference } from './encoding'
+import { encodeReference, encodeTime } from './encoding'
 import type StatisticDefinition from './StatisticDefinition'
 
 /** What is asked of a layer: conditions, and how the answer is to look. */
@@ -72,10 +72,7 @@ export default class Query {
       outStatistics: outStatistics?.length ? JSON.stringify(plain(outStatistics)) : undefined,
       groupByFieldsForStatistics: this.groupByFieldsForStatistics?.join(',') || undefined,
       having: this.having || undefined,
-      time: timeExtent
-        ?.toJson()
-        .map((moment) => moment ?? 'null')
-        .join(','),
+      time: timeExtent && encodeTime(timeExtent),
       gdbVersion: this.gdbVersion,
     }
     if (geometry instanceof Geometry) {

@@ -231,7 +231,9 @@ it('drops what is begun at Escape and stays active', async () => {
 
 it('draws by finger', async () => {
   const { map, toolbar, pixels, surface } = start('polygon')
-  for (const place of [[100, 100], [200, 100], [200, 200], [204, 203]] as const) await touch(surface, [...place]) // biome-ignore format: places
+  await touch(surface, [100, 100])
+  await touch(surface, [200, 100])
+  await Promise.all([touch(surface, [200, 200]), touch(surface, [204, 203])])
   expect(pixels()).toEqual([[100, 100], [200, 100], [200, 200], [100, 100]]) // biome-ignore format: places
   const { extent } = map
   toolbar.activate('line')

@@ -1,4 +1,5 @@
 import type InfoTemplate from 'corvane/InfoTemplate'
+import type DynamicLayerInfo from 'corvane/layers/DynamicLayerInfo'
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import type CorvaneMap from 'corvane/map'
@@ -38,7 +39,8 @@ export default class LayerInfoForMapService extends LayerInfo {
   _layerOptions: LayerOptions | null
   #definitions?: Promise<SublayerDefinition[]>
   #description?: Promise<ServiceDescription>
-  #legends?: Promise<ServiceLegend[]>
+  /** By what was asked for: a layer may be drawn in other ways later. */
+  #legends = new Map<string, Promise<ServiceLegend[]>>()
 
   constructor(operLayer: OperLayer, map: CorvaneMap, options: { layerOptions?: LayerOptions | null } = {}) {
     super(operLayer, map, options)
@@ -247,10 +249,10 @@ export default class LayerInfoForMapService extends LayerInfo {
     return extent && this.toMapReference(extent)
   }
 
-  private read<T>(path = ''): Promise<T> {
+  private read<T>(path = '', content: object = {}): Promise<T> {
     return request<T>({
       url: `${this.getUrl()}${path}`,
-      content: { f: 'json' },
+      content: { f: 'json', ...content },
       handleAs: 'json',
       callbackParamName: 'callback',
     })
@@ -279,12 +281,31 @@ export default class LayerInfoForMapService extends LayerInfo {
     return definitions.find((definition) => definition.id === id) ?? null
   }
 
+  /** The sublayers as the layer has them drawn. */
+  private describeDynamicLayers() {
+    const { dynamicLayerInfos, layerInfos, layerDefinitions, layerDrawingOptions } = this.service
+    const definitions = layerDefinitions as Record<number, string> | null
+    return (dynamicLayerInfos ?? layerInfos).map((info) => ({
+      id: info.id,
+      source: 'source' in info ? (info as DynamicLayerInfo).source.toJson() : undefined,
+      definitionExpression: definitions?.[info.id] || undefined,
+      drawingInfo: layerDrawingOptions?.[info.id]?.toJson(),
+      minScale: info.minScale || 0,
+      maxScale: info.maxScale || 0,
+    }))
+  }
+
   getLegendInfo(_portalUrl?: string): Promise<ServiceLegend[]> {
-    this.#legends ??= this.read<{ layers: ServiceLegend[] }>('/legend').then(({ layers }) => layers)
-    this.#legends.catch(() => {
-      this.#legends = undefined
-    })
-    return this.#legends
+    const { dynamicLayerInfos, layerDrawingOptions } = this.service
+    const isOwnWay = !!dynamicLayerInfos || !!layerDrawingOptions?.some(Boolean)
+    const dynamicLayers = isOwnWay ? JSON.stringify(this.describeDynamicLayers()) : undefined
+    const key = dynamicLayers ?? ''
+    const legends =
+      this.#legends.get(key) ??
+      this.read<{ layers: ServiceLegend[] }>('/legend', { dynamicLayers }).then(({ layers }) => layers)
+    this.#legends.set(key, legends)
+    legends.catch(() => this.#legends.delete(key))
+    return legends
   }
 
   _getSublayerShowLegendOfWebmap(id: number): boolean {

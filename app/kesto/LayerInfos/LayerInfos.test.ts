@@ -4,10 +4,12 @@ import type Extent from 'corvane/geometry/Extent'
 import Point from 'corvane/geometry/Point'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import LayerDrawingOptions from 'corvane/layers/LayerDrawingOptions'
 import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import type StreamLayer from 'corvane/layers/StreamLayer'
 import type CorvaneMap from 'corvane/map'
 import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
+import { fromJson as rendererFromJson } from 'corvane/renderers/jsonUtils'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import type { AppConfig } from '../AppConfig'
 import AppStateManager from '../AppStateManager'
@@ -69,7 +71,7 @@ it('knows every kind of layer with its type, extent, legend and layer object', a
     if (!info.isTable && !info.noLegend && info.isLeaf()) {
       info.drawLegends(legend)
       const symbols = '.legend-symbol-image, .legend-symbol-td > *, .legend-div-image'
-      await expect.poll(() => !!legend.querySelector(symbols), { message: info.id }).toBe(true)
+      await expect.poll(() => !!legend.querySelector(symbols), { message: info.id, timeout: 5000 }).toBe(true)
     }
     seen[info.id] = `${type}${info.isVisible() ? ' on' : ''}${place ? ' extent' : ''}`
   }
@@ -91,6 +93,8 @@ it('knows every kind of layer with its type, extent, legend and layer object', a
   })
   expect(byId(model, 'land_7').getShowLegendOfWebmap()).toBe(false)
   expect(byId(model, 'atlas_1').isShowInMap()).toBe(true)
+  // The web map says nothing of pop-ups here; the feed does.
+  expect(byId(model, 'events_0').getInfoTemplate()).toBeTruthy()
   expect(await byId(model, 'buses').getSupportTableInfo()).toMatchObject({ otherReasonCanNotSupport: false })
   expect(await byId(model, 'population').getSupportTableInfo()).toMatchObject({ isSupportedLayer: false })
   const related = await byId(model, 'requests').getRelatedTableInfoArray()
@@ -140,6 +144,27 @@ it('keeps the boxes of sublayers and what the service draws in step', async () =
   byId(model, 'land_2').setTopLayerVisible(true)
   expect(service.visibleLayers).toEqual([-1, -1, -1, 6, 4])
   expect(set.mock.calls.length).toBeLessThan(20)
+})
+
+it('draws the legend of a sublayer as the layer has it drawn', async () => {
+  const { map, model } = await open('every-kind')
+  const service = map.getLayer('land') as OrluneDynamicMapServiceLayer
+  const labels = async () => {
+    const node = document.createElement('div')
+    byId(model, 'land_6').drawLegends(node)
+    await expect.poll(() => node.querySelector('.legend-table')).toBeTruthy()
+    return [...node.querySelectorAll('.legend-label-td')].map(({ textContent }) => textContent)
+  }
+  const before = await labels()
+  const options = new LayerDrawingOptions()
+  const symbol = { type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [255, 0, 0, 255] }
+  options.renderer = rendererFromJson({ type: 'simple', label: 'All in red', symbol })
+  const all: LayerDrawingOptions[] = []
+  all[6] = options
+  service.setLayerDrawingOptions(all)
+  expect(await labels()).toEqual(['All in red'])
+  service.setLayerDrawingOptions(null)
+  expect(await labels()).toEqual(before)
 })
 
 it('keeps the pop-up of a sublayer off until it is switched on again', async () => {

@@ -33,7 +33,10 @@ export default class PopupAction extends Evented<{
 }> {
   popup?: InfoWindowBase
   popupMobile?: PopupUnion['mobile']
+  /** The buttons, and their labels in the two pop-ups. */
   buttonDomNodes: HTMLElement[] = []
+  popupButtonNode: HTMLElement
+  popupMobileButtonNode: HTMLElement
   _selectedFeature?: Graphic
   _popupShowEvt?: PopupEvent
   _popupSelectionChangeEvt?: PopupEvent
@@ -46,13 +49,13 @@ export default class PopupAction extends Evented<{
     super()
     this.popup = popupUnion.bigScreen
     this.popupMobile = popupUnion.mobile
-    this.addButton(this.popup?.domNode.querySelector('.actionList'))
+    this.popupButtonNode = this.addButton(this.popup?.domNode.querySelector('.actionList'))
     const items = document.querySelectorAll('.corvaneMobilePopupInfoView .corvaneMobileInfoViewItem')
-    this.addButton(items[items.length - 1])
+    this.popupMobileButtonNode = this.addButton(items[items.length - 1])
     for (const popup of [this.popup, this.popupMobile]) if (popup) this.follow(popup)
   }
 
-  private addButton(place: Element | null | undefined): void {
+  private addButton(place: Element | null | undefined): HTMLElement {
     const link = document.createElement('button')
     link.type = 'button'
     link.className = `action ${this.buttonInfo.baseClass}`
@@ -66,6 +69,7 @@ export default class PopupAction extends Evented<{
         this.buttonInfo.onClick?.(this._selectedFeature, this._popupShowEvt, this._popupSelectionChangeEvt),
       ),
     )
+    return label
   }
 
   private follow(popup: InfoWindowBase): void {

@@ -16,6 +16,7 @@ const stayTime = 10_000
 
 /** Offers to go back to where the user left the map, and leaves by itself. */
 export default class AppStatePopup extends Control<{ applyAppState: object }> {
+  declaredClass = 'kesto.controls.AppStatePopup'
   /** 1 once it stands fully in view. */
   currentState: 0 | 1 = 0
   timeoutHandler?: ReturnType<typeof setTimeout>

@@ -3,6 +3,7 @@ import { sanitizeHTML } from 'toolkit/html'
 import { getRandomString } from '../utils/texts'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/checkBox.css'
+import make from '../utils/make'
 
 export interface CheckBoxOptions extends WidgetOptions {
   checked?: boolean
@@ -89,10 +90,8 @@ export default class CheckBox extends Control<{ 'status-change': boolean }> {
   }
 
   private addLabel(text: string): void {
-    const label = document.createElement('div')
-    label.className = 'label kesto-float-leading'
-    label.innerHTML = sanitizeHTML(text)
-    label.id = `label_${getRandomString()}`
+    const id = `label_${getRandomString()}`
+    const label = make('div', 'label kesto-float-leading', { id, innerHTML: sanitizeHTML(text) })
     this.boxNode.setAttribute('aria-labelledby', label.id)
     this.listen(label, 'click', (event) => {
       // A link in the label is meant for itself.

@@ -4,6 +4,7 @@ import type { Position } from '../AppConfig'
 import { getPositionStyle } from '../utils/position'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/dropMenu.css'
+import make from '../utils/make'
 
 export interface DropMenuItem {
   /** "separator" draws a line; an item without a key is left out. */
@@ -54,6 +55,7 @@ export default class DropMenu extends Control<Events> {
       this._onBtnClick(event)
     })
     this.listen(this.domNode, 'keydown', (event) => this.press(event))
+    this.listen(document, 'click', (event) => this.closeFromAfar(event), { capture: true })
   }
 
   /** One that was made before it had a place finds its box now. */
@@ -96,11 +98,8 @@ export default class DropMenu extends Control<Events> {
   }
 
   _createDropMenuNode(): HTMLElement {
-    const menu = document.createElement('div')
-    menu.className = 'drop-menu'
+    const menu = make('div', 'drop-menu', { role: 'menu', ariaLabel: this.btnNode.ariaLabel })
     menu.style.display = 'none'
-    menu.setAttribute('role', 'menu')
-    menu.ariaLabel = this.btnNode.ariaLabel
     menu.append(...this.items.filter(({ key }) => key).map((item) => this.makeItem(item)))
     this.domNode.append(menu)
     return menu
@@ -129,12 +128,18 @@ export default class DropMenu extends Control<Events> {
     })
   }
 
+  /** Of some clicks the box doesn't hear: those outside of it, and those on another menu's button. */
+  private closeFromAfar({ target }: MouseEvent): void {
+    if (this.state !== 'opened' || !(target instanceof Element)) return
+    const menu = target.closest('.kesto-dropmenu')
+    if (menu ? menu !== this.domNode : !this.box?.contains(target)) this.closeDropMenu()
+  }
+
   private makeItem(item: DropMenuItem): HTMLElement {
-    const node = document.createElement('div')
     const isLine = item.key === 'separator'
-    node.className = `menu-item-identification ${isLine ? 'menu-item-line' : 'menu-item'}`
+    const kind = isLine ? 'menu-item-line' : 'menu-item'
+    const node = make('div', `menu-item-identification ${kind}`, { role: isLine ? 'separator' : 'menuitem' })
     node.setAttribute('itemId', item.key!)
-    node.setAttribute('role', isLine ? 'separator' : 'menuitem')
     if (isLine) return node
     node.tabIndex = -1
     node.innerHTML = sanitizeHTML(item.label)

@@ -2,6 +2,7 @@ import Control from 'toolkit/Control'
 import type { ExportDataSource, ExportFormat } from '../exportUtils'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/exportChooser.css'
+import make from '../utils/make'
 
 export interface ExportChooserOptions extends WidgetOptions {
   dataSource?: ExportDataSource | null
@@ -40,9 +41,8 @@ export default class ExportChooser extends Control {
 
   initFormats(formats: { value: ExportFormat; label: string }[]): void {
     for (const { value, label } of formats) {
-      const item = document.createElement('button')
-      Object.assign(item, { type: 'button', role: 'menuitem', textContent: label })
-      item.className = 'export-item kesto-ellipsis'
+      const properties = { type: 'button', role: 'menuitem', textContent: label } as const
+      const item = make('button', 'export-item kesto-ellipsis', properties)
       item.dataset['value'] = value
       this.exportFormats.append(item)
     }

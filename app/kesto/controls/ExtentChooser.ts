@@ -9,6 +9,7 @@ import { createWebMap } from '../utils/layers'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import LoadingShelter from './LoadingShelter'
 import './css/extentChooser.css'
+import make from '../utils/make'
 
 export interface ExtentChooserOptions extends WidgetOptions {
   /** The web map is the item `itemId` of this portal. */
@@ -89,7 +90,7 @@ export default class ExtentChooser extends Control<Events> {
 
   private async createMap(): Promise<void> {
     const { initExtent, lods, bingMapsKey, domNode } = this
-    const mapNode = Object.assign(document.createElement('div'), { className: 'map-container' })
+    const mapNode = make('div', 'map-container')
     domNode.append(mapNode)
     const mapOptions = { ...(initExtent && { extent: initExtent }), ...(lods && { lods }) }
     try {

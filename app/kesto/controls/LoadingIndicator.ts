@@ -8,6 +8,7 @@ const template = `
 
 /** The loading picture in the middle of its parent. */
 export default class LoadingIndicator extends Control {
+  declaredClass = 'kesto.controls.LoadingIndicator'
   hidden: boolean
 
   constructor(options: { hidden?: boolean } = {}, node?: HTMLElement | string) {

@@ -17,6 +17,7 @@ interface Options {
 
 /** Covers its parent while something is under way. */
 export default class LoadingShelter extends Control {
+  declaredClass = 'kesto.controls.LoadingShelter'
   hidden: boolean
   private textNode = this.attached('textNode')
 

@@ -3,6 +3,8 @@ import Popup, { type PopupOptions } from './Popup'
 
 /** Tells the user something, with an OK button unless there are others. */
 export default class Message extends Popup {
+  override declaredClass = 'kesto.controls.Message'
+
   constructor({ message = '', ...options }: PopupOptions & { message?: string } = {}) {
     super({ content: message, autoHeight: true, maxWidth: 350, maxHeight: 180, ...options })
     this.domNode.classList.add('kesto-message')

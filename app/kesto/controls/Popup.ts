@@ -39,6 +39,7 @@ const fadeTime = 200
 
 /** The framework's modal dialog: it shows itself when it is made, and is gone once closed. */
 export default class Popup extends Control {
+  declaredClass = 'kesto.controls.Popup'
   titleLabel: string
   content: PopupOptions['content']
   container: HTMLElement
@@ -120,9 +121,10 @@ export default class Popup extends Control {
     label.innerHTML = sanitizeHTML(this.titleLabel) || '&nbsp;'
     label.id = `kesto-popup-title-${++count}`
     this.domNode.setAttribute('aria-labelledby', label.id)
-    const close = make('button', closeClasses)
-    close.type = 'button'
-    close.ariaLabel = kestoNls.panel?.['close'] ?? ''
+    const close = make('button', closeClasses, {
+      type: 'button',
+      ariaLabel: kestoNls.panel?.['close'] ?? '',
+    })
     // On the click, or the same tap would also hit what lies below.
     this.listen(close, 'click', () => this.close())
     this.listen(close, 'pointerdown', (event) => event.stopPropagation())

@@ -67,7 +67,7 @@ export default class RadioBtn extends Control {
     const step = steps[event.key]
     if (event.key !== ' ' && !step) return
     event.preventDefault()
-    const members = this.members()
+    const members = this.members().filter(({ domNode }) => domNode.checkVisibility())
     const next = members.at((members.indexOf(this) + (step ?? 0)) % members.length)!
     next.domNode.focus()
     // As a click, so that whoever waits for one around the button hears of it.

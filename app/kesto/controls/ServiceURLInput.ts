@@ -2,6 +2,7 @@ import request from 'corvane/request'
 import ValidationTextBox, { type TextBoxOptions } from 'toolkit/ValidationTextBox'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/serviceURLInput.css'
+import make from '../utils/make'
 
 type Status = 'validating' | 'valid' | 'invalid'
 
@@ -36,7 +37,7 @@ export default class ServiceURLInput extends ValidationTextBox {
       'kesto-service-valid kesto-icon kesto-icon-check',
       'kesto-service-invalid kesto-icon kesto-icon-error',
     ])
-      this.domNode.append(Object.assign(document.createElement('span'), { className }))
+      this.domNode.append(make('span', className))
     if (options.verify ?? true) this.on('change', ({ value }) => void this.verify(value.trim()))
     this.own({ remove: () => this.#asking?.abort() })
   }

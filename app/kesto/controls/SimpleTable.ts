@@ -418,7 +418,7 @@ function toTracks(fields: SimpleTableField[]): string {
   const hasRest = widths.includes('auto')
   return widths
     .map((width) => {
-      if (width === 'auto') return 'minmax(100px, 1fr)'
+      if (width === 'auto') return 'minmax(80px, 1fr)'
       const pixels = typeof width === 'number' ? width : /^([\d.]+)px$/.exec(width)?.[1]
       if (!pixels) return width
       return hasRest || pixels === 1 ? `${pixels}px` : `minmax(${pixels}px, ${pixels}fr)`

@@ -63,7 +63,10 @@ it('reads each set once, and goes on without one that fails', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   read.mockImplementationOnce(async () => new Response('', { status: 404 }))
   show({ type: 'marker' })
-  await vi.waitFor(() => expect(error).toHaveBeenCalledWith('get point symbol failed', expect.anything()))
+  await vi.waitFor(
+    () => expect(error).toHaveBeenCalledWith('get point symbol failed', expect.anything()),
+    5000,
+  )
   const sets = page.getByLabelText('Set of symbols')
   for (const name of ['Arrows', 'Shapes', 'Arrows', 'Shapes']) await sets.selectOptions(name)
   await expect.element(item('Arrow north')).not.toBeInTheDocument()

@@ -5,6 +5,7 @@ import type { TabDefinition } from './tabs/TabDefinition'
 import { listenToKeys, makeTab, markTab } from './tabs/tabNodes'
 import ViewStack from './ViewStack'
 import './css/tabContainer.css'
+import make from '../utils/make'
 
 export type { TabDefinition } from './tabs/TabDefinition'
 
@@ -41,8 +42,7 @@ export default class TabContainer extends Control<{ tabChanged: string }> {
     const bar = this.attached('barNode')
     this.own(listenToKeys(bar))
     for (const { title, content } of this.tabs) {
-      const tab: HTMLElement & { label?: string } = document.createElement('div')
-      tab.className = 'tab kesto-vcenter-text'
+      const tab: HTMLElement & { label?: string } = make('div', 'tab kesto-vcenter-text')
       tab.style.width = this.isNested ? 'auto' : `${100 / this.tabs.length}%`
       tab.label = title
       makeTab(tab, tab, title, content)

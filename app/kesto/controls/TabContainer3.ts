@@ -4,6 +4,7 @@ import type { TabDefinition } from './tabs/TabDefinition'
 import { listenToKeys, makeTab, markTab } from './tabs/tabNodes'
 import ViewStack, { nodeOf } from './ViewStack'
 import './css/tabContainer.css'
+import make from '../utils/make'
 
 export type { TabDefinition } from './tabs/TabDefinition'
 
@@ -122,8 +123,7 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
 }
 
 function makeCell(): Tab {
-  const cell = document.createElement('td')
-  cell.className = 'tab-item-td'
-  cell.append(Object.assign(document.createElement('div'), { className: 'tab-item-div' }))
+  const cell = make('td', 'tab-item-td')
+  cell.append(make('div', 'tab-item-div'))
   return cell
 }

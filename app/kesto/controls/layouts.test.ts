@@ -185,3 +185,18 @@ test('a drop menu opens under its button, or where there is room, and reports wh
     expect([menu.state, document.activeElement]).toEqual(['closed', menu.btnNode])
   }
 })
+
+test('a drop menu closes for a click anywhere else, also on the button of another one', async () => {
+  const [near, far] = [layout.appendChild(view('near')), layout.appendChild(view('far'))]
+  Object.assign(far.style, { position: 'absolute', top: '300px' })
+  const [first, second] = ['a', 'b'].map((key) =>
+    new DropMenu({ items: [{ key, label: key }], box: near }).placeAt(near),
+  ) as [DropMenu, DropMenu]
+  second.domNode.style.marginBlockStart = '100px'
+  await userEvent.click(first.btnNode)
+  await userEvent.click(far)
+  expect(first.state).toBe('closed')
+  await userEvent.click(first.btnNode)
+  await userEvent.click(second.btnNode)
+  expect([first.state, second.state]).toEqual(['closed', 'opened'])
+})

@@ -8,6 +8,8 @@ let layout: HTMLElement
 
 beforeEach(() => {
   layout = freshPage()
+  // Wherever another test has left the mouse, here it isn't.
+  layout.style.pointerEvents = 'none'
 })
 
 afterEach(() => {

@@ -1,6 +1,7 @@
 import Control from 'toolkit/Control'
 import { localizeNumber } from '../utils/texts'
 import './exportProgress.css'
+import make from '../utils/make'
 
 const template = `
 <div class="kesto-export-progress" role="group" aria-label="\${exporting}">
@@ -32,7 +33,7 @@ export default class ExportProgress extends Control {
   show(): void {
     let corner = document.querySelector<HTMLElement>('body > .kesto-exports')
     if (!corner) {
-      corner = Object.assign(document.createElement('div'), { className: 'kesto-exports' })
+      corner = make('div', 'kesto-exports')
       document.body.append(corner)
     }
     this.placeAt(corner)

@@ -24,6 +24,11 @@ export function subtractDay(date: Date): Date {
   return addDay(date, -1)
 }
 
+/** Whether a filter's value names a day, as "Tue May 03 2016" does. */
+export function isDay(value: unknown): boolean {
+  return typeof value === 'string' && !Number.isNaN(Date.parse(value))
+}
+
 /** Whether it is the first moment of a day in the user's time. */
 export function isDayStart(date: Date): boolean {
   const start = new Date(date)

@@ -19,11 +19,12 @@ const fieldFormatter = {
   },
 
   getCodedValue(domain: Domain | null | undefined, value: unknown): string {
-    return domain?.codedValues?.find(({ code }) => code === value)?.name ?? String(value ?? '')
+    return fieldFormatter.getFormattedCodedValue(domain, value) ?? String(value ?? '')
   },
 
-  getFormattedCodedValue(domain: Domain | null | undefined, value: unknown): string {
-    return escapeHTML(fieldFormatter.getCodedValue(domain, value))
+  /** Null for a value that the domain has no name for. */
+  getFormattedCodedValue(domain: Domain | null | undefined, value: unknown): string | null {
+    return domain?.codedValues?.find(({ code }) => code === value)?.name ?? null
   },
 
   getTypeName(value: unknown, types?: { id: unknown; name: string }[] | null): string {

@@ -39,7 +39,9 @@ export function getBestDisplayAttributes(
   attributes: Attributes,
   fields: FieldInfo[],
 ): Record<string, string> {
-  return Object.fromEntries(fields.map(({ name }) => [name, getBestDisplayValue(name, attributes, fields)]))
+  return Object.fromEntries(
+    Object.keys(attributes).map((name) => [name, getBestDisplayValue(name, attributes, fields)]),
+  )
 }
 
 const kinds: Record<string, 'point' | 'polyline' | 'polygon'> = {

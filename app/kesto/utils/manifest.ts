@@ -31,7 +31,7 @@ export function addManifestProperies(manifest: Manifest): void {
 }
 
 /** Chooses the labels for a locale. */
-export function processManifestLabel(manifest: Manifest, forLocale: string): void {
+export function processManifestLabel(manifest: Manifest, forLocale = locale.current): void {
   const labels = manifest.i18nLabels
   const language = forLocale.split('-')[0]!
   manifest.label =
@@ -93,4 +93,9 @@ export function replacePlaceHolder<T>(config: T, bundle: Texts): T {
 /** A configuration file is named by an address, or by its path below the application. */
 export function processUrlInAppConfig(path: string): string {
   return toUrl(path)
+}
+
+/** Files that a widget's configuration names lie in the widget's folder, unless it says where. */
+export function processUrlInWidgetConfig(url: string, folderUrl: string): string {
+  return url && new URL(url, toUrl(folderUrl)).href
 }

@@ -53,11 +53,11 @@ export function mixinAppConfigPosition(appConfig: AppConfig, layoutConfig?: Layo
 
   for (const [index, widget] of (config.widgetOnScreen?.widgets ?? []).entries()) {
     const place = pick<{ position?: Position }>(places, index, keyOfWidget(widget, index))
-    if (place) widget.position = relative(place.position)
+    if (place?.position) widget.position = relative(place.position)
   }
   for (const [index, group] of (config.widgetOnScreen?.groups ?? []).entries()) {
     const place = pick<{ panel?: PanelConfig }>(groupPlaces, index, keyOfGroup(group, index))
-    if (place?.panel) group.panel = { ...group.panel, position: relative(place.panel.position) }
+    if (place?.panel?.position) group.panel = { ...group.panel, position: relative(place.panel.position) }
   }
   if (layout.map?.position) config.map = { ...config.map, position: layout.map.position }
   if (layout.widgetPool?.panel && config.widgetPool?.panel) {
@@ -80,6 +80,6 @@ function pick<T>(places: T[] | Record<string, T> | undefined, index: number, key
   return Array.isArray(places) ? places[index] : places?.[key]
 }
 
-function relative(position: Position = {}): Position {
+function relative(position: Position): Position {
   return { ...position, relativeTo: position.relativeTo ?? 'map' }
 }

@@ -49,6 +49,30 @@ test.each([
   expect(utils.getBestDisplayValue(name, { [name]: value }, [date, kind, size])).toMatch(text)
 })
 
+test('numbers are written for the reader, also those that come as texts', () => {
+  expect(['12345.5', 0, ' ', 'many', null, Number.NaN].map((value) => utils.localizeNumber(value))).toEqual([
+    '12,345.5',
+    '0',
+    null,
+    null,
+    null,
+    null,
+  ])
+  expect(utils.localizeNumber(2, { places: 1 })).toBe('2.0')
+})
+
+test("a widget's files lie in its folder, unless its configuration says where", () => {
+  const folder = 'https://x.org/app/widgets/Bookmark/'
+  const resolve = (url: string) => utils.processUrlInWidgetConfig(url, folder)
+  expect(resolve('images/a.png')).toBe(`${folder}images/a.png`)
+  for (const url of ['https://y.org/a.png', 'data:image/png;base64,AAAA', '']) expect(resolve(url)).toBe(url)
+})
+
+test('a record is shown as it came, each value for the reader', () => {
+  const shown = utils.getBestDisplayAttributes({ KIND: 0, SIZE: 1234.5, OTHER: 1 }, [date, kind, size])
+  expect(shown).toEqual({ KIND: 'Oak', SIZE: '1,234.5', OTHER: '' })
+})
+
 test('a search for types names them, and leaves out those that are merely alike', () => {
   expect(utils.getItemQueryStringByTypes([])).toBe('')
   const query = utils.getItemQueryStringByTypes(['Web Map', 'WMS'])
@@ -82,7 +106,7 @@ test('a click and a double click reach their own handlers', async () => {
   const handle = utils.bindClickAndDblclickEvents(node, onClick, onDouble)
   const click = (type: string, detail: number) => node.dispatchEvent(new MouseEvent(type, { detail }))
   click('click', 1)
-  await vi.waitFor(() => expect(onClick).toHaveBeenCalledOnce())
+  await vi.waitFor(() => expect(onClick).toHaveBeenCalledOnce(), 5000)
   click('click', 1)
   click('click', 2)
   click('dblclick', 2)

@@ -16,10 +16,13 @@ export function isNotEmptyString(value: unknown): value is string {
   return typeof value === 'string' && value !== ''
 }
 
-/** In the page's locale; null for what is no number. */
-export function localizeNumber(value: unknown): string | null {
-  if (!isValidNumber(value)) return null
-  return numberFormat({ maximumFractionDigits: 20 }).format(value)
+/**
+ * A number, or a text that is one, in the page's locale; null for all else. `places` fixes the number of decimals.
+ */
+export function localizeNumber(value: unknown, { places }: { places?: number } = {}): string | null {
+  const number = isNotEmptyString(value) && value.trim() ? Number(value) : value
+  if (!isValidNumber(number)) return null
+  return numberFormat({ minimumFractionDigits: places, maximumFractionDigits: places ?? 20 }).format(number)
 }
 
 export function localizeDate(value: unknown): string | null {

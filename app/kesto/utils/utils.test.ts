@@ -67,7 +67,10 @@ test('another layout moves widgets, groups, map and pool on a copy', () => {
         { id: '1', uri: 'widgets/A/Widget', position: { left: 1 } },
         { id: '2', position: { left: 2 } },
       ],
-      groups: [{ id: 'g', label: 'Tools', widgets: [], panel: { uri: 'p', position: { left: 3 } } }],
+      groups: [
+        { id: 'g', label: 'Tools', widgets: [], panel: { uri: 'p', position: { left: 3 } } },
+        { id: 'h', widgets: [], panel: { uri: 'p', position: { left: 5 } } },
+      ],
     },
     widgetPool: { panel: { uri: 'q', position: { left: 4 } } },
   } satisfies AppConfig
@@ -77,7 +80,7 @@ test('another layout moves widgets, groups, map and pool on a copy', () => {
         'widgets/A/Widget': { position: { right: 9 } },
         ph_1: { position: { top: 8, relativeTo: 'browser' } },
       },
-      groups: { Tools: { panel: { position: { bottom: 7 } } } },
+      groups: { Tools: { panel: { position: { bottom: 7 } } }, g_1: { panel: {} } },
     },
     widgetPool: { panel: {} },
     map: { position: { top: 40 } },
@@ -90,6 +93,8 @@ test('another layout moves widgets, groups, map and pool on a copy', () => {
     uri: 'p',
     position: { bottom: 7, relativeTo: 'map' },
   })
+  // A layout that says nothing of a place leaves it.
+  expect(moved.widgetOnScreen.groups![1]!.panel!.position).toEqual({ left: 5 })
   expect(moved.map).toEqual({ itemId: 'x', position: { top: 40 } })
   expect(moved.widgetPool.panel!.position).toBeUndefined()
   expect(config.widgetOnScreen.widgets[0]!.position).toEqual({ left: 1 })

@@ -12,6 +12,8 @@ interface Piece {
   type: Type
   sql: string
   literal?: string | number
+  /** A field of whole numbers. */
+  isWhole?: boolean
 }
 
 /**
@@ -25,6 +27,9 @@ export default function compileWhere(clause: string, fields: Field[], values: Va
 
 /** Deeper nesting isn't meant seriously. */
 const deepest = 100
+/** Each record is held against all of a clause, and the database reads sums as nests; lists may be longer. */
+const longest = 10_000
+const longestSum = 1000
 const comparisons = ['=', '<>', '!=', '<', '>', '<=', '>=']
 const typesOfFunctions: Record<string, [takes: Type, gives: Type, sql: string]> = {
   UPPER: ['text', 'text', 'upper'],
@@ -35,6 +40,7 @@ class Compiler {
   #tokens: Token[]
   #index = 0
   #depth = 0
+  #parts = 0
 
   constructor(
     private clause: string,
@@ -122,26 +128,34 @@ class Compiler {
 
   #among(left: Piece, not: string): Piece {
     this.#expect('(')
-    const options: string[] = []
+    const value = this.#write(left)
+    const tests: string[] = []
+    const literals: unknown[] = []
     do {
       const option = this.#sum()
-      const type = commonType(left, option)
-      if (!type) this.#fail('Values of different kinds before')
-      options.push(this.#as(option, type))
+      if (option.literal !== undefined && left.type !== 'null') {
+        literals.push(this.#value(option.literal, left.type))
+        this.#parts--
+      } else tests.push(this.#compare(left, '=', option).sql)
     } while (this.#take(','))
     this.#expect(')')
-    return { type: 'truth', sql: `(${this.#write(left)} ${not}IN (${options.join(', ')}))` }
+    // However long a list is, it is one value of the statement.
+    if (literals.length) {
+      tests.push(`${value} = ANY(${this.values.add(literals, `${columnType(left, literals)}[]`)})`)
+    }
+    return { type: 'truth', sql: `(${not}(${tests.join(' OR ')}))` }
   }
 
   #compare(left: Piece, sign: string, right: Piece): Piece {
     const type = commonType(left, right)
     if (!type || type === 'truth') this.#fail('Values of different kinds before')
-    return { type: 'truth', sql: `(${this.#as(left, type)} ${sign} ${this.#as(right, type)})` }
+    return { type: 'truth', sql: `(${this.#as(left, type, right)} ${sign} ${this.#as(right, type, left)})` }
   }
 
   #sum(): Piece {
     let left = this.#product()
-    for (;;) {
+    for (let count = 1; ; count++) {
+      if (count > longestSum) this.#fail('Too long')
       const sign = ['+', '-', '||'].find((candidate) => this.#take(candidate))
       if (!sign) return left
       const right = this.#product()
@@ -170,7 +184,8 @@ class Compiler {
 
   #product(): Piece {
     let left = this.#unary()
-    for (;;) {
+    for (let count = 1; ; count++) {
+      if (count > longestSum) this.#fail('Too long')
       if (this.#take('*')) {
         left = { type: 'number', sql: `(${this.#as(left, 'number')} * ${this.#as(this.#unary(), 'number')})` }
       } else if (this.#take('/')) {
@@ -195,13 +210,8 @@ class Compiler {
 
   #operand(): Piece {
     const token = this.#next
-    if (this.#take('(')) {
-      if (++this.#depth > deepest) this.#fail('Nested too deeply')
-      const inner = this.#disjunction()
-      this.#expect(')')
-      this.#depth--
-      return inner
-    }
+    if (this.#take('(')) return this.#nested(() => this.#disjunction())
+    if (++this.#parts > longest) this.#fail('Too long')
     this.#index++
     if (token.kind === 'text') return { type: 'text', sql: '', literal: token.value }
     if (token.kind === 'number') return { type: 'number', sql: '', literal: Number(token.value) }
@@ -210,20 +220,30 @@ class Compiler {
     return this.#fail()
   }
 
+  /** What stands up to the closing parenthesis. */
+  #nested(read: () => Piece): Piece {
+    if (++this.#depth > deepest) this.#fail('Nested too deeply')
+    const inner = read()
+    this.#expect(')')
+    this.#depth--
+    return inner
+  }
+
   #named({ value: name }: Token): Piece {
     const following = this.#next
     if ((name === 'TIMESTAMP' || name === 'DATE') && following.kind === 'text') {
       this.#index++
-      return { type: 'date', sql: this.#date(following.value) }
+      return { type: 'date', sql: this.values.add(this.#value(following.value, 'date'), 'timestamp') }
     }
     if (Object.hasOwn(typesOfFunctions, name) && this.#take('(')) {
       const [takes, gives, sql] = typesOfFunctions[name]
-      const argument = this.#sum()
-      this.#expect(')')
+      const argument = this.#nested(() => this.#sum())
       return { type: gives, sql: `${sql}(${this.#as(argument, takes)})` }
     }
     const field = this.#field(name)
-    if (field) return { type: typeOf(field), sql: quote(field.name) }
+    if (field) {
+      return { type: typeOf(field), sql: quote(field.name), isWhole: /OID|Integer$/.test(field.type) }
+    }
     if (name === 'CURRENT_TIMESTAMP') return { type: 'date', sql: "(now() AT TIME ZONE 'UTC')" }
     if (name === 'CURRENT_DATE') return { type: 'date', sql: "date_trunc('day', now() AT TIME ZONE 'UTC')" }
     if (name === 'NULL') return { type: 'null', sql: 'NULL' }
@@ -253,32 +273,48 @@ class Compiler {
   }
 
   /** Writes a piece as the type that its surroundings want; only literals change theirs. */
-  #as(piece: Piece, type: Type): string {
+  #as(piece: Piece, type: Type, other?: Piece): string {
     const { literal } = piece
     if (piece.type === 'null') return piece.sql
     if (literal === undefined) {
       if (piece.type !== type) this.#fail(`A ${type} is expected before`)
       return piece.sql
     }
-    if (type === 'text') return this.values.add(String(literal), 'text')
-    if (type === 'date') return this.#date(String(literal))
-    if (type === 'id') return this.values.add(this.#id(String(literal)), 'uuid')
-    const number = typeof literal === 'string' && !literal.trim() ? Number.NaN : Number(literal)
-    if (type !== 'number' || !Number.isFinite(number)) this.#fail(`"${literal}" is no number; before`)
-    return this.values.add(number, 'float8')
+    const value = this.#value(literal, type)
+    return this.values.add(value, columnType({ ...piece, type, isWhole: other?.isWhole }, [value]))
   }
 
-  #date(text: string): string {
-    const time = readDate(text)
-    if (time === undefined) this.#fail(`"${text}" is no date; before`)
-    return this.values.add(new Date(time).toISOString().slice(0, -1), 'timestamp')
+  /** A literal as the database takes it for a column of this type. */
+  #value(literal: string | number, type: Type): string | number {
+    const text = String(literal)
+    if (type === 'text') return text
+    if (type === 'date') {
+      const time = readDate(text)
+      if (time === undefined) this.#fail(`"${excerpt(text)}" is no date; before`)
+      return new Date(time).toISOString().slice(0, -1)
+    }
+    if (type === 'id') {
+      const [, id] = /^\s*\{?([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})\}?\s*$/i.exec(text) ?? []
+      // An id that can't be isn't there.
+      return id ?? '00000000-0000-0000-0000-000000000000'
+    }
+    const number = text.trim() ? Number(literal) : Number.NaN
+    if (type !== 'number' || !Number.isFinite(number)) this.#fail(`"${excerpt(text)}" is no number; before`)
+    return number
   }
+}
 
-  #id(text: string): string {
-    const [, id] = /^\{?([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})\}?$/i.exec(text.trim()) ?? []
-    // An id that can't be isn't there.
-    return id ?? '00000000-0000-0000-0000-000000000000'
-  }
+function excerpt(text: string): string {
+  return text.length > 40 ? `${text.slice(0, 40)}…` : text
+}
+
+/** Whole numbers are compared as such, so that the table's key finds its record at once. */
+function columnType({ type, isWhole }: Piece, values: unknown[]): string {
+  if (type === 'date') return 'timestamp'
+  if (type === 'id') return 'uuid'
+  if (type !== 'number') return 'text'
+  const fit = isWhole && values.every((value) => Number.isInteger(value) && Math.abs(Number(value)) < 2 ** 31)
+  return fit ? 'int' : 'float8'
 }
 
 /** What two pieces are compared as; a literal follows the other one. */

@@ -9,7 +9,7 @@ export interface Token {
 
 const patterns: [Token['kind'] | 'blank', RegExp][] = [
   ['blank', /\s+/y],
-  ['text', /N?'((?:[^']|'')*)'/iy],
+  ['text', /N?'/iy],
   ['name', /"((?:[^"]|"")+)"/y],
   ['number', /(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?(?![\p{L}\d_])/iuy],
   ['name', /[\p{L}_][\p{L}\d_$.]*/uy],
@@ -37,6 +37,13 @@ function match(clause: string, at: number): [Token['kind'] | 'blank', string, st
   for (const [kind, pattern] of patterns) {
     pattern.lastIndex = at
     const found = pattern.exec(clause)
-    if (found) return [kind, found[0], found[1]]
+    if (found) return kind === 'text' ? readText(clause, at, pattern.lastIndex) : [kind, found[0], found[1]]
   }
+}
+
+/** A text goes on to the first quotation mark that isn't doubled; a pattern would fail for long ones. */
+function readText(clause: string, at: number, start: number): ['text', string, string] | undefined {
+  let end = clause.indexOf("'", start)
+  while (end >= 0 && clause[end + 1] === "'") end = clause.indexOf("'", end + 2)
+  return end < 0 ? undefined : ['text', clause.slice(at, end + 1), clause.slice(start, end)]
 }

@@ -30,9 +30,9 @@ export default class Labels {
     private height: number,
   ) {}
 
-  /** A marker that can be seen well isn't covered by another feature's text. */
+  /** A marker that can be seen well isn't covered by another feature's text; a very large one leaves no room. */
   keepFree({ lines: [[x, y]] }: Shape, reach: number) {
-    if (reach > 3) this.#take([x - reach, y - reach, x + reach, y + reach])
+    if (reach > 3 && reach < 200) this.#take([x - reach, y - reach, x + reach, y + reach])
   }
 
   /** `reach` is half the size of the feature's marker, in pixels. */

@@ -10,16 +10,30 @@ export interface Slice {
 const colors = ['#3b78c3', '#e08a2e', '#4c9f70', '#c44e52', '#8172b2', '#937860', '#da8bc3', '#8c8c8c']
 const [width, height] = [240, 140]
 
-/** A few of a feature's values as a small chart; each part tells its value when pointed at. */
+/** A few of a feature's values as a small chart, and below it in words. */
 export default function chart(type: PopupMediaInfo['type'], slices: Slice[]): string {
   const draw = { piechart: pie, barchart: bars, columnchart: columns, linechart: line }[type as 'piechart']
-  const name = escapeHTML(slices.map(({ label, text }) => `${label}: ${text}`).join(', '))
-  const parts = draw?.(slices) ?? ''
-  return `<svg viewBox="0 0 ${width} ${height}" width="${width}" height="${height}" role="img" aria-label="${name}">${parts}</svg>`
+  if (!draw) return ''
+  const names = slices.map((slice, i) => {
+    const color = colorOf(type === 'linechart' ? 0 : i)
+    return `<li style="--color: ${color}">${escapeHTML(nameOf(slice))}</li>`
+  })
+  return (
+    `<svg viewBox="0 0 ${width} ${height}" width="${width}" height="${height}" aria-hidden="true">${draw(slices)}</svg>` +
+    `<ul class="chartParts">${names.join('')}</ul>`
+  )
 }
 
-function part(element: string, { label, text }: Slice, i: number, paint = 'fill'): string {
-  return `<${element} ${paint}="${colors[i % colors.length]}"><title>${escapeHTML(`${label}: ${text}`)}</title></${element.split(' ')[0]}>`
+function colorOf(i: number): string {
+  return colors[i % colors.length]!
+}
+
+function nameOf({ label, text }: Slice): string {
+  return `${label}: ${text}`
+}
+
+function part(element: string, slice: Slice, i: number): string {
+  return `<${element} fill="${colorOf(i)}"><title>${escapeHTML(nameOf(slice))}</title></${element.split(' ')[0]}>`
 }
 
 function pie(slices: Slice[]): string {

@@ -1,38 +1,18 @@
 import { dateFormat, numberFormat } from 'toolkit/formats'
 import type Graphic from '../../graphic'
+import type DescribedLayer from '../../layers/features/DescribedLayer'
 import type { ValueFormat } from './PopupInfo'
-
-interface Field {
-  name: string
-  type?: string
-  domain?: Domain | null
-}
-
-interface Domain {
-  codedValues?: { code: string | number; name: string }[]
-}
-
-/** What of a feature's layer tells how its values are to be read. */
-interface Described {
-  fields?: Field[] | null
-  typeIdField?: string | null
-  types?: { id: string | number; name: string; domains?: Record<string, Domain> }[] | null
-}
 
 /** A feature's value as a person reads it: names in the place of codes, numbers and dates in the page's way. */
 export default function valueText(graphic: Graphic, name: string, format?: ValueFormat | null): string {
   const value = graphic.attributes[name]
   if (value == null || value === '') return ''
-  const { fields, typeIdField, types } = (graphic.getLayer() ?? {}) as Described
-  const field = fields?.find((field) => field.name === name)
-  const subtype = types?.find(
-    ({ id }) => typeIdField && String(id) === String(graphic.attributes[typeIdField]),
-  )
-  if (subtype && name === typeIdField) return subtype.name
-  const domain = subtype?.domains?.[name]?.codedValues ? subtype.domains[name] : field?.domain
-  const coded = domain?.codedValues?.find(({ code }) => String(code) === String(value))
-  if (coded) return coded.name
-  if (format?.dateFormat || field?.type === 'corvaneFieldTypeDate') return dateText(value, format?.dateFormat)
+  const layer = graphic.getLayer() as Partial<DescribedLayer> | null
+  const type = name === layer?.typeIdField ? layer.getType?.(graphic) : null
+  const coded = type?.name ?? layer?.getDomain?.(name, { feature: graphic })?.getName(value)
+  if (coded != null) return coded
+  const isDate = layer?.getField?.(name)?.type === 'corvaneFieldTypeDate'
+  if (format?.dateFormat || isDate) return dateText(value, format?.dateFormat)
   return typeof value === 'number' ? numberText(value, format) : String(value)
 }
 

@@ -1,7 +1,8 @@
-import { getWidth } from 'ol/extent'
 import EngineLayer from 'ol/layer/Layer'
 import type { FrameState } from 'ol/Map'
-import { project } from '../../geometry/webMercatorUtils'
+import { mappingBetween } from '../../geometry/projection'
+import transform from '../../geometry/transform'
+import { worldWidth } from '../../geometry/worlds'
 import type Graphic from '../../graphic'
 import type CorvaneMap from '../../map'
 import type Renderer from '../../renderers/Renderer'
@@ -12,6 +13,7 @@ import { isHit } from './hitTest'
 import Looks, { type Look } from './looks'
 import { asMatrix, type Matrix, type Pixel } from './matrix'
 import Painter from './Painter'
+import partAround from './partAround'
 import Sheet from './Sheet'
 
 /** What a drawing asks of its layer. */
@@ -155,10 +157,11 @@ export default class Drawing {
 
   /** What the map shows now. */
   frame(): Frame {
-    const map = this.engineLayer.getMapInternal()
-    const [width = 0, height = 0] = map?.getSize() ?? []
-    const { center = [0, 0], resolution = 1, projection } = map?.getView().getState() ?? {}
-    const world = this.map()?.wrapAround180 && projection?.isGlobal() ? getWidth(projection.getExtent()) : 0
+    const engineMap = this.engineLayer.getMapInternal()
+    const [width = 0, height = 0] = engineMap?.getSize() ?? []
+    const { center = [0, 0], resolution = 1 } = engineMap?.getView().getState() ?? {}
+    const map = this.map()
+    const world = map?.wrapAround180 ? worldWidth(map.spatialReference) : 0
     const [x = 0, y = 0] = center
     return { x, y, resolution, width, height, ratio: window.devicePixelRatio || 1, world }
   }
@@ -213,9 +216,14 @@ export default class Drawing {
   }
 
   #paint(sheet: Sheet, frame: Frame, shapes: Iterable<DrawnShape>, stamps: boolean): void {
-    sheet.draw(frame, (context) => {
-      const painter = new Painter(context, frame, stamps)
-      for (const shape of shapes) if (shape.graphic.visible && this.dress(shape)) painter.paint(shape)
+    const shown: DrawnShape[] = []
+    for (const shape of shapes)
+      if (shape.graphic.visible && this.dress(shape) && shape.isIn(frame)) shown.push(shape)
+    // Transforms count from the map's own corner.
+    const part = this.#moved.size ? frame : partAround(shown, frame)
+    sheet.draw(frame, part, (context) => {
+      const painter = new Painter(context, part, stamps)
+      for (const shape of shown) painter.paint(shape)
     })
   }
 
@@ -245,7 +253,11 @@ export default class Drawing {
   #takeGeometry(shape: DrawnShape): void {
     const { geometry } = shape.graphic
     const reference = this.map()?.spatialReference
-    shape.take(geometry && reference ? project(geometry, reference) : geometry)
+    if (!geometry || !reference || geometry.spatialReference.equals(reference)) shape.take(geometry)
+    else {
+      const mapping = mappingBetween(geometry.spatialReference, reference)
+      shape.take(mapping && transform(geometry, mapping, reference))
+    }
     this.#coordinates += sizeOf(shape)
   }
 }

@@ -1,10 +1,7 @@
-import type { GeometryJSON } from '../../geometry/Geometry'
-import { fromJson } from '../../geometry/jsonUtils'
+import { featureGeometry } from '../../geometry/jsonUtils'
 import Graphic, { type Attributes } from '../../graphic'
-import SpatialReference, { type SpatialReferenceJSON } from '../../SpatialReference'
+import SpatialReference from '../../SpatialReference'
 import type { FeatureSetJSON } from '../../tasks/FeatureSet'
-
-export type ObjectId = number | string
 
 type FeatureJSON = NonNullable<FeatureSetJSON['features']>[number]
 
@@ -49,7 +46,7 @@ export default class KnownFeatures {
         if (!isHeld(known)) renew(known, feature, reference)
         return known
       }
-      const graphic = new Graphic(placeOf(feature.geometry, reference), null, feature.attributes)
+      const graphic = new Graphic(featureGeometry(feature.geometry, reference), null, feature.attributes)
       this.set(graphic)
       return graphic
     })
@@ -70,13 +67,5 @@ export function renew(
   const values = attributes ?? {}
   if (Object.keys(values).some((name) => values[name] !== graphic.attributes[name]))
     graphic.setAttributes({ ...graphic.attributes, ...values })
-  if (geometry !== undefined) graphic.setGeometry(placeOf(geometry, reference))
-}
-
-function placeOf(json: GeometryJSON | null | undefined, reference: SpatialReference | null) {
-  // An empty geometry is none.
-  if (!json || ('x' in json && !Number.isFinite(Number(json.x ?? Number.NaN)))) return null
-  const own = (json as { spatialReference?: SpatialReferenceJSON }).spatialReference
-  const geometry = fromJson(json)
-  return reference && !own ? geometry.setSpatialReference(reference) : geometry
+  if (geometry !== undefined) graphic.setGeometry(featureGeometry(geometry, reference))
 }

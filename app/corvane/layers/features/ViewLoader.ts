@@ -5,7 +5,7 @@ import type { FeatureSetJSON } from '../../tasks/FeatureSet'
 import Query from '../../tasks/query'
 import type FeatureLayer from '../FeatureLayer'
 import LoadCount from '../LoadCount'
-import { cellsAround, cellsOf, commonPart } from './cells'
+import { cellsAround, cellsOf } from './cells'
 import type KnownFeatures from './KnownFeatures'
 import readPages from './readPages'
 
@@ -107,7 +107,7 @@ export default class ViewLoader {
     // Data that nobody adds to lie where the description says. Elsewhere there is nothing to ask for.
     const isFixed = !layer.isEditable() && layer.fullExtent?.spatialReference.equals(map.spatialReference)
     for (const { key, extent, detail } of cellsOf(map.extent, map.getResolution())) {
-      const geometry = isFixed ? commonPart(extent, layer.fullExtent!) : extent
+      const geometry = isFixed ? extent.intersection(layer.fullExtent!) : extent
       if (!geometry) continue
       // Shapes that aren't simplified are the same at every scale.
       const around = layer.isSimplified ? [] : [...cellsAround(key)]

@@ -1,7 +1,8 @@
-import kernel from '../../kernel'
+import addressWithToken from '../../io/addressWithToken'
+import { withParameters } from '../../io/parameters'
 import request, { type CancellablePromise, ServiceError } from '../../request'
+import { addressBelow } from '../../urlUtils'
 import type FeatureLayer from '../FeatureLayer'
-import { splitAddress } from '../mapService'
 
 export interface AttachmentInfo {
   id: number
@@ -26,15 +27,14 @@ interface ResultJSON {
 }
 
 export function readAttachments(layer: FeatureLayer, objectId: number): CancellablePromise<AttachmentInfo[]> {
-  const address = addressOf(layer, objectId)
   const asked = request<{ attachmentInfos?: Omit<AttachmentInfo, 'url' | 'objectId'>[] }>(
-    ask(layer, `${address}/attachments`),
+    ask(layer, `${objectId}/attachments`),
   )
   const infos = asked.then(({ attachmentInfos = [] }) =>
     attachmentInfos.map((info) => ({
       ...info,
       objectId,
-      url: withRights(layer, `${address}/attachments/${info.id}`),
+      url: linkTo(layer, `${objectId}/attachments/${info.id}`),
     })),
   )
   return Object.assign(infos, { cancel: asked.cancel })
@@ -46,7 +46,7 @@ export async function addAttachment(
   form: HTMLFormElement | FormData,
 ): Promise<AttachmentResult> {
   const { addAttachmentResult } = await request<{ addAttachmentResult?: ResultJSON }>({
-    ...ask(layer, `${addressOf(layer, objectId)}/addAttachment`),
+    ...ask(layer, `${objectId}/addAttachment`),
     form,
   })
   const result = resultOf(addAttachmentResult, objectId)
@@ -59,7 +59,7 @@ export async function deleteAttachments(
   objectId: number,
   ids: number[],
 ): Promise<AttachmentResult[]> {
-  const { url, content } = ask(layer, `${addressOf(layer, objectId)}/deleteAttachments`)
+  const { url, content } = ask(layer, `${objectId}/deleteAttachments`)
   const { deleteAttachmentResults: results = [] } = await request<{ deleteAttachmentResults?: ResultJSON[] }>(
     {
       url,
@@ -77,21 +77,10 @@ function resultOf(json: ResultJSON | undefined, objectId: number): AttachmentRes
   return { objectId, attachmentId, success, error: success ? null : new ServiceError(message, error?.code) }
 }
 
-function addressOf(layer: FeatureLayer, objectId: number): string {
-  return `${splitAddress(layer.url!).path}/${objectId}`
+function ask({ url, gdbVersion }: FeatureLayer, part: string) {
+  return { url: addressBelow(url!, part), content: { f: 'json', gdbVersion } }
 }
 
-function ask({ url, gdbVersion }: FeatureLayer, address: string) {
-  return { url: address, content: { ...splitAddress(url!).parameters, f: 'json', gdbVersion } }
-}
-
-/** A link is opened by the browser, which has nothing but the address to prove who asks. */
-function withRights(layer: FeatureLayer, address: string): string {
-  const token = kernel.id.findCredential(address)?.token
-  const query = new URLSearchParams({
-    ...splitAddress(layer.url!).parameters,
-    ...(layer.gdbVersion && { gdbVersion: layer.gdbVersion }),
-    ...(token && { token }),
-  }).toString()
-  return query ? `${address}?${query}` : address
+function linkTo({ url, gdbVersion }: FeatureLayer, part: string): string {
+  return addressWithToken(withParameters(addressBelow(url!, part), { gdbVersion }))
 }

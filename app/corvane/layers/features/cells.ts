@@ -1,6 +1,5 @@
 import Extent from '../../geometry/Extent'
-import { worldWidth } from '../../geometry/worlds'
-import { worldParts } from '../worldCopies'
+import { worldParts, worldWidth } from '../../geometry/worlds'
 
 /** Pixels of a cell's side. */
 const side = 1024
@@ -26,7 +25,7 @@ export function cellsOf(view: Extent, resolution: number): Cell[] {
   const world = worldWidth(view.spatialReference)
   const corner = -world / 2
   const cells = new Map<string, Cell>()
-  for (const { xmin, xmax } of worldParts(view.xmin, view.xmax, corner, world)) {
+  for (const { xmin, xmax } of worldParts(view.xmin, view.xmax, world)) {
     for (let column = Math.floor((xmin - corner) / size); corner + column * size < xmax; column++) {
       for (let row = Math.floor((view.ymin - corner) / size); corner + row * size < view.ymax; row++) {
         const [x, y] = [corner + column * size, corner + row * size]
@@ -36,13 +35,6 @@ export function cellsOf(view: Extent, resolution: number): Cell[] {
     }
   }
   return [...cells.values()]
-}
-
-/** The part of an extent that lies in another; null when there is none. */
-export function commonPart(a: Extent, b: Extent): Extent | null {
-  if (!a.intersects(b)) return null
-  const [xmin, ymin] = [Math.max(a.xmin, b.xmin), Math.max(a.ymin, b.ymin)]
-  return new Extent(xmin, ymin, Math.min(a.xmax, b.xmax), Math.min(a.ymax, b.ymax), a.spatialReference)
 }
 
 /** The keys of the larger cells that a cell lies in, the smallest first. */

@@ -4,7 +4,9 @@ import type { GeometryTypeName } from '../../geometry/jsonUtils'
 import type { GraphicJSON } from '../../graphic'
 import { fromJson as rendererFromJson } from '../../renderers/jsonUtils'
 import type { RendererJSON } from '../../renderers/Renderer'
+import request from '../../request'
 import SpatialReference, { type SpatialReferenceJSON } from '../../SpatialReference'
+import { withoutQuery } from '../../urlUtils'
 import FeatureTemplate, { type FeatureTemplateJSON } from '../FeatureTemplate'
 import FeatureType, { type FeatureTypeJSON } from '../FeatureType'
 import Field, { type FieldJSON } from '../Field'
@@ -87,10 +89,23 @@ export interface FeatureCollectionJSON {
   } | null
 }
 
+/** Descriptions on their way: many layers of a map may show parts of the same data. */
+const running = new Map<string, Promise<LayerDefinitionJSON>>()
+
+export function readDefinition(url: string): Promise<LayerDefinitionJSON> {
+  const known = running.get(url)
+  if (known) return known
+  const reading = request<LayerDefinitionJSON>({ url, content: { f: 'json' } })
+  running.set(url, reading)
+  const end = () => running.delete(url)
+  reading.then(end, end)
+  return reading
+}
+
 /** Writes a description into its layer; what the layer was made with holds. */
 export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON): void {
   if (!json || typeof json !== 'object' || !(json.fields || json.geometryType || json.type))
-    throw new Error(`There is no layer at ${layer.url}.`)
+    throw new Error(`There is no layer at ${withoutQuery(layer.url)}.`)
   if (json.type === 'Group Layer') throw new Error(`"${json.name}" is a group of layers, no layer itself.`)
   const fields = json.fields ?? []
   layer.layerId = json.id ?? null

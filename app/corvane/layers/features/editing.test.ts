@@ -52,10 +52,9 @@ it('saves features, shows what is saved and takes back the rest', async () => {
   two.attributes['PRIORITY'] = 99
   two.setGeometry(new Point(21, -60, 4326))
   const failed = await layer.applyEdits(null, [one, two])
-  expect(failed.updates.map(({ success, error }) => [success, !!error?.message])).toEqual([
-    [false, true],
-    [false, true],
-  ])
+  expect(failed.updates.map(({ objectId, success, error }) => [objectId, success, !!error?.message])).toEqual(
+    ids.map((id) => [id, false, true]),
+  )
   expect([one.attributes['STATUS'], two.attributes['PRIORITY']]).toEqual(['new', 2])
   expect(map.toScreen(two.geometry as Point)).toEqual(map.toScreen(place))
 

@@ -1,9 +1,9 @@
 import { normalize } from '../../geometry/normalizeUtils'
 import type Graphic from '../../graphic'
 import request, { type CancellablePromise } from '../../request'
+import { addressBelow } from '../../urlUtils'
 import FeatureEditResult, { type FeatureEditResultJSON } from '../FeatureEditResult'
 import type FeatureLayer from '../FeatureLayer'
-import { splitAddress } from '../mapService'
 
 export interface Edits {
   adds: Graphic[]
@@ -29,13 +29,11 @@ export function sendEdits(
   layer: FeatureLayer,
   { adds, updates, deletes }: Edits,
 ): CancellablePromise<Answer> {
-  const { path, parameters } = splitAddress(layer.url!)
   const rows = (graphics: Graphic[], isNew: boolean) =>
     graphics.length ? JSON.stringify(graphics.map((graphic) => featureOf(graphic, layer, isNew))) : null
   return request<Answer>({
-    url: `${path}/applyEdits`,
+    url: addressBelow(layer.url!, 'applyEdits'),
     content: {
-      ...parameters,
       f: 'json',
       adds: rows(adds, true),
       updates: rows(updates, false),
@@ -58,23 +56,28 @@ function featureOf({ attributes, geometry }: Graphic, layer: FeatureLayer, isNew
 }
 
 /** Every feature gets its result; one that the service says nothing of wasn't saved. */
-export function readResults(answer: Answer, edits: Edits): EditResults {
-  const match = (graphics: Graphic[], results: FeatureEditResultJSON[] | null | undefined) =>
-    graphics.map((_, index) => new FeatureEditResult(results?.[index] ?? {}))
+export function readResults(answer: Answer, edits: Edits, idField: string): EditResults {
+  const match = (graphics: Graphic[], results: FeatureEditResultJSON[] | null | undefined, isNew = false) =>
+    graphics.map(({ attributes }, index) => {
+      const result = results?.[index] ?? {}
+      // Services may leave out which feature it was that they didn't save.
+      const objectId = isNew || result.success ? result.objectId : (attributes[idField] as number)
+      return new FeatureEditResult({ ...result, objectId })
+    })
   return {
-    adds: match(edits.adds, answer.addResults),
+    adds: match(edits.adds, answer.addResults, true),
     updates: match(edits.updates, answer.updateResults),
     deletes: match(edits.deletes, answer.deleteResults),
   }
 }
 
 /** What a request that failed as a whole means for each feature. */
-export function allFailed(edits: Edits, idField: string, error: Error): EditResults {
-  const failure = { success: false, error: { message: error.message } }
-  const results = (graphics: Graphic[], isNew = false) =>
-    graphics.map(({ attributes }) => {
-      const objectId = isNew ? -1 : (attributes[idField] as number)
-      return new FeatureEditResult({ ...failure, objectId })
-    })
-  return { adds: results(edits.adds, true), updates: results(edits.updates), deletes: results(edits.deletes) }
+export function allFailed(edits: Edits, idField: string, { message }: Error): EditResults {
+  const failed = (graphics: Graphic[]) => graphics.map(() => ({ success: false, error: { message } }))
+  const answer = {
+    addResults: failed(edits.adds),
+    updateResults: failed(edits.updates),
+    deleteResults: failed(edits.deletes),
+  }
+  return readResults(answer, edits, idField)
 }

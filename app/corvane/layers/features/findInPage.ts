@@ -1,3 +1,4 @@
+import { load } from '../../geometry/projection'
 import type Graphic from '../../graphic'
 import type { Attributes } from '../../graphic'
 import type TimeExtent from '../../TimeExtent'
@@ -29,7 +30,7 @@ export default async function findInPage(
   )
   if (geometry) {
     // Needed for this question alone.
-    const { default: relation } = await import('./relation')
+    const [{ default: relation }] = await Promise.all([import('./relation'), load(geometry.spatialReference)])
     const isRelated = relation(query.spatialRelationship, geometry)
     found = found.filter((graphic) => graphic.geometry && isRelated(graphic.geometry))
   }

@@ -1,7 +1,7 @@
 import request from '../../request'
 import type { FeatureSetJSON } from '../../tasks/FeatureSet'
 import type Query from '../../tasks/query'
-import { splitAddress } from '../mapService'
+import { addressBelow } from '../../urlUtils'
 
 /** How a layer's service hands out more than it gives at once. */
 export interface Paging {
@@ -24,10 +24,9 @@ export default async function readPages(
   signal: AbortSignal,
   take: (page: FeatureSetJSON) => boolean,
 ): Promise<void> {
-  const { path, parameters } = splitAddress(url)
   const ask = async <T>(content: object) => {
-    const all = { ...parameters, f: 'json', ...query.toJson(), ...content }
-    const answer = await request<T>({ url: `${path}/query`, content: all, signal })
+    const all = { f: 'json', ...query.toJson(), ...content }
+    const answer = await request<T>({ url: addressBelow(url, 'query'), content: all, signal })
     signal.throwIfAborted()
     return answer
   }

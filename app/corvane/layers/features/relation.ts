@@ -1,7 +1,6 @@
-import type Extent from '../../geometry/Extent'
 import type Geometry from '../../geometry/Geometry'
 import geometryEngine from '../../geometry/geometryEngine'
-import { project } from '../../geometry/webMercatorUtils'
+import { project } from '../../geometry/projection'
 import Query from '../../tasks/query'
 
 const tests = {
@@ -18,16 +17,19 @@ export default function relation(
   name: string = Query.SPATIAL_REL_INTERSECTS,
   given: Geometry,
 ): (feature: Geometry) => boolean {
-  const box = given.getExtent()
-  if (!box) return () => false
   const test = tests[name as keyof typeof tests]
+  let shape = given
+  let box = given.getExtent()
   return (feature) => {
-    const placed = project(feature, given.spatialReference)
-    const extent = placed?.getExtent()
-    if (!placed || !extent?.intersects(box)) return false
+    // The features of a layer share their system.
+    if (!shape.spatialReference.equals(feature.spatialReference)) {
+      shape = project(given, feature.spatialReference)
+      box = shape.getExtent()
+    }
+    const extent = feature.getExtent()
+    if (!box || !extent?.intersects(box)) return false
     // Boxes that lie apart, or inside, answer most questions.
-    if (!test || (test === 'intersects' && given.type === 'extent' && (given as Extent).contains(extent)))
-      return true
-    return geometryEngine[test](given, placed)
+    if (!test || (test === 'intersects' && shape.type === 'extent' && box.contains(extent))) return true
+    return geometryEngine[test](shape, feature)
   }
 }

@@ -20,7 +20,7 @@ export default async function saveEdits(
   try {
     const isAsked = layer.url && Object.values(edits).some((graphics) => graphics.length)
     const answer = isAsked ? await sendEdits(layer, edits) : inPage(layer, edits)
-    results = readResults(answer, edits)
+    results = readResults(answer, edits, idField)
   } catch (error) {
     failure = error as Error
     results = allFailed(edits, idField, failure)
@@ -32,7 +32,8 @@ export default async function saveEdits(
     if (layer.url) loader.adopt(graphic)
     if (!layer._isSelOnly) layer.add(graphic)
   })
-  let isUnknown = false
+  // An answer that got lost may stand for edits that were saved.
+  let isUnknown = !!failure
   edits.updates.forEach((graphic, index) => {
     const own = layer.getFeature(graphic.attributes[idField] as number) ?? graphic
     const { geometry, attributes } = sent[index]!
@@ -50,7 +51,7 @@ export default async function saveEdits(
     if (layer.url) loader.forget(id)
     layer.remove(own)
   })
-  // Only the service knows what those features were like.
+  // Only the service knows what those features are like.
   if (isUnknown) layer.refresh()
   for (const { error } of [...results.adds, ...results.updates, ...results.deletes])
     if (error && !failure) console.error(`An edit of "${layer.name}" was not saved: ${error.message}`)

@@ -1,10 +1,11 @@
 import Extent from '../../geometry/Extent'
 import type Point from '../../geometry/Point'
+import { isInScale } from '../../geometry/scaleUtils'
 import type Graphic from '../../graphic'
 import type TimeExtent from '../../TimeExtent'
+import { addressBelow } from '../../urlUtils'
 import FeatureLayer from '../FeatureLayer'
 import type Layer from '../layer'
-import { splitAddress } from '../mapService'
 import type { InfoTemplates } from '../OrluneDynamicMapServiceLayer'
 import whenLoaded from '../whenLoaded'
 
@@ -40,7 +41,7 @@ export default function sublayerFeatures(
   const geometry = new Extent(x - near, y - near, x + near, y + near, spatialReference)
   return service.layerInfos
     .filter(({ id, subLayerIds }) => !subLayerIds && templates[id]?.infoTemplate && isShown(id))
-    .filter(({ minScale, maxScale }) => (!minScale || scale <= minScale) && (!maxScale || scale >= maxScale))
+    .filter((info) => isInScale(scale, info))
     .map(async ({ id }) => {
       const { infoTemplate, layerUrl } = templates[id]!
       const layer = sublayerOf(service, id, layerUrl)
@@ -61,9 +62,7 @@ export default function sublayerFeatures(
 function sublayerOf(service: Service, id: number, layerUrl?: string | null): FeatureLayer {
   const known = sublayers.get(service) ?? new Map<string, FeatureLayer>()
   sublayers.set(service, known)
-  const { path, parameters } = splitAddress(service.url!)
-  const query = new URLSearchParams(parameters).toString()
-  const url = layerUrl ?? `${path}/${id}${query && `?${query}`}`
+  const url = layerUrl ?? addressBelow(service.url!, id)
   let layer = known.get(url)
   if (!layer || layer.loadError) {
     layer = new FeatureLayer(url, { id: `${service.id}_${id}`, mode: FeatureLayer.MODE_SELECTION })

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import CorvaneMap from '../../map'
 import KMLLayer from '../KMLLayer'
 import OpenStreetMapLayer from '../OpenStreetMapLayer'
+import colorIcons from './colorIcons'
 import parseKML from './document'
 
 const text = `<?xml version="1.0"?>
@@ -53,6 +54,28 @@ it('reads folders, shapes, styles, pictures and links', () => {
 it('refuses what is no KML', () => {
   expect(() => parseKML('<html><body>Not found</body></html>', String)).toThrow('no KML')
   expect(() => parseKML(text.slice(0, 500), String)).toThrow('no KML')
+})
+
+it('gives icons their colours', async () => {
+  const canvas = new OffscreenCanvas(4, 4)
+  const context = canvas.getContext('2d')!
+  context.fillStyle = 'white'
+  context.fillRect(0, 0, 2, 4)
+  const icon = URL.createObjectURL(await canvas.convertToBlob())
+  const { placemarks } = parseKML(
+    `<kml><Placemark><Style><IconStyle><color>ff3c8c28</color><Icon><href>${icon}</href></Icon></IconStyle></Style>
+      <Point><coordinates>1,1</coordinates></Point></Placemark></kml>`,
+    String,
+  )
+  await colorIcons(placemarks)
+  const picture = new Image()
+  picture.src = placemarks[0]!.style.icon!.href
+  await picture.decode()
+  context.clearRect(0, 0, 4, 4)
+  context.drawImage(picture, 0, 0)
+  expect([...context.getImageData(1, 1, 1, 1).data]).toEqual([0x28, 0x8c, 0x3c, 255])
+  expect(context.getImageData(3, 1, 1, 1).data[3]).toBe(0)
+  URL.revokeObjectURL(icon)
 })
 
 it('stands on the map as a feature layer for each kind of shape, with folders that can be switched', async () => {

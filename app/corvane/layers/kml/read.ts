@@ -1,5 +1,7 @@
 import request from '../../request'
+import { withoutQuery } from '../../urlUtils'
 import Archive from './archive'
+import colorIcons from './colorIcons'
 import parseKML, { emptyDocument, type KMLDocument, type KMLLink } from './document'
 
 /** Documents may link to documents that link back. */
@@ -42,13 +44,14 @@ export default async function readKML(url: string, signal?: AbortSignal): Promis
     try {
       await read(link.href, id, depth)
     } catch (error) {
-      if (!signal?.aborted) console.error(`The link "${name}" of ${url} leads nowhere: ${link.href}`, error)
+      if (!signal?.aborted) console.error(`The link "${name}" of ${withoutQuery(url)} leads nowhere.`, error)
     }
   }
 
   const release = () => archives.forEach((archive) => void archive.release())
   try {
     await read(url, -1, 0)
+    await colorIcons(document.placemarks, signal)
   } catch (error) {
     release()
     throw error

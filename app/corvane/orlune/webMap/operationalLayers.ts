@@ -1,12 +1,11 @@
 import PopupTemplate from '../../controls/PopupTemplate'
 import type { PopupInfo } from '../../controls/popup/PopupInfo'
 import FeatureLayer from '../../layers/FeatureLayer'
-import type { LayerDefinitionJSON } from '../../layers/features/description'
+import { readDefinition } from '../../layers/features/description'
 import type Layer from '../../layers/layer'
-import { readMapService, splitAddress } from '../../layers/mapService'
+import { readMapService } from '../../layers/mapService'
 import type { InfoTemplates } from '../../layers/OrluneDynamicMapServiceLayer'
 import { fromJson as rendererFromJson } from '../../renderers/jsonUtils'
-import request from '../../request'
 import classOf, { kindOf } from './kinds'
 import type { CollectionLayerEntry, DrawingSettings, OperationalLayerEntry } from './WebMap'
 
@@ -50,26 +49,18 @@ async function layerOf(entry: OperationalLayerEntry, kind: string): Promise<Laye
   const LayerClass = await classOf(kind)
   const { visibleLayers, ...rest } = entry
   // What else the entry says is for the kind itself to read.
-  const options = { ...rest, ...commonOf(entry), infoTemplate: templateOf(entry) }
+  const options = {
+    ...rest,
+    ...commonOf(entry),
+    // Where it says nothing of a pop-up, the kind's own stands.
+    ...((entry.popupInfo || entry.disablePopup) && { infoTemplate: templateOf(entry) }),
+  }
   return new LayerClass(url, {
     ...options,
     ...(visibleLayers && { visibleLayers }),
     layers: undefined,
     resourceInfo: undefined,
   })
-}
-
-/** Descriptions on their way: many layers of a map may show parts of the same data. */
-const running = new Map<string, Promise<LayerDefinitionJSON>>()
-
-function readDefinition(url: string): Promise<LayerDefinitionJSON> {
-  const { path, parameters } = splitAddress(url)
-  const reading =
-    running.get(url) ?? request<LayerDefinitionJSON>({ url: path, content: { ...parameters, f: 'json' } })
-  running.set(url, reading)
-  const end = () => running.delete(url)
-  reading.then(end, end)
-  return reading
 }
 
 async function featureLayer(entry: OperationalLayerEntry, url: string): Promise<Layer> {

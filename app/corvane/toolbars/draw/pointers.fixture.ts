@@ -34,12 +34,9 @@ export function mouseOn(element: Element) {
       mouse.isDown = false
       await send('Released')
     },
+    /** All at once, so that two clicks at one place are a double click on a busy machine, too. */
     async click(...places: Pixel[]) {
-      for (const place of places) {
-        await mouse.move(place)
-        await mouse.press()
-        await mouse.release()
-      }
+      await Promise.all(places.flatMap((place) => [mouse.move(place), mouse.press(), mouse.release()]))
     },
     async drag(start: Pixel, ...places: Pixel[]) {
       await mouse.move(start)
@@ -51,10 +48,15 @@ export function mouseOn(element: Element) {
   return mouse
 }
 
-/** One finger: goes down at the first place, over the others, and up again. */
+/**
+ * One finger: goes down at the first place, over the others, and up again. All of it is sent at once, so that two
+ * taps in one `Promise.all` are a double tap on a busy machine, too.
+ */
 export async function touch(element: Element, ...places: Pixel[]): Promise<void> {
   const send = (type: string, ...touchPoints: object[]) =>
     (cdp() as Input).send('Input.dispatchTouchEvent', { type: `touch${type}`, touchPoints })
-  for (const [index, place] of places.entries()) await send(index ? 'Move' : 'Start', onPage(element, place))
-  await send('End')
+  await Promise.all([
+    ...places.map((place, index) => send(index ? 'Move' : 'Start', onPage(element, place))),
+    send('End'),
+  ])
 }

@@ -2,6 +2,7 @@ import Color from 'corvane/Color'
 import Control from 'toolkit/Control'
 import { type HSV, type RGB, toHsv, toRgb } from './hsv'
 import '../css/colorPanel.css'
+import make from '../../utils/make'
 
 export interface ColorPanelOptions {
   /** "#" and six hexadecimal digits. */
@@ -163,11 +164,8 @@ export default class ColorPanel extends Control<{ change: string }> {
   }
 
   private addInput(text: string, className: string, title = text): HTMLInputElement {
-    const label = Object.assign(document.createElement('label'), { className, title })
-    const input = Object.assign(document.createElement('input'), {
-      className: 'kesto-input',
-      ariaLabel: title,
-    })
+    const label = make('label', className, { title })
+    const input = make('input', 'kesto-input', { ariaLabel: title })
     label.append(text, input)
     this.attached('fieldsNode').append(label)
     return input

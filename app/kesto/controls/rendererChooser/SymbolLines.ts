@@ -40,9 +40,9 @@ export default class SymbolLines<T extends LineData> extends Control<{
 
   add(data: T): Line<T> {
     const { className, cellName } = this.options
-    const line = Object.assign(document.createElement('tr'), { className, tabIndex: 0 }, data)
-    const remove = make('button', 'delete-div')
-    Object.assign(remove, { type: 'button', ariaLabel: kestoNls.rendererChooser?.['delete'] ?? '' })
+    const line = Object.assign(make('tr', className, { tabIndex: 0 }), data)
+    const ariaLabel = kestoNls.rendererChooser?.['delete'] ?? ''
+    const remove = make('button', 'delete-div', { type: 'button', ariaLabel })
     remove.append(make('span', 'kesto-icon kesto-icon-delete'))
     line.append(
       cell('symbol-td', make('div', 'symbol-div')),
@@ -69,7 +69,7 @@ export default class SymbolLines<T extends LineData> extends Control<{
   select(line: Line<T> | null): void {
     for (const other of this.lines) {
       other.classList.toggle('selected', other === line)
-      other.ariaSelected = String(other === line)
+      other.ariaCurrent = String(other === line)
     }
     this.selected = line
     this.emit('select', line)
@@ -77,7 +77,9 @@ export default class SymbolLines<T extends LineData> extends Control<{
 
   /** Shows a line's symbol and text as they are now. */
   show(line: Line<T>): void {
-    line.querySelector('.label-div')!.textContent = this.options.textOf(line)
+    const text = this.options.textOf(line)
+    line.ariaLabel = text
+    line.querySelector('.label-div')!.textContent = text
     _drawSymbolPreview(line.querySelector('.symbol-div')!, line.symbol)
   }
 

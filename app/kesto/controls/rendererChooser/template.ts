@@ -25,10 +25,10 @@ export const template = `
       </button>
     </div>
     <div data-attach-point="uniqueSetting">
-      <div class="lines" data-attach-point="uniqueValueDiv"><table><tbody data-attach-point="uniqueSysTbody"></tbody></table></div>
+      <div class="lines" data-attach-point="uniqueValueDiv"><table role="table"><tbody data-attach-point="uniqueSysTbody"></tbody></table></div>
       <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="btnAddUniqueValue">\${addValue}</button>
     </div>
-    <div class="lines" data-attach-point="classBreaksSetting"><table><tbody data-attach-point="classBreaksTbody"></tbody></table></div>
+    <div class="lines" data-attach-point="classBreaksSetting"><table role="table"><tbody data-attach-point="classBreaksTbody"></tbody></table></div>
   </div>
   <div class="symbol" data-attach-point="defaultSymSection"><div data-attach-point="defaultSymbolChooser"></div></div>
   <div class="symbol" hidden data-attach-point="selectedSymSection">

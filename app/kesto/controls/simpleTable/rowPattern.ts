@@ -38,10 +38,7 @@ function makeCell(field: SimpleTableField): HTMLTableCellElement {
   if (field.type === 'text')
     cell.append(...(field.editable ? makeEditable(field) : [makeText('normal-text-div')]))
   else if (field.type === 'radio') {
-    const input = make('input', '')
-    input.type = 'radio'
-    input.ariaLabel = stripHTML(field.title)
-    cell.append(input)
+    cell.append(make('input', '', { type: 'radio', ariaLabel: stripHTML(field.title) }))
   } else if (field.type === 'actions') cell.append(makeActions(field.actions ?? []))
   return cell
 }
@@ -56,6 +53,7 @@ function makeText(className: string): HTMLElement {
 function makeEditable(field: SimpleTableField): HTMLElement[] {
   const text = makeText('editable-div')
   text.tabIndex = 0
+  text.role = 'button'
   const input = make('input', 'editable-input kesto-input')
   input.type = 'text'
   input.hidden = true

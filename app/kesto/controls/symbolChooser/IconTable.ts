@@ -1,6 +1,7 @@
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import Control from 'toolkit/Control'
 import symbolUtils from '../../symbolUtils'
+import make from '../../utils/make'
 import type { SetEntry, SetName } from './symbolSets'
 
 const columns = 8
@@ -18,12 +19,12 @@ export default class IconTable extends Control<{ choose: MapSymbol }> {
     const classes = `${kind}-icon-table`
     super({ template: '<table role="presentation"></table>' })
     this.domNode.classList.add('icon-table', classes, `${classes}-${name}`)
-    const body = document.createElement('tbody')
+    const body = make('tbody')
     this.#items = entries.map((entry) => this.makeItem(entry))
     for (let start = 0; start < entries.length; start += columns) {
-      const line = document.createElement('tr')
+      const line = make('tr')
       for (const item of this.#items.slice(start, start + columns)) {
-        const cell = Object.assign(document.createElement('td'), { className: 'symbol-td-item' })
+        const cell = make('td', 'symbol-td-item')
         cell.append(item)
         line.append(cell)
       }
@@ -36,9 +37,8 @@ export default class IconTable extends Control<{ choose: MapSymbol }> {
 
   private makeItem({ json, symbol }: SetEntry): HTMLButtonElement {
     const { name = '' } = json
-    const item = document.createElement('button')
-    Object.assign(item, { type: 'button', className: 'symbol-div-item', title: name, ariaLabel: name })
-    item.ariaPressed = 'false'
+    const properties = { type: 'button', title: name, ariaLabel: name, ariaPressed: 'false' } as const
+    const item = make('button', 'symbol-div-item', properties)
     const drawing = symbolUtils.createSymbolNode(symbol, previewSize)?.firstElementChild
     if (drawing) {
       drawing.classList.add('svg-node')

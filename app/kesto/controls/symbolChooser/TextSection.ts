@@ -66,6 +66,7 @@ export default class TextSection extends Section<TextSymbol> {
       .setWeight(isBold ? 'bold' : 'normal')
       .setStyle(isItalic ? 'italic' : 'normal')
       .setDecoration(this.textUnderline.checked ? 'underline' : 'none')
+    this.symbol = symbol
     this.drawPreview(this.textSymPreview, symbol)
     return symbol
   }

@@ -1,0 +1,69 @@
+import '../css/HomeButton.css'
+import type Extent from '../geometry/Extent'
+import type CorvaneMap from '../map'
+import { optional } from '../map/Navigator'
+import jsapi from '../nls/jsapi'
+import _MapControl, { type MapControlOptions } from './_MapControl'
+
+export interface HomeButtonOptions extends MapControlOptions {
+  /** Where the map returns to; without it, what the map shows when both are ready. */
+  extent?: Extent | null
+  /** Whether all of the extent is shown, rather than the level nearest to it. */
+  fit?: boolean
+}
+
+export interface HomeEvent {
+  extent: Extent | null
+  error?: Error
+}
+
+const template = `
+<div role="presentation">
+  <div class="homeContainer">
+    <button type="button" class="home" title="\${title}" data-attach-point="button"><span>\${button}</span></button>
+  </div>
+</div>`
+
+/** Brings the map back to where it began. */
+export default class HomeButton extends _MapControl<{ load: object; home: HomeEvent }> {
+  override readonly declaredClass = 'corvane.controls.HomeButton'
+  extent: Extent | null
+  fit: boolean
+  #button = this.attached('button')
+
+  constructor(options: HomeButtonOptions = {}, node?: HTMLElement | string | null) {
+    super({ template, texts: jsapi.widgets.homeButton.home }, { theme: 'HomeButton', ...options }, node)
+    this.extent = options.extent ?? null
+    this.fit = options.fit ?? false
+    this.listen(this.#button, 'click', () => void this.home())
+  }
+
+  protected override mapLoaded(map: CorvaneMap): void {
+    this.extent ??= map.extent
+  }
+
+  /** Resolves when the map is there; whoever listens to "home" hears the same, and of a failure, too. */
+  home(): Promise<HomeEvent> {
+    return optional(this.#goHome())
+  }
+
+  async #goHome(): Promise<HomeEvent> {
+    const { map, extent } = this
+    this.#button.classList.add('loading')
+    try {
+      if (!extent) throw new Error('HomeButton::home extent is undefined')
+      if (map!.extent !== extent) await map!.setExtent(extent, this.fit)
+    } catch (reason) {
+      const error = (reason as Error | undefined) ?? new Error('HomeButton::Error setting map extent')
+      this.#answer({ extent, error })
+      throw error
+    }
+    return this.#answer({ extent })
+  }
+
+  #answer(event: HomeEvent): HomeEvent {
+    this.#button.classList.remove('loading')
+    this.emit('home', event)
+    return event
+  }
+}

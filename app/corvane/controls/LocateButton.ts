@@ -1,0 +1,282 @@
+import '../css/LocateButton.css'
+import Point from '../geometry/Point'
+import { project } from '../geometry/projection'
+import Graphic from '../graphic'
+import type InfoTemplate from '../InfoTemplate'
+import type GraphicsLayer from '../layers/GraphicsLayer'
+import { optional } from '../map/Navigator'
+import jsapi from '../nls/jsapi'
+import type MapSymbol from '../symbols/MapSymbol'
+import PictureMarkerSymbol from '../symbols/PictureMarkerSymbol'
+import _MapControl, { type MapControlOptions } from './_MapControl'
+import locationPicture from './images/sdk_gps_location.png'
+
+export interface LocateButtonOptions extends MapControlOptions {
+  /** Whether the place is marked on the map. */
+  highlightLocation?: boolean
+  symbol?: MapSymbol
+  infoTemplate?: InfoTemplate | null
+  /** The denominator to zoom to; without it the accuracy in metres is taken for one. */
+  scale?: number | null
+  /** Whether the button follows the device until it is pressed again. */
+  useTracking?: boolean
+  clearOnTrackingStop?: boolean
+  setScale?: boolean
+  centerAt?: boolean
+  /** Milliseconds that finding the place once may take. */
+  timeout?: number
+  /** Where the mark goes; else onto the map's own graphics. */
+  graphicsLayer?: GraphicsLayer | null
+  geolocationOptions?: PositionOptions
+}
+
+/** A browser's position as a plain record. */
+export interface DevicePosition {
+  coords: Pick<GeolocationCoordinates, (typeof coordinates)[number]>
+  timestamp: number
+}
+
+export interface LocateEvent {
+  graphic: Graphic | null
+  scale: number | null
+  position: DevicePosition | null
+  error?: Error | GeolocationPositionError
+}
+
+const coordinates = [
+  ...(['latitude', 'longitude', 'accuracy', 'altitude'] as const),
+  ...(['altitudeAccuracy', 'heading', 'speed'] as const),
+]
+
+const defaults = {
+  theme: 'LocateButton',
+  highlightLocation: true,
+  infoTemplate: null,
+  scale: null,
+  clearOnTrackingStop: false,
+  setScale: true,
+  centerAt: true,
+  timeout: 15_000,
+  graphicsLayer: null,
+  geolocationOptions: { maximumAge: 0, timeout: 15_000, enableHighAccuracy: true },
+} satisfies LocateButtonOptions
+
+const nothingFound: LocateEvent = { graphic: null, scale: null, position: null }
+
+const template = `
+<div role="presentation">
+  <div class="locateContainer">
+    <button type="button" class="zoomLocateButton" data-attach-point="button"><span>\${button}</span></button>
+  </div>
+</div>`
+
+/** Takes the map to where the device is, once or for as long as it moves. */
+export default class LocateButton extends _MapControl<{ load: object; locate: LocateEvent }> {
+  override readonly declaredClass = 'corvane.controls.LocateButton'
+  declare highlightLocation: boolean
+  declare symbol: MapSymbol
+  declare infoTemplate: InfoTemplate | null
+  declare scale: number | null
+  declare clearOnTrackingStop: boolean
+  declare setScale: boolean
+  declare centerAt: boolean
+  declare timeout: number
+  declare graphicsLayer: GraphicsLayer | null
+  declare geolocationOptions: PositionOptions
+  /** The mark of the last place. */
+  highlightGraphic: Graphic | null = null
+
+  #button = this.attached('button')
+  #useTracking: boolean
+  #tracking = false
+  /** What is being found; ending it has later answers change nothing. */
+  #search: AbortController | null = null
+  #last = nothingFound
+
+  constructor(options: LocateButtonOptions = {}, node?: HTMLElement | string | null) {
+    const given = { ...defaults, ...options }
+    super({ template, texts: jsapi.widgets.locateButton.locate }, given, node)
+    const { map: _map, theme: _theme, visible: _visible, useTracking = false, ...own } = given
+    Object.assign(this, own)
+    this.symbol ??= new PictureMarkerSymbol(locationPicture, 28, 28)
+    this.#useTracking = useTracking
+    this.#name()
+    if (!geolocation()) {
+      this.visible = false
+      console.error('LocateButton::navigator.geolocation unsupported.')
+    }
+    this.listen(this.#button, 'click', () => void this.locate())
+  }
+
+  get useTracking(): boolean {
+    return this.#useTracking
+  }
+
+  set useTracking(useTracking: boolean) {
+    if (!useTracking && this.#tracking) this.tracking = false
+    this.#useTracking = useTracking
+    this.#name()
+  }
+
+  get tracking(): boolean {
+    return this.#tracking
+  }
+
+  set tracking(tracking: boolean) {
+    if (tracking === this.#tracking) return
+    this.#tracking = tracking
+    if (this.loaded || !tracking) void optional(this.#locate())
+  }
+
+  protected override mapLoaded(): void {
+    if (this.#tracking && this.#useTracking) void optional(this.#locate())
+  }
+
+  /**
+   * Finds the place and resolves with it; with `useTracking` it begins or ends following the device, and resolves
+   * at once. Every place and every failure is told by "locate", too.
+   */
+  locate(): Promise<LocateEvent | { tracking: boolean }> {
+    if (this.#useTracking) this.#tracking = !this.#tracking
+    return optional(this.#locate())
+  }
+
+  /** Takes the mark off the map. */
+  clear(): void {
+    const { highlightGraphic } = this
+    if (highlightGraphic) highlightGraphic.getLayer()?.remove(highlightGraphic)
+    this.highlightGraphic = null
+  }
+
+  override destroy(): void {
+    this.#stop()
+    this.clear()
+    super.destroy()
+  }
+
+  async #locate(): Promise<LocateEvent | { tracking: boolean }> {
+    this.#stop()
+    this.#name()
+    const device = geolocation()
+    if (!device) throw this.#fail(new Error('LocateButton::geolocation unsupported'))
+    if (!this.#useTracking) return this.#findOnce(device)
+    if (this.#tracking) this.#follow(device)
+    else if (this.clearOnTrackingStop) this.clear()
+    return { tracking: this.#tracking }
+  }
+
+  #stop(): void {
+    this.#search?.abort()
+    this.#search = null
+    this.#last = nothingFound
+    this.#button.classList.remove('loading', 'tracking')
+  }
+
+  #begin(look: 'loading' | 'tracking'): AbortSignal {
+    this.#search = new AbortController()
+    this.#button.classList.add(look)
+    return this.#search.signal
+  }
+
+  async #findOnce(device: Geolocation): Promise<LocateEvent> {
+    const signal = this.#begin('loading')
+    try {
+      const position = await currentPosition(device, this.geolocationOptions, this.timeout)
+      return this.#found(await this.#goTo(position, signal))
+    } catch (error) {
+      throw signal.aborted ? error : this.#fail(error as Error)
+    }
+  }
+
+  #follow(device: Geolocation): void {
+    const signal = this.#begin('tracking')
+    const fail = (error: Error | GeolocationPositionError) => {
+      if (!signal.aborted) this.#fail(error)
+    }
+    const watch = device.watchPosition(
+      (position) => {
+        this.#goTo(position, signal).then((found) => signal.aborted || this.#found(found), fail)
+      },
+      (error) => fail(error ?? new Error('LocateButton::Could not get tracking position.')),
+      this.geolocationOptions,
+    )
+    signal.addEventListener('abort', () => device.clearWatch(watch))
+  }
+
+  async #goTo(given: GeolocationPosition, signal: AbortSignal): Promise<LocateEvent> {
+    signal.throwIfAborted()
+    const map = this.map!
+    if (!given?.coords) throw new Error('LocateButton::Invalid position')
+    const position = recordOf(given)
+    const { longitude, latitude, accuracy } = position.coords
+    if (!Number.isFinite(longitude + latitude)) throw new Error('LocateButton::Invalid point')
+    const scale = this.scale || accuracy || 50_000
+    const place = project(new Point(longitude, latitude, 4326), map.spatialReference)
+    const graphic = new Graphic(place, this.symbol, { position }, this.infoTemplate)
+    const found = { graphic, scale, position }
+    this.#last = found
+    if (this.setScale) void map.setScale(scale)
+    if (this.centerAt) await map.centerAt(place)
+    signal.throwIfAborted()
+    return found
+  }
+
+  #found(found: LocateEvent): LocateEvent {
+    const { highlightGraphic: shown } = this
+    const { geometry, attributes, infoTemplate, symbol } = found.graphic!
+    if (shown)
+      shown.setGeometry(geometry).setAttributes(attributes).setInfoTemplate(infoTemplate).setSymbol(symbol)
+    else {
+      this.highlightGraphic = found.graphic
+      if (this.highlightLocation) (this.graphicsLayer ?? this.map!.graphics).add(found.graphic!)
+    }
+    this.#button.classList.remove('loading')
+    this.emit('locate', found)
+    return found
+  }
+
+  #fail<T extends Error | GeolocationPositionError>(error: T): T {
+    this.#button.classList.remove('loading')
+    this.emit('locate', { ...this.#last, error })
+    return error
+  }
+
+  #name(): void {
+    const { title, tracking, stopTracking } = jsapi.widgets.locateButton.locate
+    this.#button.title = !this.#useTracking ? title : this.#tracking ? stopTracking : tracking
+    this.#button.ariaPressed = this.#useTracking ? String(this.#tracking) : null
+  }
+}
+
+function geolocation(): Geolocation | undefined {
+  return navigator.geolocation as Geolocation | undefined
+}
+
+/** The browser counts its own time only from the user's consent on, which may never come. */
+function currentPosition(
+  device: Geolocation,
+  options: PositionOptions,
+  timeout: number,
+): Promise<GeolocationPosition> {
+  return new Promise((resolve, reject) => {
+    const fail = (text: string) => reject(new Error(`LocateButton::${text}`))
+    const timer = setTimeout(() => fail('time expired for getting location.'), timeout)
+    device.getCurrentPosition(
+      (position) => {
+        clearTimeout(timer)
+        resolve(position)
+      },
+      (error) => {
+        clearTimeout(timer)
+        if (error) reject(error)
+        else fail('Could not get current position.')
+      },
+      options,
+    )
+  })
+}
+
+function recordOf({ coords, timestamp }: GeolocationPosition): DevicePosition {
+  const copy = Object.fromEntries(coordinates.map((name) => [name, coords[name]]))
+  return { coords: copy as DevicePosition['coords'], timestamp }
+}

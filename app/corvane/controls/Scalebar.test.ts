@@ -1,0 +1,90 @@
+import { expect, it, onTestFinished, vi } from 'vitest'
+import Point from '../geometry/Point'
+import { webMercatorTiles } from '../layers/webMercatorTiles'
+import CorvaneMap from '../map'
+import Scalebar, { type ScalebarOptions } from './Scalebar'
+import roundLength from './scalebar/roundLength'
+
+const mile = 5280
+
+it.each([
+  { distance: 100, short: mile, pixels: 50, value: 5 },
+  { distance: 12, short: mile, pixels: 41.67, value: 0.5 },
+  { distance: 1, short: mile, pixels: 56.82, value: 300, isShort: true },
+  { distance: 1.2, short: 1000, pixels: 41.67, value: 50, isShort: true },
+  { distance: 20_000, short: 1000, pixels: 50, value: 1000 },
+  { distance: 30, short: 1000, pixels: 50, value: 1.5 },
+])(
+  '$distance across 1000 pixels is a bar of $value',
+  ({ distance, short, pixels, value, isShort = false }) => {
+    const length = roundLength(distance, 1000, short)!
+    expect(length).toMatchObject({ value, isShort })
+    expect(length.pixels).toBeCloseTo(pixels, 1)
+  },
+)
+
+it('has no bar where there is no distance', () => {
+  expect(roundLength(0, 1000, 1000)).toBeNull()
+  expect(roundLength(Number.NaN, 1000, 1000)).toBeNull()
+})
+
+let map: CorvaneMap
+
+function bar(options: ScalebarOptions, latitude = 60): Scalebar {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 600px; height: 400px'
+  document.body.append(box)
+  map = new CorvaneMap(box, { center: [10, latitude], zoom: 9, lods: webMercatorTiles(0, 18).lods })
+  map.loadNow()
+  const made = map
+  onTestFinished(() => {
+    made.destroy()
+    box.remove()
+  })
+  return new Scalebar({ map, ...options })
+}
+
+/** How far it is on the ground from one end of a line to the other, and what the bar says. */
+function measured(line: Element): { ground: number; told: number } {
+  const { left, right, top } = line.getBoundingClientRect()
+  const origin = map.root.getBoundingClientRect()
+  const [west, east] = [left, right].map((x) => map.toMap({ x: x - origin.x, y: top - origin.y }))
+  const degrees = east!.getLongitude() - west!.getLongitude()
+  const ground = degrees * 111.32 * Math.cos((west!.getLatitude() * Math.PI) / 180)
+  const text = line.parentElement!.querySelector('.corvaneScalebarSecondNumber')!.textContent!
+  return { ground, told: Number.parseFloat(text) * (text.endsWith('mi') ? 1.609 : 1) }
+}
+
+it('is right at 60 degrees north, and stays so when the map moves', async () => {
+  const { domNode } = bar({ scalebarUnit: 'dual' })
+  const lines = domNode.querySelectorAll('.corvaneScalebarLine')
+  expect(lines).toHaveLength(2)
+  for (const latitude of [60, 5, -75]) {
+    await map.centerAt(new Point(10, latitude, 4326))
+    for (const line of lines) {
+      const { ground, told } = measured(line)
+      expect(Math.abs(ground / told - 1), `at ${latitude}`).toBeLessThan(0.015)
+    }
+  }
+})
+
+it('draws a ruler from nought to twice its first number', () => {
+  const { domNode } = bar({ scalebarUnit: 'metric' }, 0)
+  const numbers = [...domNode.querySelectorAll('.corvaneScalebarLabel')].map((label) => label.textContent)
+  expect(numbers).toEqual(['0', '15', '30km'])
+})
+
+it('says what is wrong with its options, and draws nothing', () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  for (const options of [{ scalebarUnit: 'feet' }, { scalebarStyle: 'thick' }, { map: undefined }]) {
+    const control = bar(options)
+    control.show()
+    expect(control.domNode.childElementCount).toBe(0)
+  }
+  expect(error.mock.calls.flat()).toEqual([
+    'scalebar unit only accepts english or metric or dual',
+    'scalebar style must be ruler or line',
+    "scalebar: unable to find the 'map' property in parameters",
+  ])
+  error.mockRestore()
+})

@@ -1,0 +1,61 @@
+import { afterEach, expect, test } from 'vitest'
+import { _setRTL, chooseLocale, folderOf, readCookies, readQuery } from './env'
+import { loadResources, testLoad } from './simpleLoader'
+
+afterEach(() => _setRTL('en'))
+
+test('addresses and cookies are read as they stand, broken escapes included', () => {
+  expect(readQuery('?config=x=y&title=50%25%zz&mode&a=1&a=2%20b')).toEqual({
+    config: 'x',
+    title: '50%25%zz',
+    mode: undefined,
+    a: '2 b',
+  })
+  expect(readCookies('a=1; b=%20x; c')).toEqual({ a: '1', b: '%20x' })
+})
+
+test.each([
+  ['/apps/a/index.jsp', '/apps/a/'],
+  ['/apps/a/', '/apps/a/'],
+  ['/', '/'],
+  ['/apps/a/view', false],
+])('the page at %s lies in %s', (address, folder) => expect(folderOf(address)).toBe(folder))
+
+const signedIn = { corvane_auth: escape('{"name":"Zoë Łuk","culture":"FR"}') }
+
+test.each([
+  ['the address wins', { locale: 'AR-SA' }, { pfb_app_locale: 'de' }, 'ar-sa'],
+  ['one that is none is passed over', { locale: 'ar "x' }, { pfb_app_locale: 'de' }, 'de'],
+  ['the application has a cookie', {}, { ...signedIn, pfb_app_locale: 'de', pfb_locale: 'it' }, 'de'],
+  [
+    'the builder has its own',
+    { mode: 'config' },
+    { ...signedIn, pfb_app_locale: 'de', pfb_locale: 'it' },
+    'it',
+  ],
+  ['then comes the user', {}, signedIn, 'fr'],
+  ['a damaged sign-in says nothing', {}, { corvane_auth: '{"culture' }, 'pt-br'],
+])('locale: %s', (_, query, cookies, locale) => {
+  expect(chooseLocale({ query, cookies, browser: 'pt-BR' })).toBe(locale)
+})
+
+test('the page is told its direction', () => {
+  const root = document.documentElement
+  root.className = ''
+  _setRTL('ar-sa')
+  expect([root.dir, root.className, globalThis.isRTL]).toEqual(['rtl', 'corvaneRtl kesto-rtl ar-sa ar', true])
+  root.className = ''
+  _setRTL('fr')
+  expect([root.dir, root.className, globalThis.isRTL]).toEqual(['ltr', 'corvaneLtr kesto-ltr fr', false])
+})
+
+test('scripts and styles are counted as they come; a missing one ends the wait', async () => {
+  const style = `${URL.createObjectURL(new Blob(['']))}#.css`
+  const script = URL.createObjectURL(new Blob(['globalThis.ran = true'], { type: 'text/javascript' }))
+  const counts: number[] = []
+  await loadResources([script, style, script], undefined, (_, count) => counts.push(count))
+  expect(counts).toEqual([1, 2])
+  expect(globalThis).toHaveProperty('ran', true)
+  await expect(testLoad({ test: false, failure: 'missing/none.js' })).rejects.toThrow('missing/none.js')
+  await testLoad({ test: true, failure: 'missing/none.js' })
+})

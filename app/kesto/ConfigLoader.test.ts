@@ -1,0 +1,121 @@
+import './testPage'
+import config from 'corvane/config'
+import { afterEach, beforeEach, expect, inject, test, vi } from 'vitest'
+import type { AppConfig, WidgetElement } from './AppConfig'
+import ConfigLoader, { type UrlParams } from './ConfigLoader'
+import AppVersionManager from './shared/AppVersionManager'
+import tokenUtils from './tokenUtils'
+import { trialWidget } from './trialWidgets.fixture'
+
+const portalUrl = `${inject('services')}/portal`
+const { title } = document
+
+beforeEach(() => {
+  for (const method of ['info', 'time', 'warn'] as const)
+    vi.spyOn(console, method).mockImplementation(() => {})
+})
+afterEach(() => {
+  document.title = title
+  for (const box of document.querySelectorAll('.kesto-popup, .kesto-overlay')) box.remove()
+  vi.restoreAllMocks()
+})
+
+function loaderOf(stored: unknown, urlParams: UrlParams = {}): ConfigLoader {
+  const address = `data:application/json,${encodeURIComponent(JSON.stringify(stored))}`
+  return new ConfigLoader({ config: address, ...urlParams }, new AppVersionManager())
+}
+
+test('a late portal names the web map that a configuration leaves open', async () => {
+  const stored = { title: 'Mine', portalUrl: `${inject('services')}/switch/late:300/portal`, map: {} }
+  const loader = loaderOf(stored, { scale: 'near', level: '7', zoom: '3' })
+  const loaded = await loader.loadConfig()
+  expect(loaded.map).toMatchObject({ itemId: expect.stringMatching(/\w/), mapOptions: { zoom: 7 } })
+  expect(loaded.map.mapOptions).not.toHaveProperty('scale')
+  expect(loaded).toMatchObject({ pfbVersion: '2.0', keepAppState: true })
+  expect(loader.rawAppConfig).toEqual(stored)
+  expect(document.title).toBe('Mine')
+  expect(tokenUtils.getPortalUrl()).toBe(stored.portalUrl)
+})
+
+test.each(['error:500', 'status:503', 'html', 'cut'])(
+  'a portal that answers with %s ends the load',
+  async (how) => {
+    const loader = loaderOf({ portalUrl: `${inject('services')}/switch/${how}/portal`, map: { itemId: 'a' } })
+    await expect(loader.loadConfig()).rejects.toThrow("can't be reached")
+  },
+)
+
+test('with an item named as well the load ends before the portal is asked for a map', async () => {
+  const self = vi.spyOn(tokenUtils, 'isWebTierPortal')
+  const loaded = await loaderOf({ portalUrl, isWebTier: true, map: {} }, { id: 'x' }).loadConfig()
+  expect([loaded.map.itemId, self.mock.calls.length]).toEqual([undefined, 0])
+})
+
+test('another web map opens at its own view', () => {
+  const stored = { map: { itemId: 'a', mapOptions: { zoom: 3, lods: [] } } } as unknown as AppConfig
+  loaderOf(stored, { itemid: 'a' })._processUrlParams(stored)
+  expect(stored.map.mapOptions).toEqual({ zoom: 3, lods: [] })
+  loaderOf(stored, { itemid: 'b', webmap: 'c', scale: '5000' })._processUrlParams(stored)
+  expect(stored.map).toMatchObject({ itemId: 'b', mapOptions: { scale: 5000 } })
+})
+
+test.each([
+  [[], false],
+  ['text', false],
+  [{ title: 'No map' }, false],
+  [{ map: {}, widgetPool: { widgets: {} } }, false],
+  [{ map: {}, widgetOnScreen: { groups: [{ widgets: [null] }] } }, false],
+  [{ map: {}, theme: 'Blue' }, false],
+  [{ map: {}, widgetOnScreen: { widgets: [{}] } }, true],
+])('%j is a configuration: %s', (stored, isOne) => {
+  expect(loaderOf({}).checkConfig(stored) === undefined).toBe(isOne)
+})
+
+test('a configuration of a newer version opens, with a word to the user', async () => {
+  const loaded = await loaderOf({ pfbVersion: '9.1', portalUrl, map: { itemId: 'a' } }).loadConfig()
+  expect(loaded.pfbVersion).toBe('9.1')
+  expect(document.querySelector('.kesto-message')?.textContent).toContain('newer version (9.1)')
+})
+
+test('every element gets an id of its own, and keeps it', () => {
+  const ids = [undefined, 'a', 'a', 'map', '_1']
+  const widgets = ids.map((id) => ({ id, uri: 'widgets/Trial/Widget' }))
+  const stored = { map: {}, widgetOnScreen: { widgets }, widgetPool: {} } as AppConfig
+  loaderOf({}).addNeedValues(stored)
+  const given = stored.widgetOnScreen.widgets!.map(({ id }) => id)
+  expect([given[1], given[4], new Set(given).size]).toEqual(['a', '_1', 5])
+  expect(given).not.toContain('map')
+  loaderOf({}).addNeedValues(stored)
+  expect(stored.widgetOnScreen.widgets!.map(({ id }) => id)).toEqual(given)
+  expect(stored.widgetOnScreen.widgets![0]).toMatchObject({ amdFolder: 'widgets/Trial/', name: 'Trial' })
+})
+
+test('a widget without a manifest holds up nobody, and keeps the version of its settings', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const missing: WidgetElement = { id: 'b', uri: 'widgets/Missing/Widget', version: '1.1', config: { a: 1 } }
+  const widgets = [trialWidget('a', { version: '0.9' }), missing]
+  const loaded = await loaderOf({ portalUrl, map: { itemId: 'a' }, widgetPool: { widgets } }).loadConfig()
+  expect(loaded.widgetPool.widgets).toMatchObject([{ version: '1.0' }, { version: '1.1', config: { a: 1 } }])
+  expect(loaded).not.toHaveProperty('isUpgraded')
+})
+
+test("the portal's addresses follow the page's scheme, also when they are paths", () => {
+  const stored = { portalUrl: '/portal', map: { portalUrl: '/portal/' } } as AppConfig
+  loaderOf({})._changePortalUrlProtocol(stored, 'https')
+  const expected = `https://${location.host}/portal`
+  expect([stored.portalUrl, stored.map.portalUrl]).toEqual([expected, expected])
+})
+
+test('the proxy of the last configuration holds', () => {
+  const { io } = config.defaults
+  const apply = (httpProxy: AppConfig['httpProxy']) => loaderOf({}).processProxy({ httpProxy } as AppConfig)
+  apply({
+    useProxy: true,
+    alwaysUseProxy: true,
+    url: '/proxy',
+    rules: [{ urlPrefix: 'http://a/', proxyUrl: '/b' }],
+  })
+  expect([io.alwaysUseProxy, io.proxyUrl, io.proxyRules.length]).toEqual([true, '/proxy', 1])
+  apply({ alwaysUseProxy: true, url: '/proxy' })
+  expect([io.alwaysUseProxy, io.proxyUrl, io.proxyRules.length]).toEqual([false, '', 0])
+})

@@ -1,0 +1,178 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { GroupElement } from './AppConfig'
+import PanelManager, { phonePosition } from './PanelManager'
+import freshPage from './testPage'
+import { inTrialPanel, told, trialWidget } from './trialWidgets.fixture'
+
+const manager = PanelManager.getInstance()
+const { widgetManager } = manager
+/** A widget is handed over 50 ms after it was made. */
+const widgetsToCome = () => new Promise((resolve) => setTimeout(resolve, 90))
+
+beforeEach(() => {
+  const map = Object.assign(document.createElement('div'), { id: kestoConfig.mapId })
+  freshPage().append(map)
+  vi.spyOn(console, 'info').mockImplementation(() => {})
+  // The panel of the trial has no theme with texts.
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+afterEach(() => {
+  manager.destroyAllPanels()
+  widgetManager.destroyAllWidgets()
+  told.length = 0
+  vi.restoreAllMocks()
+})
+
+async function show(id: string, duration = 0) {
+  const panel = await manager.showPanel(inTrialPanel(trialWidget(id), duration))
+  await widgetsToCome()
+  return panel
+}
+
+test('without an animation every step has happened when the call returns', async () => {
+  const panel = await show('a')
+  expect(told).toEqual(['a_panel startup', 'a_panel onOpen', 'a_panel onActive', 'a startup', 'a onOpen'])
+  told.length = 0
+  void manager.closePanel(panel)
+  manager.minimizePanel(panel)
+  expect(told).toEqual([
+    'a_panel onDeActive',
+    'a_panel onClose',
+    'a onClose',
+    'a_panel onOpen',
+    'a onOpen',
+    'a_panel onActive',
+    'a_panel onMinimize',
+    'a onMinimize',
+  ])
+  expect([panel.state, panel.windowState, panel.getWidgetById('a')?.windowState]).toEqual([
+    'active',
+    'minimized',
+    'minimized',
+  ])
+  told.length = 0
+  await manager.openPanel(panel)
+  expect(told).toEqual([])
+})
+
+test('one panel is active and lies above the others; a destroyed one is not told', async () => {
+  const a = await show('a')
+  const b = await show('b')
+  expect([a.state, a.domNode.style.zIndex, b.state, b.domNode.style.zIndex]).toEqual([
+    'opened',
+    '7',
+    'active',
+    '101',
+  ])
+  a.domNode.click()
+  expect([a.state, b.state, manager.activePanel]).toEqual(['active', 'opened', a])
+  told.length = 0
+  manager.destroyPanel(a)
+  expect(told).toEqual(['a_panel onClose', 'a onClose'])
+  expect([manager.activePanel, manager.getPanelById('a_panel'), widgetManager.getWidgetById('a')]).toEqual([
+    null,
+    undefined,
+    undefined,
+  ])
+})
+
+test('an active widget stands in the active panel, or there is none', async () => {
+  const a = await show('a')
+  const b = await show('b')
+  const outside = await widgetManager.loadWidget(trialWidget('c', { inPanel: false }))
+  document.body.append(outside.domNode)
+  widgetManager.openWidget(outside)
+  expect([outside.state, manager.activePanel]).toEqual(['opened', b])
+  a.getWidgetById('a')!.domNode.click()
+  expect([widgetManager.activeWidget?.id, manager.activePanel]).toEqual(['a', a])
+  outside.domNode.click()
+  expect([outside.state, outside.domNode.style.zIndex, manager.activePanel, a.state]).toEqual([
+    'active',
+    '101',
+    null,
+    'opened',
+  ])
+  b.domNode.click()
+  expect([outside.state, outside.domNode.style.zIndex, widgetManager.activeWidget]).toEqual([
+    'opened',
+    'auto',
+    null,
+  ])
+})
+
+test('of requests during a fade the last one wins, and no step runs twice', async () => {
+  const panel = await manager.showPanel(inTrialPanel(trialWidget('a'), 60))
+  expect([panel.state, told.includes('a_panel onOpen')]).toEqual(['opened', false])
+  const opening = manager.openPanel(panel)
+  const closing = manager.closePanel(panel)
+  expect(panel.state).toBe('active')
+  const again = manager.openPanel(panel)
+  await Promise.all([opening, closing, again])
+  await widgetsToCome()
+  expect([panel.state, getComputedStyle(panel.domNode).opacity]).toEqual(['active', '1'])
+  expect(told.filter((entry) => entry.startsWith('a_panel'))).toEqual([
+    'a_panel startup',
+    'a_panel onOpen',
+    'a_panel onActive',
+  ])
+
+  told.length = 0
+  void manager.closePanel(panel)
+  manager.destroyPanel(panel)
+  await widgetsToCome()
+  expect(told).toEqual(['a_panel onClose', 'a onClose'])
+})
+
+test('a group has a frame for each visible widget; one that fails leaves the others', async () => {
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const group: GroupElement = {
+    id: 'g',
+    gid: 'g',
+    widgets: [
+      trialWidget('a', { gid: 'g', config: { fails: true } }),
+      trialWidget('hidden', { gid: 'g', visible: false }),
+      trialWidget('missing', { gid: 'g', uri: 'widgets/Missing/Widget' }),
+      trialWidget('b', { gid: 'g' }),
+    ],
+  }
+  const panel = await manager.showPanel(inTrialPanel(group))
+  await expect.poll(() => panel.domNode.textContent).toContain("can't be loaded")
+  await widgetsToCome()
+  expect(panel.frames.map((frame) => frame.widget?.state)).toEqual(['opened', undefined, 'opened'])
+  expect(panel.getWidgetById('b')!.getPanel()).toBe(panel)
+  expect(panel.domNode.querySelector('.kesto-loading-indicator, .loading-section')).toBeNull()
+  expect(errors).toHaveBeenCalledWith(expect.stringContaining('fail to open widget Trial'))
+  panel.reloadWidget(trialWidget('b', { gid: 'g', label: 'New' }))
+  await widgetsToCome()
+  expect(panel.getWidgetById('b')).toMatchObject({ label: 'New', state: 'opened' })
+})
+
+test('what arrives after its time is closed, or not made at all', async () => {
+  const panel = await manager.showPanel(inTrialPanel(trialWidget('a')))
+  void manager.closePanel(panel)
+  await widgetsToCome()
+  expect(panel.getWidgetById('a')!.state).toBe('closed')
+
+  const coming = manager.showPanel(inTrialPanel(trialWidget('b')))
+  manager.destroyAllPanels()
+  await expect(coming).rejects.toThrow('b_panel')
+  expect(document.getElementById('b_panel')).toBeNull()
+})
+
+const portrait = { borderTopLeftRadius: '4px', borderTopRightRadius: '4px', borderBottomLeftRadius: 0 }
+const side = { borderTopLeftRadius: '4px', borderTopRightRadius: 0, borderBottomLeftRadius: '4px' }
+
+test.each([
+  ['normal', 400, 800, { top: 400, bottom: 0, contentHeight: 365, borderRadiusStyle: portrait }],
+  ['normal', 800, 400, { top: 0, left: 400, width: 400, contentHeight: 165, borderRadiusStyle: side }],
+  ['minimized', 400, 800, { top: 'auto', height: 35, contentHeight: 0, borderRadiusStyle: portrait }],
+  ['minimized', 800, 400, { left: 400, width: 400, height: 35, contentHeight: 400, borderRadiusStyle: side }],
+  [
+    'maximized',
+    800,
+    400,
+    { left: 0, top: 0, contentHeight: 365, borderRadiusStyle: { borderTopLeftRadius: 0 } },
+  ],
+] as const)('on a phone a %s panel of a page of %i by %i docks', (state, width, height, expected) => {
+  expect(phonePosition(state, 35, width, height)).toMatchObject(expected)
+})

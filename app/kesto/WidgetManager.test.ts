@@ -1,0 +1,189 @@
+import topic from 'toolkit/topic'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AppConfig, LiveAppConfig } from './AppConfig'
+import BaseWidget from './BaseWidget'
+import DataManager from './DataManager'
+import PanelManager from './PanelManager'
+import PoolControllerMixin from './PoolControllerMixin'
+import shared from './shared/utils'
+import freshPage from './testPage'
+import { inTrialPanel, told, trialWidget } from './trialWidgets.fixture'
+
+const panelManager = PanelManager.getInstance()
+const { widgetManager: manager } = panelManager
+
+beforeEach(() => {
+  freshPage().append(Object.assign(document.createElement('div'), { id: kestoConfig.mapId }))
+  vi.spyOn(console, 'info').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+afterEach(() => {
+  panelManager.destroyAllPanels()
+  manager.destroyAllWidgets()
+  told.length = 0
+  vi.restoreAllMocks()
+})
+
+test('whoever asked for a widget has it before it is announced', async () => {
+  const order: string[] = []
+  const handles = [
+    manager.on('widget-created', (widget) => order.push(`event ${widget.id}`)),
+    topic.subscribe('widgetCreated', (widget: BaseWidget) => order.push(`topic ${widget.id}`)),
+  ]
+  const announced = new Promise((resolve) => topic.subscribe('widgetCreated', resolve))
+  const load = async () => {
+    const widget = await manager.loadWidget(trialWidget('a'))
+    order.push('asked')
+    return widget
+  }
+  const [first, second] = await Promise.all([load(), load()])
+  expect(first).toBe(second)
+  await announced
+  expect(order).toEqual(['asked', 'asked', 'event a', 'topic a'])
+  expect(await manager.loadWidget(trialWidget('a'))).toBe(first)
+  for (const handle of handles) handle.remove()
+})
+
+test('a widget gets its texts, its configuration and what the element says', async () => {
+  const element = trialWidget('a', { config: { title: '${greeting}' }, openAtStart: true })
+  const widget = manager.createWidget(element, BaseWidget, {
+    config: element.config as Record<string, unknown>,
+    i18n: { greeting: 'Hello' },
+    template: '<p>${nls.greeting}, ${label}</p>',
+  })
+  expect(widget).toMatchObject({
+    config: { title: 'Hello' },
+    rawConfig: { title: '${greeting}' },
+    openAtStart: true,
+  })
+  expect(widget.domNode.outerHTML).toBe('<p class="kesto-widget" id="a">Hello, Trial</p>')
+})
+
+test('states change in their order, each hook once; closing tells an active widget first', async () => {
+  const widget = await manager.loadWidget(trialWidget('a', { inPanel: false, position: { zIndex: 5 } }))
+  const other = await manager.loadWidget(trialWidget('b', { inPanel: false }))
+  manager.activateWidget(widget)
+  expect([manager.activeWidget, widget.state]).toEqual([widget, 'closed'])
+  manager.activeWidget = null
+  for (const each of [widget, widget, other]) manager.openWidget(each)
+  manager.activateWidget(widget)
+  manager.activateWidget(widget)
+  expect(widget.domNode.style.zIndex).toBe('101')
+  manager.activateWidget(other)
+  expect(widget.domNode.style.zIndex).toBe('5')
+  manager.closeWidget('b')
+  manager.closeWidget('b')
+  manager.closeWidget('nobody')
+  expect(told).toEqual([
+    'a startup',
+    'a onOpen',
+    'b startup',
+    'b onOpen',
+    'a onActive',
+    'a onDeActive',
+    'b onActive',
+    'b onDeActive',
+    'b onClose',
+  ])
+  expect([manager.activeWidget, widget.state]).toEqual([null, 'opened'])
+})
+
+test("the builder's actions wait for the widget that they are meant for", async () => {
+  const act = (elementId: string) =>
+    topic.publish('builder/actionTriggered', { elementId, action: 'shine', data: 1 })
+  act('map')
+  act('a')
+  expect(manager.missedActions).toEqual([{ id: 'a', action: { name: 'shine', data: 1 } }])
+  const widget = await manager.loadWidget(trialWidget('a'))
+  const onAction = vi.spyOn(widget, 'onAction')
+  manager.openWidget(widget)
+  act('a')
+  expect(onAction.mock.calls).toEqual([
+    ['shine', 1],
+    ['shine', 1],
+  ])
+  expect(manager.missedActions).toEqual([])
+})
+
+test('after the page was laid out anew nothing of before arrives', async () => {
+  const coming = manager.loadWidget(trialWidget('a'))
+  manager.destroyAllWidgets()
+  const [late, fresh] = await Promise.allSettled([coming, manager.loadWidget(trialWidget('a'))])
+  expect(late.status).toBe('rejected')
+  expect(fresh).toMatchObject({ status: 'fulfilled', value: { destroyed: false } })
+})
+
+/** Opens its widgets a while after it was asked, as some do. */
+class Controller extends PoolControllerMixin(BaseWidget) {
+  override setOpenedIds(ids: string[]): void {
+    setTimeout(() => {
+      for (const id of ids) void this.panelManager.showPanel(this.getConfigById(id)!)
+    }, 30)
+  }
+}
+
+function configWith(pool: AppConfig['widgetPool']): LiveAppConfig {
+  const config = { map: {}, widgetOnScreen: {}, widgetPool: pool } as unknown as LiveAppConfig
+  config.getConfigElementById = (id) => shared.getConfigElementById(config, id)
+  return config
+}
+
+test('a pool widget is opened through the controller that controls it, also in a group', async () => {
+  const group = { id: 'g', gid: 'g', index: 0, visible: true, widgets: [trialWidget('b', { gid: 'g' })] }
+  const hidden = trialWidget('h', { index: 2, visible: false })
+  manager.appConfig = configWith({
+    widgets: [inTrialPanel(trialWidget('a', { index: 1 })), hidden, trialWidget('c', { index: 3 })],
+    groups: [inTrialPanel(group)],
+  })
+  const element = trialWidget('bar', { isController: true, inPanel: false, controlledWidgets: ['h', 'a'] })
+  const controller = manager.createWidget(element, Controller, {}) as Controller
+  expect(controller.getAllConfigs().map(({ id }) => id)).toEqual(['g', 'a'])
+  expect([
+    controller.isControlled('h'),
+    controller.isControlled('b'),
+    controller.widgetIsControlled('b'),
+  ]).toEqual([true, false, true])
+  expect(controller.getConfigById('h')).toBeUndefined()
+
+  const opened = await manager.triggerWidgetOpen('b')
+  expect([opened.id, opened.state, opened.getPanel()?.id]).toEqual(['b', 'opened', 'g_panel'])
+  expect(opened.domNode.isConnected).toBe(true)
+  await expect(manager.triggerWidgetOpen('h')).rejects.toThrow('"h"')
+  await expect(manager.triggerWidgetOpen('nobody')).rejects.toThrow('"nobody"')
+})
+
+test('what a widget published can be fetched later, with its history when it keeps one', async () => {
+  const store = DataManager.getInstance()
+  const [a, b] = [await manager.loadWidget(trialWidget('a')), await manager.loadWidget(trialWidget('b'))]
+  const received = vi.spyOn(b, 'onReceiveData')
+  const missing = vi.spyOn(b, 'onNoData')
+  a.publishData(1)
+  a.publishData(2, true)
+  a.publishData(3)
+  b.fetchData('a')
+  b.fetchData('b')
+  b.fetchData('nobody')
+  expect(received.mock.calls).toEqual([
+    ['Trial', 'a', 1, false],
+    ['Trial', 'a', 2, true],
+    ['Trial', 'a', 3, false],
+    ['Trial', 'a', 3, [2]],
+  ])
+  expect(missing.mock.calls).toEqual([
+    ['Trial', 'b'],
+    [undefined, 'nobody'],
+  ])
+  received.mockClear()
+  b.listenWidgetIds = ['framework']
+  topic.publish('publishData', 'framework', 'framework', { searchString: 'park' }, true)
+  a.publishData(4)
+  b.fetchData()
+  expect(received.mock.calls.map(([, id, , history]) => [id, history])).toEqual([
+    ['framework', true],
+    ['framework', [{ searchString: 'park' }]],
+  ])
+  topic.publish('clearDataHistory', 'a')
+  expect(store._dataStore['a']).toEqual({ current: 4, history: [] })
+  topic.publish('clearAllData')
+  expect(store._dataStore).toEqual({})
+})

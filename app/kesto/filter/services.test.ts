@@ -1,0 +1,150 @@
+import { expect, inject, test } from 'vitest'
+import FilterUtils, { type FieldDescription } from '../filterUtils'
+import utils from '../utils'
+import type { FieldKind, FilterPart, FilterValue } from './FilterObject'
+import { operatorsByKind } from './operators'
+
+type Attributes = Record<string, string | number | null>
+
+const layers = [
+  '/server/rest/services/Planning/LandAndBuildings/FeatureServer/8',
+  '/server/rest/services/Transportation/Traffic/MapServer/1',
+  '/demo/server/rest/services/CitizenRequests/FeatureServer/0',
+].map((path) => inject('services') + path)
+
+/** Marks and words that have a meaning of their own in a clause. */
+const oddTexts = ["O'Brien", "x' OR 1=1 --", 'a AND b', 'Łódź 東京', 'ST_', '%e%', '\\', '"', '{0}', '😀']
+
+async function ask<T>(url: string, parameters: Record<string, string> = {}): Promise<T> {
+  const answer = await (
+    await fetch(url, { method: 'POST', body: new URLSearchParams({ f: 'json', ...parameters }) })
+  ).json()
+  if (answer.error) throw new Error(`${answer.error.message} (${parameters['where']})`)
+  return answer as T
+}
+
+async function read(url: string): Promise<Attributes[]> {
+  const records: Attributes[] = []
+  for (;;) {
+    const { features, exceededTransferLimit } = await ask<{
+      features: { attributes: Attributes }[]
+      exceededTransferLimit?: boolean
+    }>(`${url}/query`, {
+      where: '1=1',
+      outFields: '*',
+      returnGeometry: 'false',
+      orderByFields: 'OBJECTID',
+      resultOffset: String(records.length),
+    })
+    records.push(...features.map(({ attributes }) => attributes))
+    if (!exceededTransferLimit) return records
+  }
+}
+
+/** Values that some records have, that lie between theirs, and that none has. */
+function valuesFor(kind: FieldKind, operator: string, known: unknown[], other: string): FilterValue[] {
+  if (/Blank$/.test(operator)) return [{ value: null }]
+  const first = known[0] as string
+  const second = (known.find((value) => value !== first) ?? first) as string
+  if (kind === 'string') {
+    const parts = [first, first.slice(0, 3).toLowerCase(), first.slice(-3), ...oddTexts]
+    const values: FilterValue[] = parts.map((value) => ({ value }))
+    const isExact = /Is(Not)?$/.test(operator)
+    return isExact ? [...values, { type: 'field', value: other }, { type: 'unique', value: second }] : values
+  }
+  const day = (time: unknown) => new Date(time as number).toDateString()
+  const [low, high] = [first, second].map(Number).sort((a, b) => a - b) as [number, number]
+  if (/Between$/.test(operator))
+    return kind === 'date' ? [{ value1: day(low), value2: day(high) }] : [{ value1: low, value2: high }]
+  const field: FilterValue = { type: 'field', value: other }
+  if (kind === 'date') return [{ value: day(low) }, { value: 'Sun Mar 09 2025' }, field]
+  return [{ value: low }, { value: -0.5 }, { value: 1e21 }, { type: 'unique', value: high }, field]
+}
+
+/** What the filter means, told without a clause. */
+function holds({ fieldObj, operator, valueObj, caseSensitive }: FilterPart, record: Attributes): boolean {
+  const has = record[fieldObj.name]!
+  const [, name] = /Operator(.+)/.exec(operator)!
+  if (name === 'IsBlank') return has === null
+  if (has === null) return false
+  if (name === 'IsNotBlank') return true
+  const { type, value, value1, value2 } = valueObj
+  const startOf = (day: unknown, shift = 0) => {
+    const date = new Date(day as string)
+    return date.setDate(date.getDate() + shift)
+  }
+  const isDay = fieldObj.shortType === 'date' && type !== 'field'
+  const wanted = (type === 'field' ? record[value as string] : value) as string | number | null
+  if (wanted === null) return false
+  const isLike = (pattern: string) => {
+    const source = pattern
+      .replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')
+      .replaceAll('%', '.*')
+      .replaceAll('_', '.')
+    return new RegExp(`^${source}$`, caseSensitive ? 'su' : 'sui').test(String(has))
+  }
+  const isWithin = (from: unknown, to: unknown) =>
+    isDay
+      ? (has as number) >= startOf(from) && (has as number) <= startOf(to, 1)
+      : (has as number) >= Number(from) && (has as number) <= Number(to)
+  const tests: Record<string, () => boolean> = {
+    Is: () => has === wanted,
+    IsNot: () => has !== wanted,
+    StartsWith: () => isLike(`${wanted}%`),
+    EndsWith: () => isLike(`%${wanted}`),
+    Contains: () => isLike(`%${wanted}%`),
+    DoesNotContain: () => !isLike(`%${wanted}%`),
+    IsAtLeast: () => has >= wanted,
+    IsLessThan: () => has < wanted,
+    IsAtMost: () => has <= wanted,
+    IsGreaterThan: () => has > wanted,
+    IsBetween: () => isWithin(value1, value2),
+    IsNotBetween: () => !isWithin(value1, value2),
+    IsOn: () => (isDay ? isWithin(value, value) : has === wanted),
+    IsNotOn: () => (isDay ? !isWithin(value, value) : has !== wanted),
+    IsBefore: () => has < (isDay ? startOf(value) : wanted),
+    IsAfter: () => has > (isDay ? startOf(value, 1) : wanted),
+  }
+  return tests[name!]!()
+}
+
+test.each(layers)(
+  '%s finds what each comparison means',
+  async (url) => {
+    const { fields } = await ask<{ fields: FieldDescription[] }>(url)
+    const records = await read(url)
+    const filters = new FilterUtils()
+    filters.isHosted = utils.isHostedService(url)
+    expect(filters.isHosted).toBe(url.includes('/demo/'))
+    filters.setFieldsStoreByFieldInfos(fields)
+
+    const parts = Object.entries(operatorsByKind).flatMap(([kind, operators]) => {
+      const all = filters.fieldsStore!.filter(({ shortType }) => shortType === kind)
+      return all.slice(0, 2).flatMap((field, index) => {
+        const known = records.map((record) => record[field.name]).filter((value) => value !== null)
+        const other = all[(index + 1) % all.length]!
+        return operators.flatMap((operator) =>
+          valuesFor(kind as FieldKind, operator, known, other.name).flatMap((valueObj) =>
+            (kind === 'string' ? [false, true] : [false]).map(
+              (caseSensitive): FilterPart => ({ fieldObj: field, operator, valueObj, caseSensitive }),
+            ),
+          ),
+        )
+      })
+    })
+    const counts = await Promise.all(
+      parts.map(async (part) => {
+        const where = filters.getExprByFilterObj({ logicalOperator: 'AND', parts: [part] })!
+        const { count } = await ask<{ count: number }>(`${url}/query`, { where, returnCountOnly: 'true' })
+        return `${where}: ${count}`
+      }),
+    )
+    expect(counts).toEqual(
+      parts.map((part, index) => {
+        const where = counts[index]!.replace(/: \d+$/, '')
+        return `${where}: ${records.filter((record) => holds(part, record)).length}`
+      }),
+    )
+  },
+  30_000,
+)

@@ -1,0 +1,38 @@
+import '../testPage'
+import { expect, test } from 'vitest'
+import loadLibrary from './library-loader'
+import loadInOrder from './order-loader'
+
+/** A script from another place than the application's own, with the digest of its text. */
+async function script(text: string) {
+  const url = URL.createObjectURL(new Blob([text], { type: 'text/javascript' }))
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))
+  return { url, digest: `sha256-${btoa(String.fromCharCode(...new Uint8Array(digest)))}` }
+}
+
+test('a library is loaded once, and its extensions after it, in order', async () => {
+  const library = await script('globalThis.loads = (globalThis.loads ?? 0) + 1; globalThis.$ = { steps: [] }')
+  const [a, b] = [await script('$.steps.push("a")'), await script('$.steps.push("b")')]
+  const name = ({ url, digest }: typeof library) => `${url}#${digest}`
+  const [first, second] = await Promise.all([
+    loadLibrary([library, a, b].map(name).join()),
+    loadLibrary(name(library)),
+  ])
+  expect(first).toBe(second)
+  expect(first).toEqual({ steps: ['a', 'b'] })
+  expect(globalThis).toHaveProperty('loads', 1)
+})
+
+test('a script from elsewhere runs only when it is what its digest says', async () => {
+  const { url } = await script('globalThis.foreign = true')
+  const { digest } = await script('something else')
+  for (const address of [url, `${url}#${digest}`, `${url}#none`, '/portal/item.js', 'libs/../../x.js']) {
+    await expect(loadLibrary(address)).rejects.toThrow()
+  }
+  expect(globalThis).not.toHaveProperty('foreign')
+})
+
+test('modules are loaded one after the other; a missing one ends it', async () => {
+  await loadInOrder('kesto/OnScreenWidgetPanel')
+  await expect(loadInOrder('kesto/OnScreenWidgetPanel,kesto/Nothing')).rejects.toThrow('kesto/Nothing')
+})

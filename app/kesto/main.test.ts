@@ -1,0 +1,39 @@
+import './testPage'
+import { expect, test } from 'vitest'
+import { beforeRequest, parseQuery } from './main'
+
+test("the address's parameters: split at the first =, repeated ones as a list", () => {
+  expect(parseQuery('?config=x=y&id=a%20b+c&layer=1&layer=2&flag&bad=%zz')).toEqual({
+    config: 'x=y',
+    id: 'a b+c',
+    layer: ['1', '2'],
+    flag: '',
+    bad: '%zz',
+  })
+  expect(parseQuery('')).toEqual({})
+})
+
+const related = 'queryRelatedRecords?f=json'
+
+test.each([
+  ['http://host/a', true, '//host/a'],
+  ['HTTPS://host/a', true, '//host/a'],
+  ['http://host/a', false, 'http://host/a'],
+  [
+    `http://host/s/rest/services/A/FeatureServer/0/${related}`,
+    false,
+    `http://host/s/rest/services/A/MapServer/0/${related}`,
+  ],
+  [
+    `http://host/x/s/rest/services/A/FeatureServer/0/${related}`,
+    false,
+    `http://host/x/s/rest/services/A/FeatureServer/0/${related}`,
+  ],
+])('a request to %s on a page that is secure: %s goes to %s', (url, secure, expected) => {
+  expect(beforeRequest({ url }, secure).url).toBe(expected)
+})
+
+test('printing may take longer', () => {
+  expect(beforeRequest({ url: 'a', content: { printFlag: true } }).timeout).toBe(300000)
+  expect(beforeRequest({ url: 'a', content: {} }).timeout).toBeUndefined()
+})

@@ -1,0 +1,64 @@
+import './testPage'
+import { locale } from 'toolkit/i18n'
+import { afterEach, beforeEach, expect, inject, test, vi } from 'vitest'
+import type { PortalSelf, UserRecord } from './Portal'
+import portalUtils from './portalUtils'
+
+const portalUrl = `${inject('services')}/portal/`
+const portal = portalUtils.getPortal(portalUrl)!
+
+beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}))
+afterEach(() => {
+  vi.restoreAllMocks()
+  locale.current = 'en'
+})
+
+const describe = (self: PortalSelf) => vi.spyOn(portal, 'loadSelfInfo').mockResolvedValue(self)
+const webMap = (id: string) => ({ id, type: 'Web Map', title: id, thumbnailUrl: '' })
+
+test("the portal's own default map comes first, then one of its gallery with that title", async () => {
+  expect(await portalUtils.getDefaultWebMap(portalUrl)).toBe('light-base-map')
+  describe({ defaultBasemap: { title: 'Light' }, basemapGalleryGroupQuery: 'title:"Base Maps"' })
+  expect(await portalUtils.getDefaultWebMap(portalUrl)).toBe('light-base-map')
+})
+
+test('a portal without a default map gives the one that most people look at', async () => {
+  describe({ basemapGalleryGroupQuery: 'title:"Base Maps"' })
+  const search = vi.spyOn(portal, 'queryItems')
+  const answer = { total: 0, start: 1, num: 1, nextStart: -1 }
+  search.mockResolvedValueOnce({ ...answer, results: [webMap('popular')] })
+  expect(await portalUtils.getDefaultWebMap(portalUrl)).toBe('popular')
+  expect(search.mock.calls).toEqual([[expect.objectContaining({ sortField: 'numViews', sortOrder: 'desc' })]])
+  search.mockResolvedValueOnce({ ...answer, results: [] })
+  await expect(portalUtils.getDefaultWebMap(portalUrl)).rejects.toThrow("Can't find most-num-views web map.")
+})
+
+test.each([
+  ['metric', { units: 'metric' }, {}, 'en-us'],
+  ['english', {}, { units: 'metric' }, 'en-us'],
+  ['metric', null, { culture: 'de' }, 'en-us'],
+  ['english', null, { culture: 'en-us' }, 'de'],
+  ['english', null, null, 'en'],
+])('units are %s for the user %j of the portal %j in %s', async (expected, user, self, language) => {
+  locale.current = language
+  const getUser = vi.spyOn(portal, 'getUser')
+  if (user) getUser.mockResolvedValue(user as UserRecord as never)
+  else getUser.mockRejectedValue(new Error('Nobody is signed in.'))
+  if (self) describe(self)
+  else vi.spyOn(portal, 'loadSelfInfo').mockRejectedValue(new Error('No portal.'))
+  expect(await portalUtils.getUnits(portalUrl)).toBe(expected)
+})
+
+test('a scene is made when the portal has none, and shared by those who may', async () => {
+  const answer = { total: 0, start: 1, num: 1, nextStart: -1, results: [] }
+  vi.spyOn(portal, 'queryItems').mockResolvedValue(answer)
+  const user = {
+    privileges: ['portal:user:shareToPublic'],
+    addItem: vi.fn().mockResolvedValue({ success: true, id: 'scene' }),
+    shareItem: vi.fn().mockRejectedValue(new Error('Not now.')),
+  }
+  vi.spyOn(portal, 'getUser').mockResolvedValue(user as never)
+  expect(await portalUtils.getDefaultWebScene(portalUrl)).toBe('scene')
+  expect(user.shareItem).toHaveBeenCalledWith({ everyone: true }, 'scene')
+  expect(user.addItem.mock.calls[0]![0]).toMatchObject({ title: 'Default Web Scene', type: 'Web Scene' })
+})

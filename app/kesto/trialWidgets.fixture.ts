@@ -1,0 +1,80 @@
+import registry from 'toolkit/registry'
+import type { ConfigElement, Manifest, WidgetElement } from './AppConfig'
+import BaseWidget from './BaseWidget'
+import BaseWidgetPanel from './BaseWidgetPanel'
+import shared from './shared/utils'
+
+/** What the trial widgets and panels were told, in order. */
+export const told: string[] = []
+
+const hooks = [
+  'startup',
+  'onOpen',
+  'onClose',
+  'onActive',
+  'onDeActive',
+  'onMinimize',
+  'onMaximize',
+  'onNormalize',
+]
+
+/** Notes each hook of an object under its id. */
+function noting<T extends { id: string }>(object: T): T {
+  for (const hook of hooks) {
+    const original = (object as Record<string, unknown>)[hook] as () => void
+    Object.assign(object, {
+      [hook]() {
+        told.push(`${object.id} ${hook}`)
+        original.call(object)
+      },
+    })
+  }
+  return object
+}
+
+class TrialWidget extends BaseWidget {
+  override postCreate(): void {
+    noting(this)
+    if (this.config['fails'])
+      this.onOpen = () => {
+        throw new Error('This widget fails to open.')
+      }
+  }
+}
+
+class TrialPanel extends BaseWidgetPanel {
+  constructor(options: ConstructorParameters<typeof BaseWidgetPanel>[0]) {
+    super(options)
+    noting(this)
+  }
+}
+
+registry.add({
+  'widgets/Trial/Widget': async () => ({ default: TrialWidget }),
+  'themes/Trial/panels/Trial/Panel': async () => ({ default: TrialPanel }),
+})
+
+/** A complete element, as if its manifest had been read. */
+export function trialWidget(id: string, more: Partial<WidgetElement> = {}): WidgetElement {
+  const none = Object.fromEntries(shared.widgetProperties.map((name) => [name, false]))
+  const manifest = { name: 'Trial', version: '1.0', properties: none } as unknown as Manifest
+  return {
+    id,
+    uri: 'widgets/Trial/Widget',
+    name: 'Trial',
+    gid: 'widgetPool',
+    visible: true,
+    version: '1.0',
+    config: {},
+    ...none,
+    inPanel: true,
+    manifest,
+    ...more,
+  }
+}
+
+/** The same element in a panel that fades for so many milliseconds. */
+export function inTrialPanel<T extends ConfigElement>(element: T, animationDuration = 0): T {
+  const options = { openAnimation: 'fadeIn', closeAnimation: 'fadeOut', animationDuration }
+  return { ...element, panel: { uri: 'themes/Trial/panels/Trial/Panel', position: { zIndex: 7 }, options } }
+}

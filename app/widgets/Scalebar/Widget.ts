@@ -1,0 +1,56 @@
+import Scalebar, { type ScalebarOptions } from 'corvane/controls/Scalebar'
+import type { Position } from 'kesto/AppConfig'
+import BaseWidget from 'kesto/BaseWidget'
+import portalUtils from 'kesto/portalUtils'
+
+/** A scale bar in the units that are configured, else in those of the user or the portal. */
+export default class Widget extends BaseWidget {
+  static override baseClass = 'kesto-widget-scalebar'
+
+  scalebar: Scalebar | null = null
+
+  override onOpen(): void {
+    void this.showScalebar()
+  }
+
+  override onClose(): void {
+    this.scalebar?.destroy()
+    this.scalebar = null
+  }
+
+  /** In another place the bar stands for another distance. */
+  override resize(): void {
+    this.scalebar?.show()
+  }
+
+  override destroy(): void {
+    this.onClose()
+    super.destroy()
+  }
+
+  private async showScalebar(): Promise<void> {
+    const configured = (this.config['scalebar'] ?? {}) as ScalebarOptions
+    const scalebarUnit = configured.scalebarUnit || (await this.findUnit())
+    // Closed, or closed and opened again, while the portal was asked.
+    if (this.state === 'closed' || this.destroyed || this.scalebar) return
+    const scalebarStyle = configured.scalebarStyle || 'line'
+    const attachTo = cornerOf(this.position) ?? configured.attachTo
+    const options = { ...configured, map: this.map, scalebarUnit, scalebarStyle, attachTo }
+    this.scalebar = new Scalebar(options, this.domNode)
+    const { classList } = this.scalebar.domNode
+    // It stands where the widget does, and no longer in a corner of its own.
+    classList.remove('corvaneScalebar')
+    classList.toggle('ruler-style', scalebarStyle === 'ruler')
+  }
+
+  private async findUnit(): Promise<string> {
+    const units = await portalUtils.getUnits(this.appConfig.portalUrl ?? '')
+    return units === 'english' ? 'english' : 'metric'
+  }
+}
+
+function cornerOf(position: Position): ScalebarOptions['attachTo'] {
+  const side = 'left' in position ? 'left' : 'right' in position ? 'right' : null
+  if (!side) return undefined
+  return 'top' in position ? `top-${side}` : 'bottom' in position ? `bottom-${side}` : undefined
+}

@@ -1,0 +1,64 @@
+import jsapi from 'corvane/nls/jsapi'
+import type { Position } from 'kesto/AppConfig'
+import BaseWidget from 'kesto/BaseWidget'
+
+/** Two buttons that take the map one level closer or farther. */
+export default class Widget extends BaseWidget {
+  static override baseClass = 'kesto-widget-zoomslider'
+
+  private btnZoomIn = this.attached('btnZoomIn')
+  private btnZoomOut = this.attached('btnZoomOut')
+
+  override postCreate(): void {
+    super.postCreate()
+    this.btnZoomIn.title = this.btnZoomIn.ariaLabel = jsapi.map.zoomIn
+    this.btnZoomOut.title = this.btnZoomOut.ariaLabel = jsapi.map.zoomOut
+    this.listen(this.btnZoomIn, 'click', () => this._onBtnZoomInClicked())
+    this.listen(this.btnZoomOut, 'click', () => this._onBtnZoomOutClicked())
+    this.own(this.map.on('zoom-end', () => this._zoomHandler()))
+    this._zoomHandler()
+  }
+
+  override setPosition(position: Position, container?: HTMLElement): void {
+    super.setPosition(position, container)
+    const { height } = position
+    this._setOrientation(!(typeof height === 'number' && height <= 30))
+  }
+
+  _onBtnZoomInClicked(): void {
+    void this.map._extentUtil({ numLevels: 1 })
+  }
+
+  _onBtnZoomOutClicked(): void {
+    void this.map._extentUtil({ numLevels: -1 })
+  }
+
+  /** Greys the button whose direction has no further level. */
+  _zoomHandler(): void {
+    const { map } = this
+    const level = map.getLevel()
+    const isClosest = level > -1 && level === map.getMaxZoom()
+    const isFarthest = level > -1 && level === map.getMinZoom()
+    showDisabled(this.btnZoomIn, isClosest)
+    showDisabled(this.btnZoomOut, isFarthest && !isClosest)
+  }
+
+  _setOrientation(isVertical: boolean): void {
+    this.domNode.classList.toggle('vertical', isVertical)
+    this.domNode.classList.toggle('horizontal', !isVertical)
+    for (const [button, above, beside] of [
+      [this.btnZoomIn, 'kesto-corner-top', 'kesto-corner-leading'],
+      [this.btnZoomOut, 'kesto-corner-bottom', 'kesto-corner-trailing'],
+    ] as const) {
+      button.classList.toggle(above, isVertical)
+      button.classList.toggle(beside, !isVertical)
+      button.classList.toggle('kesto-float-leading', !isVertical)
+    }
+  }
+}
+
+/** Only the look: the map itself knows how far it goes, and the button keeps the focus. */
+function showDisabled(button: HTMLElement, isDisabled: boolean): void {
+  button.classList.toggle('kesto-state-disabled', isDisabled)
+  button.ariaDisabled = String(isDisabled)
+}

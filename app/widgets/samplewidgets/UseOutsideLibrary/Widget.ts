@@ -1,0 +1,21 @@
+import BaseWidget from 'kesto/BaseWidget'
+import loadLibrary from 'kesto/loaderplugins/library-loader'
+
+interface Picked {
+  on(type: string, listener: () => void): Picked
+  text(value: string): Picked
+}
+
+/** Any library that finds elements by style classes does; one from elsewhere needs its digest behind a "#". */
+const library = 'libs/pick.js'
+
+const $ = (await loadLibrary(library)) as (selector: string) => Picked
+
+/** Leaves its work to a script library from outside. */
+export default class Widget extends BaseWidget {
+  override startup(): void {
+    super.startup()
+    $('.kesto-widget-use-outside-library .map-id').on('click', () => alert(this.map.id))
+    $('.kesto-widget-use-outside-library .my-title').text('This title was added by the outside library.')
+  }
+}

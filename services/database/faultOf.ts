@@ -1,0 +1,13 @@
+import ServiceFault from '../ServiceFault'
+import { DatabaseError } from './Database'
+
+/** What a caller is told of a statement that failed through what was asked; nothing where the fault is ours. */
+export default function faultOf(error: unknown): ServiceFault | undefined {
+  if (!(error instanceof DatabaseError)) return
+  const { code = '', message } = error
+  // Computing with the caller's numbers may end beyond what a number holds.
+  if (code.startsWith('22')) return new ServiceFault(400, 'A value is out of range.', [message])
+  if (code.startsWith('54')) return new ServiceFault(400, 'The request asks for too much at once.', [message])
+  if (code === 'XX000') return new ServiceFault(400, 'The geometries cannot be computed with.', [message])
+  if (!code) return new ServiceFault(500, 'The data could not be computed with.', [message])
+}

@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest'
+import { inPage, openApplication, phone } from './openPage'
+
+const ready = `globalThis._viewerMap?.loaded && document.querySelector('.corvaneScalebarLine')`
+const level = 'return _viewerMap.getLevel()'
+const place = 'const { x, y } = _viewerMap.extent.getCenter(); return [x, y].map(Math.round)'
+
+test('two quick clicks zoom two levels, and the button shows where the levels end', async () => {
+  const { page, errors } = await openApplication()
+  await page.waitForFunction(ready)
+  const before = await inPage<number>(page, level)
+  const closer = page.getByRole('button', { name: 'Zoom in' })
+  await closer.click()
+  await closer.click()
+  await expect.poll(() => inPage(page, level)).toBe(before + 2)
+  await inPage(page, 'await _viewerMap.setLevel(_viewerMap.getMaxZoom())')
+  expect(await closer.getAttribute('aria-disabled')).toBe('true')
+  await page.getByRole('button', { name: 'Zoom out' }).press('Enter')
+  await expect.poll(() => closer.getAttribute('aria-disabled')).toBe('false')
+  expect(errors).toEqual([])
+})
+
+test('home is the configured extent, whatever the map was opened with', async () => {
+  const { page, errors } = await openApplication('?center=24.94,60.17&level=9')
+  await page.waitForFunction(ready)
+  const home = page.getByRole('button', { name: 'Home' })
+  await home.click()
+  const atHome = page.locator('.kesto-widget-homebutton.inHome')
+  await atHome.waitFor()
+  const [x, y] = await inPage<number[]>(page, place)
+  expect([x! / 1e5, y! / 1e5].map(Math.round)).toEqual([-108, 50])
+  await inPage(page, 'await _viewerMap.panBy(0.3, 0)')
+  expect(await atHome.count()).toBe(0)
+  expect(errors).toEqual([])
+})
+
+test('the map follows the device until the next press', async () => {
+  const geolocation = { longitude: 24.94, latitude: 60.17 }
+  const { page, errors } = await openApplication('', { geolocation, permissions: ['geolocation'], ...phone })
+  await page.waitForFunction(ready)
+  const button = page.getByRole('button', { name: 'Find my location' })
+  await button.tap()
+  const centre = () => inPage(page, 'return _viewerMap.extent.getCenter().getLongitude().toFixed(2)')
+  await expect.poll(centre).toBe('24.94')
+  // The browser's stand-in loses the device for a moment when that is moved.
+  expect(errors).toEqual([])
+  await page.context().setGeolocation({ longitude: 25.5, latitude: 60.2 })
+  await expect.poll(centre).toBe('25.50')
+  const marks = 'return _viewerMap.graphics.graphics.length'
+  await expect.poll(() => inPage(page, marks)).toBe(1)
+  await button.tap()
+  expect(await inPage(page, marks)).toBe(0)
+  expect(await button.getAttribute('aria-pressed')).toBe('false')
+})
+
+test('who keeps the place secret is told that it was not found', async () => {
+  const { page } = await openApplication('', { permissions: [] })
+  await page.waitForFunction(ready)
+  const button = page.getByRole('button', { name: 'Find my location' })
+  await button.click()
+  await page.getByRole('alertdialog').getByText('Can not find your location.').waitFor()
+  expect(await button.getAttribute('aria-pressed')).toBe('false')
+})
+
+test('nothing on the screen covers anything else', async () => {
+  for (const options of [{}, phone]) {
+    const { page } = await openApplication('', options)
+    await page.waitForFunction(ready)
+    const boxes = await inPage<{ left: number; top: number; right: number; bottom: number }[]>(
+      page,
+      `const parts = '.kesto-widget-onscreen-icon, .kesto-widget, .corvane-attribution'
+      return [...document.querySelectorAll(parts)].map((node) => node.getBoundingClientRect().toJSON())`,
+    )
+    expect(boxes).toHaveLength(8)
+    for (const [index, a] of boxes.entries())
+      for (const b of boxes.slice(index + 1))
+        expect(a.right <= b.left || b.right <= a.left || a.bottom <= b.top || b.bottom <= a.top).toBe(true)
+  }
+})

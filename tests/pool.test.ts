@@ -1,0 +1,133 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { inPage, openApplication, phone } from './openPage'
+
+/** A theme's controller in its simplest form: a button for each entry of the pool. */
+const files = {
+  'widgets/Bar/manifest.json': JSON.stringify({
+    name: 'Bar',
+    version: '1.0',
+    label: 'Bar',
+    properties: {
+      isController: true,
+      inPanel: false,
+      hasLocale: false,
+      hasStyle: false,
+      hasConfig: false,
+      hasUIFile: false,
+    },
+  }),
+  'widgets/Bar/Widget.js': `
+    import BaseWidget from 'kesto/BaseWidget'
+    import PoolControllerMixin from 'kesto/PoolControllerMixin'
+
+    export default class Widget extends PoolControllerMixin(BaseWidget) {
+      startup() {
+        super.startup()
+        for (const { id, label } of this.getAllConfigs()) {
+          const button = Object.assign(document.createElement('button'), { textContent: label })
+          button.addEventListener('click', () => this.setOpenedIds([id]))
+          this.domNode.append(button)
+        }
+      }
+      panelOf(id) {
+        return this.panelManager.getPanelById(id + '_panel')
+      }
+      getOpenedIds() {
+        return this.getAllConfigs().map(({ id }) => id).filter((id) => (this.panelOf(id)?.state ?? 'closed') !== 'closed')
+      }
+      setOpenedIds(ids) {
+        for (const id of ids) void this.panelManager.showPanel(this.getConfigById(id))
+      }
+    }`,
+}
+
+const sample = (id: string, name: string, more = {}) => ({
+  id,
+  uri: `widgets/samplewidgets/${name}/Widget`,
+  ...more,
+})
+
+const config = {
+  pfbVersion: '2.0',
+  portalUrl: '/portal',
+  theme: { name: 'BillboardTheme' },
+  map: { itemId: 'demonstration' },
+  widgetOnScreen: { widgets: [{ id: 'bar', uri: 'widgets/Bar/Widget', position: { right: 60, top: 7 } }] },
+  widgetPool: {
+    panel: { uri: 'kesto/OnScreenWidgetPanel', position: { left: 20, top: 20 } },
+    groups: [
+      {
+        id: 'talk',
+        label: 'Talk',
+        widgets: [
+          sample('a', 'WidgetCommunication/WidgetA'),
+          sample('b', 'WidgetCommunication/WidgetB', { visible: false }),
+          sample('demo', 'Demo', { config: { configText: 'first' } }),
+        ],
+      },
+    ],
+    widgets: [sample('library', 'UseOutsideLibrary')],
+  },
+}
+
+const publish = (page: Page, name: string, data: object) =>
+  inPage(page, `(await import('toolkit/topic')).default.publish('builder/${name}', ${JSON.stringify(data)})`)
+
+test('a controller opens the pool: single widgets and groups, each in one panel', async () => {
+  const { page, errors } = await openApplication('', { config, files })
+  await page.click('#bar >> text=Talk')
+  await page.waitForSelector('#talk_panel >> text=Publish Data With History')
+  await page.waitForSelector('#talk_panel >> text=[first]')
+  expect(await page.locator('#talk_panel .kesto-widget-frame').count()).toBe(2)
+
+  await page.click('#bar >> text=Use Outside Library')
+  await page.waitForSelector('#library_panel >> text=added by the outside library')
+  const asked = page.waitForEvent('dialog')
+  const clicked = page.click('text=GetMapId')
+  const dialog = await asked
+  expect(dialog.message()).toBe('map')
+  await dialog.accept()
+  await clicked
+
+  // A change of one of its widgets makes the controller anew, with all that was open.
+  const element = sample('demo', 'Demo', { config: { configText: 'second' } })
+  await inPage(
+    page,
+    `const { default: topic } = await import('toolkit/topic')
+     const { default: ConfigManager } = await import('kesto/ConfigManager')
+     const element = ConfigManager.getInstance().getAppConfig().getConfigElementById('demo')
+     topic.publish('builder/widgetChanged', { ...element, ...${JSON.stringify(element)} })`,
+  )
+  await page.waitForSelector('#talk_panel >> text=[second]')
+  await page.waitForSelector('#library_panel >> text=added by the outside library')
+
+  // What leaves the pool leaves the page.
+  await publish(page, 'widgetPoolChanged', {
+    controllerId: 'bar',
+    widgets: [],
+    groups: config.widgetPool.groups,
+  })
+  await page.waitForSelector('#library_panel', { state: 'detached' })
+  await page.waitForSelector('#talk_panel')
+  expect(await page.locator('#bar button').allInnerTexts()).toEqual(['Talk'])
+  expect(errors).toEqual([])
+})
+
+test('a widget is opened by its id, wherever it lives, also on a phone', async () => {
+  const { page } = await openApplication('', { config, files, ...phone })
+  await page.waitForSelector('#bar button')
+  const state = await inPage(
+    page,
+    `const { default: WidgetManager } = await import('kesto/WidgetManager')
+     const widget = await WidgetManager.getInstance().triggerWidgetOpen('demo')
+     return [widget.state, widget.domNode.checkVisibility()]`,
+  )
+  expect(state).toEqual(['opened', true])
+  expect(await page.locator('#talk_panel').boundingBox()).toMatchObject({
+    x: 0,
+    y: 390,
+    width: 390,
+    height: 390,
+  })
+})
