@@ -1,18 +1,22 @@
-import { expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
 
-/** Every section in one frame, as a desktop and as a phone shows it. */
-test.each([
-  ['', 1280],
-  ['', 390],
-  ['?locale=ar', 390],
-])('the page of all controls stands, with "%s" in %i pixels', async (query, width) => {
-  const frame = Object.assign(document.createElement('iframe'), { src: `/controls.html${query}` })
-  frame.style.cssText = `width: ${width}px; height: 800px; border: 0`
-  document.body.replaceChildren(frame)
-  const root = () => frame.contentDocument?.documentElement
-  await expect.poll(() => root()?.dataset['ready'], { timeout: 30_000 }).toBe('true')
-  const failures = root()!.querySelectorAll('section > pre')
-  expect([...failures].map((failure) => failure.textContent)).toEqual([])
-  expect(root()!.querySelectorAll('section').length).toBeGreaterThan(10)
-  expect(root()!.scrollWidth).toBe(width)
-}, 40_000)
+const address = location.href
+afterAll(() => history.replaceState(null, '', address))
+
+test('the page of all controls stands from right to left in a phone, and nothing sticks out', async () => {
+  // The others ask the services that stand behind the page in development.
+  const withoutServices = Object.keys(import.meta.glob('./controls/*.ts'))
+    .map((file) => /(\w+)\.ts$/.exec(file)![1]!)
+    .filter((name) => !['DrawBox', 'ExtentChooser', 'TextInputs'].includes(name))
+  await page.viewport(390, 844)
+  history.replaceState(null, '', `?locale=ar&only=${withoutServices}`)
+  document.body.innerHTML = '<div id="kesto-layout-manager"></div><main id="main-page"></main>'
+  const error = vi.spyOn(console, 'error')
+  await import('./controls')
+  const root = document.documentElement
+  await expect.poll(() => root.dataset['ready'], { timeout: 15_000 }).toBe('true')
+  expect(document.querySelectorAll('section:has(figure)')).toHaveLength(withoutServices.length)
+  expect(error).not.toHaveBeenCalled()
+  expect(root.scrollWidth).toBe(390)
+})

@@ -14,7 +14,7 @@ export default async function startServices(port, options) {
     onProgress: console.log,
     ...options,
   }).catch((error) => {
-    if (error.name === 'FolderInUse') throw new Trouble(error.message)
+    if (/^Folder(InUse|NotWritable)$/.test(error.name)) throw new Trouble(error.message)
     throw error.name === 'PortInUse' ? new Trouble(explain(port)) : error
   })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {

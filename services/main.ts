@@ -9,6 +9,7 @@ import type Database from './database/Database'
 import openDatabase from './database/openDatabase'
 import type Table from './database/Table'
 import type { Context, Family } from './Family'
+import FolderNotWritable, { isNotWritable } from './FolderNotWritable'
 import lockFolder from './lockFolder'
 import modulesIn from './modulesIn'
 import Tokens from './portal/Tokens'
@@ -50,6 +51,14 @@ export class PortInUse extends Error {
 const built = fileURLToPath(new URL('../dist/', import.meta.url))
 
 export async function startServices(options: Options): Promise<Services> {
+  try {
+    return await start(options)
+  } catch (error) {
+    throw options.folder && isNotWritable(error) ? new FolderNotWritable(options.folder) : error
+  }
+}
+
+async function start(options: Options): Promise<Services> {
   const release = options.folder ? await lockFolder(options.folder) : () => {}
   const settings = readSettings(options.folder)
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'services-'))

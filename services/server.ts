@@ -3,8 +3,10 @@ import compress from '@fastify/compress'
 import multipart from '@fastify/multipart'
 import files from '@fastify/static'
 import fastify, { type FastifyError, type FastifyInstance, type FastifyRequest } from 'fastify'
+import registerAskers from './database/askers'
 import faultOf from './database/faultOf'
 import { originOf } from './Family'
+import { isNotWritable } from './FolderNotWritable'
 import ServiceFault from './ServiceFault'
 import type Settings from './settings'
 import registerSwitches, { rewriteUrl } from './switches'
@@ -31,6 +33,7 @@ export default async function createServer(
     },
   })
   registerErrors(server)
+  registerAskers(server)
   registerOrigins(server, settings)
   registerSwitches(server)
   await registerForms(server)
@@ -61,7 +64,12 @@ function registerErrors(server: FastifyInstance) {
     const fault = error instanceof ServiceFault ? error : faultOf(error)
     if (fault) return reply.code(200).send(fault.toJSON())
     if (status >= 500) console.error(`${request.method} ${pathOf(request)} failed:`, error)
-    const message = status < 500 ? error.message : 'The service failed to answer.'
+    const message =
+      status < 500
+        ? error.message
+        : isNotWritable(error)
+          ? 'The data folder is full or may not be written to.'
+          : 'The service failed to answer.'
     if (isService(request)) return reply.code(200).send(new ServiceFault(status, message).toJSON())
     return reply.code(status).type('text/plain').send(message)
   })

@@ -40,6 +40,14 @@ test('the builder changes the running application, and keeps what was changed', 
 
   await page.click('#preview')
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Demo"]').waitFor()
+
+  // The theme's layout has places only; in the builder they are seen, with their numbers.
+  await page.click('#preview')
+  await application.locator('.kesto-widget-onscreen-icon').first().waitFor()
+  await page.dispatchEvent('#theme', 'change')
+  await application.locator('.kesto-widget-onscreen-icon').first().waitFor({ state: 'detached' })
+  const places = application.locator('.kesto-widget-placeholder')
+  await expect.poll(async () => (await places.allInnerTexts()).join()).toBe('1,2,3,4,5,6')
   expect(errors).toEqual([])
 })
 

@@ -17,6 +17,15 @@ const files = {
       hasUIFile: false,
     },
   }),
+  'widgets/Loose/manifest.json': JSON.stringify({
+    name: 'Loose',
+    version: '1.0',
+    label: 'Loose',
+    properties: { inPanel: false, hasLocale: false, hasStyle: false, hasConfig: false, hasUIFile: false },
+  }),
+  'widgets/Loose/Widget.js': `
+    import BaseWidget from 'kesto/BaseWidget'
+    export default class Widget extends BaseWidget {}`,
   'widgets/Bar/Widget.js': `
     import BaseWidget from 'kesto/BaseWidget'
     import PoolControllerMixin from 'kesto/PoolControllerMixin'
@@ -53,7 +62,18 @@ const config = {
   portalUrl: '/portal',
   theme: { name: 'BillboardTheme' },
   map: { itemId: 'demonstration' },
-  widgetOnScreen: { widgets: [{ id: 'bar', uri: 'widgets/Bar/Widget', position: { right: 60, top: 7 } }] },
+  widgetOnScreen: {
+    widgets: [
+      { id: 'bar', uri: 'widgets/Bar/Widget', position: { right: 60, top: 7 } },
+      {
+        id: 'loose',
+        uri: 'widgets/Loose/Widget',
+        icon: 'images/shortcut.png',
+        position: { left: 7, top: 7 },
+        closeable: true,
+      },
+    ],
+  },
   widgetPool: {
     panel: { uri: 'kesto/OnScreenWidgetPanel', position: { left: 20, top: 20 } },
     groups: [
@@ -124,6 +144,15 @@ test('a widget is opened by its id, wherever it lives, also on a phone', async (
      return [widget.state, widget.domNode.checkVisibility()]`,
   )
   expect(state).toEqual(['opened', true])
+  const beside = await inPage(
+    page,
+    `const { default: WidgetManager } = await import('kesto/WidgetManager')
+     const widget = await WidgetManager.getInstance().triggerWidgetOpen('loose')
+     const { left, top } = widget.domNode.getBoundingClientRect()
+     return [left, top]`,
+  )
+  // Under its icon of 40 pixels.
+  expect(beside).toEqual([7, 48])
   expect(await page.locator('#talk_panel').boundingBox()).toMatchObject({
     x: 0,
     y: 390,

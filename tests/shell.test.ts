@@ -185,6 +185,20 @@ test('with many widgets in the pool and none open, none of their code is read an
   expect(files.filter((url) => /Widget-|samplewidgets.*\.(js|css|html)$/.test(url))).toEqual([])
 })
 
+test('a deployment hangs in its own code before the start and after it', async () => {
+  const state = `[!!document.getElementById('map'), document.querySelectorAll('.kesto-widget-onscreen-icon').length]`
+  const files = {
+    'dynamic-modules/preload.js': `await new Promise((done) => setTimeout(done, 300)); globalThis.before = ${state}`,
+    'dynamic-modules/postload.js': `globalThis.after = ${state}`,
+  }
+  const { page } = await openApplication('', { config: configWith(), files })
+  await page.waitForFunction('globalThis.after')
+  expect(await inPage(page, 'return [before, after]')).toEqual([
+    [false, 0],
+    [true, 3],
+  ])
+})
+
 const item = '/portal/sharing/rest/content/items/mapping-application/data?f=json'
 
 test.each([
@@ -216,8 +230,9 @@ test('signing in runs in a window of its own and reaches the widgets', async () 
   expect(await done).toBe(username)
   await heard
 
-  // The portal still knows the user, so a token that has run out is replaced without a word.
-  const again = await inPage<string>(
+  // A token that has run out is replaced; the portal still knows the user.
+  const openedAgain = page.waitForEvent('popup')
+  const again = inPage<string>(
     page,
     `const { default: tokenUtils } = await import('kesto/tokenUtils')
      const { default: request } = await import('corvane/request')
@@ -225,5 +240,6 @@ test('signing in runs in a window of its own and reaches the widgets', async () 
      const { username } = await request({ url: '/portal/sharing/rest/community/self', content: { f: 'json' } })
      return username`,
   )
-  expect(again).toBe(username)
+  await (await openedAgain).click('text=Continue')
+  expect(await again).toBe(username)
 })

@@ -461,12 +461,13 @@ export default class LayoutManager extends Control {
     }
   }
 
-  /** Opens what stands on the screen as an icon or a group. */
+  /** Opens what stands on the screen, in whatever form. */
   _onOpenWidgetRequest(id: string): void {
     const icon = this.preloadWidgetIcons.find((entry) => entry.configId === id)
     if (icon?.state === 'closed') icon.switchToOpen()
     const panel = this.preloadGroupPanels.find((entry) => entry.config.id === id)
     if (panel) void this.panelManager.openPanel(panel)
+    if (!icon && !panel) this.widgetManager.openWidget(id)
   }
 
   /** All that the layout placed; what is still on its way will find that its time has passed. */

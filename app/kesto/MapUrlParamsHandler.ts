@@ -1,20 +1,16 @@
-import config from 'corvane/config'
 import Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
 import { getExtentForScale } from 'corvane/geometry/scaleUtils'
-import { geographicToWebMercator, webMercatorToGeographic } from 'corvane/geometry/webMercatorUtils'
 import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
-import type PopupBase from 'corvane/PopupBase'
-import SpatialReference, { type SpatialReferenceJSON } from 'corvane/SpatialReference'
+import PopupBase from 'corvane/PopupBase'
+import SpatialReference from 'corvane/SpatialReference'
 import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import TextSymbol from 'corvane/symbols/TextSymbol'
-import type GeometryService from 'corvane/tasks/GeometryService'
-import ProjectParameters from 'corvane/tasks/ProjectParameters'
 import Query from 'corvane/tasks/query'
 import { escapeHTML } from 'toolkit/template'
 import topic from 'toolkit/topic'
@@ -23,7 +19,6 @@ import type LayerInfo from './LayerInfos/LayerInfo'
 import LayerInfos from './LayerInfos/LayerInfos'
 import utils from './utils'
 
-const webMercatorIds = [102113, 102100, 3857]
 const defaultPin = {
   url: 'kesto/images/CorvaneBluePinCircle26.png',
   width: 26,
@@ -55,7 +50,7 @@ const MapUrlParamsHandler = {
 export default MapUrlParamsHandler
 
 /** ";" separates; "," only where there is no ";" at all. */
-export function splitValue(value: string): string[] {
+function splitValue(value: string): string[] {
   const parts = value.split(';')
   return parts.length > 1 ? parts : value.split(',')
 }
@@ -125,45 +120,19 @@ async function markerSymbol(image?: string): Promise<PictureMarkerSymbol> {
   )
 }
 
-export function isSameReference(a?: SpatialReferenceJSON | null, b?: SpatialReferenceJSON | null): boolean {
-  if (!a || !b) return false
-  const areMercator = [a, b].every(({ wkid }) => wkid !== undefined && webMercatorIds.includes(wkid))
-  if (areMercator) return true
-  const { wkid, latestWkid } = a
-  const idsMatch =
-    wkid === b.wkid ||
-    (latestWkid !== undefined && (latestWkid === b.wkid || latestWkid === b.latestWkid)) ||
-    (wkid !== undefined && wkid === b.latestWkid)
-  return a.wkt === b.wkt && idsMatch
-}
-
-/** Web Mercator and longitude and latitude need no service; anything else is asked of the geometry service. */
+/** Nothing comes back, and a line is written, where the geometry can't be brought into the map's system. */
 async function projectTo<T extends Extent | Point>(
   map: CorvaneMap,
   geometry: T,
   failure: string,
 ): Promise<T | undefined> {
-  const { spatialReference: to } = map
-  const from = geometry.spatialReference
-  if (isSameReference(from, to)) return geometry
-  const isMercator = ({ wkid = 0 }: SpatialReference) => webMercatorIds.includes(wkid)
-  if (from.wkid === 4326 && isMercator(to)) {
-    const projected = joinAtDateLine(geographicToWebMercator(holdLatitudes(geometry)))
-    return projected.setSpatialReference(to) as T
-  }
-  if (isMercator(from) && to.wkid === 4326) return joinAtDateLine(webMercatorToGeographic(geometry)) as T
-
-  const service = config.defaults.geometryService as GeometryService | undefined
-  if (!service) {
-    console.error(failure)
-    return undefined
-  }
-  const parameters = new ProjectParameters()
-  parameters.geometries = [geometry]
-  parameters.outSR = to
+  const { spatialReference } = map
+  if (spatialReference.equals(geometry.spatialReference)) return geometry
   try {
-    const [projected] = await service.project(parameters)
-    return projected && isUsable(projected) ? (projected as T) : undefined
+    const { projectToMap } = await import('./LayerInfos/projecting')
+    const [projected] = await projectToMap(holdLatitudes(geometry), map)
+    if (!projected || !isUsable(projected)) return undefined
+    return joinAtDateLine(projected.setSpatialReference(spatialReference) as T)
   } catch (error) {
     console.error(failure, error)
     return undefined
@@ -179,13 +148,14 @@ function isUsable(geometry: Geometry): boolean {
 
 /** Web Mercator ends before the poles. */
 function holdLatitudes<T extends Extent | Point>(geometry: T): T {
-  if (!(geometry instanceof Extent)) return geometry
-  const { xmin, ymin, xmax, ymax, spatialReference } = geometry
+  const { spatialReference } = geometry
+  if (!(geometry instanceof Extent) || !spatialReference.isGeographic()) return geometry
+  const { xmin, ymin, xmax, ymax } = geometry
   return new Extent(xmin, Math.max(ymin, -89.99), xmax, Math.min(ymax, 89.99), spatialReference) as T
 }
 
 /** An extent over the date line is made whole: its smaller piece is carried across to the larger one. */
-export function joinAtDateLine<T extends Geometry>(geometry: T): T {
+function joinAtDateLine<T extends Geometry>(geometry: T): T {
   if (!(geometry instanceof Extent) || geometry.xmin <= geometry.xmax) return geometry
   const { spatialReference, xmin, xmax } = geometry
   const east = spatialReference.isWebMercator()
@@ -268,7 +238,7 @@ const numberTypes = ['SmallInteger', 'Integer', 'Single', 'Double'].map((type) =
 const textTypes = ['String', 'OID'].map((type) => `corvaneFieldType${type}`)
 
 /** Field and value as a clause; the value can't end its literal. */
-export function compare(
+function compare(
   layer: Pick<FeatureLayer, 'fields' | 'url'>,
   fieldName: string,
   value: string,
@@ -302,9 +272,12 @@ async function showInPopup(
   // Also a layer that shows nothing on a click has something to tell of what was asked for.
   const template = info.getInfoTemplate() ?? (await info.loadInfoTemplate())
   for (const feature of features) if (!feature.getInfoTemplate()) feature.setInfoTemplate(template)
-  ;(map.infoWindow as PopupBase).setFeatures(features)
-  const anchor = anchorOf(features[0]!.geometry)
-  if (anchor) map.infoWindow.show(anchor)
+  const { infoWindow } = map
+  const [first] = features as [Graphic]
+  if (infoWindow instanceof PopupBase) infoWindow.setFeatures(features)
+  else infoWindow.setTitle(await first.getTitle()).setContent(await first.getContent())
+  const anchor = anchorOf(first.geometry)
+  if (anchor) infoWindow.show(anchor)
 }
 
 function anchorOf(geometry: Geometry | null): Point | undefined {

@@ -250,20 +250,18 @@ export default class WidgetManager extends Evented<{
     const owner = group?.widgets ? group : element
     const controllers = this.getControllerWidgets() as PoolController[]
     const controller = controllers.find((entry) => entry.widgetIsControlled?.(widgetId))
-    if (controller && !element.isOnScreen) {
-      // Controllers open their widgets each in its own way and time.
-      const opened = this.whenOpen(widgetId)
-      controller.setOpenedIds([owner.id])
-      return opened
-    }
     if (element.isOnScreen) topic.publish('openWidget', owner.id)
-    // The panel is the one that the icon is opening just now.
-    if (element.inPanel !== false) await this.panelManager?.showPanel(owner)
-    const widget = await this.loadWidget(element)
-    this.openWidget(widget)
-    return widget
+    else if (controller) controller.setOpenedIds([owner.id])
+    else if (element.inPanel !== false) await this.panelManager?.showPanel(owner)
+    else {
+      const widget = await this.loadWidget(element)
+      widget.setPosition(element.position ?? {})
+      this.openWidget(widget)
+    }
+    return this.whenOpen(widgetId)
   }
 
+  /** Icons and controllers open their widgets each in its own way and time. */
   private whenOpen(id: string): Promise<BaseWidget> {
     const widget = this.getWidgetById(id)
     if (widget && widget.state !== 'closed') return Promise.resolve(widget)

@@ -1,3 +1,4 @@
+import has from 'corvane/has'
 import { urlToObject } from 'corvane/urlUtils'
 import { sanitizeHTML, stripHTML } from 'toolkit/html'
 import shared from './shared/utils'
@@ -37,10 +38,8 @@ const utils = {
   fieldFormatter,
   template: { mergeTemplateAppConfigToAppConfig, getSearchRange },
 
-  /** Browsers are told apart by what they can do; these two names are what older widgets ask for. */
-  has(_feature: string): unknown {
-    return undefined
-  },
+  /** Devices are told apart by what they can do; to a browser's name the answer is always no. */
+  has,
 
   /** Every browser that runs the application reads files by itself. */
   file: {

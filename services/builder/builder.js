@@ -8,7 +8,8 @@ let mode = 'config'
 
 window.setConfigViewerTopic = window.setPreviewViewerTopic = (bus) => {
   topic = bus
-  void show()
+  topic.subscribe('appConfigChanged', () => void fill())
+  void show().catch(tell)
 }
 
 /** The application's own modules, as its page has them. */
@@ -88,7 +89,7 @@ function row(element) {
     type: 'checkbox',
     checked: element.visible !== false,
   })
-  box.addEventListener('change', () => change({ ...element, visible: box.checked }))
+  box.addEventListener('change', () => publish('widgetChanged', { ...element, visible: box.checked }))
   label.append(box, element.label || element.name)
   item.append(label)
   if (element.hasSettingPage) {
@@ -100,11 +101,6 @@ function row(element) {
     item.append(button)
   }
   return item
-}
-
-function change(element) {
-  publish('widgetChanged', element)
-  void fill()
 }
 
 /** The settings page stands in a dialog of the application, whose controls it is made of. */
@@ -129,7 +125,7 @@ async function openSettings(element) {
           const edited = await page.getConfig()
           if (edited === false) return
           dialog.close()
-          change({ ...element, config: edited })
+          publish('widgetChanged', { ...element, config: edited })
         },
       },
       { label: 'Cancel', classNames: ['kesto-btn-vacation'] },
@@ -217,7 +213,6 @@ async function addToPool(element) {
   const WidgetManager = await load('kesto/WidgetManager')
   const [controller] = WidgetManager.getInstance().getControllerWidgets()
   publish('widgetPoolChanged', { widgets: live.widgetPool.widgets, groups, controllerId: controller?.id })
-  await fill()
 }
 
 /** What each topic carries, made of what the application shows now. */
@@ -251,7 +246,6 @@ document.querySelector('details').addEventListener('toggle', () => void showExam
 $('send').addEventListener('click', () => {
   try {
     publish($('topic').value, JSON.parse($('data').value))
-    void fill()
   } catch (error) {
     tell(error)
   }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
+import { askFor } from './askers'
 import Database from './Database'
 
 test('a statement without an end is given up, and what was written stays', async () => {
@@ -20,6 +21,17 @@ test('a statement without an end is given up, and what was written stays', async
     const next = database.query('SELECT id FROM probe')
     await expect(endless).rejects.toThrow('took too long')
     expect(await next).toEqual([{ id: 1 }])
+
+    // Whoever still waits comes before those who have gone.
+    const asker = { isGone: false }
+    const order: string[] = []
+    await Promise.all([
+      database.query('SELECT pg_sleep(0.1)'),
+      askFor(asker, () => database.query('SELECT 1')).then(() => order.push('gone')),
+      database.query('SELECT 2').then(() => order.push('waiting')),
+      (asker.isGone = true),
+    ])
+    expect(order).toEqual(['waiting', 'gone'])
 
     const half = [{ text: 'INSERT INTO probe VALUES (2)' }, { text: 'SELECT 1 / 0' }]
     await expect(database.transaction(half)).rejects.toMatchObject({ code: '22012', statement: 1 })

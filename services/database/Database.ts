@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
+import { currentAsker } from './askers'
 
 export type Row = Record<string, unknown>
 
@@ -22,6 +23,7 @@ interface Task {
   /** Milliseconds, if not as long as others may take. */
   limit?: number
   message: { statements?: Statement[]; transaction?: boolean; close?: boolean }
+  asker?: ReturnType<typeof currentAsker>
   resolve(results: Row[][]): void
   reject(error: Error): void
 }
@@ -90,7 +92,7 @@ export default class Database {
   #run(message: Task['message']): Promise<Row[][]> {
     if (this.#ended) return Promise.reject(this.#ended)
     return new Promise((resolve, reject) => {
-      this.#waiting.push({ message, resolve, reject })
+      this.#waiting.push({ message, asker: currentAsker(), resolve, reject })
       this.#next()
     })
   }
@@ -121,7 +123,9 @@ export default class Database {
 
   #next() {
     if (!this.#isReady || this.#running || !this.#waiting.length) return
-    this.#running = this.#waiting.shift()!
+    // What nobody waits for any more comes last. It isn't dropped: others may share its result.
+    const wanted = this.#waiting.findIndex(({ asker }) => !asker?.isGone)
+    this.#running = this.#waiting.splice(Math.max(0, wanted), 1)[0]!
     const { message, limit = this.timeLimit } = this.#running
     this.#timer = setTimeout(() => this.#restart('The statement took too long.'), limit)
     this.#worker.postMessage(message)

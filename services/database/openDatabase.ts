@@ -23,7 +23,12 @@ export default async function openDatabase(
   if (!existsSync(join(folder, 'PG_VERSION'))) {
     const ready = join(cache, `database-${key}`)
     if (!existsSync(ready)) await make(ready, tables, onProgress)
-    await cp(ready, folder, { recursive: true })
+    // A copy that was broken off must not be taken for a database.
+    const unfinished = `${folder}.new`
+    await rm(unfinished, { recursive: true, force: true })
+    await rm(folder, { recursive: true, force: true })
+    await cp(ready, unfinished, { recursive: true })
+    await rename(unfinished, folder)
   }
   onProgress('Opening the database')
   const database = new Database(folder)

@@ -28,7 +28,10 @@ export default async function prepare(
   for (const [index, table] of tables.entries()) {
     onProgress(`Preparing the data: ${table.name.replaceAll('_', ' ')} (${index + 1} of ${tables.length})`)
     const data = copyText(table)
-    const made = createHash('sha1').update(JSON.stringify(table)).update(data).digest('hex')
+    const made = createHash('sha1')
+      .update(JSON.stringify([table, creation(table), filling(table, '', '')]))
+      .update(data)
+      .digest('hex')
     const before = prepared.get(table.name)
     if (before?.edited) {
       await database.transaction(
@@ -61,12 +64,10 @@ function filling(table: Table, data: string, made: string): Statement[] {
     .map((column) => quote(column.name))
   const statements: Statement[] = [{ text: `COPY ${name} (${columns.join(', ')}) FROM '/dev/blob'`, data }]
   if (table.geometryType === 'corvaneGeometryPolygon') {
-    statements.push(
-      {
-        text: `UPDATE ${name} SET shape = ST_CollectionExtract(ST_MakeValid(shape), 3) WHERE NOT ST_IsValid(shape)`,
-      },
-      { text: `UPDATE ${name} SET shape = ST_ForcePolygonCW(shape) WHERE NOT ST_IsPolygonCW(shape)` },
-    )
+    // All of them: the database can't always tell which ones aren't valid, and fails at these later.
+    statements.push({
+      text: `UPDATE ${name} SET shape = ST_ForcePolygonCW(ST_CollectionExtract(ST_MakeValid(shape), 3))`,
+    })
   }
   if (table.geometryType) {
     statements.push({ text: `CREATE INDEX ON ${name} USING gist (shape)` })

@@ -16,7 +16,8 @@ async function answer({ statements, transaction, close }) {
       const { text, parameters, data, required } = statements[index]
       const { rows, command } = await connection.query(text, parameters, data && { blob: new Blob([data]) })
       // An exception of the geometry library ends a statement without a word, and sometimes all that follow.
-      if (!command) throw Object.assign(new Error('The geometries cannot be computed with.'), { silent: true })
+      if (!command)
+        throw Object.assign(new Error('The geometries cannot be computed with.'), { silent: true })
       if (required && !rows.length) throw new Error('There is no such record.')
       results.push(rows)
     }

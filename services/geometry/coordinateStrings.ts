@@ -31,7 +31,10 @@ export const fromGeoCoordinateString: Operation = async (database, parameters) =
   const places = strings.map((text) => {
     const place = format.read(String(text).trim().toUpperCase())
     if (!place?.every(Number.isFinite)) {
-      throw new ServiceFault(400, `"${String(text).slice(0, 40)}" can't be read as ${parameters.conversionType}.`)
+      throw new ServiceFault(
+        400,
+        `"${String(text).slice(0, 40)}" can't be read as ${parameters.conversionType}.`,
+      )
     }
     return place
   })

@@ -1,5 +1,5 @@
 import ServiceFault from '../ServiceFault'
-import { type GeometryJson, toGeoJson } from './json'
+import { type Coordinates, type GeometryJson, toGeoJson } from './json'
 import { computeEach, type Operation, readFlag, readGeometries, readNumber, withReference } from './Operation'
 import { type Reference, readReference } from './references'
 import { lengthUnit } from './units'
@@ -33,8 +33,11 @@ export const densify: Operation = async (database, parameters) => {
   const unit = lengthUnit(parameters.lengthUnit)
   const length = readNumber(parameters, 'maxSegmentLength')
   const ground = readFlag(parameters, 'geodesic')
-  const segment = ground ? (length * (unit ?? 1)) / (reference.metres || metresOfDegree) : inPlane(length, unit, reference)
-  if (!(segment > 0)) throw new ServiceFault(400, 'The parameter "maxSegmentLength" must be a positive number.')
+  const segment = ground
+    ? (length * (unit ?? 1)) / (reference.metres || metresOfDegree)
+    : inPlane(length, unit, reference)
+  if (!(segment > 0))
+    throw new ServiceFault(400, 'The parameter "maxSegmentLength" must be a positive number.')
   if (geometries.reduce((sum, geometry) => sum + lengthOf(geometry), 0) / segment > mostVertices) {
     throw new ServiceFault(400, `That would make more than ${mostVertices} vertices.`)
   }
@@ -46,22 +49,21 @@ export const densify: Operation = async (database, parameters) => {
         [length * (unit ?? 1), reference.srid],
         kind,
       )
-    : await computeEach(
-        database,
-        geometries,
-        'ST_Segmentize(g, $2::float8)',
-        [segment],
-        kind,
-      )
+    : await computeEach(database, geometries, 'ST_Segmentize(g, $2::float8)', [segment], kind)
   return { geometryType: kind, geometries: withReference(answer, reference) }
 }
 
 function lengthOf(geometry: GeometryJson): number {
-  const { coordinates } = toGeoJson(geometry)
-  const numbers = [coordinates].flat(4) as number[]
+  const { type, coordinates } = toGeoJson(geometry)
+  const lines = (
+    type === 'MultiPolygon' ? (coordinates as Coordinates[][][]).flat() : coordinates
+  ) as Coordinates[][]
+  if (!/Line|Polygon/.test(type)) return 0
   let length = 0
-  for (let i = 2; i < numbers.length; i += 2) {
-    length += Math.hypot(numbers[i] - numbers[i - 2], numbers[i + 1] - numbers[i - 1])
+  for (const line of lines) {
+    for (let i = 1; i < line.length; i++) {
+      length += Math.hypot(line[i][0] - line[i - 1][0], line[i][1] - line[i - 1][1])
+    }
   }
   return length
 }

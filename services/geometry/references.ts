@@ -61,7 +61,8 @@ async function find(database: Database, json: ReferenceJson): Promise<Reference>
     [ids.filter((id) => !unusable.has(id))],
   )
   const row = ids.map((id) => rows.find(({ srid }) => srid === id)).find(Boolean)
-  if (!row || !isOfEarth(row.srtext)) throw new ServiceFault(400, `There is no reference system ${json.latestWkid ?? json.wkid}.`)
+  if (!row || !isOfEarth(row.srtext))
+    throw new ServiceFault(400, `There is no reference system ${json.latestWkid ?? json.wkid}.`)
   return describe(json, row.srid, row.srtext)
 }
 

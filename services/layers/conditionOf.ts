@@ -13,6 +13,8 @@ export interface Selection {
   area?: Area
   /** How the area lies to the records. */
   spatialRel?: string
+  /** For `corvaneSpatialRelRelation`: how insides, edges and outsides meet, in nine signs. */
+  relationParam?: string
   /** From and to, in milliseconds; null leaves an end open. */
   time?: [number | null, number | null]
 }
@@ -23,7 +25,7 @@ export default function conditionOf(layer: LayerEntry, selection: Selection, val
   const conditions = where.map((clause) => compileWhere(clause ?? '', layer.fields ?? [], values))
   if (objectIds) conditions.push(`"OBJECTID" = ANY(${values.add(objectIds, 'int[]')})`)
   if (time && layer.timeInfo) conditions.push(duringTime(layer.timeInfo, time, values))
-  if (area && layer.geometryType) conditions.push(inPlace(area, selection.spatialRel, values))
+  if (area && layer.geometryType) conditions.push(inPlace(area, selection, values))
   return conditions.filter((condition) => condition !== 'true').join(' AND ') || 'true'
 }
 
@@ -52,7 +54,17 @@ const relations: Record<string, string> = {
   corvaneSpatialRelIndexIntersects: 'ST_Intersects',
 }
 
-function inPlace({ shape, around }: Area, relation = 'corvaneSpatialRelIntersects', values: Values): string {
+function inPlace({ shape, around }: Area, selection: Selection, values: Values): string {
+  const { spatialRel: relation = 'corvaneSpatialRelIntersects', relationParam = '' } = selection
+  if (relation === 'corvaneSpatialRelRelation' && !around) {
+    if (!/^[012TF*]{9}$/i.test(relationParam)) {
+      throw new ServiceFault(
+        400,
+        'The parameter "relationParam" must hold nine signs out of 0, 1, 2, T, F and *.',
+      )
+    }
+    return `ST_Relate(${values.add(shape, 'geometry')}, shape, ${values.add(relationParam.toUpperCase(), 'text')})`
+  }
   if (!Object.hasOwn(relations, relation)) {
     throw new ServiceFault(400, `There is no spatial relation "${relation}".`)
   }

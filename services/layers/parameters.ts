@@ -16,13 +16,14 @@ export async function readSelection(
   layer: LayerEntry,
   parameters: Parameters,
 ): Promise<Selection> {
-  const { where, text, time, spatialRel } = parameters
+  const { where, text, time, spatialRel, relationParam } = parameters
   const display = text && layer.displayField
   return {
     where: [where, display ? `UPPER(${display}) LIKE UPPER('%${text.replaceAll("'", "''")}%')` : undefined],
     objectIds: parameters.objectIds?.trim() ? readIds(parameters.objectIds) : undefined,
     area: parameters.geometry?.trim() ? await readPlace(database, parameters) : undefined,
     spatialRel: spatialRel || undefined,
+    relationParam: relationParam?.trim(),
     time: time?.trim() ? readTime(time) : undefined,
   }
 }

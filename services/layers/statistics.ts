@@ -43,6 +43,7 @@ export async function queryStatistics(
   if (!Array.isArray(definitions) || !definitions.length) {
     throw new ServiceFault(400, 'The parameter "outStatistics" must be a list of statistics.')
   }
+  if (parameters.having?.trim()) throw new ServiceFault(400, 'Groups can\'t be chosen by "having".')
   const groups = readFields(layer, parameters.groupByFieldsForStatistics, 'groupByFieldsForStatistics').map(
     (field): Column => ({ field, expression: fieldText(field) }),
   )

@@ -92,16 +92,14 @@ export default class Items {
 
   /** Stores an item with what of its data and picture is new. */
   put(item: Item, data?: Buffer, thumbnail?: Buffer) {
-    if (data) this.#write(item.id, 'data', data)
-    if (thumbnail) this.#write(item.id, 'thumbnail', thumbnail)
-    this.#write(item.id, 'item.json', JSON.stringify({ item } satisfies Stored))
+    this.#write(item.id, { data, thumbnail, 'item.json': JSON.stringify({ item } satisfies Stored) })
     this.#items.set(item.id, item)
     this.#changed.add(item.id)
   }
 
   remove(item: Item) {
     if (this.#delivered.has(item.id)) {
-      this.#write(item.id, 'item.json', JSON.stringify({ item, deleted: true } satisfies Stored))
+      this.#write(item.id, { 'item.json': JSON.stringify({ item, deleted: true } satisfies Stored) })
     } else rmSync(join(this.folder, item.id), { recursive: true, force: true })
     this.#items.delete(item.id)
   }
@@ -117,12 +115,21 @@ export default class Items {
     }
   }
 
-  /** A file is there whole or not at all, whatever happens in between. */
-  #write(id: string, name: string, content: string | Buffer) {
-    const file = join(this.folder, id, name)
-    mkdirSync(join(this.folder, id), { recursive: true })
-    writeFileSync(`${file}.new`, content)
-    renameSync(`${file}.new`, file)
+  /** The files are there whole or not at all, whatever happens in between. */
+  #write(id: string, files: Record<string, string | Buffer | undefined>) {
+    const folder = join(this.folder, id)
+    const given = Object.entries(files).flatMap(([name, content]) =>
+      content === undefined ? [] : [{ file: join(folder, name), content }],
+    )
+    mkdirSync(folder, { recursive: true })
+    try {
+      for (const { file, content } of given) writeFileSync(`${file}.new`, content)
+    } catch (error) {
+      for (const { file } of given) rmSync(`${file}.new`, { force: true })
+      if (!readdirSync(folder).length) rmSync(folder, { recursive: true })
+      throw error
+    }
+    for (const { file } of given) renameSync(`${file}.new`, file)
   }
 }
 

@@ -24,7 +24,7 @@ const portal: Family = (server, context) => {
   const { settings, folder } = context
   const users = new Users(settings)
   const tokens = new Tokens(settings.tokenSecret, users)
-  const items = new Items(join(folder, 'portal'), delivered(settings))
+  const items = new Items(join(folder, 'portal'), delivered(settings, context.catalog.services))
   const portal: Portal = { context, users, tokens, items, groups }
   for (const prefix of ['/portal/sharing/rest', '/portal/sharing']) {
     server.register(

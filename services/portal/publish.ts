@@ -169,7 +169,7 @@ function extentOf(text: string): Item['extent'] {
     .split(',')
     .map(Number)
   if (!text.trim()) return []
-  if (numbers.length !== 4 || !numbers.every(Number.isFinite))
+  if (numbers.length !== 4 || !numbers.every((degrees) => Math.abs(degrees) <= 360))
     throw new ServiceFault(400, 'The extent is not valid.')
   return [
     [numbers[0], numbers[1]],

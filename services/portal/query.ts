@@ -105,7 +105,8 @@ export default function parseQuery(text: string): Query {
 
 function holds(record: Searchable, field: string, value: string): boolean {
   if (!field) return Object.values(record.texts).some((texts) => texts.some((text) => hasWords(text, value)))
-  if (Object.hasOwn(record.exact, field)) return record.exact[field].some((text) => isLike(text.toLowerCase(), value))
+  if (Object.hasOwn(record.exact, field))
+    return record.exact[field].some((text) => isLike(text.toLowerCase(), value))
   return Object.hasOwn(record.texts, field) && record.texts[field].some((text) => hasWords(text, value))
 }
 

@@ -1,4 +1,5 @@
 import { operation, originOf, parametersOf } from '../Family'
+import { readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import type { Item } from './Items'
 import itemRecord from './itemRecord'
@@ -27,8 +28,10 @@ const search: Operation = (server, portal) => {
     const parameters = parametersOf(request)
     const { sortField, sortOrder } = parameters
     const query = parseQuery(parameters.q ?? '')
+    const area = readArea(parameters.bbox)
     const found = portal.items.all.filter(
-      (item) => mayRead(portal, item, user) && query.matches(searchable(item)),
+      (item) =>
+        mayRead(portal, item, user) && query.matches(searchable(item)) && (!area || touches(item, area)),
     )
     if (sortField) {
       const field = sortField.toLowerCase()
@@ -46,6 +49,21 @@ const search: Operation = (server, portal) => {
 }
 
 export default search
+
+/** "west,south,east,north" in degrees, or an extent as JSON text. */
+function readArea(text: string | undefined): number[] | undefined {
+  if (!text?.trim()) return
+  const { xmin, ymin, xmax, ymax } = text.includes('{') ? readJson<Record<string, number>>(text, 'bbox') : {}
+  const sides = text.includes('{') ? [xmin, ymin, xmax, ymax] : text.split(',').map(Number)
+  if (sides.length === 4 && sides.every(Number.isFinite)) return sides
+  throw new ServiceFault(400, 'The parameter "bbox" must hold four numbers.')
+}
+
+function touches({ extent }: Item, [west, south, east, north]: number[]): boolean {
+  if (extent.length < 2) return false
+  const [[left, bottom], [right, top]] = extent
+  return left <= east && right >= west && bottom <= north && top >= south
+}
 
 function searchable(item: Item) {
   return {

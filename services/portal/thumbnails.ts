@@ -59,6 +59,7 @@ function mapOf(portal: Portal, item: Item): [Item, Data] {
 }
 
 function read(portal: Portal, item: Item): Data {
+  if (item.url) return { operationalLayers: [{ url: item.url }] }
   try {
     return JSON.parse(portal.items.data(item.id)?.toString() ?? '{}')
   } catch {
@@ -141,7 +142,8 @@ function boundsOf(extent: Item['extent']): number[] {
         ]
   const x = (longitude: number) => (within(longitude, 360) * Math.PI * earth) / 180
   // The poles lie at infinity.
-  const y = (latitude: number) => earth * Math.log(Math.tan(Math.PI / 4 + (within(latitude, 85) * Math.PI) / 360))
+  const y = (latitude: number) =>
+    earth * Math.log(Math.tan(Math.PI / 4 + (within(latitude, 85) * Math.PI) / 360))
   const middle = [(x(west) + x(east)) / 2, (y(south) + y(north)) / 2]
   const half = Math.max(x(east) - x(west), ((y(north) - y(south)) * width) / height, 1) / 2
   const tall = (half * height) / width

@@ -1,4 +1,5 @@
 import request from 'corvane/request'
+import { withoutQuery } from 'corvane/urlUtils'
 import ValidationTextBox, { type TextBoxOptions } from 'toolkit/ValidationTextBox'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/serviceURLInput.css'
@@ -91,7 +92,7 @@ export default class ServiceURLInput extends ValidationTextBox {
       })
       return !signal.aborted && !!(await this.onFetch({ url, data }))
     } catch (error) {
-      if (!signal.aborted) console.warn(`There is no usable service at ${url}.`, error)
+      if (!signal.aborted) console.warn(`There is no usable service at ${withoutQuery(url)}.`, error)
       return false
     }
   }

@@ -1,7 +1,9 @@
+import make from '../utils/make'
+
 /** Offers a file for download. */
 export default function saveFile(name: string, parts: BlobPart[], type: string): void {
   const address = URL.createObjectURL(new Blob(parts, { type }))
-  const link = Object.assign(document.createElement('a'), { href: address, download: name, hidden: true })
+  const link = make('a', '', { href: address, download: name, hidden: true })
   document.body.append(link)
   link.click()
   link.remove()

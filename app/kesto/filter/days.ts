@@ -13,10 +13,14 @@ export function parseDate(text: string): Date {
   return new Date(`${text.replace(' ', 'T')}${text.includes(' ') ? '' : 'T00:00:00'}Z`)
 }
 
-/** Calendar days: on a day when the clocks change, a day isn't 24 hours. */
+/**
+ * Calendar days: on a day when the clocks change, a day isn't 24 hours, and where they change at midnight it begins
+ * at one o'clock. The start of a day leads to the start of another.
+ */
 export function addDay(date: Date, days = 1): Date {
   const moved = new Date(date)
   moved.setDate(moved.getDate() + days)
+  if (isDayStart(date)) moved.setHours(0, 0, 0, 0)
   return moved
 }
 

@@ -6,10 +6,11 @@ import type Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import Polyline from 'corvane/geometry/Polyline'
 import { geographicToWebMercator } from 'corvane/geometry/webMercatorUtils'
-import type Graphic from 'corvane/graphic'
 import type CorvaneMap from 'corvane/map'
 import GeometryService from 'corvane/tasks/GeometryService'
 import ProjectParameters from 'corvane/tasks/ProjectParameters'
+
+export { graphicsExtent } from 'corvane/graphicsUtils'
 
 const families = {
   point: 'point',
@@ -53,20 +54,13 @@ export function convertExtentToPolygon(extent: Extent): Polygon {
   return Polygon.fromExtent(extent)
 }
 
-/** The extent that covers graphics; a single point has none of its own, so it gets some room. */
-export function graphicsExtent(graphics: Graphic[]): Extent | null {
-  const extents = graphics.map((graphic) => graphic.geometry?.getExtent()).filter((extent) => !!extent)
-  const [first, ...more] = extents
-  return first ? more.reduce((all, extent) => all.union(extent), first) : null
-}
-
 /** The configured services. */
 export function getServices(): { geometryService?: string } {
   const service = config.defaults.geometryService as GeometryService | undefined
   return { geometryService: service?.url }
 }
 
-/** The portal's own service stands at a fixed place below it; a setting of the deployment. */
+/** The one online, for a page whose portal names none. */
 export function getOrluneDefaultGeometryService(): GeometryService {
   return new GeometryService('https://utility.orlune.com/orlune/rest/services/Geometry/GeometryServer')
 }

@@ -2,7 +2,7 @@ import { loadStyleText } from '../modules'
 import { toUrl } from './manifest'
 
 /**
- * Puts a style sheet into the page: in the text when the build carries it, else as a link. A sheet that
+ * Puts a style sheet into the page: as a text when the build carries it, else as a link. A sheet that
  * can't be loaded rejects; nothing waits for it for ever.
  */
 export async function loadStyleLink(id: string, path: string, beforeId?: string): Promise<'load'> {

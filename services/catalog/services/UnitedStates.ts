@@ -37,7 +37,7 @@ const service: ServiceEntry = {
       name: 'States',
       ...source(states),
       displayField: 'NAME',
-      renderer: simple(fill([0, 0, 0, 0], [80, 90, 110, 255], 1.2, 'corvaneSFSNull'), 'State'),
+      renderer: simple(fill([0, 0, 0, 0], [80, 90, 110, 255], 1.2), 'State'),
       labelingInfo: [labels('[ABBREVIATION]', [50, 60, 80, 255], 10, { weight: 'bold' })],
     },
     countiesLayer,

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import type { ServiceEntry } from '../../catalog/types'
 import type Settings from '../../settings'
 import type { Delivered, Item } from '../Items'
 import baseMaps from './baseMaps'
@@ -9,6 +10,7 @@ import everyKind from './everyKind'
 import manyLayers from './manyLayers'
 import planning from './planning'
 import secured from './secured'
+import serviceItems from './services'
 import troubled from './troubled'
 import unitedStates from './unitedStates'
 import type WebMap from './WebMap'
@@ -30,7 +32,7 @@ const maps: WebMap[] = [
 const configuration = fileURLToPath(new URL('../../../app/config.json', import.meta.url))
 
 /** What the portal holds before anybody has added something. */
-export default function delivered({ accounts }: Settings): Delivered[] {
+export default function delivered({ accounts }: Settings, services: ServiceEntry[]): Delivered[] {
   const owner = accounts.publisher.username
   return [
     ...maps.map((map) => ({
@@ -63,6 +65,7 @@ export default function delivered({ accounts }: Settings): Delivered[] {
         return existsSync(configuration) ? JSON.parse(readFileSync(configuration, 'utf8')) : undefined
       },
     },
+    ...serviceItems(services).map((item) => ({ item: itemOf(owner, item) })),
   ]
 }
 
