@@ -122,17 +122,19 @@ async function registerForms(server: FastifyInstance) {
     limits: { fieldSize: largestRequest, fileSize: largestRequest + 1, fields: 10_000, parts: 10_000 },
   })
   server.decorateRequest('uploads', null as never)
-  server.addHook('preValidation', async (request, reply) => {
+  server.addHook('preValidation', async (request) => {
     request.uploads = []
     if (!request.isMultipart()) return
-    // Nobody waits for the end of what is too much already.
+    // Nobody waits for the end of what is too much already. Its rest is passed over, up to a point, since a
+    // browser reads the answer only when it has sent all.
     const tooLarge = new Promise<never>((_, reject) => {
       let size = 0
       request.raw.on('data', (chunk: Buffer) => {
         size += chunk.length
         if (size <= largestRequest) return
-        reply.header('connection', 'close')
+        request.raw.unpipe().resume()
         reject(new ServiceFault(413, 'The form is too large.'))
+        if (size > 8 * largestRequest) request.raw.destroy()
       })
     })
     request.body = await Promise.race([readForm(request), tooLarge])

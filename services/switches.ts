@@ -39,7 +39,9 @@ export default function registerSwitches(server: FastifyInstance) {
       if (what === 'late') await delay(request, value)
       else if (what === 'never') {
         reply.hijack()
-        closing.signal.addEventListener('abort', () => request.raw.destroy())
+        const end = () => request.raw.destroy()
+        closing.signal.addEventListener('abort', end)
+        reply.raw.once('close', () => closing.signal.removeEventListener('abort', end))
         return
       } else if (what === 'error')
         throw new ServiceFault(Number(value) || 500, 'The service failed on demand.')

@@ -1,3 +1,4 @@
+import type { Frame, Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import { openApplication } from './openPage'
 
@@ -39,11 +40,12 @@ test('the builder changes the running application, and keeps what was changed', 
   expect(saved.widgetOnScreen.widgets[1].visible).toBe(false)
 
   await page.click('#preview')
+  await frameWithMap(page, 'preview')
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Demo"]').waitFor()
 
   // The theme's layout has places only; in the builder they are seen, with their numbers.
   await page.click('#preview')
-  await application.locator('.kesto-widget-onscreen-icon').first().waitFor()
+  await frameWithMap(page, 'config')
   await page.dispatchEvent('#theme', 'change')
   await application.locator('.kesto-widget-onscreen-icon').first().waitFor({ state: 'detached' })
   const places = application.locator('.kesto-widget-placeholder')
@@ -66,6 +68,14 @@ test('an application that was saved in the portal opens there', async () => {
   await application.locator('input[type="password"]').fill(password)
   await application.locator('dialog button[type="submit"]').click()
   await page.waitForSelector('#message >> text=Saved as item')
+
+  // The preview is another page, and its user the same.
+  await page.click('#preview')
+  const preview = await frameWithMap(page, 'preview')
+  const known = await preview.evaluate(
+    `import('kesto/tokenUtils').then((module) => module.default.getPortalCredential('/portal')?.userId)`,
+  )
+  expect(known).toBe(username)
   const [, id] = /item (\w+)/.exec(await page.innerText('#message'))!
 
   await page.goto(
@@ -75,6 +85,13 @@ test('an application that was saved in the portal opens there', async () => {
   expect(await page.title()).toBe(title)
   expect(errors).toEqual([])
 })
+
+/** The framed application in one of its modes, once its map is there. */
+async function frameWithMap(page: Page, mode: 'config' | 'preview'): Promise<Frame> {
+  const frame = () => page.frame({ url: new RegExp(`mode=${mode}`) })
+  await expect.poll(() => frame()?.evaluate('globalThis._viewerMap?.loaded')).toBe(true)
+  return frame()!
+}
 
 async function tokenOf(username: string, password: string): Promise<string> {
   const answer = await fetch(`${inject('services')}/portal/sharing/rest/generateToken`, {

@@ -119,6 +119,28 @@ test('a configuration of a newer version opens, with a word to the user', async 
   expect(errors).toEqual([])
 })
 
+test('a start that fails says so', async () => {
+  const { page } = await openApplication('', { files: { 'kesto/nls/main.json': '{' } })
+  await page.waitForSelector('text=The application could not be started.')
+  expect(await page.isVisible('#loading-gif')).toBe(false)
+})
+
+test('a page of another host may frame the application, also as if it were the builder', async () => {
+  const { page } = await openApplication()
+  const address = page.url()
+  await page.goto(`${address.replace('localhost', '127.0.0.1')}config.json`)
+  for (const [query, sign] of [
+    ['', icon('Demo')],
+    ['?mode=config', '#main-page'],
+  ]) {
+    await page.evaluate((src) => {
+      const frame = Object.assign(document.createElement('iframe'), { src, width: '900', height: '600' })
+      document.body.replaceChildren(frame)
+    }, address + query)
+    await page.frameLocator('iframe').locator(sign!).waitFor()
+  }
+})
+
 test('a browser that lacks what the application needs gets a notice, and nothing else', async () => {
   const { page, asked } = await openApplication('', {
     before: () => Reflect.deleteProperty(AbortSignal, 'any'),
@@ -140,12 +162,31 @@ test('what a configuration names wrongly is said, and the rest of the page works
       position: { left: 187, top: 7 },
     },
   ]
-  const { page } = await openApplication('', { config: configWith({ theme: { name: 'NoTheme' } }, broken) })
-  await page.waitForSelector('.kesto-message >> text=NoTheme')
-  await page.keyboard.press('Enter')
+  const noPanel = {
+    label: 'Plain',
+    panel: { uri: 'themes/None/panels/No/Panel' },
+    position: { left: 232, top: 7 },
+  }
+  const more = [
+    { id: 'bare', uri: 'widgets/Bare/Widget', label: 'Bare', position: { left: 7, top: 97 } },
+    { ...broken[0], id: 'plain', ...noPanel },
+  ]
+  const { page } = await openApplication('', {
+    config: configWith({ theme: { name: 'NoTheme' } }, [...broken, ...more]),
+  })
+  const dismiss = async (message: string) => {
+    await page.waitForSelector(`.kesto-message >> text=${message}`)
+    await page.locator('.kesto-message', { hasText: message }).locator('.kesto-btn:visible').click()
+  }
+  await dismiss('widgets/Bare/Widget')
+  await dismiss('The theme "NoTheme" can\'t be loaded.')
   await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
-  for (const id of ['Gone', '<img src=x onerror=alert(1)>']) {
-    await page.click(`.kesto-widget-onscreen-icon[title="${id}"]`)
+  await page.click(icon('Gone') + '[title="Plain"]')
+  await dismiss('The panel "Plain" can\'t be opened.')
+  expect(await page.getAttribute('[title="Plain"]', 'aria-pressed')).toBe('false')
+  for (const { label, uri } of broken) {
+    await page.click(`.kesto-widget-onscreen-icon[title="${label}"]`)
+    await dismiss(`load widget resouce error: ${uri}`)
     await page.waitForSelector(".kesto-widget-failure:visible >> text=This widget can't be loaded.")
   }
   expect(await page.locator('img[src="x"]').count()).toBe(0)

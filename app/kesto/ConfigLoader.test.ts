@@ -3,6 +3,7 @@ import config from 'corvane/config'
 import { afterEach, beforeEach, expect, inject, test, vi } from 'vitest'
 import type { AppConfig, WidgetElement } from './AppConfig'
 import ConfigLoader, { type UrlParams } from './ConfigLoader'
+import portalUtils from './portalUtils'
 import AppVersionManager from './shared/AppVersionManager'
 import tokenUtils from './tokenUtils'
 import { trialWidget } from './trialWidgets.fixture'
@@ -49,6 +50,28 @@ test('with an item named as well the load ends before the portal is asked for a 
   const self = vi.spyOn(tokenUtils, 'isWebTierPortal')
   const loaded = await loaderOf({ portalUrl, isWebTier: true, map: {} }, { id: 'x' }).loadConfig()
   expect([loaded.map.itemId, self.mock.calls.length]).toEqual([undefined, 0])
+})
+
+test.each([
+  ['in a portal', true],
+  ['on its own', false],
+])("a template's user has chosen map and title; the application runs %s", async (_, isRunInPortal) => {
+  const application = { portalUrl, title: 'Template', map: { itemId: 'a', mapOptions: { zoom: 3 } } }
+  const values = { webmap: 'world-cities', app_title: 'Chosen' }
+  const items: Record<string, object> = {
+    mine: { source: 'template', values, ...(isRunInPortal ? {} : { appConfig: application }) },
+    template: { appId: 'application' },
+    application,
+  }
+  const portal = portalUtils.getPortal(portalUrl)!
+  vi.spyOn(portal, 'getItemData').mockImplementation(async (id) => structuredClone(items[id]) as never)
+  appInfo.isRunInPortal = isRunInPortal
+  const loaded = await loaderOf({ portalUrl, map: {} }, { appid: 'mine' })
+    .loadConfig()
+    .finally(() => (appInfo.isRunInPortal = false))
+  expect(loaded).toMatchObject({ title: 'Chosen', map: { itemId: 'world-cities' }, isTemplateApp: true })
+  expect(loaded).toMatchObject({ templateConfig: items['template'], pfbVersion: '2.0' })
+  expect(loaded.map.mapOptions).toEqual({})
 })
 
 test('another web map opens at its own view', () => {

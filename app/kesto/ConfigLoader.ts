@@ -2,6 +2,7 @@ import config from 'corvane/config'
 import IdentityManager from 'corvane/IdentityManager'
 import orluneUtils from 'corvane/orlune/utils'
 import { addProxyRule } from 'corvane/urlUtils'
+import { readJSON, readText } from 'toolkit/files'
 import type { AppConfig, ConfigElement, Manifest, Section, WidgetElement } from './AppConfig'
 import AppStateManager from './AppStateManager'
 import Message from './controls/Message'
@@ -369,9 +370,7 @@ export default class ConfigLoader {
 
   async _loadMergedWidgetManifests(): Promise<Record<string, Manifest>> {
     try {
-      const response = await fetch('widgets/widgets-manifest.json')
-      if (!response.ok) throw new Error(`The merged manifests answered ${response.status}.`)
-      return await response.json()
+      return await readJSON('widgets/widgets-manifest.json')
     } catch (error) {
       console.error(error)
       return {}
@@ -412,19 +411,20 @@ async function readPortal(portalUrl: string): Promise<PortalSelf> {
 }
 
 async function readConfig(address: string): Promise<AppConfig> {
-  const unreadable = () => new Error(kestoNls.configLoader?.['notReadable']?.replace('${file}', address))
-  let response: Response
+  const fail = (key: string, cause: unknown) =>
+    new Error(kestoNls.configLoader?.[key]?.replace('${file}', address), { cause })
+  const text = await readText(address).catch((error) => {
+    throw fail('notReadable', error)
+  })
+  let stored: AppConfig & { error?: unknown }
   try {
-    response = await fetch(address)
-  } catch {
-    throw unreadable()
+    stored = JSON.parse(text)
+  } catch (error) {
+    throw fail('notJSON', error)
   }
-  if (!response.ok) throw unreadable()
-  try {
-    return await response.json()
-  } catch {
-    throw new Error(kestoNls.configLoader?.['notJSON']?.replace('${file}', address))
-  }
+  // So a portal says that it doesn't hand out an item.
+  if (stored?.error) throw fail('notReadable', stored.error)
+  return stored
 }
 
 function isRecord(value: unknown): value is object {

@@ -1,5 +1,6 @@
 import type CorvaneMap from 'corvane/map'
 import Control from 'toolkit/Control'
+import { isOwnFile } from 'toolkit/registry'
 import topic from 'toolkit/topic'
 import type {
   ConfigElement,
@@ -110,8 +111,11 @@ export default class LayoutManager extends Control {
   }
 
   _loadThemeCurrentStyle(config: LiveAppConfig): Promise<unknown> {
-    const style = config.theme!.styles?.[0] ?? 'default'
-    return loadStyleLink(themeSheets.current, `themes/${config.theme!.name}/styles/${style}/style.css`)
+    const { name, styles = ['default'] } = config.theme!
+    const path = `themes/${name}/styles/${styles[0]}/style.css`
+    // The name of a style must not lead out of its theme.
+    if (!isOwnFile(path)) return Promise.reject(new Error(`There is no style "${styles[0]}".`))
+    return loadStyleLink(themeSheets.current, path)
   }
 
   _loadMap(config: LiveAppConfig): void {

@@ -130,9 +130,10 @@ async function projectTo<T extends Extent | Point>(
   if (spatialReference.equals(geometry.spatialReference)) return geometry
   try {
     const { projectToMap } = await import('./LayerInfos/projecting')
-    const [projected] = await projectToMap(holdLatitudes(geometry), map)
+    const [projected] = (await projectToMap<Geometry>(holdLatitudes(geometry), map)) as T[]
     if (!projected || !isUsable(projected)) return undefined
-    return joinAtDateLine(projected.setSpatialReference(spatialReference) as T)
+    projected.setSpatialReference(spatialReference)
+    return joinAtDateLine(projected)
   } catch (error) {
     console.error(failure, error)
     return undefined
@@ -155,7 +156,7 @@ function holdLatitudes<T extends Extent | Point>(geometry: T): T {
 }
 
 /** An extent over the date line is made whole: its smaller piece is carried across to the larger one. */
-function joinAtDateLine<T extends Geometry>(geometry: T): T {
+function joinAtDateLine<T extends Extent | Point>(geometry: T): T {
   if (!(geometry instanceof Extent) || geometry.xmin <= geometry.xmax) return geometry
   const { spatialReference, xmin, xmax } = geometry
   const east = spatialReference.isWebMercator()

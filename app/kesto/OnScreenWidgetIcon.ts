@@ -3,7 +3,6 @@ import Control from 'toolkit/Control'
 import type { ConfigElement, Position, WidgetElement } from './AppConfig'
 import type BaseWidget from './BaseWidget'
 import type BaseWidgetPanel from './BaseWidgetPanel'
-import Message from './controls/Message'
 import type PanelManager from './PanelManager'
 import { containerOf } from './placing'
 import { getPositionStyle } from './utils/position'
@@ -76,7 +75,6 @@ export default class OnScreenWidgetIcon extends Control {
         console.error(error)
         this.showImage()
         this.setState('closed')
-        new Message({ message: `${this.widgetConfig.label ?? this.configId}: ${error.message}` })
       },
     )
   }

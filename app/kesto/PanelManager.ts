@@ -9,6 +9,7 @@ import type BaseWidget from './BaseWidget'
 import type { WindowState } from './BaseWidget'
 import type BaseWidgetPanel from './BaseWidgetPanel'
 import type { PanelOptions } from './BaseWidgetPanel'
+import Message from './controls/Message'
 import { loadModule, loadTexts } from './modules'
 import { raise, restoreLayer } from './placing'
 import utils from './utils'
@@ -74,9 +75,15 @@ export default class PanelManager {
     // A second click while the panel is on its way waits for the same one.
     const known = this.#coming.get(id)
     if (known) return known
-    const coming = this.createPanel(id, element).finally(() => {
-      if (this.#coming.get(id) === coming) this.#coming.delete(id)
-    })
+    const era = this.#era
+    const coming = this.createPanel(id, element)
+      .catch((error) => {
+        if (era === this.#era) tellFailure(element)
+        throw error
+      })
+      .finally(() => {
+        if (this.#coming.get(id) === coming) this.#coming.delete(id)
+      })
     this.#coming.set(id, coming)
     return coming
   }
@@ -376,6 +383,10 @@ function startOpening(panel: BaseWidgetPanel): Fade | undefined {
 function startClosing(panel: BaseWidgetPanel): Fade | undefined {
   if (panel.closeAnimation !== 'fadeOut' || !panel.animationDuration) return
   return fadeOut(panel.domNode, panel.animationDuration)
+}
+
+function tellFailure({ id, label = id }: ConfigElement): void {
+  new Message({ message: kestoNls.panel?.['failure']?.replace('${label}', label) ?? '' })
 }
 
 function loadThemeTexts(uri: string): Promise<Texts> {

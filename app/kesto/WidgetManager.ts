@@ -80,7 +80,13 @@ export default class WidgetManager extends Evented<{
     if (existing) return existing
 
     const era = this.#era
-    const [WidgetClass] = await Promise.all([this.loadWidgetClass(element), loadWidgetManifest(element)])
+    const [WidgetClass] = await Promise.all([
+      this.loadWidgetClass(element),
+      loadWidgetManifest(element),
+    ]).catch((error) => {
+      if (era === this.#era) new Message({ message: `load widget resouce error: ${element.uri}` })
+      throw error
+    })
     const resources = await loadWidgetResources(element)
     if (era !== this.#era) throw new Error(`The widget "${element.id}" isn't wanted any more.`)
     const known = this.getWidgetById(element.id)

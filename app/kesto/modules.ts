@@ -1,3 +1,4 @@
+import { readText } from 'toolkit/files'
 import { loadBundle, type Texts } from 'toolkit/i18n'
 import registry from 'toolkit/registry'
 
@@ -35,11 +36,7 @@ export function loadModule(id: string): Promise<unknown> {
 
 /** A template by its file's path, such as `widgets/Demo/Widget.html`. */
 export async function loadTemplate(path: string): Promise<string> {
-  const known = templates[`../${path}`]
-  if (known) return known()
-  const response = await fetch(new URL(path, document.baseURI))
-  if (!response.ok) throw new Error(`${path} answered ${response.status}.`)
-  return response.text()
+  return templates[`../${path}`]?.() ?? readText(path)
 }
 
 /** The text of a style sheet that came with the build; the sheets of themes and added widgets stay files. */

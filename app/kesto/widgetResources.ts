@@ -1,3 +1,4 @@
+import { readJSON } from 'toolkit/files'
 import { locale, type Texts } from 'toolkit/i18n'
 import { isOwnFile } from 'toolkit/registry'
 import type { Manifest, WidgetElement } from './AppConfig'
@@ -71,7 +72,7 @@ async function readManifest({ uri = '', folderUrl = '' }: WidgetElement): Promis
   if (!isOwnFile(uri)) throw new Error(`There is no module "${uri}" in this application.`)
   let manifest = manifests.get(folderUrl)
   if (!manifest) {
-    manifest = readJSON(`${folderUrl}manifest.json`) as Promise<unknown> as Promise<Manifest>
+    manifest = readJSON<Manifest>(`${folderUrl}manifest.json`)
     manifests.set(folderUrl, manifest)
     manifest.catch(() => manifests.delete(folderUrl))
   }
@@ -173,14 +174,6 @@ function loadStyle(path: string): Promise<unknown> {
     style.catch(() => styles.delete(path))
   }
   return style
-}
-
-async function readJSON(path: string): Promise<Config> {
-  const response = await fetch(new URL(path, document.baseURI))
-  if (!response.ok) throw new Error(`${path} answered ${response.status}.`)
-  return response.json().catch(() => {
-    throw new Error(`${path} is no valid JSON.`)
-  })
 }
 
 function decode(text: string): string {

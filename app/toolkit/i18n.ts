@@ -1,3 +1,5 @@
+import { readJSON } from './files'
+
 /** Texts by key; groups of texts may nest. */
 export interface Texts {
   [key: string]: string | Texts
@@ -25,8 +27,8 @@ export function loadBundle(url: string): Promise<Texts> {
 }
 
 async function readBundle(url: string): Promise<Texts> {
-  const root = (await readJSON(url)) as Texts & { _locales?: string[] }
-  const { _locales: locales = [], ...texts } = root as { _locales?: string[] } & Record<string, Texts>
+  const root = await readJSON<{ _locales?: string[] } & Record<string, Texts>>(url)
+  const { _locales: locales = [], ...texts } = root
   const language = locale.current.split('-')[0]!
   const found = [locale.current, language].find((name) => locales.includes(name))
   if (!found) return texts
@@ -35,12 +37,6 @@ async function readBundle(url: string): Promise<Texts> {
     return {}
   })
   return layOver(texts, translated as Texts)
-}
-
-async function readJSON(url: string): Promise<unknown> {
-  const response = await fetch(url)
-  if (!response.ok) throw new Error(`${url} answered ${response.status}.`)
-  return response.json()
 }
 
 /** English where the translation has no text of its own. */

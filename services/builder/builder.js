@@ -6,6 +6,9 @@ let topic
 let config
 let mode = 'config'
 
+// The windows in the frame share the sign-in of this page, so it outlasts them.
+await import('../corvane/IdentityManager.js')
+
 window.setConfigViewerTopic = window.setPreviewViewerTopic = (bus) => {
   topic = bus
   topic.subscribe('appConfigChanged', () => void fill())

@@ -15,6 +15,10 @@ export interface ServiceEntry {
   /** Which services stand on these layers. */
   kinds: ('MapServer' | 'FeatureServer' | 'ImageServer' | 'StreamServer')[]
   editable?: boolean
+  /** What may be done with an editable service's records; everything if nothing is named. */
+  rights?: EditRight[]
+  /** A record is changed and deleted by its creator alone. */
+  ownRecords?: boolean
   /** The map's own reference system; 102100 if none is named. */
   wkid?: number
   /** Where a map of the service begins, in its own system; at all of its data if nothing is named. */
@@ -28,6 +32,8 @@ export interface ServiceEntry {
   stream?: 'buses'
   layers: LayerEntry[]
 }
+
+export type EditRight = 'Create' | 'Update' | 'Delete'
 
 export interface LayerEntry {
   id: number

@@ -10,6 +10,7 @@ import type { LayerCall } from '../layers/layerOperation'
 import { type Parameters, readIds, readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import { fileOf } from './attachments'
+import { findForeign, foreign, need } from './rights'
 import { change, deletion, type FeatureJson, globalIdField, insertion } from './writeRecord'
 
 interface Result {
@@ -29,27 +30,31 @@ interface Task {
  * Changes a layer's records: all or none of them, unless the caller wants to keep those that succeed. Every
  * record that fails tells why.
  */
-export default async function applyEdits(context: Context, { service, layer, parameters, user }: LayerCall) {
+export default async function applyEdits(context: Context, call: LayerCall) {
+  const { service, layer, parameters, user } = call
   const { database } = context
   const all = parameters.rollbackOnFailure?.toLowerCase() !== 'false'
   const useGlobalIds = parameters.useGlobalIds?.toLowerCase() === 'true'
   const adds = readFeatures(parameters, 'adds')
   const updates = readFeatures(parameters, 'updates')
   const deletes = readDeletes(parameters.deletes, useGlobalIds)
-  const present = await findRecords(database, layer, updates, deletes, useGlobalIds)
+  const present = await findRecords(call, database, updates, deletes, useGlobalIds)
 
   const lists = {
     addResults: await tasksOf(adds, async (feature) => {
+      need(call, 'Create')
       const reference = await referenceOf(database, service, feature)
       const globalId = useGlobalIds ? globalIdOf(layer, feature) : undefined
       return { statement: insertion({ layer, feature, reference, user, globalId }) }
     }),
     updateResults: await tasksOf(updates, async (feature) => {
+      need(call, 'Update')
       const record = present(useGlobalIds ? globalIdOf(layer, feature) : attributeOf(feature, 'OBJECTID'))
       const reference = await referenceOf(database, service, feature)
       return { ...record, statement: change({ layer, feature, reference, user }, record.objectId) }
     }),
     deleteResults: await tasksOf(deletes, async (id) => {
+      need(call, 'Delete')
       const record = present(id)
       return { ...record, statement: deletion(layer, record.objectId) }
     }),
@@ -155,14 +160,15 @@ function readDeletes(text: string | undefined, useGlobalIds: boolean): (string |
   return list.map((id) => plainId(id))
 }
 
-/** Gives the ids of a record by either of them, and fails for one that isn't there. */
+/** Gives the ids of a record by either of them, and fails for one that isn't there or that isn't the user's. */
 async function findRecords(
+  call: LayerCall,
   database: Database,
-  layer: LayerEntry,
   updates: FeatureJson[],
   deletes: (string | number)[],
   useGlobalIds: boolean,
 ) {
+  const { layer } = call
   const field = globalIdField(layer)
   if (useGlobalIds && !field) throw new ServiceFault(400, 'The layer has no global ids.')
   const key = useGlobalIds ? `${quote(field!.name)}::text` : '"OBJECTID"::text'
@@ -180,9 +186,15 @@ async function findRecords(
       )
     : []
   const records = new Map(rows.map((row) => [row.key, { objectId: row.id, globalId: row.global_id }]))
+  const others = await findForeign(
+    database,
+    call,
+    rows.map(({ id }) => id),
+  )
   return (id: unknown) => {
     const record = records.get(String(id))
     if (!record) throw new ServiceFault(404, `There is no record ${id ?? 'without an id'}.`)
+    if (others.has(record.objectId)) throw foreign(record.objectId)
     return record
   }
 }

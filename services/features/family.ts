@@ -2,6 +2,7 @@ import type { FastifyInstance } from 'fastify'
 import type { Context, Family } from '../Family'
 import { isEditable } from '../layers/describe'
 import { type LayerCall, layerOperation } from '../layers/layerOperation'
+import { readIds } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import applyEdits from './applyEdits'
 import {
@@ -11,14 +12,15 @@ import {
   sendAttachment,
   updateAttachment,
 } from './attachments'
+import { findForeign, foreign } from './rights'
 
 /** What feature services can do beyond reading: edits and attachments. */
 const features: Family = (server, context) => {
   const record = '/:objectId(^\\d+$)'
   editing(server, context, '/applyEdits', applyEdits)
-  editing(server, context, `${record}/addAttachment`, addAttachment)
-  editing(server, context, `${record}/updateAttachment`, updateAttachment)
-  editing(server, context, `${record}/deleteAttachments`, deleteAttachments)
+  editing(server, context, `${record}/addAttachment`, changing(addAttachment))
+  editing(server, context, `${record}/updateAttachment`, changing(updateAttachment))
+  editing(server, context, `${record}/deleteAttachments`, changing(deleteAttachments))
   layerOperation(server, context, ['MapServer', 'FeatureServer'], `${record}/attachments`, (call) =>
     listAttachments(context, call),
   )
@@ -31,6 +33,16 @@ const features: Family = (server, context) => {
   )
 }
 export default features
+
+/** Attachments are part of their record. */
+function changing(handler: (context: Context, call: LayerCall) => unknown): typeof handler {
+  return async (context, call) => {
+    const { objectId } = call.request.params as { objectId: string }
+    const [id] = readIds(objectId, 'objectId')
+    if ((await findForeign(context.database, call, [id])).size) throw foreign(id)
+    return handler(context, call)
+  }
+}
 
 /** Changes nothing for a mere link: whoever edits posts. */
 function editing(

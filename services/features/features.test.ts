@@ -176,3 +176,29 @@ test('only editable layers are edited, and only by posting', async () => {
   const link = await fetch(`${requests}/applyEdits?deletes=1`)
   expect(await link.json()).toMatchObject({ error: { code: 405 } })
 })
+
+test('a service may leave records to their creators, or take new ones only', async () => {
+  const [own, fresh] = ['OwnRequests', 'NewRequests'].map(
+    (name) => `${server}/demo/server/rest/services/${name}/FeatureServer/0`,
+  )
+  const { token } = await post(`${server}/portal/sharing/rest/generateToken`, { ...publisher })
+  const adds = [{ attributes: { KIND: 1 }, geometry: place }]
+  const [{ objectId }] = (await post(`${own}/applyEdits`, { adds, token })).addResults
+  const change = { updates: [{ attributes: { OBJECTID: objectId, STATUS: 'done' } }] }
+  const refused = [{ success: false, error: { code: 403 } }]
+
+  expect(await post(`${own}/applyEdits`, change)).toMatchObject({ updateResults: refused })
+  expect(await post(`${own}/${objectId}/deleteAttachments`, { attachmentIds: '1' })).toMatchObject({
+    error: { code: 403 },
+  })
+  expect(await post(`${own}/applyEdits`, { ...change, token })).toMatchObject({
+    updateResults: [{ success: true }],
+  })
+  expect((await post(fresh, {})).capabilities).toBe('Query,Create,Editing')
+  expect(await post(`${fresh}/applyEdits`, { deletes: String(objectId), token })).toMatchObject({
+    deleteResults: refused,
+  })
+  expect(await post(`${own}/applyEdits`, { deletes: String(objectId), token })).toMatchObject({
+    deleteResults: [{ success: true }],
+  })
+})

@@ -102,7 +102,7 @@ function close(ring: Coordinates[]): Coordinates[] {
 }
 
 /** Negative for clockwise rings. */
-export function signedArea(ring: Coordinates[]): number {
+function signedArea(ring: Coordinates[]): number {
   let sum = 0
   for (let i = 1; i < ring.length; i++) {
     sum += (ring[i - 1][0] - ring[0][0]) * (ring[i][1] - ring[0][1])
@@ -111,7 +111,7 @@ export function signedArea(ring: Coordinates[]): number {
   return sum / 2
 }
 
-export function isInside([x, y]: Coordinates, ring: Coordinates[]): boolean {
+function isInside([x, y]: Coordinates, ring: Coordinates[]): boolean {
   let inside = false
   for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
     const [ax, ay] = ring[i]

@@ -1,4 +1,4 @@
-import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import type { EditRight, LayerEntry, ServiceEntry } from '../catalog/types'
 import type { Field } from '../database/Table'
 import type { Reference } from '../geometry/references'
 import tileInfo from '../maps/tileInfo'
@@ -84,8 +84,9 @@ export function describeLayer(
       relationships: layer.relationships ?? [],
       hasAttachments: !!layer.hasAttachments,
       htmlPopupType: 'corvaneServerHTMLPopupTypeAsHTMLText',
-      ...(layer.timeInfo && { timeInfo: describeTime(layer.timeInfo, timeExtent) }),
+      ...(layer.timeInfo && { timeInfo: describeTime(layer.timeInfo, editable, timeExtent) }),
       ...(layer.tracking && { editFieldsInfo: layer.tracking }),
+      ...(service.ownRecords && { ownershipBasedAccessControlForFeatures: ownership }),
       maxRecordCount: service.maxRecordCount ?? standardRecordCount,
       supportedQueryFormats: 'JSON',
       supportsStatistics: true,
@@ -116,7 +117,7 @@ export function describeService(
     initialExtent: service.initialExtent ? extentOf(service.initialExtent, reference) : extent,
     fullExtent: extent,
     units: unitName,
-    ...(timeExtent && { timeInfo: { timeExtent, timeReference, hasLiveData: false } }),
+    ...(timeExtent && { timeInfo: { timeExtent, timeReference, hasLiveData: isEditable(service, kind) } }),
     maxRecordCount: service.maxRecordCount ?? standardRecordCount,
     supportedQueryFormats: 'JSON',
     layers: service.layers
@@ -158,7 +159,20 @@ export function isEditable(service: ServiceEntry, kind: Kind): boolean {
 
 function capabilitiesOf(service: ServiceEntry, kind: Kind): string {
   if (kind === 'MapServer') return 'Map,Query,Data'
-  return isEditable(service, kind) ? 'Query,Create,Update,Delete,Editing' : 'Query'
+  return isEditable(service, kind) ? ['Query', ...rightsOf(service), 'Editing'].join() : 'Query'
+}
+
+export function rightsOf({ rights = ['Create', 'Update', 'Delete'] }: ServiceEntry): EditRight[] {
+  return rights
+}
+
+/** What others may do with somebody's records; those of nobody are everybody's. */
+const ownership = {
+  allowOthersToQuery: true,
+  allowOthersToUpdate: false,
+  allowOthersToDelete: false,
+  allowAnonymousToUpdate: true,
+  allowAnonymousToDelete: true,
 }
 
 function childrenOf(service: ServiceEntry, id: number): LayerEntry[] {
@@ -167,6 +181,7 @@ function childrenOf(service: ServiceEntry, id: number): LayerEntry[] {
 
 function describeTime(
   { startTimeField, endTimeField = undefined }: NonNullable<LayerEntry['timeInfo']>,
+  hasLiveData: boolean,
   timeExtent?: TimeExtent,
 ) {
   return {
@@ -175,7 +190,7 @@ function describeTime(
     trackIdField: null,
     timeExtent,
     timeReference,
-    hasLiveData: false,
+    hasLiveData,
     timeInterval: 1,
     timeIntervalUnits: 'corvaneTimeUnitsDays',
     exportOptions: { useTime: true, timeDataCumulative: false, timeOffset: null, timeOffsetUnits: null },

@@ -6,11 +6,13 @@ interface Output {
   data: Buffer
 }
 
-const most = 100
+/** Bytes of all pictures together. */
+const most = 128 * 1024 * 1024
 
 /** Pictures that an answer only names; the latest ones can be fetched by their address. */
 export default class Outputs {
   #pictures = new Map<string, Output>()
+  #size = 0
 
   register(server: FastifyInstance) {
     server.get<{ Params: { name: string } }>('/server/output/:name', (request, reply) => {
@@ -24,7 +26,12 @@ export default class Outputs {
   add(picture: Output): string {
     const name = `${randomBytes(16).toString('hex')}.${picture.type === 'image/jpeg' ? 'jpg' : 'png'}`
     this.#pictures.set(name, picture)
-    if (this.#pictures.size > most) this.#pictures.delete(this.#pictures.keys().next().value!)
+    this.#size += picture.data.length
+    for (const [oldest, { data }] of this.#pictures) {
+      if (this.#size <= most) break
+      this.#size -= data.length
+      this.#pictures.delete(oldest)
+    }
     return `/server/output/${name}`
   }
 }

@@ -134,13 +134,13 @@ export function isInRange(scale: number, minScale?: number, maxScale?: number): 
   return !(minScale && scale > minScale * 1.0001) && !(maxScale && scale < maxScale * 0.9999)
 }
 
-export function ancestorsOf(service: ServiceEntry, layer: LayerEntry): LayerEntry[] {
+function ancestorsOf(service: ServiceEntry, layer: LayerEntry): LayerEntry[] {
   const parent = layer.parent === undefined ? undefined : service.layers.find(({ id }) => id === layer.parent)
   return parent ? [parent, ...ancestorsOf(service, parent)] : []
 }
 
 /** Clauses by layer, as JSON text or as "0:clause;1:clause". */
-export function readDefinitions(text: string | undefined): Record<string, string> {
+function readDefinitions(text: string | undefined): Record<string, string> {
   if (!text?.trim()) return {}
   if (text.trim().startsWith('{')) {
     const definitions = readJson<Record<string, unknown>>(text, 'layerDefs')

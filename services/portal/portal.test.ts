@@ -51,7 +51,7 @@ test('items live from adding to deleting, with rights checked at every step', as
   const { id } = await post(`${own}/addItem`, { ...fields, token })
   expect(await get(`/content/items/${id}`)).toMatchObject({ error: { code: 499 } })
   expect(await get(`/content/items/${id}`, { token: other })).toMatchObject({ error: { code: 403 } })
-  expect((await get('/search', { q: 'bicycle' })).total).toBe(0)
+  expect((await get('/search', { q: 'title:"bicycle racks"' })).total).toBe(0)
   expect((await get('/search', { q: 'bicycle', token })).results[0]).toMatchObject({
     id,
     tags: ['city', 'bicycles'],
@@ -88,6 +88,15 @@ test('the base maps are found the way a gallery looks for them', async () => {
     pages.push(await get('/search', { q, num: '2', start: String(pages.at(-1)!.nextStart) }))
   }
   expect(new Set(pages.flatMap((page) => page.results.map(({ id }: Answer) => id))).size).toBe(total)
+})
+
+test('services are found as items, at the place that they show', async () => {
+  const q = 'type:"Feature Service" access:public'
+  const { results } = await get('/search', { q })
+  expect(results.length).toBeGreaterThan(3)
+  expect((await (await fetch(`${results[0].url}?f=json`)).json()) as Answer).toHaveProperty('layers')
+  const places = async (bbox: string) => (await get('/search', { q: 'id:united-states', bbox })).total
+  expect([await places('-100,30,-90,40'), await places('10,50,11,51')]).toEqual([1, 0])
 })
 
 test('signing in on the page leads back to the application and nowhere else', async () => {

@@ -28,6 +28,10 @@ test.each([
   ['trees AND (type:"Web Map"', true],
   ['trees) type:"Web Scene"', false],
   ['owner:p*', true],
+  ['owner:*a*t', true],
+  ['owner:*a', false],
+  [`${'('.repeat(100_000)}trees`, true],
+  ['constructor:trees', false],
   ['nofield:trees', false],
   ['green-space', true],
 ])('%s', (text, found) => {

@@ -3,6 +3,9 @@ import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
 import type Stream from './Stream'
 
+/** Bytes that a listener may be behind. */
+const mostUnread = 1024 * 1024
+
 /** Sends a stream's observations to all who listen, and rests while nobody does. */
 export default class Broadcast {
   #server = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 })
@@ -33,6 +36,10 @@ export default class Broadcast {
 
   #tell(listeners: Iterable<WebSocket>) {
     const messages = this.stream.observe(Date.now()).map((observation) => JSON.stringify(observation))
-    for (const listener of listeners) for (const message of messages) listener.send(message)
+    for (const listener of listeners) {
+      // Who doesn't read any more would have all of it kept for ever.
+      if (listener.bufferedAmount > mostUnread) listener.terminate()
+      else for (const message of messages) listener.send(message)
+    }
   }
 }

@@ -1,7 +1,5 @@
 import '../css/icons.css'
 import '../css/PopupMobile.css'
-import type Handle from 'toolkit/Handle'
-import { handles } from 'toolkit/Handle'
 import { fillTemplate } from 'toolkit/template'
 import type Point from '../geometry/Point'
 import type ScreenPoint from '../geometry/ScreenPoint'
@@ -73,7 +71,7 @@ export default class PopupMobile extends PopupBase {
   #arrow = this.attached('arrow')
   #topPointer = this.attached('topPointer')
   #bottomPointer = this.attached('bottomPointer')
-  #followed: Handle | null = null
+  #place = { left: 0, top: 0 }
 
   onShow = () => this.emit('show', { target: this })
   onHide = () => this.emit('hide', { target: this })
@@ -109,7 +107,6 @@ export default class PopupMobile extends PopupBase {
 
   override unsetMap(map?: CorvaneMap): void {
     this.disableHighlight()
-    this._unfollowMap()
     super.unsetMap(map)
   }
 
@@ -122,13 +119,13 @@ export default class PopupMobile extends PopupBase {
       return
     }
     const isOnMap = 'spatialReference' in point
-    this.location = isOnMap ? point : map.toMap(point)
+    this.location = this.mapCoords = isOnMap ? point : map.toMap(point)
     if (this._maximized) this.restore()
     else this._setPosition(isOnMap ? map.toScreen(point) : point)
     if (this.isShowing) return
     this.domNode.hidden = false
     this.isShowing = true
-    this._followMap()
+    this.__registerMapListeners()
     this.startControls(this._title)
     if (this.highlight) this.showHighlight()
     this.onShow()
@@ -140,14 +137,15 @@ export default class PopupMobile extends PopupBase {
     if (!this.isShowing) return
     this.domNode.hidden = true
     this.isShowing = false
-    this._unfollowMap()
+    this.__unregisterMapListeners()
     this.hideHighlight()
     this.onHide()
   }
 
-  /** The pop-up stands beside its point; only the map moves it. */
-  move(point: { x: number; y: number }): void {
-    this._setPosition(point)
+  /** With `isDelta` by that much from where it was placed last. */
+  move({ x, y }: { x: number; y: number }, isDelta = false): void {
+    if (isDelta) this.#standAt(this.#place.left + x, this.#place.top + y)
+    else this._setPosition({ x, y })
   }
 
   setTitle(title: Placeable, footer: Placeable = blank): this {
@@ -187,16 +185,20 @@ export default class PopupMobile extends PopupBase {
   }
 
   _setPosition({ x, y }: { x: number; y: number }): void {
-    const { map, domNode } = this
+    const { map } = this
     if (!map) return
     const { left, top, pointer, isBelow } = placeBeside(x, y, map.width, map.height)
-    domNode.style.left = `${left}px`
-    domNode.style.top = `${top}px`
-    domNode.style.bottom = ''
+    this.#place = { left, top }
+    this.#standAt(left, top)
     const shown = isBelow ? this.#topPointer : this.#bottomPointer
     shown.style.left = `${pointer}px`
     this.#topPointer.classList.toggle('hidden', !isBelow)
     this.#bottomPointer.classList.toggle('hidden', isBelow)
+  }
+
+  #standAt(left: number, top: number): void {
+    this.domNode.style.left = `${left}px`
+    this.domNode.style.top = `${top}px`
   }
 
   _updateUI(): void {
@@ -228,37 +230,6 @@ export default class PopupMobile extends PopupBase {
     void this.showOfFeature((content) => this.setContent(content), feature.getContent())
     this.updateHighlight(this.map, feature)
     if (this.isShowing && this.highlight) this.showHighlight()
-  }
-
-  // Going along with the map
-
-  _followMap(): void {
-    this._unfollowMap()
-    const { map, domNode } = this
-    if (!map) return
-    let start = { left: 0, top: 0 }
-    this.#followed = handles(
-      map.on('pan-start', () => {
-        start = { left: Number.parseFloat(domNode.style.left), top: Number.parseFloat(domNode.style.top) }
-      }),
-      map.on('pan', ({ delta }) => {
-        domNode.style.left = `${start.left + delta.x}px`
-        domNode.style.top = `${start.top + delta.y}px`
-      }),
-      map.on('zoom-start', () => (domNode.hidden = true)),
-      map.on('resize', () => this.show(this.location)),
-      // Two fingers may also leave the scale as it was.
-      map.on('extent-change', ({ levelChange }) => {
-        if (!levelChange && !domNode.hidden) return
-        domNode.hidden = false
-        this.show(this.location)
-      }),
-    )
-  }
-
-  _unfollowMap(): void {
-    this.#followed?.remove()
-    this.#followed = null
   }
 
   // The full view

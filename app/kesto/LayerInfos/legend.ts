@@ -1,6 +1,7 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import { drawSymbol } from 'corvane/symbols/preview'
+import '../css/legend.css'
 
 export interface LegendEntry {
   label: string

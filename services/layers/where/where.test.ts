@@ -89,7 +89,7 @@ test.each([
 test('long lists and chains are read, deep nests are not', async () => {
   const nest = `${'('.repeat(5000)}1=1${')'.repeat(5000)}`
   expect(await query(states, nest)).toMatchObject({ error: { code: 400 } })
-  const list = Array.from({ length: 20_000 }, (_, index) => index).join(',')
+  const list = Array.from({ length: 70_000 }, (_, index) => index).join(',')
   expect(await query(states, `OBJECTID IN (${list})`, { returnCountOnly: 'true' })).toEqual({ count: 56 })
   const chain = Array.from({ length: 2000 }, (_, index) => `OBJECTID = ${index}`).join(' OR ')
   expect(await query(states, chain, { returnCountOnly: 'true' })).toEqual({ count: 56 })

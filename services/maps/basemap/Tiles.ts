@@ -6,10 +6,13 @@ import type { StyleName } from './styles'
 
 /** Changes with the look of the map: tiles drawn before then no longer count. */
 const edition = 1
+/** New files of one run: the world has more tiles than any disk. */
+const mostKept = 50_000
 
 /** The base map's pictures; what was drawn once is kept as a file. */
 export default class Tiles {
   #drawing = new Map<string, Promise<Buffer>>()
+  #kept = 0
 
   constructor(private folder: string) {}
 
@@ -26,6 +29,7 @@ export default class Tiles {
 
   async #draw(file: string, style: StyleName, level: number, row: number, column: number): Promise<Buffer> {
     const data = await drawTile(level, row, column, style).encode('png')
+    if (this.#kept++ >= mostKept) return data
     try {
       await mkdir(dirname(file), { recursive: true })
       // Nobody reads half a file.

@@ -1,0 +1,97 @@
+import { randomBytes } from 'node:crypto'
+import { connect } from 'node:net'
+import { expect, inject, test } from 'vitest'
+import Users from './portal/Users'
+import { readSettings } from './settings'
+
+const services = inject('services')
+const world = '/server/rest/services/World/MapServer'
+const geometry = '/server/rest/services/Utilities/Geometry/GeometryServer'
+const line = [
+  {
+    paths: [
+      [0, 0],
+      [1e7, 1e7],
+    ].map((point) => [point, [5, 5]]),
+  },
+]
+const symbol = { type: 'corvaneSMS', color: [0, 0, 0, 255], size: -5 }
+const town = { renderer: { type: 'simple', symbol } }
+
+async function answerTo(path: string, body: string | URLSearchParams | FormData, type?: string) {
+  const headers = type ? { 'content-type': type } : undefined
+  const answer = await fetch(services + path, { method: 'POST', body, headers })
+  return (await answer.json()) as { error?: { code: number; message: string } }
+}
+
+test.each<[string, Record<string, string | object>]>([
+  [`${world}/0/query`, { where: Array(20_000).fill('POPULATION > 1').join(' AND ') }],
+  [`${world}/0/query`, { where: `${Array(5000).fill('POPULATION').join('+')} > 1` }],
+  [`${world}/0/query`, { where: `${'UPPER('.repeat(10_000)}NAME` }],
+  [`${world}/0/query`, { geometry: { rings: 'none' } }],
+  [`${world}/0/query`, { geometry: { rings: [1, 2] } }],
+  [`${world}/0/query`, { geometry: { xmin: null, ymin: 0, xmax: 1, ymax: 1 } }],
+  [`${world}/0/query`, { outStatistics: [null] }],
+  [`${world}/0/query`, { outSR: '0' }],
+  [`${world}/0/query`, { outSR: { wkt: {} } }],
+  [
+    `${world}/0/generateRenderer`,
+    {
+      classificationDef: {
+        type: 'classBreaksDef',
+        classificationField: 'POPULATION',
+        classificationMethod: 'corvaneClassifyStandardDeviation',
+        standardDeviationInterval: 1e-9,
+      },
+    },
+  ],
+  [`${world}/export`, { bbox: '-1e300,-1e300,1e300,1e300' }],
+  [`${world}/export`, { bbox: '0,0,1e6,1e6', dpi: '1e9' }],
+  [`${world}/export`, { bbox: '0,0,1e6,1e6', layerDefs: { 0: 'POPULATION > 1) OR (1=1' } }],
+  [`${world}/export`, { bbox: '0,0,1e7,1e7', dynamicLayers: [{ id: 0, drawingInfo: town }] }],
+  [`${geometry}/densify`, { geometries: line, sr: '102100', maxSegmentLength: '1e-6' }],
+  [`${geometry}/union`, { geometries: { geometries: {} }, sr: '102100' }],
+])('%s refuses what it can’t answer', async (path, parameters) => {
+  const texts = Object.entries(parameters).map(([name, value]): [string, string] => [
+    name,
+    typeof value === 'string' ? value : JSON.stringify(value),
+  ])
+  expect(await answerTo(path, new URLSearchParams(texts))).toMatchObject({ error: { code: 400 } })
+})
+
+test('a body of JSON counts like a form', async () => {
+  const ask = (parameters: object) =>
+    answerTo(`${world}/0/query`, JSON.stringify(parameters), 'application/json')
+  expect(await ask({ objectIds: [1, 2], returnCountOnly: true })).toEqual({ count: 2 })
+  expect(await ask({ where: { NAME: 'Oslo' } })).toMatchObject({ error: { code: 400 } })
+})
+
+test('a form that doesn’t end is answered before it does', async () => {
+  const form = new FormData()
+  for (let part = 0; part < 9; part++) form.append('file', new Blob([Buffer.alloc(8 * 1024 * 1024)]), 'a')
+  expect(await answerTo('/portal/sharing/rest/search', form)).toMatchObject({ error: { code: 413 } })
+})
+
+test('a broken address for a web socket ends that connection alone', async () => {
+  for (const path of ['//', '/server/rest/services/%ZZ/StreamServer/subscribe']) {
+    const status = await new Promise<string>((resolve, reject) => {
+      const socket = connect(Number(new URL(services).port), 'localhost', () => {
+        const key = randomBytes(16).toString('base64')
+        socket.write(
+          `GET ${path} HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\nSec-WebSocket-Key: ${key}\r\n\r\n`,
+        )
+      })
+      socket.on('data', (data) => resolve(data.toString().split('\r\n')[0])).on('error', reject)
+    })
+    expect(status).toBe('HTTP/1.1 404 Not Found')
+  }
+})
+
+test('whoever guesses passwords has to wait, and others don’t', () => {
+  const settings = readSettings(null)
+  const users = new Users(settings)
+  const { username, password } = settings.accounts.viewer
+  for (let guess = 0; guess < 10; guess++) expect(users.check(username, 'guess', 'a')).toContain('not right')
+  expect(users.check(username, password, 'a')).toContain('Too many')
+  expect(users.check(username, password, 'b')).toMatchObject({ username })
+})

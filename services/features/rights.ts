@@ -1,0 +1,34 @@
+import type { EditRight } from '../catalog/types'
+import { quote } from '../database/columns'
+import type Database from '../database/Database'
+import { rightsOf } from '../layers/describe'
+import type { LayerCall } from '../layers/layerOperation'
+import ServiceFault from '../ServiceFault'
+
+/** Fails where the service doesn't let anybody do this. */
+export function need({ service }: Pick<LayerCall, 'service'>, right: EditRight) {
+  if (rightsOf(service).includes(right)) return
+  throw new ServiceFault(403, `The layer's records can't be ${done[right]}.`)
+}
+
+const done: Record<EditRight, string> = { Create: 'added', Update: 'changed', Delete: 'deleted' }
+
+/** Tells of some records which ones are another user's, where a service leaves them to their creators. */
+export async function findForeign(
+  database: Database,
+  { service, layer, user }: Pick<LayerCall, 'service' | 'layer' | 'user'>,
+  objectIds: number[],
+): Promise<Set<number>> {
+  const creator = layer.tracking?.creatorField
+  if (!service.ownRecords || !creator || !objectIds.length) return new Set()
+  const rows = await database.query<{ id: number }>(
+    `SELECT "OBJECTID" AS id FROM ${quote(layer.table!)}
+    WHERE "OBJECTID" = ANY($1::int[]) AND lower(${quote(creator)}) <> lower(coalesce($2::text, ''))`,
+    [objectIds, user],
+  )
+  return new Set(rows.map(({ id }) => id))
+}
+
+export function foreign(id: number): ServiceFault {
+  return new ServiceFault(403, `Only its creator may change the record ${id}.`)
+}
