@@ -1,5 +1,5 @@
 import { readdirSync } from 'node:fs'
-import type { Plugin } from 'vite'
+import type { Plugin, ViteDevServer } from 'vite'
 
 /** Folders whose modules a widget from outside may import; what lies deeper is the application's own. */
 const folders = [
@@ -22,13 +22,14 @@ const folders = [
  *
  *     import BaseWidget from 'kesto/BaseWidget'
  *
- * Each gets a small file with a lasting name, and the page's import map leads there.
+ * Each gets a small file with a lasting name, and the page's import map leads there. In development it leads
+ * to the sources: the builder asks for modules by id, too.
  */
 export default function publishedModules(app: string): Plugin {
   const ids = folders.flatMap((folder) => modulesIn(app, folder))
   return {
     name: 'published-modules',
-    apply: 'build',
+    apply: (_, { mode }) => mode !== 'test',
     config: () => ({
       build: {
         rolldownOptions: {
@@ -43,15 +44,25 @@ export default function publishedModules(app: string): Plugin {
         },
       },
     }),
-    transformIndexHtml: () => [
+    transformIndexHtml: (_, { server }) => [
       {
         tag: 'script',
         attrs: { type: 'importmap' },
-        children: JSON.stringify({ imports: Object.fromEntries(ids.map((id) => [id, `./${id}.js`])) }),
+        children: JSON.stringify({
+          imports: Object.fromEntries(
+            ids.map((id) => [id, server ? sourceOf(`${app}${id}.ts`, id, server) : `./${id}.js`]),
+          ),
+        }),
         injectTo: 'head-prepend',
       },
     ],
   }
+}
+
+/** A changed module has a new address; under the old one the page would run it twice. */
+function sourceOf(file: string, id: string, { environments }: ViteDevServer): string {
+  const changed = environments.client.moduleGraph.getModuleById(file)?.lastHMRTimestamp
+  return `./${id}.ts${changed ? `?t=${changed}` : ''}`
 }
 
 function modulesIn(app: string, folder: string): string[] {

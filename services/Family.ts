@@ -48,7 +48,7 @@ export function operation(
 
 /** The parameters of a request, from its address and its form alike; the form's win. */
 export function parametersOf(request: FastifyRequest): Record<string, string> {
-  const form = isRecord(request.body) ? Object.entries(request.body).map(asText) : []
+  const form = isRecord(request.body) ? Object.entries(request.body).slice(0, 1000).map(asText) : []
   return { ...(request.query as object), ...Object.fromEntries(form) }
 }
 

@@ -59,6 +59,12 @@ test.each<[string, Record<string, string | object>]>([
   expect(await answerTo(path, new URLSearchParams(texts))).toMatchObject({ error: { code: 400 } })
 })
 
+test('a form of countless fields holds up nobody', async () => {
+  const form = Array.from({ length: 1_000_000 }, (_, index) => `a${index}=1`).join('&')
+  const type = 'application/x-www-form-urlencoded'
+  expect(await answerTo(`${world}/0/query`, form, type)).toMatchObject({ error: { code: 400 } })
+})
+
 test('a body of JSON counts like a form', async () => {
   const ask = (parameters: object) =>
     answerTo(`${world}/0/query`, JSON.stringify(parameters), 'application/json')

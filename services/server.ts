@@ -14,6 +14,8 @@ import registerSwitches, { rewriteUrl } from './switches'
 /** Parameter lists with many geometries and attachments come in one request. */
 const largestRequest = 64 * 1024 * 1024
 
+const mostParameters = 1000
+
 /** The server without its services: how requests are read and what every answer has in common. */
 export default async function createServer(
   settings: Settings,
@@ -115,11 +117,21 @@ export function isTrusted(origin: string, request: FastifyRequest, settings: Set
 
 /** Forms of both kinds become the same plain record, with their files beside it. */
 async function registerForms(server: FastifyInstance) {
-  server.addContentTypeParser('application/x-www-form-urlencoded', { parseAs: 'string' }, (_, body, done) =>
-    done(null, parseForm(body as string)),
-  )
+  server.addContentTypeParser('application/x-www-form-urlencoded', { parseAs: 'string' }, (_, body, done) => {
+    const text = body as string
+    const isSane = text.split('&', mostParameters + 1).length <= mostParameters
+    done(
+      isSane ? null : new ServiceFault(400, 'The form has too many fields.'),
+      isSane ? parseForm(text) : null,
+    )
+  })
   await server.register(multipart, {
-    limits: { fieldSize: largestRequest, fileSize: largestRequest + 1, fields: 10_000, parts: 10_000 },
+    limits: {
+      fieldSize: largestRequest,
+      fileSize: largestRequest + 1,
+      fields: mostParameters,
+      parts: mostParameters,
+    },
   })
   server.decorateRequest('uploads', null as never)
   server.addHook('preValidation', async (request) => {
@@ -148,7 +160,8 @@ async function readForm(request: FastifyRequest): Promise<Record<string, unknown
     else {
       request.uploads.push({
         field: part.fieldname,
-        name: part.filename,
+        // Browsers write quotation marks in names so.
+        name: part.filename?.replaceAll('%22', '"'),
         type: part.mimetype,
         data: await part.toBuffer(),
       })

@@ -195,8 +195,8 @@ export default class MapManager {
   private publish(map: CorvaneMap): void {
     globalThis._viewerMap = map
     MapUrlParamsHandler.postProcessUrlParams(this.urlParams, map)
-    console.timeEnd('Load Map')
     const isSame = map === this.map
+    if (!isSame) console.timeEnd('Load Map')
     const isFirst = !this.#hadMap
     this.#hadMap = true
     this.map = map

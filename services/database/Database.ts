@@ -126,9 +126,12 @@ export default class Database {
     // What nobody waits for any more comes last. It isn't dropped: others may share its result.
     const wanted = this.#waiting.findIndex(({ asker }) => !asker?.isGone)
     this.#running = this.#waiting.splice(Math.max(0, wanted), 1)[0]!
-    const { message, limit = this.timeLimit } = this.#running
-    this.#timer = setTimeout(() => this.#restart('The statement took too long.'), limit)
-    this.#worker.postMessage(message)
+    const task = this.#running
+    this.#timer = setTimeout(() => {
+      // While this thread was busy, the answer may have come.
+      setImmediate(() => this.#running === task && this.#restart('The statement took too long.'))
+    }, task.limit ?? this.timeLimit)
+    this.#worker.postMessage(task.message)
   }
 
   #settle({ results = [], error }: Answer) {

@@ -1,10 +1,10 @@
-import type { Canvas } from '@napi-rs/canvas'
 import { originOf } from '../Family'
 import { readTime } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import drawGround from './basemap/drawGround'
 import chooseLayers from './chooseLayers'
 import drawMap from './drawMap'
+import encode, { type PictureType } from './encode'
 import type MapServices from './MapServices'
 import { readView } from './readMap'
 
@@ -32,12 +32,6 @@ export default function registerExport(services: MapServices) {
       scale: view.scale,
     }
   })
-}
-
-export type PictureType = 'image/png' | 'image/jpeg'
-
-export function encode(canvas: Canvas, type: PictureType): Promise<Buffer> {
-  return type === 'image/png' ? canvas.encode('png') : canvas.encode('jpeg', 88)
 }
 
 function typeOf(format = 'png'): PictureType {

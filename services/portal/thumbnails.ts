@@ -1,5 +1,6 @@
 import { createCanvas, loadImage, type SKRSContext2D } from '@napi-rs/canvas'
 import type { FastifyInstance } from 'fastify'
+import encode from '../maps/encode'
 import { home, type Item } from './Items'
 import type Portal from './Portal'
 
@@ -48,7 +49,7 @@ async function draw(server: FastifyInstance, portal: Portal, item: Item): Promis
   )) {
     if (layer.visibility !== false) await drawLayer(server, context, layer, bounds)
   }
-  return canvas.encode('png')
+  return encode(canvas)
 }
 
 /** The item's own map, or the one that an application shows. */

@@ -3,7 +3,7 @@ import { type Family, operation, originOf, parametersOf } from '../Family'
 import { admit } from '../layers/layerOperation'
 import { readTime } from '../layers/parameters'
 import drawMap from '../maps/drawMap'
-import { encode } from '../maps/export'
+import encode from '../maps/encode'
 import createReader from '../maps/readFeatures'
 import ServiceFault from '../ServiceFault'
 import capabilities from './capabilities'
@@ -50,7 +50,7 @@ const family: Family = (server, context) => {
     }
     if (name === 'getlegendgraphic') {
       const picture = await legendGraphic(wms.layer(wms.need('LAYER')))
-      return reply.type('image/png').send(await picture.encode('png'))
+      return reply.type('image/png').send(await encode(picture))
     }
     if (name === 'getfeatureinfo') return featureInfo(wms, context.database, reply)
     if (name !== 'getmap' && name !== 'map')

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import encode from '../encode'
 import drawTile from './drawTile'
 import type { StyleName } from './styles'
 
@@ -28,7 +29,7 @@ export default class Tiles {
   }
 
   async #draw(file: string, style: StyleName, level: number, row: number, column: number): Promise<Buffer> {
-    const data = await drawTile(level, row, column, style).encode('png')
+    const data = await encode(drawTile(level, row, column, style))
     if (this.#kept++ >= mostKept) return data
     try {
       await mkdir(dirname(file), { recursive: true })
