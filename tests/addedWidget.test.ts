@@ -1,9 +1,9 @@
 import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { afterEach, expect, test } from 'vitest'
-import { builtApplication } from './builtApplication'
+import { afterEach, expect, inject, test } from 'vitest'
 import { openApplication } from './openPage'
 
-const folder = `${builtApplication}/widgets/Outside`
+const application = inject('application')
+const folder = `${application}/widgets/Outside`
 
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
@@ -34,8 +34,8 @@ test('a widget folder copied into the built application runs there, on the same 
   }
   mkdirSync(`${folder}/css`, { recursive: true })
   for (const [name, text] of Object.entries(files)) writeFileSync(`${folder}/${name}`, text)
-  cpSync(`${builtApplication}/widgets/samplewidgets/Simple/images`, `${folder}/images`, { recursive: true })
-  const config = JSON.parse(readFileSync(`${builtApplication}/config.json`, 'utf8'))
+  cpSync(`${application}/widgets/samplewidgets/Simple/images`, `${folder}/images`, { recursive: true })
+  const config = JSON.parse(readFileSync(`${application}/config.json`, 'utf8'))
   config.widgetOnScreen.widgets = [
     { id: 'outside', uri: 'widgets/Outside/Widget', position: { left: 9, top: 9 } },
   ]

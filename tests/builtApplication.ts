@@ -1,12 +1,14 @@
+import { rmSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import type { TestProject } from 'vitest/node'
 
 const root = fileURLToPath(new URL('../', import.meta.url))
 
-/** Where the application that whole pages are tested with is built; the services for tests serve it. */
-export const builtApplication = `${root}node_modules/.cache/application`
+/** Where each run builds the application that whole pages are tested with; the services for tests serve it. */
+export const builtApplication = `${root}node_modules/.cache/application-${process.pid}`
 
-export default async function setup(_project: TestProject) {
+export default async function setup(project: TestProject) {
+  project.provide('application', builtApplication)
   if (process.env.SERVICES_URL) return
   const { build } = await import('vite')
   await build({
@@ -14,4 +16,5 @@ export default async function setup(_project: TestProject) {
     logLevel: 'error',
     build: { outDir: builtApplication, emptyOutDir: true, sourcemap: false },
   })
+  return () => rmSync(builtApplication, { recursive: true, force: true })
 }

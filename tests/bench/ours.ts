@@ -37,12 +37,13 @@ window.bench = {
   },
 
   async query() {
-    const query = new Query()
-    query.where = queryParameters.where
-    query.outFields = ['*']
-    query.returnGeometry = true
-    query.outSpatialReference = map.spatialReference
-    Object.assign(query, { num: 2000 })
+    const query = new Query({
+      where: queryParameters.where,
+      outFields: ['*'],
+      returnGeometry: true,
+      outSpatialReference: map.spatialReference,
+      num: 2000,
+    })
     return (await new QueryTask(cities).execute(query)).features.length
   },
 }

@@ -23,14 +23,14 @@ async function ask<T>(url: string, parameters: Record<string, string> = {}): Pro
   return answer as T
 }
 
-async function read(url: string): Promise<Attributes[]> {
+async function read(url: string, where: string): Promise<Attributes[]> {
   const records: Attributes[] = []
   for (;;) {
     const { features, exceededTransferLimit } = await ask<{
       features: { attributes: Attributes }[]
       exceededTransferLimit?: boolean
     }>(`${url}/query`, {
-      where: '1=1',
+      where,
       outFields: '*',
       returnGeometry: 'false',
       orderByFields: 'OBJECTID',
@@ -112,7 +112,9 @@ test.each(layers)(
   '%s finds what each comparison means',
   async (url) => {
     const { fields } = await ask<{ fields: FieldDescription[] }>(url)
-    const records = await read(url)
+    // Requests come and go while other tests run; the first ones stay.
+    const own = url.includes('Requests') ? 'OBJECTID <= 400' : '1=1'
+    const records = await read(url, own)
     const filters = new FilterUtils()
     filters.isHosted = utils.isHostedService(url)
     expect(filters.isHosted).toBe(url.includes('/demo/'))
@@ -135,7 +137,10 @@ test.each(layers)(
     const counts = await Promise.all(
       parts.map(async (part) => {
         const where = filters.getExprByFilterObj({ logicalOperator: 'AND', parts: [part] })!
-        const { count } = await ask<{ count: number }>(`${url}/query`, { where, returnCountOnly: 'true' })
+        const { count } = await ask<{ count: number }>(`${url}/query`, {
+          where: `(${where}) AND ${own}`,
+          returnCountOnly: 'true',
+        })
         return `${where}: ${count}`
       }),
     )

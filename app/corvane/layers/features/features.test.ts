@@ -56,8 +56,10 @@ it('shows no late answer to an earlier question', async () => {
   layer.setDefinitionExpression("NAME = 'France'")
   await new Promise((resolve) => layer.once('update-start', resolve))
   layer.setDefinitionExpression("NAME IN ('Spain', 'Italy')")
-  await new Promise((resolve) => setTimeout(resolve, 1500))
-  expect(layer.graphics.map(({ attributes }) => attributes['NAME']).sort()).toEqual(['Italy', 'Spain'])
+  const names = () => layer.graphics.map(({ attributes }) => attributes['NAME']).sort()
+  await expect.poll(names, { timeout: 10_000 }).toEqual(['Italy', 'Spain'])
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  expect(names()).toEqual(['Italy', 'Spain'])
 })
 
 it('reads past what the service hands out at once', async () => {
