@@ -3,27 +3,11 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { tsImport } from 'tsx/esm/api'
 
-/** Units of the register by the names that `unitUtils` knows, with their metres. */
-const linearUnits = Object.entries({
-  METER: 1,
-  FOOT: 0.3048,
-  FOOT_US: 0.3048006096012192,
-  YARDS: 0.9144,
-  KILOMETERS: 1000,
-  LINK_CLARKE: 0.2011661949,
-  FOOT_GOLD_COAST: 0.3047997101815088,
-  FOOT_CLARKE: 0.304797265,
-  CHAIN_SEARS_1922_TRUNCATED: 20.116756,
-  YARD_INDIAN: 0.9143985307444408,
-  CHAIN_BENOIT_1895_B: 20.11678249437587,
-  YARD_SEARS: 0.9143984146160287,
-  CHAIN_SEARS: 20.11676512155263,
-  FOOT_SEARS: 0.3047994715386762,
-  YARD_INDIAN_1937: 0.91439523,
-  '50_KILOMETERS': 50000,
-  '150_KILOMETERS': 150000,
-})
+const { default: unitUtils } = await tsImport('../app/kesto/SpatialReference/unitUtils.ts', import.meta.url)
+/** The page's names for linear units, with their metres. */
+const linearUnits = unitUtils.getProjectUnits().map((name) => [name, unitUtils.getUnitRate(name, 'METER')])
 const angularUnits = { degree: 'UNIT["DEGREE",0.0174532925199433]', grad: 'UNIT["GRAD",0.01570796326794897]' }
 /** Ids under which web Mercator goes around; all mean the first. */
 const webMercator = [3857, 3785, 102100, 102113, 900913]
