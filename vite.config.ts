@@ -11,6 +11,8 @@ const app = fileURLToPath(new URL('./app/', import.meta.url))
 export default defineConfig({
   root: app,
   base: './',
+  // A file that isn't there is no page.
+  appType: 'mpa',
   cacheDir: fileURLToPath(new URL('./node_modules/.vite/', import.meta.url)),
   resolve: { alias: [{ find: /^(toolkit|corvane|kesto|themes|widgets|libs)\//, replacement: `${app}$1/` }] },
   plugins: [plainFiles(app), publishedModules(app), fewFiles(app)],

@@ -17,7 +17,8 @@ export default function fewFiles(app: string): Plugin {
     apply: 'build',
     config: () => ({
       build: {
-        chunkSizeWarningLimit: 1000,
+        // The list of all coordinate systems is one file, read when somebody searches it.
+        chunkSizeWarningLimit: 4000,
         rolldownOptions: {
           // An import that waits for its moment in the code may well come with its file earlier.
           checks: { ineffectiveDynamicImport: false },

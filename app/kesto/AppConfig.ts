@@ -1,3 +1,4 @@
+import type { ProxyRule } from 'corvane/config'
 import type { ExtentJSON, PointJSON } from 'corvane/geometry/Geometry'
 
 /** Offsets and sizes: numbers are pixels, texts are styles. Mirrored on right-to-left pages. */
@@ -26,6 +27,9 @@ export interface PanelConfig {
   positionRelativeTo?: 'map' | 'browser'
 }
 
+/**
+ * What a widget's folder holds, and how the widget behaves. Every file is looked for unless its flag is false.
+ */
 export interface ManifestFlags {
   inPanel: boolean
   hasLocale: boolean
@@ -173,7 +177,7 @@ export interface AppConfig {
     useProxy?: boolean
     alwaysUseProxy?: boolean
     url?: string
-    rules?: Record<string, unknown>[]
+    rules?: ProxyRule[]
   }
   keepAppState?: boolean
   isWebTier?: boolean

@@ -43,6 +43,7 @@ export default class BaseWidget extends Control {
   declare nls: Texts
   declare rawConfig?: WidgetElement['config']
   declare widgetManager: WidgetManager
+  /** `LayerInfos` tells of its layers and tables. */
   declare map: CorvaneMap
   declare appConfig: LiveAppConfig
   /** The element's id, on widgets that the layout manager placed. */

@@ -171,7 +171,7 @@ export default class ConfigLoader {
     io.proxyRules = []
     if (!useProxy) return
     io.proxyUrl = url
-    for (const rule of rules) addProxyRule(rule as never)
+    for (const rule of rules) addProxyRule(rule)
   }
 
   /** Ids for all elements, unique, before anything looks one up; and the folders of the widgets. */

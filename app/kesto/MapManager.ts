@@ -160,7 +160,7 @@ export default class MapManager {
       this.addUpdateIndicator(map)
     } catch (error) {
       if (creation !== this.#creation) return
-      console.error("The web map can't be created.", error)
+      console.error(`The web map "${element.itemId}" can't be created.`, error)
       new Message({ message: this.nls.mapManager?.['notCreated'] ?? '' })
       this.removeLoading()
       topic.publish('mapCreatedFailed')

@@ -1,5 +1,6 @@
 import Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
+import Multipoint from 'corvane/geometry/Multipoint'
 import Point from 'corvane/geometry/Point'
 import { getExtentForScale } from 'corvane/geometry/scaleUtils'
 import Graphic from 'corvane/graphic'
@@ -283,8 +284,7 @@ async function showInPopup(
 
 function anchorOf(geometry: Geometry | null): Point | undefined {
   if (geometry instanceof Point) return geometry
-  if (geometry?.type === 'multipoint')
-    return (geometry as unknown as { getPoint(index: number): Point }).getPoint(0)
+  if (geometry instanceof Multipoint) return geometry.getPoint(0)
   const center = geometry?.getExtent()?.getCenter()
   if (!center) console.error('Can not get layer geometry type, unknow error.')
   return center

@@ -13,7 +13,7 @@ export default class WidgetPlaceholder extends Control {
   constructor({ index, configId }: { index: number; configId: string }) {
     super({ template })
     this.configId = configId
-    this.domNode.title = kestoNls.widgetPlaceholderTooltip as unknown as string
+    this.domNode.title = String(kestoNls.widgetPlaceholderTooltip)
     this.setIndex(index)
   }
 

@@ -41,9 +41,8 @@ test.each([
   ['english', null, null, 'en'],
 ])('units are %s for the user %j of the portal %j in %s', async (expected, user, self, language) => {
   locale.current = language
-  const getUser = vi.spyOn(portal, 'getUser')
-  if (user) getUser.mockResolvedValue(user as UserRecord as never)
-  else getUser.mockRejectedValue(new Error('Nobody is signed in.'))
+  vi.spyOn(portal, 'haveSignIn').mockReturnValue(!!user)
+  vi.spyOn(portal, 'getUser').mockResolvedValue(user as UserRecord as never)
   if (self) describe(self)
   else vi.spyOn(portal, 'loadSelfInfo').mockRejectedValue(new Error('No portal.'))
   expect(await portalUtils.getUnits(portalUrl)).toBe(expected)

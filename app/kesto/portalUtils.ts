@@ -30,7 +30,8 @@ async function getPortalSelfInfo(portalUrl: string): Promise<PortalSelf> {
 async function getUnits(portalUrl: string): Promise<string> {
   const byLocale = (text: string) => (text.startsWith('en') ? 'english' : 'metric')
   try {
-    return (await needPortal(portalUrl).getUser()).units || byLocale(locale.current)
+    const portal = needPortal(portalUrl)
+    if (portal.haveSignIn()) return (await portal.getUser()).units || byLocale(locale.current)
   } catch (error) {
     console.warn(error)
   }

@@ -1,4 +1,4 @@
-import type { FastifyReply, FastifyRequest } from 'fastify'
+import type { FastifyReply } from 'fastify'
 import { type Family, operation, originOf, parametersOf } from '../Family'
 import { admit } from '../layers/layerOperation'
 import { readTime } from '../layers/parameters'
@@ -30,7 +30,7 @@ const family: Family = (server, context) => {
         admit(context, request, service)
         const wms = new WmsRequest(parameters, service, originOf(request) + request.url.split('?')[0])
         try {
-          return await answer(wms, request, reply)
+          return await answer(wms, reply)
         } catch (error) {
           if (!(error instanceof WmsFault || error instanceof ServiceFault)) throw error
           const fault =
@@ -43,7 +43,7 @@ const family: Family = (server, context) => {
     }
   }
 
-  async function answer(wms: WmsRequest, _request: FastifyRequest, reply: FastifyReply) {
+  async function answer(wms: WmsRequest, reply: FastifyReply) {
     const name = wms.need('REQUEST').toLowerCase()
     if (name === 'getcapabilities' || name === 'capabilities') {
       return reply.type('text/xml; charset=utf-8').send(capabilities(wms))

@@ -1,3 +1,4 @@
+import Extent from '../geometry/Extent'
 import type Geometry from '../geometry/Geometry'
 import { type GeometryTypeName, getJsonType } from '../geometry/jsonUtils'
 import Polygon from '../geometry/Polygon'
@@ -30,5 +31,5 @@ export function encodeGeometry(geometry: Geometry): string {
 }
 
 export function asPolygon(geometry: Geometry): Geometry {
-  return geometry.type === 'extent' ? Polygon.fromExtent(geometry as never) : geometry
+  return geometry instanceof Extent ? Polygon.fromExtent(geometry) : geometry
 }

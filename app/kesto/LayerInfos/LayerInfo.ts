@@ -128,6 +128,7 @@ export default abstract class LayerInfo {
     return declaredClass?.split('.').at(-1) ?? null
   }
 
+  /** The address of its layer, or of the whole service where it stands for one. */
   getUrl(): string | undefined {
     return this.layerObject.url ?? this.originOperLayer.url
   }

@@ -9,10 +9,16 @@ export interface Slice {
 
 const colors = ['#3b78c3', '#e08a2e', '#4c9f70', '#c44e52', '#8172b2', '#937860', '#da8bc3', '#8c8c8c']
 const [width, height] = [240, 140]
+const kinds: Partial<Record<PopupMediaInfo['type'], (slices: Slice[]) => string>> = {
+  piechart: pie,
+  barchart: bars,
+  columnchart: columns,
+  linechart: line,
+}
 
 /** A few of a feature's values as a small chart, and below it in words. */
 export default function chart(type: PopupMediaInfo['type'], slices: Slice[]): string {
-  const draw = { piechart: pie, barchart: bars, columnchart: columns, linechart: line }[type as 'piechart']
+  const draw = kinds[type]
   if (!draw) return ''
   const names = slices.map((slice, i) => {
     const color = colorOf(type === 'linechart' ? 0 : i)

@@ -1,5 +1,6 @@
 import BufferOp from 'jsts/org/locationtech/jts/operation/buffer/BufferOp.js'
 import OverlayOp from 'jsts/org/locationtech/jts/operation/overlay/OverlayOp.js'
+import type Extent from '../Extent'
 import type Geometry from '../Geometry'
 import type { Position } from '../Geometry'
 import Multipoint from '../Multipoint'
@@ -36,7 +37,7 @@ export default function groundBuffer(geometry: Geometry, metres: number): Polygo
     const pieces = isSmall ? [paths] : paths.flatMap(cut).map((piece) => [piece])
     return merge(pieces.map((piece) => around(piece, (plane) => buffer(toLines(piece.map(plane)), metres))))
   }
-  const { rings } = geometry instanceof Polygon ? geometry : Polygon.fromExtent(geometry as never)
+  const { rings } = geometry instanceof Polygon ? geometry : Polygon.fromExtent(geometry as Extent)
   if (isSmall) {
     const outlines = rings.map(stepped)
     return around(outlines, (plane) => buffer(toArea(outlines.map(plane)), metres))

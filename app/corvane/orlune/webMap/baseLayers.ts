@@ -21,9 +21,9 @@ export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: str
     const { default: OpenStreetMapLayer } = await import('../../layers/OpenStreetMapLayer')
     layer = new OpenStreetMapLayer(options)
   } else if (bingStyles[kind]) {
-    const { default: LayerClass } = { default: await classOf(kind) }
-    const settings = { ...options, bingMapsKey, mapStyle: bingStyles[kind] }
-    layer = new (LayerClass as unknown as new (settings: object) => Layer)(settings)
+    // These have no address of their own.
+    const BingLayer = (await classOf(kind)) as unknown as new (settings: object) => Layer
+    layer = new BingLayer({ ...options, bingMapsKey, mapStyle: bingStyles[kind] })
   } else if (/MapServiceLayer$/.test(kind)) {
     const resourceInfo = await readMapService(url)
     entry.resourceInfo = resourceInfo

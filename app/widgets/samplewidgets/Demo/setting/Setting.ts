@@ -1,8 +1,13 @@
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
 
+interface Config extends Record<string, unknown> {
+  configText?: string
+}
+
 export default class Setting extends BaseWidgetSetting {
   static override baseClass = 'kesto-widget-demo-setting'
 
+  declare config: Config
   private textNode = this.attached<HTMLInputElement>('textNode')
 
   override postCreate(): void {
@@ -10,11 +15,11 @@ export default class Setting extends BaseWidgetSetting {
     this.setConfig(this.config)
   }
 
-  override setConfig(config: Record<string, unknown>): void {
-    this.textNode.value = String(config['configText'] ?? '')
+  override setConfig({ configText = '' }: Config): void {
+    this.textNode.value = configText
   }
 
-  override getConfig(): Record<string, unknown> {
+  override getConfig(): Config {
     return { configText: this.textNode.value }
   }
 }
