@@ -1,16 +1,21 @@
+import { readFileSync } from 'node:fs'
 import type { Plugin } from 'vite'
 
 /** What loads together is one file: its name, and the modules that it holds with all that they import. */
-const bundles: [name: string, roots: RegExp][] = [
-  ['application', /^kesto\/(main|BaseWidget|OnScreenWidgetPanel)\.ts$/],
-  ['layers', /^corvane\/layers\/\w+\.ts$/],
-]
+const bundlesOf = (app: string): [name: string, isRoot: (path: string) => boolean][] => {
+  const first = ['kesto/main', 'kesto/BaseWidget', 'kesto/OnScreenWidgetPanel', ...widgetsAtStart(app)]
+  return [
+    ['application', (path) => first.includes(path.replace(/\.ts$/, ''))],
+    ['layers', (path) => /^corvane\/layers\/\w+\.ts$/.test(path)],
+  ]
+}
 
 /**
  * Keeps the number of requests small. Left alone, the build gives every module that two others share a file
  * of its own, and every published module is such another.
  */
 export default function fewFiles(app: string): Plugin {
+  const bundles = bundlesOf(app)
   const members = new Map<string, Set<string>>()
   return {
     name: 'few-files',
@@ -45,18 +50,27 @@ export default function fewFiles(app: string): Plugin {
         .map(({ fileName }) => ({ tag: 'link', attrs: { rel: 'modulepreload', href: `./${fileName}` } })),
     buildEnd() {
       const ids = [...this.getModuleIds()]
-      for (const [name, roots] of bundles) {
+      for (const [name, isRoot] of bundles) {
         const found = new Set<string>()
         const visit = (id: string) => {
           if (found.has(id)) return
           found.add(id)
           this.getModuleInfo(id)?.importedIds.forEach(visit)
         }
-        ids.filter((id) => id.startsWith(app) && roots.test(id.slice(app.length))).forEach(visit)
+        ids.filter((id) => id.startsWith(app) && isRoot(id.slice(app.length))).forEach(visit)
         members.set(name, found)
       }
     },
   }
+}
+
+/** The widgets that the application's own configuration shows without a click. */
+function widgetsAtStart(app: string): string[] {
+  const read = (path: string) => JSON.parse(readFileSync(app + path, 'utf8'))
+  const { widgets } = read('config.json').widgetOnScreen as { widgets: { uri: string }[] }
+  return widgets
+    .map(({ uri }) => uri)
+    .filter((uri) => !read(uri.replace(/\w+$/, 'manifest.json')).properties.inPanel)
 }
 
 /** `widgets/Demo/Widget.ts` belongs to "Demo", `widgets/Demo/setting/Setting.ts` to "DemoSetting". */

@@ -73,6 +73,7 @@ export default class ConfigLoader {
   }
 
   private async complete(loaded: AppConfig, titleSuffix = ''): Promise<AppConfig> {
+    this.expectMap(loaded)
     await this.loadWidgetsManifest(loaded)
     if (loaded._appData) await this.mergeTemplate(loaded)
     await this._upgradeAllWidgetsConfig(loaded)
@@ -335,6 +336,13 @@ export default class ConfigLoader {
       ? portalUtils.getDefaultWebScene(portalUrl)
       : portalUtils.getDefaultWebMap(portalUrl))
     map.portalUrl ??= portalUrl
+  }
+
+  /** The map is made once the widgets' manifests and the theme are there; its item comes meanwhile. */
+  private expectMap({ map, portalUrl, _appData }: AppConfig): void {
+    const isOwn = !!portalUrl && (map.portalUrl ?? portalUrl) === portalUrl
+    if (map.itemId && isOwn && !map['3D'] && !_appData && !globalThis.isBuilder)
+      orluneUtils.expectItem(map.itemId)
   }
 
   private async mergeTemplate(loaded: AppConfig): Promise<void> {

@@ -73,6 +73,8 @@ export default abstract class TiledMapServiceLayer<
         const image = (tile as ImageTile).getImage()
         if (!(image instanceof HTMLImageElement)) return
         this.#awaited.add(image)
+        // The ground comes before the records on it, however many requests these take.
+        image.fetchPriority = 'high'
         loadPicture(image, address)
       },
       wrapX,

@@ -14,6 +14,9 @@ export interface ItemInfo<Data = WebMapJSON> {
 /** A web map that is at hand, with or without the item that it belongs to. */
 type GivenMap = WebMapJSON | ItemInfo
 
+/** Items that were asked for before anybody needed them, by their addresses. */
+const ahead = new Map<string, Promise<ItemInfo<unknown>>>()
+
 /** The items of a portal, and the maps that some of them describe. */
 const orluneUtils = {
   /** The address below which items lie. */
@@ -21,13 +24,19 @@ const orluneUtils = {
 
   /** An item with its data; fails with what the portal says. */
   async getItem<Data = WebMapJSON>(itemId: string): Promise<ItemInfo<Data>> {
-    const url = `${orluneUtils.orluneUrl.replace(/\/*$/, '/')}${encodeURIComponent(itemId)}`
-    const content = { f: 'json' }
-    const [item, itemData] = await Promise.all([
-      request<ItemJSON>({ url, content }),
-      request<Data>({ url: `${url}/data`, content }),
-    ])
-    return { item, itemData }
+    const url = addressOf(itemId)
+    const early = ahead.get(url)
+    ahead.delete(url)
+    return (early ?? readItem(url)) as Promise<ItemInfo<Data>>
+  },
+
+  /** Asks for an item that is needed soon: the next `getItem` for it has the answer. */
+  expectItem(itemId: string): void {
+    const url = addressOf(itemId)
+    const answer = readItem(url)
+    // Whoever needs the item is told.
+    answer.catch(() => undefined)
+    ahead.set(url, answer)
   },
 
   /** Makes the map of a portal's item, or of a web map that is at hand, in an element. */
@@ -41,6 +50,19 @@ const orluneUtils = {
       throw new Error(`The item "${info.item.title ?? map}" is no web map.`)
     return createWebMap(info, element, options, (id) => orluneUtils.getItem<unknown>(id))
   },
+}
+
+function addressOf(itemId: string): string {
+  return `${orluneUtils.orluneUrl.replace(/\/*$/, '/')}${encodeURIComponent(itemId)}`
+}
+
+async function readItem(url: string): Promise<ItemInfo<unknown>> {
+  const content = { f: 'json' }
+  const [item, itemData] = await Promise.all([
+    request<ItemJSON>({ url, content }),
+    request({ url: `${url}/data`, content }),
+  ])
+  return { item, itemData }
 }
 
 function withItem(map: GivenMap): ItemInfo {
