@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import compressedFiles from './build/compressedFiles.ts'
 import fewFiles from './build/fewFiles.ts'
 import plainFiles from './build/plainFiles.ts'
 import publishedModules from './build/publishedModules.ts'
@@ -15,7 +16,7 @@ export default defineConfig({
   appType: 'mpa',
   cacheDir: fileURLToPath(new URL('./node_modules/.vite/', import.meta.url)),
   resolve: { alias: [{ find: /^(toolkit|corvane|kesto|themes|widgets|libs)\//, replacement: `${app}$1/` }] },
-  plugins: [plainFiles(app), publishedModules(app), fewFiles(app)],
+  plugins: [plainFiles(app), publishedModules(app), fewFiles(app), compressedFiles()],
   server: { proxy: { '^/(portal|server|demo|files|switch|builder)(/|$)': services() } },
   build: { outDir: '../dist', emptyOutDir: true, target: 'es2022', sourcemap: true },
   test: {

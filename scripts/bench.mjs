@@ -51,6 +51,8 @@ export default async function bench() {
 
 async function build(outDir) {
   const vite = await import('vite')
+  const { tsImport } = await import('tsx/esm/api')
+  const { default: compressedFiles } = await tsImport('../build/compressedFiles.ts', import.meta.url)
   const quiet = { logLevel: 'error' }
   await vite.build({
     ...quiet,
@@ -63,6 +65,7 @@ async function build(outDir) {
     configFile: false,
     root: pages,
     base: './',
+    plugins: [compressedFiles()],
     resolve: { alias: [{ find: /^(toolkit|corvane)\//, replacement: join(root, 'app/$1/') }] },
     build: {
       outDir: join(outDir, 'bench'),

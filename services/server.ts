@@ -47,8 +47,10 @@ export default async function createServer(
   await server.register(files, {
     root: application,
     dotfiles: 'ignore',
+    preCompressed: true,
     cacheControl: false,
     setHeaders: (response, path) => {
+      response.setHeader('vary', 'Accept-Encoding, Origin')
       response.setHeader('cache-control', isHashed(path) ? 'public, max-age=31536000, immutable' : 'no-cache')
     },
   })
@@ -176,5 +178,5 @@ function parseForm(text: string): Record<string, string> {
 
 /** Files that the build names by their content never change. */
 function isHashed(path: string): boolean {
-  return /[/\\]assets[/\\].*-[\w-]{8}\.\w+$/.test(path)
+  return /[/\\]assets[/\\].*-[\w-]{8}\.\w+(\.br)?$/.test(path)
 }
