@@ -36,6 +36,8 @@ const config = {
     geometryService: undefined as GeometryService | undefined,
     /** What turns GeoRSS feeds into features; the portal's own service if nothing is named. */
     geoRSSService: '',
+    /** What draws legends for map services before version 10.1, which have none of their own; none by default. */
+    legendService: '',
   },
 }
 

@@ -223,7 +223,7 @@ export default class CorvaneMap extends NavigableMap {
   /** All graphics under a pixel, the topmost first. */
   _graphicsAt(pixel: ScreenPoint): Graphic[] {
     const layers = [this.graphics, ...this.graphicsLayerIds.map((id) => this.getLayer(id)!).reverse()]
-    return layers.flatMap((layer) => layer._graphicsAt(pixel))
+    return layers.flatMap((layer) => (layer._isShownAt(pixel) ? layer._graphicsAt(pixel) : []))
   }
 
   // Info window

@@ -67,11 +67,12 @@ export default class BaseWidgetPanel extends Control {
       const frame = this.createFrame(element)
       this.frames.push(frame)
       frame.placeAt(this)
+      frame.startup()
       void this.loadInto(frame, element)
     }
   }
 
-  private async loadInto(frame: BaseWidgetFrame, element: WidgetElement): Promise<BaseWidget | undefined> {
+  protected async loadInto(frame: BaseWidgetFrame, element: WidgetElement): Promise<BaseWidget | undefined> {
     frame.setLoading(new LoadingIndicator())
     let widget: BaseWidget
     try {

@@ -83,6 +83,13 @@ test("a panel's place is its icon's, in every copy and after a change of either"
   expect(screen().panel!.position).toEqual({ right: 9, top: 9, relativeTo: 'map' })
 })
 
+test("the pool's panels stand where the layout has them", () => {
+  send('layoutChanged', { widgetPool: { panel: { position: { right: 5, width: 360 } } } })
+  const { getConfigElementById } = manager.getAppConfig()
+  const places = ['a', 'g', 'c'].map((id) => (getConfigElementById(id) as WidgetElement).panel?.position)
+  expect(places).toEqual(Array(3).fill({ right: 5, width: 360, relativeTo: 'map' }))
+})
+
 test('on a phone elements stand elsewhere, and what is stored stays the desktop form', () => {
   const layout = freshPage({ width: 390, height: 780 })
   window.dispatchEvent(new Event('resize'))

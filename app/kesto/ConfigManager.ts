@@ -452,9 +452,13 @@ function isPanelAtElement(element: ConfigElement): boolean {
   return 'position' in element && !!element.position && element.panel?.position === element.position
 }
 
-/** A copy of the configuration, in the places of another layout; panels go along with their icons. */
+/** A copy of the configuration, in the places of another layout; panels go along with their icons or the pool. */
 function withLayout(config: AppConfig, layout?: LayoutConfig): AppConfig {
   const moved = mixinAppConfigPosition(config, layout)
+  const { widgets = [], groups = [], panel } = moved.widgetPool ?? {}
+  for (const element of [...widgets, ...groups, ...groups.flatMap((group) => group.widgets)]) {
+    if (utils.isEqual(element.panel, config.widgetPool.panel)) element.panel = reCreateObject(panel)
+  }
   for (const [index, widget] of (config.widgetOnScreen?.widgets ?? []).entries()) {
     const copy = moved.widgetOnScreen.widgets![index]!
     if (isPanelAtElement(widget) && copy.panel) copy.panel.position = copy.position

@@ -398,7 +398,7 @@ export default class LayoutManager extends Control {
     const fresh = (await this._loadPreloadWidget(element, config)) as PoolController | undefined
     if (!fresh) return
     this.widgetManager.changeWindowStateTo(fresh, windowState)
-    const stillThere = openedIds?.filter((openedId) => fresh.isControlled(openedId))
+    const stillThere = openedIds?.filter((openedId) => fresh.widgetIsControlled(openedId))
     if (stillThere?.length) fresh.setOpenedIds(stillThere)
   }
 

@@ -2,8 +2,7 @@ import Mover from 'toolkit/Mover'
 import ResizeHandle from 'toolkit/ResizeHandle'
 import type { Position } from './AppConfig'
 import BaseWidgetPanel, { type PanelOptions } from './BaseWidgetPanel'
-import { containerOf } from './placing'
-import { getPositionStyle } from './utils/position'
+import { containerOf, layOut } from './placing'
 
 const template = `
 <section>
@@ -139,20 +138,7 @@ export default class OnScreenWidgetPanel extends BaseWidgetPanel {
 
   private layOutOnPhone(): void {
     const layout = document.getElementById(kestoConfig.layoutId)!
-    if (this.domNode.parentElement !== layout) layout.append(this.domNode)
-    const {
-      borderRadiusStyle,
-      contentHeight: _height,
-      ...position
-    } = this.panelManager.getPositionOnMobile(this)
-    const { zIndex } = this.position
-    Object.assign(
-      this.domNode.style,
-      { position: 'absolute' },
-      getPositionStyle(zIndex === undefined ? position : { ...position, zIndex }),
-      borderRadiusStyle,
-    )
-    if (this.state === 'active' && this.moveTopOnActive) this.domNode.style.zIndex = '101'
+    layOut(this, layout, this.panelManager.getPositionOnMobile(this))
     this.disableMoveable()
     this.disableResizable()
     this.titleNode.classList.replace('title-normal', 'title-full')

@@ -360,7 +360,8 @@ export function phonePosition(
   return { ...whole, ...side, top, contentHeight: height - half - title, borderRadiusStyle: rounded }
 }
 
-function corners(...round: string[]): Record<string, string | number> {
+/** Rounded corners, as a style; the others are square. */
+export function corners(...round: string[]): Record<string, string | number> {
   const all = ['TopLeft', 'TopRight', 'BottomLeft', 'BottomRight']
   return Object.fromEntries(
     all.map((corner) => [`border${corner}Radius`, round.includes(corner) ? '4px' : 0]),

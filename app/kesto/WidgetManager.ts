@@ -253,7 +253,9 @@ export default class WidgetManager extends Evented<{
       throw new Error(`There is no widget "${widgetId}" to open.`)
     }
     const group = this.appConfig!.getConfigElementById(element.gid ?? '') as ConfigElement | undefined
-    const owner = group?.widgets ? group : element
+    // From a menu, a widget opens without the rest of its group.
+    const hasMenu = group?.widgets && group.widgets.length > 1 && group.openType === 'dropDown'
+    const owner = group?.widgets && !hasMenu ? group : element
     const controllers = this.getControllerWidgets() as PoolController[]
     const controller = controllers.find((entry) => entry.widgetIsControlled?.(widgetId))
     if (element.isOnScreen) topic.publish('openWidget', owner.id)

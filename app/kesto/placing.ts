@@ -1,4 +1,6 @@
 import type { Position } from './AppConfig'
+import type BaseWidgetPanel from './BaseWidgetPanel'
+import type { PhonePosition } from './PanelManager'
 import { getPositionStyle } from './utils/position'
 
 /** The element that positions of this kind are measured in: the map's, or the whole layout's. */
@@ -13,6 +15,20 @@ export function containerOf(position: Position): HTMLElement {
 export function place(node: HTMLElement, position: Position, container = containerOf(position)): void {
   if (node.parentElement !== container) container.append(node)
   Object.assign(node.style, getPositionStyle(position), { position: 'absolute' })
+}
+
+/** Gives a panel a place of its own making; its layer, and that it lies on top while active, stay. */
+export function layOut(panel: BaseWidgetPanel, container: HTMLElement, place: PhonePosition): void {
+  const { borderRadiusStyle, contentHeight: _, ...position } = place
+  const { zIndex } = panel.position
+  if (panel.domNode.parentElement !== container) container.append(panel.domNode)
+  Object.assign(
+    panel.domNode.style,
+    { position: 'absolute' },
+    getPositionStyle(zIndex === undefined ? position : { ...position, zIndex }),
+    borderRadiusStyle,
+  )
+  if (panel.state === 'active' && panel.moveTopOnActive) raise(panel)
 }
 
 /** The layer that an element lies on while it isn't active. */

@@ -23,17 +23,25 @@ export function fillTemplate(template: string, record: object): string {
   })
 }
 
-/** The last one read: tables make thousands of the same control in a row. */
-let last: { markup: string; root: HTMLElement } | undefined
+/** The last ones read: lists and tables make thousands of the same few controls in turn. */
+const known = new Map<string, HTMLElement>()
+const knownAtMost = 16
 
 /** The single root element of a piece of markup. */
 export function toElement(markup: string): HTMLElement {
-  if (last?.markup !== markup) {
-    const holder = document.createElement('template')
-    holder.innerHTML = markup.trim()
-    const root = holder.content.firstElementChild
-    if (!(root instanceof HTMLElement)) throw new Error('A template needs one root element.')
-    last = { markup, root }
+  let root = known.get(markup)
+  if (!root) {
+    root = parse(markup)
+    if (known.size >= knownAtMost) known.delete(known.keys().next().value!)
+    known.set(markup, root)
   }
-  return document.importNode(last.root, true)
+  return document.importNode(root, true)
+}
+
+function parse(markup: string): HTMLElement {
+  const holder = document.createElement('template')
+  holder.innerHTML = markup.trim()
+  const root = holder.content.firstElementChild
+  if (!(root instanceof HTMLElement)) throw new Error('A template needs one root element.')
+  return root
 }

@@ -1,10 +1,15 @@
+import furnish from './furnish.js'
+
 const $ = (id) => document.getElementById(id)
 const frame = $('application')
 
 /** The application's event bus, which it hands over once it listens. */
 let topic
 let config
+/** The layout that was chosen here; no configuration tells of which it came. */
+let layout
 let mode = 'config'
+const themes = ['FoldableTheme', 'ZavazidOduTheme', 'PlateauTheme', 'BillboardTheme', 'DemoTheme']
 
 // The windows in the frame share the sign-in of this page, so it outlasts them.
 await import('../corvane/IdentityManager.js')
@@ -28,7 +33,8 @@ function load(id) {
 function open(nextMode) {
   mode = nextMode
   topic = undefined
-  frame.src = `../?mode=${mode}`
+  const locale = new URLSearchParams(location.search).get('locale')
+  frame.src = `../?mode=${mode}${locale ? `&locale=${encodeURIComponent(locale)}` : ''}`
   // The application looks here to know that it runs in the builder.
   window.configWindow = mode === 'config' ? frame.contentWindow : undefined
   window.previewWindow = mode === 'preview' ? frame.contentWindow : undefined
@@ -67,22 +73,48 @@ async function fill() {
   const live = await current()
   $('title').value = live.title ?? ''
   $('map').value = live.map.itemId ?? ''
-  $('theme').value = live.theme?.name ?? ''
-  const manifest = await read(`../themes/${live.theme?.name}/manifest.json`).catch(() => ({
-    styles: [],
-    layouts: [],
-  }))
-  choose(
-    $('style'),
-    manifest.styles.map(({ name }) => name),
-    live.theme?.styles?.[0],
-  )
-  choose($('layout'), ['', ...manifest.layouts.map(({ name }) => name)], '')
+  await fillLooks(live.theme)
   const rows = []
   live.visitElement((element) => {
     if (element.uri) rows.push(row(element))
   })
   $('widgets').replaceChildren(...rows)
+}
+
+/** Styles show their colour, layouts a picture of the page. */
+async function fillLooks({ name: theme = '', styles: [current] = [] } = {}) {
+  if ($('styles').dataset.theme !== theme) {
+    $('theme').value = $('styles').dataset.theme = theme
+    const none = { styles: [], layouts: [] }
+    const { styles, layouts } = await read(`../themes/${theme}/manifest.json`).catch(() => none)
+    $('styles').replaceChildren(...styles.map(makeSwatch))
+    $('layouts').replaceChildren(...layouts.map((layout) => makePreview(theme, layout)))
+  }
+  for (const box of document.querySelectorAll('.choices input'))
+    box.checked = box.value === (box.name === 'style' ? current : layout)
+}
+
+function makeSwatch({ name, label, styleColor }) {
+  const swatch = makeChoice('style', name, label)
+  swatch.style.backgroundColor = styleColor
+  return swatch
+}
+
+function makePreview(theme, { name, label, description = '' }) {
+  const item = makeChoice('layout', name, label)
+  const picture = frame.contentWindow.isRTL ? 'icon_rtl.png' : 'icon.png'
+  const src = `../themes/${theme}/layouts/${name}/${picture}`
+  item.append(Object.assign(new Image(240, 150), { src, alt: '' }), label)
+  item.title = description
+  return item
+}
+
+function makeChoice(name, value, title) {
+  const label = Object.assign(document.createElement('label'), { title })
+  const box = Object.assign(document.createElement('input'), { type: 'radio', name, value, ariaLabel: title })
+  box.addEventListener('change', () => void Promise.resolve(changes[name](value)).catch(tell))
+  label.append(box)
+  return label
 }
 
 function row(element) {
@@ -137,12 +169,6 @@ async function openSettings(element) {
   page.startup()
 }
 
-function choose(select, names, chosen) {
-  select.replaceChildren(
-    ...names.map((name) => new Option(name || 'unchanged', name, false, name === chosen)),
-  )
-}
-
 async function read(address) {
   const response = await fetch(address)
   if (!response.ok) throw new Error(`${address} answered ${response.status}.`)
@@ -156,17 +182,22 @@ function tell(error) {
   $('message').textContent = error.message
 }
 
-/** A theme as the application asks for it. */
-async function themeOf(name, layoutName = 'default') {
-  const manifest = await read(`../themes/${name}/manifest.json`)
-  const layoutConfig = await read(`../themes/${name}/layouts/${layoutName}/config.json`)
-  return {
+/** Lays the application out anew, with all that it has, in one of a theme's layouts. */
+async function layOut(name, layoutName = 'default') {
+  const [{ version, styles }, layoutConfig, live] = await Promise.all([
+    read(`../themes/${name}/manifest.json`),
+    read(`../themes/${name}/layouts/${layoutName}/config.json`),
+    current(),
+  ])
+  const style = name === live.theme?.name ? live.theme.styles[0] : styles[0].name
+  layout = layoutName
+  publish('themeChanged', {
     getName: () => name,
-    getVersion: () => manifest.version,
-    getStyles: () => manifest.styles,
-    getCurrentStyle: () => manifest.styles[0],
-    getCurrentLayout: () => ({ name: layoutName, layoutConfig }),
-  }
+    getVersion: () => version,
+    getStyles: () => styles,
+    getCurrentStyle: () => ({ name: style }),
+    getCurrentLayout: () => ({ name: layoutName, layoutConfig: furnish(layoutConfig, live) }),
+  })
 }
 
 async function save() {
@@ -178,29 +209,26 @@ const portal = '/portal/sharing/rest'
 const changes = {
   title: () => publish('appAttributeChanged', { title: $('title').value }),
   map: () => publish('mapChanged', { itemId: $('map').value }),
-  theme: async () => publish('themeChanged', await themeOf($('theme').value)),
-  style: () => publish('styleChanged', { name: $('style').value }),
-  layout: async () => {
-    const name = $('layout').value
-    if (name) publish('layoutChanged', (await themeOf($('theme').value, name)).getCurrentLayout())
-  },
+  theme: () => layOut($('theme').value),
+  style: (name) => publish('styleChanged', { name }),
+  layout: (name) => layOut($('theme').value, name),
   source: async () => {
     config = await read($('source').value)
     open(mode)
   },
 }
 for (const [id, apply] of Object.entries(changes)) {
-  $(id).addEventListener('change', () => void Promise.resolve(apply()).catch(tell))
+  $(id)?.addEventListener('change', () => void Promise.resolve(apply()).catch(tell))
 }
 
 $('add').addEventListener('click', async () => {
   const uri = $('uri').value.trim()
   if ($('pool').checked) return addToPool({ uri }).catch(tell)
   const next = await save()
-  next.widgetOnScreen.widgets = [
-    ...(next.widgetOnScreen.widgets ?? []),
-    { uri, position: { left: 7, top: 187, relativeTo: 'map' } },
-  ]
+  const widgets = (next.widgetOnScreen.widgets ??= [])
+  const place = widgets.find((widget) => !widget.uri)
+  if (place) place.uri = uri
+  else widgets.push({ uri, position: { left: 10, top: 187, relativeTo: 'map' } })
   config = next
   await show().catch(tell)
 })
@@ -283,6 +311,13 @@ async function saveInPortal() {
   $('message').textContent = `Saved as item ${id}.`
   const option = new Option(item.title, `${portal}/content/items/${id}/data?f=json`, true, true)
   $('source').add(option)
+}
+
+await fillThemes()
+
+async function fillThemes() {
+  const manifests = await Promise.all(themes.map((name) => read(`../themes/${name}/manifest.json`)))
+  $('theme').replaceChildren(...manifests.map(({ name, label }) => new Option(label, name)))
 }
 
 const [maps, applications] = await Promise.all([

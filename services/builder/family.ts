@@ -5,6 +5,7 @@ import type { Family } from '../Family'
 const files = {
   '': ['page.html', 'text/html; charset=utf-8'],
   'builder.js': ['builder.js', 'text/javascript; charset=utf-8'],
+  'furnish.js': ['furnish.js', 'text/javascript; charset=utf-8'],
   'builder.css': ['builder.css', 'text/css; charset=utf-8'],
 } as const
 
@@ -17,7 +18,7 @@ const [viewer, editor] = ['/portal/apps/panelview', '/portal/apps/panelforge']
  */
 const family: Family = (server) => {
   server.get('/builder', (request, reply) => inFolder(request, reply) ?? send(reply, ''))
-  for (const name of ['builder.js', 'builder.css'] as const) {
+  for (const name of ['builder.js', 'furnish.js', 'builder.css'] as const) {
     server.get(`/builder/${name}`, (_, reply) => send(reply, name))
   }
   server.get(viewer, (request, reply) => inFolder(request, reply) ?? reply.sendFile('index.html'))

@@ -1,4 +1,5 @@
 import type { Domain, Field, GeometryTypeName, Tracking } from '../database/Table'
+import type { StyleName } from '../maps/basemap/styles'
 
 /** What the services publish. The catalogue is data: a new service is a new entry, with no new code. */
 export interface ServiceEntry {
@@ -24,7 +25,7 @@ export interface ServiceEntry {
   /** Where a map of the service begins, in its own system; at all of its data if nothing is named. */
   initialExtent?: [xmin: number, ymin: number, xmax: number, ymax: number]
   /** A base map of tiles in the web Mercator scheme, in one of these styles. */
-  tiled?: 'light' | 'dark'
+  tiled?: StyleName
   maxRecordCount?: number
   /** What an image service shows. */
   raster?: 'population'

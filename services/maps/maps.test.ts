@@ -144,6 +144,21 @@ test('tiles show land and water, and end where the scheme does', async () => {
   expect((await ask(`${world}/tile/2/1/1`)).error.code).toBe(400)
 })
 
+test('base maps tell countries apart, and shine where people live', async () => {
+  const tile = (name: string) => picture(`${root}/server/rest/services/${name}/MapServer/tile/3/2/4`)
+  const [countries, night] = await Promise.all([tile('Countries'), tile('Night')])
+  // Germany, Poland, Belarus and Ukraine, each beside the next.
+  const colours = [
+    [52, 172],
+    [112, 145],
+    [155, 142],
+    [200, 175],
+  ].map(([x, y]) => countries.at(x, y).join())
+  expect(new Set(colours).size).toBe(4)
+  const brightness = (x: number, y: number) => night.at(x, y)[0]
+  expect(brightness(144, 202)).toBeGreaterThan(brightness(14, 30) + 60)
+})
+
 test('the legend shows each class of a renderer', async () => {
   const { layers } = await ask(`${unitedStates}/legend`)
   const counties = layers.find(({ layerName }: { layerName: string }) => layerName === 'Counties')

@@ -16,6 +16,7 @@ import search from './search'
 import self from './self'
 import Tokens from './Tokens'
 import Users from './Users'
+import registerUserPage from './userPage'
 
 const operations = [self, community, search, content, publish, generateToken, oauth, feeds]
 
@@ -36,6 +37,7 @@ const portal: Family = (server, context) => {
   }
   registerInfo(server)
   registerItemPage(server, portal)
+  registerUserPage(server)
 }
 
 export default portal

@@ -26,6 +26,12 @@ const width = 200
 const height = 133
 const earth = 6378137
 
+/** Base maps look much the same from afar; here each shows its land and water, borders and names. */
+const coast: Item['extent'] = [
+  [7, 28],
+  [37, 46.5],
+]
+
 /** Drawn once for every state of an item. */
 const drawn = new WeakMap<Item, Promise<Buffer>>()
 
@@ -42,7 +48,7 @@ async function draw(server: FastifyInstance, portal: Portal, item: Item): Promis
   context.fillStyle = '#dce6ec'
   context.fillRect(0, 0, width, height)
   const [shown, data] = mapOf(portal, item)
-  const bounds = boundsOf(shown.extent)
+  const bounds = boundsOf(data.operationalLayers?.length || !isWorldwide(shown) ? shown.extent : coast)
   for (const layer of [...(data.baseMap?.baseMapLayers ?? []), ...(data.operationalLayers ?? [])].slice(
     0,
     12,
@@ -50,6 +56,10 @@ async function draw(server: FastifyInstance, portal: Portal, item: Item): Promis
     if (layer.visibility !== false) await drawLayer(server, context, layer, bounds)
   }
   return encode(canvas)
+}
+
+function isWorldwide({ extent: [low, high] }: Item): boolean {
+  return !low || !high || high[0] - low[0] > 180
 }
 
 /** The item's own map, or the one that an application shows. */
@@ -74,9 +84,10 @@ async function drawLayer(
   layer: LayerRecord,
   bounds: number[],
 ) {
-  const [, service, sublayer] = /^(.*)\/(?:Map|Feature)Server(?:\/(\d+))?$/.exec(layer.url ?? '') ?? []
+  const [, service, kind, sublayer] =
+    /^(.*)\/(Map|Feature|Image)Server(?:\/(\d+))?$/.exec(layer.url ?? '') ?? []
   if (!service?.startsWith(home) || service.includes('/switch/')) return
-  const address = `${service.slice(home.length)}/MapServer`
+  const address = `${service.slice(home.length)}/${kind === 'Image' ? 'Image' : 'Map'}Server`
   context.globalAlpha = layer.opacity ?? 1
   if (layer.layerType === 'OrluneTiledMapServiceLayer') return drawTiles(server, context, address, bounds)
   const visible = sublayer ? [sublayer] : layer.visibleLayers
@@ -95,7 +106,8 @@ async function drawLayer(
     ...(visible && { layers: `show:${visible.join(',')}` }),
     layerDefs: JSON.stringify(Object.fromEntries(clauses)),
   })
-  await drawPicture(server, context, `${address}/export?${parameters}`, 0, 0, width, height)
+  const operation = kind === 'Image' ? 'exportImage' : 'export'
+  await drawPicture(server, context, `${address}/${operation}?${parameters}`, 0, 0, width, height)
 }
 
 async function drawTiles(

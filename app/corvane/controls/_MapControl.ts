@@ -64,14 +64,15 @@ export default abstract class _MapControl<
     if (!map) {
       console.error(`${this.declaredClass.split('.').at(-1)}::map required`)
       this.destroy()
-    } else if (map.loaded) this.#begin()
-    else this.own(map.once('load', () => this.#begin()))
+    } else if (map.loaded) this.begin()
+    else this.own(map.once('load', () => this.begin()))
   }
 
   /** Runs once, when the map has loaded. */
   protected mapLoaded(_map: CorvaneMap): void {}
 
-  #begin(): void {
+  /** Runs when the map has loaded; a control that waits for more calls it later. */
+  protected begin(): void {
     this.mapLoaded(this.map!)
     this.loaded = true
     this.emit('load', {} as Events['load'])

@@ -252,7 +252,9 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
   }
 
   #changed(doNotRefresh: boolean): void {
-    if (!doNotRefresh) super.refresh()
+    if (doNotRefresh) return
+    super.refresh()
+    this.onDrawingChange()
   }
 
   /** Asks for what lies at a place in the sublayers that are drawn and have a pop-up. */

@@ -1,5 +1,10 @@
-import type Point from '../geometry/Point'
+import Extent from '../geometry/Extent'
+import type { ExtentJSON } from '../geometry/Geometry'
+import Point from '../geometry/Point'
+import { isInScale } from '../geometry/scaleUtils'
 import type Graphic from '../graphic'
+import { inReference } from '../map/inReference'
+import type { LevelOfDetail } from '../map/Scales'
 import { addressBelow, withoutQuery } from '../urlUtils'
 import sublayerFeatures from './features/sublayerFeatures'
 import type LayerInfo from './LayerInfo'
@@ -15,6 +20,16 @@ export interface TiledServiceOptions extends LayerOptions {
   tileServers?: string[]
   /** The only levels to show. */
   displayLevels?: number[]
+  exclusionAreas?: ExclusionArea[] | null
+}
+
+/** Where a layer shows nothing, at some levels or scales or at all of them. */
+export interface ExclusionArea {
+  minZoom?: number
+  maxZoom?: number
+  minScale?: number
+  maxScale?: number
+  geometry?: ExtentJSON
 }
 
 /** A map service whose pictures are ready-made tiles. */
@@ -29,12 +44,16 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
   layerInfos: LayerInfo[] = []
   resourceInfo: MapServiceJSON | null = null
   tileServers: string[]
+  exclusionAreas: (ExclusionArea & { extent: Extent })[]
   /** Pop-ups by sublayer id. */
   infoTemplates: InfoTemplates | null = null
 
   constructor(url: string, options: TiledServiceOptions = {}) {
     super(url, options)
     this.tileServers = options.tileServers ?? []
+    this.exclusionAreas = (options.exclusionAreas ?? []).flatMap((area) =>
+      area.geometry ? [{ ...area, extent: new Extent(area.geometry) }] : [],
+    )
     const { resourceInfo, displayLevels } = options
     void this.load(readOrTake(url, resourceInfo), (json) => {
       takeDescription(this, json)
@@ -50,6 +69,18 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
 
   override _featuresAt(place: Point): Promise<Graphic[]>[] | null {
     return sublayerFeatures(this, place)
+  }
+
+  protected override leavesOut({ level, scale, resolution }: LevelOfDetail, row: number, column: number) {
+    const { origin, cols, rows } = this.tileInfo!
+    const [x, y] = [origin.x + (column + 0.5) * cols * resolution, origin.y - (row + 0.5) * rows * resolution]
+    return this.exclusionAreas.some(
+      ({ minZoom = 0, maxZoom = Number.POSITIVE_INFINITY, extent, ...range }) =>
+        level >= minZoom &&
+        level <= maxZoom &&
+        isInScale(scale, range) &&
+        inReference(extent, this.spatialReference!).contains(new Point(x, y, this.spatialReference)),
+    )
   }
 
   getTileUrl(level: number, row: number, column: number): string {

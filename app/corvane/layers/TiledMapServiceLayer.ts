@@ -5,6 +5,7 @@ import TileGrid from 'ol/tilegrid/TileGrid'
 import { withParameters } from '../io/parameters'
 import type CorvaneMap from '../map'
 import engineProjection from '../map/engineProjection'
+import type { LevelOfDetail } from '../map/Scales'
 import AwaitedTiles from './AwaitedTiles'
 import LoadCount from './LoadCount'
 import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './layer'
@@ -40,6 +41,11 @@ export default abstract class TiledMapServiceLayer<
   /** The address of a tile, by the level's number in the tile scheme. */
   abstract getTileUrl(level: number, row: number, column: number): string
 
+  /** Whether a tile is neither asked for nor shown. */
+  protected leavesOut(_level: LevelOfDetail, _row: number, _column: number): boolean {
+    return false
+  }
+
   /** Also past what the browser has stored. The old tiles stay until the new ones are there. */
   override refresh(): void {
     this.#refreshed = String(Date.now())
@@ -68,7 +74,10 @@ export default abstract class TiledMapServiceLayer<
           extent: [this.fullExtent.xmin, this.fullExtent.ymin, this.fullExtent.xmax, this.fullExtent.ymax],
         }),
       }),
-      tileUrlFunction: ([z, x, y]) => this.#fresh(this.getTileUrl(lods[z!]!.level, y!, x!)),
+      tileUrlFunction: ([z, x, y]) => {
+        const level = lods[z!]!
+        return this.leavesOut(level, y!, x!) ? undefined : this.#fresh(this.getTileUrl(level.level, y!, x!))
+      },
       tileLoadFunction: (tile, address) => {
         const image = (tile as ImageTile).getImage()
         if (!(image instanceof HTMLImageElement)) return

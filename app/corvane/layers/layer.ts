@@ -1,9 +1,11 @@
 import type BaseLayer from 'ol/layer/Base'
+import LayerGroup from 'ol/layer/Group'
 import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import type Extent from '../geometry/Extent'
 import type Point from '../geometry/Point'
 import { isLoaded, load as loadSystem } from '../geometry/projection'
+import type Rect from '../geometry/Rect'
 import type ScreenPoint from '../geometry/ScreenPoint'
 import { isInScale } from '../geometry/scaleUtils'
 import type Graphic from '../graphic'
@@ -24,6 +26,8 @@ export interface LayerEvents {
   'visibility-change': { visible: boolean }
   'opacity-change': { opacity: number }
   'scale-range-change': Nothing
+  /** Its server draws other things, or draws them in another way. */
+  'drawing-change': Nothing
   'scale-visibility-change': Nothing
   suspend: Nothing
   resume: Nothing
@@ -50,6 +54,9 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   title?: string
   name?: string
   label?: string
+
+  /** "basemap" or "reference" in the map's base map, which a gallery may exchange; none for all other layers. */
+  _basemapGalleryLayerType?: string
 
   loaded = false
   loadError: Error | null = null
@@ -85,6 +92,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   onVisibilityChange = this.hook<[visible: boolean]>('visibility-change', 'visible')
   onOpacityChange = this.hook<[opacity: number]>('opacity-change', 'opacity')
   onScaleRangeChange = this.hook('scale-range-change')
+  onDrawingChange = this.hook('drawing-change')
   onScaleVisibilityChange = this.hook('scale-visibility-change')
   onSuspend = this.hook('suspend')
   onResume = this.hook('resume')
@@ -92,7 +100,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   protected _map: CorvaneMap | null = null
   #handles: Handle[] = []
   #paused = false
-  #clip = ''
+  #clip: Rect | null = null
 
   constructor(url: string | null, options: LayerOptions = {}) {
     super()
@@ -110,7 +118,11 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   /** The element that the layer is drawn in, once it is on a map. */
   getNode(): HTMLElement | null {
-    const name = this.engineLayer.getClassName().split(' ')[0]
+    return this.#nodeOf(this.engineLayer)
+  }
+
+  #nodeOf(part: BaseLayer): HTMLElement | null {
+    const name = part.getClassName().split(' ')[0]
     return name ? (this._map?.root.querySelector<HTMLElement>(`.${CSS.escape(name)}`) ?? null) : null
   }
 
@@ -162,11 +174,25 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     this.evaluateSuspension()
   }
 
-  /** Shows only the part inside a CSS clip path, in the map's pixels; null shows all again. */
-  setClip(path: string | null): void {
-    this.#clip = path ?? ''
-    const node = this.getNode()
-    if (node) node.style.clipPath = this.#clip
+  /** Shows only what lies in a box, in the map's pixels; null shows all again. */
+  setClip(box: Rect | null): void {
+    this.#clip = box
+    this.#clipNodes()
+  }
+
+  /** Whether a pixel of the map is in the part that is shown. */
+  _isShownAt({ x, y }: { x: number; y: number }): boolean {
+    const clip = this.#clip
+    return !clip || (x >= clip.x && x < clip.x + clip.width && y >= clip.y && y < clip.y + clip.height)
+  }
+
+  #clipNodes(): void {
+    const { engineLayer } = this
+    const parts = engineLayer instanceof LayerGroup ? engineLayer.getLayers().getArray() : [engineLayer]
+    for (const part of parts) {
+      const node = this.#nodeOf(part)
+      if (node) node.style.clipPath = this.#clip ? pathAround(this.#clip) : ''
+    }
   }
 
   /** Reads the data again. */
@@ -187,6 +213,10 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     this._map = map
     this.engineLayer.setOpacity(this.opacity)
     this.#handles.push(map.on('extent-change', (event) => event.levelChange && this.evaluateSuspension()))
+    // A layer has its element from its first picture on.
+    const clip = () => this.#clip && this.#clipNodes()
+    map.engineMap.on('postrender', clip)
+    this.#handles.push({ remove: () => map.engineMap.un('postrender', clip) })
     this.evaluateSuspension()
   }
 
@@ -250,14 +280,15 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     if (suspended !== this.suspended) {
       this.suspended = suspended
       if (suspended) this.onSuspend()
-      else {
-        // The element is there with the next frame.
-        if (this.#clip) map.engineMap.once('postrender', () => this.setClip(this.#clip))
-        this.onResume()
-      }
+      else this.onResume()
     }
     if (inScale !== wasInScale) this.onScaleVisibilityChange()
   }
+}
+
+function pathAround({ x, y, width, height }: Rect): string {
+  const [right, bottom] = [x + width, y + height]
+  return `polygon(${x}px ${y}px, ${right}px ${y}px, ${right}px ${bottom}px, ${x}px ${bottom}px)`
 }
 
 let count = 0

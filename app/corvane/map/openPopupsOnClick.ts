@@ -21,12 +21,14 @@ const lastClick = new WeakMap<CorvaneMap, MapPointerEvent>()
 async function openPopup(map: CorvaneMap, event: MapPointerEvent): Promise<void> {
   const { infoWindow } = map
   const { mapPoint } = event
+  // A click that a program tells of may know its place alone.
+  const pixel = event.screenPoint ?? map.toScreen(mapPoint)
   lastClick.set(map, event)
   const isLate = () => lastClick.get(map) !== event || map.infoWindow !== infoWindow || map.destroyed
-  const hits = hitsOf(map, event)
+  const hits = hitsOf(map, pixel, event.pointerType)
   const layers = [...map.layerIds].reverse().flatMap((id) => map.getLayer(id) ?? [])
   const answers = layers
-    .filter((layer) => !layer.suspended)
+    .filter((layer) => !layer.suspended && layer._isShownAt(pixel))
     .flatMap((layer) => layer._featuresAt(mapPoint) ?? [])
   // With nothing at hand the window waits until there is something to say.
   if (!hits.length) infoWindow.hide()
@@ -49,9 +51,7 @@ async function openPopup(map: CorvaneMap, event: MapPointerEvent): Promise<void>
 const reaches = { mouse: [0, 4], pen: [0, 4], touch: [0, 8, 16] }
 
 /** The features under a click that have a pop-up, the topmost first; else those nearest to it. */
-function hitsOf(map: CorvaneMap, { screenPoint, mapPoint, pointerType }: MapPointerEvent): Graphic[] {
-  // A click that a program tells of may know its place alone.
-  const { x, y } = screenPoint ?? map.toScreen(mapPoint)
+function hitsOf(map: CorvaneMap, { x, y }: ScreenPoint, pointerType: string): Graphic[] {
   for (const reach of reaches[pointerType as keyof typeof reaches] ?? [0]) {
     const found = new Set<Graphic>()
     for (let turn = 0; turn < (reach ? 8 : 1); turn++) {

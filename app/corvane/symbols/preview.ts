@@ -148,7 +148,11 @@ function turned([left, top, right, bottom]: Box, angle: number): { width: number
   return { width: width * cos + height * sin, height: width * sin + height * cos }
 }
 
-function svg<K extends keyof SVGElementTagNameMap>(name: K, attributes: object): SVGElementTagNameMap[K] {
+/** An element of a drawing. */
+export function svg<K extends keyof SVGElementTagNameMap>(
+  name: K,
+  attributes: object,
+): SVGElementTagNameMap[K] {
   const element = document.createElementNS('http://www.w3.org/2000/svg', name)
   for (const [key, value] of Object.entries(attributes)) element.setAttribute(key, String(value))
   return element

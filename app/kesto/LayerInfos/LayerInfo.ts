@@ -5,7 +5,7 @@ import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
 import type Handle from 'toolkit/Handle'
 import topic from 'toolkit/topic'
-import { drawLayerLegend } from './legend'
+import '../css/legend.css'
 import { popupTemplateOf } from './popups'
 import {
   isPlaceholder,
@@ -218,13 +218,19 @@ export default abstract class LayerInfo {
   }
 
   drawLegends(node: HTMLElement, _portalUrl?: string): void {
-    void this._initLegendsNode(node)
+    this._initLegendsNode(node).catch((error) => {
+      console.error(error)
+      node.replaceChildren()
+    })
   }
 
   async _initLegendsNode(node: HTMLElement): Promise<void> {
-    const layer = await this.getLayerObject()
-    node.replaceChildren()
-    if (layer && !isPlaceholder(layer)) drawLayerLegend(layer as FeatureLayer, node)
+    const [layer, { default: rendererRows }] = await Promise.all([
+      this.getLayerObject(),
+      import('corvane/controls/legend/rendererRows'),
+    ])
+    const look = { opacity: 1, scale: this.map.getScale(), level: this.map.getLevel() }
+    node.replaceChildren(...(layer && !isPlaceholder(layer) ? rendererRows(layer as FeatureLayer, look) : []))
   }
 
   getShowLegendOfWebmap(): boolean {

@@ -1,9 +1,8 @@
 import type Layer from 'corvane/layers/layer'
+import { legendPicture, readServiceLegend } from 'corvane/layers/serviceLegend'
 import type CorvaneMap from 'corvane/map'
-import request from 'corvane/request'
 import { tableTypes } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
-import { legendImage, type ServiceLegend } from './legend'
 import type { LayerOptions, OperLayer, SupportTableInfo } from './records'
 
 interface ImageLayer extends Layer {
@@ -11,7 +10,6 @@ interface ImageLayer extends Layer {
   version?: number
   serviceDataType?: string
   capabilities?: string
-  _params?: { bandIds?: unknown; renderingRule?: unknown }
 }
 
 const vectorTypes = ['corvaneImageServiceDataTypeVector-UV', 'corvaneImageServiceDataTypeVector-MagDir']
@@ -36,32 +34,23 @@ export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
       node.replaceChildren()
       return
     }
-    try {
-      const { bandIds, renderingRule } = this.image._params ?? {}
-      const { layers } = await request<{ layers: ServiceLegend[] }>({
-        url: `${this.image.url}/legend`,
-        content: { f: 'json', bandIds, renderingRule },
-        handleAs: 'json',
-        callbackParamName: 'callback',
-      })
-      const entries = layers
-        .flatMap(({ legend }) => legend)
+    const legends = await readServiceLegend(this.image)
+    const entries = legends.flatMap(({ layerId, legend = [] }) =>
+      legend
         .filter(({ label }) => label !== '<all other values>')
-      node.replaceChildren(
-        ...entries.map((entry) => {
-          const row = make('legend-div')
-          const symbol = make('legend-symbol kesto-float-leading')
-          symbol.append(legendImage(entry))
-          const label = make('legend-label kesto-float-leading')
-          label.textContent = entry.label || ' '
-          row.append(symbol, label)
-          return row
-        }),
-      )
-    } catch (error) {
-      console.error(error)
-      node.replaceChildren()
-    }
+        .map((entry) => ({ label: entry.label, src: legendPicture(entry, this.image, layerId) })),
+    )
+    node.replaceChildren(
+      ...entries.map(({ label: text, src }) => {
+        const row = make('legend-div')
+        const symbol = make('legend-symbol kesto-float-leading')
+        symbol.append(Object.assign(new Image(), { src, alt: '' }))
+        const label = make('legend-label kesto-float-leading')
+        label.textContent = text || ' '
+        row.append(symbol, label)
+        return row
+      }),
+    )
   }
 
   override async getSupportTableInfo(): Promise<SupportTableInfo> {

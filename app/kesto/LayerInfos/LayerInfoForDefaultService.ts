@@ -5,7 +5,6 @@ import classOf from 'corvane/orlune/webMap/kinds'
 import type LayerInfo from './LayerInfo'
 import { findRelated, loaded, tableTypes } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
-import { legendImage, legendTable } from './legend'
 import { popupTemplateOf } from './popups'
 import type { Placeholder, SublayerSettings, SupportTableInfo } from './records'
 
@@ -137,19 +136,14 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     return findRelated(layer, [...model.getTableInfoArray(), ...siblings])
   }
 
-  override drawLegends(node: HTMLElement, portalUrl?: string): void {
-    this.mapService.layerInfo.getLegendInfo(portalUrl).then(
-      (legends) => {
-        const own = legends.find(({ layerId }) => layerId === this.mapService.subId)
-        const entries = (own?.legend ?? []).filter(({ label }) => label !== '<all other values>')
-        node.replaceChildren(
-          ...(own
-            ? [legendTable(entries.map((entry) => ({ symbol: legendImage(entry), label: entry.label })))]
-            : []),
-        )
-      },
-      (error) => console.error(error),
-    )
+  override async _initLegendsNode(node: HTMLElement): Promise<void> {
+    const { layerInfo, subId } = this.mapService
+    const [legends, { default: serviceRows }] = await Promise.all([
+      layerInfo.getLegendInfo(),
+      import('corvane/controls/legend/serviceRows'),
+    ])
+    const own = legends.find(({ layerId }) => layerId === subId)
+    node.replaceChildren(...(own ? serviceRows(own, layerInfo.service) : []))
   }
 
   override _getShowLegendOfWebmap(): boolean {

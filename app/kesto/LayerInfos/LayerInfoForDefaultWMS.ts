@@ -42,6 +42,7 @@ export default class LayerInfoForDefaultWMS extends LayerInfoForDefault {
       box.append(image)
       node.replaceChildren(box)
     })
+    image.addEventListener('error', () => node.replaceChildren())
     image.src = legendURL
   }
 }

@@ -1,13 +1,12 @@
 import type InfoTemplate from 'corvane/InfoTemplate'
-import type DynamicLayerInfo from 'corvane/layers/DynamicLayerInfo'
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import { readServiceLegend, type ServiceLegend } from 'corvane/layers/serviceLegend'
 import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
 import { after } from 'toolkit/aspect'
 import LayerInfo from './LayerInfo'
 import LayerInfoFactory from './LayerInfoFactory'
-import type { ServiceLegend } from './legend'
 import type { LayerOptions, OperLayer } from './records'
 
 /** A sublayer as the service lists it. */
@@ -39,8 +38,6 @@ export default class LayerInfoForMapService extends LayerInfo {
   _layerOptions: LayerOptions | null
   #definitions?: Promise<SublayerDefinition[]>
   #description?: Promise<ServiceDescription>
-  /** By what was asked for: a layer may be drawn in other ways later. */
-  #legends = new Map<string, Promise<ServiceLegend[]>>()
 
   constructor(operLayer: OperLayer, map: CorvaneMap, options: { layerOptions?: LayerOptions | null } = {}) {
     super(operLayer, map, options)
@@ -281,31 +278,8 @@ export default class LayerInfoForMapService extends LayerInfo {
     return definitions.find((definition) => definition.id === id) ?? null
   }
 
-  /** The sublayers as the layer has them drawn. */
-  private describeDynamicLayers() {
-    const { dynamicLayerInfos, layerInfos, layerDefinitions, layerDrawingOptions } = this.service
-    const definitions = layerDefinitions as Record<number, string> | null
-    return (dynamicLayerInfos ?? layerInfos).map((info) => ({
-      id: info.id,
-      source: 'source' in info ? (info as DynamicLayerInfo).source.toJson() : undefined,
-      definitionExpression: definitions?.[info.id] || undefined,
-      drawingInfo: layerDrawingOptions?.[info.id]?.toJson(),
-      minScale: info.minScale || 0,
-      maxScale: info.maxScale || 0,
-    }))
-  }
-
   getLegendInfo(_portalUrl?: string): Promise<ServiceLegend[]> {
-    const { dynamicLayerInfos, layerDrawingOptions } = this.service
-    const isOwnWay = !!dynamicLayerInfos || !!layerDrawingOptions?.some(Boolean)
-    const dynamicLayers = isOwnWay ? JSON.stringify(this.describeDynamicLayers()) : undefined
-    const key = dynamicLayers ?? ''
-    const legends =
-      this.#legends.get(key) ??
-      this.read<{ layers: ServiceLegend[] }>('/legend', { dynamicLayers }).then(({ layers }) => layers)
-    this.#legends.set(key, legends)
-    legends.catch(() => this.#legends.delete(key))
-    return legends
+    return readServiceLegend(this.service)
   }
 
   _getSublayerShowLegendOfWebmap(id: number): boolean {

@@ -70,7 +70,7 @@ it('knows every kind of layer with its type, extent, legend and layer object', a
     const legend = info.createLegendsNode()
     if (!info.isTable && !info.noLegend && info.isLeaf()) {
       info.drawLegends(legend)
-      const symbols = '.legend-symbol-image, .legend-symbol-td > *, .legend-div-image'
+      const symbols = '.corvaneLegendSymbol > *, .legend-symbol > img, .legend-div-image'
       await expect.poll(() => !!legend.querySelector(symbols), { message: info.id, timeout: 5000 }).toBe(true)
     }
     seen[info.id] = `${type}${info.isVisible() ? ' on' : ''}${place ? ' extent' : ''}`
@@ -152,8 +152,8 @@ it('draws the legend of a sublayer as the layer has it drawn', async () => {
   const labels = async () => {
     const node = document.createElement('div')
     byId(model, 'land_6').drawLegends(node)
-    await expect.poll(() => node.querySelector('.legend-table')).toBeTruthy()
-    return [...node.querySelectorAll('.legend-label-td')].map(({ textContent }) => textContent)
+    await expect.poll(() => node.querySelector('.corvaneLegendLayer')).toBeTruthy()
+    return [...node.querySelectorAll('.corvaneLegendLabel')].map(({ textContent }) => textContent)
   }
   const before = await labels()
   const options = new LayerDrawingOptions()

@@ -201,12 +201,16 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   }
 
   private isBasemap(id: string): boolean {
-    const layer = this.map.getLayer(id) as (Layer & { _basemapGalleryLayerType?: string }) | undefined
-    return !!layer?._basemapGalleryLayerType || this.getBasemapLayers().some((entry) => entry.id === id)
+    return this.getBasemapLayers().some((entry) => entry.id === id)
   }
 
+  /** The layers of the base map that stands on the map now: the web map's own, or what was chosen in its place. */
   getBasemapLayers(): { id: string }[] {
-    return (this.#data.baseMap?.baseMapLayers ?? []).filter((entry): entry is { id: string } => !!entry.id)
+    const { map } = this
+    const own = (this.#data.baseMap?.baseMapLayers ?? []).map(({ id }) => id)
+    return [...map.layerIds, ...map.graphicsLayerIds]
+      .filter((id) => own.includes(id) || map.getLayer(id)?._basemapGalleryLayerType)
+      .map((id) => ({ id }))
   }
 
   private follow(): void {

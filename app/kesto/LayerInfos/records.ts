@@ -37,6 +37,8 @@ export interface OperLayer {
   title?: string
   id?: string
   url?: string
+  /** The portal item that the layer was added from. */
+  itemId?: string
   parentLayerInfo?: LayerInfo | null
   selfType?: string
   featureCollection?: { layers: CollectionEntry[]; showLegend?: boolean }

@@ -24,7 +24,7 @@ export interface DropMenuOptions extends WidgetOptions {
 interface Events {
   onOpenMenu: object
   onCloseMenu: object
-  onMenuClick: DropMenuItem
+  onMenuClick: DropMenuItem & { extraData?: Record<string, unknown> }
 }
 
 const template = `
@@ -50,10 +50,7 @@ export default class DropMenu extends Control<Events> {
     this.btnNode.ariaLabel = options.label ?? kestoNls['dropMenu']?.['menu'] ?? ''
     this.box = options.box ?? this.domNode.parentElement
     if (this.box) this.listenToBox(this.box)
-    this.listen(this.btnNode, 'click', (event) => {
-      event.stopPropagation()
-      this._onBtnClick(event)
-    })
+    this.listen(this.btnNode, 'click', (event) => this._onBtnClick(event))
     this.listen(this.domNode, 'keydown', (event) => this.press(event))
     this.listen(document, 'click', (event) => this.closeFromAfar(event), { capture: true })
   }
@@ -91,7 +88,8 @@ export default class DropMenu extends Control<Events> {
     this.emit('onMenuClick', item)
   }
 
-  _onBtnClick(_event?: Event): void {
+  _onBtnClick(event?: Event): void {
+    event?.stopPropagation()
     this.dropMenuNode ??= this._createDropMenuNode()
     if (this.state === 'opened') this.closeDropMenu()
     else this.openDropMenu()
@@ -160,8 +158,9 @@ export default class DropMenu extends Control<Events> {
     const active = document.activeElement as HTMLElement
     if (steps[key]) {
       event.preventDefault()
-      if (this.state === 'closed') this._onBtnClick(event)
-      const items = [...(this.dropMenuNode?.querySelectorAll<HTMLElement>('[role="menuitem"]') ?? [])]
+      if (this.state === 'closed') this.btnNode.click()
+      const nodes = this.dropMenuNode?.querySelectorAll<HTMLElement>('[role="menuitem"]') ?? []
+      const items = [...nodes].filter((node) => node.offsetHeight)
       const from = items.indexOf(active)
       const next = from < 0 && steps[key] < 0 ? -1 : (from + steps[key]) % items.length
       items.at(next)?.focus()

@@ -1,7 +1,8 @@
 import { type Canvas, createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
 import { fontText } from '../drawing/fonts'
 import clip from './clip'
-import { type Box, type Boxed, detailOf } from './geodata'
+import drawLights from './drawLights'
+import { type Box, type Boxed, countryGroups, detailOf } from './geodata'
 import labelsOf, { type Label } from './labels'
 import styles, { type Style, type StyleName } from './styles'
 
@@ -37,7 +38,7 @@ export default function drawTile(level: number, row: number, column: number, sty
   trace(coasts)
   for (const [index, width] of [22, 13, 6].entries()) stroke(style.shore[index], width * shore)
 
-  fill(near(detail.land), style.land)
+  paintLand(detail.land)
   const lakes = near(detail.lakes)
   if (lakes.length) {
     fill(lakes, style.water)
@@ -48,10 +49,12 @@ export default function drawTile(level: number, row: number, column: number, sty
     for (const [index, width] of [22, 13, 6].entries()) stroke(style.shore[index], width * shore)
     stroke(style.coast, 0.8)
     context.restore()
-    fill(near(detail.lakeLand), style.land)
+    paintLand(detail.lakeLand)
     trace(shores)
     stroke(style.coast, 0.8)
   }
+
+  if (style.lights) drawLights(context, level, row, column, style.lights)
 
   if (level >= 7) {
     trace(near(detail.counties))
@@ -69,9 +72,20 @@ export default function drawTile(level: number, row: number, column: number, sty
   trace(coasts)
   stroke(style.coast, level >= 4 ? 0.9 : 0.6)
 
-  for (const label of labelsOf(level, row, column))
-    drawLabel(context, label, style, column * size, row * size)
+  for (const label of labelsOf(level, row, column)) {
+    if (!(style.hidesTowns && label.dot)) drawLabel(context, label, style, column * size, row * size)
+  }
   return canvas
+
+  function paintLand(land: Boxed[]) {
+    fill(near(land), style.land)
+    if (!style.countries) return
+    context.save()
+    context.clip('evenodd')
+    for (const [index, group] of countryGroups(level, style.countries.length).entries())
+      fill(near(group), style.countries[index])
+    context.restore()
+  }
 
   function fill(items: Boxed[], color: string) {
     context.beginPath()

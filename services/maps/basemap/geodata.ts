@@ -68,6 +68,56 @@ export function states(): Area[] {
   return areasOf(world.unitedStates, 'states', 1 / 256 / 2 ** 5)
 }
 
+const groups = new Map<number, Boxed[][]>()
+
+/** The countries in as many groups as there are, at most, colours: neighbours are in different ones. */
+export function countryGroups(level: number, count: number): Boxed[][] {
+  const key = Math.min(level, finestLevel)
+  let grouped = groups.get(key)
+  if (!grouped) {
+    world ??= readWorld()
+    const { atlas, arcs } = world.countries
+    const { geometries } = atlas.objects.countries
+    const lines = simplifiedFor(key, arcs)
+    const group = apart(
+      geometries.map((geometry) =>
+        arcsOf(geometry as Polygon)
+          .flat()
+          .map((arc) => (arc < 0 ? ~arc : arc)),
+      ),
+      count,
+    )
+    grouped = Array.from({ length: count }, (_, index) =>
+      geometries
+        .filter((_, country) => group[country] === index)
+        .flatMap((geometry) => ringsOf(geometry as Polygon, lines))
+        .flatMap(aroundTheWorld),
+    )
+    groups.set(key, grouped)
+  }
+  return grouped
+}
+
+/** A group for each area, so that those which share an arc are apart; the groups grow evenly. */
+function apart(areas: number[][], count: number): number[] {
+  const users = new Map<number, number[]>()
+  for (const [area, arcs] of areas.entries())
+    for (const arc of arcs) users.set(arc, [...(users.get(arc) ?? []), area])
+  const neighbours = areas.map((arcs) => new Set(arcs.flatMap((arc) => users.get(arc)!)))
+  const sizes = new Array<number>(count).fill(0)
+  const group: number[] = []
+  // Who has the most neighbours chooses first.
+  const order = [...areas.keys()].sort((a, b) => neighbours[b].size - neighbours[a].size)
+  for (const area of order) {
+    const taken = new Set([...neighbours[area]].map((other) => group[other]))
+    const free = [...sizes.keys()].filter((index) => !taken.has(index))
+    const chosen = (free.length ? free : [0]).reduce((a, b) => (sizes[b] < sizes[a] ? b : a))
+    group[area] = chosen
+    sizes[chosen]++
+  }
+  return group
+}
+
 function readWorld() {
   return {
     countries: decode(read('world-atlas/countries-10m.json')),
@@ -108,10 +158,8 @@ function unrolled(line: Line): Line {
 
 function simplified({ countries, unitedStates }: ReturnType<typeof readWorld>, level: number): Detail {
   const pixel = 1 / 256 / 2 ** level
-  const finer = (arcs: Line[]) =>
-    level === finestLevel ? arcs : arcs.map((arc) => simplify(arc, 0.35 * pixel))
-  const arcs = finer(countries.arcs)
-  const stateArcs = finer(unitedStates.arcs)
+  const arcs = simplifiedFor(level, countries.arcs)
+  const stateArcs = simplifiedFor(level, unitedStates.arcs)
   const uses = usesOf(countries, 'countries')
   const stateUses = usesOf(unitedStates, 'states')
   const countyUses = usesOf(unitedStates, 'counties')
@@ -130,6 +178,10 @@ function simplified({ countries, unitedStates }: ReturnType<typeof readWorld>, l
     counties: pick(stateArcs, (arc) => countyUses[arc] > 1 && !stateUses[arc]),
     ...lakesWithin(unitedStates, stateArcs, (arc) => stateUses[arc] === 1),
   }
+}
+
+function simplifiedFor(level: number, arcs: Line[]): Line[] {
+  return level === finestLevel ? arcs : arcs.map((arc) => simplify(arc, 0.35 / 256 / 2 ** level))
 }
 
 function lakesWithin({ atlas }: Decoded, arcs: Line[], isShore: (arc: number) => boolean) {

@@ -4,6 +4,10 @@ export interface Style {
   shore: [string, string, string]
   coast: string
   land: string
+  /** Colours of the countries in place of the land's; neighbours get different ones. */
+  countries?: string[]
+  /** Towns shine as seen from above at night. */
+  lights?: string
   border: string
   borderBand: string
   state: string
@@ -15,9 +19,29 @@ export interface Style {
   city: string
   dot: string
   sea: string
+  /** For maps that bring towns of their own. */
+  hidesTowns?: true
 }
 
-export type StyleName = 'light' | 'dark'
+export type StyleName = 'light' | 'dark' | 'grey' | 'ground' | 'countries' | 'parchment' | 'night'
+
+const grey: Style = {
+  water: '#d3d8db',
+  shore: ['rgba(255,255,255,0.12)', 'rgba(255,255,255,0.16)', 'rgba(255,255,255,0.2)'],
+  coast: '#b4bbc0',
+  land: '#f4f5f5',
+  border: '#b3b8bc',
+  borderBand: 'rgba(0,0,0,0)',
+  state: '#d0d4d7',
+  county: '#e3e6e8',
+  halo: 'rgba(248,249,249,0.92)',
+  country: '#7b8287',
+  stateName: '#a3a9ad',
+  capital: '#565c61',
+  city: '#71787d',
+  dot: '#8f969b',
+  sea: '#9aa3a9',
+}
 
 const styles: Record<StyleName, Style> = {
   light: {
@@ -53,6 +77,61 @@ const styles: Record<StyleName, Style> = {
     city: '#c3cad1',
     dot: '#aeb7c0',
     sea: '#5d7f99',
+  },
+  grey,
+  ground: { ...grey, hidesTowns: true },
+  countries: {
+    water: '#a9d3ea',
+    shore: ['rgba(255,255,255,0.14)', 'rgba(255,255,255,0.2)', 'rgba(255,255,255,0.28)'],
+    coast: '#4f8db0',
+    land: '#f7e3a6',
+    countries: ['#f9e29c', '#f5b9a6', '#bfdca0', '#d3bfe0', '#f8cf8e', '#9fd6cb'],
+    border: '#7c5a6e',
+    borderBand: 'rgba(124,90,110,0.2)',
+    state: '#a58b96',
+    county: 'rgba(165,139,150,0.45)',
+    halo: 'rgba(255,255,255,0.78)',
+    country: '#4d3645',
+    stateName: '#7b6270',
+    capital: '#1c1518',
+    city: '#3a2d34',
+    dot: '#3a2d34',
+    sea: '#2f7299',
+  },
+  parchment: {
+    water: '#d8c79f',
+    shore: ['rgba(120,86,42,0.08)', 'rgba(120,86,42,0.12)', 'rgba(120,86,42,0.18)'],
+    coast: '#6f4f2a',
+    land: '#f3e6c4',
+    border: '#8f4a32',
+    borderBand: 'rgba(176,92,58,0.24)',
+    state: '#b08a5c',
+    county: '#dcc79c',
+    halo: 'rgba(245,233,202,0.9)',
+    country: '#7a3f28',
+    stateName: '#9a7648',
+    capital: '#3b2613',
+    city: '#5b4023',
+    dot: '#6f4f2a',
+    sea: '#7d6238',
+  },
+  night: {
+    water: '#060b16',
+    shore: ['rgba(70,110,170,0.05)', 'rgba(70,110,170,0.06)', 'rgba(70,110,170,0.08)'],
+    coast: '#24385a',
+    land: '#111a2b',
+    lights: '#ffc76b',
+    border: '#3d5173',
+    borderBand: 'rgba(0,0,0,0)',
+    state: '#25344f',
+    county: '#19243a',
+    halo: 'rgba(6,11,22,0.75)',
+    country: '#7e93b8',
+    stateName: '#5b6e91',
+    capital: '#f4f6fb',
+    city: '#cfd8ea',
+    dot: '#ffe2ac',
+    sea: '#3f5f92',
   },
 }
 export default styles

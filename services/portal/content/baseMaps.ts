@@ -16,19 +16,36 @@ const tiled = (id: string, name: string) => ({
   opacity: 1,
 })
 
+/** Of the tiles of one service alone. */
+const plain = (service: string, title: string, snippet: string): BaseMap => ({
+  id: `${service.toLowerCase()}-base-map`,
+  title,
+  snippet,
+  baseMapLayers: [tiled(service.toLowerCase(), service)],
+})
+
 /** The first is the portal's default. */
 const baseMaps: BaseMap[] = [
+  plain('Light', 'Light', 'Quiet ground for whatever lies on it'),
+  plain('Grey', 'Light Grey', 'Nothing but greys, for maps with many colours'),
+  plain('Dark', 'Dark', 'For bright data and dark rooms'),
+  plain('Countries', 'Countries', 'Each country in a colour that its neighbours have not'),
+  plain('Night', 'Night Lights', "The world's towns as they shine at night"),
+  plain('Parchment', 'Parchment', 'The world of today in the colours of old maps'),
   {
-    id: 'light-base-map',
-    title: 'Light',
-    snippet: 'Quiet ground for whatever lies on it',
-    baseMapLayers: [tiled('light', 'Light')],
-  },
-  {
-    id: 'dark-base-map',
-    title: 'Dark',
-    snippet: 'For bright data and dark rooms',
-    baseMapLayers: [tiled('dark', 'Dark')],
+    id: 'population-base-map',
+    title: 'Population Relief',
+    snippet: 'How densely the land is settled, as hills',
+    baseMapLayers: [
+      tiled('quiet', 'Grey'),
+      {
+        id: 'population',
+        url: `${server}/Population/ImageServer`,
+        layerType: 'OrluneImageServiceLayer',
+        visibility: true,
+        opacity: 0.8,
+      },
+    ],
   },
   {
     id: 'continents-base-map',

@@ -8,6 +8,7 @@ import city from './city'
 import collections from './collections'
 import everyKind from './everyKind'
 import manyLayers from './manyLayers'
+import people from './people'
 import planning from './planning'
 import secured from './secured'
 import serviceItems from './services'
@@ -18,6 +19,7 @@ import { mercator } from './WebMap'
 import world from './world'
 
 const maps: WebMap[] = [
+  people,
   city,
   world,
   planning,

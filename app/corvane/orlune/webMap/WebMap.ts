@@ -32,6 +32,10 @@ export interface BaseLayerEntry extends LayerEntry {
   subDomains?: string[]
   tileInfo?: object
   fullExtent?: ExtentJSON
+  initialExtent?: ExtentJSON
+  tileServers?: string[]
+  /** The style of vector tiles. */
+  styleUrl?: string
 }
 
 export interface DrawingSettings {

@@ -34,10 +34,14 @@ export default async function baseLayer(entry: BaseLayerEntry, bingMapsKey?: str
     if (visibleLayers && 'setVisibleLayers' in layer)
       (layer as unknown as { setVisibleLayers(ids: number[]): void }).setVisibleLayers(visibleLayers)
   } else {
-    const { templateUrl, copyright, subDomains, tileInfo, fullExtent } = entry
-    layer = await make(kind, templateUrl ?? url, { copyright, subDomains, tileInfo, fullExtent })
+    const { templateUrl, styleUrl, copyright, subDomains, tileInfo, tileServers, fullExtent } = entry
+    const initialExtent = entry.initialExtent ?? fullExtent
+    layer = await make(kind, styleUrl ?? templateUrl ?? url, {
+      ...{ copyright, subDomains, tileInfo, tileServers, fullExtent, initialExtent },
+    })
   }
   layer.title = entry.title
+  layer._basemapGalleryLayerType = entry.isReference ? 'reference' : 'basemap'
   entry.layerObject = layer
   return layer
 }

@@ -101,6 +101,9 @@ export default async function createMap(
     errors.push({ id: entry.id, title: entry.title, error })
   }
   map.loadNow()
+  // The first view's tiles are asked for before whoever waits for the map gets to work.
+  map.engineMap.renderSync()
+  await new Promise((resolve) => setTimeout(resolve))
   return {
     map,
     itemInfo: { item, itemData },

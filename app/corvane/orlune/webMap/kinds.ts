@@ -25,10 +25,16 @@ const names: Record<string, string> = {
   BingMapsHybrid: 'VETiledLayer',
 }
 
+function pathOf(kind: string): string | undefined {
+  return Object.keys(files).find((file) => file.endsWith(`/${names[kind] ?? kind}.ts`))
+}
+
+/** Whether there is a class for a kind of layer. */
+export const isKnown = (kind: string): boolean => !!pathOf(kind)
+
 /** The class of a kind of layer. */
 export default async function classOf(kind: string): Promise<LayerClass> {
-  const name = names[kind] ?? kind
-  const path = Object.keys(files).find((file) => file.endsWith(`/${name}.ts`))
+  const path = pathOf(kind)
   if (!path) throw new Error(`Layers of the kind "${kind}" can't be shown.`)
   return (await files[path]!()).default
 }

@@ -1,0 +1,64 @@
+import kernel from '../kernel'
+import type { WebMapJSON } from '../orlune/webMap/WebMap'
+import request from '../request'
+import BasemapLayer, { type BasemapLayerJSON } from './BasemapLayer'
+
+export interface BasemapOptions {
+  id?: string
+  title?: string
+  thumbnailUrl?: string
+  layers?: BasemapLayer[]
+  /** A portal's web map that has the layers. */
+  itemId?: string
+}
+
+/** A ground for the map: its name, its picture, and its layers from the bottom up. */
+export default class Basemap {
+  readonly declaredClass = 'corvane.controls.Basemap'
+  id: string
+  title: string
+  thumbnailUrl: string
+  layers?: BasemapLayer[]
+  itemId?: string
+
+  constructor(
+    { id = '', title = '', thumbnailUrl = '', layers, itemId }: BasemapOptions,
+    /** The gallery that shows it, and tells of its failures. */
+    public basemapGallery?: { onError(message: string): void },
+  ) {
+    this.id = id
+    this.title = title
+    this.thumbnailUrl = thumbnailUrl
+    this.layers = layers
+    this.itemId = itemId
+    if (!layers && !itemId)
+      console.error(`${this.declaredClass}: unable to find the 'layers' property in parameters`)
+  }
+
+  /** Read from the portal's item when they are first needed. */
+  getLayers(sharingUrl?: string): BasemapLayer[] | Promise<BasemapLayer[]> {
+    if (this.layers || !this.itemId) return this.layers ?? []
+    return this.#read(
+      `${sharingUrl || kernel._orluneUrl}/content/items/${encodeURIComponent(this.itemId)}/data`,
+    )
+  }
+
+  async #read(url: string): Promise<BasemapLayer[]> {
+    try {
+      const data = await request<WebMapJSON>({ url, content: { f: 'json' }, callbackParamName: 'callback' })
+      if (!data.baseMap) this.#fail()
+      const entries = (data.baseMap?.baseMapLayers ?? []) as BasemapLayerJSON[]
+      this.layers = entries.map((entry) => new BasemapLayer(entry))
+      return this.layers
+    } catch (error) {
+      this.#fail()
+      throw error
+    }
+  }
+
+  #fail(): void {
+    const message = `${this.declaredClass}: could not access basemap item.`
+    if (this.basemapGallery) this.basemapGallery.onError(message)
+    else console.error(message)
+  }
+}

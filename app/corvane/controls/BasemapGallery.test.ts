@@ -1,0 +1,138 @@
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import Extent from '../geometry/Extent'
+import type Layer from '../layers/layer'
+import type CorvaneMap from '../map'
+import orluneUtils from '../orlune/utils'
+import Basemap, { type BasemapOptions } from './Basemap'
+import BasemapGallery, { type BasemapGalleryOptions } from './BasemapGallery'
+import BasemapLayer, { type BasemapLayerJSON } from './BasemapLayer'
+
+const services = inject('services')
+const server = `${services}/server/rest/services`
+const at = (name: string, more: BasemapLayerJSON = {}) => ({ url: `${server}/${name}/MapServer`, ...more })
+
+let map: CorvaneMap
+const galleries: BasemapGallery[] = []
+afterEach(() => {
+  for (const gallery of galleries.splice(0)) gallery.destroy()
+  map.destroy()
+  map.container.remove()
+})
+
+/** A map of Europe with its countries above a light ground. */
+async function open(basemaps: Record<string, BasemapLayerJSON[]>, more: Partial<BasemapGalleryOptions> = {}) {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 500px; height: 400px'
+  document.body.append(box)
+  const operationalLayers = [{ id: 'countries', url: `${server}/World/MapServer` }]
+  const response = await orluneUtils.createMap(
+    { baseMap: { baseMapLayers: [{ id: 'ground', ...at('Light') }] }, operationalLayers },
+    box,
+    { mapOptions: { extent: new Extent(0, 40, 20, 55, 4326) } },
+  )
+  map = response.map
+  const node = document.createElement('div')
+  document.body.append(node)
+  const gallery = new BasemapGallery(
+    {
+      map,
+      showOrluneBasemaps: false,
+      basemaps: Object.entries(basemaps).map(
+        ([id, layers]) =>
+          new Basemap({ id, title: id, layers: layers.map((layer) => new BasemapLayer(layer)) }),
+      ),
+      ...more,
+    },
+    node,
+  )
+  galleries.push(gallery)
+  const errors: string[] = []
+  gallery.on('error', (message) => errors.push(message.replace(/^corvane\.controls\.\w+: /, '')))
+  let changes = 0
+  gallery.on('selection-change', () => changes++)
+  await vi.waitUntil(() => gallery.loaded, { timeout: 10_000 })
+  return { gallery, errors, changes: () => changes }
+}
+
+const shown = () =>
+  map.layerIds.map((id) => {
+    const { url, _basemapGalleryLayerType: part } = map.getLayer(id) as Layer
+    return `${url?.split('/').at(-2)} ${part ?? ''}`.trim()
+  })
+
+it('puts the chosen base map in the place of the old one, below and above all else', async () => {
+  const { gallery, errors, changes } = await open({
+    Continents: [
+      at('Dark', { opacity: 0 }),
+      at('World', { visibleLayers: [2] }),
+      at('World', { isReference: true }),
+    ],
+    Night: [at('Night')],
+  })
+  gallery.domNode.querySelector('a')!.click()
+  await vi.waitUntil(() => map.layerIds.length === 4, { timeout: 10_000 })
+  expect(shown()).toEqual(['Dark basemap', 'World basemap', 'World', 'World reference'])
+  const [ground, countries] = map.layerIds.map((id) => map.getLayer(id)!)
+  expect([ground!.opacity, countries!.opacity]).toEqual([0, 1])
+  expect(countries).toMatchObject({ visibleLayers: [2] })
+  expect(gallery.domNode.querySelector('.corvaneBasemapGallerySelectedNode')!.id).toBe(
+    'galleryNode_Continents',
+  )
+
+  // Only the last of quick choices counts.
+  await Promise.all([gallery.select('Continents'), gallery.select('Night')])
+  expect(shown()).toEqual(['Night basemap', 'World'])
+  expect([changes(), errors]).toEqual([2, []])
+})
+
+it('keeps the map as it is, and says why, when a base map can not be shown', async () => {
+  const gone = { url: `${services}/switch/error:500/server/rest/services/Dark/MapServer` }
+  const { gallery, errors, changes } = await open({
+    gone: [gone],
+    bing: [{ type: 'BingMapsRoad' }],
+    vector: [{ type: 'VectorTileLayer', styleUrl: 'style.json' }],
+    item: [],
+  })
+  gallery.basemaps.push(new Basemap({ id: 'lost', itemId: 'nothing-there' } as BasemapOptions, gallery))
+  const before = shown()
+  for (const id of ['gone', 'bing', 'vector', 'lost']) await gallery.select(id)
+  expect(shown()).toEqual(before)
+  expect(errors).toEqual([
+    'could not access basemap item.',
+    'Invalid Bing Maps key.',
+    'Unable to switch basemap because layer type is not supported by your current browser version.',
+    'could not access basemap item.',
+  ])
+  expect([changes(), gallery.getSelected(), gallery.isSelecting]).toEqual([0, null, false])
+})
+
+it('goes to where a far away base map lies', async () => {
+  const { gallery } = await open({ states: [at('UnitedStatesOnly')], near: [at('Dark')] })
+  const [states, near] = gallery.basemaps
+  const place = map.extent
+  await gallery.select(near!.id)
+  expect(map.extent).toBe(place)
+  const fullExtent = { xmin: -124, ymin: 32, xmax: -114, ymax: 42, spatialReference: { wkid: 4326 } }
+  states!.layers![0]!.serviceInfoResponse = { mapName: 'West', layers: [], fullExtent }
+  await gallery.select(states!.id)
+  expect(map.extent.getCenter().getLongitude()).toBeCloseTo(-119, 0)
+})
+
+it('offers the base maps of a portal by their names, before those that were given', async () => {
+  const { gallery, errors } = await open(
+    { Own: [at('Dark')] },
+    { showOrluneBasemaps: true, portalUrl: `${services}/portal` },
+  )
+  const titles = gallery.basemaps.map(({ title }) => title)
+  expect(titles.pop()).toBe('Own')
+  expect(titles.length).toBeGreaterThan(4)
+  expect(titles).toEqual([...titles].sort())
+  await gallery.select(gallery.basemaps.find(({ title }) => title === 'Countries')!.id)
+  expect(shown()[0]).toBe('Countries basemap')
+
+  const none = new BasemapGallery({ map, basemapsGroup: { id: 'nobody' }, portalUrl: `${services}/portal` })
+  galleries.push(none)
+  none.on('error', (message) => errors.push(message))
+  await vi.waitUntil(() => none.loaded, { timeout: 10_000 })
+  expect(errors).toEqual(['corvane.controls.BasemapGallery: could not find group for basemaps.'])
+})

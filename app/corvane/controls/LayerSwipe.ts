@@ -1,0 +1,312 @@
+import '../css/LayerSwipe.css'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import Mover from 'toolkit/Mover'
+import Rect from '../geometry/Rect'
+import type Layer from '../layers/layer'
+import whenLoaded from '../layers/whenLoaded'
+import type CorvaneMap from '../map'
+import type { MapPointerEvent } from '../map'
+import jsapi from '../nls/jsapi'
+import _MapControl from './_MapControl'
+import { clipOf, firstPlace, kindOf, type SwipeKind } from './layerSwipe/places'
+
+export interface LayerSwipeOptions {
+  map?: CorvaneMap | null
+  /** What is clipped: layers of the map, or their ids. */
+  layers?: (Layer | string)[]
+  theme?: string
+  enabled?: boolean
+  /** A bar that is "vertical" or "horizontal", or "scope", a lens. */
+  type?: SwipeKind | (string & {})
+  /** Whether the layers show on the other side of the bar. */
+  invertPlacement?: boolean
+  /** Pixels of the lens's frame. */
+  clip?: number
+  /** Where the handle stands first. */
+  top?: number
+  left?: number
+}
+
+/** For graphics layers `right` and `bottom` are a width and a height. */
+export interface SwipedLayer {
+  layer: Layer
+  left: number
+  right: number
+  top: number
+  bottom: number
+}
+
+interface Events {
+  load: object
+  swipe: { layers: SwipedLayer[] }
+}
+
+const template = `
+<div>
+  <div role="slider" tabindex="0" aria-label="\${title}" data-attach-point="handle">
+    <div class="handleContainer"><div class="handle"></div></div>
+  </div>
+</div>`
+
+const steps: Record<string, [x: number, y: number]> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+}
+/** Milliseconds in which a second click makes a double click. */
+const doubleClickTime = 300
+
+/** Uncovers what lies beneath layers: they show on one side of a bar alone, or within a lens. */
+export default class LayerSwipe extends _MapControl<Events> {
+  override readonly declaredClass = 'corvane.controls.LayerSwipe'
+  layers: Layer[] = []
+  clip: number
+  top: number | undefined
+  left: number | undefined
+  #given: (Layer | string)[]
+  #enabled: boolean
+  #type: string
+  #invertPlacement: boolean
+  #handle = this.attached('handle')
+  #following: Handle | null = null
+  /** A press that moved the lens is no click. */
+  #wasMoved = false
+  #heldClick = 0
+
+  constructor(options: LayerSwipeOptions = {}, node?: HTMLElement | string | null) {
+    const { map, theme = 'LayerSwipe' } = options
+    super({ template, texts: jsapi.widgets.layerSwipe }, { map, theme, visible: false }, node)
+    this.#given = options.layers ?? []
+    this.#enabled = options.enabled ?? true
+    this.#type = options.type ?? 'vertical'
+    this.#invertPlacement = options.invertPlacement ?? false
+    this.clip = options.clip ?? 9
+    this.top = options.top
+    this.left = options.left
+    this.#showKind()
+    this.domNode.style.setProperty('--clip', `${this.clip}px`)
+  }
+
+  get enabled(): boolean {
+    return this.#enabled
+  }
+
+  set enabled(enabled: boolean) {
+    this.#enabled = enabled
+    if (this.loaded) this.#apply()
+  }
+
+  get type(): string {
+    return this.#type
+  }
+
+  set type(type: string) {
+    this.#type = type
+    this.#showKind()
+    this.#handle.style.left = ''
+    if (this.loaded && this.#enabled) this.#fit()
+  }
+
+  get invertPlacement(): boolean {
+    return this.#invertPlacement
+  }
+
+  set invertPlacement(invertPlacement: boolean) {
+    this.#invertPlacement = invertPlacement
+    this.swipe()
+  }
+
+  /** Where the handle stands now. */
+  get place(): { left: number; top: number } {
+    const { left, top } = this.#handle.style
+    return { left: Number.parseFloat(left), top: Number.parseFloat(top) }
+  }
+
+  enable(): void {
+    this.enabled = true
+  }
+
+  disable(): void {
+    this.enabled = false
+  }
+
+  override startup(): void {
+    const { map } = this
+    if (map) {
+      this.layers = this.#given.flatMap((given) => {
+        const layer = typeof given === 'string' ? map.getLayer(given) : given
+        if (!layer) console.error('LayerSwipe::Could not get layer by ID')
+        return layer ?? []
+      })
+      if (!this.layers.length) {
+        console.error('LayerSwipe::layer required')
+        this.destroy()
+        return
+      }
+    }
+    super.startup()
+  }
+
+  /** Layers that can't be read leave the others to be swiped. */
+  protected override async begin(): Promise<void> {
+    const results = await Promise.allSettled(this.layers.map((layer) => whenLoaded(layer)))
+    if (this.destroyed || this.map!.destroyed) return
+    for (const result of results)
+      if (result.status === 'rejected') console.error(`LayerSwipe::${(result.reason as Error).message}`)
+    if (this.layers.some((layer) => layer.loaded && !this.#isOnMap(layer)))
+      console.error('LayerSwipe::Invalid layer type')
+    this.#followHandle()
+    this.#apply()
+    super.begin()
+    this.swipe()
+  }
+
+  /** Clips every layer by where the handle stands. */
+  swipe(): void {
+    const map = this.map!
+    if (!this.loaded || !this.#enabled || this.destroyed) return
+    const { offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = this.#handle
+    const { x, y, ...size } = clipOf(this.#kind, { left, top, width, height }, map, this)
+    const layers = this.layers
+      .filter((layer) => this.#isOnMap(layer))
+      .map((layer) => {
+        layer.setClip(new Rect(x, y, size.width, size.height))
+        const from = layer.isGraphicsLayer ? { x: 0, y: 0 } : { x, y }
+        return { layer, left: x, right: from.x + size.width, top: y, bottom: from.y + size.height }
+      })
+    this.#tellPlace()
+    this.emit('swipe', { layers })
+  }
+
+  override destroy(): void {
+    this.#following?.remove()
+    clearTimeout(this.#heldClick)
+    if (this.loaded) this.#unclip()
+    super.destroy()
+  }
+
+  get #kind(): SwipeKind {
+    return kindOf(this.#type)
+  }
+
+  #isOnMap(layer: Layer): boolean {
+    return layer.getMap() === this.map
+  }
+
+  #showKind(): void {
+    this.#handle.className = this.#kind
+    this.#handle.ariaOrientation = this.#kind === 'horizontal' ? 'vertical' : 'horizontal'
+  }
+
+  #apply(): void {
+    this.#following?.remove()
+    this.#following = null
+    this.visible = this.#enabled
+    if (!this.#enabled) {
+      this.#unclip()
+      return
+    }
+    const map = this.map!
+    const swipe = () => this.swipe()
+    this.#following = handles(
+      map.on('resize', () => this.#fit()),
+      ...(['pan', 'pan-end', 'update-start', 'update-end'] as const).map((type) => map.on(type, swipe)),
+    )
+    this.#fit()
+  }
+
+  #unclip(): void {
+    for (const layer of this.layers) layer.setClip(null)
+  }
+
+  /** A handle that would be outside of the map goes back to where it began. */
+  #fit(): void {
+    const { width, height } = this.map!
+    const { offsetLeft: left, offsetTop: top } = this.#handle
+    const isPlaced = !!this.#handle.style.left
+    if (!isPlaced || left < 0 || top < 0 || left > width || top > height) this.#placeHandle()
+    this.swipe()
+  }
+
+  #placeHandle(): void {
+    const { offsetWidth: width, offsetHeight: height } = this.#handle
+    this.#moveTo(firstPlace(this.#kind, { width, height }, this.map!, this))
+  }
+
+  #moveTo({ left, top }: { left: number; top: number }): void {
+    Object.assign(this.#handle.style, { left: `${Math.round(left)}px`, top: `${Math.round(top)}px` })
+  }
+
+  #followHandle(): void {
+    const handle = this.#handle
+    const map = this.map!
+    const mover = new Mover(handle, {
+      within: () => {
+        const { left: l, top: t, width: w, height: h } = map.root.getBoundingClientRect()
+        return { l, t, w, h }
+      },
+    })
+    this.own(mover)
+    mover.on('move', () => {
+      this.#wasMoved = true
+      this.swipe()
+    })
+    this.listen(handle, 'pointerdown', () => (this.#wasMoved = false), { capture: true })
+    this.listen(handle, 'keydown', (event) => this.#press(event))
+    // The wheel zooms the map, also where something lies over it.
+    this.listen(handle, 'wheel', (event) => {
+      event.preventDefault()
+      map.engineMap.getTargetElement()!.dispatchEvent(new WheelEvent(event.type, event))
+    })
+    this.listen(handle, 'click', (event) => this.#click(event as PointerEvent))
+    this.listen(handle, 'dblclick', (event) => this.#doubleClick(event as unknown as PointerEvent))
+  }
+
+  #press(event: KeyboardEvent): void {
+    const step = steps[event.key]
+    if (!step) return
+    event.preventDefault()
+    const pixels = event.shiftKey ? 50 : 10
+    const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = this.#handle
+    const { width, height } = this.map!
+    this.#moveTo({
+      left: Math.max(0, Math.min(width - offsetWidth, offsetLeft + step[0] * pixels)),
+      top: Math.max(0, Math.min(height - offsetHeight, offsetTop + step[1] * pixels)),
+    })
+    this.swipe()
+  }
+
+  /** Through the lens the map is clicked, once it is clear that no second click follows. */
+  #click(event: PointerEvent): void {
+    if (this.#kind !== 'scope' || this.#wasMoved || event.detail > 1) return
+    clearTimeout(this.#heldClick)
+    this.#pass(event, 'click', (record) => {
+      void record.graphic
+      this.#heldClick = window.setTimeout(() => this.map!.onClick(record), doubleClickTime)
+    })
+  }
+
+  #doubleClick(event: PointerEvent): void {
+    if (this.#kind !== 'scope' || this.#wasMoved) return
+    clearTimeout(this.#heldClick)
+    this.#pass(event, 'dblclick', (record) => this.map!.navigationManager.doubleClick(record))
+  }
+
+  #pass(event: PointerEvent, name: string, pass: (record: MapPointerEvent) => void): void {
+    try {
+      pass(this.map!.navigationManager._processTouchEvent(event)!)
+    } catch (error) {
+      console.error(`LayerSwipe::scope ${name} error`, error)
+    }
+  }
+
+  #tellPlace(): void {
+    const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = this.#handle
+    const { width, height } = this.map!
+    const part =
+      this.#kind === 'horizontal' ? offsetTop / (height - offsetHeight) : offsetLeft / (width - offsetWidth)
+    this.#handle.ariaValueNow = String(Math.round(100 * part) || 0)
+  }
+}

@@ -1,0 +1,180 @@
+import { locale } from 'toolkit/i18n'
+import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
+import config from '../config'
+import type OrluneDynamicMapServiceLayer from '../layers/OrluneDynamicMapServiceLayer'
+import { readServiceLegend } from '../layers/serviceLegend'
+import type CorvaneMap from '../map'
+import orluneUtils, { type WebMapJSON } from '../orlune/utils'
+import Legend, { type LegendOptions } from './Legend'
+
+const services = inject('services')
+const server = `${services}/server/rest/services`
+orluneUtils.orluneUrl = `${services}/portal/sharing/rest/content/items/`
+config.defaults.geoRSSService = `${services}/portal/sharing/rest/rss`
+
+let map: CorvaneMap
+let legend: Legend
+let asked: string[]
+/** Holds back the legend of the service whose address has that name in it until that is answered. */
+let late: { name: string; answer: () => Promise<void> } | null
+
+beforeEach(() => {
+  asked = []
+  late = null
+  const { fetch } = window
+  vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
+    const address = String(request[0] instanceof Request ? request[0].url : request[0])
+    if (/\/legend/.test(address)) {
+      asked.push(/services\/(.*?)\/(Map|Image)Server/.exec(address)![1]!)
+      if (late && address.includes(late.name)) await late.answer()
+    }
+    return fetch(...request)
+  })
+})
+afterEach(() => {
+  legend?.destroy()
+  map?.destroy()
+  map?.container.remove()
+  locale.current = 'en'
+  vi.restoreAllMocks()
+})
+
+async function open(webMap: WebMapJSON | string, options: LegendOptions = {}) {
+  const [box, place] = [document.createElement('div'), document.createElement('div')]
+  box.style.cssText = 'width: 600px; height: 400px'
+  document.body.append(box, place)
+  ;({ map } = await orluneUtils.createMap(webMap, box))
+  legend = new Legend({ map, ...options }, place)
+  legend.startup()
+}
+
+const textsOf = (selector: string) =>
+  [...legend.domNode.querySelectorAll<HTMLElement>(selector)]
+    .filter((element) => element.checkVisibility())
+    .map(({ textContent }) => textContent)
+const titles = () => textsOf('.corvaneLegendServiceLabel')
+const names = () => textsOf('.corvaneLegendLayerLabel')
+const message = () => textsOf('.corvaneLegendMsg')[0]
+
+it('lists the topmost layer first, with what the scale shows, in its groups', async () => {
+  await open('planning')
+  await expect.poll(titles).toEqual(['Traffic in 2025', 'Land and Buildings'])
+  expect(message()).toBeUndefined()
+  expect(names()).not.toContain('Houses')
+  expect(names()).not.toContain('Buildings')
+
+  const land = map.getLayer('land') as OrluneDynamicMapServiceLayer
+  await map.setScale(9000)
+  await expect.poll(names).toContain('Houses')
+  const houses = document.getElementById(`${legend.id}_land_1`)!
+  expect(houses.parentElement!.id).toBe(`${legend.id}_land_0_group`)
+  land.setVisibleLayers([4])
+  await expect.poll(names).not.toContain('Houses')
+  map.reorderLayer(land, 2)
+  await expect.poll(() => titles()[0]).toBe('Land and Buildings')
+  land.hide()
+  await expect.poll(titles).toEqual(['Traffic in 2025'])
+
+  // However often it was built.
+  expect(asked.sort()).toEqual(['Planning/LandAndBuildings', 'Transportation/Traffic'])
+})
+
+it('leaves late answers to the latest build', async () => {
+  let answer = () => {}
+  const promise = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  late = { name: 'Traffic', answer: () => promise }
+  await open('planning')
+  await expect.poll(titles).toEqual(['Land and Buildings'])
+  const former = document.getElementById(`${legend.id}_traffic`)!
+  legend.refresh()
+  await expect.poll(() => former.isConnected).toBe(false)
+  answer()
+  await expect.poll(titles).toEqual(['Traffic in 2025', 'Land and Buildings'])
+  expect(former.textContent).not.toContain('Collisions')
+  expect(asked.filter((name) => name.includes('Traffic'))).toHaveLength(1)
+})
+
+it('shows the others when a service fails, and says when there is nothing', async () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const layers = ['World', 'Atlas'].map((name) => ({
+    id: name.toLowerCase(),
+    title: name,
+    url: `${server}/${name}/MapServer`,
+    layerType: 'OrluneMapServiceLayer',
+  }))
+  late = { name: 'World', answer: () => Promise.reject(new TypeError('Failed to fetch')) }
+  await open({ operationalLayers: layers })
+  await expect.poll(titles).toEqual(['Atlas'])
+  expect(error).toHaveBeenCalled()
+  map.getLayer('atlas')!.hide()
+  await expect.poll(message).toBe('No legend')
+})
+
+it('puts pictures of a WMS below, and says what features of a document are', async () => {
+  await open('every-kind')
+  await expect.poll(() => titles().at(-1)).toBe('States')
+  await expect.poll(titles).toContain('National Parks - Points')
+  expect(document.getElementById(`${legend.id}_states`)!.querySelector('img')).toBeTruthy()
+  map.getLayer('parks')!.hide()
+  await expect.poll(titles).not.toContain('National Parks - Points')
+  const title = 'Only these'
+  legend.refresh([{ layer: map.getLayer('atlas')!, title, hideLayers: [0] }])
+  await expect.poll(titles).toEqual([title])
+  expect(names()).toEqual(['Countries'])
+})
+
+it('tells more beside the mouse while that rests on the symbols', async () => {
+  await open('planning')
+  await expect.poll(titles).toHaveLength(2)
+  legend.refresh([{ layer: map.getLayer('traffic')!, hoverLabels: { 0: 'Since <January>' } }])
+  await expect.poll(titles).toHaveLength(1)
+  const table = document.querySelector(`#${legend.id}_traffic_0 table`)!
+  const label = () => document.getElementById(`${legend.id}_hoverLabel`)?.textContent
+  table.dispatchEvent(new MouseEvent('mousemove', { clientX: 10, clientY: 10 }))
+  await expect.poll(label).toBe('Since <January>')
+  table.dispatchEvent(new MouseEvent('mouseleave'))
+  expect(label()).toBeUndefined()
+})
+
+it('asks the utility for the legends of servers that have none of their own', async () => {
+  const asked = vi.mocked(window.fetch).mockImplementation(async () => Response.json({ layers: [] }))
+  config.defaults.legendService = `${services}/legends`
+  const url = `${services}/arc/REST/services/Old/MapServer`
+  const layer = { url, version: 10 } as unknown as OrluneDynamicMapServiceLayer
+  await readServiceLegend(layer).finally(() => {
+    config.defaults.legendService = ''
+  })
+  const address = new URL(String(asked.mock.calls[0]![0]))
+  expect(address.pathname).toBe('/legends')
+  expect(address.searchParams.get('soapUrl')).toBe(`${services}/arc/services/Old/MapServer`)
+})
+
+it('stands on the side that the language and the arrangement say', async () => {
+  const side = () => getComputedStyle(legend.domNode.querySelector('.corvaneLegendServiceTitle')!).textAlign
+  for (const [name, arrangement, expected] of [
+    ['en', Legend.ALIGN_LEFT, 'left'],
+    ['en', Legend.ALIGN_RIGHT, 'right'],
+    ['en-ar', 7, 'left'],
+    ['he-il', Legend.ALIGN_LEFT, 'right'],
+    ['ar', Legend.ALIGN_RIGHT, 'left'],
+  ] as const) {
+    legend?.destroy()
+    map?.destroy()
+    locale.current = name
+    await open('planning', { arrangement })
+    expect(side(), `${name} ${arrangement}`).toBe(expected)
+  }
+})
+
+it('says what it lacks', async () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await open({ operationalLayers: [] })
+  new Legend({}, document.createElement('div')).startup()
+  new Legend({ map }).startup()
+  expect(error.mock.calls.flat()).toEqual([
+    "corvane.controls.Legend: unable to find the 'map' property in parameters",
+    'corvane.controls.Legend: must specify a container for the legend',
+  ])
+})

@@ -1,0 +1,209 @@
+import '../css/Legend.css'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import { locale } from 'toolkit/i18n'
+import type FeatureLayer from '../layers/FeatureLayer'
+import type GraphicsLayer from '../layers/GraphicsLayer'
+import type Layer from '../layers/layer'
+import type CorvaneMap from '../map'
+import jsapi from '../nls/jsapi'
+import _EventedWidget from './_EventedWidget'
+import HoverLabel from './legend/HoverLabel'
+import layerPart, { isWMS, make } from './legend/layerPart'
+import { isSupported, type LegendLayerInfo, layersOf, partsOf } from './legend/layers'
+
+export type { LegendLayerInfo }
+
+export interface LegendOptions {
+  map?: CorvaneMap
+  /** All suitable layers of the map without it. */
+  layerInfos?: LegendLayerInfo[] | null
+  /** Leaves out what the map's scale hides. */
+  respectCurrentMapScale?: boolean
+  /** Leaves out what is switched off. */
+  respectVisibility?: boolean
+  /** On which side the symbols stand: one of the class's constants. */
+  arrangement?: number
+  /** Follows the map and its layers. */
+  autoUpdate?: boolean
+}
+
+const texts = jsapi.widgets.legend
+const kinds: Record<string, string> = {
+  corvaneGeometryPoint: texts.NLS_points,
+  corvaneGeometryPolyline: texts.NLS_lines,
+  corvaneGeometryPolygon: texts.NLS_polygons,
+}
+/** After any of these a layer's symbols look otherwise. */
+const layerEvents = [
+  'visibility-change',
+  'opacity-change',
+  'scale-range-change',
+  'renderer-change',
+  'drawing-change',
+] as const
+/** Milliseconds within which answers wait for each other, so that what one reads doesn't move at each of them. */
+const patience = 300
+let count = 0
+
+/**
+ * Shows what the symbols of the map's layers mean, the topmost layer first. Each layer has its part as soon as
+ * `_createLegend` returns, under the legend's id, "_" and its own; those that a service has to be asked for are
+ * filled later, wherever they are by then.
+ */
+export default class Legend extends _EventedWidget {
+  static readonly ALIGN_LEFT = 0
+  static readonly ALIGN_RIGHT = 1
+
+  override readonly declaredClass = 'corvane.controls.Legend'
+  readonly id: string
+  map: CorvaneMap | null
+  layerInfos: LegendLayerInfo[] | null
+  /** Those that the latest build was made of, the bottom one first. */
+  layers: Layer[] = []
+  /** Whether they are the map's, as it has them at each build. */
+  useAllMapLayers: boolean
+  /** Ids of sublayers to leave out, by the id of their layer. */
+  hideLayersInLegend: Record<string, number[]> = {}
+  respectCurrentMapScale: boolean
+  respectVisibility: boolean
+  autoUpdate: boolean
+  alignRight: boolean
+
+  #isUsable: boolean
+  #hover: HoverLabel
+  #followed: Handle | null = null
+  #timer = 0
+  /** Only the latest build says how far it is. */
+  #build = 0
+
+  constructor(options: LegendOptions = {}, node?: HTMLElement | string | null) {
+    super({ baseClass: 'corvaneLegend' }, node)
+    this.id = this.domNode.id ||= `corvaneLegend${++count}`
+    this.map = options.map ?? null
+    this.layerInfos = options.layerInfos ?? null
+    this.useAllMapLayers = !this.layerInfos
+    this.respectCurrentMapScale = options.respectCurrentMapScale !== false
+    this.respectVisibility = options.respectVisibility !== false
+    this.autoUpdate = options.autoUpdate !== false
+    this.alignRight = options.arrangement === Legend.ALIGN_RIGHT
+    this.#hover = new HoverLabel(this.id)
+    this.#isUsable = !!this.map && !!node
+    if (!this.map) console.error("corvane.controls.Legend: unable to find the 'map' property in parameters")
+    else if (!node) console.error('corvane.controls.Legend: must specify a container for the legend')
+
+    const isRightToLeft = /^(ar|he)(-|$)/i.test(locale.current)
+    this.domNode.dir = isRightToLeft ? 'rtl' : 'ltr'
+    this.domNode.classList.add(this.alignRight === isRightToLeft ? 'corvaneLegendLeft' : 'corvaneLegendRight')
+  }
+
+  /** Builds the legend, anew with every call. */
+  override startup(): void {
+    super.startup()
+    if (!this.#isUsable || this.destroyed) return
+    if (this.map!.loaded) this._createLegend()
+    else this.own(this.map!.once('load', () => this.refresh()))
+  }
+
+  /** Builds the legend anew in a moment, once for all who ask until then. */
+  refresh(layerInfos?: LegendLayerInfo[]): void {
+    if (layerInfos) {
+      this.layerInfos = layerInfos
+      this.useAllMapLayers = false
+    }
+    this.#timer ||= window.setTimeout(() => {
+      this.#timer = 0
+      this.startup()
+    })
+  }
+
+  override destroy(): void {
+    clearTimeout(this.#timer)
+    this.#followed?.remove()
+    this.#hover.hide()
+    super.destroy()
+  }
+
+  _createLegend(): void {
+    const build = ++this.#build
+    this.#hover.hide()
+    const shown = this.#takeLayers()
+    this.#follow()
+
+    const message = make('corvaneLegendMsg', `${this.id}_msg`)
+    message.role = 'status'
+    message.textContent = `${texts.NLS_creatingLegend}...`
+    this.domNode.replaceChildren(message)
+    const { id, alignRight, respectVisibility, respectCurrentMapScale } = this
+    const look = { id, alignRight, respectVisibility, respectCurrentMapScale, hover: this.#hover }
+    const [scale, level] = [this.map!.getScale(), this.map!.getLevel()]
+    const requests = shown.flatMap((info) => {
+      const { layer } = info
+      const part = layerPart(info, { ...look, scale, level, hidden: this.hideLayersInLegend[layer.id] ?? [] })
+      // The last layer lies on top; what is only a picture comes below all others.
+      if (part) this.domNode[isWMS(layer) ? 'append' : 'prepend'](part.element)
+      return part?.answer ?? []
+    })
+    const together = Promise.race([Promise.allSettled(requests), pause(patience)])
+    const answers = requests.map(async (request) => {
+      try {
+        const show = await request
+        await together
+        if (build === this.#build) show()
+      } catch (error) {
+        console.error(error)
+      }
+    })
+    const isLoading = this.layers.some(({ loaded, loadError }) => !loaded && !loadError)
+    const finish = () => {
+      if (build === this.#build && !isLoading) message.textContent = texts.NLS_noLegend
+    }
+    if (answers.length) void Promise.all(answers).then(finish)
+    else finish()
+  }
+
+  /** Layers of a document or a feed stand for it, and are named after it. */
+  #takeLayers(): LegendLayerInfo[] {
+    const infos: LegendLayerInfo[] = this.useAllMapLayers
+      ? layersOf(this.map!).map((layer) => ({ layer }))
+      : this.layerInfos!.filter(({ layer }) => isSupported(layer))
+    this.layers = infos.map(({ layer }) => layer)
+    const isShown = ({ layer }: LegendLayerInfo) => layer.loaded && (layer.visible || !this.respectVisibility)
+    return infos
+      .filter(isShown)
+      .flatMap((info) => {
+        const parts = partsOf(info.layer)
+        const title = info.title || info.layer.title
+        if (!parts) return [info]
+        return title ? parts.map((layer) => ({ ...info, layer, title: `${title} - ${kindOf(layer)}` })) : []
+      })
+      .filter(isShown)
+  }
+
+  /** Hears of what changes the legend; of layers that are on their way, in any case. */
+  #follow(): void {
+    this.#followed?.remove()
+    const refresh = () => this.refresh()
+    const { map, layers } = this
+    const followed = layers
+      .filter(({ loaded, loadError }) => !loaded && !loadError)
+      .flatMap((layer) => [layer.on('load', refresh), layer.on('error', refresh)])
+    if (this.autoUpdate) {
+      if (this.respectCurrentMapScale) followed.push(map!.on('zoom-end', refresh))
+      if (this.useAllMapLayers)
+        for (const event of ['layer-add', 'layer-remove', 'layers-reordered'] as const)
+          followed.push(map!.on(event, refresh))
+      for (const layer of layers as GraphicsLayer[])
+        for (const event of layerEvents) followed.push(layer.on(event, refresh))
+    }
+    this.#followed = handles(...followed)
+  }
+}
+
+function kindOf(layer: Layer): string {
+  return kinds[(layer as FeatureLayer).geometryType ?? ''] ?? ''
+}
+
+function pause(milliseconds: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds))
+}

@@ -1,0 +1,271 @@
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import config from '../config'
+import Extent from '../geometry/Extent'
+import Point from '../geometry/Point'
+import Polygon from '../geometry/Polygon'
+import Polyline from '../geometry/Polyline'
+import { lngLatToXY } from '../geometry/webMercatorUtils'
+import { plainMap } from '../layers/drawing/plainMap.fixture'
+import type CorvaneMap from '../map'
+import type { MapPointerEvent } from '../map'
+import jsapi from '../nls/jsapi'
+import GeometryService from '../tasks/GeometryService'
+import { mouseOn } from '../toolbars/draw/pointers.fixture'
+import Measurement, { type MeasurementOptions } from './Measurement'
+
+const texts = jsapi.widgets.measurement
+const service = () =>
+  new GeometryService(`${inject('services')}/server/rest/services/Utilities/Geometry/GeometryServer`)
+
+let map: CorvaneMap
+let control: Measurement
+let told: unknown[][]
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  control.destroy()
+  expect(map.graphics.graphics).toEqual([])
+  map.destroy()
+  map.container.remove()
+  config.defaults.geometryService = undefined
+})
+
+/** On a map that shows an extent of a system, by default five degrees around the origin. */
+async function open(options: MeasurementOptions = {}, [reference, x, y, size] = [4326, 0, 0, 5]) {
+  document.body.style.margin = '0'
+  const extent = new Extent(x! - size!, y! - size!, x! + size!, y! + size!, reference)
+  map = plainMap(400, 400, { extent }, reference)
+  // Other systems are read from a table of all.
+  await vi.waitUntil(() => map.loaded, { timeout: 10_000 })
+  control = new Measurement({ map, ...options })
+  document.body.append(control.domNode)
+  told = []
+  control.on('measure', ({ total, segment }) => told.push(['measure', total, segment]))
+  control.on('measure-end', ({ value }) => told.push(['end', value]))
+  control.startup()
+}
+
+const eventAt = ([x, y]: number[]) =>
+  ({ mapPoint: new Point(x!, y!, map.spatialReference) }) as MapPointerEvent
+const click = (...places: number[][]) => {
+  for (const place of places) map.onClick(eventAt(place))
+}
+const end = () => map.onDblClick(eventAt([0, 0]))
+const button = (name: string) =>
+  [...control.domNode.querySelectorAll('button')].find(({ textContent }) => textContent!.includes(name))!
+const menu = () => control.domNode.querySelector('select')!
+const choose = (unit: string) => {
+  menu().value = [...menu().options].find(({ text }) => text === unit)!.value
+  menu().dispatchEvent(new Event('change'))
+  return result()
+}
+const inAllUnits = () => [...menu().options].map(({ text }) => choose(text))
+const result = () => control.resultValue.textContent
+const coordinates = () =>
+  [...control.domNode.querySelectorAll('tbody td')].map(({ textContent }) => textContent)
+
+it('measures a degree of the equator and a square of it on the ellipsoid, in every unit', async () => {
+  await open()
+  button('Distance').click()
+  click([0, 0], [0.5, 0], [1, 0])
+  end()
+  expect(inAllUnits()).toEqual([
+    '69.17 Miles',
+    '111.32 Kilometers',
+    '365,221.43 Feet',
+    '111,319.49 Meters',
+    '121,740.48 Yards',
+    '60.11 Nautical Miles',
+  ])
+  expect((told.at(-1)![1] as number) * 1852).toBeCloseTo(111_319.4908, 3)
+
+  button('Area').click()
+  expect(result()).toBe('\u00a0')
+  click([0, 0], [1, 0], [1, 1], [0, 1])
+  end()
+  expect(inAllUnits()).toEqual([
+    '3,041,565.37 Acres',
+    '4,752.45 Sq Miles',
+    '12,308.78 Sq Kilometers',
+    '1,230,877.84 Hectares',
+    '14,721,176,400 Sq Yards',
+    '132,490,588,000 Sq Feet',
+    '12,308,778,400 Sq Meters',
+  ])
+  // The units stay with their tools.
+  button('Distance').click()
+  expect([result(), control.getUnit()]).toEqual(['\u00a0', 'Nautical Miles'])
+})
+
+it('measures each part of an outline that crosses itself, and the short way over the date line', async () => {
+  await open({ defaultAreaUnit: 'corvaneSquareKilometers', defaultLengthUnit: 'corvaneMeters' })
+  control.setTool('area', true)
+  click([0, 0], [1, 1], [1, 0], [0, 1])
+  end()
+  expect(control._outputResult(control.result)).toBeCloseTo(12_308.778 / 2, -1)
+  click([179.5, 0], [180.5, 0], [-179.5, 1], [179.5, 1])
+  end()
+  expect(result()).toBe('12,308.78 Sq Kilometers')
+  control.setTool('distance', true)
+  click([179.5, 0], [-179.5, 0])
+  end()
+  expect(result()).toBe('111,319.49 Meters')
+  click([0, 0], [0, 0.000_000_1])
+  expect(result()).toBe('0.011 Meters')
+})
+
+it.only('tells the length', { repeats: 14 }, async () => {
+  await open({ defaultLengthUnit: 'corvaneKilometers' }, [102100, 0, 0, 20_000])
+  const surface = map.root.querySelector<HTMLElement>('.corvane-map-surface')!
+  const mouse = mouseOn(surface)
+  const extent = map.extent
+  const LOG: unknown[] = []; map.on('click', e => LOG.push(['c', e.screenPoint.x, e.screenPoint.y])); map.on('mouse-move', e => LOG.push(['m', e.screenPoint.x, e.screenPoint.y])); map.on('mouse-out', e => LOG.push(['o', e.screenPoint.x, e.screenPoint.y]))
+  button('Distance').click()
+  await mouse.click([100, 200], [200, 200])
+  await expect.poll(result).toMatch(/^[12]/)
+  await new Promise(r=>setTimeout(r,200)); console.log(result(), JSON.stringify(LOG), innerWidth, window.frameElement!.getBoundingClientRect().width)
+  await mouse.move([200, 300])
+  await expect.poll(result).toMatch(/^19\.9\d Kilometers$/)
+  expect(told.at(-1)).toEqual(['measure', expect.closeTo(19.9, 1), expect.closeTo(9.9, 1)])
+  // What hung on the pointer stays behind.
+  map.onMouseOut(eventAt([0, 0]))
+  expect(result()).toBe('10.00 Kilometers')
+  await mouse.click([300, 200], [300, 200])
+  await expect.poll(result).toBe('20.00 Kilometers')
+  expect(told.at(-1)).toEqual(['end', expect.closeTo(20, 1)])
+  expect(map.graphics.graphics).toHaveLength(4)
+  expect(map.extent).toBe(extent)
+
+  await mouse.click([100, 100])
+  await expect.poll(() => map.graphics.graphics.length).toBe(2)
+  await mouse.click([150, 100])
+  await mouse.move([150, 300])
+  await expect.poll(result).toMatch(/^2\d/)
+  surface.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  expect(result()).toBe('5.00 Kilometers')
+  expect(told.at(-1)![0]).toBe('end')
+})
+
+it('gives the map back with each tool, and lets a new one clear the old drawing', async () => {
+  await open()
+  const changes: unknown[] = []
+  control.on('tool-change', ({ activeTool, unit, previousTool }) =>
+    changes.push([activeTool, unit, previousTool]),
+  )
+  button('Distance').click()
+  expect(map.isDoubleClickZoom).toBe(false)
+  click([0, 0], [1, 0])
+  button('Area').click()
+  expect(result()).toBe('\u00a0')
+  expect(map.graphics.graphics).toHaveLength(3)
+  click([2, 2])
+  expect(map.graphics.graphics).toHaveLength(1)
+  button('Area').click()
+  expect([control.activeTool, map.isDoubleClickZoom, map.graphics.graphics.length]).toEqual([null, true, 0])
+  click([0, 0], [1, 1])
+  expect(map.graphics.graphics).toEqual([])
+  expect(changes).toEqual([
+    ['distance', 'Miles', null],
+    ['area', 'Acres', 'distance'],
+    [null, '', 'area'],
+  ])
+
+  control.setTool('distance', true)
+  click([0, 0], [1, 0])
+  control.clearResult()
+  expect([control.activeTool, result(), map.graphics.graphics.length]).toEqual(['distance', '\u00a0', 0])
+})
+
+it('tells where a place lies in every format', async () => {
+  config.defaults.geometryService = service()
+  await open({ advancedLocationUnits: true }, [102100, -8_575_700, 4_707_000, 2000])
+  button('Location').click()
+  expect(coordinates()).toEqual(['---', '---', '---', '---'])
+  const [x, y] = lngLatToXY(-77.0365, 38.8977)
+  map.onMouseMove(eventAt([x, y]))
+  expect(coordinates().slice(2)).toEqual(['-77.036500', '38.897700'])
+  click([x, y])
+  await expect.poll(() => coordinates()[0]).toBe('-77.036500')
+  choose('Degrees, Minutes, Seconds')
+  await expect.poll(() => coordinates()[0]).toMatch(/^-77°2'11\.\d+"$/)
+  for (const [format, text] of [
+    ['MGRS', /^18S ?UJ ?23394 ?07395$/],
+    ['USNG', '18S UJ 23394 07395'],
+    ['UTM', /^18/],
+    ['GeoRef', /^GJ/],
+    ['GARS', /^206/],
+  ] as const) {
+    choose(format)
+    await expect.poll(result).toMatch(text)
+    expect(told.at(-1)).toEqual(['end', result()])
+  }
+  expect(menu().options).toHaveLength(7)
+})
+
+it('says when the geometry service has no answer, and waits for none that came too late', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const asked: { resolve(texts: string[]): void; reject(error: Error): void }[] = []
+  config.defaults.geometryService = service()
+  vi.spyOn(config.defaults.geometryService, 'toGeoCoordinateString').mockImplementation(() => {
+    const answer = new Promise<string[]>((resolve, reject) => asked.push({ resolve, reject }))
+    return Object.assign(answer, { cancel() {} })
+  })
+  await open({ advancedLocationUnits: true, defaultLocationUnit: 'corvaneMGRS' })
+  control.setTool('location', true)
+  click([0, 0])
+  await expect.poll(result, { timeout: 3000 }).toBe(texts.NLS_calculating)
+  click([1, 1])
+  await expect.poll(() => asked.length).toBe(2)
+  asked[1]!.resolve(['second'])
+  await expect.poll(result).toBe('second')
+  asked[0]!.resolve(['first'])
+  click([2, 2])
+  await expect.poll(() => asked.length).toBe(3)
+  expect(result()).toBe('second')
+  asked[2]!.reject(new Error('busy'))
+  await expect.poll(result).toBe(texts.NLS_geometry_service_error)
+  expect(told).toEqual([['end', 'second'], ['end', null]]) // biome-ignore format: short
+})
+
+it('measures at once on a national grid, and ends with what the geometry service says', async () => {
+  config.defaults.geometryService = service()
+  await open({ defaultLengthUnit: 'corvaneMeters' }, [27700, 530_000, 180_000, 10_000])
+  control.setTool('distance', true)
+  click([530_000, 180_000])
+  map.onMouseMove(eventAt([535_000, 180_000]))
+  expect(result()).toMatch(/^5,00\d\.\d\d Meters$/)
+  click([535_000, 180_000])
+  end()
+  expect(told.at(-1)![0]).toBe('measure')
+  await expect.poll(() => told.at(-1)![0]).toBe('end')
+  expect(result()).toMatch(/^5,00\d\.\d\d Meters$/)
+
+  control.setTool('location', true)
+  click([530_000, 180_000])
+  await expect.poll(() => coordinates()[0]).toMatch(/^-0\.12\d{4}$/)
+  expect(control.domNode.querySelector<HTMLElement>('tbody tr:last-child')!.hidden).toBe(true)
+})
+
+it('leaves the measuring to the geometry service where nobody else knows the map', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  config.defaults.geometryService = service()
+  const lengths = vi.spyOn(config.defaults.geometryService, 'lengths')
+  lengths.mockImplementation(() => Object.assign(Promise.resolve({ lengths: [12.3] }), { cancel() {} }))
+  await open({}, [999_999, 0, 0, 100])
+  control.setTool('distance', true)
+  click([0, 0], [50, 0])
+  end()
+  await expect.poll(result).toBe('12.30 Miles')
+  expect(lengths.mock.calls[0]![0]).toMatchObject({ lengthUnit: 9093, calculationType: 'geodesic' })
+})
+
+it('measures a geometry that it is given', async () => {
+  const line = new Polyline({ paths: [[[0, 0], [1, 0]]], spatialReference: { wkid: 4326 } }) // biome-ignore format: places
+  await open({ geometry: line })
+  expect([control.activeTool, result(), map.graphics.graphics.length]).toEqual(['distance', '69.17 Miles', 3])
+  const area = new Polygon({ rings: [[[0, 0], [0, 1], [1, 1], [0, 0]]], spatialReference: { wkid: 4326 } }) // biome-ignore format: places
+  control._measureCustomGeometry(area)
+  expect(result()).toMatch(/^1,52\d,\d{3}\.\d\d Acres$/)
+  control._measureCustomGeometry(new Point(-0.5, 1, 4326))
+  await expect.poll(coordinates).toEqual(['-0.500000', '1.000000', '---', '---'])
+})

@@ -1,0 +1,62 @@
+import { locale } from 'toolkit/i18n'
+import addressWithToken from '../../io/addressWithToken'
+import request from '../../request'
+import type { BasemapOptions } from '../Basemap'
+
+/** A group of the caller's choice in place of the portal's own. */
+export type GroupChoice = { id?: string; owner?: string; title?: string }
+
+interface Item {
+  id: string
+  title?: string
+  thumbnail?: string | null
+}
+
+/** For portals that name no group of base maps. */
+const usualQuery = 'title:"Base Maps"'
+
+/** The base maps of a portal's group, in the order of their names; it fails when there are none. */
+export default async function findInPortal(
+  sharingUrl: string,
+  { group, withBing }: { group?: GroupChoice | null; withBing: boolean },
+): Promise<BasemapOptions[]> {
+  const ask = <T>(path: string, content: object = {}) =>
+    request<T>({
+      url: `${sharingUrl}/${path}`,
+      content: { f: 'json', ...content },
+      callbackParamName: 'callback',
+    })
+  const search = async (path: string, content: object) =>
+    (await ask<{ results?: Item[] }>(path, content)).results ?? []
+  const groupOf = async (q: string) => (await search('community/groups', { q }))[0]?.id
+
+  const id = group?.id ?? (await groupOf(group ? queryOf(group) : await portalQuery()))
+  const items = id
+    ? await search('search', {
+        q: `group:${id} AND type:"web map"`,
+        sortField: 'name',
+        sortOrder: 'desc',
+        num: 50,
+      })
+    : []
+  if (!items.length) throw new Error('There are no web maps in the group.')
+  return items
+    .filter(({ title }) => withBing || (title && !title.includes('Bing Maps')))
+    .map((item) => ({
+      title: item.title,
+      itemId: item.id,
+      thumbnailUrl: item.thumbnail
+        ? addressWithToken(`${sharingUrl}/content/items/${item.id}/info/${item.thumbnail}`)
+        : '',
+    }))
+    .reverse()
+
+  async function portalQuery(): Promise<string> {
+    const self = ask<{ basemapGalleryGroupQuery?: string }>('portals/self', { culture: locale.current })
+    return (await self.catch(() => null))?.basemapGalleryGroupQuery || usualQuery
+  }
+}
+
+function queryOf({ title, owner }: GroupChoice): string {
+  return `title:"${title?.replaceAll('"', '')}" AND owner:${owner}`
+}

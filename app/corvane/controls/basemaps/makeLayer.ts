@@ -1,0 +1,51 @@
+import type Layer from '../../layers/layer'
+import baseLayer from '../../orlune/webMap/baseLayers'
+import classOf from '../../orlune/webMap/kinds'
+import type BasemapLayer from '../BasemapLayer'
+
+interface Surroundings {
+  bingMapsKey?: string
+  /** Whether ready-made tiles fit the map. */
+  takesTiles: boolean
+}
+
+/** The map's layer for one layer of a base map; none where its service is neither a map nor an image service. */
+export default async function makeLayer(
+  record: BasemapLayer,
+  { bingMapsKey, takesTiles }: Surroundings,
+): Promise<Layer | null> {
+  const { type, url = '', visibleLayers, displayLevels, exclusionAreas } = record
+  const options = { opacity: record.opacity ?? 1, visible: true }
+  if (type) return baseLayer(typedEntry(record, type), bingMapsKey)
+  const resourceInfo = record.serviceInfoResponse ?? {}
+  if ('mapName' in resourceInfo) {
+    // Ready-made tiles show all sublayers.
+    if (resourceInfo.singleFusedMapCache && takesTiles && !visibleLayers)
+      return new (await classOf('OrluneTiledMapServiceLayer'))(url, {
+        ...options,
+        ...{ resourceInfo, displayLevels, exclusionAreas },
+      })
+    const layer = new (await classOf('OrluneDynamicMapServiceLayer'))(url, { ...options, resourceInfo })
+    if (visibleLayers)
+      (layer as unknown as { setVisibleLayers(ids: number[]): void }).setVisibleLayers(visibleLayers)
+    return layer
+  }
+  if ('pixelSizeX' in resourceInfo) {
+    // The first three are red, green and blue; a fourth would be taken for transparency.
+    const bandIds = record.bandIds ?? (Number(resourceInfo.bandCount) > 3 ? [0, 1, 2] : undefined)
+    return new (await classOf('OrluneImageServiceLayer'))(url, { ...options, resourceInfo, bandIds })
+  }
+  return null
+}
+
+function typedEntry(record: BasemapLayer, type: string) {
+  const { opacity = 1, isReference, templateUrl, url, copyright, subDomains } = record
+  const { fullExtent, initialExtent, tileInfo, tileServers, styleUrl } = record
+  const isBing = type.includes('BingMaps')
+  return {
+    id: type === 'OpenStreetMap' ? 'layer_osm' : isBing ? 'layer_bing' : undefined,
+    type: isBing && !/^BingMaps(Aerial|Road)$/.test(type) ? 'BingMapsHybrid' : type,
+    ...{ opacity, isReference, templateUrl, url, copyright, subDomains },
+    ...{ fullExtent, initialExtent, tileInfo, tileServers, styleUrl },
+  }
+}

@@ -1,0 +1,37 @@
+/** Milliseconds for which the mouse rests before the label shows. */
+const patience = 500
+/** Pixels between the mouse and the label. */
+const gap = 15
+
+/** A text that shows beside the mouse while that rests on a layer's symbols. */
+export default class HoverLabel {
+  #node: HTMLElement | null = null
+  #timer = 0
+
+  constructor(private id: string) {}
+
+  watch(element: HTMLElement, text: string): void {
+    element.addEventListener('mousemove', ({ clientX, clientY }) => {
+      this.hide()
+      this.#timer = window.setTimeout(() => this.#show(text, clientX, clientY), patience)
+    })
+    element.addEventListener('mouseleave', () => this.hide())
+  }
+
+  hide(): void {
+    clearTimeout(this.#timer)
+    this.#node?.remove()
+  }
+
+  #show(text: string, x: number, y: number): void {
+    this.#node ??= Object.assign(document.createElement('div'), {
+      id: `${this.id}_hoverLabel`,
+      className: 'corvaneLegendHoverLabel',
+    })
+    const label = document.createElement('span')
+    label.textContent = text
+    this.#node.replaceChildren(label)
+    this.#node.style.cssText = `top: ${y}px; left: ${x + gap}px`
+    document.body.append(this.#node)
+  }
+}

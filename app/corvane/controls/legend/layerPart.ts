@@ -1,0 +1,124 @@
+import addressWithToken from '../../io/addressWithToken'
+import type FeatureLayer from '../../layers/FeatureLayer'
+import type Layer from '../../layers/layer'
+import { readServiceLegend, type ServiceLegend, serviceLegendOf } from '../../layers/serviceLegend'
+import type WMSLayer from '../../layers/WMSLayer'
+import type HoverLabel from './HoverLabel'
+import type { LegendLayerInfo } from './layers'
+import rendererRows from './rendererRows'
+import sublayerParts from './sublayers'
+import { serviceTitle } from './titles'
+
+export interface PartLook {
+  /** Begins the ids of all elements. */
+  id: string
+  /** Of the map. */
+  scale: number
+  level: number
+  respectCurrentMapScale: boolean
+  respectVisibility: boolean
+  alignRight: boolean
+  /** Ids of sublayers to leave out. */
+  hidden: number[]
+  hover: HoverLabel
+}
+
+/** What a legend says of one layer: hidden while that is nothing. */
+export interface LayerPart {
+  element: HTMLElement
+  /** Where the service has to be asked: what then fills the part. */
+  answer: Promise<() => void> | null
+}
+
+/** None for a layer that has no symbols. */
+export default function layerPart(info: LegendLayerInfo, look: PartLook): LayerPart | null {
+  const { layer } = info
+  const { renderer, layerInfos } = layer as { renderer?: unknown; layerInfos?: object[] }
+  const isImageService = layer.declaredClass === 'corvane.layers.OrluneImageServiceLayer'
+  if (!renderer && !layerInfos?.length && !isImageService) return null
+
+  const element = make('corvaneLegendService', `${look.id}_${layer.id}`)
+  const title = titleOf(info)
+  const fill = (content: HTMLElement[]) => {
+    element.replaceChildren(title, ...content)
+    element.hidden = !content.length
+  }
+  const isInScale = !look.respectCurrentMapScale || layer.isVisibleAtScale(look.scale)
+  if (isWMS(layer) || renderer) {
+    const content = isWMS(layer) ? picturesOf(layer) : drawnRows(info, element.id, look)
+    fill(isInScale ? content : [])
+    return { element, answer: null }
+  }
+  const fillFrom = (legend: ServiceLegend[]) => fill(serviceRows(info, element.id, legend, look))
+  const known = serviceLegendOf(layer)
+  fillFrom(known?.legend ?? [])
+  const answer = known?.isCurrent ? null : readServiceLegend(layer).then((legend) => () => fillFrom(legend))
+  return { element, answer }
+}
+
+export function isWMS(layer: Layer): layer is WMSLayer {
+  return layer.declaredClass === 'corvane.layers.WMSLayer'
+}
+
+export function make(className: string, id = ''): HTMLElement {
+  return Object.assign(document.createElement('div'), { className, ...(id && { id }) })
+}
+
+function titleOf({ title, layer }: LegendLayerInfo): HTMLElement {
+  const element = Object.assign(make('corvaneLegendServiceTitle'), { role: 'heading', ariaLevel: '3' })
+  const name = Object.assign(document.createElement('span'), { className: 'corvaneLegendServiceLabel' })
+  // The address of a WMS tells people nothing.
+  const own = isWMS(layer) ? layer.title || layer.name || layer.id : serviceTitle(layer)
+  name.textContent = title || own
+  element.append(name)
+  return element
+}
+
+function picturesOf({ layerInfos, visibleLayers }: WMSLayer): HTMLElement[] {
+  return layerInfos
+    .filter(({ name, legendURL }) => legendURL && visibleLayers.includes(name))
+    .map(({ legendURL }) => {
+      const part = make('corvaneLegendPicture')
+      part.append(Object.assign(new Image(), { alt: '', src: addressWithToken(legendURL!) }))
+      return part
+    })
+}
+
+function drawnRows(info: LegendLayerInfo, id: string, look: PartLook): HTMLElement[] {
+  const layer = info.layer as FeatureLayer
+  const hidesDefault = info.defaultSymbol === false
+  const rows = rendererRows(layer, { ...look, hidesDefault, opacity: layer.opacity })
+  if (!rows.length) return []
+  const number = /\/(\d+)\/*(\?|$)/.exec(layer.url ?? '')?.[1]
+  const part = make('', `${id}_${number ?? `fc_${layer.id}`}`)
+  part.append(...rows)
+  watch(info, part, number, look)
+  return [part]
+}
+
+function serviceRows(
+  info: LegendLayerInfo,
+  id: string,
+  legend: ServiceLegend[],
+  look: PartLook,
+): HTMLElement[] {
+  const { layer, defaultSymbol, hideLayers = [] } = info
+  return sublayerParts(layer, legend, {
+    ...look,
+    id,
+    scale: look.respectCurrentMapScale ? look.scale : null,
+    hidesDefault: defaultSymbol === false,
+    hidden: [...hideLayers, ...look.hidden],
+    watch: (table, sublayer) => watch(info, table, sublayer, look),
+  })
+}
+
+function watch(
+  { hoverLabel, hoverLabels }: LegendLayerInfo,
+  element: HTMLElement,
+  sublayer: number | string | undefined,
+  { hover }: PartLook,
+): void {
+  const text = hoverLabel || (sublayer != null && hoverLabels?.[Number(sublayer)])
+  if (text) hover.watch(element, text)
+}

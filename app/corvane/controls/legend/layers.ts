@@ -1,0 +1,52 @@
+import type GeoRSSLayer from '../../layers/GeoRSSLayer'
+import type KMLLayer from '../../layers/KMLLayer'
+import type Layer from '../../layers/layer'
+import type CorvaneMap from '../../map'
+
+/** One layer of a legend, and how it shows there. */
+export interface LegendLayerInfo {
+  layer: Layer
+  title?: string
+  /** False leaves out the symbol of all other values. */
+  defaultSymbol?: boolean
+  /** Ids of sublayers to leave out, with all below them. */
+  hideLayers?: number[]
+  /** Shows beside the mouse on the layer's symbols. */
+  hoverLabel?: string
+  /** By sublayer id. */
+  hoverLabels?: Record<number, string>
+}
+
+const supported = [
+  'OrluneDynamicMapServiceLayer',
+  'OrluneImageServiceLayer',
+  'OrluneImageServiceVectorLayer',
+  'OrluneTiledMapServiceLayer',
+  'FeatureLayer',
+  'StreamLayer',
+  'KMLLayer',
+  'GeoRSSLayer',
+  'WMSLayer',
+  'CSVLayer',
+]
+
+export function isSupported(layer: Layer | undefined): layer is Layer {
+  const name = layer?.declaredClass.replace('corvane.layers.', '') ?? ''
+  // Image services tell their legends from version 10.2 on.
+  const isTooOld = name === 'OrluneImageServiceLayer' && (layer as { version?: number }).version! < 10.2
+  return supported.includes(name) && !(layer!.loaded && isTooOld)
+}
+
+/** The layers of a map that a legend can show, the bottom one first. */
+export function layersOf(map: CorvaneMap): Layer[] {
+  const layers = [...map.layerIds, ...map.graphicsLayerIds].map((id) => map.getLayer(id))
+  const parts = new Set<Layer>(layers.flatMap((layer) => (layer && partsOf(layer)) ?? []))
+  return layers.filter(isSupported).filter((layer) => !parts.has(layer))
+}
+
+/** The layers that hold the features of a document or a feed; null for any other layer. */
+export function partsOf(layer: Layer): Layer[] | null {
+  if (layer.declaredClass === 'corvane.layers.KMLLayer') return (layer as KMLLayer).getLayers()
+  if (layer.declaredClass === 'corvane.layers.GeoRSSLayer') return (layer as GeoRSSLayer).getFeatureLayers()
+  return null
+}

@@ -1,0 +1,175 @@
+import { expect, it } from 'vitest'
+import Color from '../../Color'
+import FeatureLayer from '../../layers/FeatureLayer'
+import type { LegendEntry } from '../../layers/serviceLegend'
+import { fromJson as rendererFromJson } from '../../renderers/jsonUtils'
+import PictureMarkerSymbol from '../../symbols/PictureMarkerSymbol'
+import SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
+import { dotCount } from './dotDensity'
+import { getHeatmapStops } from './heatmap'
+import ramp, { gradientHeight } from './ramp'
+import { getRampStops } from './rampStops'
+import rendererRows from './rendererRows'
+import { shownEntries } from './serviceRows'
+import { getDataValues, roundDataValue } from './sizeValues'
+import { sizeOf } from './swatch'
+import { serviceTitle } from './titles'
+
+const [white, black] = [new Color('#fff'), new Color('#000')]
+const marker = { type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [200, 0, 0, 255], size: 9 }
+const colors = [
+  [255, 255, 255, 255],
+  [0, 0, 0, 255],
+]
+const colorInfo = { type: 'colorInfo', field: 'POP', minDataValue: 0, maxDataValue: 100, colors }
+const sizeInfo = {
+  type: 'sizeInfo',
+  field: 'POP',
+  minDataValue: 0,
+  maxDataValue: 100,
+  minSize: 3,
+  maxSize: 30,
+}
+
+function textsOf(renderer: object, look: object = {}): string[] {
+  const fields = [{ name: 'POP', alias: 'Population', type: 'corvaneFieldTypeInteger' }]
+  const layer = new FeatureLayer({ layerDefinition: { geometryType: 'corvaneGeometryPoint', fields } })
+  layer.renderer = rendererFromJson(renderer as never) ?? (renderer as never)
+  const parts = rendererRows(layer, { scale: 1000, level: 3, opacity: 1, ...look })
+  const lines = parts.flatMap((part) => [
+    ...(part.matches('table') ? part.querySelectorAll('.corvaneLegendLabel') : [part]),
+  ])
+  return lines.map(({ textContent }) => textContent!)
+}
+
+it('lists classes from the highest down, and each name once', () => {
+  const breaks = [10, 20].map((classMaxValue) => ({ classMaxValue, symbol: marker }))
+  const others = { defaultSymbol: marker, defaultLabel: 'Unknown' }
+  const classes = { type: 'classBreaks', field: 'POP', minValue: 0, classBreakInfos: breaks, ...others }
+  expect(textsOf(classes)).toEqual(['Population', '10 - 20', '0 - 10', 'Unknown'])
+  expect(textsOf(classes, { hidesDefault: true })).toEqual(['Population', '10 - 20', '0 - 10'])
+  const uniqueValueInfos = [
+    { value: 1, label: 'A', symbol: marker },
+    { value: 2, label: 'A', symbol: marker },
+    { value: 3, symbol: marker },
+  ]
+  expect(textsOf({ type: 'uniqueValue', field1: 'POP', uniqueValueInfos })).toEqual(['A', '3'])
+})
+
+it('names a single symbol after the ramp below it', () => {
+  const simple = { type: 'simple', symbol: marker, label: 'Towns' }
+  const ramp = '> 10075' + '50' + '25< 0'
+  expect(textsOf({ ...simple, visualVariables: [colorInfo] })).toEqual(['Population', ramp])
+  const sizes = ['> 100', '75', '50', '25', '< 0']
+  const both = textsOf({ ...simple, visualVariables: [colorInfo, sizeInfo] })
+  expect(both.slice(0, 4)).toEqual(['Towns', 'Population', ramp, 'Population'])
+  expect(both.slice(4)).toHaveLength(sizes.length)
+  expect(both.at(4)).toBe('> 100')
+  // Lengths in the world have no size to show.
+  const metres = { ...sizeInfo, valueUnit: 'meters' }
+  expect(textsOf({ ...simple, visualVariables: [metres] })).toEqual(['Population'])
+  const legendOptions = { customValues: [10, 100, 1000] }
+  expect(textsOf({ ...simple, visualVariables: [{ ...sizeInfo, legendOptions }] })).toEqual([
+    'Population',
+    '> 1,000',
+    '100',
+    '< 10',
+  ])
+})
+
+it('divides a ramp evenly, and draws a single value in one colour', () => {
+  const simple = { type: 'simple', symbol: marker, visualVariables: [colorInfo] }
+  const renderer = rendererFromJson(simple)!
+  const [variable] = renderer.visualVariables!
+  const stops = getRampStops(renderer, variable!)
+  expect(stops.map(({ offset }) => offset)).toEqual([0, 0.25, 0.5, 0.75, 1])
+  const { symbol } = ramp(stops, { opacity: 1, hasLabels: true, borderColor: new Color([250, 245, 240]) })
+  expect((symbol as HTMLElement).style.blockSize).toBe(`${4 * gradientHeight}px`)
+  expect(symbol!.classList).toContain('corvaneLegendBorderLessColorRamp')
+
+  for (const only of [
+    { ...variable!, maxDataValue: 0 },
+    { ...variable!, colors: undefined, stops: [{ value: 7, color: black }] },
+  ]) {
+    const single = getRampStops(renderer, only)
+    expect(single).toHaveLength(1)
+    expect(single[0]!.offset).toBe(0)
+    const drawn = ramp(single, { opacity: 1, hasLabels: true }).symbol as HTMLElement
+    const gradient = drawn.querySelector<HTMLElement>('.corvaneLegendGradient')!
+    expect(gradient.style.backgroundImage).toContain('gradient')
+  }
+})
+
+it('completes and orders the colours of a heat map', () => {
+  const ratios = (colorStops: object[]) =>
+    getHeatmapStops({ colorStops: colorStops as never })
+      .map(({ offset }) => 1 - offset)
+      .reverse()
+  const open = [0, 0.5, 0.75].map((ratio) => ({ ratio, color: black }))
+  expect(ratios(open)).toEqual([0, 0.5, 0.75, 1])
+  expect(ratios([10, 20, 50].map((value) => ({ value, color: black })))).toEqual([0, 0.25, 1])
+  const ends = getHeatmapStops({ colors: [white, black, white] }).map(({ isEnd }) => isEnd)
+  expect(ends).toEqual([true, false, true])
+})
+
+it('knows renderers that are made of others', () => {
+  const simple = (label?: string) => rendererFromJson({ type: 'simple', symbol: marker, label })
+  const temporal = {
+    ...{ type: 'temporal', latestObservationRenderer: simple('Here'), observationRenderer: simple() },
+  }
+  expect(textsOf(temporal)).toEqual(['Here', 'Previous observations'])
+  const byLevel = {
+    ...{ type: 'scaleDependent', rangeType: 'zoom' },
+    getRenderer: (level: number) => (level < 10 ? simple(`Level ${level}`) : null),
+  }
+  expect(textsOf(byLevel)).toEqual(['Level 3'])
+  expect(textsOf(byLevel, { level: 12 })).toEqual([])
+})
+
+it('scatters as many dots as cover their part', () => {
+  const dots = { type: 'dotDensity' as const, dotSize: 2, dotValue: 1, fields: [] }
+  expect(dotCount({ ...dots, legendOptions: { dotCoverage: 50 } }, 20)).toBe(50)
+})
+
+it('shows sizes at numbers that are easy to read', () => {
+  const same = (value: number) => value
+  expect(roundDataValue(1234, 0, same)).toBe(1000)
+  expect(roundDataValue(0.0123, 0, same)).toBe(0.01)
+  expect(roundDataValue(1234, 1234, same)).toBe(1234)
+  const json = { ...sizeInfo, minDataValue: 0, maxDataValue: 4936 }
+  const renderer = rendererFromJson({ type: 'simple', symbol: marker, visualVariables: [json] })!
+  const values = getDataValues(renderer, renderer.visualVariables![0]!, 1000)
+  expect(values).toHaveLength(5)
+  expect(values.slice(0, 2)).toEqual([0, 1000])
+  expect(values.at(-1)).toBe(4936)
+})
+
+it('gives large symbols room, up to a limit', () => {
+  const sides = [10, 40, 200].map((size) => sizeOf(new SimpleMarkerSymbol('circle', size)).width)
+  expect(sides).toEqual([30, 52, 125])
+  expect(sizeOf(new PictureMarkerSymbol('x.png', 20, 60))).toEqual({ width: 30, height: 60 })
+})
+
+it('puts the entries of a service in order', () => {
+  const entry = (label: string, value?: number): LegendEntry => ({
+    ...{ label, imageData: 'x' },
+    ...(value != null && { values: [value] }),
+  })
+  const shown = (legend: LegendEntry[], options: object = {}) =>
+    shownEntries(
+      { layerId: 0, legend },
+      { version: 10.1, isImageService: false, hidesDefault: false, ...options },
+    ).map(({ label }) => label)
+  expect(shown([entry('A', 1), entry('<all other values>'), entry('B', 2)])).toEqual(['A', 'B'])
+  const classes = [entry('rest'), entry('low', 1), entry('middle', 2), entry('high', 3)]
+  expect(shown(classes)).toEqual(['low', 'middle', 'high', 'rest'])
+  expect(shown(classes, { rendererType: 'classBreaks' })).toEqual(['high', 'middle', 'low', 'rest'])
+  expect(shown(classes, { hidesDefault: true })).toEqual(['low', 'middle', 'high'])
+  expect(shown([entry('')])).toEqual([''])
+})
+
+it('calls a layer without a title what its service does', () => {
+  const url = 'https://example.com/rest/services/Census/MapServer'
+  expect(serviceTitle({ url, name: 'States' })).toBe('Census - States')
+  expect(serviceTitle({ url, name: 'States', title: 'Ours' })).toBe('Ours')
+})

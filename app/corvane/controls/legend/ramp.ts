@@ -1,0 +1,70 @@
+import type Color from '../../Color'
+import jsapi from '../../nls/jsapi'
+import type { RampStop } from './rampStops'
+import type { Row } from './rowsTable'
+
+/** Pixels between two labels of a ramp. */
+export const gradientHeight = 24
+/** Of a ramp whose ends alone have a name. */
+const plainHeight = 72
+
+export interface RampOptions {
+  /** Of the layer. */
+  opacity: number
+  hasLabels: boolean
+  /** A ramp of pale colours can't be told from what lies around it. */
+  borderColor?: Color | null
+  /** Shows what lies below. */
+  isTransparent?: boolean
+}
+
+/** Colours that run into each other, the highest value at the top. */
+export default function ramp(stops: RampStop[], options: RampOptions): Row {
+  const { opacity, hasLabels, borderColor, isTransparent } = options
+  const height = hasLabels ? gradientHeight * Math.max(1, stops.length - 1) : plainHeight
+  const symbol = make('corvaneLegendColorRampHolder')
+  const colors = make('corvaneLegendColorRamp')
+  const gradient = make('corvaneLegendGradient')
+  symbol.style.blockSize = `${height}px`
+  symbol.append(colors)
+  colors.append(gradient)
+  if (isTransparent) colors.classList.add('corvaneLegendTransparencyRamp')
+  if (isSeen(borderColor)) colors.style.borderColor = borderColor.toCss(true)
+  else symbol.classList.add('corvaneLegendBorderLessColorRamp')
+
+  const places = stops.map(({ offset }, index) =>
+    hasLabels && stops.length > 1 ? index / (stops.length - 1) : offset,
+  )
+  gradient.style.backgroundImage = gradientOf(stops, places)
+  gradient.style.opacity = String(opacity)
+  for (const [index, { label, isEnd }] of stops.entries()) {
+    if (!label && !isEnd) continue
+    const tick = make('corvaneLegendColorRampTick')
+    tick.style.insetBlockStart = `${places[index]! * 100}%`
+    symbol.append(tick)
+  }
+
+  const label = make('corvaneLegendColorRampLabels')
+  label.style.blockSize = `${height + gradientHeight}px`
+  const { high, low } = jsapi.widgets.legend
+  for (const text of hasLabels ? stops.map((stop) => stop.label) : [high, low]) {
+    const line = make('corvaneLegendColorRampLabel')
+    line.textContent = text || '\u00a0'
+    label.append(line)
+  }
+  return { symbol, label }
+}
+
+function gradientOf(stops: RampStop[], places: number[]): string {
+  const colors = stops.map(({ color }, index) => `${color.toCss(true)} ${places[index]! * 100}%`)
+  // A gradient needs two colours.
+  return `linear-gradient(${(colors.length > 1 ? colors : [colors[0], colors[0]]).join(', ')})`
+}
+
+function isSeen(color: Color | null | undefined): color is Color {
+  return !!color && color.a > 0 && !(color.r >= 240 && color.g >= 240 && color.b >= 240)
+}
+
+function make(className: string): HTMLElement {
+  return Object.assign(document.createElement('div'), { className })
+}

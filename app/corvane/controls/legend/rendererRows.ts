@@ -1,0 +1,168 @@
+import Color from '../../Color'
+import type FeatureLayer from '../../layers/FeatureLayer'
+import jsapi from '../../nls/jsapi'
+import type Renderer from '../../renderers/Renderer'
+import type UniqueValueRenderer from '../../renderers/UniqueValueRenderer'
+import type { VisualVariable } from '../../renderers/visualVariables'
+import { isPicture } from '../../symbols/shapes'
+import classRows, { isUnclassed, type SymbolRenderer } from './classRows'
+import { type DotDensityRenderer, dotSwatch, dotTitle } from './dotDensity'
+import { getHeatmapStops, type HeatmapRenderer } from './heatmap'
+import { type ScaleDependentRenderer, type TemporalRenderer, temporalRows } from './otherRenderers'
+import ramp from './ramp'
+import { getRampStops, middleColor } from './rampStops'
+import { type Row, rowsTable, subHeader } from './rowsTable'
+import sizeRows from './sizeLegend'
+import swatch from './swatch'
+import { fieldAlias, rampTitle, rendererTitle } from './titles'
+
+export interface RendererLook {
+  alignRight?: boolean
+  /** Leaves out the symbol of all other values. */
+  hidesDefault?: boolean
+  /** From 0 to 1. */
+  opacity: number
+  /** Of the map; renderers and sizes may change with it. */
+  scale: number
+  level: number
+}
+
+type Layer = Partial<FeatureLayer>
+type AnyRenderer = SymbolRenderer | HeatmapRenderer | DotDensityRenderer | TemporalRenderer
+type Variables = Partial<Record<'color' | 'size' | 'opacity', VisualVariable>>
+
+/** Rows with a title of their own, which may be empty. */
+interface Group {
+  title?: string
+  rows: Row[]
+}
+
+/** Around ramps, and for those whose symbols have no colour of their own. */
+const [borderColor, transparencyRampColor] = [new Color('#b4b4b4'), new Color('#5a5a5a')]
+
+/** The legend of a layer that the page draws itself; nothing where it has none. */
+export default function rendererRows(layer: Layer, look: RendererLook): HTMLElement[] {
+  const given = layer.renderer as AnyRenderer | ScaleDependentRenderer | null | undefined
+  const renderer =
+    given?.type === 'scaleDependent'
+      ? (given.getRenderer(given.rangeType === 'zoom' ? look.level : look.scale) as AnyRenderer | null)
+      : given
+  if (!renderer) return []
+  return groupsOf(renderer, layer, look)
+    .filter(({ rows }) => rows.length)
+    .flatMap(({ title, rows }) => [
+      ...(title ? [subHeader(title)] : []),
+      rowsTable(rows, look.alignRight ?? false),
+    ])
+}
+
+function groupsOf(renderer: AnyRenderer, layer: Layer, look: RendererLook): Group[] {
+  switch (renderer.type) {
+    case 'heatmap':
+      return [heatGroup(renderer, layer, look)]
+    case 'dotDensity':
+      return [dotGroup(renderer, layer, look)]
+    case 'temporal':
+      return [{ rows: temporalRows(renderer, look.opacity) }]
+    default:
+      return symbolGroups(renderer, layer, look)
+  }
+}
+
+function heatGroup(renderer: HeatmapRenderer, layer: Layer, { opacity }: RendererLook): Group {
+  const stops = getHeatmapStops(renderer)
+  const title = renderer.field && layer.getField?.(renderer.field)?.alias
+  return { title, rows: stops.length ? [ramp(stops, { opacity, hasLabels: false })] : [] }
+}
+
+function dotGroup(renderer: DotDensityRenderer, layer: Layer, { opacity }: RendererLook): Group {
+  const rows = renderer.fields.map(({ name, alias, color }) => ({
+    symbol: dotSwatch(renderer, color, opacity),
+    label: layer.getField?.(name)?.alias ?? alias ?? name,
+  }))
+  return { title: dotTitle(renderer), rows }
+}
+
+/** Symbols with their labels, then how their colour, size and opacity follow the data. */
+function symbolGroups(renderer: SymbolRenderer, layer: Layer, look: RendererLook): Group[] {
+  const { opacity } = look
+  const variables = variablesOf(renderer)
+  const color = variables.color && middleColor(renderer, variables.color)
+  const others = defaultRows(renderer, look)
+  if (renderer.type !== 'simple' && !renderer.infos.length) return [{ rows: others }]
+
+  const rows = classRows(
+    renderer,
+    layer,
+    (symbol, template) => symbol && swatch(symbol, { opacity, color, template }),
+  )
+  // A single symbol is named after what its ramp shows; the ramp then needs no title of its own.
+  const titled = renderer.type === 'simple' ? onlyFieldOf(variables, layer) : undefined
+  if (titled) rows[0]!.label = rampTitle(titled, layer)
+  const ramps = Object.entries(variables).map(([kind, variable]): Group => {
+    const isNamed = !!variable.valueExpression || (variable !== titled && !!fieldOf(variable, layer))
+    return {
+      title: isNamed ? rampTitle(variable, layer) : '',
+      rows:
+        kind === 'size'
+          ? sizeRows(renderer, variable, { ...look, isColoured: !!variables.color })
+          : rampRows(renderer, variable, opacity, kind === 'opacity' ? baseColorOf(renderer) : null),
+    }
+  })
+  if (renderer.type === 'simple') return [{ rows }, ...ramps, { rows: others }]
+  if (isUnclassed(renderer)) return [{ rows: variables.size ? [] : rows }, ...ramps, { rows: others }]
+  return [{ title: titleOf(renderer, layer, !!variables.size), rows: [...rows, ...others] }, ...ramps]
+}
+
+function defaultRows(renderer: SymbolRenderer, { hidesDefault, opacity }: RendererLook): Row[] {
+  const { defaultSymbol, defaultLabel } = renderer as Partial<UniqueValueRenderer>
+  if (!defaultSymbol || hidesDefault) return []
+  const label = defaultLabel || jsapi.widgets.legend.NLS_otherValues
+  return [{ symbol: swatch(defaultSymbol, { opacity }), label }]
+}
+
+function titleOf(renderer: SymbolRenderer, layer: Layer, hasSizes: boolean): string {
+  if (renderer.type === 'classBreaks') return rendererTitle(renderer, layer)
+  const { attributeField: field } = renderer as UniqueValueRenderer
+  return hasSizes && typeof field === 'string' ? fieldAlias(layer, field) : ''
+}
+
+function rampRows(
+  renderer: Renderer,
+  variable: VisualVariable,
+  opacity: number,
+  baseColor: Color | null,
+): Row[] {
+  const stops = getRampStops(renderer, variable, baseColor)
+  if (!stops.length) return []
+  return [ramp(stops, { opacity, hasLabels: true, borderColor, isTransparent: !!baseColor })]
+}
+
+/** What opacities are shown with: the colour of the only symbol, else a neutral one. */
+function baseColorOf(renderer: SymbolRenderer): Color {
+  const { color } = variablesOf(renderer)
+  if (color || renderer.type === 'uniqueValue') return transparencyRampColor
+  const only = renderer.type === 'simple' ? renderer : renderer.infos.length === 1 ? renderer.infos[0]! : null
+  return (only?.symbol && !isPicture(only.symbol) && only.symbol.color) || transparencyRampColor
+}
+
+/** The variables that follow the data, in the order in which a legend shows them. */
+function variablesOf(renderer: Renderer): Variables {
+  const kinds = { color: 'colorInfo', size: 'sizeInfo', opacity: 'opacityInfo' } as const
+  const found = Object.entries(kinds).flatMap(([name, kind]) => {
+    const [variable] = renderer.getVisualVariablesForType(kind, false)
+    return variable && (typeof variable.field === 'string' || variable.valueExpression)
+      ? [[name, variable]]
+      : []
+  })
+  return Object.fromEntries(found)
+}
+
+function fieldOf({ field }: VisualVariable, layer: Layer) {
+  return typeof field === 'string' ? layer.getField?.(field) : undefined
+}
+
+function onlyFieldOf(variables: Variables, layer: Layer): VisualVariable | undefined {
+  const [only, ...more] = Object.values(variables)
+  return only && !more.length && fieldOf(only, layer) ? only : undefined
+}

@@ -1,0 +1,70 @@
+import addressWithToken from '../../io/addressWithToken'
+import type Layer from '../../layers/layer'
+import type OrluneDynamicMapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
+import { type LegendEntry, legendPicture, type ServiceLegend } from '../../layers/serviceLegend'
+import { type Row, rowsTable } from './rowsTable'
+
+/** What decides about a sublayer's entries besides the service. */
+export interface EntryOptions {
+  version: number
+  isImageService: boolean
+  /** Of the renderer that the layer sets for the sublayer, if it does. */
+  rendererType?: string
+  hidesDefault: boolean
+}
+
+/** A service lists classes from the lowest on, and what stands for all other values anywhere. */
+export function inOrder(entries: LegendEntry[], rendererType?: string): LegendEntry[] {
+  const rest = entries.some(({ values }) => values) ? entries.find(({ values }) => !values) : undefined
+  const others = entries.filter((entry) => entry !== rest)
+  if (rendererType === 'classBreaks') others.reverse()
+  return rest ? [...others, rest] : others
+}
+
+export function shownEntries(
+  { legend = [], layerType }: ServiceLegend,
+  { version, isImageService, rendererType, hidesDefault }: EntryOptions,
+): LegendEntry[] {
+  const isPlain = version < 10.1 || legend.length < 2
+  const mayBeNameless = layerType === 'Raster Layer' || (isImageService && version >= 10.3)
+  return (isPlain || isImageService ? legend : inOrder(legend, rendererType)).filter(
+    ({ label, values, url, imageData }) =>
+      (url || imageData) &&
+      (isPlain || values || (!hidesDefault && label !== '<all other values>' && (!!label || mayBeNameless))),
+  )
+}
+
+interface ServiceLook {
+  alignRight?: boolean
+  hidesDefault?: boolean
+  opacity?: number
+}
+
+/** The symbols that a service has drawn for one of its layers. */
+export default function serviceRows(
+  legend: ServiceLegend,
+  layer: Layer,
+  { alignRight = false, hidesDefault = false, opacity = 1 }: ServiceLook = {},
+): HTMLTableElement[] {
+  const { version = 0, layerDrawingOptions } = layer as OrluneDynamicMapServiceLayer
+  const isImageService = layer.declaredClass === 'corvane.layers.OrluneImageServiceLayer'
+  const renderer = layerDrawingOptions?.[legend.layerId]?.renderer as { type?: string } | undefined
+  const entries = shownEntries(legend, {
+    ...{ version, isImageService, hidesDefault },
+    rendererType: renderer?.type,
+  })
+  if (!entries.length) return []
+  const rows = entries.map((entry): Row => {
+    const { label, width, height } = entry
+    const symbol = new Image(width, height)
+    symbol.alt = ''
+    symbol.src = addressWithToken(legendPicture(entry, layer, legend.layerId))
+    symbol.style.opacity = String(opacity)
+    return { symbol, label }
+  })
+  const table = rowsTable(rows, alignRight)
+  // The colours of a stretched picture run into each other.
+  const isStretched = isImageService && version >= 10.3 && legend.legendType === 'Stretched'
+  table.classList.toggle('corvaneLegendStretched', isStretched)
+  return [table]
+}

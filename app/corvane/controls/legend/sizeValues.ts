@@ -1,0 +1,44 @@
+import numberUtils from '../../numberUtils'
+import type Renderer from '../../renderers/Renderer'
+import { sizeRangeAt, type VisualVariable } from '../../renderers/visualVariables'
+
+type SizeOf = (value: number) => number
+
+/** Percent by which a value may change a symbol's size, for the sake of a rounder number. */
+const tolerance = 20
+const count = 5
+
+/** Values that show how sizes grow at a scale, the lowest first. */
+export function getDataValues(renderer: Renderer, sizeInfo: VisualVariable, scale: number): number[] {
+  const range = sizeRangeAt(sizeInfo, scale)
+  const { minDataValue, maxDataValue } = sizeInfo
+  if (!range || minDataValue == null || maxDataValue == null) return []
+  const valueAt = (part: number) => minDataValue + part * (maxDataValue - minDataValue)
+  // Sizes grow evenly with the values.
+  const values = numberUtils.round(Array.from({ length: count }, (_, index) => valueAt(index / (count - 1))))
+  const sizeOf = (value: number) => renderer.getSize(value, { sizeInfo, scale }) ?? 0
+  for (let index = 1; index < count - 1; index++)
+    values[index] = roundDataValue(values[index]!, values[index - 1]!, sizeOf)
+  return [...new Set(values)]
+}
+
+/** The roundest number near a value whose symbol looks almost the same. */
+export function roundDataValue(value: number, previous: number, sizeOf: SizeOf): number {
+  const [own, before] = [sizeOf(value), sizeOf(previous)]
+  const change = (candidate: number) =>
+    Math.floor(Math.abs((100 * (sizeOf(candidate) - own)) / (own - before)))
+  const { integer, fractional } = numberUtils.getDigits(value)
+  const factor = value > 0 && value < 1 ? 10 ** fractional : 1
+  const whole = factor > 1 ? Math.round(value * factor) : value
+  const digits = factor > 1 ? numberUtils.getDigits(whole).integer : integer
+  for (let power = digits - 1; power >= 0; power--) {
+    const step = 10 ** power
+    const lower = (Math.floor(whole / step) * step) / factor
+    const upper = (Math.ceil(whole / step) * step) / factor
+    const middle = numberUtils.round([lower, (lower + upper) / 2, upper], { indexes: [1] })[1]!
+    const nearest = change(upper) < change(lower) ? [upper, lower] : [lower, upper]
+    const found = [...nearest, middle].find((candidate) => change(candidate) <= tolerance)
+    if (found != null) return found
+  }
+  return value
+}

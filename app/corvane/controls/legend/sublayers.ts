@@ -1,0 +1,75 @@
+import { isInScale } from '../../geometry/scaleUtils'
+import type LayerInfo from '../../layers/LayerInfo'
+import type Layer from '../../layers/layer'
+import type { ServiceLegend } from '../../layers/serviceLegend'
+import { _getLayersForScale } from '../../layerUtils'
+import serviceRows from './serviceRows'
+
+interface Sublayers {
+  layerInfos?: LayerInfo[]
+  dynamicLayerInfos?: LayerInfo[] | null
+  visibleLayers?: number[]
+}
+
+export interface SublayerLook {
+  /** Begins the ids of all elements. */
+  id: string
+  /** Of the map, where sublayers out of their scale range are left out. */
+  scale: number | null
+  respectVisibility: boolean
+  alignRight: boolean
+  hidesDefault: boolean
+  hidden: number[]
+  /** Called with each table of symbols. */
+  watch(table: HTMLElement, sublayer: number): void
+}
+
+/** The sublayers of a service that have symbols to show, in the groups that they lie in. */
+export default function sublayerParts(
+  layer: Layer,
+  legends: ServiceLegend[],
+  look: SublayerLook,
+): HTMLElement[] {
+  const { layerInfos = [], dynamicLayerInfos, visibleLayers } = layer as Layer & Sublayers
+  const { scale, respectVisibility, hidden } = look
+  const infos = dynamicLayerInfos ?? layerInfos
+  const inScale = scale == null ? null : _getLayersForScale(scale, infos)
+  const isDynamic = layer.declaredClass === 'corvane.layers.OrluneDynamicMapServiceLayer'
+
+  const rowsOf = (id: number) => {
+    const legend = legends.find(({ layerId }) => layerId === id)
+    if (!legend) return []
+    const isOut = scale != null && !(isInScale(scale, legend) && layer.isVisibleAtScale(scale))
+    if (isOut || (isDynamic && inScale && !inScale.includes(id))) return []
+    const tables = serviceRows(legend, layer, { ...look, opacity: layer.opacity })
+    for (const table of tables) look.watch(table, id)
+    return tables
+  }
+  const known = new Set(infos.map(({ id }) => id))
+  const partsBelow = (parent: number): HTMLElement[] =>
+    infos
+      // A client's own list may leave out the groups.
+      .filter(({ parentLayerId }) => (known.has(parentLayerId) ? parentLayerId : -1) === parent)
+      .filter(({ id }) => !hidden.includes(id))
+      .flatMap(({ id, name, subLayerIds }) => {
+        if (subLayerIds)
+          return part(`${look.id}_${id}_group`, name, partsBelow(id), 'corvaneLegendGroupLayer')
+        const isOff = respectVisibility && isDynamic && !visibleLayers!.includes(id)
+        return isOff ? [] : part(`${look.id}_${id}`, name, rowsOf(id))
+      })
+  // An image service has nothing below it.
+  return infos.length ? partsBelow(-1) : part(`${look.id}_0`, '', rowsOf(0))
+}
+
+/** Nothing without content. */
+function part(id: string, name: string, content: HTMLElement[], className = ''): HTMLElement[] {
+  if (!content.length) return []
+  const element = Object.assign(document.createElement('div'), { id, className })
+  if (name) {
+    const label = Object.assign(document.createElement('div'), { className: 'corvaneLegendLayerLabel' })
+    label.textContent = name
+    element.append(label)
+  }
+  element.append(...content)
+  return [element]
+}

@@ -1,0 +1,56 @@
+import type Color from '../../Color'
+import { lookOf } from '../../layers/drawing/looks'
+import type MapSymbol from '../../symbols/MapSymbol'
+import { drawSymbol, type Form } from '../../symbols/preview'
+import { isMarker, isPicture, isText } from '../../symbols/shapes'
+
+/** Pixels of a swatch's sides. */
+const [least, most] = [30, 125]
+/** Drawn for texts that the data would give. */
+const defaultText = 'Aa'
+
+/** What the tool draws by which a kind of feature is added to the map. */
+const shapes: Record<string, Form> = {
+  corvaneFeatureEditToolArrow: {
+    type: 'path',
+    path: 'M 10,1 L 3,8 L 3,5 L -15,5 L -15,-2 L 3,-2 L 3,-5 L 10,1 E',
+  },
+  corvaneFeatureEditToolTriangle: { type: 'path', path: 'M -10,14 L 2,-10 L 14,14 L -10,14 E' },
+  corvaneFeatureEditToolRectangle: {
+    type: 'path',
+    path: 'M -10,-10 L 10,-10 L 10,10 L -10,10 L -10,-10 E',
+  },
+  corvaneFeatureEditToolCircle: { type: 'circle', cx: 0, cy: 0, r: 10 },
+  corvaneFeatureEditToolEllipse: { type: 'ellipse', cx: 0, cy: 0, rx: 10, ry: 5 },
+}
+
+export interface SwatchOptions {
+  /** Of the layer. */
+  opacity?: number
+  /** In the place of the symbol's own. */
+  color?: Color | null
+  template?: { drawingTool: string } | null
+  shape?: Form | null
+}
+
+/** A symbol as a legend shows it: in its own size as far as there is room. */
+export default function swatch(symbol: MapSymbol, options: SwatchOptions = {}): SVGSVGElement {
+  const { opacity = 1, color, template } = options
+  const shown =
+    isText(symbol) && !symbol.text ? Object.assign(Object.create(symbol), { text: defaultText }) : symbol
+  const shape = options.shape ?? shapes[template?.drawingTool ?? ''] ?? null
+  const isPictureFill = symbol.type === 'picturefillsymbol'
+  const picture = drawSymbol(shown, { ...sizeOf(shown), color, shape, ...(!isPictureFill && { opacity }) })
+  if (isPictureFill) picture.style.opacity = String(opacity)
+  return picture
+}
+
+export function sizeOf(symbol: MapSymbol): { width: number; height: number } {
+  const within = (size: number) => Math.min(Math.max(least, size), most)
+  if (isMarker(symbol)) return { width: within(symbol.size + 12), height: within(symbol.size + 12) }
+  if (isPicture(symbol))
+    return { width: within(symbol.width), height: Math.min(symbol.height || least, most) }
+  if (!isText(symbol)) return { width: least, height: least }
+  const [left, top, right, bottom] = lookOf(symbol, () => {}).mark?.box ?? [0, 0, 0, 0]
+  return { width: within(right - left + 12), height: within(bottom - top + 12) }
+}

@@ -1,0 +1,115 @@
+import config from '../config'
+import { withParameters } from '../io/parameters'
+import request from '../request'
+import { addressBelow, withoutQuery } from '../urlUtils'
+import type DynamicLayerInfo from './DynamicLayerInfo'
+import type Layer from './layer'
+import type OrluneDynamicMapServiceLayer from './OrluneDynamicMapServiceLayer'
+
+export interface LegendEntry {
+  label: string
+  /** A full address, or the name of the picture below the sublayer's images. */
+  url?: string
+  imageData?: string
+  contentType?: string
+  width?: number
+  height?: number
+  /** Of the renderer; what stands for all others has none. */
+  values?: unknown[]
+}
+
+/** What a service says of the symbols of one of its layers. */
+export interface ServiceLegend {
+  layerId: number
+  layerName?: string
+  layerType?: string
+  legendType?: string
+  minScale?: number
+  maxScale?: number
+  legend?: LegendEntry[]
+}
+
+/** The latest question about each layer; until it is answered, the answer to the one before. */
+interface Known {
+  key: string
+  asked: Promise<ServiceLegend[]> | null
+  legend: ServiceLegend[] | null
+  isCurrent: boolean
+}
+
+const known = new WeakMap<Layer, Known>()
+
+/** The service's own legend of a layer. One request serves all who ask; after a failure the next one tries again. */
+export function readServiceLegend(layer: Layer): Promise<ServiceLegend[]> {
+  const parameters = parametersOf(layer)
+  const key = JSON.stringify(parameters)
+  const former = known.get(layer)
+  if (former?.asked && former.key === key) return former.asked
+  const asked = ask(layer, parameters)
+  const entry: Known = { key, asked, legend: former?.legend ?? null, isCurrent: false }
+  known.set(layer, entry)
+  asked.then(
+    (legend) => Object.assign(entry, { legend, isCurrent: true }),
+    () => {
+      entry.asked = null
+    },
+  )
+  return asked
+}
+
+/** What the service has answered already; `isCurrent` tells whether the layer is still drawn that way. */
+export function serviceLegendOf(layer: Layer): { legend: ServiceLegend[]; isCurrent: boolean } | null {
+  const entry = known.get(layer)
+  if (!entry?.legend) return null
+  const isCurrent = entry.isCurrent && entry.key === JSON.stringify(parametersOf(layer))
+  return { legend: entry.legend, isCurrent }
+}
+
+/** The address of an entry's picture. */
+export function legendPicture(entry: LegendEntry, layer: Layer, layerId: number): string {
+  const { url = '', imageData, contentType = 'image/png' } = entry
+  if (imageData) return `data:${contentType};base64,${imageData}`
+  return /^(http|data:)/i.test(url) ? url : addressBelow(layer.url!, `${layerId}/images/${url}`)
+}
+
+async function ask(layer: Layer, parameters: object): Promise<ServiceLegend[]> {
+  const utility = config.defaults.legendService
+  const { version = 0 } = layer as { version?: number }
+  // The first servers tell their legends to a utility only.
+  const isOld = !!utility && version > 0 && version < 10.01
+  const url = isOld
+    ? withParameters(utility, { soapUrl: layer.url!.replace(/\/rest(?=\/)/i, ''), returnbytes: true })
+    : addressBelow(layer.url!, 'legend')
+  const content = isOld ? { f: 'json' } : { f: 'json', ...parameters }
+  const answer = await request<{ layers?: ServiceLegend[] }>({ url, content, callbackParamName: 'callback' })
+  if (Array.isArray(answer?.layers)) return answer.layers
+  console.error(`Legend could not get generated for ${withoutQuery(layer.url)}: ${JSON.stringify(answer)}`)
+  return []
+}
+
+/** How a layer is drawn, as far as its service doesn't decide that alone. */
+function parametersOf(layer: Layer): { dynamicLayers?: string; bandIds?: string; renderingRule?: string } {
+  const { layerDrawingOptions, dynamicLayerInfos } = layer as OrluneDynamicMapServiceLayer
+  if (dynamicLayerInfos || layerDrawingOptions?.some(Boolean))
+    return { dynamicLayers: JSON.stringify(dynamicLayers(layer as OrluneDynamicMapServiceLayer)) }
+  const { _params, rasterFunctionInfos } = layer as {
+    _params?: { bandIds?: string; renderingRule?: string }
+    rasterFunctionInfos?: { name: string }[]
+  }
+  const none = rasterFunctionInfos?.find(({ name }) => name.toLowerCase() === 'none')?.name
+  const renderingRule = _params?.renderingRule ?? (none && JSON.stringify({ rasterFunction: none }))
+  return { ...(_params?.bandIds && { bandIds: _params.bandIds }), ...(renderingRule && { renderingRule }) }
+}
+
+function dynamicLayers(layer: OrluneDynamicMapServiceLayer) {
+  const { dynamicLayerInfos, layerInfos, layerDrawingOptions } = layer
+  const definitions = layer.layerDefinitions as Record<number, string> | null
+  return (dynamicLayerInfos ?? layerInfos).map((info) => ({
+    id: info.id,
+    source: 'source' in info ? (info as DynamicLayerInfo).source.toJson() : undefined,
+    definitionExpression: definitions?.[info.id] || undefined,
+    drawingInfo: layerDrawingOptions?.[info.id]?.toJson(),
+    minScale: info.minScale || 0,
+    maxScale: info.maxScale || 0,
+  }))
+}

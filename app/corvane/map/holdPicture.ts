@@ -1,0 +1,57 @@
+import EngineLayer from 'ol/layer/Layer'
+import type Layer from '../layers/layer'
+import type CorvaneMap from '../map'
+
+/** Milliseconds after which the picture goes, whatever is still on its way. */
+const patience = 10_000
+
+/**
+ * Keeps what layers show as a picture below all others, which moves along with the map, so that they can leave
+ * without a blank. It goes once all else is drawn.
+ */
+export default function holdPicture(map: CorvaneMap, layers: Layer[]): void {
+  const { engineMap } = map
+  const [width, height] = engineMap.getSize() ?? [0, 0]
+  const from = engineMap.getCoordinateFromPixel([0, 0])
+  const to = engineMap.getCoordinateFromPixel([width!, height!])
+  // A hidden map has nothing to show.
+  if (!width || !height || !from || !to) return
+
+  const picture = document.createElement('canvas')
+  picture.width = width * engineMap.getPixelRatio()
+  picture.height = height * engineMap.getPixelRatio()
+  Object.assign(picture.style, { position: 'absolute', top: '0', left: '0', transformOrigin: '0 0' })
+  for (const layer of layers) draw(layer.getNode(), picture)
+
+  const box = document.createElement('div')
+  Object.assign(box.style, { position: 'absolute', inset: '0' })
+  box.append(picture)
+  const held = new EngineLayer({
+    zIndex: -1,
+    render: () => {
+      const [left, top] = engineMap.getPixelFromCoordinate(from) as [number, number]
+      const [right, bottom] = engineMap.getPixelFromCoordinate(to) as [number, number]
+      const [x, y] = [(right - left) / picture.width, (bottom - top) / picture.height]
+      picture.style.transform = `matrix(${x}, 0, 0, ${y}, ${left}, ${top})`
+      return box
+    },
+  })
+  engineMap.addLayer(held)
+  const remove = () => {
+    clearTimeout(timer)
+    engineMap.removeLayer(held)
+  }
+  const timer = setTimeout(remove, patience)
+  // The layers that come in their place take part from the next frame on.
+  engineMap.once('postrender', () => engineMap.once('rendercomplete', remove))
+}
+
+/** A layer's canvases cover the whole view. */
+function draw(node: HTMLElement | null, picture: HTMLCanvasElement): void {
+  const context = picture.getContext('2d')!
+  for (const canvas of node?.querySelectorAll('canvas') ?? []) {
+    if (!canvas.width || !canvas.height) continue
+    context.globalAlpha = Number(node!.style.opacity || 1) * Number(canvas.style.opacity || 1)
+    context.drawImage(canvas, 0, 0, picture.width, picture.height)
+  }
+}

@@ -1,0 +1,84 @@
+import { numberFormat } from 'toolkit/formats'
+
+export interface RoundOptions {
+  /** Percent by which the gap to a neighbour may change. */
+  tolerance?: number
+  /** The places to round, in whatever order; all without it. */
+  indexes?: number[]
+  /** The first value is rounded up, so that none leaves the range. */
+  strictBounds?: boolean
+}
+
+export interface FormatOptions {
+  places?: number
+  /** -1: what is too long is cut off. */
+  round?: number
+}
+
+type Neighbour = number | null | undefined
+
+/** Counts the digits before and after the decimal point. */
+function getDigits(value: number | string): { integer: number; fractional: number } {
+  const match = /^-?(\d+)(?:\.(\d+))?(?:e([+-]?\d+))?$/i.exec(String(value))
+  if (!match) return { integer: 0, fractional: 0 }
+  const [, whole = '', part = '', power = '0'] = match
+  const shift = Number(power)
+  const [integer, fractional] = [whole.length + shift, part.length - shift]
+  return { integer: integer < 0 ? 1 : integer, fractional: Math.max(0, fractional) }
+}
+
+/** The two numbers of so many decimals that a value lies between; it may be the upper one itself. */
+function getFixedNumbers(value: number, places: number): [lower: number, upper: number] {
+  const fix = (number: number) => Number(number.toFixed(places))
+  const [rounded, step] = [fix(value), 10 ** -places]
+  return rounded < value ? [rounded, fix(rounded + step)] : [fix(rounded - step), rounded]
+}
+
+/** By how many percent the gaps to a value's neighbours change with it. */
+function getPctChange(value: number, newValue: number, previous?: Neighbour, next?: Neighbour) {
+  const change = (neighbour: Neighbour) =>
+    neighbour == null ? null : Math.floor(Math.abs((100 * (newValue - value)) / (value - neighbour)))
+  return { prev: change(previous), next: change(next) }
+}
+
+/** Each gap by itself, or both together. */
+function hasMinimalChange(
+  value: number,
+  newValue: number,
+  previous: Neighbour,
+  next: Neighbour,
+  tolerance: number,
+): boolean {
+  const changes = Object.values(getPctChange(value, newValue, previous, next)).map((change) => change ?? 0)
+  return changes.every((change) => change <= tolerance) || changes[0]! + changes[1]! <= 2 * tolerance
+}
+
+/** Gives the values of a sorted list, such as the breaks of classes, as few decimals as their neighbours allow. */
+function round(values: number[], { tolerance = 2, indexes, strictBounds = false }: RoundOptions = {}) {
+  const rounded = [...values]
+  const places = indexes?.sort((a, b) => a - b) ?? [...values.keys()]
+  for (const [turn, index] of places.entries()) {
+    const value = rounded[index]!
+    const side = strictBounds && turn === 0 ? 1 : 0
+    const { fractional } = getDigits(value)
+    for (let decimals = 0; fractional && decimals <= fractional; decimals++) {
+      const candidate = getFixedNumbers(value, decimals)[side]
+      if (!hasMinimalChange(value, candidate, rounded[index - 1], rounded[index + 1], tolerance)) continue
+      rounded[index] = candidate
+      break
+    }
+  }
+  return rounded
+}
+
+/** In the page's locale, without zeros at the end. */
+function format(value: number, { places = 20, round = 0 }: FormatOptions = { round: -1 }): string {
+  const roundingMode = round < 0 ? 'trunc' : 'halfExpand'
+  return numberFormat({ maximumFractionDigits: places, roundingMode } as Intl.NumberFormatOptions).format(
+    value,
+  )
+}
+
+const numberUtils = { getDigits, getFixedNumbers, getPctChange, hasMinimalChange, round, format }
+
+export default numberUtils

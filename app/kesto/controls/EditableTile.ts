@@ -1,0 +1,53 @@
+import Control from 'toolkit/Control'
+import './css/editableTile.css'
+
+export interface EditableTileOptions {
+  picture: string
+  title: string
+  /** Begins the style classes of the tile and its parts: "map-item" gives "map-item-div", "map-item-title" ... */
+  prefix: string
+  /** Why the thing can't be used as it is; shown with a sign. */
+  warning?: string
+  onEdit(): void
+  onDelete(): void
+}
+
+const template = `
+<div class="kesto-editable-tile \${prefix}-div kesto-float-leading">
+  <div class="\${prefix}-bg">
+    <div class="picture \${prefix}-thumbnail" data-attach-point="pictureNode"></div>
+    <div class="title \${prefix}-title" title="\${title}">\${title}</div>
+    <button type="button" class="icon \${prefix}-detail-icon kesto-icon-edit" title="\${edit}" aria-label="\${edit}: \${title}" data-attach-point="editNode"></button>
+    <button type="button" class="icon \${prefix}-delete-icon kesto-icon-delete" title="\${remove}" aria-label="\${remove}: \${title}" data-attach-point="deleteNode"></button>
+  </div>
+</div>`
+
+/** One thing of a settings page's list, with its picture and the buttons to edit and delete it. */
+export default class EditableTile extends Control {
+  pictureNode = this.attached('pictureNode')
+
+  constructor({ picture, warning, onEdit, onDelete, ...texts }: EditableTileOptions) {
+    const { edit, deleteRow: remove } = kestoNls.simpleTable ?? {}
+    super({ template, texts: { ...texts, edit, remove } })
+    const { pictureNode } = this
+    pictureNode.style.backgroundImage = `url(${JSON.stringify(picture)})`
+    if (warning) {
+      pictureNode.style.border = '1px solid red'
+      const sign = document.createElement('span')
+      Object.assign(sign, {
+        className: `warning ${texts.prefix}-warning-icon kesto-icon kesto-icon-error`,
+        title: warning,
+      })
+      Object.assign(sign, { role: 'img', ariaLabel: warning })
+      pictureNode.after(sign)
+    }
+    for (const [name, act] of [
+      ['editNode', onEdit],
+      ['deleteNode', onDelete],
+    ] as const)
+      this.listen(this.attached(name), 'click', (event) => {
+        event.stopPropagation()
+        act()
+      })
+  }
+}

@@ -1,0 +1,271 @@
+import Control from './Control'
+import { sanitizeHTML } from './html'
+import { drawIcon } from './richText/icons'
+import { cleanPasted } from './richText/paste'
+import './css/richTextEditor.css'
+
+/** A tool of an owner's own: it adds itself to the tool bar and follows the editor's state. */
+export interface EditorPlugin {
+  setToolbar(toolbar: HTMLElement): void
+  updateState(): void
+  destroy(): void
+}
+
+export interface RichTextEditorOptions {
+  value?: string
+  /** The tool bar, in order: editing commands, names of plug-ins, "|" between groups, "||" for a new line. */
+  commands?: string[]
+  plugins?: Record<string, (editor: RichTextEditor) => EditorPlugin>
+  /** The tools' names by command, and those of their choices. */
+  texts?: Record<string, string>
+  /** What is written here, as screen readers say it. */
+  label?: string
+}
+
+const template = `
+<div class="toolkit-rich-text">
+  <div class="toolbar" role="toolbar" data-attach-point="toolbar"></div>
+  <div class="link-bar" data-attach-point="linkBar" hidden>
+    <input type="text" inputmode="url" class="kesto-input" placeholder="https://" data-attach-point="linkNode">
+    <button type="button" class="kesto-btn" data-attach-point="linkButton"></button>
+  </div>
+  <div class="editing-area" contenteditable="true" role="textbox" aria-multiline="true" data-attach-point="area"></div>
+</div>`
+
+const switches = /^(bold|italic|underline|justify\w+|insert(Un)?[oO]rderedList)$/
+const colors: Record<string, string> = { foreColor: '#000000', hiliteColor: '#ffff00' }
+/** Values of the commands that offer a choice. */
+const choices: Record<string, string[]> = {
+  fontName: ['Arial', 'Courier New', 'Georgia', 'Tahoma', 'Times New Roman', 'Trebuchet MS', 'Verdana'],
+  fontSize: ['1', '2', '3', '4', '5', '6', '7'],
+  formatBlock: ['p', 'h1', 'h2', 'h3', 'pre'],
+}
+
+/**
+ * Formatted text, edited in place by the browser itself, so that markup which no tool here makes (tables,
+ * blocks with styles) is kept as it was written.
+ */
+export default class RichTextEditor extends Control<{ change: object }> {
+  onChange = this.hook('change')
+  area = this.attached('area')
+  toolbar = this.attached('toolbar')
+  #linkBar = this.attached('linkBar')
+  #linkNode = this.attached<HTMLInputElement>('linkNode')
+  #texts: Record<string, string>
+  #plugins: EditorPlugin[] = []
+  #buttons = new Map<string, HTMLElement>()
+  /** Where the caret was when the focus went to a tool. */
+  #range?: Range
+
+  constructor(options: RichTextEditorOptions = {}, node?: HTMLElement | string | null) {
+    super({ template }, node)
+    const { commands = [], plugins = {}, texts = {}, label, value = '' } = options
+    this.#texts = texts
+    if (label) this.area.ariaLabel = label
+    for (const command of commands) {
+      const makePlugin = plugins[command]
+      if (makePlugin) {
+        const plugin = this.own(makePlugin(this))
+        plugin.setToolbar(this.toolbar)
+        this.#plugins.push(plugin)
+      } else this.toolbar.append(this.makeTool(command))
+    }
+    this.value = value
+    this.listen(document, 'selectionchange', () => this.followSelection())
+    this.listen(this.area, 'input', () => this.onChange())
+    this.listen(this.area, 'paste', (event) => this.paste(event))
+    this.prepareLinkBar()
+    this.updateState()
+  }
+
+  get value(): string {
+    return this.area.innerHTML
+  }
+
+  set value(markup: string) {
+    this.area.innerHTML = sanitizeHTML(markup)
+    this.#range = undefined
+  }
+
+  /** Runs an editing command where the caret is, or was last. */
+  execCommand(command: string, value?: string): void {
+    this.restoreSelection()
+    // Colours and sizes as styles, not as elements of old.
+    document.execCommand('styleWithCSS', false, 'true')
+    document.execCommand(command, false, value)
+    this.updateState()
+  }
+
+  insertHTML(markup: string): void {
+    this.execCommand('insertHTML', sanitizeHTML(markup))
+  }
+
+  updateState(): void {
+    for (const [command, button] of this.#buttons)
+      if (switches.test(command)) button.ariaPressed = String(document.queryCommandState(command))
+    for (const plugin of this.#plugins) plugin.updateState()
+  }
+
+  private makeTool(command: string): HTMLElement {
+    if (command === '|' || command === '||') {
+      const line = document.createElement('span')
+      line.className = command === '|' ? 'separator' : 'new-line'
+      return line
+    }
+    const name = this.#texts[command] ?? command
+    if (choices[command]) return this.makeChoice(command, name)
+    if (colors[command]) return this.makeColorTool(command, name)
+    const button = Object.assign(document.createElement('button'), { type: 'button', className: 'tool' })
+    button.title = button.ariaLabel = name
+    button.dataset['command'] = command
+    button.append(drawIcon(command))
+    // The text keeps its selection while a tool is pressed.
+    this.listen(button, 'pointerdown', (event) => event.preventDefault())
+    this.listen(button, 'mousedown', (event) => event.preventDefault())
+    this.listen(button, 'click', () => this.press(command))
+    this.#buttons.set(command, button)
+    return button
+  }
+
+  private press(command: string): void {
+    if (command === 'createLink') this.openLinkBar()
+    else if (command === 'pasteFromWord') void this.pasteFromWord()
+    else this.execCommand(command)
+  }
+
+  private makeChoice(command: string, name: string): HTMLElement {
+    const select = Object.assign(document.createElement('select'), { className: 'kesto-input', title: name })
+    select.ariaLabel = name
+    const options = choices[command]!.map(
+      (value) => new Option(this.#texts[`${command}_${value}`] ?? value, value),
+    )
+    select.append(new Option(name, ''), ...options)
+    this.listen(select, 'change', () => {
+      this.execCommand(command, select.value)
+      // It is a tool, not a state: the same can be chosen again for another passage.
+      select.value = ''
+    })
+    return select
+  }
+
+  private makeColorTool(command: string, name: string): HTMLElement {
+    const label = Object.assign(document.createElement('label'), { className: 'tool color', title: name })
+    const input = Object.assign(document.createElement('input'), { type: 'color', value: colors[command]! })
+    input.ariaLabel = name
+    label.style.setProperty('--color', input.value)
+    label.append(drawIcon(command), input)
+    this.listen(input, 'change', () => {
+      label.style.setProperty('--color', input.value)
+      this.execCommand(command, input.value)
+    })
+    return label
+  }
+
+  private followSelection(): void {
+    const selection = document.getSelection()
+    if (!selection?.rangeCount || !this.area.contains(selection.anchorNode)) return
+    this.#range = selection.getRangeAt(0).cloneRange()
+    this.updateState()
+  }
+
+  private restoreSelection(): void {
+    const { area } = this
+    const selection = document.getSelection()!
+    if (document.activeElement === area && area.contains(selection.anchorNode)) return
+    const range = this.#range ?? document.createRange()
+    if (!this.#range) {
+      range.selectNodeContents(area)
+      range.collapse(false)
+    }
+    area.focus()
+    selection.removeAllRanges()
+    selection.addRange(range)
+  }
+
+  private prepareLinkBar(): void {
+    const button = this.attached('linkButton')
+    button.textContent = this.#texts['ok'] ?? 'OK'
+    this.#linkNode.ariaLabel = this.#texts['address'] ?? 'https://'
+    this.listen(button, 'click', () => this.link())
+    this.listen(this.#linkNode, 'keydown', (event) => {
+      if (event.key !== 'Enter' && event.key !== 'Escape') return
+      event.preventDefault()
+      if (event.key === 'Enter') this.link()
+      else this.closeLinkBar()
+    })
+  }
+
+  private get linkAtCaret(): HTMLAnchorElement | null {
+    const node = this.#range?.commonAncestorContainer
+    const element = node instanceof Element ? node : node?.parentElement
+    return element?.closest('a') ?? null
+  }
+
+  private openLinkBar(): void {
+    this.#linkBar.hidden = !this.#linkBar.hidden
+    this.#linkNode.value = this.linkAtCaret?.getAttribute('href') ?? ''
+    this.#linkNode.ariaInvalid = 'false'
+    if (!this.#linkBar.hidden) this.#linkNode.focus()
+  }
+
+  private closeLinkBar(): void {
+    this.#linkBar.hidden = true
+    this.restoreSelection()
+  }
+
+  private link(): void {
+    const address = completeAddress(this.#linkNode.value)
+    this.#linkNode.ariaInvalid = String(!address)
+    if (!address) return
+    const existing = this.linkAtCaret
+    this.closeLinkBar()
+    if (existing) {
+      existing.href = address
+      this.onChange()
+      return
+    }
+    const link = Object.assign(document.createElement('a'), { href: address, target: '_blank' })
+    const { rangeCount, isCollapsed } = document.getSelection()!
+    const contents = rangeCount && !isCollapsed ? this.#range!.cloneContents() : address
+    link.append(contents)
+    this.insertHTML(link.outerHTML)
+  }
+
+  private paste(event: ClipboardEvent): void {
+    const markup = event.clipboardData?.getData('text/html')
+    if (!markup) return
+    event.preventDefault()
+    this.execCommand('insertHTML', cleanPasted(markup))
+  }
+
+  private async pasteFromWord(): Promise<void> {
+    try {
+      const [item] = await navigator.clipboard.read()
+      const type = item?.types.find((one) => one === 'text/html') ?? 'text/plain'
+      const text = await (await item!.getType(type)).text()
+      if (this.destroyed) return
+      if (type === 'text/html') this.execCommand('insertHTML', cleanPasted(text, true))
+      else this.execCommand('insertText', text)
+    } catch (error) {
+      // The browser may keep its clipboard to the keyboard, which pastes as cleanly.
+      console.warn('The clipboard could not be read.', error)
+    }
+  }
+}
+
+/** An address as people type it, fit for a link; null for scripts and nonsense. */
+function completeAddress(typed: string): string | null {
+  const text = typed.trim()
+  if (!text) return null
+  const address = /^www\./i.test(text)
+    ? `https://${text}`
+    : /^[^\s@/:]+@[^\s@/]+$/.test(text)
+      ? `mailto:${text}`
+      : text
+  try {
+    const { protocol } = new URL(address, document.baseURI)
+    return ['http:', 'https:', 'mailto:', 'tel:'].includes(protocol) ? address : null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,22 @@
+import { sanitizeHTML } from '../html'
+
+/** What a word processor's text keeps of its looks; the rest would clash with the page. */
+const kept = ['text-align', 'font-weight', 'font-style', 'text-decoration', 'color', 'background-color']
+
+/** Markup as it comes from another program, made fit for an editor. */
+export function cleanPasted(
+  markup: string,
+  isFromWord = /\bmso-|class="?Mso|docs-internal-guid/i.test(markup),
+) {
+  const holder = document.createElement('template')
+  holder.innerHTML = sanitizeHTML(markup)
+  if (!isFromWord) return holder.innerHTML
+  for (const element of holder.content.querySelectorAll<HTMLElement>('*')) {
+    for (const name of ['class', 'lang', 'id']) element.removeAttribute(name)
+    const styles = kept.map((name) => [name, element.style.getPropertyValue(name)] as const)
+    element.removeAttribute('style')
+    for (const [name, value] of styles) element.style.setProperty(name, value)
+    if (element.matches('span:not([style])')) element.replaceWith(...element.childNodes)
+  }
+  return holder.innerHTML
+}

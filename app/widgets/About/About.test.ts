@@ -1,0 +1,72 @@
+import freshPage from 'kesto/testPage'
+import { afterEach, expect, it, vi } from 'vitest'
+import config from './config.json'
+import Setting from './setting/Setting'
+import settingTemplate from './setting/Setting.html?raw'
+import nls from './setting/nls/strings.json'
+import Widget from './Widget'
+import template from './Widget.html?raw'
+
+afterEach(() => vi.restoreAllMocks())
+
+const dot = 'data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7'
+
+function open(aboutContent?: string) {
+  const layout = freshPage({ width: 320 })
+  const widget = new Widget({ config: { about: { aboutContent } }, templateString: template })
+  widget.postCreate()
+  widget.placeAt(layout).startup()
+  const content = widget.domNode.querySelector('.about-content')!
+  return {
+    layout,
+    widget,
+    content,
+    widths: () => [...content.querySelectorAll('img')].map((one) => one.style.maxWidth),
+  }
+}
+
+it('keeps pictures at any depth within its width', () => {
+  const { layout, widget, widths } = open(`<img src="${dot}"><ul><li><img src="${dot}"></li></ul>`)
+  expect(widths()).toEqual(['300px', '300px'])
+  layout.style.width = '500px'
+  widget.resize()
+  expect(widths()).toEqual(['480px', '480px'])
+})
+
+it('shows what the author wrote, without scripts, or nothing', () => {
+  expect(open('Just <b>text</b><img src="x" onerror="alert(1)">').content.innerHTML).not.toContain('onerror')
+  expect(open('Just <b>text</b>').content.innerHTML).toBe('Just <b>text</b>')
+  expect(open(undefined).content.innerHTML.trim()).toBe('')
+})
+
+function openSettings(edited: Record<string, unknown>) {
+  globalThis.productVersion = 'Online 2.0'
+  const page = new Setting({ config: edited, nls, templateString: settingTemplate })
+  page.postCreate()
+  page.placeAt(freshPage()).startup()
+  return page
+}
+
+it('tells the version once, as long as nobody has written anything', () => {
+  const first = openSettings(structuredClone(config)).getConfig()
+  const lines = first.about!.aboutContent!.match(/Online 2.0|2\.0/g)
+  expect(lines).toHaveLength(2)
+  const second = openSettings(structuredClone(first)).getConfig()
+  expect(second.about!.aboutContent).toBe(first.about!.aboutContent)
+
+  const changed = { about: { aboutContent: config.about.aboutContent.trim() } }
+  expect(openSettings(changed).getConfig().about!.aboutContent).not.toContain('Online 2.0')
+  expect(openSettings({}).getConfig().about!.aboutContent).toBe(nls.defaultContent)
+})
+
+it('puts a chosen picture where the caret is', () => {
+  const page = openSettings({ about: { aboutContent: '<p>ab</p>' } })
+  const text = page.domNode.querySelector('.editing-area p')!.firstChild!
+  page.editor!.area.focus()
+  document.getSelection()!.collapse(text, 1)
+  vi.spyOn(Date, 'now').mockReturnValue(1412759111499)
+  page.chooseImage!.button!.onImageChange(dot)
+  expect(page.getConfig().about!.aboutContent).toBe(
+    `<p>a<img id="img_1412759111499" src="${dot}" alt="">b</p>`,
+  )
+})

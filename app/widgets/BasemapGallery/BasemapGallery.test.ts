@@ -1,0 +1,178 @@
+import IdentityManager from 'corvane/IdentityManager'
+import type CorvaneMap from 'corvane/map'
+import orluneUtils from 'corvane/orlune/utils'
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import freshPage from 'kesto/testPage'
+import { afterEach, expect, inject, it, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import texts from './nls/strings.json'
+import nls from './setting/nls/strings.json'
+import Setting from './setting/Setting'
+import settingTemplate from './setting/Setting.html?raw'
+import utils, { type BasemapRecord } from './utils'
+import Widget from './Widget'
+import templateString from './Widget.html?raw'
+import './css/style.css'
+import './setting/css/style.css'
+
+const services = inject('services')
+const portalUrl = `${services}/portal`
+const mercator = { wkid: 102100 }
+const at = (name: string) => ({ url: `${services}/server/rest/services/${name}/MapServer` })
+const basemap = (title: string, ...layers: object[]): BasemapRecord => ({
+  title,
+  layers,
+  spatialReference: mercator,
+})
+
+let map: CorvaneMap
+const opened: { destroy(): void }[] = []
+afterEach(() => {
+  for (const thing of opened.splice(0)) thing.destroy()
+  vi.restoreAllMocks()
+})
+
+async function given(basemaps?: BasemapRecord[], width = 400) {
+  const layout = freshPage()
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 500px; height: 300px'
+  const frame = document.createElement('div')
+  frame.style.width = `${width}px`
+  layout.append(box, frame)
+  orluneUtils.orluneUrl = `${portalUrl}/sharing/rest/content/items/`
+  const response = await orluneUtils.createMap('world-cities', box)
+  map = response.map
+  map.itemInfo = response.itemInfo
+  opened.push(map)
+  const options = {
+    ...{ id: 'gallery', name: 'BasemapGallery', folderUrl: '/widgets/BasemapGallery/', map },
+    config: { basemapGallery: { basemaps } },
+    appConfig: { portalUrl } as LiveAppConfig,
+  }
+  return { frame, options }
+}
+
+async function open(basemaps?: BasemapRecord[], width?: number) {
+  const { frame, options } = await given(basemaps, width)
+  const widget = new Widget({ ...options, nls: texts, templateString })
+  opened.push(widget)
+  frame.append(widget.domNode)
+  widget.startup()
+  await vi.waitUntil(() => widget.basemapGallery?.loaded, { timeout: 10_000 })
+  return widget
+}
+
+const titlesIn = (node: HTMLElement) =>
+  [...node.querySelectorAll('.corvaneBasemapGalleryLabelContainer')].map((label) => label.textContent)
+
+it("offers the portal's base maps, the map's own marked among them, and switches", async () => {
+  const widget = await open()
+  const titles = titlesIn(widget.domNode)
+  expect(titles).toEqual(expect.arrayContaining(['Light', 'Dark', 'Countries']))
+  expect(new Set(titles).size).toBe(titles.length)
+  const selected = () => titlesIn(widget.domNode.querySelector('.corvaneBasemapGallerySelectedNode')!)
+  expect(selected()).toEqual(['Dark'])
+  await userEvent.click(widget.domNode.querySelector('img[alt="Light"]')!)
+  await expect.poll(() => map.getLayer(map.layerIds[0]!)!.url).toMatch(/Light/)
+  expect(selected()).toEqual(['Light'])
+})
+
+it('offers what is configured and fits the map, and last the ground that the map came with', async () => {
+  const widget = await open(
+    [
+      basemap('Bing', { type: 'BingMapsRoad' }),
+      basemap('', at('Dark')),
+      { ...basemap('Degrees', at('Dark')), spatialReference: { wkid: 4326 } },
+      { ...basemap('By hand', at('Light')), spatialReference: undefined, thumbnailUrl: 'images/icon.png' },
+    ],
+    210,
+  )
+  expect(titlesIn(widget.domNode)).toEqual(['By hand', 'Dark'])
+  const [image, own] = widget.domNode.querySelectorAll('img')
+  expect(image!.src).toMatch(/widgets\/BasemapGallery\/images\/icon.png$/)
+  expect(own!.src).toMatch(/world-cities\/info\/thumbnail/)
+  const widths = () =>
+    [...widget.domNode.querySelectorAll<HTMLElement>('.corvaneBasemapGalleryNode')].map(
+      ({ style }) => style.width,
+    )
+  expect(widths()).toEqual(['85px', '85px'])
+  widget.domNode.parentElement!.style.width = '209px'
+  widget.resize()
+  expect(widths()).toEqual(['189px', '189px'])
+})
+
+test('addresses are stored without scheme, query and token', () => {
+  vi.spyOn(IdentityManager, 'findCredential').mockReturnValue({ token: 'abc' } as never)
+  expect(utils.getToken(portalUrl)).toBe('?token=abc')
+  expect(utils.getThumbnail('//x.org/a.png', '/w/', portalUrl)).toBe('//x.org/a.png?token=abc')
+  expect(
+    ['https://x.org/a.png?token=abc', '//x.org/a/?b', 'images/a.png?b', 'http://x.org/a/', ''].map(
+      utils.getStanderdUrl,
+    ),
+  ).toEqual(['//x.org/a.png', '//x.org/a', 'images/a.png?b', '//x.org/a/', null])
+})
+
+test.each([
+  [[{ url: 'http://x.org/a' }], [{ url: 'https://x.org/a?f=json' }], true, false],
+  [[{ url: '//a' }, { url: '//b' }], [{ url: '//b' }, { url: '//a' }], false, true],
+  [[{ type: 'BingMapsRoad' }], [{ type: 'BingMapsRoad', opacity: 0.5 }], true, true],
+  [[{ type: 'OpenStreetMap' }], [{ type: 'BingMapsRoad' }], false, true],
+])('%j and %j are the same in order: %s, in any order: %s', (one, other, inOrder, inAny) => {
+  const [a, b] = [basemap('A', ...one), basemap('B', ...other)]
+  expect([utils.compareSameBasemapByOrder(a, b), utils.compareSameBasemap(a, b)]).toEqual([inOrder, inAny])
+})
+
+async function openSetting(basemaps?: BasemapRecord[]) {
+  const { frame, options } = await given(basemaps, 800)
+  document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
+  const page = new Setting({ ...options, nls, templateString: settingTemplate })
+  opened.push(page)
+  frame.append(page.domNode)
+  page.startup()
+  return page
+}
+
+const dialog = () => document.querySelector('.kesto-popup')!
+const field = (placeholder: string) =>
+  [...dialog().querySelectorAll<HTMLInputElement>(`input[placeholder="${placeholder}"]`)].at(-1)!
+const ok = () =>
+  [...dialog().querySelectorAll('button')].find(
+    (button) => button.textContent === 'OK' && button.checkVisibility(),
+  )!
+
+it('takes the list of the portal where none is configured', async () => {
+  const page = await openSetting()
+  await expect.poll(() => page.getConfig().basemapGallery!.basemaps!.length).toBeGreaterThan(4)
+  const [first] = page.getConfig().basemapGallery!.basemaps!
+  expect(first).toMatchObject({ title: 'Light', thumbnailUrl: expect.stringMatching(/^\/\//) })
+})
+
+it('accepts free titles and services that fit the map, and keeps what is known of a layer', async () => {
+  const quiet = { ...at('Light'), opacity: 0.5 }
+  const page = await openSetting([basemap('One', quiet), basemap('Two', at('Dark'))])
+  page._openEdit(page.basemaps[0])
+  await expect.poll(() => ok().disabled).toBe(false)
+  await userEvent.fill(field('Basemap Title'), 'Two')
+  expect(dialog().textContent).toContain("A basemap 'Two' exists already. Please choose another title.")
+  expect(ok().disabled).toBe(true)
+  await userEvent.fill(field('Basemap Title'), 'Three')
+  await userEvent.click(
+    [...dialog().querySelectorAll('button')].find((button) => button.textContent === 'Add Basemap Layer')!,
+  )
+  expect(ok().disabled).toBe(true)
+  const check = async (url: string) => {
+    await userEvent.fill(field('Layer URL'), url)
+    await userEvent.tab()
+  }
+  await check(`${services}/server/rest/services/World/FeatureServer`)
+  await expect.poll(() => dialog().textContent).toContain(nls.invalidBasemapUrl1)
+  await check(at('UnitedStates').url)
+  await expect.poll(() => dialog().textContent).toContain(nls.invalidBasemapUrl2)
+  await check(`${at('World').url}/`)
+  await expect.poll(() => ok().disabled).toBe(false)
+  await userEvent.click(ok())
+  expect(page.getConfig().basemapGallery!.basemaps).toMatchObject([
+    { title: 'Three', layers: [quiet, { url: `${at('World').url}/` }] },
+    { title: 'Two' },
+  ])
+})

@@ -1,0 +1,238 @@
+import type { BasemapLayerJSON } from 'corvane/controls/BasemapLayer'
+import type { ExtentJSON } from 'corvane/geometry/Geometry'
+import type { SpatialReferenceJSON } from 'corvane/SpatialReference'
+import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
+import ImageChooser from 'kesto/controls/ImageChooser'
+import type Popup from 'kesto/controls/Popup'
+import ServiceURLInput, { type ServiceAnswer } from 'kesto/controls/ServiceURLInput'
+import appUtils from 'kesto/utils'
+import make from 'kesto/utils/make'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
+import utils, { type BasemapRecord } from '../utils'
+import type Setting from './Setting'
+
+interface EditOptions extends SettingOptions {
+  /** None for a new one. */
+  basemap?: BasemapRecord
+  basemaps: BasemapRecord[]
+  token: string
+}
+
+interface Service {
+  spatialReference?: SpatialReferenceJSON
+  extent?: ExtentJSON
+  initialExtent?: ExtentJSON
+  fullExtent?: ExtentJSON
+}
+
+interface Field {
+  input: ServiceURLInput
+  /** The last address that was found good. */
+  checked?: string
+  /** What the base map had here. */
+  layer?: BasemapLayerJSON
+}
+
+/** One base map: its title, its picture, and the services that it is made of, the lowest first. */
+export default class Edit extends BaseWidgetSetting {
+  static override baseClass = 'kesto-basemapgallery-Edit'
+  static override templateString = `
+    <div>
+      <div class="error" role="alert" data-attach-point="errorMassage"></div>
+      <table data-attach-point="firstTable">
+        <tr><td>*\${nls.title}</td><td><div data-attach-point="titleNode"></div></td><td></td></tr>
+        <tr>
+          <td>\${nls.thumbnail}</td>
+          <td><div data-attach-point="imageChooserBase"></div> (\${nls.thumbnailHint})</td>
+          <td></td>
+        </tr>
+        <tr data-attach-point="urlPart"><td>*\${nls.url}</td><td></td><td></td></tr>
+      </table>
+      <div data-attach-point="secondTable">
+        <button type="button" class="add-layer" data-attach-point="addNode">\${nls.addBaselayer}</button>
+      </div>
+    </div>`
+
+  declare basemap?: BasemapRecord
+  declare basemaps: BasemapRecord[]
+  declare token: string
+  /** Set by the dialog that shows this. */
+  popup?: Popup
+  imageChooser: ImageChooser
+  #title: ValidationTextBox
+  #isTitleFree = false
+  #fields: Field[] = []
+  /** The title under which the list has what is edited. */
+  #formerTitle = ''
+
+  constructor(options: EditOptions) {
+    super(options)
+    const text = (name: string) => String(this.nls[name])
+    this.#title = this.own(
+      new ValidationTextBox(
+        { required: true, placeholder: text('titlePH'), label: text('title') },
+        this.attached('titleNode'),
+      ),
+    )
+    this.listen(this.#title.inputNode, 'input', () => this._onBaseMapTitleChange(this.#title.value))
+    this.imageChooser = this.own(
+      new ImageChooser(
+        {
+          class: 'img-chooser',
+          cropImage: true,
+          defaultSelfSrc: `${this.folderUrl}images/default.jpg`,
+          showSelfImg: true,
+          format: [ImageChooser.GIF, ImageChooser.JPEG, ImageChooser.PNG],
+          goldenWidth: 84,
+          goldenHeight: 67,
+          label: text('thumbnailHint'),
+        },
+        this.attached('imageChooserBase'),
+      ),
+    )
+    this.listen(this.attached('addNode'), 'click', () => this.onAddLayerUrl())
+  }
+
+  override startup(): void {
+    super.startup()
+    const { basemap } = this
+    const first = this.addField(this.attached('urlPart') as HTMLTableRowElement)
+    if (basemap) {
+      this.#formerTitle = basemap.title ?? ''
+      this.#title.value = this.#formerTitle
+      const { thumbnailUrl } = basemap
+      if (thumbnailUrl)
+        this.imageChooser.setDefaultSelfSrc(
+          thumbnailUrl.startsWith('//')
+            ? thumbnailUrl + this.token
+            : appUtils.processUrlInWidgetConfig(thumbnailUrl, this.folderUrl),
+        )
+      if (utils.isNoUrlLayerMap(basemap)) {
+        this.removeField(first)
+        this.attached('urlPart').remove()
+        this.attached('secondTable').hidden = true
+      } else {
+        const [lowest, ...others] = basemap.layers ?? []
+        if (lowest) fill(first, lowest)
+        for (const layer of others) fill(this.addLayerUrl(), layer)
+      }
+    }
+    this._onBaseMapTitleChange(this.#title.value)
+    this.#title.focus()
+  }
+
+  _onBaseMapTitleChange(title: string): void {
+    const isTaken = !!title && !this._checkTitle(title)
+    this.#isTitleFree = !!title && !isTaken
+    const { invalidTitle1, invalidTitle2 } = this.nls
+    this._checkProceed(isTaken ? `${invalidTitle1}${title}${invalidTitle2}` : undefined)
+  }
+
+  /** Whether no other base map has this title. */
+  _checkTitle(title: string): boolean {
+    return title === this.#formerTitle || !this.basemaps.some((basemap) => basemap.title === title)
+  }
+
+  _checkProceed(message = ''): void {
+    const mayProceed = this.#isTitleFree && this.#fields.every(isChecked)
+    this.attached('errorMassage').textContent = mayProceed ? '' : message
+    if (mayProceed) this.popup?.enableButton(0)
+    else this.popup?.disableButton(0)
+  }
+
+  _onServiceFetch(field: Field, { url, data }: ServiceAnswer<Service>): boolean {
+    const { invalidBasemapUrl1, invalidBasemapUrl2 } = this.nls
+    let message = String(invalidBasemapUrl1)
+    field.checked = undefined
+    if (/\/(Map|Image)Server\/*$/.test(url)) {
+      const extent = data.extent ?? data.initialExtent ?? data.fullExtent
+      const reference = data.spatialReference ?? extent?.spatialReference
+      if (utils.isSameReference(this.map.spatialReference, reference)) field.checked = url
+      message = String(invalidBasemapUrl2)
+    }
+    this._checkProceed(isChecked(field) ? '' : message)
+    return isChecked(field)
+  }
+
+  onAddLayerUrl(): void {
+    this.addLayerUrl().input.focus()
+  }
+
+  addLayerUrl(): Field {
+    const row = make('tr')
+    row.append(make('td'), make('td'), make('td'))
+    this.attached('firstTable').querySelector('tbody')!.append(row)
+    const field = this.addField(row)
+    const { deleteRow = '' } = kestoNls.simpleTable ?? {}
+    const remove = make('button', 'delete-layer-url-icon kesto-icon-delete', {
+      type: 'button',
+      title: deleteRow,
+      ariaLabel: deleteRow,
+    })
+    remove.addEventListener('click', () => this._onDeleteClick(row, field))
+    row.cells[2]!.append(remove)
+    this._checkProceed()
+    return field
+  }
+
+  _onDeleteClick(row: HTMLElement, field: Field): void {
+    this.removeField(field)
+    row.remove()
+    this._checkProceed()
+  }
+
+  private addField(row: HTMLTableRowElement): Field {
+    const placeholder = String(this.nls['urlPH'])
+    const input = this.own(
+      new ServiceURLInput({ required: true, placeholder, label: placeholder, class: 'url_field_dom' }),
+    )
+    const field: Field = { input }
+    this.#fields.push(field)
+    input.placeAt(row.cells[1]!)
+    // An address that is being changed is one that nobody has checked.
+    this.listen(input.inputNode, 'input', () => this._checkProceed())
+    input.setProcessFunction((answer) => this._onServiceFetch(field, answer))
+    return field
+  }
+
+  private removeField(field: Field): void {
+    this.#fields.splice(this.#fields.indexOf(field), 1)
+    field.input.destroy()
+  }
+
+  _getEditedBaseMap(): BasemapRecord {
+    const { basemap, imageChooser } = this
+    const isChosen = imageChooser.imageData !== imageChooser.defaultSelfSrc
+    // A layer whose service stays keeps what else is known of it, such as its opacity.
+    const layers = this.#fields.map(({ checked: url, layer }) =>
+      layer && layer.url === url ? layer : { url },
+    )
+    return {
+      title: appUtils.stripHTML(this.#title.value),
+      thumbnailUrl:
+        basemap?.thumbnailUrl && !isChosen
+          ? basemap.thumbnailUrl
+          : utils.getStanderdUrl(imageChooser.imageData),
+      layers: utils.isNoUrlLayerMap(basemap) ? basemap!.layers : layers,
+      spatialReference: basemap?.spatialReference ?? this.map.spatialReference.toJson(),
+    }
+  }
+
+  _onEditOk(setting: Setting): void {
+    const edited = this._getEditedBaseMap()
+    const { basemaps } = setting
+    if (this.basemap) basemaps.splice(setting._findBaseMapByTitle(this.#formerTitle), 1, edited)
+    else basemaps.push(edited)
+    this.popup?.close()
+    setting.refreshMapGallary()
+  }
+}
+
+function fill(field: Field, layer: BasemapLayerJSON): void {
+  field.layer = layer
+  field.input.value = layer.url
+}
+
+function isChecked({ input, checked }: Field): boolean {
+  return !!checked && input.value.trim() === checked
+}

@@ -1,0 +1,154 @@
+import type { BasemapLayerJSON } from 'corvane/controls/BasemapLayer'
+import request from 'corvane/request'
+import type { SpatialReferenceJSON } from 'corvane/SpatialReference'
+import type Portal from 'kesto/Portal'
+import type { PortalItem } from 'kesto/Portal'
+import portalUtils from 'kesto/portalUtils'
+import wkidUtils from 'kesto/SpatialReference/wkidUtils'
+import utils from 'kesto/utils'
+import { locale } from 'toolkit/i18n'
+
+type Wkid = { wkid?: number | string }
+
+/** A base map as configurations, the settings page and the widget hand it to one another. */
+export interface BasemapRecord {
+  title?: string
+  /** Without scheme and query; or below the widget's folder. */
+  thumbnailUrl?: string | null
+  /** The lowest comes first. */
+  layers?: BasemapLayerJSON[]
+  spatialReference?: Wkid | null
+}
+
+interface WebMap {
+  baseMap?: { baseMapLayers: BasemapLayerJSON[] }
+  spatialReference?: SpatialReferenceJSON
+}
+
+const bingTypes = ['BingMapsAerial', 'BingMapsRoad', 'BingMapsHybrid']
+const webMercator = { wkid: 102100 }
+/** Accounts of the maker's own begin with it, followed by a language. */
+const maker = 'corvane_'
+
+/** The base maps that the portal offers for maps in this coordinate system. */
+async function _loadPortalBaseMaps(portalUrl: string, reference?: Wkid | null): Promise<BasemapRecord[]> {
+  const portal = portalUtils.getPortal(portalUrl)
+  if (!portal) throw new Error('There is no portal.')
+  const { basemapGalleryGroupQuery = '' } = await portal.loadSelfInfo()
+  const q = localize(basemapGalleryGroupQuery)
+  const [group] = (await portal.queryGroups({ f: 'json', q })).results
+  if (!group) throw new Error('The portal has no group of base maps.')
+  const { results } = await group.queryItems({ start: 1, num: 100, f: 'json', q: portalUtils.webMapQueryStr })
+  const records = await Promise.all(
+    results.map((item) => recordOf(portal, item, reference).catch((error) => console.warn(error))),
+  )
+  return records.filter((record) => !!record?.title) as BasemapRecord[]
+}
+
+function localize(query: string): string {
+  const at = query.indexOf(maker)
+  if (at < 0) return query
+  const end = at + maker.length
+  return query.slice(0, end) + locale.current.slice(0, 2) + query.slice(end + 2)
+}
+
+async function recordOf(
+  portal: Portal,
+  item: PortalItem,
+  reference?: Wkid | null,
+): Promise<BasemapRecord | undefined> {
+  const data = await portal.getItemData<WebMap>(item.id)
+  const spatialReference = await referenceOf(item, data)
+  if (!data.baseMap || !isSameReference(reference, spatialReference)) return
+  const { title, thumbnailUrl } = item
+  const layers = [...data.baseMap.baseMapLayers]
+  return { title, thumbnailUrl: getStanderdUrl(thumbnailUrl), layers, spatialReference }
+}
+
+async function referenceOf(item: PortalItem, data: WebMap): Promise<Wkid | null | undefined> {
+  const own = data.spatialReference ?? (item['spatialReference'] as Wkid | string | null | undefined)
+  if (own) return typeof own === 'object' ? own : { wkid: own }
+  const layers = data.baseMap?.baseMapLayers ?? []
+  if (String(item['owner']).startsWith(maker) || layers.some(({ type }) => type)) return webMercator
+  const [first] = layers
+  if (!first?.url) return null
+  const content = { f: 'json' }
+  const service = request<{ spatialReference?: Wkid }>({
+    url: first.url,
+    content,
+    callbackParamName: 'callback',
+  })
+  return (await service.catch(() => null))?.spatialReference
+}
+
+/** False where one of them isn't known. */
+function isSameReference(one?: Wkid | null, other?: Wkid | null): boolean {
+  return !!one?.wkid && !!other?.wkid && !!wkidUtils.isSameSR(Number(one.wkid), Number(other.wkid))
+}
+
+/** Whether two base maps have the same layers in the same order. */
+function compareSameBasemapByOrder({ layers: a = [] }: BasemapRecord, { layers: b = [] }: BasemapRecord) {
+  return (
+    a.length === b.length &&
+    a.every((layer, index) => {
+      const other = b[index]!
+      if ((layer.type ?? '') !== (other.type ?? '')) return false
+      return !!layer.type || getStanderdUrl(layer.url) === getStanderdUrl(other.url)
+    })
+  )
+}
+
+/** Whether two base maps show the same services, in any order. */
+function compareSameBasemap(one: BasemapRecord, other: BasemapRecord): boolean {
+  const keyOf = ({ layers = [] }: BasemapRecord) =>
+    layers
+      .flatMap(({ url }) => url || [])
+      .sort()
+      .map((url) => url.split('?')[0])
+      .join('')
+      .replace(' ', '')
+  return keyOf(one) === keyOf(other)
+}
+
+function hasType(types: string[]) {
+  return (basemap?: BasemapRecord | null): boolean =>
+    !!basemap?.layers?.some(({ type }) => !!type && types.includes(type))
+}
+
+/** What a thumbnail's address needs for the portal to show it to who is signed in. */
+function getToken(portalUrl: string): string {
+  const portal = portalUtils.getPortal(portalUrl)
+  portal?.updateCredential()
+  const token = portal?.credential?.token
+  return token ? `?token=${token}` : ''
+}
+
+function removeUrlQuery(url?: string | null): string | null {
+  if (!url) return null
+  return /^(http|\/\/)/.test(url) && url.includes('?') ? url.split('?')[0]!.replace(/\/+$/, '') : url
+}
+
+/** Without query and scheme, as thumbnails are stored: the page's own scheme holds, and no token is kept. */
+function getStanderdUrl(url?: string | null): string | null {
+  return removeUrlQuery(url)?.replace(/^https?:(?=\/\/)/i, '') ?? null
+}
+
+/** The address that a record's thumbnail is shown from. */
+function getThumbnail(url: string | null | undefined, folderUrl: string, portalUrl = ''): string {
+  if (!url) return `${folderUrl}images/default.jpg`
+  return url.startsWith('//') ? url + getToken(portalUrl) : utils.processUrlInWidgetConfig(url, folderUrl)
+}
+
+/** What the widget and its settings page share. */
+export default {
+  _loadPortalBaseMaps,
+  isSameReference,
+  compareSameBasemapByOrder,
+  compareSameBasemap,
+  isBingMap: hasType(bingTypes),
+  isNoUrlLayerMap: hasType([...bingTypes, 'OpenStreetMap']),
+  getToken,
+  getThumbnail,
+  removeUrlQuery,
+  getStanderdUrl,
+}

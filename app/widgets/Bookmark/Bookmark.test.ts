@@ -1,0 +1,195 @@
+import type CorvaneMap from 'corvane/map'
+import orluneUtils from 'corvane/orlune/utils'
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import freshPage from 'kesto/testPage'
+import { afterEach, beforeEach, expect, inject, it, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { type Bookmark, nameApart } from './bookmarks'
+import texts from './nls/strings.json'
+import settingTexts from './setting/nls/strings.json'
+import Setting from './setting/Setting'
+import settingTemplate from './setting/Setting.html?raw'
+import Widget from './Widget'
+import templateString from './Widget.html?raw'
+import './css/style.css'
+import './setting/css/style.css'
+
+const portalUrl = `${inject('services')}/portal`
+const itemId = 'where-people-live'
+
+let map: CorvaneMap
+const opened: { destroy(): void }[] = []
+beforeEach(() => localStorage.clear())
+afterEach(() => {
+  for (const thing of opened.splice(0)) thing.destroy()
+  vi.restoreAllMocks()
+})
+
+function place(given: object, config: object = {}, is3D = false): Widget {
+  const widget = new Widget({
+    ...{ name: 'Bookmark', folderUrl: '/widgets/Bookmark/', nls: texts, templateString },
+    config: { bookmarks2D: [], bookmarks3D: [], flyTime: 5, ...config },
+    map: given as CorvaneMap,
+    appConfig: { map: { '3D': is3D } } as unknown as LiveAppConfig,
+  })
+  opened.push(widget)
+  const frame = document.createElement('div')
+  frame.style.cssText = 'width: 360px; height: 400px'
+  document.getElementById(kestoConfig.layoutId)!.append(frame)
+  frame.append(widget.domNode)
+  widget.startup()
+  widget.onOpen()
+  return widget
+}
+
+async function openMap(): Promise<CorvaneMap> {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 500px; height: 250px'
+  freshPage().append(box)
+  orluneUtils.orluneUrl = `${portalUrl}/sharing/rest/content/items/`
+  const response = await orluneUtils.createMap(itemId, box)
+  map = response.map
+  map.itemInfo = response.itemInfo
+  opened.push(map)
+  return map
+}
+
+const names = (within: Widget) =>
+  [...within.domNode.querySelectorAll('.kesto-bookmark-image-node')].map((node) => node.textContent!.trim())
+const tile = (within: Widget, name: string) => within.domNode.querySelector(`[title="${name}"]`)!
+
+test.each([
+  ['A A A', 'A A(1) A(2)'],
+  ['A A(1) A', 'A A(1) A(2)'],
+  ['A A A(1)', 'A A(1) A(1)(1)'],
+])('%s show as %s', (given, shown) => {
+  const bookmarks: Bookmark[] = given.split(' ').map((name) => ({ name }))
+  nameApart(bookmarks)
+  expect(bookmarks.map(({ displayName }) => displayName).join(' ')).toBe(shown)
+})
+
+it("keeps the user's own views in the browser, and leads back to them", async () => {
+  await openMap()
+  const widget = place(map)
+  const offered = names(widget)
+  expect(offered).toContain('Great Lakes')
+  await userEvent.click(tile(widget, 'Florida'))
+  expect(widget._canDelete).toBe(false)
+  await vi.waitUntil(() => map.extent.getHeight() < 2e6, { timeout: 10_000 })
+  const { extent } = map
+
+  const add = async (name: string) => {
+    await userEvent.fill(widget.bookmarkName, name)
+    await userEvent.keyboard('{Enter}')
+  }
+  await add('   ')
+  expect(widget.errorNode.textContent).toBe('Invalid bookmark name!')
+  for (const name of ['Trip', 'Trip']) await add(name)
+  expect(widget.errorNode.textContent!.trim()).toBe('')
+  widget.onClose()
+
+  // Another widget of the same name, on another page of this origin.
+  const later = place(map, { bookmarks2D: [{ name: 'Configured' }] })
+  expect(names(later)).toEqual([...offered, 'Trip', 'Trip(1)'])
+  await userEvent.click(tile(later, 'All States'))
+  await vi.waitUntil(() => map.extent.getHeight() > 3e6, { timeout: 10_000 })
+  await userEvent.click(tile(later, 'Trip(1)'))
+  await vi.waitUntil(() => map.extent.getHeight() < 2e6, { timeout: 10_000 })
+  expect(map.extent.xmin).toBeCloseTo(extent.xmin, 0)
+  expect(map.extent.ymax).toBeCloseTo(extent.ymax, 0)
+  await userEvent.click(later.btnDelete)
+  expect(names(later)).toEqual([...offered, 'Trip'])
+  later.onOpen()
+  expect(names(later)).toEqual([...offered, 'Trip'])
+})
+
+it('keeps bookmarks apart that are numbered alike, and says when the browser keeps none', () => {
+  freshPage()
+  const list = ['A', 'A(1)', 'A(2)', 'A'].map((name, index) => ({ name, thumbnail: `data:${index}` }))
+  const widget = place({ layerIds: [], getLayer() {}, extent: { toJson: () => ({}) } }, { bookmarks2D: list })
+  widget._saveAllToLocalCache()
+  expect(widget._getLocalCache()).toMatchObject(list)
+  widget._onBookmarkClick(widget.bookmarks[3]!)
+  widget._onDeleteBtnClicked()
+  expect(widget._getLocalCache()).toMatchObject(list.slice(0, 3))
+
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('Full', 'QuotaExceededError')
+  })
+  widget.bookmarkName.value = 'B'
+  widget._onAddBtnClicked()
+  expect(widget.errorNode.textContent).toBe(texts.errorNotKept)
+})
+
+it('flies from one bookmark to the next, until the last one, a break or its closing', async () => {
+  freshPage()
+  const flights: number[][] = []
+  const scene = {
+    getCamera: () => ({ x: 1, y: 2, z: 3, heading: 4, tilt: 5 }),
+    setCamera: (camera: number[]) => flights.push(camera),
+    onCameraChangeEnd() {},
+    onCameraChangeBreak() {},
+  }
+  const widget = place(scene, { bookmarks3D: [{ name: 'One', camera: [1] }] }, true)
+  widget._onPlayBtnClicked()
+  expect(widget._playStatus).toBe('none')
+  widget.bookmarkName.value = 'Two'
+  widget._onAddBtnClicked()
+  await userEvent.click(widget.btnPlay)
+  expect(widget.btnPlay.textContent).toBe('Stop')
+  scene.onCameraChangeEnd()
+  await expect.poll(() => flights).toEqual([[1], [1, 2, 3, 4, 5]])
+  scene.onCameraChangeEnd()
+  expect([widget._playStatus, widget.currentIndex, widget.btnPlay.textContent]).toEqual([
+    'stop',
+    1,
+    'Play All',
+  ])
+  widget._onPlayBtnClicked()
+  scene.onCameraChangeBreak()
+  expect(widget._playStatus).toBe('stop')
+  widget._onPlayBtnClicked()
+  widget.onClose()
+  scene.onCameraChangeEnd()
+  expect([widget._playStatus, flights.length]).toEqual(['stop', 4])
+})
+
+it('edits the configured bookmarks on a small map', async () => {
+  await openMap()
+  const page = new Setting({
+    ...{ name: 'Bookmark', folderUrl: '/widgets/Bookmark/', nls: settingTexts, map },
+    templateString: settingTemplate,
+    config: { bookmarks2D: [] },
+    appConfig: { map: { portalUrl, itemId } } as unknown as LiveAppConfig,
+  })
+  opened.push(page)
+  document.getElementById(kestoConfig.layoutId)!.append(page.domNode)
+  document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
+  page.startup()
+  const titles = () => page.getConfig().bookmarks2D!.map(({ displayName }) => displayName)
+  const count = titles().length
+  expect(titles()).toContain('Florida')
+
+  const ok = () =>
+    [...document.querySelectorAll('.kesto-popup .kesto-btn')].find((button) =>
+      button.checkVisibility(),
+    )! as HTMLButtonElement
+  await userEvent.click(page.domNode.querySelector('.kesto-editable-tile-add')!)
+  expect(ok().disabled).toBe(true)
+  await userEvent.fill(document.querySelector('.kesto-popup input')!, 'Florida')
+  await vi.waitUntil(() => page.edit?.extentChooser?.getExtent(), { timeout: 10_000 })
+  await userEvent.click(ok())
+  expect(titles().at(-1)).toBe('Florida(1)')
+  expect(page.bookmarks.at(-1)).toMatchObject({ thumbnail: '', isInWebmap: false })
+  expect(JSON.parse(JSON.stringify(page.bookmarks.at(-1)!.extent))).toHaveProperty('spatialReference.wkid')
+
+  await userEvent.click(page.domNode.querySelector('[aria-label="Delete: Florida"]')!)
+  expect(titles()).toHaveLength(count)
+  expect(titles().at(-1)).toBe('Florida')
+
+  for (const key of ['Bookmark.2D', 'Bookmark.2D.Trip', 'Other']) localStorage.setItem(key, '[]')
+  page.getConfig()
+  expect(localStorage).toHaveLength(3)
+  page.getConfig(true)
+  expect(Object.keys(localStorage)).toEqual(['Other'])
+})

@@ -1,0 +1,40 @@
+import utils from 'kesto/utils'
+import Control from 'toolkit/Control'
+
+export interface ImageNodeOptions {
+  img: string
+  /** May hold markup, which is sanitised. */
+  label: string
+  /** Lie over the picture, which shows until they have come. */
+  tiles?: HTMLImageElement[]
+}
+
+const template = `
+<button type="button" aria-pressed="false">
+  <span class="picture" data-attach-point="picture"><img alt="" draggable="false" data-attach-point="image"></span>
+  <span class="label" data-attach-point="labelNode"></span>
+</button>`
+
+/** A tile with a picture and a name below it. One of a grid can be selected. */
+export default class ImageNode extends Control {
+  label: string
+
+  constructor({ img, label, tiles = [] }: ImageNodeOptions) {
+    super({ template, baseClass: 'kesto-bookmark-image-node' })
+    this.label = label
+    this.attached<HTMLImageElement>('image').src = img
+    this.attached('picture').append(...tiles)
+    const node = this.attached('labelNode')
+    node.innerHTML = utils.sanitizeHTML(label)
+    this.domNode.title = utils.stripHTML(label)
+    this.listen(this.domNode, 'click', () => this.highLight())
+  }
+
+  highLight(): void {
+    for (const node of this.domNode.parentElement?.querySelectorAll('.kesto-bookmark-image-node') ?? []) {
+      const isThis = node === this.domNode
+      node.classList.toggle('kesto-state-selected', isThis)
+      node.ariaPressed = String(isThis)
+    }
+  }
+}

@@ -1,0 +1,273 @@
+import Extent from 'corvane/geometry/Extent'
+import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
+import SpatialReference from 'corvane/SpatialReference'
+import BaseWidget from 'kesto/BaseWidget'
+import TileLayoutContainer from 'kesto/controls/TileLayoutContainer'
+import utils from 'kesto/utils'
+import { after } from 'toolkit/aspect'
+import { listen } from 'toolkit/Handle'
+import { type Bookmark, keepBookmarks, listKey, nameApart, readBookmarks } from './bookmarks'
+import ImageNode from './ImageNode'
+import preview from './preview'
+
+interface Config extends Record<string, unknown> {
+  bookmarks2D?: Bookmark[]
+  bookmarks3D?: Bookmark[]
+  /** Milliseconds of a flight, and of the rest after it. */
+  flyTime?: number
+  stopTime?: number
+}
+
+/** What the widget needs of a map with a camera. */
+interface Scene {
+  getCamera(spatialReference: SpatialReference): Record<'x' | 'y' | 'z' | 'heading' | 'tilt', number>
+  setCamera(camera: number[], duration?: number): void
+  onCameraChangeEnd(): void
+  onCameraChangeBreak(): void
+}
+
+type PlayStatus = 'none' | 'playing' | 'stop'
+
+const noText = '\u00a0'
+
+/** Views of the map that the user returns to: those of the web map or the configuration, and their own. */
+export default class Widget extends BaseWidget {
+  static override baseClass = 'kesto-widget-bookmark'
+
+  declare config: Config
+  bookmarks: Bookmark[] = []
+  currentIndex = -1
+  bookmarkList!: TileLayoutContainer
+  _canDelete = false
+  _canPlay = false
+  _playStatus: PlayStatus = 'none'
+
+  bookmarkName = this.attached<HTMLInputElement>('bookmarkName')
+  btnAdd = this.attached<HTMLButtonElement>('btnAdd')
+  btnPlay = this.attached<HTMLButtonElement>('btnPlay')
+  btnDelete = this.attached<HTMLButtonElement>('btnDelete')
+  errorNode = this.attached('errorNode')
+  #pause = 0
+
+  private get is3D(): boolean {
+    return !!this.appConfig.map['3D']
+  }
+
+  private get scene(): Scene {
+    return this.map as unknown as Scene
+  }
+
+  override startup(): void {
+    super.startup()
+    this.bookmarkList = this.own(
+      new TileLayoutContainer(
+        { strategy: 'fixWidth', itemSize: { width: 100, height: 92 }, hmargin: 15, vmargin: 5 },
+        this.attached('bookmarkListNode'),
+      ),
+    )
+    this.bookmarkList.startup()
+    this.btnPlay.hidden = !this.is3D
+    if (this.is3D) {
+      this.own(after(this.scene, 'onCameraChangeEnd', () => this._onFlytoEnd()))
+      this.own(after(this.scene, 'onCameraChangeBreak', () => this._onFlytoBreak()))
+    }
+    this.listen(this.btnAdd, 'click', () => this._onAddBtnClicked())
+    this.listen(this.btnPlay, 'click', () => this._onPlayBtnClicked())
+    this.listen(this.btnDelete, 'click', () => this._onDeleteBtnClicked())
+    this.listen(this.bookmarkName, 'keydown', (event) => {
+      if (event.key === 'Enter' && !event.isComposing) this._onAddBtnClicked()
+    })
+    this.own({ remove: () => clearTimeout(this.#pause) })
+  }
+
+  /** What the user keeps in this browser comes before what the configuration and the web map offer. */
+  override onOpen(): void {
+    const { bookmarks2D = [], bookmarks3D = [] } = this.config
+    this.bookmarks = this._getLocalCache()
+    if (!this.bookmarks.length) this.bookmarks = structuredClone(this.is3D ? bookmarks3D : bookmarks2D)
+    if (!this.bookmarks.length) this._readBookmarksInWebmap()
+    this.displayBookmarks()
+  }
+
+  override onClose(): void {
+    if (this._playStatus === 'playing') this._switchPlayStatus('stop')
+    clearTimeout(this.#pause)
+    this.bookmarks = []
+    this.currentIndex = -1
+  }
+
+  override onMinimize(): void {
+    this.resize()
+  }
+
+  override onMaximize(): void {
+    this.resize()
+  }
+
+  override resize(): void {
+    this.bookmarkList?.resize()
+  }
+
+  // The list
+
+  displayBookmarks(): void {
+    this._processDuplicateName(this.bookmarks)
+    this.bookmarkList.empty()
+    const nodes = this.bookmarks.map((bookmark) => this._createBookMarkNode(bookmark))
+    this.bookmarkList.addItems(nodes)
+    // What the Delete button means has to be seen.
+    nodes[this.currentIndex]?.highLight()
+    this._switchDeleteBtn()
+    this._switchPlayBtn()
+    this.resize()
+  }
+
+  _readBookmarksInWebmap(): void {
+    const { itemData } = (this.map.itemInfo ?? {}) as { itemData?: WebMapJSON }
+    const bookmarks = (itemData?.bookmarks ?? []) as Bookmark[]
+    this.bookmarks.push(...bookmarks.map((bookmark) => ({ ...bookmark, isInWebmap: true })))
+  }
+
+  _processDuplicateName(bookmarks: Bookmark[]): void {
+    nameApart(bookmarks)
+  }
+
+  _getKeysKey(): string {
+    return listKey(this.name, this.is3D)
+  }
+
+  _getLocalCache(): Bookmark[] {
+    return readBookmarks(this._getKeysKey())
+  }
+
+  _saveAllToLocalCache(): void {
+    try {
+      keepBookmarks(this._getKeysKey(), this.bookmarks)
+    } catch (error) {
+      console.error('The browser keeps no bookmarks.', error)
+      this.say(this.nls['errorNotKept'])
+    }
+  }
+
+  _createBookMarkNode(bookmark: Bookmark): ImageNode {
+    const { thumbnail, displayName = '' } = bookmark
+    const node = new ImageNode({
+      img: utils.processUrlInWidgetConfig(thumbnail || 'images/thumbnail_default.png', this.folderUrl),
+      label: displayName,
+      tiles: thumbnail || this.is3D ? [] : preview(this.map, bookmark, { width: 100, height: 62 }),
+    })
+    node.own(listen(node.domNode, 'click', () => this._onBookmarkClick(bookmark)))
+    return node
+  }
+
+  _switchDeleteBtn(): void {
+    const current = this.bookmarks[this.currentIndex]
+    this._canDelete = !!current && !current.isInWebmap
+    enable(this.btnDelete, this._canDelete)
+  }
+
+  _switchPlayBtn(): void {
+    this._canPlay = this.bookmarks.length > 1
+    enable(this.btnPlay, this._canPlay)
+  }
+
+  private say(text: unknown): void {
+    this.errorNode.textContent = text ? utils.stripHTML(String(text)) : noText
+  }
+
+  // Adding and deleting
+
+  _onAddBtnClicked(): void {
+    if (!this.bookmarkName.value.trim()) {
+      this.say(this.nls['errorNameNull'])
+      this.bookmarkName.focus()
+      return
+    }
+    this.say('')
+    this._createBookmark()
+    this._processDuplicateName(this.bookmarks)
+    this._saveAllToLocalCache()
+    this.bookmarkName.value = ''
+    this.displayBookmarks()
+    ;(this.bookmarkList.items.at(-1) as ImageNode).domNode.scrollIntoView({ block: 'nearest' })
+  }
+
+  _createBookmark(): void {
+    const name = this.bookmarkName.value
+    if (this.is3D) {
+      const { x, y, z, heading, tilt } = this.scene.getCamera(new SpatialReference(4326))
+      this.bookmarks.push({ name, displayName: name, camera: [x, y, z, heading, tilt] })
+    } else this.bookmarks.push({ name, displayName: name, extent: this.map.extent.toJson() })
+  }
+
+  _onDeleteBtnClicked(): void {
+    if (!this._canDelete) return
+    this.bookmarks.splice(this.currentIndex, 1)
+    this._saveAllToLocalCache()
+    this.currentIndex = -1
+    this.displayBookmarks()
+  }
+
+  // Going there
+
+  _onBookmarkClick(bookmark: Bookmark): void {
+    this.currentIndex = this.bookmarks.indexOf(bookmark)
+    this._switchDeleteBtn()
+    if (this.is3D) this._setCamera(bookmark)
+    else if (bookmark.extent) {
+      const { spatialReference = { wkid: 4326 } } = bookmark.extent
+      // The window may have another shape than the one that the view was kept in.
+      void this.map.setExtent(new Extent({ ...bookmark.extent, spatialReference }), true)
+    }
+  }
+
+  _setCamera({ camera }: Bookmark): void {
+    if (camera) this.scene.setCamera(camera, this.config.flyTime)
+  }
+
+  // The tour from one to the next
+
+  _switchPlayStatus(status: PlayStatus): void {
+    this._playStatus = status
+    const text = this.nls[status === 'playing' ? 'labelStop' : 'labelPlay']
+    this.btnPlay.textContent = utils.stripHTML(String(text))
+  }
+
+  _onPlayBtnClicked(): void {
+    if (!this._canPlay) return
+    if (this._playStatus === 'playing') {
+      this._switchPlayStatus('stop')
+      return
+    }
+    this._switchPlayStatus('playing')
+    this.goTo(0)
+    this._setCamera(this.bookmarks[0]!)
+  }
+
+  _onFlytoEnd(): void {
+    if (this._playStatus !== 'playing') return
+    if (this.currentIndex + 1 === this.bookmarkList.items.length) {
+      this._switchPlayStatus('stop')
+      return
+    }
+    const next = this.goTo(this.currentIndex + 1)
+    this.#pause = window.setTimeout(() => this._setCamera(next), this.config.stopTime ?? 0)
+  }
+
+  _onFlytoBreak(): void {
+    if (this._playStatus === 'playing') this._switchPlayStatus('stop')
+  }
+
+  private goTo(index: number): Bookmark {
+    this.currentIndex = index
+    ;(this.bookmarkList.items[index] as ImageNode).highLight()
+    this._switchDeleteBtn()
+    return this.bookmarks[index]!
+  }
+}
+
+/** It stays where the keyboard is, and does nothing. */
+function enable(button: HTMLButtonElement, isEnabled: boolean): void {
+  button.classList.toggle('kesto-state-disabled', !isEnabled)
+  button.ariaDisabled = String(!isEnabled)
+}

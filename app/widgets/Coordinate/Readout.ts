@@ -1,0 +1,115 @@
+import type Point from 'corvane/geometry/Point'
+import { lngLatToXY } from 'corvane/geometry/webMercatorUtils'
+import BaseWidget from 'kesto/BaseWidget'
+import gridReference from 'libs/usng/gridReference'
+import { numberFormat } from 'toolkit/formats'
+import { isGridReference, nameOfUnit } from './OutputSystem'
+import type { SystemItem } from './SystemMenu'
+
+/** The half of the widget that writes places as text, in the system that is selected. */
+export default abstract class Readout extends BaseWidget {
+  selectedItem: SystemItem | null = null
+  selectedWkid = 0
+  /** The map's system; 3857 for any web Mercator. */
+  _mapWkid = 0
+  protected coordinateInfo = this.attached('coordinateInfo')
+
+  /** Whether places come into the system without a request. */
+  canShowInClient(wkid: number): boolean {
+    return wkid === this._mapWkid || this.isDegreesOfMercator(wkid)
+  }
+
+  _displayOnClient(point: Point): void {
+    if (!this.selectedItem) return
+    const { outputUnit: unit, options } = this.selectedItem
+    const place = point.normalize()
+    const { spatialReference } = place
+    const isMercator = spatialReference.isWebMercator()
+    const [longitude, latitude] = [place.getLongitude(), place.getLatitude()]
+    const hasDegrees = options.isGeographicUnit && (isMercator || spatialReference.isGeographic())
+    const [x, y] = hasDegrees ? [longitude, latitude] : [place.x, place.y]
+
+    if (this.isDegreesOfMercator(this.selectedWkid)) {
+      if (isGridReference(unit)) this._displayUsngOrMgrs(unit, latitude, longitude)
+      else if (options.isGeographicUnit) this._displayDegOrDms(unit, y, x)
+      else if (!isMercator) {
+        const [east, north] = lngLatToXY(x, y)
+        this._displayProject(unit, north, east)
+      }
+    } else if (unit === options.defaultUnit) {
+      this.write(`${this._toFormat(x)}  ${this._toFormat(y)} ${this._unitToNls(unit)}`, true)
+    } else if (isGridReference(unit) && hasDegrees) this._displayUsngOrMgrs(unit, latitude, longitude)
+    else if (hasDegrees) this._displayDegOrDms(unit, y, x)
+    else if (options.isProjectedCS) this._displayProject(unit, y, x)
+  }
+
+  _displayDegOrDms(unit: string, y: number, x: number): void {
+    const { unitRate } = this.selectedItem!.options
+    const [latitude, longitude] = [y * unitRate, x * unitRate]
+    const text =
+      unit === 'DEGREE_MINUTE_SECONDS'
+        ? `${this.degToDMS(latitude, 'LAT')}  ${this.degToDMS(longitude, 'LON')}`
+        : `${this._toFormat(latitude)}  ${this._toFormat(longitude)} ${this._unitToNls(unit)}`
+    this.write(text, true)
+  }
+
+  /** To the right first, as maps on paper have it. */
+  _displayProject(unit: string, y: number, x: number): void {
+    const { unitRate } = this.selectedItem!.options
+    const [east, north] = [x, y].map((value) => this._toFormat(value * unitRate))
+    this.write(`${east}  ${north} ${this._unitToNls(unit)}`, true)
+  }
+
+  /** The civil form has blanks, the military one none. */
+  _displayUsngOrMgrs(unit: string, latitude: number, longitude: number): void {
+    this.write(gridReference(longitude, latitude).join(unit === 'USNG' ? ' ' : ''), true)
+  }
+
+  _toFormat(value: number): string {
+    return this.format(value, this.decimalPlaces)
+  }
+
+  _unitToNls(unit: string): string {
+    return nameOfUnit(unit, this.nls)
+  }
+
+  /** Counts in the smallest part that is shown, so that no 60 seconds come out. */
+  degToDMS(degrees: number, kind: 'LAT' | 'LON'): string {
+    const parts = 10 ** this.decimalPlaces
+    const total = Math.round(Math.abs(degrees) * 3600 * parts)
+    const seconds = total / parts
+    const side = (kind === 'LAT' ? 'NS' : 'EW')[total && degrees < 0 ? 1 : 0]
+    const [whole, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60]
+    const rest = this.format((total % (60 * parts)) / parts, this.decimalPlaces, 2)
+    return `${this.format(whole, 0)}° ${this.format(minutes, 0, 2)}′ ${rest}″ ${side}`
+  }
+
+  /** `isPlace`: numbers, which run from left to right on any page. */
+  protected write(text: string, isPlace = false): void {
+    const { coordinateInfo } = this
+    coordinateInfo.textContent = text.trim()
+    coordinateInfo.dir = isPlace ? 'ltr' : ''
+    // The room that the longest text took is kept: nothing jumps while the pointer moves.
+    if (text.length <= (coordinateInfo.dataset['widest']?.length ?? 0)) return
+    coordinateInfo.dataset['widest'] = text.replace(/[-−]/g, '0').replace(/[A-Z]/g, 'W')
+  }
+
+  /** Degrees on a web Mercator map, or the other way round. */
+  private isDegreesOfMercator(wkid: number): boolean {
+    return wkid === 4326 ? this._mapWkid === 3857 : wkid === 3857 && this._mapWkid === 4326
+  }
+
+  private get decimalPlaces(): number {
+    return Number(this.config['decimalPlaces'] ?? 3)
+  }
+
+  private format(value: number, places: number, minimumIntegerDigits = 1): string {
+    return numberFormat({
+      minimumIntegerDigits,
+      minimumFractionDigits: places,
+      maximumFractionDigits: places,
+      useGrouping: this.config['addSeparator'] !== false,
+      signDisplay: 'negative',
+    } as Intl.NumberFormatOptions).format(value)
+  }
+}

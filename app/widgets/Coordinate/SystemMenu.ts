@@ -1,0 +1,56 @@
+import make from 'kesto/utils/make'
+import Control from 'toolkit/Control'
+import type { OutputOptions } from './OutputSystem'
+
+/** One system of the menu, ready for use. */
+export interface SystemItem {
+  name: string
+  wkid: number
+  tfWkid: number | null
+  forward: boolean
+  outputUnit: string
+  options: OutputOptions
+  domNode: HTMLElement
+}
+
+const steps: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 }
+
+/** The list of systems to choose from. "leave" tells that the user turned to something else. */
+export default class SystemMenu extends Control<{ choose: SystemItem; leave: object }> {
+  items: SystemItem[] = []
+
+  constructor(label: string) {
+    super({ template: '<div role="menu"></div>' })
+    this.domNode.ariaLabel = label
+    this.listen(this.domNode, 'keydown', (event) => this.press(event))
+  }
+
+  addItem(item: Omit<SystemItem, 'domNode'>, label: string, unit: string): SystemItem {
+    const domNode = make('button', 'system', { type: 'button', role: 'menuitemradio', tabIndex: -1 })
+    const added = { ...item, domNode }
+    domNode.append(make('span', '', { textContent: label }), make('small', '', { textContent: unit }))
+    this.listen(domNode, 'click', () => this.emit('choose', added))
+    this.items.push(added)
+    this.domNode.append(domNode)
+    this.mark(added, false)
+    return added
+  }
+
+  mark({ domNode }: SystemItem, isSelected: boolean): void {
+    domNode.classList.toggle('selected-item', isSelected)
+    domNode.ariaChecked = String(isSelected)
+  }
+
+  private press(event: KeyboardEvent): void {
+    const { key } = event
+    const nodes = this.items.map((item) => item.domNode)
+    const from = nodes.indexOf(document.activeElement as HTMLElement)
+    const to = { Home: 0, End: -1 }[key] ?? (steps[key] && (from + steps[key]) % nodes.length)
+    if (to !== undefined) nodes.at(to)!.focus()
+    else if (key === 'Escape' || key === 'Tab') this.emit('leave', {})
+    else return
+    // The tab key goes on from the menu's button.
+    if (key !== 'Tab') event.preventDefault()
+    event.stopPropagation()
+  }
+}

@@ -1,0 +1,188 @@
+import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
+import CheckBox from 'kesto/controls/CheckBox'
+import type Popup from 'kesto/controls/Popup'
+import srUtils from 'kesto/SpatialReference/srUtils'
+import make from 'kesto/utils/make'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
+import { nameOfUnit, type OutputSystem } from '../OutputSystem'
+import template from './Edit.html?raw'
+
+const linearUnits = [
+  ...['INCHES', 'FOOT', 'YARDS', 'MILES', 'NAUTICAL_MILES'],
+  ...['MILLIMETERS', 'CENTIMETERS', 'METER', 'KILOMETERS', 'DECIMETERS'],
+]
+const angularUnits = ['DECIMAL_DEGREES', 'DEGREE_MINUTE_SECONDS']
+const gridReferences = ['MGRS', 'USNG']
+
+/** Edits one system of the list; the dialog around it takes its OK only for a system that there is. */
+export default class Edit extends BaseWidgetSetting {
+  static override baseClass = 'kesto-coordinate-edit'
+  static override templateString = template
+
+  /** The geometry service's; null when nobody knows. */
+  version: number | null = null
+  /** From here on it offers datum transformations. */
+  enhanceVersion = 10.1
+  currentWkid: number | null = null
+  popup?: Popup
+  wkid = this.textBox('wkid', 'WKID', 'warning')
+  transformationWkid = this.textBox('transformationWkid', String(this.nls['tWKIDPlaceHolder']), 'tfWarning')
+  outputUnit = this.attached<HTMLSelectElement>('outputUnit')
+  transformForward = this.own(
+    new CheckBox({ label: String(this.nls['forward']) }, this.attached('transformForward')),
+  )
+  _config: OutputSystem | null = null
+  private wkidLabel = this.attached('wkidLabel')
+  private transformationLabel = this.attached('transformationLabel')
+  private transformDiv = this.attached('transformDiv')
+
+  constructor(options: SettingOptions, version: number | null) {
+    super(options)
+    this.version = version
+    const hasTransformations = (this.version ?? 0) >= this.enhanceVersion
+    this.attached('enhanceVersionDiv').hidden = !hasTransformations
+    this.attached('olderVersionDiv').hidden = hasTransformations
+    this.transformForward.domNode.hidden = true
+    this.wkid.on('change', ({ value }) => this.onWkidChange(value))
+    this.transformationWkid.on('change', ({ value }) => this.ontfWkidChange(value))
+    this.listen(this.wkid.inputNode, 'input', () => this.nameWhileTyping())
+    this._adjustUnitOption()
+  }
+
+  override async setConfig(config: OutputSystem & Record<string, unknown>): Promise<void> {
+    this._config = { ...config }
+    try {
+      await srUtils.loadResource()
+    } catch {
+      // Said on the console already; no system can be named now.
+      return
+    }
+    const wkid = toInteger(config.wkid)
+    this.currentWkid = wkid
+    this.wkid.value = String(wkid)
+    this.wkidLabel.textContent = config.label
+    this.outputUnit.value = config.outputUnit
+    const way = toInteger(config.transformationWkid)
+    if (!Number.isNaN(way)) this.transformationWkid.value = String(way)
+    this.transformationLabel.textContent = config.transformationLabel || String(this.nls['tName'])
+    this.transformForward.setValue(String(config.transformForward) === 'true')
+  }
+
+  onWkidChange(value: string): void {
+    const wkid = toInteger(value)
+    const isValid = !!srUtils.isValidWkid(wkid)
+    if (!isValid && value) {
+      // Comes back here with nothing.
+      this.wkid.value = ''
+      return
+    }
+    this.showName(wkid)
+    const needsWay = isValid && !srUtils.isSameSpheroid(wkid, this.mapWkid)
+    this.transformDiv.hidden = !needsWay
+    // Nobody needs to be told of an empty field that was empty before.
+    const { transformationWkid } = this
+    if (transformationWkid.value && (!needsWay || wkid !== this.currentWkid)) transformationWkid.value = ''
+    this.currentWkid = wkid
+    this._adjustUnitOption()
+  }
+
+  /** Nobody should have to leave the field to learn which system it is. */
+  private nameWhileTyping(): void {
+    const { value } = this.wkid
+    if (srUtils.isValidWkid(toInteger(value))) this.onWkidChange(value)
+    else this.showName(Number.NaN)
+  }
+
+  private showName(wkid: number): void {
+    this.wkidLabel.textContent = srUtils.getSRLabel(wkid) ?? String(this.nls['cName'])
+    if (srUtils.isValidWkid(wkid)) this.popup?.enableButton(0)
+    else this.popup?.disableButton(0)
+  }
+
+  /** Offers the units that the system can be shown in. */
+  _adjustUnitOption(): void {
+    const wkid = this.currentWkid ?? Number.NaN
+    const isGeographic = srUtils.isGeographicCS(wkid)
+    // Only web Mercator maps know the degrees of their own places.
+    const isAngular = isGeographic || !this._isDefaultSR() || srUtils.isWebMercator(wkid)
+    const groups = [isGeographic ? [] : linearUnits, ...(isAngular ? [angularUnits, gridReferences] : [])]
+    this.outputUnit.replaceChildren(
+      new Option(String(this.nls['Default']), ''),
+      ...groups
+        .filter((units) => units.length)
+        .flatMap((units) => [
+          make('hr'),
+          ...units.map((unit) => new Option(nameOfUnit(unit, this.nls), unit)),
+        ]),
+    )
+    const unit = this._config?.outputUnit
+    if (unit) this.outputUnit.value = unit
+    if (this.outputUnit.selectedIndex < 0) this.outputUnit.value = ''
+  }
+
+  ontfWkidChange(value: string): void {
+    const wkid = toInteger(value)
+    const isValid = !!srUtils.isValidTfWkid(wkid)
+    if (!isValid && value) {
+      this.transformationWkid.value = ''
+      return
+    }
+    const name = isValid ? srUtils.getTransformationLabel(wkid) : this.nls['tName']
+    this.transformationLabel.textContent = String(name)
+    this.transformForward.domNode.hidden = !isValid
+  }
+
+  override getConfig(): OutputSystem & Record<string, unknown> {
+    const wkid = srUtils.standardizeWkid(this.wkid.value)
+    const defaultUnit = srUtils.getCSUnit(wkid) ?? ''
+    const outputUnit = this.outputUnit.value || defaultUnit
+    const isProjectedCS = !!srUtils.isProjectedCS(wkid)
+    const isGeographicUnit = srUtils.isGeographicUnit(outputUnit)
+    const spheroidCS = isProjectedCS ? srUtils.getGeoCSByProj(wkid) : wkid
+    // Angles are those of the system below, most of them degrees.
+    const givenUnit = isProjectedCS && isGeographicUnit ? srUtils.getCSUnit(spheroidCS ?? 0) : defaultUnit
+    const transformationWkid = toInteger(this.transformationWkid.value)
+    return {
+      wkid,
+      label: this.wkidLabel.textContent!,
+      outputUnit,
+      transformationWkid: Number.isNaN(transformationWkid) ? null : transformationWkid,
+      transformationLabel: this.transformationLabel.textContent!,
+      transformForward: this.transformForward.getValue(),
+      options: {
+        sameSRWithMap: this._isDefaultSR(),
+        isGeographicCS: !!srUtils.isGeographicCS(wkid),
+        isProjectedCS,
+        isGeographicUnit,
+        isProjectUnit: srUtils.isProjectUnit(outputUnit),
+        spheroidCS,
+        defaultUnit,
+        unitRate: srUtils.getUnitRate(givenUnit ?? defaultUnit, outputUnit),
+      },
+    }
+  }
+
+  /** Whether it is the map's own system. */
+  _isDefaultSR(): boolean {
+    const wkid = toInteger(this.wkid.value)
+    return !!srUtils.isValidWkid(wkid) && !!srUtils.isSameSR(wkid, this.mapWkid)
+  }
+
+  private get mapWkid(): number {
+    return srUtils.standardizeWkid(this.map.spatialReference.wkid ?? 0)
+  }
+
+  private textBox(name: string, placeholder: string, invalidMessage: string): ValidationTextBox {
+    const options = { required: true, trim: true, placeholder, label: placeholder }
+    const box = new ValidationTextBox(
+      { ...options, invalidMessage: String(this.nls[invalidMessage]) },
+      this.attached(name),
+    )
+    box.inputNode.inputMode = 'numeric'
+    return this.own(box)
+  }
+}
+
+function toInteger(value: unknown): number {
+  return Number.parseInt(String(value), 10)
+}

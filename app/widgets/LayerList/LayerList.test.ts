@@ -1,0 +1,281 @@
+import config from 'corvane/config'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import CorvaneMap from 'corvane/map'
+import orluneUtils from 'corvane/orlune/utils'
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import freshPage, { setDirection } from 'kesto/testPage'
+import type WidgetManager from 'kesto/WidgetManager'
+import topic from 'toolkit/topic'
+import { afterEach, expect, inject, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import type { LayerListConfig } from './LayerListConfig'
+import nls from './nls/strings.json'
+import PopupMenuInfo from './PopupMenuInfo'
+import Widget from './Widget'
+import templateString from './Widget.html?raw'
+import './css/style.css'
+
+const services = inject('services')
+const server = `${services}/server/rest/services`
+config.defaults.geoRSSService = `${services}/portal/sharing/rest/rss`
+orluneUtils.orluneUrl = `${services}/portal/sharing/rest/content/items/`
+
+const opened: Widget[] = []
+afterEach(() => {
+  vi.restoreAllMocks()
+  setDirection('ltr')
+  for (const widget of opened.splice(0)) {
+    widget.destroy()
+    widget.map.destroy()
+  }
+})
+
+interface Given {
+  config?: LayerListConfig
+  /** Elements of attribute tables in the application. */
+  tables?: object[]
+}
+
+function place(map: CorvaneMap, { config = { showLegend: true }, tables = [] }: Given = {}): Widget {
+  const appConfig = { portalUrl: `${services}/portal`, getConfigElementsByName: () => tables }
+  const widget = new Widget({
+    ...{ id: 'list', name: 'LayerList', nls, templateString, map, config, class: 'kesto-widget' },
+    appConfig: appConfig as unknown as LiveAppConfig,
+    widgetManager: { triggerWidgetOpen: async () => widget } as unknown as WidgetManager,
+  })
+  opened.push(widget)
+  const frame = document.createElement('div')
+  frame.style.cssText =
+    'position: absolute; inset: 0 auto auto 0; width: 360px; height: 650px; overflow: auto'
+  kestoLayout().append(frame)
+  frame.append(widget.domNode)
+  widget.setState('opened')
+  widget.startup()
+  return widget
+}
+
+const kestoLayout = () => document.getElementById(kestoConfig.layoutId)!
+
+async function open(webMap: string, given?: Given): Promise<Widget> {
+  const box = document.createElement('div')
+  box.style.cssText = 'position: absolute; inset: 0 0 0 auto; width: 600px; height: 600px'
+  freshPage().append(box)
+  const { map, itemInfo } = await orluneUtils.createMap(webMap, box)
+  Object.assign(map, { itemId: webMap, itemInfo })
+  const widget = place(map, given)
+  await expect.poll(() => widget.layerListView).toBeTruthy()
+  return widget
+}
+
+const rowOf = (id: string) => document.querySelector<HTMLElement>(`[layerTrNodeId="${id}"]`)!
+const part = (id: string, selector: string) => rowOf(id).querySelector<HTMLElement>(selector)!
+const topRows = () =>
+  [...document.querySelectorAll('.layers-list-body > .layer-row')].map((row) =>
+    row.getAttribute('layerTrNodeId'),
+  )
+const openMenus = () =>
+  [...document.querySelectorAll<HTMLElement>('.drop-menu')].filter((menu) => menu.offsetHeight)
+async function openMenu(id: string): Promise<HTMLElement> {
+  await userEvent.click(part(id, '.kesto-icon-btn'))
+  await expect.poll(() => part(id, '.drop-menu')?.offsetHeight).toBeTruthy()
+  return part(id, '.drop-menu')
+}
+const items = (menu: HTMLElement) =>
+  [...menu.querySelectorAll<HTMLElement>('.menu-item')]
+    .filter((item) => item.offsetHeight)
+    .map((item) => `${item.ariaDisabled ? 'no ' : ''}${item.getAttribute('itemId')}`)
+const choose = (menu: HTMLElement, key: string) => userEvent.click(menu.querySelector(`[itemId="${key}"]`)!)
+
+test('switches layers, follows others who do, and tells what is off with its parent', async () => {
+  const { map } = await open('every-kind')
+  const land = map.getLayer('land') as OrluneDynamicMapServiceLayer
+  const rows = [...document.querySelectorAll('.layer-row')]
+  await userEvent.click(part('land', '.div-content'))
+  await userEvent.click(part('land', '.checkbox'))
+  expect([land.visible, rowOf('land').ariaChecked, rowOf('land').ariaExpanded]).toEqual([
+    false,
+    'false',
+    'true',
+  ])
+  const isPale = (id: string) => rowOf(id).classList.contains('parent-hidden')
+  expect([isPale('land'), isPale('land_5'), isPale('land_7'), rowOf('land_5').ariaChecked]).toEqual([
+    ...[false, true, true, 'true'],
+  ])
+  land.show()
+  expect([rowOf('land').ariaChecked, isPale('land_7')]).toEqual(['true', false])
+  await userEvent.click(part('land_5', '.checkbox'))
+  expect([isPale('land_5'), isPale('land_7'), land.visibleLayers.includes(7)]).toEqual([false, true, false])
+  // All of it in the rows that were there.
+  expect([...document.querySelectorAll('.layer-row')]).toEqual(rows)
+
+  map.removeLayer(land)
+  await expect.poll(() => rowOf('land')).toBeNull()
+  expect(document.querySelector('[aria-expanded="true"]')).toBeNull()
+})
+
+test('a legend is asked for once, when its layer is first unfolded', async () => {
+  const { operLayerInfos } = await open('every-kind')
+  const draw = vi.spyOn(operLayerInfos!.getLayerInfoById('requests')!, 'drawLegends')
+  const legend = () => rowOf('requests').nextElementSibling!.querySelector('.legends-div svg')
+  expect(legend()).toBeNull()
+  for (const height of [true, false, true]) {
+    await userEvent.click(part('requests', '.showLegend-div'))
+    await expect.poll(() => !!legend()?.checkVisibility()).toBe(height)
+  }
+  expect(draw).toHaveBeenCalledTimes(1)
+  expect(rowOf('comments').hasAttribute('aria-expanded')).toBe(false)
+})
+
+test('the keys of a tree go through it, mirrored from right to left', async () => {
+  for (const direction of ['ltr', 'rtl'] as const) {
+    setDirection(direction)
+    const { map } = await open('every-kind')
+    const [inward, outward] = direction === 'ltr' ? ['Right', 'Left'] : ['Left', 'Right']
+    const at = () => document.activeElement!.getAttribute('layerTrNodeId')
+    rowOf('states').focus()
+    await userEvent.keyboard(`{ArrowDown}{ArrowDown}`)
+    expect(at()).toBe('land')
+    await userEvent.keyboard(`{Arrow${inward}}{Arrow${inward}}`)
+    expect(at()).toBe('land_0')
+    await userEvent.keyboard(`{Arrow${outward}} `)
+    expect([at(), map.getLayer('land')!.visible]).toEqual(['land', false])
+    await userEvent.keyboard(`{Arrow${outward}}{ArrowDown}`)
+    expect(at()).toBe('atlas')
+    await userEvent.keyboard('{Home}{Tab}{Enter}')
+    await expect.poll(() => document.activeElement!.getAttribute('itemId')).toBe('zoomto')
+    await userEvent.keyboard('{Escape}')
+    expect(document.activeElement).toBe(part('buses', '.kesto-icon-btn'))
+  }
+})
+
+test('moves layers among their like, with what is unfolded', async () => {
+  const { map } = await open('every-kind')
+  const before = topRows()
+  expect(before.slice(5, 9)).toEqual(['states', 'population', 'land', 'atlas'])
+  await userEvent.click(part('land', '.div-content'))
+  await choose(await openMenu('land'), 'moveup')
+  expect(topRows().slice(5, 9)).toEqual(['states', 'land', 'population', 'atlas'])
+  expect(map.layerIds.indexOf('land')).toBeGreaterThan(map.layerIds.indexOf('population'))
+  expect([rowOf('land').ariaExpanded, part('land_0', '.div-content').offsetHeight > 0]).toEqual([
+    'true',
+    true,
+  ])
+  expect([openMenus(), document.activeElement]).toEqual([[], part('land', '.kesto-icon-btn')])
+  await choose(await openMenu('land'), 'movedown')
+  expect(topRows()).toEqual(before)
+  // The first picture can't go above the features.
+  expect(items(await openMenu('states'))).toContain('no moveup')
+})
+
+test('each kind of layer has a menu of what can be done with it', async () => {
+  await open('every-kind', { tables: [{ id: 'table', visible: true }] })
+  for (const id of ['land', 'land_5', 'states', 'atlas']) await userEvent.click(part(id, '.div-content'))
+  const seen: Record<string, string> = {}
+  for (const id of ['requests', 'land', 'land_5', 'land_6', 'atlas_0', 'comments']) {
+    seen[id] = items(await openMenu(id)).join(' ')
+    await userEvent.keyboard('{Escape}')
+  }
+  expect(seen).toEqual({
+    requests: 'zoomto transparency controlPopup moveup movedown table url',
+    land: 'zoomto transparency moveup movedown url',
+    land_5: 'url',
+    land_6: 'zoomto controlPopup table url',
+    atlas_0: 'url',
+    comments: 'table url',
+  })
+  expect(part('states_0', '.kesto-icon-btn').offsetHeight).toBe(0)
+  const link = part('land_6', '.menu-item-description') as HTMLAnchorElement
+  expect([link.href, link.target]).toEqual([`${server}/Planning/LandAndBuildings/MapServer/6`, '_blank'])
+})
+
+test('opens one menu at a time, however late the layers answer', async () => {
+  await open('demonstration')
+  const answers: (() => void)[] = []
+  const original = PopupMenuInfo.prototype.getDeniedItems
+  vi.spyOn(PopupMenuInfo.prototype, 'getDeniedItems').mockImplementation(async function (
+    this: PopupMenuInfo,
+  ) {
+    await new Promise<void>((resolve) => answers.push(resolve))
+    return original.call(this)
+  })
+  const [first, second, third] = topRows() as [string, string, string]
+  for (const id of [first, first, second]) await userEvent.click(part(id, '.kesto-icon-btn'))
+  await expect.poll(() => answers.length).toBe(2)
+  for (const answer of answers) answer()
+  await expect.poll(() => openMenus().length).toBe(1)
+  expect(openMenus()).toEqual([part(second, '.drop-menu')])
+
+  // A box is switched beside an open menu; a title closes it.
+  await userEvent.click(part(second, '.checkbox'))
+  expect(openMenus()).toHaveLength(1)
+  await userEvent.click(part(first, '.div-content'))
+  expect(openMenus()).toHaveLength(0)
+
+  // After a failure the next click tries again.
+  vi.spyOn(PopupMenuInfo, 'create').mockRejectedValueOnce(new Error('no'))
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await userEvent.click(part(third, '.kesto-icon-btn'))
+  const loading = part(third, '.kesto-loading-indicator')
+  await expect.poll(() => loading.style.display).toBe('none')
+  vi.mocked(PopupMenuInfo.prototype.getDeniedItems).mockRestore()
+  await openMenu(third)
+})
+
+test('the slider changes the layer while it is dragged, and stays open', async () => {
+  const { map } = await open('demonstration')
+  const layer = map.getLayer('projects') as FeatureLayer
+  layer.setOpacity(0.4)
+  const menu = await openMenu('projects')
+  await choose(menu, 'transparency')
+  const slider = menu.querySelector('input')!
+  expect(slider.valueAsNumber).toBe(60)
+  await userEvent.dragAndDrop(slider, document.body, {
+    sourcePosition: { x: slider.offsetWidth * 0.6, y: 12 },
+    targetPosition: { x: 5, y: 600 },
+  })
+  expect([layer.opacity, slider.offsetHeight > 0]).toEqual([1, true])
+  await choose(menu, 'transparency')
+  expect([slider.offsetHeight, openMenus()]).toEqual([0, [menu]])
+})
+
+test('zooms to a layer, switches its pop-ups and opens it in the attribute table', async () => {
+  const { map } = await open('demonstration', { tables: [{ id: 'table' }] })
+  const layer = map.getLayer('projects') as FeatureLayer
+  const template = layer.infoTemplate
+  await choose(await openMenu('projects'), 'controlPopup')
+  expect(layer.infoTemplate).toBeNull()
+  const menu = await openMenu('projects')
+  expect(menu.querySelector('[itemId="controlPopup"]')!.textContent).toBe('Enable Pop-up')
+  await choose(menu, 'controlPopup')
+  await expect.poll(() => layer.infoTemplate).toBe(template)
+
+  const published: unknown[] = []
+  const handle = topic.subscribe('publishData', (_name, _id, data) => published.push(data))
+  await choose(await openMenu('projects'), 'table')
+  await expect.poll(() => published).toMatchObject([{ target: 'AttributeTable', layer: { id: 'projects' } }])
+  handle.remove()
+
+  await map.setLevel(2)
+  await choose(await openMenu('projects'), 'zoomto')
+  await expect.poll(() => map.getLevel()).toBeGreaterThan(10)
+})
+
+test('lists only the operational layers of a map that was made without a web map', async () => {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 600px; height: 600px'
+  freshPage().append(box)
+  const map = new CorvaneMap(box)
+  const layers = Object.entries({ base: 'Light', 'cities of.the: world': 'World' }).map(([id, service]) =>
+    Object.assign(new OrluneDynamicMapServiceLayer(`${server}/${service}/MapServer`, { id }), {
+      isOperationalLayer: id !== 'base',
+    }),
+  )
+  map.addLayers(layers)
+  await expect.poll(() => layers.every((layer) => layer.loaded)).toBe(true)
+  place(map, { config: { contextMenu: {} } })
+  await expect.poll(topRows).toEqual(['cities of.the: world'])
+  // Nothing to unfold to, and nothing to choose.
+  expect(part('cities of.the: world_0', '.kesto-icon-btn').offsetParent).toBeNull()
+  expect(rowOf('cities of.the: world_0').hasAttribute('aria-expanded')).toBe(false)
+})

@@ -1,0 +1,96 @@
+import type BaseWidget from 'kesto/BaseWidget'
+import CheckBox from 'kesto/controls/CheckBox'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import Control from 'toolkit/Control'
+import { toElement } from 'toolkit/template'
+import type { LayerListConfig } from './LayerListConfig'
+import PopupMenu from './PopupMenu'
+
+const template = `
+<tr class="kesto-widget-row layer-row" role="treeitem" tabindex="-1">
+  <td class="col col1" role="none">
+    <div class="showLegend-div"><i class="showLegend-image"></i></div>
+    <div class="div-select" data-attach-point="select"></div>
+    <div class="noLegend-div"><i class="noLegend-image"></i></div>
+  </td>
+  <td class="col col2" role="none"><div class="div-content" data-attach-point="content"></div></td>
+  <td class="col col3" role="none"><div class="layers-list-popupMenu-div" data-attach-point="menu"></div></td>
+</tr>`
+
+const contentTemplate =
+  '<tr role="none"><td colspan="3" role="none"><table class="layer-sub-node" role="group"></table></td></tr>'
+
+export interface RowOptions {
+  layerInfo: LayerInfo
+  /** 0 for the top layers. */
+  depth: number
+  layerListWidget: BaseWidget
+  config: LayerListConfig
+}
+
+/** A layer in the list: its own row, and one below it for what it unfolds to. */
+export default class LayerRow extends Control {
+  readonly layerInfo: LayerInfo
+  readonly menu: PopupMenu
+  readonly contentNode = toElement(contentTemplate)
+  readonly subNode = this.contentNode.querySelector('table')!
+  private checkBox?: CheckBox
+
+  constructor({ layerInfo, depth, layerListWidget, config }: RowOptions) {
+    super({ template })
+    this.layerInfo = layerInfo
+    const { domNode, contentNode } = this
+    const { id, title = '' } = layerInfo
+    domNode.setAttribute('layerTrNodeId', id)
+    contentNode.setAttribute('layerContentTrNodeId', id)
+    for (const node of [domNode, contentNode]) node.style.setProperty('--depth', String(depth))
+    domNode.ariaLevel = String(depth + 1)
+    const content = this.attached('content')
+    content.textContent = content.title = domNode.ariaLabel = title
+
+    if (layerInfo.isTable || layerInfo.noLegend) {
+      domNode.classList.add(layerInfo.isTable ? 'table-row' : 'picture-row')
+    } else {
+      this.checkBox = this.own(new CheckBox().placeAt(this.attached('select')))
+      this.checkBox.boxNode.tabIndex = -1
+      this.checkBox.boxNode.ariaLabel = title
+      this.followVisibility()
+    }
+    const box = layerListWidget.domNode.parentElement
+    this.menu = this.own(new PopupMenu({ _layerInfo: layerInfo, box, layerListWidget, _config: config }))
+    this.menu.placeAt(this.attached('menu'))
+    this.menu.btnNode.tabIndex = -1
+  }
+
+  /** The box tells the layer's own state; a pale one is checked in vain, as something above it is off. */
+  followVisibility(): void {
+    const { layerInfo, checkBox, domNode } = this
+    if (!checkBox) return
+    checkBox.setValue(layerInfo.isVisible())
+    domNode.ariaChecked = String(checkBox.checked)
+    domNode.classList.toggle('parent-hidden', layerInfo.parentLayerInfo?.isShowInMap() === false)
+  }
+
+  get isChecked(): boolean {
+    return !!this.checkBox?.checked
+  }
+
+  press(): void {
+    this.checkBox?.boxNode.click()
+  }
+
+  /** Folded or not; null where there is nothing to unfold. */
+  get isUnfolded(): boolean | null {
+    const { ariaExpanded } = this.domNode
+    return ariaExpanded === null ? null : ariaExpanded === 'true'
+  }
+
+  set isUnfolded(isUnfolded: boolean) {
+    this.domNode.ariaExpanded = String(isUnfolded)
+  }
+
+  /** The row whose keys are heard, and which the tab key comes to. */
+  set isCurrent(isCurrent: boolean) {
+    this.domNode.tabIndex = this.menu.btnNode.tabIndex = isCurrent ? 0 : -1
+  }
+}

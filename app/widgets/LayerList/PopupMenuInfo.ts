@@ -1,0 +1,125 @@
+import type Extent from 'corvane/geometry/Extent'
+import type CorvaneMap from 'corvane/map'
+import type { WidgetElement } from 'kesto/AppConfig'
+import type BaseWidget from 'kesto/BaseWidget'
+import type { DropMenuItem } from 'kesto/controls/DropMenu'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import type { DeniedItem } from './deniedItems'
+import type LayerListView from './LayerListView'
+import { itemsOf } from './menuItems'
+
+export interface MenuClick {
+  itemKey: string
+  extraData?: Record<string, unknown>
+  layerListWidget: BaseWidget
+  layerListView: LayerListView
+}
+
+/** Milliseconds that a menu waits for what a service says of its layer. */
+const patience = 2000
+
+/** What the menu of one layer offers at the moment, and does. */
+export default class PopupMenuInfo {
+  static async create(layerInfo: LayerInfo, layerListWidget: BaseWidget): Promise<PopupMenuInfo> {
+    return new PopupMenuInfo(layerInfo, layerListWidget)
+  }
+
+  constructor(
+    private readonly layerInfo: LayerInfo,
+    private readonly widget: BaseWidget,
+  ) {}
+
+  getDisplayItems(): DropMenuItem[] {
+    return itemsOf(this.layerInfo, this.widget.nls, this.widget.appConfig.portalUrl)
+  }
+
+  async getDeniedItems(): Promise<DeniedItem[]> {
+    const { layerInfo } = this
+    const keys = this.getDisplayItems().map(({ key }) => key)
+    const ask = <T>(key: string, question: () => Promise<T>) =>
+      keys.includes(key) ? inTime(question()) : null
+    const [hasExtent, template, table] = await Promise.all([
+      ask('zoomto', () => this.hasExtent()),
+      ask('controlPopup', () => layerInfo.loadInfoTemplate()),
+      this.attributeTable ? ask('table', () => layerInfo.getSupportTableInfo()) : null,
+    ])
+    const isForTable = table?.isSupportedLayer && table.isSupportQuery && !table.otherReasonCanNotSupport
+    const can: Record<string, boolean> = {
+      zoomto: !!hasExtent,
+      controlPopup: !!template,
+      moveup: !layerInfo.isFirst,
+      movedown: !layerInfo.isLast,
+      table: !!isForTable,
+    }
+    const denied = Object.keys(can).filter((key) => !can[key])
+    return denied.map((key) => {
+      const isMissing = key === 'table' && !this.attributeTable
+      return { key, denyType: isMissing ? 'hidden' : 'disable' }
+    })
+  }
+
+  onPopupMenuClick({ itemKey, extraData, layerListView }: MenuClick): { closeMenu: boolean } {
+    const { layerInfo } = this
+    if (itemKey === 'zoomto') void this.zoomTo()
+    else if (itemKey === 'controlPopup') this.switchPopup()
+    else if (itemKey === 'moveup') layerListView.moveUpLayer(layerInfo.id)
+    else if (itemKey === 'movedown') layerListView.moveDownLayer(layerInfo.id)
+    else if (itemKey === 'table') void this.openTable()
+    else if (itemKey === 'transparencyChanged') layerInfo.setOpacity(1 - Number(extraData?.['newTransValue']))
+    // The links of "url" are followed by the browser.
+    return { closeMenu: itemKey !== 'transparencyChanged' }
+  }
+
+  /** Most layers know theirs, but it may take a service to bring it into the map's reference system. */
+  private async hasExtent(): Promise<boolean> {
+    const { layerObject, originOperLayer } = this.layerInfo
+    if (originOperLayer.mapService || ('fullExtent' in layerObject && layerObject.fullExtent)) return true
+    return !!(await this.layerInfo.getExtent())?.length
+  }
+
+  private async zoomTo(): Promise<void> {
+    try {
+      const [extent] = (await this.layerInfo.getExtent()) ?? []
+      if (extent) show(extent, this.widget.map)
+    } catch (error) {
+      console.error(error)
+    }
+  }
+
+  private switchPopup(): void {
+    if (this.layerInfo.controlPopupInfo.enablePopup) this.layerInfo.disablePopup()
+    else this.layerInfo.enablePopup()
+  }
+
+  /** The application's attribute table, if it has one. */
+  private get attributeTable(): WidgetElement | undefined {
+    const tables = this.widget.appConfig.getConfigElementsByName('AttributeTable') as WidgetElement[]
+    return tables.find(({ visible }) => visible !== false)
+  }
+
+  private async openTable(): Promise<void> {
+    const { layerInfo, widget, attributeTable } = this
+    if (!attributeTable) return
+    try {
+      await widget.openWidgetById(attributeTable.id)
+      widget.publishData({ target: 'AttributeTable', layer: layerInfo, url: layerInfo.getUrl() })
+    } catch (error) {
+      console.error(error)
+    }
+  }
+}
+
+/** Nothing, where the answer doesn't come soon or is an error. */
+function inTime<T>(answer: Promise<T>): Promise<T | null> {
+  const late = new Promise<null>((resolve) => setTimeout(() => resolve(null), patience))
+  return Promise.race([answer, late]).catch((error) => {
+    console.error(error)
+    return null
+  })
+}
+
+/** A single place has no size to fit into the map. */
+function show(extent: Extent, map: CorvaneMap): void {
+  if (extent.getWidth() || extent.getHeight()) void map.setExtent(extent, true)
+  else void Promise.all([map.zoomBy(4), map.centerAt(extent.getCenter())])
+}

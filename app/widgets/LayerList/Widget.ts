@@ -1,0 +1,103 @@
+import type Layer from 'corvane/layers/layer'
+import BaseWidget from 'kesto/BaseWidget'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import { titleOf } from 'kesto/LayerInfos/LayerInfoWithLayers'
+import type { LayerListConfig } from './LayerListConfig'
+import LayerListView from './LayerListView'
+
+/** Lists the map's layers and tables, to switch, unfold, order and more. */
+export default class Widget extends BaseWidget {
+  static override baseClass = 'kesto-widget-layerList'
+
+  declare config: LayerListConfig
+  operLayerInfos: LayerInfos | null = null
+  layerListView: LayerListView | null = null
+  #frame = 0
+
+  override startup(): void {
+    super.startup()
+    void this.findLayers()
+  }
+
+  /** What was changed while nobody saw the list is drawn now. */
+  override onOpen(): void {
+    if (!this.layerListView) this.showLayers()
+  }
+
+  override destroy(): void {
+    this._clearLayers()
+    super.destroy()
+  }
+
+  private async findLayers(): Promise<void> {
+    const { map } = this
+    const itemInfo = map.itemId ? map.itemInfo : this._obtainMapLayers()
+    try {
+      const model = await LayerInfos.getInstance(map, itemInfo)
+      if (this.destroyed) return
+      this.operLayerInfos = model
+      this._refresh()
+      this.bindEvents(model)
+    } catch (error) {
+      console.error(error)
+    }
+  }
+
+  /** The record of a web map, for a map that was made without one. */
+  _obtainMapLayers() {
+    const layersOf = (ids: string[]) => ids.map((id) => this.map.getLayer(id) as ConfiguredLayer)
+    const [graphics, others] = [layersOf(this.map.graphicsLayerIds), layersOf(this.map.layerIds)]
+    const isOperational = (layer: ConfiguredLayer) => !!layer.isOperationalLayer
+    const operationalLayers = [...graphics, ...others]
+      .filter(isOperational)
+      .map((layer) => ({ layerObject: layer, title: titleOf(layer), id: layer.id || ' ' }))
+    const baseMapLayers = others
+      .filter((layer) => !isOperational(layer))
+      .map((layer) => ({ layerObject: layer, id: layer.id }))
+    return { itemData: { baseMap: { baseMapLayers }, operationalLayers } }
+  }
+
+  private bindEvents(model: LayerInfos): void {
+    for (const type of ['layerInfosChanged', 'tableInfosChanged', 'updated'] as const)
+      this.own(model.on(type, () => this.refreshSoon()))
+    for (const type of ['layerInfosIsVisibleChanged', 'layerInfosIsShowInMapChanged'] as const) {
+      this.own(
+        model.on(type, ({ changedLayerInfos }) => this.layerListView?.followVisibility(changedLayerInfos)),
+      )
+    }
+  }
+
+  showLayers(): void {
+    const { operLayerInfos, config } = this
+    if (!operLayerInfos) return
+    const view = new LayerListView({ operLayerInfos, layerListWidget: this, config })
+    this.layerListView = view.placeAt(this.attached('layerListBody'))
+    this.attached('emptyNode').hidden = view.rows.length > 0
+  }
+
+  _clearLayers(): void {
+    this.layerListView?.destroy()
+    this.layerListView = null
+  }
+
+  /** Layers often come in a row; they are drawn together, and not while a menu is in use. */
+  private refreshSoon(): void {
+    this.#frame ||= requestAnimationFrame(() => {
+      this.#frame = 0
+      if (this.destroyed) return
+      const menu = this.layerListView?.currentPopupMenu
+      if (menu?.state === 'opened') menu.once('onCloseMenu', () => this.refreshSoon())
+      else this._refresh()
+    })
+  }
+
+  _refresh(): void {
+    const hadFocus = !!this.layerListView?.domNode.contains(document.activeElement)
+    this._clearLayers()
+    if (this.state === 'closed') return
+    this.showLayers()
+    if (hadFocus) this.layerListView?.focus()
+  }
+}
+
+type ConfiguredLayer = Layer & { isOperationalLayer?: boolean }

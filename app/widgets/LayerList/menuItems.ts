@@ -1,0 +1,84 @@
+import type { DropMenuItem } from 'kesto/controls/DropMenu'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import portalUrlUtils from 'kesto/portalUrlUtils'
+import { safeUrl } from 'kesto/utils/links'
+import make from 'kesto/utils/make'
+import type { Texts } from 'toolkit/i18n'
+
+const order = [
+  ...['zoomto', 'transparency', 'separator', 'controlPopup', 'separator', 'moveup', 'movedown'],
+  ...['separator', 'table', 'separator', 'url'],
+]
+
+const texts: Record<string, string> = {
+  zoomto: 'itemZoomTo',
+  transparency: 'itemTransparency',
+  controlPopup: 'enablePopup',
+  moveup: 'itemMoveUp',
+  movedown: 'itemMoveDown',
+  table: 'itemToAttributeTable',
+}
+
+/** Layers that are read from one file. */
+const fileClasses = ['KMLLayer', 'GeoRSSLayer', 'CSVLayer'].map((name) => `corvane.layers.${name}`)
+
+/** What can be done with a layer of its kind; for some that is nothing. */
+export function itemsOf(layerInfo: LayerInfo, nls: Texts, portalUrl = ''): DropMenuItem[] {
+  const { isTable, originOperLayer } = layerInfo
+  const { mapService, wms, selfType } = originOperLayer
+  // These are drawn in one picture with others.
+  const isPart = !!(mapService || wms)
+  const isFeatures = !isTable && !wms && layerInfo.isLeaf()
+  const links = wms ? [] : linksOf(layerInfo, nls, portalUrl)
+  const offered: Record<string, boolean> = {
+    zoomto: !isTable && (!isPart || selfType === 'mapservice_dynamic'),
+    transparency: !isTable && !isPart,
+    controlPopup: isFeatures,
+    moveup: layerInfo.isRootLayer(),
+    movedown: layerInfo.isRootLayer(),
+    table: isTable || isFeatures,
+    url: links.length > 0,
+  }
+  return order
+    .filter((key) => key === 'separator' || offered[key])
+    .map((key) => ({ key, label: key === 'url' ? links.join('') : String(nls[texts[key] ?? ''] ?? '') }))
+}
+
+/** Links to what is known of a layer elsewhere, as markup. */
+function linksOf(layerInfo: LayerInfo, nls: Texts, portalUrl: string): string[] {
+  const { layerObject, originOperLayer } = layerInfo
+  // What stands in a file or a collection is known by that.
+  if (originOperLayer.collection) return []
+  const isFile = fileClasses.includes(layerObject.declaredClass ?? '')
+  const isWMS = layerObject.declaredClass === 'corvane.layers.WMSLayer'
+  const url = webAddress(layerInfo.getUrl())
+  if (url && isWMS) {
+    url.searchParams.set('service', 'WMS')
+    url.searchParams.set('request', 'GetCapabilities')
+  }
+  const { itemId } = originOperLayer
+  const item = itemId ? webAddress(portalUrlUtils.getItemDetailsPageUrl(portalUrl, itemId)) : null
+  return [
+    isFile ? null : link(url, nls['itemDesc']),
+    link(item, nls['itemShowItemDetails']),
+    isFile ? link(url, nls['itemDownload']) : null,
+  ].filter((markup) => markup !== null)
+}
+
+function webAddress(address?: string): URL | null {
+  const safe = safeUrl(address)
+  const url = safe ? new URL(safe, document.baseURI) : null
+  return url && /^https?:$/.test(url.protocol) ? url : null
+}
+
+function link(url: URL | null, textContent: unknown): string | null {
+  if (!url) return null
+  const properties = {
+    href: url.href,
+    target: '_blank',
+    textContent: String(textContent),
+    role: 'menuitem',
+    tabIndex: -1,
+  }
+  return make('a', 'menu-item-description', properties).outerHTML
+}

@@ -1,0 +1,118 @@
+import LegendControl from 'corvane/controls/Legend'
+import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import freshPage from 'kesto/testPage'
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import defaults from './config.json'
+import settingNls from './setting/nls/strings.json'
+import Setting from './setting/Setting'
+import settingTemplate from './setting/Setting.html?raw'
+import Widget from './Widget'
+import templateString from './Widget.html?raw'
+
+const server = `${inject('services')}/server/rest/services`
+const service = (id: string, name: string, more: object = {}) => ({
+  ...{ id, title: id, url: `${server}/${name}/MapServer`, layerType: 'OrluneMapServiceLayer' },
+  ...more,
+})
+const symbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [200, 0, 0, 255], size: 9 }
+const sketch = (id: string, more: object = {}) => ({
+  ...{ id, title: id, ...more },
+  layerDefinition: {
+    geometryType: 'corvaneGeometryPoint',
+    drawingInfo: { renderer: { type: 'simple', symbol } },
+  },
+})
+
+let widget: Widget
+afterEach(() => {
+  vi.restoreAllMocks()
+  widget?.destroy()
+  widget?.map.destroy()
+})
+
+async function open(webMap: object, config: Record<string, unknown> = structuredClone(defaults)) {
+  const [box, frame] = [document.createElement('div'), document.createElement('div')]
+  box.style.cssText = 'width: 600px; height: 300px'
+  freshPage().append(box, frame)
+  const { map, itemInfo } = await orluneUtils.createMap(webMap as WebMapJSON, box)
+  Object.assign(map, { itemInfo })
+  widget = new Widget({ templateString, map, config })
+  frame.append(widget.domNode)
+  widget.startup()
+}
+
+const titles = () =>
+  [...widget.domNode.querySelectorAll<HTMLElement>('.corvaneLegendServiceLabel')]
+    .filter((element) => element.checkVisibility())
+    .map(({ textContent }) => textContent)
+
+it('shows the operational layers, but for those that the web map keeps out, however often it is built', async () => {
+  const config = structuredClone(defaults)
+  await open(
+    {
+      baseMap: { baseMapLayers: [service('base', 'Atlas')] },
+      operationalLayers: [
+        service('planning', 'Planning/LandAndBuildings', { layers: [{ id: 7, showLegend: false }] }),
+        service('world', 'World', { showLegend: false }),
+        service('states', 'UnitedStates'),
+        { id: 'notes', title: 'Notes', showLegend: false, featureCollection: { layers: [sketch('note')] } },
+        {
+          id: 'drawn',
+          title: 'Drawn',
+          featureCollection: { layers: [sketch('seen'), sketch('unseen', { showLegend: false })] },
+        },
+      ],
+    },
+    config,
+  )
+  const all = ['seen', 'states', 'planning']
+  await expect.poll(titles).toEqual(all)
+  expect(widget.domNode.textContent).not.toContain('Zoning')
+  // The map stays out of what is saved.
+  expect(config).toEqual(defaults)
+
+  const model = await LayerInfos.getInstance(widget.map, widget.map.itemInfo)
+  model.getLayerInfoById('states')!.setTopLayerVisible(false)
+  await expect.poll(titles).toEqual(['seen', 'planning'])
+  model.getLayerInfoById('states')!.setTopLayerVisible(true)
+  await expect.poll(titles).toEqual(all)
+  const ids = [...widget.domNode.querySelectorAll('[id]')].map(({ id }) => id)
+  expect(new Set(ids).size).toBe(ids.length)
+
+  for (const id of ['planning', 'states', 'seen']) widget.map.getLayer(id)!.hide()
+  await expect.poll(titles).toEqual([])
+  const message = widget.domNode.querySelector('.corvaneLegendMsg')!
+  expect([message.textContent, message.checkVisibility()]).toEqual(['No legend', true])
+})
+
+it('tells when the layer model fails, and builds nothing once it is gone', async () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const model = vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No layers today'))
+  await open({ operationalLayers: [] })
+  await expect.poll(() => document.querySelector('.kesto-message')?.textContent).toContain('No layers today')
+  expect(error).toHaveBeenCalled()
+  expect(widget.legend).toBeNull()
+
+  model.mockRestore()
+  widget.startup()
+  widget.destroy()
+  await LayerInfos.getInstance(widget.map, widget.map.itemInfo)
+  expect(widget.legend).toBeNull()
+})
+
+it('keeps in its settings what it does not know', () => {
+  const config = { other: 1, legend: { arrangement: LegendControl.ALIGN_RIGHT, respectVisibility: false } }
+  const page = new Setting({ templateString: settingTemplate, nls: settingNls, config })
+  page.startup()
+  expect(page.selectArrangement.selectedOptions[0]!.textContent).toBe('Align Right')
+  page.respectCurrentMapScale.check()
+  expect(page.getConfig()).toEqual({
+    other: 1,
+    legend: { arrangement: 1, respectVisibility: false, autoUpdate: false, respectCurrentMapScale: true },
+  })
+  page.setConfig({})
+  page.selectArrangement.value = '0'
+  expect(page.getConfig()['legend']).toMatchObject({ arrangement: 0, autoUpdate: false })
+  page.destroy()
+})

@@ -1,0 +1,18 @@
+// Makes the pictures that configurations name of the icons as they are drawn: node scripts/icons.mjs
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createCanvas, loadImage } from '@napi-rs/canvas'
+
+const app = new URL('../app/', import.meta.url)
+/** They show at half this size, so that they are sharp on any screen. */
+const size = 48
+
+for (const file of readdirSync(app, { recursive: true })) {
+  if (!/images\/[\w-]+\.svg$/.test(file)) continue
+  const drawing = readFileSync(new URL(file, app), 'utf8')
+  // Icons stand on a square of 24; what stands on another is used as it is.
+  if (!drawing.includes('viewBox="0 0 24 24"')) continue
+  const sized = drawing.replace('<svg ', `<svg width="${size}" height="${size}" `)
+  const canvas = createCanvas(size, size)
+  canvas.getContext('2d').drawImage(await loadImage(Buffer.from(sized)), 0, 0, size, size)
+  writeFileSync(new URL(file.replace(/svg$/, 'png'), app), canvas.toBuffer('image/png'))
+}

@@ -1,0 +1,51 @@
+/**
+ * A theme's layout with the application's own widgets in it. What the layout has a place for goes there, with
+ * the settings that it was given. Tools go into the theme's menu; where it has none, into the free places.
+ */
+export default function furnish(layoutConfig, live) {
+  const layout = structuredClone(layoutConfig)
+  const { widgetOnScreen, widgetPool } = live.getCleanConfig()
+  const places = layout.widgetOnScreen.widgets
+  const placed = (widgetOnScreen.widgets ?? []).filter(({ uri }) => uri)
+  const { widgets: pool = [], groups = [] } = widgetPool
+
+  const menu = places.find(isMenu)
+  // Every theme's menu opens the groups as it was set for one of them.
+  if (menu) menu.config = placed.find(isMenu)?.config
+  for (const place of places) {
+    const own = placed.find(({ uri }) => uri === place.uri)
+    if (own) Object.assign(place, own, { position: place.position })
+  }
+
+  const others = placed.filter(({ uri }) => !isMenu({ uri }) && !places.some((place) => place.uri === uri))
+  if (!menu) {
+    const inOrder = [...pool, ...groups].sort((a, b) => a.index - b.index)
+    fill(places, [...others, ...inOrder.flatMap((entry) => entry.widgets ?? [entry])])
+    return layout
+  }
+  const isTool = ({ id, closeable }) => closeable || live.getConfigElementById(id).inPanel !== false
+  // The application takes over the pool that the author made, not what came with a theme.
+  const taken = [...pool.filter((tool) => !tool.isPreconfiguredInTheme), ...groups.flatMap((g) => g.widgets)]
+  const tools = [...others.filter(isTool), ...pool].filter((tool) => !isIn(taken, tool))
+  layout.widgetPool = { ...layout.widgetPool, widgets: tools }
+  fill(
+    places,
+    others.filter((widget) => !isTool(widget)),
+  )
+  return layout
+}
+
+function fill(places, widgets) {
+  const waiting = widgets.filter((widget, i) => !isIn(widgets.slice(0, i), widget))
+  for (const place of places.filter(({ uri }) => !uri)) {
+    const { id: _id, ...widget } = waiting.shift() ?? {}
+    Object.assign(place, widget, { position: place.position })
+  }
+}
+
+/** The same widget may be there twice, for two tasks. */
+const isIn = (widgets, tool) => widgets.some((widget) => taskOf(widget) === taskOf(tool))
+const taskOf = ({ uri, label, config }) => JSON.stringify([uri, label, config])
+
+/** A theme's header shows the pool. */
+const isMenu = ({ uri }) => /^themes\/.*Controller\/Widget$/.test(uri)

@@ -1,0 +1,55 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { inPage, openApplication, phone } from './openPage'
+
+const angular = { isGeographicCS: true, isGeographicUnit: true, defaultUnit: 'DEGREE', unitRate: 1 }
+const linear = { isProjectedCS: true, isProjectUnit: true, defaultUnit: 'METER', unitRate: 1 }
+const spatialReferences = [
+  { wkid: 4326, label: 'WGS 84', outputUnit: 'DEGREE_MINUTE_SECONDS', options: angular },
+  { wkid: 32614, label: 'UTM zone 14N', outputUnit: 'METER', options: linear },
+]
+const config = {
+  pfbVersion: '2.0',
+  portalUrl: '/portal',
+  theme: { name: 'BillboardTheme' },
+  map: { itemId: 'demonstration' },
+  widgetOnScreen: {
+    widgets: [
+      {
+        uri: 'widgets/Coordinate/Widget',
+        position: { left: 10, bottom: 40, relativeTo: 'map' },
+        config: { spatialReferences },
+      },
+    ],
+  },
+}
+
+const readout = (page: Page, hasText: string | RegExp) => page.locator('.coordinate-info', { hasText })
+
+test('a place is read under the pointer, and with a click in the grid of the country', async () => {
+  const { page, errors, asked } = await openApplication('', { config })
+  await readout(page, 'Move mouse to get coordinates').waitFor()
+  const before = asked.length
+  await page.mouse.move(500, 400)
+  await page.mouse.move(510, 400)
+  await readout(page, /40° \d\d′ \d\d\.\d{3}″ N\s+96° \d\d′ \d\d\.\d{3}″ W/).waitFor()
+  expect(asked.slice(before).filter((url) => url.includes('GeometryServer'))).toEqual([])
+
+  await page.getByRole('button', { name: 'Coordinate systems' }).press('Enter')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Click to enable' }).click()
+  await page.mouse.click(510, 400)
+  await readout(page, /69\d,\d{3}\.\d{3}\s+4,5\d\d,\d{3}\.\d{3} Meters/).waitFor()
+  expect(errors).toEqual([])
+})
+
+test('on a phone the middle of the map is told, and moves with it', async () => {
+  const { page, errors } = await openApplication('', { config, ...phone })
+  const middle = readout(page, /40° .* W/)
+  const before = await middle.textContent()
+  await inPage(page, 'await _viewerMap.panBy(0.3, 0)')
+  expect(await middle.textContent()).not.toBe(before)
+  expect(await page.getByRole('button', { name: 'Click to enable' }).count()).toBe(0)
+  expect(errors).toEqual([])
+})

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { inPage, openApplication, phone } from './openPage'
+
+const widget = (name: string, left: number) => ({
+  id: name,
+  uri: `widgets/${name}/Widget`,
+  position: { left, top: 7, relativeTo: 'map' },
+})
+
+const config = {
+  pfbVersion: '2.0',
+  portalUrl: '/portal',
+  title: 'Ground',
+  theme: { name: 'BillboardTheme', styles: ['default'], version: '2.0' },
+  map: { itemId: 'where-people-live', position: { left: 0, top: 0, right: 0, bottom: 0 } },
+  widgetOnScreen: {
+    panel: { uri: 'kesto/OnScreenWidgetPanel', position: { relativeTo: 'map' } },
+    widgets: [widget('BasemapGallery', 7), widget('Bookmark', 52)],
+  },
+  widgetPool: {},
+}
+
+test('another ground is two taps away, and so is another place', async () => {
+  const { page, errors } = await openApplication('', { config, ...phone })
+  await page.getByRole('button', { name: 'Basemap Gallery' }).tap()
+  const night = page.getByRole('link', { name: 'Night Lights' })
+  await night.tap()
+  await night.waitFor({ state: 'hidden' })
+  const lowest = 'return _viewerMap.getLayer(_viewerMap.layerIds[0]).url'
+  expect(await inPage(page, lowest)).toMatch(/\/Night\/MapServer$/)
+
+  await page.getByRole('button', { name: 'Bookmark', exact: true }).tap()
+  await page.getByRole('button', { name: 'Florida' }).tap()
+  const longitude = 'return Math.round(_viewerMap.extent.getCenter().getLongitude())'
+  await expect.poll(() => inPage(page, longitude)).toBe(-84)
+  expect(errors).toEqual([])
+})

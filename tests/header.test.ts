@@ -1,0 +1,99 @@
+import { expect, inject, test } from 'vitest'
+import { inPage, openApplication, phone } from './openPage'
+
+const sample = (id: string, name: string, label: string) => ({
+  id,
+  label,
+  uri: `widgets/samplewidgets/${name}/Widget`,
+})
+
+const config = {
+  pfbVersion: '2.0',
+  portalUrl: '/portal',
+  appId: 'mapping-application',
+  title: 'Trees',
+  links: [{ label: 'Town', url: 'https://example.com/' }],
+  theme: { name: 'FoldableTheme' },
+  map: { itemId: 'demonstration', position: { left: 0, top: 48, right: 0, bottom: 0 } },
+  widgetOnScreen: {
+    widgets: [
+      {
+        id: 'header',
+        uri: 'themes/FoldableTheme/widgets/HeaderController/Widget',
+        position: { left: 0, top: 0, right: 0, height: 48, relativeTo: 'browser' },
+        config: { groupSetting: [{ label: 'Talk', type: 'dropDown' }] },
+      },
+    ],
+  },
+  widgetPool: {
+    panel: {
+      uri: 'themes/FoldableTheme/panels/FoldablePanel/Panel',
+      position: { right: 10, top: 10, width: 360 },
+    },
+    widgets: [sample('demo', 'Demo', 'Demo')],
+    groups: [
+      {
+        id: 'talk',
+        label: 'Talk',
+        widgets: [
+          sample('a', 'WidgetCommunication/WidgetA', 'Widget A'),
+          sample('b', 'WidgetCommunication/WidgetB', 'Widget B'),
+        ],
+      },
+    ],
+  },
+}
+
+test('a user signs in from the header, and out from a phone’s panel of links', async () => {
+  const { page, errors } = await openApplication('', { config })
+  const { username, password } = inject('accounts').viewer
+  const section = page.locator('.signin-section')
+  const [signIn] = await Promise.all([page.waitForEvent('popup'), section.getByText('Sign In').click()])
+  await signIn.fill('input[name="username"]', username)
+  await signIn.fill('input[name="password"]', password)
+  await signIn.press('input[name="password"]', 'Enter')
+  await section.getByText(username).waitFor()
+  expect(await section.getByText('Sign In').isVisible()).toBe(false)
+  const account = await section.getByText(username).getAttribute('href')
+  expect((await page.request.get(account!)).status()).toBe(200)
+  const icon = await page.getByRole('button', { name: 'Demo' }).boundingBox()
+  expect(icon).toMatchObject({ width: 48, height: 48, y: 0 })
+
+  await page.setViewportSize({ width: 300, height: 600 })
+  await page.getByRole('button', { name: 'Menu' }).click()
+  const panel = page.getByRole('dialog', { name: 'Trees' })
+  await panel.getByText(username).waitFor()
+  await panel.getByText('Sign Out').click()
+  await page.setViewportSize({ width: 1000, height: 600 })
+  await section.getByText('Sign In').waitFor()
+  expect(errors).toEqual([])
+})
+
+test('what is open stays open when the builder changes the header, also a widget of a menu', async () => {
+  const { page, errors } = await openApplication('', { config, ...phone })
+  await page.getByRole('button', { name: 'Talk' }).tap()
+  await page.getByRole('menuitem', { name: 'Widget A' }).tap()
+  await page.waitForSelector('#a_panel .kesto-widget')
+  await inPage(
+    page,
+    `const { default: topic } = await import('toolkit/topic')
+     const { default: ConfigManager } = await import('kesto/ConfigManager')
+     const element = ConfigManager.getInstance().getAppConfig().getConfigElementById('header')
+     element.config = { groupSetting: [] }
+     document.querySelector('#header').dataset.isOld = 'yes'
+     topic.publish('builder/widgetChanged', element)`,
+  )
+  await page.waitForSelector('#header:not([data-is-old]) .kesto-state-selected[title="Talk"]')
+  await page.waitForSelector('#a_panel .kesto-widget')
+  expect(await page.locator('.drop-triangle').count()).toBe(0)
+
+  // Another widget asks for one of the group, which now opens as a whole.
+  await inPage(
+    page,
+    `const { default: WidgetManager } = await import('kesto/WidgetManager')
+     await WidgetManager.getInstance().triggerWidgetOpen('b')`,
+  )
+  await page.waitForSelector('#talk_panel .kesto-widget >> nth=1')
+  await page.waitForSelector('#a_panel', { state: 'hidden' })
+  expect(errors).toEqual([])
+})

@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { inPage, openApplication, phone } from './openPage'
+
+const config = {
+  ...{ pfbVersion: '2.0', portalUrl: '/portal', theme: { name: 'BillboardTheme', styles: ['default'] } },
+  map: { itemId: 'demonstration', position: { left: 0, top: 0, right: 0, bottom: 0 } },
+  widgetOnScreen: {
+    panel: { uri: 'kesto/OnScreenWidgetPanel', position: { relativeTo: 'map' } },
+    widgets: [
+      { id: 'list', uri: 'widgets/LayerList/Widget', position: { left: 7, top: 7, relativeTo: 'map' } },
+    ],
+  },
+  widgetPool: {},
+}
+
+test('a thumb hides one layer and moves another', async () => {
+  const { page, errors } = await openApplication('', { config, ...phone })
+  await page.locator('.kesto-widget-onscreen-icon').tap()
+  await page.getByRole('treeitem').first().waitFor()
+  const names = () =>
+    page.locator('.layer-row[aria-level="1"]').evaluateAll((rows) => rows.map((row) => row.ariaLabel!))
+  const [first, second, ...others] = await names()
+
+  const land = page.getByRole('treeitem', { name: 'Land and Buildings', exact: true })
+  await land.getByRole('checkbox').tap()
+  await expect.poll(() => inPage(page, `return _viewerMap.getLayer('land').visible`)).toBe(false)
+  expect(await land.getAttribute('aria-checked')).toBe('false')
+
+  await page.getByRole('button', { name: second, exact: true }).tap()
+  await page.getByRole('menuitem', { name: 'Move up' }).tap()
+  await expect.poll(names).toEqual([second, first, ...others])
+  expect(errors).toEqual([])
+})

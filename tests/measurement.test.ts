@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest'
+import { inPage, openApplication, phone } from './openPage'
+
+const config = {
+  ...{ pfbVersion: '2.0', portalUrl: '/portal', theme: { name: 'BillboardTheme', styles: ['default'] } },
+  map: { itemId: 'demonstration', position: { left: 0, top: 0, right: 0, bottom: 0 } },
+  widgetOnScreen: {
+    panel: { uri: 'kesto/OnScreenWidgetPanel', position: { relativeTo: 'map' } },
+    widgets: [
+      { id: 'measure', uri: 'widgets/Measurement/Widget', position: { left: 7, top: 7, relativeTo: 'map' } },
+    ],
+  },
+  widgetPool: {},
+}
+const drawn = 'return _viewerMap.graphics.graphics.length'
+
+test('what is measured is read in the panel, and pop-ups wait until it is closed', async () => {
+  const { page, errors } = await openApplication('', { config })
+  const popup = page.locator('.corvanePopup')
+  await page.locator('.kesto-widget-onscreen-icon').click()
+  await page.getByRole('button', { name: 'Distance' }).click()
+  await page.mouse.click(700, 300)
+  await page.mouse.dblclick(900, 300)
+  await page
+    .getByRole('status')
+    .filter({ hasText: /\d\.\d\d Kilometers/ })
+    .waitFor()
+  await page.getByRole('combobox', { name: 'Unit' }).selectOption('Feet')
+  await page
+    .getByRole('status')
+    .filter({ hasText: /\d,\d{3}\.\d\d Feet/ })
+    .waitFor()
+  expect(await popup.isVisible()).toBe(false)
+  expect(await inPage(page, drawn)).toBe(3)
+
+  await page.locator('.close-btn').click()
+  await expect.poll(() => inPage(page, drawn)).toBe(0)
+  await page.mouse.click(700, 300)
+  await popup.waitFor()
+  expect(errors).toEqual([])
+})
+
+test('fingers measure an area', async () => {
+  const { page, errors } = await openApplication('', { config, ...phone })
+  await page.locator('.kesto-widget-onscreen-icon').tap()
+  await page.getByRole('button', { name: 'Area' }).tap()
+  for (const [x, y] of [[100, 100], [300, 100], [300, 300]]) await page.touchscreen.tap(x!, y!) // biome-ignore format: places
+  await page
+    .getByRole('status')
+    .filter({ hasText: /\d\.\d\d Sq Kilometers/ })
+    .waitFor()
+  expect(errors).toEqual([])
+})

@@ -1,0 +1,84 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { inPage, openApplication, phone } from './openPage'
+
+const demo = (i: number) => ({ id: `w${i}`, label: `Tool ${i}`, uri: 'widgets/samplewidgets/Demo/Widget' })
+const header = 'themes/PlateauTheme/widgets/HeaderController/Widget'
+
+const withTools = (count: number) => ({
+  pfbVersion: '2.0',
+  portalUrl: '/portal',
+  title: 'Trees',
+  about: 'widgets/About/Widget',
+  theme: { name: 'PlateauTheme', styles: ['default'] },
+  map: { itemId: 'demonstration', position: { left: 0, top: 48, right: 0, bottom: 0 } },
+  widgetOnScreen: {
+    widgets: [{ uri: header, position: { left: 0, top: 0, right: 0, height: 48, relativeTo: 'browser' } }],
+  },
+  widgetPool: {
+    panel: {
+      uri: 'themes/PlateauTheme/panels/FoldablePanel/Panel',
+      position: { top: 48, right: 0, bottom: 0, width: 360, relativeTo: 'browser' },
+    },
+    widgets: Array.from({ length: count }, (_, i) => demo(i)),
+  },
+})
+
+/** Left, top, right and bottom edge of an element on the page. */
+const edgesOf = (page: Page, selector: string) =>
+  page.$eval(selector, (element) => {
+    const { left, top, right, bottom } = element.getBoundingClientRect()
+    return [left, top, right, bottom].map(Math.round)
+  })
+
+test('the map makes room for the panel that fills the strip beside it, and takes it back', async () => {
+  const { page, errors } = await openApplication('', { config: withTools(3) })
+  const map = () => edgesOf(page, '#map')
+  await page.click('.icon-strip [title="Tool 0"]')
+  await page.waitForSelector('text=I am a demo widget.')
+  await expect.poll(map).toEqual([0, 48, 920, 800])
+  expect(await edgesOf(page, '#w0_panel')).toEqual([920, 48, 1280, 800])
+
+  const count = () => inPage<number>(page, 'return window.resizes')
+  await inPage(page, 'window.resizes = 0; _viewerMap.on("resize", () => window.resizes++)')
+  await page.click('#w0_panel .foldable-btn')
+  await expect.poll(map).toEqual([0, 48, 1280, 800])
+  await page.click('#w0_panel .foldable-btn')
+  await expect.poll(map).toEqual([0, 48, 920, 800])
+  await page.click('text=About')
+  await page.waitForSelector('.kesto-widget-about img')
+  await page.setViewportSize({ width: 1000, height: 700 })
+  await expect.poll(map).toEqual([0, 48, 640, 700])
+  await page.click('.close-btn:visible')
+  await expect.poll(map).toEqual([0, 48, 1000, 700])
+  // One for each change, and none for the panel that took the other's place.
+  expect(await count()).toBeLessThanOrEqual(5)
+  expect(errors).toEqual([])
+})
+
+test('on a phone a swipe turns the pages of tiles, and the map stands above the panel', async () => {
+  const { page } = await openApplication('', { config: withTools(16), ...phone })
+  await page.tap('.icon-strip [title="more"]')
+  const tile = (i: number) => page.locator(`.kesto-header-more-popup button[title="Tool ${i}"]`)
+  await tile(2).waitFor()
+  const touch = await page.context().newCDPSession(page)
+  const swipe = async (from: number, to: number) => {
+    const at = (x: number) => [{ x, y: 400 }]
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(from) })
+    for (const x of [(from + to) / 2, to])
+      await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(x) })
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  }
+  await swipe(100, 300)
+  await tile(2).waitFor()
+  await swipe(300, 100)
+  await tile(15).waitFor()
+  await swipe(300, 100)
+  expect(await tile(15).isVisible()).toBe(true)
+
+  await tile(15).click()
+  await page.waitForSelector('.icon-strip [title="Tool 15"]')
+  await page.waitForSelector('text=I am a demo widget.')
+  await expect.poll(() => edgesOf(page, '#map')).toEqual([0, 48, 390, 390])
+  expect(await edgesOf(page, '#w15_panel')).toEqual([0, 390, 390, 780])
+})

@@ -1,0 +1,98 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type { Frame, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { openApplication } from './openPage'
+
+const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
+
+const widget = (name: string) => ({ uri: `widgets/${name}/Widget` })
+const header = 'themes/FoldableTheme/widgets/HeaderController/Widget'
+const config = {
+  pfbVersion: '2.0',
+  portalUrl: '/portal',
+  title: 'Our town',
+  subtitle: 'and all that is in it',
+  links: [{ label: 'Town hall', url: 'https://example.com/' }],
+  theme: { name: 'FoldableTheme' },
+  map: { itemId: 'demonstration', position: { left: 0, top: 48, right: 0, bottom: 0 } },
+  widgetOnScreen: {
+    widgets: [
+      {
+        uri: header,
+        position: { left: 0, top: 0, right: 0, height: 48, relativeTo: 'browser' },
+        config: { groupSetting: [{ label: 'Talk', type: 'dropDown' }] },
+      },
+      { ...widget('ZoomSlider'), position: { left: 300, top: 300 } },
+    ],
+  },
+  widgetPool: {
+    widgets: [widget('LayerList'), widget('Legend')],
+    groups: [
+      {
+        label: 'Talk',
+        widgets: [
+          widget('samplewidgets/WidgetCommunication/WidgetA'),
+          widget('samplewidgets/WidgetCommunication/WidgetB'),
+        ],
+      },
+    ],
+  },
+}
+
+const themes = ['ZavazidOduTheme', 'BillboardTheme', 'PlateauTheme', 'DemoTheme', 'FoldableTheme']
+const tool = (title: string) => `:is(.icon-node, .kesto-widget-onscreen-icon)[title="${title}"]`
+
+test('every theme takes over the application as it is, and everybody can read all of its styles', async () => {
+  const { page, errors } = await openApplication('builder/', { config })
+  const frame = await frameWithMap(page)
+  await frame.waitForSelector(tool('Layer List'))
+  for (const theme of themes) {
+    await page.selectOption('#theme', theme)
+    await frame.click(tool('Layer List'))
+    await frame.waitForSelector('.kesto-panel >> text=Citizen Requests')
+    await frame.waitForSelector('.kesto-widget-zoomslider')
+    expect(await frame.evaluate('_viewerMap.itemId')).toBe('demonstration')
+    const hasHeader = !!(await frame.$('.kesto-widget-header-controller'))
+    if (hasHeader) {
+      await frame.waitForSelector('h1 >> text=Our town')
+      await frame.waitForSelector('a >> text=Town hall')
+      await frame.click(tool('Talk'))
+      await frame.waitForSelector('.kesto-drop-menu >> text=Widget B')
+    } else await frame.waitForSelector(tool('Widget B'))
+    await expectReadable(frame, theme, false)
+    for (const box of await page.locator('#styles input').all()) {
+      const style = await box.inputValue()
+      await changeStyle(frame, theme, style)
+      await expectReadable(frame, `${theme}, ${style}`, true)
+    }
+  }
+  expect(errors).toEqual([])
+}, 180_000)
+
+async function frameWithMap(page: Page): Promise<Frame> {
+  const frame = () => page.frame({ url: /mode=config/ })
+  await expect.poll(() => frame()?.evaluate('globalThis._viewerMap?.loaded'), { timeout: 30_000 }).toBe(true)
+  return frame()!
+}
+
+/** As the builder does it; a click there would close the menu here. */
+async function changeStyle(frame: Frame, theme: string, style: string): Promise<void> {
+  await frame.evaluate(
+    `import('toolkit/topic').then(({ default: topic }) => topic.publish('builder/styleChanged', { name: '${style}' }))`,
+  )
+  const sheet = `themes/${theme}/styles/${style}/style.css`
+  await frame.waitForFunction(`document.getElementById('theme_current_style')?.href.endsWith('${sheet}')`)
+}
+
+/** A change of style changes colours only. */
+async function expectReadable(frame: Frame, what: string, onlyColours: boolean): Promise<void> {
+  await frame.waitForFunction(
+    'document.getAnimations().every(({ effect }) => effect.getTiming().iterations === Infinity)',
+  )
+  const runOnly = onlyColours ? ['color-contrast'] : ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa']
+  await frame.evaluate(`globalThis.axe ?? (() => { ${checker} })()`)
+  const violations = await frame.evaluate(`axe.run({ runOnly: ${JSON.stringify(runOnly)} })
+    .then(({ violations }) => violations.flatMap(({ id, nodes }) => nodes.map(({ html, any }) => [id, html.slice(0, 150), any[0]?.message])))`)
+  expect(violations, what).toEqual([])
+}
