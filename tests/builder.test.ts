@@ -2,8 +2,21 @@ import type { Frame, Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import { openApplication } from './openPage'
 
+const config = {
+  pfbVersion: '2.0',
+  portalUrl: '/portal',
+  theme: { name: 'BillboardTheme' },
+  map: { itemId: 'demonstration' },
+  widgetOnScreen: {
+    widgets: [
+      { uri: 'widgets/samplewidgets/Demo/Widget', position: { left: 10, top: 10 } },
+      { uri: 'widgets/samplewidgets/WidgetCommunication/WidgetA/Widget', position: { left: 55, top: 10 } },
+    ],
+  },
+}
+
 test('the builder changes the running application, and keeps what was changed', async () => {
-  const { page, errors } = await openApplication('builder/')
+  const { page, errors } = await openApplication('builder/', { config })
   const application = page.frameLocator('#application')
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Demo"]').click()
   await application.locator('text=some configuration text').waitFor()
@@ -15,14 +28,14 @@ test('the builder changes the running application, and keeps what was changed', 
   // The panel was open, so it is open again, with the new configuration.
   await application.locator('text=This is configurable..[<b>mine</b>]').waitFor()
 
-  await page.selectOption('#style', 'red')
+  await page.check('#styles [value=red]')
   const titleColour = () =>
     application
       .locator('html')
       .evaluate((root) => getComputedStyle(root).getPropertyValue('--kesto-title-background'))
   await expect.poll(titleColour).toBe('#e83428')
 
-  await page.selectOption('#layout', 'layout3')
+  await page.check('#layouts [value=layout3]')
   const icon = application.locator('.kesto-widget-onscreen-icon[data-widget-name="Demo"]')
   await expect.poll(async () => (await icon.boundingBox())!.x).toBeGreaterThan(1000)
 
@@ -35,21 +48,25 @@ test('the builder changes the running application, and keeps what was changed', 
   const text = await (await download.createReadStream()).toArray()
   const saved = JSON.parse(Buffer.concat(text).toString())
   expect(saved.theme.styles[0]).toBe('red')
-  expect(saved.widgetOnScreen.widgets[0]).toMatchObject({ config: { configText: '<b>mine</b>' } })
-  expect(saved.widgetOnScreen.widgets[0]).not.toHaveProperty('manifest')
-  expect(saved.widgetOnScreen.widgets[1].visible).toBe(false)
+  const find = (name: string) =>
+    saved.widgetOnScreen.widgets.find((widget: { name?: string }) => widget.name === name)
+  expect(find('Demo')).toMatchObject({ config: { configText: '<b>mine</b>' } })
+  expect(find('Demo')).not.toHaveProperty('manifest')
+  expect(find('WidgetA').visible).toBe(false)
 
   await page.click('#preview')
   await frameWithMap(page, 'preview')
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Demo"]').waitFor()
 
-  // The theme's layout has places only; in the builder they are seen, with their numbers.
+  // Free places are seen in the builder only, with their numbers; the next widget takes the first.
   await page.click('#preview')
   await frameWithMap(page, 'config')
-  await page.dispatchEvent('#theme', 'change')
-  await application.locator('.kesto-widget-onscreen-icon').first().waitFor({ state: 'detached' })
   const places = application.locator('.kesto-widget-placeholder')
-  await expect.poll(async () => (await places.allInnerTexts()).join()).toBe('1,2,3,4,5,6')
+  await expect.poll(async () => (await places.allInnerTexts()).join()).toBe('1,2,3,4,5,6,7,8,9,10')
+  await page.fill('#uri', 'widgets/samplewidgets/Simple/Widget')
+  await page.click('#add')
+  await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Simple"]').waitFor()
+  await expect.poll(() => places.count()).toBe(9)
   expect(errors).toEqual([])
 })
 

@@ -16,7 +16,7 @@ const drawn = 'return _viewerMap.graphics.graphics.length'
 
 test('what is measured is read in the panel, and pop-ups wait until it is closed', async () => {
   const { page, errors } = await openApplication('', { config })
-  const popup = page.locator('.corvanePopup')
+  const popup = page.locator('.corvanePopupBox')
   await page.locator('.kesto-widget-onscreen-icon').click()
   await page.getByRole('button', { name: 'Distance' }).click()
   await page.mouse.click(700, 300)

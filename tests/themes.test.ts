@@ -49,9 +49,16 @@ test('every theme takes over the application as it is, and everybody can read al
   await frame.waitForSelector(tool('Layer List'))
   for (const theme of themes) {
     await page.selectOption('#theme', theme)
+    await frame.waitForSelector(`#theme_common_style[href*="/${theme}/"]`, { state: 'attached' })
     await frame.click(tool('Layer List'))
     await frame.waitForSelector('.kesto-panel >> text=Citizen Requests')
     await frame.waitForSelector('.kesto-widget-zoomslider')
+    const pictures = page.locator('#layouts img')
+    await expect
+      .poll(() =>
+        pictures.evaluateAll(`(all) => all.length > 1 && all.every(({ naturalWidth }) => naturalWidth)`),
+      )
+      .toBe(true)
     expect(await frame.evaluate('_viewerMap.itemId')).toBe('demonstration')
     const hasHeader = !!(await frame.$('.kesto-widget-header-controller'))
     if (hasHeader) {
@@ -67,7 +74,8 @@ test('every theme takes over the application as it is, and everybody can read al
       await expectReadable(frame, `${theme}, ${style}`, true)
     }
   }
-  expect(errors).toEqual([])
+  // A theme may be without texts, as one of these is.
+  expect(errors.filter((text) => !text.includes('404'))).toEqual([])
 }, 180_000)
 
 async function frameWithMap(page: Page): Promise<Frame> {
@@ -94,5 +102,5 @@ async function expectReadable(frame: Frame, what: string, onlyColours: boolean):
   await frame.evaluate(`globalThis.axe ?? (() => { ${checker} })()`)
   const violations = await frame.evaluate(`axe.run({ runOnly: ${JSON.stringify(runOnly)} })
     .then(({ violations }) => violations.flatMap(({ id, nodes }) => nodes.map(({ html, any }) => [id, html.slice(0, 150), any[0]?.message])))`)
-  expect(violations, what).toEqual([])
+  expect.soft(violations, what).toEqual([])
 }

@@ -1,4 +1,5 @@
 import Control from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
 import type BaseWidget from './BaseWidget'
 
 /** Holds one widget in a panel, and a loading indicator until the widget is there. */
@@ -39,6 +40,12 @@ export default class BaseWidgetFrame extends Control {
     this.loading = undefined
     this.containerNode.append(widget.domNode)
     this.resize()
+  }
+
+  /** The name that the style sheet shows above the widget. */
+  setLabel(label: string): void {
+    this.domNode.role = 'group'
+    this.domNode.ariaLabel = stripHTML(label)
   }
 
   /** What stands in the widget's place when it can't be loaded. */

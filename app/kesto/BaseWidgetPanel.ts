@@ -53,6 +53,8 @@ export default class BaseWidgetPanel extends Control {
     super({ texts: options, ...parts, baseClass: `kesto-panel kesto-container ${baseClass}` })
     Object.assign(this, options)
     this.domNode.id = this.id
+    // Long texts are scrolled by keyboard, too, where nothing in them takes the focus.
+    this.containerNode.tabIndex = 0
   }
 
   override startup(): void {
@@ -72,7 +74,13 @@ export default class BaseWidgetPanel extends Control {
     }
   }
 
+  /** Whether each widget's name stands above it. */
+  protected get tellsNames(): boolean {
+    return this.getAllWidgetConfigs().length > 1
+  }
+
   protected async loadInto(frame: BaseWidgetFrame, element: WidgetElement): Promise<BaseWidget | undefined> {
+    if (this.tellsNames) frame.setLabel(element.label ?? '')
     frame.setLoading(new LoadingIndicator())
     let widget: BaseWidget
     try {

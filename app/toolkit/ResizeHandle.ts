@@ -14,7 +14,7 @@ export default class ResizeHandle extends Control {
   #outline?: HTMLElement
 
   constructor(private options: Options) {
-    super({ template: '<div class="toolkit-resize-handle" tabindex="0" role="separator"></div>' })
+    super({ template: '<button type="button" class="toolkit-resize-handle"></button>' })
     this.domNode.ariaLabel = options.label ?? ''
     this.placeAt(options.target)
     this.listen(this.domNode, 'pointerdown', (event) => this.start(event))

@@ -40,19 +40,6 @@ export function shift(node: HTMLElement, x: number, y: number, duration: number)
   return play(node, { translate: [from, node.style.translate] }, duration)
 }
 
-/** Shows how an element came to its present place or height, which it has at once. */
-export function growFrom(
-  node: HTMLElement,
-  from: Partial<Record<'top' | 'height', number>>,
-  duration: number,
-): Fade {
-  const now = { top: node.offsetTop, height: node.offsetHeight }
-  const frames: Record<string, string[]> = {}
-  for (const name of ['top', 'height'] as const)
-    if (from[name] !== undefined) frames[name] = [`${from[name]}px`, `${now[name]}px`]
-  return play(node, frames, duration)
-}
-
 /** The element already has the styles of the end; the animation shows the road there. */
 function play(node: HTMLElement, frames: Record<string, string[]>, duration: number): Fade {
   if (duration <= 0 || matchMedia('(prefers-reduced-motion: reduce)').matches)

@@ -1,3 +1,6 @@
+/** How the menu opens groups, also after a theme that has no menu. */
+let menuSettings
+
 /**
  * A theme's layout with the application's own widgets in it. What the layout has a place for goes there, with
  * the settings that it was given. Tools go into the theme's menu; where it has none, into the free places.
@@ -10,8 +13,9 @@ export default function furnish(layoutConfig, live) {
   const { widgets: pool = [], groups = [] } = widgetPool
 
   const menu = places.find(isMenu)
-  // Every theme's menu opens the groups as it was set for one of them.
-  if (menu) menu.config = placed.find(isMenu)?.config
+  const oldMenu = placed.find(isMenu)
+  if (oldMenu) menuSettings = oldMenu.config
+  if (menu) menu.config = menuSettings
   for (const place of places) {
     const own = placed.find(({ uri }) => uri === place.uri)
     if (own) Object.assign(place, own, { position: place.position })

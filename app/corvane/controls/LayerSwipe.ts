@@ -9,6 +9,7 @@ import type CorvaneMap from '../map'
 import type { MapPointerEvent } from '../map'
 import jsapi from '../nls/jsapi'
 import _MapControl from './_MapControl'
+import arrowStep from './arrowStep'
 import { clipOf, firstPlace, kindOf, type SwipeKind } from './layerSwipe/places'
 
 export interface LayerSwipeOptions {
@@ -49,12 +50,6 @@ const template = `
   </div>
 </div>`
 
-const steps: Record<string, [x: number, y: number]> = {
-  ArrowLeft: [-1, 0],
-  ArrowRight: [1, 0],
-  ArrowUp: [0, -1],
-  ArrowDown: [0, 1],
-}
 /** Milliseconds in which a second click makes a double click. */
 const doubleClickTime = 300
 
@@ -265,15 +260,13 @@ export default class LayerSwipe extends _MapControl<Events> {
   }
 
   #press(event: KeyboardEvent): void {
-    const step = steps[event.key]
+    const step = arrowStep(event, 10)
     if (!step) return
-    event.preventDefault()
-    const pixels = event.shiftKey ? 50 : 10
     const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = this.#handle
     const { width, height } = this.map!
     this.#moveTo({
-      left: Math.max(0, Math.min(width - offsetWidth, offsetLeft + step[0] * pixels)),
-      top: Math.max(0, Math.min(height - offsetHeight, offsetTop + step[1] * pixels)),
+      left: Math.max(0, Math.min(width - offsetWidth, offsetLeft + step.x)),
+      top: Math.max(0, Math.min(height - offsetHeight, offsetTop + step.y)),
     })
     this.swipe()
   }

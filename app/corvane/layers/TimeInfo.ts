@@ -9,6 +9,8 @@ export interface TimeInfoJSON {
   timeReference?: { timeZone: string; respectsDaylightSaving: boolean } | null
   timeInterval?: number
   timeIntervalUnits?: string
+  /** Whether the data go on growing or changing. */
+  hasLiveData?: boolean
   exportOptions?: LayerTimeOptionsJSON | null
 }
 
@@ -34,6 +36,7 @@ export default class TimeInfo {
   timeReference: TimeInfoJSON['timeReference']
   timeInterval: number
   timeIntervalUnits: string
+  hasLiveData: boolean
   exportOptions: LayerTimeOptions | null
 
   constructor(json: TimeInfoJSON) {
@@ -44,6 +47,7 @@ export default class TimeInfo {
     this.timeReference = json.timeReference ?? null
     this.timeInterval = json.timeInterval ?? 0
     this.timeIntervalUnits = json.timeIntervalUnits ?? TimeInfo.UNIT_UNKNOWN
+    this.hasLiveData = json.hasLiveData ?? false
     this.exportOptions = json.exportOptions ? new LayerTimeOptions(json.exportOptions) : null
   }
 }

@@ -65,7 +65,7 @@ it('puts a chosen picture where the caret is', () => {
   page.editor!.area.focus()
   document.getSelection()!.collapse(text, 1)
   vi.spyOn(Date, 'now').mockReturnValue(1412759111499)
-  page.chooseImage!.button!.onImageChange(dot)
+  page.editor!.chooseImage.button!.onImageChange(dot)
   expect(page.getConfig().about!.aboutContent).toBe(
     `<p>a<img id="img_1412759111499" src="${dot}" alt="">b</p>`,
   )

@@ -1,4 +1,5 @@
 import BaseWidget from 'kesto/BaseWidget'
+import fitPictures from 'kesto/utils/fitPictures'
 import { sanitizeHTML } from 'toolkit/html'
 
 interface Config extends Record<string, unknown> {
@@ -29,11 +30,6 @@ export default class Widget extends BaseWidget {
   }
 
   _resizeContentImg(): void {
-    if (!this._hasContent) return
-    const width = this.customContentNode.clientWidth
-    // A panel that isn't shown has no width; pictures keep the one they had.
-    if (!width) return
-    for (const picture of this.customContentNode.querySelectorAll('img'))
-      picture.style.maxWidth = `${Math.max(0, width - 20)}px`
+    if (this._hasContent) fitPictures(this.customContentNode)
   }
 }

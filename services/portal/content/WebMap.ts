@@ -17,6 +17,8 @@ export default interface WebMap {
   layers: object[]
   tables?: object[]
   bookmarks?: object[]
+  /** How a time slider plays through the map. */
+  timeSlider?: object
   spatialReference?: object
 }
 

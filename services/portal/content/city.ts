@@ -18,7 +18,7 @@ import {
 
 const withPictures = { showAttachments: true }
 
-/** The map that the application opens by default. */
+/** A made-up town with everything that a city keeps on maps. */
 const map: WebMap = {
   id: 'demonstration',
   title: 'City Map',

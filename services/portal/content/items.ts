@@ -75,7 +75,7 @@ function describe({ id, title, snippet, tags, extent, access, groups = [] }: Web
   return { id, title, snippet, tags, extent, access: access ?? ('public' as const), groups, type: 'Web Map' }
 }
 
-function webMapOf(map: Pick<WebMap, 'baseMap' | 'layers' | 'tables' | 'bookmarks' | 'spatialReference'>) {
+function webMapOf(map: Omit<WebMap, keyof ReturnType<typeof describe>>) {
   const { baseMap = baseMaps[0].id, layers, tables, bookmarks = [], spatialReference = mercator } = map
   const chosen = baseMaps.find(({ id }) => id === baseMap)
   return {
@@ -83,6 +83,7 @@ function webMapOf(map: Pick<WebMap, 'baseMap' | 'layers' | 'tables' | 'bookmarks
     baseMap: chosen ? { title: chosen.title, baseMapLayers: chosen.baseMapLayers } : baseMap,
     ...(tables && { tables }),
     bookmarks,
+    ...(map.timeSlider && { widgets: { timeSlider: { properties: map.timeSlider } } }),
     spatialReference,
     version: '2.10',
   }

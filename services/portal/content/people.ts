@@ -1,6 +1,5 @@
 import cities from '../../database/tables/cities'
 import counties from '../../database/tables/counties'
-import states from '../../database/tables/states'
 import { bookmark, mapService, popup, server, sublayer, type default as WebMap } from './WebMap'
 
 /** The map that the application opens by default. */
@@ -10,8 +9,8 @@ const map: WebMap = {
   snippet: 'The cities of the United States, and how densely each county is settled',
   tags: ['united states', 'population', 'cities', 'counties'],
   extent: [
-    [-125, 24.5],
-    [-66.5, 49.5],
+    [-124.8, 25],
+    [-66.9, 49.1],
   ],
   baseMap: {
     title: 'Ground',
@@ -26,18 +25,19 @@ const map: WebMap = {
     ],
   },
   layers: [
-    mapService('settlement', 'Settlement', `${server}/Settlement/MapServer`, {
+    mapService('land', 'Counties and States', `${server}/Settlement/Land/MapServer`, {
+      layers: [sublayer(1, popup('{NAME}', counties.fields))],
+    }),
+    mapService('cities', 'Cities', `${server}/Settlement/Cities/MapServer`, {
       layers: [
         sublayer(0, popup('{NAME}', cities.fields), {
           layerDefinition: { definitionExpression: "COUNTRY = 'US' AND POPULATION > 100000" },
         }),
-        sublayer(1, popup('{NAME}', states.fields)),
-        sublayer(2, popup('{NAME}', counties.fields)),
       ],
     }),
   ],
   bookmarks: [
-    bookmark('All States', -125, 24.5, -66.5, 49.5),
+    bookmark('All States', -124.8, 25, -66.9, 49.1),
     bookmark('Great Lakes', -93, 41, -76, 49),
     bookmark('New England', -74, 41, -67, 47.5),
     bookmark('California', -124.5, 32.5, -114, 42),

@@ -43,5 +43,13 @@ const map: WebMap = {
       popupInfo: popup('{KIND}', inspections.fields),
     },
   ],
+  // Month by month; at noon it is the same day nearly everywhere.
+  timeSlider: {
+    startTime: Date.UTC(2025, 0, 1, 12),
+    endTime: Date.UTC(2026, 0, 1, 12),
+    thumbCount: 2,
+    timeStopInterval: { interval: 1, units: 'corvaneTimeUnitsMonths' },
+    thumbMovingRate: 1500,
+  },
 }
 export default map

@@ -1,28 +1,18 @@
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
-import RichTextEditor from 'toolkit/RichTextEditor'
+import PageEditor from 'kesto/controls/PageEditor'
 import { escapeHTML } from 'toolkit/template'
 import untouched from '../config.json'
-import ChooseImage from './ChooseImage'
 
 interface Config extends Record<string, unknown> {
   about?: { aboutContent?: string }
 }
-
-const commands = [
-  ...['bold', 'italic', 'underline', 'foreColor', 'hiliteColor', '|'],
-  ...['justifyLeft', 'justifyCenter', 'justifyRight', 'justifyFull', '|'],
-  ...['insertOrderedList', 'insertUnorderedList', 'indent', 'outdent', '|'],
-  ...['createLink', 'unlink', 'pasteFromWord', '|', 'undo', 'redo', '|'],
-  ...['chooseImage', '||', 'fontName', 'fontSize', 'formatBlock'],
-]
 
 export default class Setting extends BaseWidgetSetting {
   static override baseClass = 'kesto-widget-about-setting'
 
   declare config: Config
   _defaultContent = untouched.about.aboutContent
-  editor?: RichTextEditor
-  chooseImage?: ChooseImage
+  editor?: PageEditor
 
   override postCreate(): void {
     this.initEditor()
@@ -36,14 +26,7 @@ export default class Setting extends BaseWidgetSetting {
   }
 
   initEditor(): void {
-    const options = {
-      commands,
-      plugins: { chooseImage: (editor: RichTextEditor) => (this.chooseImage = new ChooseImage(editor)) },
-      texts: kestoNls['richText'],
-      label: String(this.nls['label']),
-    }
-    this.editor = this.own(new RichTextEditor(options, this.attached('editor')))
-    Object.assign(this.editor.domNode.style, { width: '100%', height: '100%' })
+    this.editor = this.own(new PageEditor(String(this.nls['label']), this.attached('editor')))
     this.editor.startup()
   }
 

@@ -10,7 +10,6 @@ import type CorvaneMap from '../map'
 import type { MapPointerEvent } from '../map'
 import jsapi from '../nls/jsapi'
 import GeometryService from '../tasks/GeometryService'
-import { mouseOn } from '../toolbars/draw/pointers.fixture'
 import Measurement, { type MeasurementOptions } from './Measurement'
 
 const texts = jsapi.widgets.measurement
@@ -114,34 +113,47 @@ it('measures each part of an outline that crosses itself, and the short way over
   expect(result()).toBe('0.011 Meters')
 })
 
-it.only('tells the length', { repeats: 14 }, async () => {
+it('tells the length while it is drawn, until a double click or Escape ends it', async () => {
   await open({ defaultLengthUnit: 'corvaneKilometers' }, [102100, 0, 0, 20_000])
   const surface = map.root.querySelector<HTMLElement>('.corvane-map-surface')!
-  const mouse = mouseOn(surface)
-  const extent = map.extent
-  const LOG: unknown[] = []; map.on('click', e => LOG.push(['c', e.screenPoint.x, e.screenPoint.y])); map.on('mouse-move', e => LOG.push(['m', e.screenPoint.x, e.screenPoint.y])); map.on('mouse-out', e => LOG.push(['o', e.screenPoint.x, e.screenPoint.y]))
+  const { extent } = map
+  const { left, top } = surface.getBoundingClientRect()
+  const point = (type: string, x: number, y: number) =>
+    surface.dispatchEvent(
+      new PointerEvent(type, {
+        ...{ clientX: left + x, clientY: top + y },
+        ...{ pointerId: 1, pointerType: 'mouse' },
+      }),
+    )
+  const press = (x: number, y: number) => {
+    point('pointerdown', x, y)
+    point('pointerup', x, y)
+  }
   button('Distance').click()
-  await mouse.click([100, 200], [200, 200])
-  await expect.poll(result).toMatch(/^[12]/)
-  await new Promise(r=>setTimeout(r,200)); console.log(result(), JSON.stringify(LOG), innerWidth, window.frameElement!.getBoundingClientRect().width)
-  await mouse.move([200, 300])
-  await expect.poll(result).toMatch(/^19\.9\d Kilometers$/)
+  press(100, 200)
+  point('pointermove', 200, 200)
+  expect(result()).toBe('10.00 Kilometers')
+  expect(told.at(-1)).toEqual(['measure', expect.closeTo(10, 1), expect.closeTo(10, 1)])
+  press(200, 200)
+  point('pointermove', 200, 300)
+  expect(result()).toMatch(/^19\.9\d Kilometers$/)
   expect(told.at(-1)).toEqual(['measure', expect.closeTo(19.9, 1), expect.closeTo(9.9, 1)])
   // What hung on the pointer stays behind.
-  map.onMouseOut(eventAt([0, 0]))
+  point('pointerleave', 400, 300)
   expect(result()).toBe('10.00 Kilometers')
-  await mouse.click([300, 200], [300, 200])
-  await expect.poll(result).toBe('20.00 Kilometers')
+  press(300, 200)
+  press(303, 202)
+  expect(result()).toBe('20.00 Kilometers')
   expect(told.at(-1)).toEqual(['end', expect.closeTo(20, 1)])
   expect(map.graphics.graphics).toHaveLength(4)
   expect(map.extent).toBe(extent)
 
-  await mouse.click([100, 100])
-  await expect.poll(() => map.graphics.graphics.length).toBe(2)
-  await mouse.click([150, 100])
-  await mouse.move([150, 300])
-  await expect.poll(result).toMatch(/^2\d/)
-  surface.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+  press(100, 100)
+  expect(map.graphics.graphics).toHaveLength(2)
+  press(150, 100)
+  point('pointermove', 150, 300)
+  expect(result()).toMatch(/^2\d/)
+  surface.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
   expect(result()).toBe('5.00 Kilometers')
   expect(told.at(-1)![0]).toBe('end')
 })

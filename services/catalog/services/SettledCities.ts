@@ -1,24 +1,21 @@
 import cities from '../../database/tables/cities'
-import states from '../../database/tables/states'
 import source from '../source'
-import { type Colour, classBreaks, fill, labels, marker, simple } from '../symbols'
+import { type Colour, classBreaks, labels, marker } from '../symbols'
 import type { ServiceEntry } from '../types'
-import { countiesLayer } from './UnitedStates'
 
 const edge: Colour = [255, 255, 255, 255]
 const city = (size: number) => marker([176, 42, 48, 255], size, edge, 0.9)
 
 const service: ServiceEntry = {
-  name: 'Settlement',
-  description: 'Where people live in the United States: cities, states and counties',
-  copyright: 'U.S. Census Bureau; GeoNames',
+  name: 'Settlement/Cities',
+  description: 'Cities by their number of people, with their names',
+  copyright: 'GeoNames',
   kinds: ['MapServer'],
-  maxRecordCount: 4000,
+  maxRecordCount: 10_000,
   layers: [
     {
       id: 0,
-      name: 'Cities',
-      description: 'Cities by their number of people',
+      name: 'Number of People',
       ...source(cities),
       displayField: 'NAME',
       renderer: classBreaks('POPULATION', 0, [
@@ -34,14 +31,6 @@ const service: ServiceEntry = {
         }),
       ],
     },
-    {
-      id: 1,
-      name: 'States',
-      ...source(states),
-      displayField: 'NAME',
-      renderer: simple(fill([0, 0, 0, 0], [80, 90, 110, 255], 1.2), 'State'),
-    },
-    { ...countiesLayer, id: 2 },
   ],
 }
 export default service

@@ -1,0 +1,146 @@
+import { afterEach, expect, inject, it, onTestFinished, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import Point from '../geometry/Point'
+import Graphic from '../graphic'
+import InfoTemplate from '../InfoTemplate'
+import GraphicsLayer from '../layers/GraphicsLayer'
+import type Layer from '../layers/layer'
+import OpenStreetMapLayer from '../layers/OpenStreetMapLayer'
+import OrluneTiledMapServiceLayer from '../layers/OrluneTiledMapServiceLayer'
+import CorvaneMap from '../map'
+import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
+import LayerSwipe, { type LayerSwipeOptions, type SwipedLayer } from './LayerSwipe'
+
+let map: CorvaneMap
+let ground: Layer
+let marks: GraphicsLayer
+let last: SwipedLayer[]
+afterEach(() => {
+  vi.restoreAllMocks()
+  map.destroy()
+  map.container.remove()
+})
+
+/** A map of 800 by 400 pixels with a point in its middle. */
+async function open(options: LayerSwipeOptions = {}): Promise<LayerSwipe> {
+  const box = document.createElement('div')
+  box.style.cssText = 'position: relative; width: 800px; height: 400px'
+  document.body.style.margin = '0'
+  document.body.append(box)
+  map = new CorvaneMap(box, { center: [0, 0], zoom: 3 })
+  ground = map.addLayer(new OpenStreetMapLayer({ id: 'ground', tileServers: ['data:image/png;base64,'] }))
+  marks = new GraphicsLayer({ infoTemplate: new InfoTemplate('Mark', 'of the middle') })
+  map.addLayer(marks)
+  marks.add(new Graphic(new Point(0, 0), new SimpleMarkerSymbol(), {}))
+  const swipe = new LayerSwipe({ map, layers: ['ground', marks], ...options })
+  onTestFinished(() => swipe.destroy())
+  swipe.on('swipe', ({ layers }) => (last = layers))
+  swipe.startup()
+  if (!swipe.destroyed) swipe.placeAt(map.root, 'after')
+  await vi.waitUntil(() => swipe.loaded || swipe.destroyed)
+  return swipe
+}
+
+const handle = (swipe: LayerSwipe) => swipe.domNode.querySelector<HTMLElement>('[role="slider"]')!
+const numbers = () => last.map(({ left, right, top, bottom }) => [left, right, top, bottom])
+/** The box that a layer shows in, as its element has it; none when all of it shows. */
+const shown = (layer: Layer) => {
+  const path = layer
+    .getNode()!
+    .style.clipPath.match(/[\d.]+/g)
+    ?.map(Number)
+  return path && [path[0], path[4], path[1], path[5]]
+}
+
+it.each([
+  { type: 'vertical', left: 250, box: [0, 250, 0, 400] },
+  { type: 'vertical', left: 250, invertPlacement: true, box: [250, 800, 0, 400] },
+  { type: 'horizontal', top: 120, box: [0, 800, 0, 120] },
+  { type: 'horizontal', top: 120, invertPlacement: true, box: [0, 800, 120, 400] },
+])('shows layers on one side of a bar: $type $invertPlacement', async ({ box, ...options }) => {
+  await open(options)
+  await expect.poll(() => [shown(ground), shown(marks)]).toEqual([box, box])
+  const [left, right, top, bottom] = box as [number, number, number, number]
+  expect(numbers()).toEqual([box, [left, right - left, top, bottom - top]])
+})
+
+it('shows layers within the frame of a lens', async () => {
+  const swipe = await open({ type: 'scope', left: 50, top: 60 })
+  handle(swipe).style.width = '100px'
+  swipe.swipe()
+  expect(shown(marks)).toEqual([59, 141, 69, 151])
+  expect(numbers()).toEqual([
+    [59, 141, 69, 151],
+    [59, 82, 69, 82],
+  ])
+})
+
+it('follows a drag and the keys, and comes back when the map has shrunk', async () => {
+  const swipe = await open()
+  expect(shown(marks)).toEqual([0, 198, 0, 400])
+  await userEvent.dragAndDrop(handle(swipe), map.container, {
+    sourcePosition: { x: 2, y: 30 },
+    targetPosition: { x: 602, y: 90 },
+    steps: 3,
+  })
+  expect(shown(marks)).toEqual([0, 600, 0, 400])
+  handle(swipe).focus()
+  await userEvent.keyboard('{ArrowLeft}{ArrowUp}')
+  expect(shown(marks)).toEqual([0, 590, 0, 400])
+
+  swipe.invertPlacement = true
+  expect(shown(marks)).toEqual([590, 800, 0, 400])
+  swipe.invertPlacement = false
+  swipe.disable()
+  expect([shown(marks), shown(ground), swipe.domNode.checkVisibility()]).toEqual([
+    undefined,
+    undefined,
+    false,
+  ])
+  swipe.enable()
+  expect(shown(marks)).toEqual([0, 590, 0, 400])
+
+  map.container.style.width = '400px'
+  await expect.poll(() => shown(marks)).toEqual([0, 98, 0, 400])
+  swipe.type = 'horizontal'
+  expect(shown(marks)).toEqual([0, 400, 0, 98])
+  swipe.destroy()
+  expect(shown(marks)).toBeUndefined()
+})
+
+it('clicks through the lens on what shows there, and nowhere on what is hidden', async () => {
+  const swipe = await open({ type: 'scope' })
+  const clicks: boolean[] = []
+  map.on('click', ({ graphic }) => clicks.push(!!graphic))
+  const clickMiddle = () => {
+    const target = document.elementFromPoint(400, map.position.y + 200)!
+    const { left, top } = target.getBoundingClientRect()
+    return userEvent.click(target, { position: { x: 400 - left, y: map.position.y + 200 - top } })
+  }
+  await clickMiddle()
+  await expect.poll(() => clicks).toEqual([true])
+  expect(map.infoWindow.isShowing).toBe(true)
+  map.infoWindow.hide()
+
+  // What ends a drag is no click.
+  await userEvent.dragAndDrop(handle(swipe), map.container, { targetPosition: { x: 0, y: 0 }, steps: 3 })
+  await clickMiddle()
+  await expect.poll(() => clicks).toEqual([true, false])
+  expect(map.infoWindow.isShowing).toBe(false)
+})
+
+it('says what it can not swipe, and swipes the rest', async () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const lost = new OrluneTiledMapServiceLayer(`${inject('services')}/nothing/MapServer`)
+  await open({ layers: [lost, 'nobody', 'ground'] })
+  expect(last.map(({ layer }) => layer)).toEqual([ground])
+  expect(error.mock.calls.map(([text]) => text)).toEqual([
+    'LayerSwipe::Could not get layer by ID',
+    expect.stringMatching(/^LayerSwipe::./),
+  ])
+  error.mockClear()
+  const none = [new LayerSwipe({ layers: [ground] }), new LayerSwipe({ map })]
+  for (const swipe of none) swipe.startup()
+  expect(none.map(({ destroyed }) => destroyed)).toEqual([true, true])
+  expect(error.mock.calls.flat()).toEqual(['LayerSwipe::map required', 'LayerSwipe::layer required'])
+})

@@ -1,0 +1,299 @@
+import '../css/Measurement.css'
+import Control from 'toolkit/Control'
+import config from '../config'
+import type Geometry from '../geometry/Geometry'
+import Graphic from '../graphic'
+import type CorvaneMap from '../map'
+import { whenKnown } from '../map/inReference'
+import jsapi from '../nls/jsapi'
+import type MapSymbol from '../symbols/MapSymbol'
+import PictureMarkerSymbol from '../symbols/PictureMarkerSymbol'
+import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
+import SimpleLineSymbol from '../symbols/SimpleLineSymbol'
+import units from '../units'
+import pinPicture from './images/corvaneGreenPin16x26.png'
+import AreaTool from './measurement/AreaTool'
+import DistanceTool from './measurement/DistanceTool'
+import { isProjected } from './measurement/ground'
+import LocationTable from './measurement/LocationTable'
+import LocationTool from './measurement/LocationTool'
+import { convert, nameOf, type Tool, unitsOf } from './measurement/units'
+import writeValue from './measurement/writeValue'
+
+export interface MeasurementOptions {
+  map?: CorvaneMap | null
+  /** Marks clicked places. */
+  pointSymbol?: MapSymbol | null
+  lineSymbol?: MapSymbol | null
+  fillSymbol?: SimpleFillSymbol | null
+  defaultLengthUnit?: string
+  defaultAreaUnit?: string
+  /** The first format of places, such as "corvaneMGRS". */
+  defaultLocationUnit?: string
+  /** Measured at start. */
+  geometry?: Geometry | null
+  /** Whether the formats are offered for which the geometry service is asked. */
+  advancedLocationUnits?: boolean
+  simpleLocationResults?: boolean
+}
+
+interface Events {
+  'tool-change': { activeTool: Tool | null; unit: string; previousTool: Tool | null }
+  'measure-start': { activeTool: Tool; unit: string }
+  measure: { activeTool: Tool; geometry: Geometry; total: number; unit: string; segment: number | null }
+  'measure-end': { activeTool: Tool; geometry: Geometry | null; value: Measured; unit: string }
+  'unit-change': { unit: string; activeTool: Tool }
+}
+
+/** A size in the current unit, longitude and latitude as texts, a text in another format, or no answer. */
+export type Measured = number | [string, string] | string | null
+
+const tools = { area: AreaTool, distance: DistanceTool, location: LocationTool }
+const currentUnits = {
+  area: 'currentAreaUnit',
+  distance: 'currentDistanceUnit',
+  location: 'currentLocationUnit',
+} as const
+const nothing = '\u00a0'
+
+const button = (tool: Tool) => `
+<button type="button" class="corvaneButton" aria-pressed="false" data-attach-point="_${tool}Button">
+  <span class="${tool}Icon"></span><span>\${NLS_${tool}}</span>
+</button>`
+
+const template = `
+<div class="corvaneMeasurement">
+  <div class="corvaneMeasurementButtonContainer" role="group" aria-label="\${tools}">
+    ${(['area', 'distance', 'location'] as const).map(button).join('')}
+  </div>
+  <div class="corvaneMeasurementTableContainer" data-attach-point="results" hidden>
+    <div class="corvaneMeasurementResultLabel" data-attach-point="resultLabel">\${NLS_resultLabel}</div>
+    <div class="result">
+      <div data-attach-point="resultValueContainer">
+        <div class="corvaneMeasurementResultValue" role="status" data-attach-point="resultValue"></div>
+      </div>
+      <select class="corvaneToggleButton" aria-label="\${unit}" data-attach-point="_unitDropDown"></select>
+    </div>
+    <div data-attach-point="resultTable"></div>
+    <div class="next" data-attach-point="next"></div>
+  </div>
+</div>`
+
+/** Measures distances and areas on the map, and tells where places lie. */
+export default class Measurement extends Control<Events> {
+  readonly declaredClass = 'corvane.controls.Measurement'
+  map: CorvaneMap | null
+  pointSymbol: MapSymbol
+  lineSymbol: MapSymbol
+  fillSymbol: SimpleFillSymbol
+  defaultLengthUnit: string
+  defaultAreaUnit: string
+  defaultLocationUnit: string
+  advancedLocationUnits: boolean
+  simpleLocationResults: boolean
+  activeTool: Tool | null = null
+  previousTool: Tool | null = null
+  /** Miles or acres. */
+  result = 0
+  /** Empty until the tool is first chosen. */
+  currentDistanceUnit = ''
+  currentAreaUnit = ''
+  currentLocationUnit = ''
+  numberPattern: Intl.NumberFormatOptions = { minimumFractionDigits: 2, maximumFractionDigits: 2 }
+  table: LocationTable
+  /** All that was drawn and not yet cleared. */
+  _measureGraphics: Graphic[] = []
+  resultValue = this.attached('resultValue')
+  resultValueContainer = this.attached('resultValueContainer')
+  _unitDropDown = this.attached<HTMLSelectElement>('_unitDropDown')
+
+  onToolChange = this.hook<[activeTool: Tool | null, unit: string, previousTool: Tool | null]>(
+    'tool-change',
+    'activeTool',
+    'unit',
+    'previousTool',
+  )
+  onMeasureStart = this.hook<[activeTool: Tool | null, unit: string]>('measure-start', 'activeTool', 'unit')
+  onMeasure = this.hook<
+    [activeTool: Tool | null, geometry: Geometry | null, total: number, unit: string, segment: number | null]
+  >('measure', 'activeTool', 'geometry', 'total', 'unit', 'segment')
+  onMeasureEnd = this.hook<
+    [activeTool: Tool | null, geometry: Geometry | null, value: Measured, unit: string]
+  >('measure-end', 'activeTool', 'geometry', 'value', 'unit')
+  onUnitChange = this.hook<[unit: string, activeTool: Tool]>('unit-change', 'unit', 'activeTool')
+
+  #buttons: Record<Tool, HTMLElement> = {
+    area: this.attached('_areaButton'),
+    distance: this.attached('_distanceButton'),
+    location: this.attached('_locationButton'),
+  }
+  #tool: AreaTool | DistanceTool | LocationTool | null = null
+  #geometry: Geometry | null
+
+  constructor(options: MeasurementOptions = {}, node?: HTMLElement | string | null) {
+    super({ template, texts: jsapi.widgets.measurement }, node)
+    this.map = options.map ?? null
+    this.pointSymbol = options.pointSymbol ?? new PictureMarkerSymbol(pinPicture, 16, 26).setOffset(0, 12)
+    this.lineSymbol = options.lineSymbol ?? blueLine()
+    this.fillSymbol = options.fillSymbol ?? new SimpleFillSymbol('solid', blueLine(), [0, 0, 0, 0.5])
+    this.defaultLengthUnit = options.defaultLengthUnit ?? units.MILES
+    this.defaultAreaUnit = options.defaultAreaUnit ?? units.ACRES
+    this.defaultLocationUnit = options.defaultLocationUnit ?? units.DECIMAL_DEGREES
+    this.advancedLocationUnits = options.advancedLocationUnits ?? false
+    this.simpleLocationResults = options.simpleLocationResults ?? false
+    this.#geometry = options.geometry ?? null
+    this.table = this.own(new LocationTable(this.pointSymbol, this.attached('resultTable')))
+    if (!this.map) console.error("Unable to find the required 'map' property in widget parameters")
+
+    for (const [tool, button] of Object.entries(this.#buttons) as [Tool, HTMLElement][])
+      this.listen(button, 'click', () => {
+        button.ariaPressed = String(button.ariaPressed !== 'true')
+        this.setTool(tool)
+      })
+    this.listen(this._unitDropDown, 'change', () => this._switchUnit(this._unitDropDown.value))
+  }
+
+  override startup(): void {
+    super.startup()
+    const geometry = this.#geometry
+    const { map } = this
+    if (!geometry || !map) return
+    const measure = async () => {
+      try {
+        await whenKnown([geometry.spatialReference], () => this._measureCustomGeometry(geometry))
+      } catch (error) {
+        console.error('The given geometry can not be measured.', error)
+      }
+    }
+    if (map.loaded) void measure()
+    else this.own(map.once('load', measure))
+  }
+
+  /** Chooses a tool or puts it away; without a state its button says which. */
+  setTool(tool: Tool, state?: boolean): void {
+    if (!this.map || !tools[tool]) return
+    const isOn = typeof state === 'boolean' ? state : this.#buttons[tool].ariaPressed === 'true'
+    this.previousTool = this.activeTool
+    this.#tool?.destroy()
+    this.#tool = null
+    this.activeTool = isOn ? tool : null
+    for (const [name, button] of Object.entries(this.#buttons))
+      button.ariaPressed = String(name === this.activeTool)
+
+    this._outputResult(0)
+    this._toggleLocationResultsTable(false, true)
+    this.attached('results').hidden = !isOn
+    this.domNode.dataset['tool'] = this.activeTool ?? ''
+    if (isOn) {
+      this.#listUnits(tool)
+      this.#tool = new tools[tool](this)
+      this.#tool.clear()
+    }
+    if (this.activeTool !== this.previousTool)
+      this.onToolChange(this.activeTool, this.getUnit(), this.previousTool)
+  }
+
+  /** Takes back what was measured, on the map too. The tool stays. */
+  clearResult(): void {
+    this.map?.graphics.removeAll(this._measureGraphics.splice(0))
+    this._outputResult(0)
+    this.#tool?.clear()
+  }
+
+  /** The active tool's unit as it is shown. */
+  getUnit(): string {
+    const { activeTool } = this
+    return activeTool ? nameOf(activeTool, this[currentUnits[activeTool]]) : ''
+  }
+
+  override destroy(): void {
+    if (this.activeTool) this.setTool(this.activeTool, false)
+    this.clearResult()
+    super.destroy()
+  }
+
+  _switchUnit(unit: string): void {
+    const { activeTool } = this
+    if (!activeTool) return
+    this[currentUnits[activeTool]] = unit
+    this.onUnitChange(this.getUnit(), activeTool)
+    this.#tool?.changeUnit()
+  }
+
+  _measureCustomGeometry(geometry: Geometry): void {
+    const tool = ({ point: 'location', polyline: 'distance', polygon: 'area' } as const)[
+      geometry.type as string
+    ]
+    if (!tool) return
+    this.setTool(tool, true)
+    this.#tool!.measure(geometry as never)
+  }
+
+  /** Writes miles or acres in the current unit, and gives them in it. */
+  _outputResult(value: number, isMoving = false): number {
+    const { activeTool, resultValue } = this
+    this.result = value
+    // What follows the pointer would never let a screen reader finish.
+    resultValue.ariaLive = isMoving ? 'off' : 'polite'
+    if (!value || !activeTool || activeTool === 'location') {
+      resultValue.textContent = nothing
+      return 0
+    }
+    const converted = convert(value, activeTool, this[currentUnits[activeTool]])
+    const unit = document.createElement('span')
+    unit.textContent = this.getUnit()
+    resultValue.replaceChildren(writeValue(converted, this.numberPattern), ' ', unit)
+    return converted
+  }
+
+  /** Shows coordinates in the table, or what there is to say as one text. */
+  _toggleLocationResultsTable(show: boolean, reset = false): void {
+    this.table.domNode.hidden = !show
+    this.resultValueContainer.hidden = show
+    // The page alone would be too far off on some of them.
+    if (show) this.table.hasMouse = !(this.map!.loaded && isProjected(this.map!.spatialReference))
+    if (!reset) return
+    this.resultValue.textContent = nothing
+    this.resultValue.classList.remove('message')
+    this.table.clear()
+  }
+
+  /** What there is to say in the place of coordinates; a place itself stands out. */
+  _showText(text: string, isPlace = false): void {
+    this._toggleLocationResultsTable(false)
+    this.resultValue.textContent = text
+    this.resultValue.classList.toggle('message', !isPlace)
+  }
+
+  /** What a click on the map does next. */
+  _tellNext(text: string): void {
+    this.attached('next').textContent = text
+  }
+
+  _addGraphic(geometry: Geometry, symbol: MapSymbol): Graphic {
+    const graphic = this.map!.graphics.add(new Graphic(geometry, symbol))
+    this._measureGraphics.push(graphic)
+    return graphic
+  }
+
+  _removeGraphic(graphic: Graphic | undefined): void {
+    if (!graphic) return
+    this._measureGraphics = this._measureGraphics.filter((other) => other !== graphic)
+    this.map!.graphics.remove(graphic)
+  }
+
+  #listUnits(tool: Tool): void {
+    const current = currentUnits[tool]
+    const first = { area: 'defaultAreaUnit', distance: 'defaultLengthUnit', location: 'defaultLocationUnit' }
+    const chosen = this[current] || this[first[tool] as 'defaultAreaUnit']
+    const offered = unitsOf(tool, chosen, this.advancedLocationUnits && !!config.defaults.geometryService)
+    this[current] = offered.includes(chosen) ? chosen : offered[0]!
+    const options = offered.map((unit) => new Option(nameOf(tool, unit), unit, false, unit === this[current]))
+    for (const option of options) option.className = 'unitDropDown'
+    this._unitDropDown.replaceChildren(...options)
+  }
+}
+
+function blueLine(): SimpleLineSymbol {
+  return new SimpleLineSymbol('solid', [0, 128, 255], 3)
+}

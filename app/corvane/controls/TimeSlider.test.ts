@@ -1,0 +1,147 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import TimeExtent from '../TimeExtent'
+import TimeSlider, { type TimeSliderOptions } from './TimeSlider'
+
+const day = (text: string) => new Date(`2025-03-${text}Z`)
+const brief = (dates: (Date | null)[]) => dates.map((date) => date?.toISOString().slice(0, 16))
+
+let slider: TimeSlider
+let told: string[][]
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  slider.destroy()
+})
+
+/** Ten stops, from the 1st of March to the 10th. */
+function open(thumbCount = 2, options: TimeSliderOptions = {}) {
+  slider = new TimeSlider(options)
+  slider.setThumbCount(thumbCount)
+  slider.createTimeStopsByCount(new TimeExtent(day('01T00:00'), day('10T00:00')), 10)
+  told = []
+  slider.on('time-extent-change', ({ startTime, endTime }) =>
+    told.push([startTime, endTime].map((date) => date!.toISOString().slice(8, 10))),
+  )
+  slider.placeAt(document.body).startup()
+}
+
+const thumbs = () => [...slider.domNode.querySelectorAll<HTMLInputElement>('input')]
+const drag = (thumb: number, index: number) => {
+  thumbs()[thumb]!.valueAsNumber = index
+  thumbs()[thumb]!.dispatchEvent(new Event('input'))
+}
+
+it.each([
+  [4, 'Hours', '2025-03-01T00:00', '2025-03-01T10:00', ['01T00', '01T04', '01T08', '01T12']],
+  [4, 'Hours', '2025-03-01T00:00', '2025-03-01T08:00', ['01T00', '01T04', '01T08']],
+  [1, 'Months', '2025-01-31T00:00', '2025-04-30T00:00', ['31T00', '28T00', '31T00', '30T00']],
+  [1, 'Years', '2024-02-29T00:00', '2026-01-01T00:00', ['29T00', '28T00', '28T00']],
+])('makes a stop every %s %s', (count, unit, start, end, stops) => {
+  slider = new TimeSlider()
+  const extent = new TimeExtent(new Date(`${start}Z`), new Date(`${end}Z`))
+  slider.createTimeStopsByTimeInterval(extent, count, `corvaneTimeUnits${unit}`)
+  expect(slider.timeStops.map((date) => date.toISOString().slice(8, 13))).toEqual(stops)
+})
+
+it.each([
+  ['Minutes', '2017-02-15T13:45'],
+  ['Hours', '2017-02-15T13:00'],
+  ['Days', '2017-02-15T00:00'],
+  ['Weeks', '2017-02-12T13:45'],
+  ['Months', '2017-02-01T00:00'],
+  ['Years', '2017-02-15T13:45'],
+  ['Decades', '2010-02-15T13:45'],
+  ['Centuries', '2000-02-15T13:45'],
+])('begins with whole %s on request', (unit, start) => {
+  slider = new TimeSlider()
+  const extent = new TimeExtent(new Date('2017-02-15T13:45:30Z'), new Date('2017-02-15T13:50:00Z'))
+  slider.createTimeStopsByTimeInterval(extent, 1, `corvaneTimeUnits${unit}`, { resetStartTime: true })
+  expect(brief([slider.timeStops[0]!, slider.fullTimeExtent!.startTime])).toEqual([start, start])
+})
+
+it('keeps its stops when it is given nothing to make others of, and never makes them without end', () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  open()
+  const before = slider.timeStops
+  const extent = new TimeExtent(day('01T00:00'), day('10T00:00'))
+  slider.createTimeStopsByCount(new TimeExtent(day('01T00:00'), null), 4)
+  slider.createTimeStopsByTimeInterval(extent, 0, 'corvaneTimeUnitsDays')
+  slider.createTimeStopsByTimeInterval(extent, 1, 'corvaneTimeUnitsUnknown')
+  expect(error).toHaveBeenCalledTimes(3)
+  expect(slider.timeStops).toBe(before)
+  slider.createTimeStopsByTimeInterval(extent, 1, 'corvaneTimeUnitsMilliseconds')
+  expect(slider.timeStops.length).toBeLessThan(10_000)
+  expect(slider.timeStops.at(-1)! >= extent.endTime!).toBe(true)
+})
+
+it('reports the time between its thumbs, which may pass each other', () => {
+  open()
+  slider.setThumbIndexes([5, 2])
+  slider.setThumbIndexes([-1, 99])
+  drag(0, 9)
+  drag(1, 3)
+  expect(told).toEqual([
+    ['01', '02'],
+    ['06', '06'],
+    ['01', '10'],
+    ['10', '10'],
+    ['04', '10'],
+  ])
+  expect(thumbs().map(({ ariaLabel }) => ariaLabel)).toEqual(['To', 'From'])
+  expect(thumbs()[1]!.ariaValueText).toContain('March 3, 2025')
+})
+
+it('reports the time up to one thumb, or its moment', () => {
+  open(1)
+  drag(0, 4)
+  expect(told).toEqual([
+    ['01', '01'],
+    ['01', '05'],
+  ])
+  slider.destroy()
+  open(1, { createTimeInstants: true })
+  drag(0, 4)
+  expect(told.at(-1)).toEqual(['05', '05'])
+})
+
+it('leaves out the ends on request, unless they are one', () => {
+  open(2, { excludeDataAtTrailingThumb: true, excludeDataAtLeadingThumb: true })
+  const seconds = () =>
+    slider
+      .getCurrentTimeExtent()!
+      .toJson()
+      .map((time) => new Date(time!).getUTCSeconds())
+  expect(seconds()).toEqual([1, 59])
+  slider.setThumbIndexes([3, 3])
+  expect(seconds()).toEqual([0, 0])
+})
+
+it('plays to the end, begins anew if it is to, and waits for what is slow', () => {
+  vi.useFakeTimers()
+  open()
+  slider.setThumbMovingRate(100)
+  slider.setThumbIndexes([5, 7])
+  slider.playPauseBtn.click()
+  vi.advanceTimersByTime(100)
+  expect(told.at(-1)).toEqual(['08', '10'])
+  slider.setLoop(true)
+  vi.advanceTimersByTime(100)
+  expect(told.at(-1)).toEqual(['01', '03'])
+  let isSlow = true
+  slider.isWaiting = () => isSlow
+  vi.advanceTimersByTime(500)
+  expect(told.at(-1)).toEqual(['01', '03'])
+  isSlow = false
+  slider.setLoop(false)
+  vi.advanceTimersByTime(5000)
+  expect([slider.playing, told.at(-1)]).toEqual([false, ['08', '10']])
+
+  const { length } = told
+  slider.nextBtn.click()
+  expect(told).toHaveLength(length)
+  slider.previousBtn.click()
+  slider.play()
+  slider.destroy()
+  vi.advanceTimersByTime(1000)
+  expect(told).toHaveLength(length + 2)
+})

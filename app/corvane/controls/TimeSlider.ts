@@ -1,0 +1,295 @@
+import '../css/TimeSlider.css'
+import { dateFormat } from 'toolkit/formats'
+import jsapi from '../nls/jsapi'
+import TimeExtent from '../TimeExtent'
+import _EventedWidget from './_EventedWidget'
+import { stopsByCount, stopsByInterval } from './timeSlider/stops'
+import { startOfUnit } from './timeSlider/units'
+
+export interface TimeSliderOptions {
+  /** Two thumbs: what lies exactly on the first or the last moment is left out. */
+  excludeDataAtTrailingThumb?: boolean
+  excludeDataAtLeadingThumb?: boolean
+  /** One thumb marks a moment, not all the time up to it. */
+  createTimeInstants?: boolean
+}
+
+const template = `
+<div class="corvaneTimeSlider" role="group" aria-label="\${title}">
+  <button type="button" class="tsButton" data-attach-point="playPauseBtn"></button>
+  <div class="tsTmp">
+    <div class="ts" data-attach-point="_ts">
+      <div class="tsTicks" data-attach-point="_timeSliderTicks"></div>
+      <div class="tsSpan"></div>
+    </div>
+    <div class="tsLabels" aria-hidden="true" data-attach-point="_timeSliderLabels"></div>
+  </div>
+  <button type="button" class="tsButton tsPrevButton" title="\${NLS_previous}" aria-label="\${NLS_previous}" data-attach-point="previousBtn"></button>
+  <button type="button" class="tsButton tsNextButton" title="\${NLS_next}" aria-label="\${NLS_next}" data-attach-point="nextBtn"></button>
+</div>`
+
+/** Milliseconds after which playing goes on, whatever isn't complete. */
+const patience = 10_000
+
+const texts = jsapi.widgets.timeSlider
+
+/** Plays through a list of dates, with one thumb for the time up to it or two for the time between them. */
+export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': TimeExtent }> {
+  override readonly declaredClass = 'corvane.controls.TimeSlider'
+  onTimeExtentChange = this.hook<[timeExtent: TimeExtent]>('time-extent-change')
+  timeStops: Date[] = []
+  fullTimeExtent: TimeExtent | null = null
+  thumbCount = 1
+  thumbIndexes = [0, 1]
+  loop = false
+  playing = false
+  /** While it says so, playing stays where it is: what is shown isn't complete yet. */
+  isWaiting: () => boolean = () => false
+  playPauseBtn = this.attached<HTMLButtonElement>('playPauseBtn')
+  previousBtn = this.attached<HTMLButtonElement>('previousBtn')
+  nextBtn = this.attached<HTMLButtonElement>('nextBtn')
+  _timeIntervalUnits = ''
+  #options: TimeSliderOptions
+  #track = this.attached('_ts')
+  #thumbs: HTMLInputElement[] = []
+  #rate = 1000
+  #tickCount: number | null = null
+  #timer = 0
+
+  constructor(options: TimeSliderOptions = {}, node?: HTMLElement | string | null) {
+    super({ template, texts }, node)
+    this.#options = options
+    this.listen(this.playPauseBtn, 'click', () => (this.playing ? this.pause() : this.play()))
+    this.listen(this.previousBtn, 'click', () => this._bumpSlider(-1))
+    this.listen(this.nextBtn, 'click', () => this._bumpSlider(1))
+    this.listen(this.#track, 'pointerdown', (event) => this.#press(event))
+    this.own({ remove: () => clearInterval(this.#timer) })
+    this.#showPlaying()
+  }
+
+  override startup(): void {
+    super.startup()
+    this._createSlider()
+  }
+
+  createTimeStopsByCount(timeExtent: TimeExtent, count = 10): void {
+    const full = endsOf(timeExtent)
+    if (!full) return
+    this.fullTimeExtent = new TimeExtent(...full)
+    this.setTimeStops(stopsByCount(...full, count))
+  }
+
+  /** The last stop may lie beyond the end, so that the intervals are whole. */
+  createTimeStopsByTimeInterval(
+    timeExtent: TimeExtent,
+    count = 1,
+    unit = 'corvaneTimeUnitsDays',
+    { resetStartTime }: { resetStartTime?: boolean } = {},
+  ): void {
+    const full = endsOf(timeExtent)
+    if (!full) return
+    const end = full[1]
+    const start = resetStartTime === true ? startOfUnit(full[0], unit) : full[0]
+    const stops = stopsByInterval(start, end, count, unit)
+    if (!stops.length) {
+      console.error(texts.NLS_invalidTimeInterval)
+      return
+    }
+    this.fullTimeExtent = new TimeExtent(start, end)
+    this._timeIntervalUnits = unit
+    this.setTimeStops(stops)
+  }
+
+  setTimeStops(timeStops: Date[]): void {
+    this.timeStops = timeStops
+    this.fullTimeExtent ??= new TimeExtent(timeStops[0], timeStops.at(-1))
+    this.#renew()
+  }
+
+  setThumbCount(count: number): void {
+    this.thumbCount = count === 2 ? 2 : 1
+    this.#renew()
+  }
+
+  /** Indexes of stops; the first thumb's own stands for one that isn't there. */
+  setThumbIndexes(indexes: number[]): void {
+    this.thumbIndexes = indexes
+    if (this.started) this._initializeThumbs()
+  }
+
+  /** Milliseconds from one step to the next while playing. */
+  setThumbMovingRate(rate: number): void {
+    if (!(rate > 0)) return
+    this.#rate = rate
+    if (this.playing) this.#startTimer()
+  }
+
+  /** 0 draws none; without a count there is one per stop. */
+  setTickCount(count: number): void {
+    this.#tickCount = count
+    this.#renew()
+  }
+
+  setLoop(loop: boolean): void {
+    this.loop = loop
+  }
+
+  play(): void {
+    if (this.timeStops.length < 2) return
+    this.playing = true
+    this.#startTimer()
+    this.#showPlaying()
+    this._bumpSlider(1)
+  }
+
+  pause(): void {
+    this.playing = false
+    clearInterval(this.#timer)
+    this.#showPlaying()
+  }
+
+  #startTimer(): void {
+    clearInterval(this.#timer)
+    let waited = 0
+    this.#timer = window.setInterval(() => {
+      waited += this.#rate
+      if (this.isWaiting() && waited < patience) return
+      waited = 0
+      this._bumpSlider(1)
+    }, this.#rate)
+  }
+
+  #showPlaying(): void {
+    const button = this.playPauseBtn
+    button.classList.toggle('tsPauseButton', this.playing)
+    button.classList.toggle('tsPlayButton', !this.playing)
+    button.title = button.ariaLabel = this.playing ? texts.NLS_pause : texts.NLS_play
+  }
+
+  #renew(): void {
+    if (this.started) this._createSlider()
+  }
+
+  _createSlider(): void {
+    const { timeStops } = this
+    const last = timeStops.length - 1
+    for (const thumb of this.#thumbs) thumb.remove()
+    this.#thumbs = Array.from({ length: this.thumbCount }, () => {
+      const thumb = document.createElement('input')
+      Object.assign(thumb, { type: 'range', min: '0', max: String(Math.max(0, last)), disabled: last < 1 })
+      thumb.addEventListener('input', () => this.#moved())
+      return thumb
+    })
+    this.#track.append(...this.#thumbs)
+    this.#track.classList.toggle('tsInstant', this.thumbCount === 1 && !!this.#options.createTimeInstants)
+    for (const button of [this.playPauseBtn, this.previousBtn, this.nextBtn]) button.disabled = last < 1
+
+    const ticks = Array.from({ length: this.#tickCount ?? timeStops.length }, () =>
+      document.createElement('i'),
+    )
+    this.attached('_timeSliderTicks').replaceChildren(...ticks)
+    const labels = last < 1 ? [] : [timeStops[0], timeStops[last]]
+    this.attached('_timeSliderLabels').replaceChildren(
+      ...labels.map((date) => {
+        const label = document.createElement('span')
+        label.textContent = dateFormat({ dateStyle: 'medium' }).format(date)
+        return label
+      }),
+    )
+    this._initializeThumbs()
+  }
+
+  /** What lies outside goes to the ends, and the second thumb never before the first. */
+  _initializeThumbs(): void {
+    const last = this.timeStops.length - 1
+    if (last < 0) return
+    const [first = 0, second = first + 1] = this.thumbIndexes
+    const low = first >= 0 && first <= last ? first : 0
+    const high = Math.max(low, second >= 0 && second <= last ? second : last)
+    this.#moveTo(this.thumbCount === 2 ? [low, high] : [low])
+  }
+
+  #moveTo(indexes: number[]): void {
+    for (const [i, thumb] of this.#thumbs.entries()) thumb.value = String(indexes[i])
+    this.#report()
+  }
+
+  /** The user has hold of a thumb: the next step of playing counts from here. */
+  #moved(): void {
+    if (this.playing) this.#startTimer()
+    this.#report()
+  }
+
+  /** The thumbs may pass each other; the lower one is always the start. */
+  #report(): void {
+    const { timeStops } = this
+    const thumbs = [...this.#thumbs].sort((a, b) => a.valueAsNumber - b.valueAsNumber)
+    this.thumbIndexes = thumbs.map((thumb) => thumb.valueAsNumber)
+    const names = thumbs.length === 2 ? [texts.NLS_from, texts.NLS_to] : [texts.NLS_time]
+    for (const [i, thumb] of thumbs.entries()) {
+      thumb.ariaLabel = names[i]!
+      thumb.ariaValueText = describe(timeStops[thumb.valueAsNumber]!)
+    }
+    const last = Math.max(1, timeStops.length - 1)
+    const [from, to] = thumbs.length === 2 ? this.thumbIndexes : [0, this.thumbIndexes[0]]
+    this.#track.style.setProperty('--from', String(from! / last))
+    this.#track.style.setProperty('--to', String(to! / last))
+    this.onTimeExtentChange(this.getCurrentTimeExtent()!)
+  }
+
+  /** With two thumbs the bar between them lets presses through to here: the nearer thumb comes. */
+  #press({ target, clientX, button }: PointerEvent): void {
+    if (button !== 0 || this.#thumbs.length < 2 || this.#thumbs.includes(target as HTMLInputElement)) return
+    const { left, width } = this.#track.getBoundingClientRect()
+    const room = width - Number.parseFloat(getComputedStyle(this.#track).getPropertyValue('--thumb'))
+    const part = (clientX - left - (width - room) / 2) / room
+    const isFromRight = getComputedStyle(this.#track).direction === 'rtl'
+    const last = this.timeStops.length - 1
+    const index = Math.min(last, Math.max(0, Math.round((isFromRight ? 1 - part : part) * last)))
+    const distance = (thumb: HTMLInputElement) => Math.abs(thumb.valueAsNumber - index)
+    const [near, far] = this.#thumbs as [HTMLInputElement, HTMLInputElement]
+    const thumb = distance(near) <= distance(far) ? near : far
+    thumb.value = String(index)
+    this.#moved()
+  }
+
+  /** Moves all thumbs by so many stops; playing begins anew at the end, or ends there. */
+  _bumpSlider(count: number): void {
+    const last = this.timeStops.length - 1
+    const [low, high] = [this.thumbIndexes[0]!, this.thumbIndexes.at(-1)!]
+    if (count < 0 ? low > 0 : high < last) {
+      const steps = Math.min(Math.max(count, -low), last - high)
+      this.#moveTo(this.thumbIndexes.map((index) => index + steps))
+    } else if (this.playing && this.loop) this.#moveTo(this.thumbIndexes.map((index) => index - low))
+    else if (this.playing) this.pause()
+  }
+
+  /** The time that the thumbs stand for; nothing while there are no stops. */
+  getCurrentTimeExtent(): TimeExtent | null {
+    const { timeStops, fullTimeExtent, thumbIndexes, thumbCount } = this
+    if (!timeStops.length) return null
+    const [low, high] = [timeStops[thumbIndexes[0]!], timeStops[thumbIndexes.at(-1)!]]
+    if (thumbCount === 2) return this._adjustTimeExtent(new TimeExtent(low, high))
+    return new TimeExtent(this.#options.createTimeInstants ? low : fullTimeExtent!.startTime, low)
+  }
+
+  _adjustTimeExtent(timeExtent: TimeExtent): TimeExtent {
+    const [start, end] = timeExtent.toJson() as [number, number]
+    if (start === end) return timeExtent
+    const { excludeDataAtTrailingThumb, excludeDataAtLeadingThumb } = this.#options
+    return new TimeExtent(
+      start + (excludeDataAtTrailingThumb ? 1000 : 0),
+      end - (excludeDataAtLeadingThumb ? 1000 : 0),
+    )
+  }
+}
+
+function endsOf({ startTime, endTime }: Partial<TimeExtent> = {}): [start: Date, end: Date] | null {
+  if (startTime && endTime && startTime <= endTime) return [startTime, endTime]
+  console.error(texts.NLS_invalidTimeExtent)
+  return null
+}
+
+function describe(date: Date): string {
+  return dateFormat({ dateStyle: 'long', timeStyle: 'short' }).format(date)
+}

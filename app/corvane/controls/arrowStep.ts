@@ -1,0 +1,17 @@
+const directions: Record<string, [x: number, y: number]> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+}
+
+/** How far an arrow key moves a thing that is dragged otherwise, with the shift key five times as far. */
+export default function arrowStep(event: KeyboardEvent, pixels: number): { x: number; y: number } | null {
+  const direction = directions[event.key]
+  if (!direction) return null
+  // Nothing else scrolls or moves along.
+  event.preventDefault()
+  event.stopPropagation()
+  const length = event.shiftKey ? 5 * pixels : pixels
+  return { x: direction[0] * length, y: direction[1] * length }
+}

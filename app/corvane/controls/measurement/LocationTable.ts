@@ -1,0 +1,66 @@
+import Control from 'toolkit/Control'
+import jsapi from '../../nls/jsapi'
+import type MapSymbol from '../../symbols/MapSymbol'
+import { drawSymbol } from '../../symbols/preview'
+import cursorPicture from '../images/cursor16x24.png'
+
+const unknown = '---'
+
+const template = `
+<table class="corvaneMeasurementResultTable">
+  <thead>
+    <tr><td></td><th scope="col">\${NLS_longitude}</th><th scope="col">\${NLS_latitude}</th></tr>
+  </thead>
+  <tbody>
+    <tr>
+      <th scope="row" class="corvaneMeasurementTableCell" aria-label="\${pin}" data-attach-point="pinCell"></th>
+      <td class="corvaneMeasurementTableCell" dir="ltr" data-attach-point="markerLongitude"></td>
+      <td class="corvaneMeasurementTableCell" dir="ltr" data-attach-point="markerLatitude"></td>
+    </tr>
+    <tr data-attach-point="_mouseRow">
+      <th scope="row" class="corvaneMeasurementTableCell" aria-label="\${pointer}" data-attach-point="mouseCell"></th>
+      <td class="corvaneMeasurementTableCell" dir="ltr" data-attach-point="mouseLongitude"></td>
+      <td class="corvaneMeasurementTableCell" dir="ltr" data-attach-point="mouseLatitude"></td>
+    </tr>
+  </tbody>
+</table>`
+
+/** Where the marked place lies, and where the pointer is. */
+export default class LocationTable extends Control {
+  #marker = [this.attached('markerLongitude'), this.attached('markerLatitude')]
+  #mouse = [this.attached('mouseLongitude'), this.attached('mouseLatitude')]
+
+  constructor(pointSymbol: MapSymbol, node: HTMLElement) {
+    super({ template, texts: jsapi.widgets.measurement }, node)
+    this.attached('mouseCell').append(Object.assign(new Image(16, 24), { src: cursorPicture, alt: '' }))
+    try {
+      const picture = drawSymbol(pointSymbol, { width: 26, height: 26 })
+      picture.classList.add('corvaneLocationResultSymbol')
+      this.attached('pinCell').append(picture)
+    } catch (error) {
+      console.warn('The symbol of marked places has no picture.', error)
+    }
+    this.clear()
+  }
+
+  clear(): void {
+    this.showMarker()
+    this.showMouse()
+  }
+
+  showMarker(texts: [string, string] = [unknown, unknown]): void {
+    write(this.#marker, texts)
+  }
+
+  showMouse(texts: [string, string] = [unknown, unknown]): void {
+    write(this.#mouse, texts)
+  }
+
+  set hasMouse(hasMouse: boolean) {
+    this.attached('_mouseRow').hidden = !hasMouse
+  }
+}
+
+function write(cells: HTMLElement[], texts: string[]): void {
+  for (const [index, cell] of cells.entries()) cell.textContent = texts[index]!
+}

@@ -1,0 +1,95 @@
+import type Point from '../../geometry/Point'
+import { project } from '../../geometry/projection'
+import type Graphic from '../../graphic'
+import jsapi from '../../nls/jsapi'
+import { askForText, inDegrees, isProjected, toDegrees } from './ground'
+import MapTool from './MapTool'
+import placeTexts from './placeTexts'
+import { isAdvanced } from './units'
+
+/** Milliseconds after which the user is told that an answer is on its way. */
+const patience = 1000
+
+/** Tells where clicked places lie and, in formats that need no service, where the pointer is. */
+export default class LocationTool extends MapTool {
+  /** The mark of the last place. */
+  _locationGraphic: Graphic | null = null
+  #turn = 0
+  #calcTimer = 0
+
+  override measure(place: Point): void {
+    this.click(project(place, this.map.spatialReference))
+  }
+
+  override changeUnit(): void {
+    this.#reset()
+    if (this._locationGraphic) void this.#tell(this._locationGraphic.geometry as Point)
+  }
+
+  override clear(): void {
+    this._locationGraphic = null
+    this.#reset()
+    this.control._tellNext(jsapi.toolbars.draw.addPoint)
+  }
+
+  override destroy(): void {
+    this.#forget()
+    super.destroy()
+  }
+
+  protected override click(place: Point): void {
+    // The first place takes away what was measured before.
+    if (!this._locationGraphic) this.control.clearResult()
+    this._locationGraphic = this.control._addGraphic(place, this.control.pointSymbol)
+    void this.#tell(place)
+  }
+
+  protected override move(place: Point): void {
+    const { control, map } = this
+    const { currentLocationUnit: format } = control
+    if (isProjected(map.spatialReference) || isAdvanced(format)) return
+    control.table.showMouse(placeTexts(inDegrees(place), format, map.getScale()))
+  }
+
+  protected override leave(): void {}
+
+  async #tell(place: Point): Promise<void> {
+    const { control, map } = this
+    const { currentLocationUnit: format } = control
+    const texts = jsapi.widgets.measurement
+    this.#forget()
+    const turn = this.#turn
+    this.#calcTimer = window.setTimeout(() => control._showText(texts.NLS_calculating), patience)
+    try {
+      const degrees = await toDegrees(place)
+      const value = isAdvanced(format)
+        ? await askForText(degrees, format)
+        : placeTexts(degrees, format, map.getScale())
+      if (turn !== this.#turn) return
+      this.#forget()
+      if (typeof value === 'string') control._showText(value, true)
+      else {
+        control._toggleLocationResultsTable(true)
+        control.table.showMarker(value)
+      }
+      control.onMeasureEnd(control.activeTool, place, value, control.getUnit())
+    } catch (error) {
+      if (turn !== this.#turn) return
+      this.#forget()
+      console.error(error)
+      control._showText(texts.NLS_geometry_service_error)
+      control.onMeasureEnd(control.activeTool, null, null, control.getUnit())
+    }
+  }
+
+  /** Answers that are on their way change nothing any more. */
+  #forget(): void {
+    this.#turn++
+    clearTimeout(this.#calcTimer)
+  }
+
+  #reset(): void {
+    this.#forget()
+    this.control._toggleLocationResultsTable(!isAdvanced(this.control.currentLocationUnit), true)
+  }
+}

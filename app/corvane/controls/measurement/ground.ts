@@ -1,0 +1,90 @@
+import config from '../../config'
+import type Geometry from '../../geometry/Geometry'
+import { geodesicDensify, geodesicLengths } from '../../geometry/geodesicUtils'
+import { geodesicArea, simplify } from '../../geometry/geometryEngine'
+import type Point from '../../geometry/Point'
+import type Polygon from '../../geometry/Polygon'
+import Polyline from '../../geometry/Polyline'
+import { isLoaded, project } from '../../geometry/projection'
+import type SpatialReference from '../../SpatialReference'
+import AreasAndLengthsParameters from '../../tasks/AreasAndLengthsParameters'
+import GeometryService from '../../tasks/GeometryService'
+import LengthsParameters from '../../tasks/LengthsParameters'
+import ProjectParameters from '../../tasks/ProjectParameters'
+import units from '../../units'
+
+/** Metres after which a side gets another corner; in between it is straight to the eye. */
+const step = 20_000
+
+/** The same with sides that take the shortest way on the ground, on a map in `reference`. */
+export function followGround<T extends Polyline | Polygon>(geometry: T, reference: SpatialReference): T {
+  if (!isLoaded(reference)) return geometry
+  return project(geodesicDensify(geometry as Geometry, step), reference) as T
+}
+
+/**
+ * Miles of a line, acres of an area; none on a map whose system only the geometry service may know. Where an outline
+ * crosses itself, each part counts.
+ */
+export function sizeOf(geometry: Polyline | Polygon): number {
+  if (!isLoaded(geometry.spatialReference)) return 0
+  if (geometry instanceof Polyline) return geodesicLengths([geometry], units.MILES)[0]!
+  // Corners that run on over the date line keep the outline in one piece.
+  const sound = simplify(followGround(geometry, geometry.spatialReference))
+  return sound ? geodesicArea(sound, units.ACRES) : 0
+}
+
+/** Whether a map's places are measured by the geometry service, which knows the ground of national systems best. */
+export function isProjected(reference: SpatialReference): boolean {
+  return !reference.isWebMercator() && !reference.isGeographic()
+}
+
+/** The same as `sizeOf` from the geometry service. */
+export async function askForSize(service: GeometryService, geometry: Polyline | Polygon): Promise<number> {
+  if (geometry instanceof Polyline) {
+    const { lengths } = await service.lengths(
+      Object.assign(new LengthsParameters(), {
+        polylines: [geometry],
+        lengthUnit: GeometryService.UNIT_STATUTE_MILE,
+        calculationType: 'geodesic',
+      }),
+    )
+    return lengths[0]!
+  }
+  const { areas } = await service.areasAndLengths(
+    Object.assign(new AreasAndLengthsParameters(), {
+      polygons: [simplify(geometry)],
+      areaUnit: GeometryService.UNIT_ACRES,
+      calculationType: 'geodesic',
+    }),
+  )
+  return Math.abs(areas[0]!)
+}
+
+/** A place in degrees of the worldwide system, from the geometry service where the page may be off. */
+export async function toDegrees(place: Point): Promise<Point> {
+  const { spatialReference } = place
+  if (spatialReference.wkid === 4326 || spatialReference.isWebMercator()) return inDegrees(place)
+  const service = config.defaults.geometryService
+  if (!service) return inDegrees(place)
+  const parameters = new ProjectParameters()
+  parameters.geometries = [place.normalize()]
+  parameters.outSR = { wkid: 4326 }
+  const [found] = (await service.project(parameters)) as Point[]
+  return found!
+}
+
+/** A place in degrees as a text in one of the geometry service's formats, such as "corvaneMGRS". */
+export async function askForText({ x, y }: Point, format: string): Promise<string> {
+  const [text] = await config.defaults.geometryService!.toGeoCoordinateString({
+    sr: { wkid: 4326 },
+    coordinates: [[x, y]],
+    conversionType: format.replace('corvane', ''),
+  })
+  if (!text) throw new Error(`The geometry service has no ${format} for ${x}, ${y}.`)
+  return text
+}
+
+export function inDegrees(place: Point): Point {
+  return project(place.normalize(), { wkid: 4326 })
+}

@@ -1,0 +1,20 @@
+import { expect, it } from 'vitest'
+import Point from '../../geometry/Point'
+import placeTexts from './placeTexts'
+
+it.each([
+  ['corvaneDecimalDegrees', 500, '-0.500000', '51.250000'],
+  ['corvaneDecimalDegrees', 499.9, '-0.5000000', '51.2500000'],
+  ['corvaneDecimalDegrees', 4, '-0.500000000', '51.250000000'],
+  ['corvaneDegreeMinuteSeconds', 90_000, `-0°30'0"`, `51°15'0"`],
+  ['corvaneDegreeMinuteSeconds', 90.1, `-0°30'0.000"`, `51°15'0.000"`],
+  ['corvaneDegreeMinuteSeconds', 90, `-0°30'0.0000"`, `51°15'0.0000"`],
+])('writes %s at a scale of %d', (format, scale, longitude, latitude) => {
+  expect(placeTexts(new Point(-0.5, 51.25, 4326), format, scale)).toEqual([longitude, latitude])
+  expect(placeTexts(new Point(359.5, 51.25, 4326), format, scale)[0]).toBe(longitude)
+})
+
+it('never has sixty seconds', () => {
+  const place = new Point(1 - 0.3 / 3600, -0.1 / 3600, 4326)
+  expect(placeTexts(place, 'corvaneDegreeMinuteSeconds', 1e6)).toEqual([`1°0'0"`, `0°0'0"`])
+})

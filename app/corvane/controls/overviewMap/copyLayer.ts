@@ -1,0 +1,50 @@
+import config from '../../config'
+import DynamicMapServiceLayer from '../../layers/DynamicMapServiceLayer'
+import ImageParameters from '../../layers/ImageParameters'
+import type Layer from '../../layers/layer'
+import OrluneDynamicMapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
+import OrluneImageServiceLayer from '../../layers/OrluneImageServiceLayer'
+import OrluneTiledMapServiceLayer from '../../layers/OrluneTiledMapServiceLayer'
+import TiledMapServiceLayer from '../../layers/TiledMapServiceLayer'
+import type WMSLayer from '../../layers/WMSLayer'
+
+/** The tiles of another layer, whatever its kind: it knows their addresses, and nothing is asked for twice. */
+class SameTiles extends TiledMapServiceLayer {
+  readonly declaredClass = 'corvane.controls.OverviewMap.SameTiles'
+
+  constructor(private source: TiledMapServiceLayer) {
+    super(source.url)
+    const { tileInfo, spatialReference, fullExtent, initialExtent } = source
+    Object.assign(this, { tileInfo, spatialReference, fullExtent, initialExtent })
+    this.finishLoad()
+  }
+
+  getTileUrl(level: number, row: number, column: number): string {
+    return this.source.getTileUrl(level, row, column)
+  }
+}
+
+/** A layer that shows on another map what a loaded one shows; null for kinds that can't be copied. */
+export default function copyLayer(source: Layer): Layer | null {
+  const { declaredClass } = source
+  const url = source.url ?? ''
+  if (declaredClass.includes('VectorTileLayer')) return new OrluneTiledMapServiceLayer(streetMap())
+  if (source instanceof TiledMapServiceLayer) return new SameTiles(source)
+  if (source instanceof OrluneImageServiceLayer) return new OrluneImageServiceLayer(url)
+  if (declaredClass.includes('WMSLayer')) {
+    const { visibleLayers, version } = source as WMSLayer
+    return new (source.constructor as typeof WMSLayer)(url, { visibleLayers, version })
+  }
+  if (!(source instanceof DynamicMapServiceLayer)) return null
+  const copy = new OrluneDynamicMapServiceLayer(url, {
+    imageParameters: new ImageParameters({ format: 'png24' }),
+  })
+  // A base map may show a part of its service alone.
+  if (source instanceof OrluneDynamicMapServiceLayer) copy.setVisibleLayers(source.visibleLayers)
+  return copy
+}
+
+function streetMap(): string {
+  const host = config.defaults.streetMapHost || location.host
+  return `${location.protocol}//${host}/orlune/rest/services/World_Street_Map/MapServer`
+}

@@ -1,0 +1,137 @@
+import Point from 'corvane/geometry/Point'
+import { plainMap } from 'corvane/layers/drawing/plainMap.fixture'
+import type CorvaneMap from 'corvane/map'
+import type { MapPointerEvent } from 'corvane/map'
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import portalUtils from 'kesto/portalUtils'
+import freshPage from 'kesto/testPage'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import settingNls from './setting/nls/strings.json'
+import Setting from './setting/Setting'
+import settingTemplate from './setting/Setting.html?raw'
+import Widget from './Widget'
+import templateString from './Widget.html?raw'
+
+const appConfig = { portalUrl: 'https://portal' } as LiveAppConfig
+const line = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [9, 8, 7, 255], width: 2 }
+
+let map: CorvaneMap
+let widget: Widget
+
+beforeEach(async () => {
+  const layout = freshPage()
+  map = plainMap(400, 400)
+  layout.append(map.container)
+  await vi.waitUntil(() => map.loaded)
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  widget?.destroy()
+  map.destroy()
+})
+
+async function open(measurement?: object) {
+  const config = { measurement }
+  widget = new Widget({ templateString, map, appConfig, config: structuredClone(config) })
+  document.body.append(widget.domNode)
+  widget.startup()
+  widget.startup()
+  await widget._pcDef
+  // Nothing of the running page gets into what is saved.
+  expect(widget.config).toEqual(config)
+  return widget.measurement!
+}
+
+const click = (...places: number[][]) => {
+  for (const [x, y] of places) map.onClick({ mapPoint: new Point(x!, y!, 102100) } as MapPointerEvent)
+}
+
+it.each([
+  ['english', {}, ['corvaneMiles', 'corvaneSquareMiles']],
+  ['metric', undefined, ['corvaneKilometers', 'corvaneSquareKilometers']],
+  ['metric', { defaultLengthUnit: 'corvaneFeet' }, ['corvaneKilometers', 'corvaneSquareKilometers']],
+  [null, {}, ['corvaneMiles', 'corvaneSquareMiles']],
+  [
+    null,
+    { defaultLengthUnit: 'corvaneFeet', defaultAreaUnit: 'corvaneAcres' },
+    ['corvaneFeet', 'corvaneAcres'],
+  ],
+])('with a portal in %s units and %o it measures in %o', async (units, options, expected) => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const ask = vi.spyOn(portalUtils, 'getUnits')
+  if (units) ask.mockResolvedValue(units)
+  else ask.mockRejectedValue(new Error('No portal today'))
+  const { defaultLengthUnit, defaultAreaUnit } = await open(options)
+  expect([defaultLengthUnit, defaultAreaUnit]).toEqual(expected)
+  const isSet = expected[0] === 'corvaneFeet'
+  expect([ask.mock.calls, error.mock.calls.length]).toEqual([
+    isSet ? [] : [['https://portal']],
+    units || isSet ? 0 : 1,
+  ])
+})
+
+it('has the clicks while a tool is on, and leaves nothing when it is closed', async () => {
+  vi.spyOn(portalUtils, 'getUnits').mockResolvedValue('metric')
+  const measurement = await open({ lineSymbol: line })
+  expect(measurement.lineSymbol.toJson()).toMatchObject({ color: [9, 8, 7, 255] })
+  const stands = () => [measurement.activeTool, map.showInfoWindowOnClick, map.graphics.graphics.length]
+  for (const leave of ['onClose', 'onDeActive'] as const) {
+    measurement.setTool('distance', true)
+    click([0, 0], [1000, 0])
+    expect(stands()).toEqual(['distance', false, 3])
+    widget[leave]()
+    expect(stands()).toEqual([null, true, 0])
+    expect(measurement.resultValue.textContent).toBe('\u00a0')
+  }
+  measurement.setTool('location', true)
+  click([0, 0])
+  measurement.setTool('location', false)
+  expect(stands()).toEqual([null, true, 1])
+  widget.onClose()
+  expect(stands()).toEqual([null, true, 0])
+
+  // Somebody else has them.
+  map.setInfoWindowOnClick(false)
+  measurement.setTool('area', true)
+  widget.destroy()
+  expect(map.showInfoWindowOnClick).toBe(false)
+})
+
+it('gives the pop-ups back when it goes with a tool on, and builds nothing later', async () => {
+  const ask = vi.spyOn(portalUtils, 'getUnits').mockResolvedValue('metric')
+  ;(await open()).setTool('area', true)
+  widget.destroy()
+  expect([map.showInfoWindowOnClick, map.isDoubleClickZoom]).toEqual([true, true])
+
+  let answer = (_units: string) => {}
+  ask.mockReturnValue(new Promise((resolve) => (answer = resolve)))
+  widget = new Widget({ templateString, map, appConfig })
+  widget.startup()
+  widget.destroy()
+  answer('metric')
+  await widget._pcDef
+  expect(widget.measurement).toBeNull()
+})
+
+it('keeps in its settings what it does not know, and the portal has the first say', async () => {
+  let answer = (_units: string) => {}
+  vi.spyOn(portalUtils, 'getUnits').mockReturnValue(new Promise((resolve) => (answer = resolve)))
+  const page = new Setting({
+    templateString: settingTemplate,
+    nls: settingNls,
+    appConfig,
+    config: { other: 1 },
+  })
+  page.startup()
+  expect(page.getConfig()).toEqual({ other: 1, measurement: {} })
+  answer('english')
+  await expect.poll(() => page.selectAreaUnit.selectedOptions[0]?.text).toBe('Sq Miles')
+  page.setConfig({
+    measurement: { lineSymbol: line, defaultLengthUnit: 'corvaneFeet', defaultAreaUnit: 'corvaneAcres' },
+  })
+  page.selectLengthUnit.value = 'corvaneYards'
+  expect(page.getConfig()).toEqual({
+    measurement: { lineSymbol: line, defaultLengthUnit: 'corvaneYards', defaultAreaUnit: 'corvaneAcres' },
+  })
+  page.destroy()
+})

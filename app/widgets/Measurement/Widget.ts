@@ -1,0 +1,77 @@
+import Measurement from 'corvane/controls/Measurement'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
+import BaseWidget from 'kesto/BaseWidget'
+import { after } from 'toolkit/aspect'
+import { type MeasurementConfig, setUnits } from './defaultUnits'
+
+/** Measures distances and areas on the map, and tells where places lie. */
+export default class Widget extends BaseWidget {
+  static override baseClass = 'kesto-widget-measurement'
+
+  override name = 'Measurement'
+  declare config: { measurement?: MeasurementConfig }
+  /** There once its units are known. */
+  measurement: Measurement | null = null
+  _pcDef: Promise<MeasurementConfig> | null = null
+  #holdsPopups = false
+
+  override startup(): void {
+    if (this._pcDef) return
+    super.startup()
+    // What is saved stays as it was configured.
+    this._pcDef = this._processConfig({ ...this.config.measurement })
+    void this._pcDef.then((options) => this.destroyed || this.build(options))
+  }
+
+  async _processConfig(measurement: MeasurementConfig): Promise<MeasurementConfig> {
+    await setUnits(measurement, this.appConfig.portalUrl)
+    return measurement
+  }
+
+  private build(options: MeasurementConfig): void {
+    const symbols = ['lineSymbol', 'pointSymbol'].map((name) => [
+      name,
+      fromJson(options[name] as SymbolJSON | undefined),
+    ])
+    const measurement = new Measurement(
+      { ...options, ...Object.fromEntries(symbols), map: this.map },
+      this.attached('measurementDiv'),
+    )
+    after(measurement, 'setTool', () => {
+      if (measurement.activeTool) this.disableWebMapPopup()
+      else this.enableWebMapPopup()
+    })
+    this.measurement = this.own(measurement)
+    measurement.startup()
+  }
+
+  override onClose(): void {
+    this.putToolAway()
+    // What was drawn with a tool that is off already goes, too.
+    this.measurement?.clearResult()
+  }
+
+  override onDeActive(): void {
+    this.putToolAway()
+  }
+
+  disableWebMapPopup(): void {
+    if (!this.map.showInfoWindowOnClick) return
+    this.map.setInfoWindowOnClick(false)
+    this.#holdsPopups = true
+  }
+
+  /** Gives back what was taken; another tool may need the clicks, too. */
+  enableWebMapPopup(): void {
+    if (this.#holdsPopups) this.map.setInfoWindowOnClick(true)
+    this.#holdsPopups = false
+  }
+
+  private putToolAway(): void {
+    const { measurement } = this
+    if (!measurement?.activeTool) return
+    measurement.clearResult()
+    measurement.setTool(measurement.activeTool, false)
+  }
+}

@@ -1,0 +1,21 @@
+import units from 'corvane/units'
+import portalUtils from 'kesto/portalUtils'
+
+/** The widget's options for the measuring control; the two units count only together. */
+export interface MeasurementConfig extends Record<string, unknown> {
+  defaultLengthUnit?: string
+  defaultAreaUnit?: string
+}
+
+const english = { defaultLengthUnit: units.MILES, defaultAreaUnit: units.SQUARE_MILES }
+const metric = { defaultLengthUnit: units.KILOMETERS, defaultAreaUnit: units.SQUARE_KILOMETERS }
+
+/** Sets both units as the user or the portal has them, unless both are set. */
+export async function setUnits(measurement: MeasurementConfig, portalUrl = ''): Promise<void> {
+  if (measurement.defaultLengthUnit && measurement.defaultAreaUnit) return
+  const found = await portalUtils.getUnits(portalUrl).catch((error) => {
+    console.error(error)
+    return 'english'
+  })
+  Object.assign(measurement, found === 'english' ? english : metric)
+}

@@ -1,0 +1,115 @@
+import OverviewMap, { type OverviewMapOptions } from 'corvane/controls/OverviewMap'
+import type { Position } from 'kesto/AppConfig'
+import BaseWidget from 'kesto/BaseWidget'
+import type Handle from 'toolkit/Handle'
+import { after } from 'toolkit/aspect'
+import cornerOf from './corner'
+
+export interface Config extends Record<string, unknown> {
+  overviewMap?: OverviewMapOptions
+}
+
+const size = { width: 200, height: 200 }
+
+/** A small map of the surroundings in a corner of the map, always of the map's present ground. */
+export default class Widget extends BaseWidget {
+  static override baseClass = 'kesto-widget-overview'
+
+  declare config: Config
+  overviewControl: OverviewMap | null = null
+  /** Kept while the widget is closed, and when the overview is made anew. */
+  _showExpanded = false
+  _handles: Handle[] = []
+
+  override startup(): void {
+    super.startup()
+    this.createOverviewMap()
+    this.own(
+      this.map.on('layer-add', ({ layer }) => {
+        if (layer._basemapGalleryLayerType) this.renew()
+      }),
+    )
+  }
+
+  override setPosition(position: Position): void {
+    this.position = position
+    const element = document.getElementById(this.map.id)
+    if (this.domNode.parentElement !== element) element?.append(this.domNode)
+    if (this.started) this.onPositionChange(position)
+  }
+
+  override onPositionChange(position: Position): void {
+    this.position = position
+    if (!this.config.overviewMap?.attachTo) this.renew()
+  }
+
+  override onOpen(): void {
+    if (!this.overviewControl) this.createOverviewMap(this._showExpanded)
+  }
+
+  override onClose(): void {
+    this._destroyOverviewMap()
+  }
+
+  override onReceiveData(name: string): void {
+    if (name === 'BasemapGallery') this.renew()
+  }
+
+  override destroy(): void {
+    this._destroyOverviewMap()
+    super.destroy()
+  }
+
+  /** A closed widget has no overview to renew. */
+  private renew(): void {
+    if (!this.overviewControl) return
+    this._destroyOverviewMap()
+    this.createOverviewMap(this._showExpanded)
+  }
+
+  createOverviewMap(visible = this.config.overviewMap?.visible): void {
+    const { map, config, position, domNode } = this
+    const attachTo = config.overviewMap?.attachTo || cornerOf(position)
+    const control = new OverviewMap({
+      maximizeButton: true,
+      ...config.overviewMap,
+      ...{ map, attachTo, visible: false, expandFactor: 2 },
+      ...size,
+    })
+    this.overviewControl = control
+    this._handles = [
+      after(control, 'show', () => this._afterOverviewShow()),
+      after(control, 'hide', () => this._afterOverviewHide()),
+    ]
+    this._updateDomPosition(attachTo)
+    control.placeAt(domNode)
+    control.startup()
+    if (visible) control.show()
+  }
+
+  _destroyOverviewMap(): void {
+    for (const handle of this._handles.splice(0)) handle.remove()
+    this.overviewControl?.destroy()
+    this.overviewControl = null
+  }
+
+  _afterOverviewShow(): void {
+    this._showExpanded = true
+    Object.assign(this.domNode.style, { width: `${size.width}px`, height: `${size.height}px` })
+  }
+
+  _afterOverviewHide(): void {
+    this._showExpanded = false
+    Object.assign(this.domNode.style, { width: 'auto', height: 'auto' })
+  }
+
+  /** Corners are those of the screen, in either direction of the page. */
+  _updateDomPosition(corner = ''): void {
+    const [edge, side] = corner.split('-')
+    const at = (name: string) => (name === edge || name === side ? '0px' : 'auto')
+    Object.assign(this.domNode.style, {
+      ...{ position: 'absolute', zIndex: String(this.position.zIndex ?? '') },
+      ...{ top: at('top'), bottom: at('bottom'), left: at('left'), right: at('right'), width: 'auto' },
+    })
+  }
+}

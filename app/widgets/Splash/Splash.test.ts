@@ -1,0 +1,130 @@
+import type { WidgetElement } from 'kesto/AppConfig'
+import freshPage from 'kesto/testPage'
+import tokenUtils from 'kesto/tokenUtils'
+import WidgetManager from 'kesto/WidgetManager'
+import cookie from 'toolkit/cookie'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { Config } from './confirmation'
+import nls from './nls/strings.json'
+import settingNls from './setting/nls/strings.json'
+import Setting from './setting/Setting'
+import settingTemplate from './setting/Setting.html?raw'
+import VersionManager from './VersionManager'
+import Widget from './Widget'
+import template from './Widget.html?raw'
+
+const manager = WidgetManager.getInstance()
+const key = 'isfirst_/town/'
+
+beforeEach(() => {
+  globalThis.path = '/town/'
+  cookie.remove(key, { path: '/' })
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  manager.destroyAllWidgets()
+  queryObject = {}
+})
+
+function start(splash?: Config['splash']): Widget {
+  freshPage({ width: 600, height: 400 })
+  const element = { id: 'splash', folderUrl: 'widgets/Splash/' } as WidgetElement
+  const resources = { config: { splash }, i18n: nls, template }
+  const widget = manager.createWidget(element, Widget, resources as never) as Widget
+  widget.setPosition({ left: 50, top: 50, width: 10, height: 10 })
+  manager.openWidget(widget)
+  return widget
+}
+
+const press = (widget: Widget, selector: string) =>
+  widget.domNode.querySelector<HTMLElement>(selector)!.click()
+
+const agree = { splashContent: 'Rules', requireConfirm: true, confirmText: 'I <b>agree</b>' }
+const everytime = { ...agree, confirmEverytime: true }
+
+it.each([
+  { name: 'confirmed', splash: agree, ticked: true, kept: 'false' },
+  { name: 'confirmed each time', splash: everytime, ticked: true, before: 'false', kept: undefined },
+  { name: 'not to be shown again', splash: { showOption: true }, ticked: true, kept: 'false' },
+  { name: 'just closed', splash: { showOption: true }, ticked: false, before: 'true', kept: 'true' },
+  { name: 'without a choice', splash: undefined, ticked: false, before: 'true', kept: undefined },
+  { name: 'confirmed in the builder', splash: agree, ticked: true, inBuilder: true, before: 'false' },
+])('closes when $name, and keeps what the user said', async ({ splash, ticked, before, kept, inBuilder }) => {
+  vi.spyOn(tokenUtils, 'isInConfigOrPreviewWindow').mockReturnValue(!!inBuilder)
+  if (before) cookie.set(key, before, { path: '/' })
+  const widget = start(splash)
+  expect(widget.state).toBe('opened')
+  if (ticked) press(widget, '.checkbox')
+  press(widget, '.kesto-btn')
+  await expect.poll(() => widget.state).toBe('closed')
+  expect(cookie.get(key)).toBe(kept)
+
+  manager.destroyAllWidgets()
+  expect(start(splash).state).toBe(kept === 'false' ? 'closed' : 'opened')
+})
+
+it('waits for the confirmation, and covers the whole layout meanwhile', async () => {
+  const widget = start(agree)
+  const ok = widget.domNode.querySelector<HTMLElement>('.kesto-btn')!
+  expect(widget.confirmCheck!.domNode.title).toBe('I agree')
+  press(widget, '.checkbox')
+  press(widget, '.checkbox')
+  expect(ok.className).toContain('disable-btn')
+  ok.click()
+  widget.domNode
+    .querySelector('.splash-container')!
+    .dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape' }))
+  expect(widget.domNode.inert).toBe(false)
+  expect(cookie.get(key)).toBeUndefined()
+  const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = widget.domNode
+  expect([offsetLeft, offsetTop, offsetWidth, offsetHeight]).toEqual([0, 0, 600, 400])
+  expect(widget.domNode.contains(document.activeElement)).toBe(true)
+})
+
+it('knows the application by its id, its item, or its path', () => {
+  cookie.set('isfirst_seen', 'false', { path: '/' })
+  for (const [query, state] of [
+    [{ id: 'seen', appid: 'other' }, 'closed'],
+    [{ appid: 'seen' }, 'closed'],
+    [{}, 'opened'],
+  ] as const) {
+    queryObject = query
+    expect(start(agree).state).toBe(state)
+    manager.destroyAllWidgets()
+  }
+  cookie.remove('isfirst_seen', { path: '/' })
+})
+
+it('brings older configurations up to date', () => {
+  const upgrade = (version: string | null, config: Config) =>
+    new VersionManager().upgrade(config, version, '1.4')
+  const latest = { backgroundColor: '#485566', confirmEverytime: false }
+  expect(upgrade('1.2', { splash: {} })).toEqual({ splash: { showOption: true, ...latest } })
+  expect(upgrade('1.3', { splash: { showOption: false } })).toEqual({
+    splash: { showOption: false, ...latest },
+  })
+  expect(upgrade('7', { splash: {} })).toEqual({ splash: {} })
+  expect(upgrade(null, {})).toEqual({})
+})
+
+it('lets the author write the page, and see it again', () => {
+  cookie.set(key, 'false', { path: '/' })
+  const config: Config = { theirs: 1, splash: { splashContent: '<p>Hello</p>', showOption: true } }
+  const page = new Setting({ config, nls: settingNls, templateString: settingTemplate })
+  page.postCreate()
+  page.placeAt(freshPage()).startup()
+  const [toOK, toAgree] = page.domNode.querySelectorAll<HTMLElement>('.kesto-radio')
+  toAgree!.click()
+  page.confirmText.value = 'I <i>do</i>'
+  const splash = {
+    splashContent: '<p>Hello</p>',
+    ...{ requireConfirm: true, confirmText: 'I do', showOption: true, confirmEverytime: false },
+    backgroundColor: '#485566',
+  }
+  expect(page.getConfig()).toBe(config)
+  expect(config).toEqual({ theirs: 1, splash })
+  expect(cookie.get(key)).toBe('true')
+  toOK!.click()
+  expect(page.getConfig().splash).toEqual({ ...splash, requireConfirm: false, confirmText: '' })
+  page.destroy()
+})

@@ -1,0 +1,19 @@
+import BaseVersionManager from 'kesto/shared/BaseVersionManager'
+import type { Config } from './confirmation'
+
+export default class VersionManager extends BaseVersionManager<Config> {
+  override versions = [
+    { version: '1.0' },
+    { version: '1.1' },
+    { version: '1.2' },
+    { version: '1.3', upgrader: add({ showOption: true }) },
+    { version: '1.4', upgrader: add({ backgroundColor: '#485566', confirmEverytime: false }) },
+  ]
+}
+
+function add(settings: Config['splash']): (config: Config) => Config {
+  return (config) => {
+    if (config.splash) Object.assign(config.splash, settings)
+    return config
+  }
+}

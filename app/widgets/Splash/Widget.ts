@@ -1,0 +1,147 @@
+import BaseWidget from 'kesto/BaseWidget'
+import CheckBox from 'kesto/controls/CheckBox'
+import tokenUtils from 'kesto/tokenUtils'
+import fitPictures from 'kesto/utils/fitPictures'
+import { keepFocusInside } from 'kesto/utils/focus'
+import { fadeOut } from 'toolkit/fade'
+import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import { escapeHTML } from 'toolkit/template'
+import confirmation, { type Config } from './confirmation'
+import textColorOn from './textColorOn'
+
+const fadeTime = 200
+
+/** A page over the whole application that greets at the start, or asks to agree with something. */
+export default class Widget extends BaseWidget {
+  static override baseClass = 'kesto-widget-splash'
+
+  declare config: Config
+  /** It covers the others all the time. */
+  override moveTopOnActive = false
+  _hasContent = ''
+  _requireConfirm = false
+  _showOption = false
+  _confirmEverytime = false
+  confirmCheck: CheckBox | null = null
+  private okNode = this.attached<HTMLButtonElement>('okNode')
+  private page = this.attached('splashContainerNode')
+  private customContentNode = this.attached('customContentNode')
+  #opener: Element | null = null
+
+  override postCreate(): void {
+    super.postCreate()
+    const { splash = {} } = this.config
+    this._hasContent = splash.splashContent ?? ''
+    this._requireConfirm = !!splash.requireConfirm
+    this._showOption = !!splash.showOption
+    this._confirmEverytime = !!splash.confirmEverytime
+
+    this.customContentNode.innerHTML = sanitizeHTML(this._hasContent)
+    this.addCheckBox(splash.confirmText)
+    this.allowOk(!this._requireConfirm)
+    const { page } = this
+    page.ariaLabel = stripHTML(this.appConfig?.title) || this.label
+    if (splash.backgroundColor) {
+      page.style.setProperty('--splash-background', splash.backgroundColor)
+      page.style.setProperty('--splash-text', textColorOn(splash.backgroundColor))
+    }
+    this.listen(this.okNode, 'click', () => this.onOkClick())
+    this.listen(page, 'keydown', (event) => {
+      if (event.key === 'Escape' && !this._requireConfirm) this.onOkClick()
+    })
+    this.own(keepFocusInside(page))
+  }
+
+  private addCheckBox(confirmText: string | undefined): void {
+    const place = this.attached('confirmCheck')
+    place.hidden = !this._requireConfirm && !this._showOption
+    if (place.hidden) return
+    const label = stripHTML(this._requireConfirm ? confirmText : this.nls['notShowAgain'])
+    const check = this.own(new CheckBox({ label: escapeHTML(label) }, place))
+    check.domNode.title = label
+    this.listen(check.domNode, 'click', () => this.onCheckBoxClick())
+    check.startup()
+    this.confirmCheck = check
+  }
+
+  override startup(): void {
+    super.startup()
+    this.listen(window, 'resize', () => this.resize())
+  }
+
+  override onOpen(): void {
+    const isSettled = !(this._requireConfirm && this._confirmEverytime) && confirmation.isRemembered
+    if (isSettled && !this.isInBuilder) {
+      this.close()
+      return
+    }
+    this.domNode.inert = false
+    this.domNode.style.opacity = ''
+    this.resize()
+    // In the builder somebody may be writing at its side.
+    if (this.isInBuilder) return
+    this.#opener = document.activeElement
+    this.page.focus({ preventScroll: true })
+  }
+
+  override onClose(): void {
+    if (this.#opener instanceof HTMLElement) this.#opener.focus({ preventScroll: true })
+    this.#opener = null
+  }
+
+  /** It covers the whole layout, wherever it is configured to stand. */
+  override setPosition(position: BaseWidget['position']): void {
+    super.setPosition({ left: 0, top: 0, right: 0, bottom: 0 })
+    this.position = position
+  }
+
+  override resize(): void {
+    const { isRunInMobile } = appInfo
+    this.domNode.classList.toggle('kesto-widget-splash-mobile', isRunInMobile)
+    this.domNode.classList.toggle('kesto-widget-splash-desktop', !isRunInMobile)
+    this._resizeContentImg()
+  }
+
+  _resizeContentImg(): void {
+    const text = this.customContentNode
+    fitPictures(text)
+    // What scrolls has to be within reach of the keyboard.
+    text.tabIndex = text.scrollHeight > text.clientHeight ? 0 : -1
+  }
+
+  onCheckBoxClick(): void {
+    if (this._requireConfirm) this.allowOk(this.confirmCheck!.checked)
+  }
+
+  private allowOk(isAllowed: boolean): void {
+    this.okNode.classList.toggle('enable-btn', isAllowed)
+    this.okNode.classList.toggle('disable-btn', !isAllowed)
+    this.okNode.ariaDisabled = String(!isAllowed)
+  }
+
+  onOkClick(): void {
+    const isTicked = !!this.confirmCheck?.checked
+    if (this._requireConfirm && !isTicked) return
+    const mayRemember = !this.isInBuilder
+    if (this._requireConfirm) {
+      if (mayRemember && !this._confirmEverytime) confirmation.remember()
+      else confirmation.forget()
+    } else if (!this._showOption) confirmation.forget()
+    else if (isTicked && mayRemember) confirmation.remember()
+    void this.leave()
+  }
+
+  private async leave(): Promise<void> {
+    this.domNode.inert = true
+    await fadeOut(this.domNode, fadeTime).finished
+    if (!this.destroyed) this.close()
+  }
+
+  close(): void {
+    this.widgetManager.closeWidget(this)
+  }
+
+  private get isInBuilder(): boolean {
+    return tokenUtils.isInConfigOrPreviewWindow()
+  }
+}

@@ -1,0 +1,139 @@
+import type Layer from 'corvane/layers/layer'
+import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import freshPage from 'kesto/testPage'
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import nls from './nls/strings.json'
+import settingNls from './setting/nls/strings.json'
+import Setting from './setting/Setting'
+import settingTemplate from './setting/Setting.html?raw'
+import Widget, { type Config } from './Widget'
+import templateString from './Widget.html?raw'
+
+const server = `${inject('services')}/server/rest/services`
+const service = (id: string, name: string) => ({
+  ...{ id, title: id, url: `${server}/${name}/MapServer`, layerType: 'OrluneMapServiceLayer' },
+})
+const sketch = (id: string) => ({
+  ...{ id, title: id },
+  layerDefinition: { geometryType: 'corvaneGeometryPoint', drawingInfo: {} },
+})
+const baseMap = { baseMapLayers: [service('base', 'Light')] }
+
+let widget: Widget
+afterEach(() => {
+  vi.restoreAllMocks()
+  widget?.destroy()
+  widget?.map.destroy()
+})
+
+async function open(operationalLayers: object[], config: Config = {}, meanwhile?: () => void) {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 600px; height: 300px'
+  const page = freshPage()
+  page.append(box)
+  const { map, itemInfo } = await orluneUtils.createMap({ baseMap, operationalLayers } as WebMapJSON, box)
+  Object.assign(map, { itemInfo })
+  const services = (operationalLayers as { id: string; url?: string }[]).filter(({ url }) => url)
+  await vi.waitUntil(() => services.every(({ id }) => map.getLayer(id)?.getMap()), { timeout: 20_000 })
+  widget = new Widget({ templateString, nls, map, config })
+  page.append(widget.domNode)
+  widget.postCreate()
+  widget.startup()
+  widget.onOpen()
+  meanwhile?.()
+  return LayerInfos.getInstance(map, itemInfo)
+}
+
+const swiped = () => widget.swipeControl?.layers.map(({ id }) => id)
+const offered = () => [...widget.swipeLayers.options].map(({ text }) => text)
+const choose = (id: string) => {
+  widget.swipeLayers.value = id
+  widget.swipeLayers.dispatchEvent(new Event('change'))
+}
+
+it('keeps to the chosen layer for as long as it is there, then takes the next, at last the base map', async () => {
+  const model = await open([service('below', 'World'), service('above', 'UnitedStates')])
+  await expect.poll(swiped).toEqual(['above'])
+  expect(offered()).toEqual(['above', 'below'])
+  const { map } = widget
+  await vi.waitUntil(() => widget.swipeControl!.loaded)
+  const slider = () => widget.map.container.querySelector<HTMLElement>('[role="slider"]')!
+  slider().dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight' }))
+  const place = slider().style.left
+
+  choose('below')
+  expect(swiped()).toEqual(['below'])
+  await expect.poll(() => slider().style.left).toBe(place)
+  model.getLayerInfoById('below')!.setTopLayerVisible(false)
+  await expect.poll(offered).toEqual(['above', 'below(invisible)\u200e'])
+  expect([swiped(), widget.swipeLayers.value]).toEqual([['below'], 'below'])
+
+  const [below, above] = ['below', 'above'].map((id) => map.getLayer(id)!) as [Layer, Layer]
+  map.removeLayer(below)
+  expect([swiped(), offered()]).toEqual([['above'], ['above']])
+  widget.onClose()
+  map.removeLayer(above)
+  expect([swiped(), offered(), widget.swipeControl!.enabled]).toEqual([['base'], [], false])
+
+  // Whatever ground is chosen in the place of the first.
+  const base = map.getLayer('base')!
+  map.removeLayer(base)
+  below._basemapGalleryLayerType = 'basemap'
+  map.addLayer(below, 0)
+  expect(swiped()).toEqual(['below'])
+  widget.onOpen()
+  expect(widget.swipeControl!.enabled).toBe(true)
+  map.addLayer(above)
+  expect([swiped(), widget.swipeLayers.disabled]).toEqual([['above'], false])
+  widget.onOpen()
+  expect([widget.open, widget.swipeLayers.disabled]).toEqual([false, true])
+})
+
+it('begins with the configured layer, which may be a collection', async () => {
+  const notes = { id: 'notes', title: 'Notes', featureCollection: { layers: [sketch('a'), sketch('b')] } }
+  await open([notes, service('above', 'World')], { layer: 'notes', style: 'scope' })
+  await expect.poll(() => swiped()?.sort()).toEqual(['a', 'b'])
+  expect(widget.swipeControl!.type).toBe('scope')
+  expect(widget.domNode.textContent).toContain('Select the layer to appear within the spyglass')
+})
+
+it('stays off when it was closed before the layers were known', async () => {
+  await open([service('above', 'World')], {}, () => widget.onClose())
+  expect([widget.loaded, widget.swipeControl]).toEqual([false, null])
+  widget.onOpen()
+  await expect.poll(swiped).toEqual(['above'])
+})
+
+it('offers hidden layers, too, in its settings, and keeps what it could not show', async () => {
+  await open([service('below', 'World'), { ...service('above', 'UnitedStates'), visibility: false }])
+  const page = async (config: Config) => {
+    const made = new Setting({ templateString: settingTemplate, nls: settingNls, config, map: widget.map })
+    made.postCreate()
+    made.startup()
+    return made
+  }
+  const first = await page({ style: 'scope', layer: 'below' })
+  expect(first.getConfig()).toEqual({ style: 'scope', layer: 'below' })
+  await vi.waitUntil(() => first.swipeLayers.options.length === 2)
+  expect(first.getConfig()).toEqual({ style: 'scope', layer: 'below' })
+  expect(first.domNode.textContent).toContain('within the spyglass by default')
+
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No layers today'))
+  const second = await page({ layer: 'lost' })
+  await expect
+    .poll(() => second.domNode.querySelector('.kesto-loading-shelter')!.getAttribute('style'))
+    .toContain('none')
+  expect(second.getConfig()).toEqual({ style: 'vertical', layer: 'lost' })
+  for (const made of [first, second]) made.destroy()
+})
+
+it('moves to the configured layer when that comes late', async () => {
+  await open([service('early', 'World')], { layer: 'late' })
+  await expect.poll(swiped).toEqual(['early'])
+  const late = new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'late' })
+  widget.map.addLayer(late, 0)
+  await expect.poll(swiped).toEqual(['late'])
+})

@@ -1,0 +1,221 @@
+import TimeSlider from 'corvane/controls/TimeSlider'
+import { substitute } from 'corvane/lang'
+import type KMLLayer from 'corvane/layers/KMLLayer'
+import type Layer from 'corvane/layers/layer'
+import TimeExtent from 'corvane/TimeExtent'
+import BaseWidget from 'kesto/BaseWidget'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import { fadeIn } from 'toolkit/fade'
+import { numberFormat } from 'toolkit/formats'
+import describeTime from './describeTime'
+import { layersOf, readProperties, type TimeSliderProperties } from './playedRange'
+
+interface Config extends Record<string, unknown> {
+  showLabels?: boolean
+}
+
+const fadeTime = 500
+/** With more stops their marks would run into each other. */
+const mostTicks = 25
+const speeds = [0.5, 1, 2, 4]
+
+/** Plays the map through the time that its web map names. */
+export default class Widget extends BaseWidget {
+  static override baseClass = 'kesto-widget-timeslider'
+
+  declare config: Config
+  layerInfosObj: LayerInfos | null = null
+  timeSlider: TimeSlider | null = null
+  private button = this.attached<HTMLButtonElement>('noTimeContentNode')
+  private timeContentNode = this.attached('timeContentNode')
+  private speedNode = this.attached<HTMLSelectElement>('speedContainerNode')
+  #layerInfos?: Promise<LayerInfos>
+  #properties?: Promise<TimeSliderProperties | null>
+  /** Milliseconds per step, as the web map has it. */
+  #rate = 1000
+  /** Counts showings and closings: what an earlier one waited for changes nothing. */
+  #turn = 0
+
+  override postCreate(): void {
+    super.postCreate()
+    const close = this.attached('closeNode')
+    close.title = close.ariaLabel = kestoNls.panel?.['close'] ?? ''
+    this.speedNode.append(
+      ...speeds.map((speed) => new Option(`${numberFormat({}).format(speed)}×`, String(speed))),
+    )
+    this.speedNode.value = '1'
+    // Beside its icon there is room to say what can be done.
+    this.domNode.classList.toggle('with-hint', !!this.closeable)
+    this.listen(this.button, 'click', () => this.hasVisibleLayers && void this.showTimeSlider())
+    this.listen(close, 'click', () => this.closeTimeSlider())
+    this.listen(this.speedNode, 'change', () => this.setSpeed())
+    this.followLayers()
+  }
+
+  override startup(): void {
+    super.startup()
+    this.own(this.map.on('resize', () => this.resize()))
+  }
+
+  /** Whoever opened the widget by its icon wants the slider. */
+  override onOpen(): void {
+    const turn = ++this.#turn
+    this._initLayerInfosObj().then(
+      () => {
+        if (turn === this.#turn && this.closeable && this.hasVisibleLayers) void this.showTimeSlider()
+      },
+      (error) => console.error(error),
+    )
+  }
+
+  override onClose(): void {
+    this.closeTimeSlider()
+  }
+
+  override destroy(): void {
+    this.#turn++
+    this.removeTimeSlider()
+    super.destroy()
+  }
+
+  override resize(): void {
+    this._adaptResponsive()
+  }
+
+  _initLayerInfosObj(): Promise<LayerInfos> {
+    this.#layerInfos ??= LayerInfos.getInstance(this.map, this.map.itemInfo).then((layerInfos) => {
+      if (this.destroyed) return layerInfos
+      this.layerInfosObj = layerInfos
+      this.own(layerInfos.on('layerInfosIsShowInMapChanged', () => this.followLayers()))
+      this.own(layerInfos.on('layerInfosChanged', () => this.followLayers()))
+      this.followLayers()
+      return layerInfos
+    })
+    return this.#layerInfos
+  }
+
+  /** Without visible layers there is nothing to play. */
+  private followLayers(): void {
+    const { button, hasVisibleLayers } = this
+    button.title = String(this.nls[hasVisibleLayers ? 'enableTips' : 'disableTips'])
+    button.ariaDisabled = String(!hasVisibleLayers)
+    this.attached('hintNode').textContent = button.title
+    this.updateLayerLabel()
+    if (!hasVisibleLayers && !this.timeContentNode.hidden) this.closeTimeSlider()
+  }
+
+  private get hasVisibleLayers(): boolean {
+    return this.visibleLayers.length > 0
+  }
+
+  private get visibleLayers(): Layer[] {
+    return layersOf(this.map).filter((layer) => this._isTimeTemporalLayer(layer, true))
+  }
+
+  _isTimeTemporalLayer(layer: Layer, mustBeVisible = false): boolean {
+    const record = this.layerInfosObj?.getLayerInfoById(layer.id)?.originOperLayer
+    if (!record || record.timeAnimation === false || !layer.useMapTime) return false
+    if (mustBeVisible && !layer.visible) return false
+    const parts =
+      layer.declaredClass === 'corvane.layers.KMLLayer' ? (layer as KMLLayer).getLayers() : [layer]
+    return parts.some((part) => part.timeInfo?.timeExtent)
+  }
+
+  getTimeSliderProps(): Promise<TimeSliderProperties | null> {
+    return (this.#properties ??= readProperties(this.map))
+  }
+
+  async showTimeSlider(): Promise<void> {
+    const turn = ++this.#turn
+    this.button.classList.add('waiting')
+    const properties = await this.getTimeSliderProps()
+    if (turn !== this.#turn || this.destroyed) return
+    const hadFocus = this.button === document.activeElement
+    this.button.classList.remove('waiting')
+    this.button.hidden = true
+    this.timeContentNode.hidden = false
+    this.domNode.classList.add('show-time-slider')
+    if (properties) this.createTimeSlider(properties)
+    else this.attached('timeExtentLabelNode').textContent = String(this.nls['noProperties'])
+    this._adaptResponsive()
+    fadeIn(this.timeContentNode, fadeTime)
+    if (hadFocus) (this.timeSlider?.playPauseBtn ?? this.attached('closeNode')).focus()
+  }
+
+  private createTimeSlider(properties: TimeSliderProperties): void {
+    if (this.timeSlider) return
+    const { startTime, endTime, thumbCount = 1, numberOfStops, timeStopInterval } = properties
+    const { thumbMovingRate = 1000 } = properties
+    const slider = new TimeSlider()
+    this.timeSlider = slider
+    this.map.setTimeSlider(slider)
+    const fullExtent = new TimeExtent(startTime, endTime)
+    slider.setThumbCount(thumbCount)
+    if (numberOfStops || !timeStopInterval)
+      slider.createTimeStopsByCount(fullExtent, (numberOfStops || 10) + 1)
+    else slider.createTimeStopsByTimeInterval(fullExtent, timeStopInterval.interval, timeStopInterval.units)
+    this.#rate = thumbMovingRate
+    this.setSpeed()
+    if (slider.timeStops.length > mostTicks) slider.setTickCount(0)
+    if (slider.thumbCount === 2) slider.setThumbIndexes([0, 1])
+    slider.setLoop(true)
+    slider.isWaiting = () => this.map.updating
+    slider.on('time-extent-change', (timeExtent) => this.updateTimeExtentLabel(timeExtent))
+    slider.placeAt(this.attached('sliderContent'), 'first').startup()
+  }
+
+  private setSpeed(): void {
+    this.timeSlider?.setThumbMovingRate(this.#rate / Number(this.speedNode.value))
+  }
+
+  private closeTimeSlider(): void {
+    this.#turn++
+    const hadFocus = this.timeContentNode.contains(document.activeElement)
+    this.removeTimeSlider()
+    this.timeContentNode.hidden = true
+    this.button.hidden = false
+    this.button.classList.remove('waiting')
+    this.domNode.classList.remove('show-time-slider')
+    this._adaptResponsive()
+    if (hadFocus) this.button.focus()
+  }
+
+  /** The map shows all of its time again. */
+  removeTimeSlider(): void {
+    if (!this.timeSlider) return
+    this.timeSlider.destroy()
+    this.timeSlider = null
+    this.map.setTimeSlider(null)
+  }
+
+  updateTimeExtentLabel({ startTime, endTime }: TimeExtent): void {
+    const { from, to } = describeTime(startTime!, endTime! > startTime! ? endTime : null)
+    const label = this.attached('timeExtentLabelNode')
+    label.textContent = to
+      ? substitute({ FROMTIME: from, ENDTIME: to }, String(this.nls['timeExtent']))
+      : from
+    label.title = label.textContent
+  }
+
+  updateLayerLabel(): void {
+    const names = this.config.showLabels ? this._getVisibleTemporalLayerNames() : []
+    const label = this.attached('layerLabelsNode')
+    label.hidden = !names.length
+    label.textContent = label.title = `${this.nls['layers']}${names.join(', ')}`
+  }
+
+  _getVisibleTemporalLayerNames(): string[] {
+    return this.visibleLayers.map(({ id }) => this.layerInfosObj!.getLayerInfoById(id)?.title ?? '')
+  }
+
+  /** A finger's sizes on a phone; and nowhere a part beyond the map's edge, whatever the widget grew from. */
+  _adaptResponsive(): void {
+    const { domNode } = this
+    domNode.classList.toggle('mobile-time-slider', appInfo.isRunInMobile)
+    this.timeContentNode.classList.toggle('mobile', appInfo.isRunInMobile)
+    domNode.style.translate = ''
+    const [box, map] = [domNode.getBoundingClientRect(), this.map.root.getBoundingClientRect()]
+    const beyond = Math.max(0, box.right - map.right) || Math.min(0, box.left - map.left)
+    if (beyond) domNode.style.translate = `${-beyond}px 0`
+  }
+}

@@ -1,0 +1,66 @@
+import type Layer from 'corvane/layers/layer'
+import type CorvaneMap from 'corvane/map'
+import request from 'corvane/request'
+import TimeExtent from 'corvane/TimeExtent'
+
+/** How the web map wants its time played. */
+export interface TimeSliderProperties {
+  startTime: number
+  endTime: number
+  thumbCount?: number
+  numberOfStops?: number
+  timeStopInterval?: { interval: number; units: string }
+  thumbMovingRate?: number
+}
+
+/** Milliseconds after which a service's description of old has to do. */
+const patience = 10_000
+
+/** All layers of the map, the bottom one first. */
+export function layersOf(map: CorvaneMap): Layer[] {
+  return [...map.layerIds, ...map.graphicsLayerIds].flatMap((id) => map.getLayer(id) ?? [])
+}
+
+/** A copy of the web map's properties, within the time that the data of live layers cover by now. */
+export async function readProperties(map: CorvaneMap): Promise<TimeSliderProperties | null> {
+  const { itemData } = (map.itemInfo ?? {}) as {
+    itemData?: { widgets?: { timeSlider?: { properties?: TimeSliderProperties } } }
+  }
+  const given = itemData?.widgets?.timeSlider?.properties
+  if (!given) return null
+  const properties = structuredClone(given)
+  const layers = layersOf(map)
+  if (!layers.some(hasLiveData)) return properties
+  const extents = await Promise.all(layers.map(timeOf))
+  return { ...properties, ...limit(properties, extents) }
+}
+
+function hasLiveData(layer: Layer): boolean {
+  return !!layer.url && !!layer.timeInfo?.hasLiveData
+}
+
+async function timeOf(layer: Layer): Promise<TimeExtent | null> {
+  const known = layer.timeInfo?.timeExtent ?? null
+  if (!hasLiveData(layer)) return known
+  try {
+    const { timeExtent } = await request<{ timeExtent?: [number, number] }>({
+      url: layer.url!,
+      content: { f: 'json', returnUpdates: true },
+      callbackParamName: 'callback',
+      timeout: patience,
+    })
+    return Array.isArray(timeExtent) && timeExtent.length === 2 ? new TimeExtent(timeExtent) : known
+  } catch (error) {
+    console.warn(`The time of ${layer.url} could not be read anew.`, error)
+    return known
+  }
+}
+
+/** The part of a range that there are data for; where there is none, all the time of the data. */
+function limit({ startTime, endTime }: TimeSliderProperties, extents: (TimeExtent | null)[]) {
+  const times = extents.flatMap((extent) => extent?.toJson() ?? []).filter((time) => time !== null)
+  if (!times.length) return {}
+  const [start, end] = [Math.min(...times), Math.max(...times)]
+  if (startTime > end || endTime < start) return { startTime: start, endTime: end }
+  return { startTime: Math.max(startTime, start), endTime: Math.min(endTime, end) }
+}

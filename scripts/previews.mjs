@@ -1,0 +1,54 @@
+// Makes the pictures of the themes' layouts from the running application: npm start, and beside it
+// node scripts/previews.mjs [http://localhost:8080]
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createCanvas, loadImage } from '@napi-rs/canvas'
+import { chromium } from 'playwright-core'
+import { findBrowser } from './browser.mjs'
+
+const [address = 'http://localhost:8080'] = process.argv.slice(2)
+const themes = new URL('../app/themes/', import.meta.url)
+const size = { width: 240, height: 150 }
+/** The page is four times as large; what the builder shows beside it comes on top. */
+const viewport = { width: size.width * 4 + 300, height: size.height * 4 }
+
+const browser = await chromium.launch({ executablePath: findBrowser() })
+for (const [query, file] of Object.entries({ '': 'icon.png', '?locale=ar': 'icon_rtl.png' })) {
+  const page = await browser.newPage({ viewport })
+  await page.goto(`${address}/builder/${query}`)
+  const frame = await frameWithMap(page)
+  await frame.addStyleTag({ content: '.kesto-widget-placeholder { display: none }' })
+  for (const theme of readdirSync(themes)) {
+    await page.selectOption('#theme', theme)
+    const { layouts } = JSON.parse(readFileSync(new URL(`${theme}/manifest.json`, themes), 'utf8'))
+    for (const { name } of layouts) {
+      await page.click(`#layouts label:has([src*="/${theme}/layouts/${name}/"]) input`)
+      const picture = await take(page, frame)
+      writeFileSync(new URL(`${theme}/layouts/${name}/${file}`, themes), await shrink(picture))
+      console.log(`${theme}/${name}/${file}`)
+    }
+  }
+}
+await browser.close()
+
+async function frameWithMap(page) {
+  const frame = () => page.frame({ url: /mode=config/ })
+  while (!(await frame()?.evaluate(() => window._viewerMap?.loaded))) await page.waitForTimeout(100)
+  return frame()
+}
+
+/** The application with its first tool open, when all of it has come to rest. */
+async function take(page, frame) {
+  await page.waitForTimeout(2000)
+  await frame.click(':is(.icon-node, .kesto-widget-onscreen-icon)')
+  await page.waitForTimeout(1500)
+  await frame.waitForFunction(() => !window._viewerMap.updating)
+  return page.locator('#application').screenshot()
+}
+
+async function shrink(picture) {
+  const canvas = createCanvas(size.width, size.height)
+  const context = canvas.getContext('2d')
+  context.imageSmoothingQuality = 'high'
+  context.drawImage(await loadImage(picture), 0, 0, size.width, size.height)
+  return canvas.toBuffer('image/png')
+}

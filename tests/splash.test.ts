@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import { openApplication } from './openPage'
+
+const onMap = (id: string, name: string, position = {}) => ({
+  ...{ id, uri: `widgets/${name}/Widget` },
+  position: { ...position, relativeTo: 'map' },
+})
+const config = {
+  ...{ pfbVersion: '2.0', portalUrl: '/portal', theme: { name: 'BillboardTheme', styles: ['default'] } },
+  map: { itemId: 'planning', position: { left: 0, top: 0, right: 0, bottom: 0 } },
+  widgetOnScreen: {
+    panel: { uri: 'kesto/OnScreenWidgetPanel', position: { relativeTo: 'map' } },
+    widgets: [onMap('splash', 'Splash'), onMap('time', 'TimeSlider', { left: 7, bottom: 55 })],
+  },
+  widgetPool: {},
+}
+
+test('the splash greets once, and what lies below it then plays through its time', async () => {
+  const { page, errors } = await openApplication('', { config })
+  const splash = page.getByRole('dialog')
+  await splash.waitFor()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Space')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await splash.waitFor({ state: 'hidden' })
+
+  const asked = page.waitForRequest(/Traffic\/MapServer\/export.*time=\d+%2C\d+/)
+  await page.locator('.time-button[aria-disabled="false"]').click()
+  await asked
+  const extent = page.locator('.time-extent')
+  await page.getByRole('slider', { name: 'To' }).press('ArrowRight')
+  await expect.poll(() => extent.innerText()).toBe('January 1, 2025 to March 1, 2025')
+  await page.getByRole('button', { name: 'Play' }).click()
+  await expect.poll(() => extent.innerText()).not.toBe('January 1, 2025 to March 1, 2025')
+
+  await page.reload()
+  await page.locator('.kesto-widget-splash').waitFor({ state: 'attached' })
+  await page.locator('.time-button[aria-disabled="false"]').waitFor()
+  expect(await splash.count()).toBe(0)
+  expect(errors).toEqual([])
+})
