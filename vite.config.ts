@@ -58,6 +58,7 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           globalSetup: ['./builtApplication.ts', './services.ts'],
           testTimeout: 60_000,
+          expect: { poll: { timeout: 20_000 } },
           fileParallelism: false,
         },
       },

@@ -67,9 +67,9 @@ export default function fewFiles(app: string): Plugin {
 /** The widgets that the application's own configuration shows without a click. */
 function widgetsAtStart(app: string): string[] {
   const read = (path: string) => JSON.parse(readFileSync(app + path, 'utf8'))
-  const { widgets } = read('config.json').widgetOnScreen as { widgets: { uri: string }[] }
+  const { widgets } = read('config.json').widgetOnScreen as { widgets: { uri?: string }[] }
   return widgets
-    .map(({ uri }) => uri)
+    .flatMap(({ uri = [] }) => uri)
     .filter((uri) => !read(uri.replace(/\w+$/, 'manifest.json')).properties.inPanel)
 }
 

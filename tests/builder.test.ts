@@ -73,7 +73,7 @@ test('the builder changes the running application, and keeps what was changed', 
 test('an application that was saved in the portal opens there', async () => {
   const { page, errors } = await openApplication('builder/?appid=mapping-application')
   const application = page.frameLocator('#application')
-  await application.locator('.kesto-widget-onscreen-icon').first().waitFor()
+  await application.locator('.kesto-widget-zoomslider').waitFor()
   const title = `Trial ${Date.now()}`
   await page.fill('#title', title)
   await page.press('#title', 'Enter')

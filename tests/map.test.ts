@@ -13,11 +13,19 @@ const look = `
   const { x, y } = _viewerMap.extent.getCenter()
   const seen = { boxes, place: [Math.round(x), Math.round(y)], level: _viewerMap.getLevel() }`
 
+const config = {
+  pfbVersion: '2.0',
+  portalUrl: '/portal',
+  keepAppState: true,
+  theme: { name: 'BillboardTheme' },
+  map: { itemId: 'demonstration' },
+}
+
 test('a link shows the place that it names', async () => {
-  const { page, errors } = await openApplication('?marker=-96.7026;40.8136;;Meet%20here&level=16')
+  const { page, errors } = await openApplication('?marker=-96.7026;40.8136;;Meet%20here&level=16', { config })
   await page.waitForFunction(ready)
-  const center = 'return _viewerMap.extent.getCenter().getLongitude().toFixed(3)'
-  await expect.poll(() => inPage(page, center), { timeout: 10_000 }).toBe('-96.703')
+  const center = 'return _viewerMap.extent.getCenter().getLongitude().toFixed(5)'
+  await expect.poll(() => inPage(page, center), { timeout: 10_000 }).toBe('-96.70260')
   expect(await inPage(page, 'return _viewerMap.getLevel()')).toBe(16)
   await page.mouse.click(640, 395)
   await page.waitForSelector('.corvanePopup >> text=Meet here')
@@ -25,7 +33,7 @@ test('a link shows the place that it names', async () => {
 })
 
 test('what was seen last time comes back after a reload, if the user wants it', async () => {
-  const { page, errors } = await openApplication()
+  const { page, errors } = await openApplication('', { config })
   await page.waitForFunction(ready)
   // The last visit is looked at before this one may be kept.
   await page.waitForTimeout(1500)
@@ -48,7 +56,7 @@ test('what was seen last time comes back after a reload, if the user wants it', 
 })
 
 test('a tap on a phone opens the narrow pop-up, and from there the whole of it', async () => {
-  const { page, errors } = await openApplication('', phone)
+  const { page, errors } = await openApplication('', { config, ...phone })
   await page.waitForFunction(`${ready} && _viewerMap.getLayer('requests')?.graphics.length`)
   const [x, y] = await inPage<number[]>(
     page,

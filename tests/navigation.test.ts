@@ -28,7 +28,7 @@ test('home is the configured extent, whatever the map was opened with', async ()
   const atHome = page.locator('.kesto-widget-homebutton.inHome')
   await atHome.waitFor()
   const [x, y] = await inPage<number[]>(page, place)
-  expect([x! / 1e5, y! / 1e5].map(Math.round)).toEqual([-108, 50])
+  expect([x! / 1e5, y! / 1e5].map(Math.round)).toEqual([-107, 46])
   await inPage(page, 'await _viewerMap.panBy(0.3, 0)')
   expect(await atHome.count()).toBe(0)
   expect(errors).toEqual([])
@@ -71,7 +71,7 @@ test('nothing on the screen covers anything else', async () => {
       `const parts = '.kesto-widget-onscreen-icon, .kesto-widget, .corvane-attribution'
       return [...document.querySelectorAll(parts)].map((node) => node.getBoundingClientRect().toJSON())`,
     )
-    expect(boxes).toHaveLength(8)
+    expect(boxes).toHaveLength(7)
     for (const [index, a] of boxes.entries())
       for (const b of boxes.slice(index + 1))
         expect(a.right <= b.left || b.right <= a.left || a.bottom <= b.top || b.bottom <= a.top).toBe(true)

@@ -2,6 +2,8 @@ import { expect, inject, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
 
 const icon = (name: string) => `.kesto-widget-onscreen-icon[data-widget-name="${name}"]`
+/** In the header of the application that opens by default. */
+const tool = '.icon-node[title="Layers"]'
 const panel = (id: string) => `#${id}_panel`
 
 /** An application with a widget that opens by itself and some that don't. */
@@ -130,7 +132,7 @@ test('a page of another host may frame the application, also as if it were the b
   const address = page.url()
   await page.goto(`${address.replace('localhost', '127.0.0.1')}config.json`)
   for (const [query, sign] of [
-    ['', icon('Demo')],
+    ['', tool],
     ['?mode=config', '#main-page'],
   ]) {
     await page.evaluate((src) => {
@@ -247,7 +249,7 @@ test.each([
   ['by the address of its data', `?config=${encodeURIComponent(item)}`],
 ])("the portal's application item, named %s, opens the same application as the file", async (_, query) => {
   const { page, errors } = await openApplication(query)
-  await page.waitForSelector(icon('Demo'))
+  await page.waitForSelector(tool)
   await page.waitForFunction('globalThis._viewerMap?.loaded')
   expect(errors).toEqual([])
 })

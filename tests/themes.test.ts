@@ -27,7 +27,7 @@ const config = {
     ],
   },
   widgetPool: {
-    widgets: [widget('LayerList'), widget('Legend')],
+    widgets: [widget('LayerList'), widget('Legend'), { ...widget('Swipe'), label: 'Swipe' }],
     groups: [
       {
         label: 'Talk',
@@ -53,13 +53,12 @@ test('every theme takes over the application as it is, and everybody can read al
     await frame.click(tool('Layer List'))
     await frame.waitForSelector('.kesto-panel >> text=Citizen Requests')
     await frame.waitForSelector('.kesto-widget-zoomslider')
-    const pictures = page.locator('#layouts img')
-    await expect
-      .poll(() =>
-        pictures.evaluateAll(`(all) => all.length > 1 && all.every(({ naturalWidth }) => naturalWidth)`),
-      )
-      .toBe(true)
+    const areShown = `[...document.querySelectorAll('#layouts img')].every(({ naturalWidth }) => naturalWidth)`
+    await expect.poll(() => page.evaluate(areShown)).toBe(true)
     expect(await frame.evaluate('_viewerMap.itemId')).toBe('demonstration')
+    // It opens without a panel, but not by itself.
+    await frame.waitForSelector(tool('Swipe'))
+    expect(await frame.$('.kesto-widget-swipe')).toBeNull()
     const hasHeader = !!(await frame.$('.kesto-widget-header-controller'))
     if (hasHeader) {
       await frame.waitForSelector('h1 >> text=Our town')
@@ -73,6 +72,7 @@ test('every theme takes over the application as it is, and everybody can read al
       await changeStyle(frame, theme, style)
       await expectReadable(frame, `${theme}, ${style}`, true)
     }
+    expect(await frame.isVisible('.kesto-drop-menu')).toBe(hasHeader)
   }
   // A theme may be without texts, as one of these is.
   expect(errors.filter((text) => !text.includes('404'))).toEqual([])
@@ -80,7 +80,7 @@ test('every theme takes over the application as it is, and everybody can read al
 
 async function frameWithMap(page: Page): Promise<Frame> {
   const frame = () => page.frame({ url: /mode=config/ })
-  await expect.poll(() => frame()?.evaluate('globalThis._viewerMap?.loaded'), { timeout: 30_000 }).toBe(true)
+  await expect.poll(() => frame()?.evaluate('globalThis._viewerMap?.loaded')).toBe(true)
   return frame()!
 }
 

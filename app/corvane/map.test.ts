@@ -101,6 +101,24 @@ it('resolves without an event when nothing moves, and keeps its extent', async (
   expect(map.extent).toBe(extent)
 })
 
+it('shows the place that it is sent to beside what covers it', async () => {
+  makeMap()
+  map.measureCover = () => ({ left: 0, top: 0, right: 0, bottom: 150 })
+  const place = new Point(5, 10)
+  await map.centerAt(place)
+  expect(map.toScreen(place)).toMatchObject({ x: 200, y: 75 })
+  await map.zoomBy(1)
+  expect(map.toScreen(place)).toMatchObject({ x: 200, y: 75 })
+
+  const seen = map.seenExtent
+  expect(map.toScreen(new Point(seen.xmin, seen.ymin, map.spatialReference))).toMatchObject({ x: 0, y: 150 })
+  const { extent } = map
+  await map.setExtent(seen, true)
+  expect(map.extent).toBe(extent)
+  await map.setExtent(extent, true)
+  expect(map.getLevel()).toBe(3)
+})
+
 it('refuses places and levels that there are none of', async () => {
   makeMap()
   await expect(map.centerAt(new Point(Number.NaN, 0))).rejects.toThrow()

@@ -16,6 +16,7 @@ import type { MapOptions } from './map/options'
 import PanArrows from './map/PanArrows'
 import UpdateWatch from './map/UpdateWatch'
 import ZoomSlider from './map/ZoomSlider'
+import type { ItemInfo } from './orlune/utils'
 import SnappingManager, { type SnappingOptions } from './SnappingManager'
 import SpatialReference from './SpatialReference'
 import TimeExtent from './TimeExtent'
@@ -55,7 +56,7 @@ export default class CorvaneMap extends NavigableMap {
 
   /** Set by whoever made the map from a web map. */
   declare itemId?: string
-  declare itemInfo?: unknown
+  declare itemInfo?: ItemInfo
   declare webMapResponse?: unknown
   declare _initialExtent?: this['extent']
 
@@ -91,6 +92,11 @@ export default class CorvaneMap extends NavigableMap {
   /** Ids of the graphics layers, which lie above all others, the bottom one first. */
   get graphicsLayerIds(): string[] {
     return this.#stacks.graphicsLayerIds
+  }
+
+  /** All of them, the bottom one first. */
+  get layers(): Layer[] {
+    return this.#stacks.all
   }
 
   getLayer(id: string): Layer | undefined {

@@ -48,6 +48,8 @@ export default class BaseWidgetPanel extends Control {
   animationDuration = 0
   titleHeight?: number
   frames: BaseWidgetFrame[] = []
+  /** What didn't load is tried again when the user opens the panel again: the network may be back. */
+  #failed = new Map<BaseWidgetFrame, WidgetElement>()
 
   constructor(options: PanelOptions, { baseClass = '', ...parts }: ControlParts = {}) {
     super({ texts: options, ...parts, baseClass: `kesto-panel kesto-container ${baseClass}` })
@@ -80,6 +82,7 @@ export default class BaseWidgetPanel extends Control {
   }
 
   protected async loadInto(frame: BaseWidgetFrame, element: WidgetElement): Promise<BaseWidget | undefined> {
+    this.#failed.delete(frame)
     if (this.tellsNames) frame.setLabel(element.label ?? '')
     frame.setLoading(new LoadingIndicator())
     let widget: BaseWidget
@@ -88,6 +91,7 @@ export default class BaseWidgetPanel extends Control {
     } catch (error) {
       if (frame.destroyed) return
       console.error(error)
+      this.#failed.set(frame, element)
       frame.showFailure(kestoNls.panel?.['widgetFailure'] ?? '')
       return
     }
@@ -143,6 +147,7 @@ export default class BaseWidgetPanel extends Control {
   }
 
   onOpen(): void {
+    for (const [frame, element] of this.#failed) void this.loadInto(frame, element)
     this.eachWidget((widget) => this.widgetManager.openWidget(widget))
   }
 

@@ -2,6 +2,8 @@ import type CorvaneMap from 'corvane/map'
 import Control from 'toolkit/Control'
 import type { Texts } from 'toolkit/i18n'
 import type { LiveAppConfig, WidgetElement } from './AppConfig'
+import CheckBox, { type CheckBoxOptions } from './controls/CheckBox'
+import RadioBtn from './controls/RadioBtn'
 
 export interface SettingOptions extends Partial<WidgetElement> {
   nls?: Texts
@@ -56,5 +58,19 @@ export default class BaseWidgetSetting extends Control {
 
   _onWindowResize(): void {
     this.resize()
+  }
+
+  /** A check box at an attach point, with the text of the same name or another one. */
+  protected checkBox(place: string, text = place, options: CheckBoxOptions = {}): CheckBox {
+    return this.own(new CheckBox({ label: String(this.nls[text]), ...options }, this.attached(place)))
+  }
+
+  /** A radio button before the text in the element at an attach point; a click anywhere in that chooses it. */
+  protected radioButton(place: string, text: string, group: string, choose: () => void): RadioBtn {
+    const node = this.attached(place)
+    const button = this.own(new RadioBtn({ group: `${this.id}_${group}`, label: String(this.nls[text]) }))
+    button.placeAt(node.querySelector('span')!, 'before')
+    this.listen(node, 'click', choose)
+    return button
   }
 }

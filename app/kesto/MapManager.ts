@@ -269,7 +269,7 @@ export default class MapManager {
     }
     const { label, url, type: _type, icon, infoTemplate, isOperationalLayer, ...options } = config
     if (infoTemplate) options['infoTemplate'] = new InfoTemplate(infoTemplate.title, infoTemplate.content)
-    const layer = new LayerClass(url, options) as Layer & { icon?: string; isOperationalLayer?: boolean }
+    const layer = new LayerClass(url, options) as Layer & { icon?: string }
     Object.assign(layer, { isOperationalLayer, label, icon })
     const { width, height } = infoTemplate ?? {}
     if (width && height) {

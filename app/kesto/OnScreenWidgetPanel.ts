@@ -3,6 +3,7 @@ import ResizeHandle from 'toolkit/ResizeHandle'
 import type { Position } from './AppConfig'
 import BaseWidgetPanel, { type PanelOptions } from './BaseWidgetPanel'
 import { containerOf, layOut } from './placing'
+import nameButton from './utils/nameButton'
 
 const template = `
 <section>
@@ -49,7 +50,7 @@ export default class OnScreenWidgetPanel extends BaseWidgetPanel {
       [this.foldableNode, 'fold', () => this._onFoldableNodeClicked()],
     ]
     for (const [node, key, action] of buttons) {
-      node.title = node.ariaLabel = kestoNls.panel?.[key] ?? key
+      nameButton(node, key)
       this.listen(node, 'pointerdown', (event) => event.stopPropagation())
       this.listen(node, 'click', (event) => {
         event.stopPropagation()

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { GroupElement } from './AppConfig'
 import PanelManager, { phonePosition } from './PanelManager'
-import freshPage from './testPage'
+import freshPage, { makeMapElement } from './testPage'
 import { inTrialPanel, told, trialWidget } from './trialWidgets.fixture'
 
 const manager = PanelManager.getInstance()
@@ -10,8 +10,7 @@ const { widgetManager } = manager
 const widgetsToCome = () => new Promise((resolve) => setTimeout(resolve, 90))
 
 beforeEach(() => {
-  const map = Object.assign(document.createElement('div'), { id: kestoConfig.mapId })
-  freshPage().append(map)
+  freshPage().append(makeMapElement())
   vi.spyOn(console, 'info').mockImplementation(() => {})
   // The panel of the trial has no theme with texts.
   vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -145,6 +144,18 @@ test('a group has a frame for each visible widget; one that fails leaves the oth
   panel.reloadWidget(trialWidget('b', { gid: 'g', label: 'New' }))
   await widgetsToCome()
   expect(panel.getWidgetById('b')).toMatchObject({ label: 'New', state: 'opened' })
+})
+
+test('a widget that failed to load is tried again when its panel opens again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(widgetManager, 'loadWidget').mockRejectedValueOnce(new Error('offline'))
+  const panel = await show('a')
+  const failure = () => panel.domNode.querySelector('.kesto-widget-failure')
+  expect([failure(), panel.getWidgetById('a')]).toEqual([expect.anything(), undefined])
+  await manager.closePanel(panel)
+  await manager.openPanel(panel)
+  await expect.poll(() => panel.getWidgetById('a')?.state).toBe('opened')
+  expect(failure()).toBeNull()
 })
 
 test('what arrives after its time is closed, or not made at all', async () => {

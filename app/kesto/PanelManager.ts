@@ -10,6 +10,7 @@ import type { WindowState } from './BaseWidget'
 import type BaseWidgetPanel from './BaseWidgetPanel'
 import type { PanelOptions } from './BaseWidgetPanel'
 import Message from './controls/Message'
+import coverOfMap from './coverOfMap'
 import { loadModule, loadTexts } from './modules'
 import { raise, restoreLayer } from './placing'
 import utils from './utils'
@@ -61,6 +62,13 @@ export default class PanelManager {
     this.map = map
     this.#mapResize?.remove()
     this.#mapResize = map.on('resize', () => this.onMapResize())
+    map.measureCover = () => {
+      const open = this.panels.filter(({ state }) => state !== 'closed')
+      return coverOfMap(
+        map.root.getBoundingClientRect(),
+        open.map(({ domNode }) => domNode.getBoundingClientRect()),
+      )
+    }
   }
 
   /** Opens the panel of a widget or group, made at the first time. */

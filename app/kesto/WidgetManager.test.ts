@@ -6,14 +6,14 @@ import DataManager from './DataManager'
 import PanelManager from './PanelManager'
 import PoolControllerMixin from './PoolControllerMixin'
 import shared from './shared/utils'
-import freshPage from './testPage'
+import freshPage, { makeMapElement } from './testPage'
 import { inTrialPanel, told, trialWidget } from './trialWidgets.fixture'
 
 const panelManager = PanelManager.getInstance()
 const { widgetManager: manager } = panelManager
 
 beforeEach(() => {
-  freshPage().append(Object.assign(document.createElement('div'), { id: kestoConfig.mapId }))
+  freshPage().append(makeMapElement())
   vi.spyOn(console, 'info').mockImplementation(() => {})
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })

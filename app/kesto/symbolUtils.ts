@@ -8,8 +8,8 @@ import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import type TextSymbol from 'corvane/symbols/TextSymbol'
+import make from 'toolkit/make'
 import { copy, isOf } from './utils/copying'
-import make from './utils/make'
 
 export interface PreviewSize {
   width: number

@@ -1,4 +1,5 @@
 import { locale } from 'toolkit/i18n'
+import make from 'toolkit/make'
 import texts from './nls/main.json'
 import './css/kesto-theme.css'
 
@@ -39,10 +40,17 @@ export function setDirection(direction: 'ltr' | 'rtl'): void {
 
 /** Empties the page but for the layout element, which dialogs and covers are placed in. */
 export default function freshPage({ width = 1000, height = 700 } = {}): HTMLElement {
-  const main = Object.assign(document.createElement('main'), { id: kestoConfig.mainPageId })
-  const layout = Object.assign(document.createElement('div'), { id: kestoConfig.layoutId })
+  const main = make('main', '', { id: kestoConfig.mainPageId })
+  const layout = make('div', '', { id: kestoConfig.layoutId })
   layout.style.cssText = `position: absolute; inset: 0 auto auto 0; width: ${width}px; height: ${height}px`
   main.append(layout)
   document.body.replaceChildren(main)
   return layout
+}
+
+/** The element that the map stands in, below a header of some pixels. */
+export function makeMapElement(top = 0): HTMLElement {
+  const element = make('div', '', { id: kestoConfig.mapId })
+  element.style.cssText = `position: absolute; inset: ${top}px 0 0`
+  return element
 }

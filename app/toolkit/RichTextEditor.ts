@@ -1,5 +1,7 @@
 import Control from './Control'
 import { sanitizeHTML } from './html'
+import { safeUrl } from './links'
+import make from './make'
 import { drawIcon } from './richText/icons'
 import { cleanPasted } from './richText/paste'
 import './css/richTextEditor.css'
@@ -108,15 +110,12 @@ export default class RichTextEditor extends Control<{ change: object }> {
 
   private makeTool(command: string): HTMLElement {
     if (command === '|' || command === '||') {
-      const line = document.createElement('span')
-      line.className = command === '|' ? 'separator' : 'new-line'
-      return line
+      return make('span', command === '|' ? 'separator' : 'new-line')
     }
     const name = this.#texts[command] ?? command
     if (choices[command]) return this.makeChoice(command, name)
     if (colors[command]) return this.makeColorTool(command, name)
-    const button = Object.assign(document.createElement('button'), { type: 'button', className: 'tool' })
-    button.title = button.ariaLabel = name
+    const button = make('button', 'tool', { type: 'button', title: name, ariaLabel: name })
     button.dataset['command'] = command
     button.append(drawIcon(command))
     // The text keeps its selection while a tool is pressed.
@@ -134,8 +133,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
   }
 
   private makeChoice(command: string, name: string): HTMLElement {
-    const select = Object.assign(document.createElement('select'), { className: 'kesto-input', title: name })
-    select.ariaLabel = name
+    const select = make('select', 'kesto-input', { title: name, ariaLabel: name })
     const options = choices[command]!.map(
       (value) => new Option(this.#texts[`${command}_${value}`] ?? value, value),
     )
@@ -149,9 +147,8 @@ export default class RichTextEditor extends Control<{ change: object }> {
   }
 
   private makeColorTool(command: string, name: string): HTMLElement {
-    const label = Object.assign(document.createElement('label'), { className: 'tool color', title: name })
-    const input = Object.assign(document.createElement('input'), { type: 'color', value: colors[command]! })
-    input.ariaLabel = name
+    const label = make('label', 'tool color', { title: name })
+    const input = make('input', '', { type: 'color', value: colors[command], ariaLabel: name })
     label.style.setProperty('--color', input.value)
     label.append(drawIcon(command), input)
     this.listen(input, 'change', () => {
@@ -224,7 +221,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
       this.onChange()
       return
     }
-    const link = Object.assign(document.createElement('a'), { href: address, target: '_blank' })
+    const link = make('a', '', { href: address, target: '_blank' })
     const { rangeCount, isCollapsed } = document.getSelection()!
     const contents = rangeCount && !isCollapsed ? this.#range!.cloneContents() : address
     link.append(contents)
@@ -256,16 +253,6 @@ export default class RichTextEditor extends Control<{ change: object }> {
 /** An address as people type it, fit for a link; null for scripts and nonsense. */
 function completeAddress(typed: string): string | null {
   const text = typed.trim()
-  if (!text) return null
-  const address = /^www\./i.test(text)
-    ? `https://${text}`
-    : /^[^\s@/:]+@[^\s@/]+$/.test(text)
-      ? `mailto:${text}`
-      : text
-  try {
-    const { protocol } = new URL(address, document.baseURI)
-    return ['http:', 'https:', 'mailto:', 'tel:'].includes(protocol) ? address : null
-  } catch {
-    return null
-  }
+  if (/^www\./i.test(text)) return safeUrl(`https://${text}`)
+  return safeUrl(/^[^\s@/:]+@[^\s@/]+$/.test(text) ? `mailto:${text}` : text)
 }

@@ -69,7 +69,8 @@ it.each([
     const onResize = (size: object) => sizes.push(size)
     const handle = new ResizeHandle({ target: node, minWidth: 150, minHeight: 60, onResize })
     const corner = handle.domNode
-    corner.style.cssText = 'position: absolute; inset-inline-end: 0; bottom: 0; width: 10px; height: 10px'
+    corner.style.cssText =
+      'position: absolute; inset-inline-end: 0; bottom: 0; width: 10px; height: 10px; padding: 0; border: 0'
     const from = corner.getBoundingClientRect()
     const edge = sign > 0 ? from.right : from.left
     const [x, y] = [edge + sign * 40, from.bottom + 30]

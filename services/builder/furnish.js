@@ -12,6 +12,7 @@ export default function furnish(layoutConfig, live) {
   const placed = (widgetOnScreen.widgets ?? []).filter(({ uri }) => uri)
   const { widgets: pool = [], groups = [] } = widgetPool
 
+  const inPanel = ({ id }) => live.getConfigElementById(id).inPanel !== false
   const menu = places.find(isMenu)
   const oldMenu = placed.find(isMenu)
   if (oldMenu) menuSettings = oldMenu.config
@@ -24,10 +25,12 @@ export default function furnish(layoutConfig, live) {
   const others = placed.filter(({ uri }) => !isMenu({ uri }) && !places.some((place) => place.uri === uri))
   if (!menu) {
     const inOrder = [...pool, ...groups].sort((a, b) => a.index - b.index)
-    fill(places, [...others, ...inOrder.flatMap((entry) => entry.widgets ?? [entry])])
+    const tools = inOrder.flatMap((entry) => entry.widgets ?? [entry])
+    // What opens without a panel gets an icon, too, in the place of standing there for good.
+    fill(places, [...others, ...tools.map((tool) => (inPanel(tool) ? tool : { ...tool, closeable: true }))])
     return layout
   }
-  const isTool = ({ id, closeable }) => closeable || live.getConfigElementById(id).inPanel !== false
+  const isTool = (widget) => widget.closeable || inPanel(widget)
   // The application takes over the pool that the author made, not what came with a theme.
   const taken = [...pool.filter((tool) => !tool.isPreconfiguredInTheme), ...groups.flatMap((g) => g.widgets)]
   const tools = [...others.filter(isTool), ...pool].filter((tool) => !isIn(taken, tool))

@@ -52,7 +52,8 @@ export default class HomeButton extends _MapControl<{ load: object; home: HomeEv
     this.#button.classList.add('loading')
     try {
       if (!extent) throw new Error('HomeButton::home extent is undefined')
-      if (map!.extent !== extent) await map!.setExtent(extent, this.fit)
+      // A map that is leaving still tells the extent where it last stood.
+      if (map!.extent !== extent || !map!.isAt(extent, this.fit)) await map!.setExtent(extent, this.fit)
     } catch (reason) {
       const error = (reason as Error | undefined) ?? new Error('HomeButton::Error setting map extent')
       this.#answer({ extent, error })

@@ -2,6 +2,7 @@ import '../css/Legend.css'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { locale } from 'toolkit/i18n'
+import make from 'toolkit/make'
 import type FeatureLayer from '../layers/FeatureLayer'
 import type GraphicsLayer from '../layers/GraphicsLayer'
 import type Layer from '../layers/layer'
@@ -9,7 +10,7 @@ import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
 import _EventedWidget from './_EventedWidget'
 import HoverLabel from './legend/HoverLabel'
-import layerPart, { isWMS, make } from './legend/layerPart'
+import layerPart, { isWMS } from './legend/layerPart'
 import { isSupported, type LegendLayerInfo, layersOf, partsOf } from './legend/layers'
 
 export type { LegendLayerInfo }
@@ -130,9 +131,11 @@ export default class Legend extends _EventedWidget {
     const shown = this.#takeLayers()
     this.#follow()
 
-    const message = make('corvaneLegendMsg', `${this.id}_msg`)
-    message.role = 'status'
-    message.textContent = `${texts.NLS_creatingLegend}...`
+    const message = make('div', 'corvaneLegendMsg', {
+      id: `${this.id}_msg`,
+      role: 'status',
+      textContent: `${texts.NLS_creatingLegend}...`,
+    })
     this.domNode.replaceChildren(message)
     const { id, alignRight, respectVisibility, respectCurrentMapScale } = this
     const look = { id, alignRight, respectVisibility, respectCurrentMapScale, hover: this.#hover }

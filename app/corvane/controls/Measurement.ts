@@ -1,5 +1,6 @@
 import '../css/Measurement.css'
 import Control from 'toolkit/Control'
+import make from 'toolkit/make'
 import config from '../config'
 import type Geometry from '../geometry/Geometry'
 import Graphic from '../graphic'
@@ -240,8 +241,7 @@ export default class Measurement extends Control<Events> {
       return 0
     }
     const converted = convert(value, activeTool, this[currentUnits[activeTool]])
-    const unit = document.createElement('span')
-    unit.textContent = this.getUnit()
+    const unit = make('span', '', { textContent: this.getUnit() })
     resultValue.replaceChildren(writeValue(converted, this.numberPattern), ' ', unit)
     return converted
   }

@@ -313,16 +313,18 @@ export default class OverviewMap extends _EventedWidget<object> {
   #moveMap(right: number, down: number): void {
     const { map, overviewMap: overview } = this
     const resolution = overview!.getResolution()
-    this.#focus = this.#focus!.offset(right * resolution, -down * resolution)
-    const center = this.#focus.getCenter()
+    const from = this.#focus!
+    this.#focus = from.offset(right * resolution, -down * resolution)
     if (this.#isMaximized) this.#toggleSize()
-    else void overview!.centerAt(center)
+    else void overview!.centerAt(this.#focus.getCenter())
     this.#leads = true
     const arrived = () => {
       this.#leads = false
       // It may have been sent elsewhere on its way, and doesn't go beyond the world's end.
       if (this.#following) this.#synchronize(map!.extent)
     }
-    map!.centerAt(center).then(arrived, arrived)
+    // As far as the box, whatever lies over the map.
+    const [x, y] = [(right * resolution) / from.getWidth(), (down * resolution) / from.getHeight()]
+    map!.panBy(x, y).then(arrived, arrived)
   }
 }

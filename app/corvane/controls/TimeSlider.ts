@@ -1,5 +1,6 @@
 import '../css/TimeSlider.css'
 import { dateFormat } from 'toolkit/formats'
+import make from 'toolkit/make'
 import jsapi from '../nls/jsapi'
 import TimeExtent from '../TimeExtent'
 import _EventedWidget from './_EventedWidget'
@@ -175,8 +176,8 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     const last = timeStops.length - 1
     for (const thumb of this.#thumbs) thumb.remove()
     this.#thumbs = Array.from({ length: this.thumbCount }, () => {
-      const thumb = document.createElement('input')
-      Object.assign(thumb, { type: 'range', min: '0', max: String(Math.max(0, last)), disabled: last < 1 })
+      const range = { type: 'range', min: '0', max: String(Math.max(0, last)) }
+      const thumb = make('input', '', { ...range, disabled: last < 1 })
       thumb.addEventListener('input', () => this.#moved())
       return thumb
     })
@@ -184,17 +185,12 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
     this.#track.classList.toggle('tsInstant', this.thumbCount === 1 && !!this.#options.createTimeInstants)
     for (const button of [this.playPauseBtn, this.previousBtn, this.nextBtn]) button.disabled = last < 1
 
-    const ticks = Array.from({ length: this.#tickCount ?? timeStops.length }, () =>
-      document.createElement('i'),
-    )
+    const ticks = Array.from({ length: this.#tickCount ?? timeStops.length }, () => make('i'))
     this.attached('_timeSliderTicks').replaceChildren(...ticks)
     const labels = last < 1 ? [] : [timeStops[0], timeStops[last]]
+    const { format } = dateFormat({ dateStyle: 'medium' })
     this.attached('_timeSliderLabels').replaceChildren(
-      ...labels.map((date) => {
-        const label = document.createElement('span')
-        label.textContent = dateFormat({ dateStyle: 'medium' }).format(date)
-        return label
-      }),
+      ...labels.map((date) => make('span', '', { textContent: format(date) })),
     )
     this._initializeThumbs()
   }

@@ -5,6 +5,7 @@ import type Extent from '../geometry/Extent'
 import { getJsonType } from '../geometry/jsonUtils'
 import type Graphic from '../graphic'
 import type CorvaneMap from '../map'
+import jsapi from '../nls/jsapi'
 import SpatialReference from '../SpatialReference'
 import FeatureLayer from './FeatureLayer'
 import type { KMLFolder, KMLOverlay, KMLPlacemark } from './kml/document'
@@ -33,6 +34,8 @@ export interface KMLFolderInfo {
 }
 
 const kinds = ['polygon', 'polyline', 'point'] as const
+const { NLS_points, NLS_lines, NLS_polygons } = jsapi.widgets.legend
+const kindNames = { polygon: NLS_polygons, polyline: NLS_lines, point: NLS_points }
 const fields = [
   { name: 'id', alias: 'ID', type: 'corvaneFieldTypeOID' },
   { name: 'name', alias: 'Name', type: 'corvaneFieldTypeString' },
@@ -164,7 +167,7 @@ export default class KMLLayer extends Layer {
 
   #makeLayer(kind: KMLShape['type']): FeatureLayer {
     const geometryType = getJsonType({ type: kind })
-    const name = this.name ?? this.title ?? ''
+    const name = [this.name ?? this.title, kindNames[kind]].filter(Boolean).join(' - ')
     const layer = new FeatureLayer(
       {
         layerDefinition: { name, geometryType, objectIdField: 'id', fields },

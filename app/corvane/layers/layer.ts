@@ -57,6 +57,8 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   /** "basemap" or "reference" in the map's base map, which a gallery may exchange; none for all other layers. */
   _basemapGalleryLayerType?: string
+  /** Whether it is a subject of the map and not its ground, where no web map tells. */
+  isOperationalLayer?: boolean
 
   loaded = false
   loadError: Error | null = null

@@ -12,11 +12,9 @@ export default class AttributionLine extends Control {
   }
 
   #update(): void {
-    const { map } = this
-    const layers = [...map.layerIds, ...map.graphicsLayerIds].map((id) => map.getLayer(id))
-    const shown = layers.filter((layer) => layer && !layer.suspended)
+    const shown = this.map.layers.filter((layer) => !layer.suspended)
     // Services write links into their text; the words alone are shown, and each source once.
-    const sources = shown.flatMap((layer) => stripHTML(layer!.copyright).split(/\s*[;|]\s*/))
+    const sources = shown.flatMap((layer) => stripHTML(layer.copyright).split(/\s*[;|]\s*/))
     const line = [...new Set(sources.map((source) => source.trim()))].filter(Boolean).join('; ')
     this.domNode.textContent = line
     this.domNode.title = line

@@ -18,7 +18,17 @@ import Navigator, { optional, rejected, type Stage } from './Navigator'
 import type { MapOptions } from './options'
 import Pointers from './Pointers'
 import Scales, { type LevelOfDetail } from './Scales'
-import { type Size, type Stand, toCoordinate, toPixel, zoomedAround } from './Stand'
+import {
+  beside,
+  type Cover,
+  freeSize,
+  nothing,
+  type Size,
+  type Stand,
+  toCoordinate,
+  toPixel,
+  zoomedAround,
+} from './Stand'
 import World from './World'
 
 const interacting = 1
@@ -47,6 +57,9 @@ export default abstract class NavigableMap extends MapSwitches {
     /** A browser's pointer event on something over the map, as the map would tell it. */
     _processTouchEvent: (event: PointerEvent) => this.#pointers?.recordOf(event),
   }
+
+  /** Tells what lies over the map's edges; whatever place the map is sent to shows beside that. */
+  measureCover: () => Cover = () => nothing
 
   protected readonly surface = document.createElement('div')
   #options: MapOptions
@@ -151,6 +164,16 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#navigator?.extent as Extent
   }
 
+  /** What of the extent nothing covers. */
+  get seenExtent(): Extent {
+    const cover = this.measureCover()
+    if (cover === nothing) return this.extent
+    const { width, height } = this.#size
+    const start = this.toMap({ x: cover.left, y: height - cover.bottom })
+    const end = this.toMap({ x: width - cover.right, y: cover.top })
+    return new Extent(start.x, start.y, end.x, end.y, this.spatialReference)
+  }
+
   /** Pixels from the map's corner. While the map is on its way this counts from where it last stood. */
   toScreen(point: Point | { x: number; y: number }, fractions = false): ScreenPoint {
     const place = point instanceof Point ? placeOf(point, this.spatialReference) : point
@@ -208,18 +231,23 @@ export default abstract class NavigableMap extends MapSwitches {
     })
   }
 
+  /** Whether the map rests where `setExtent` takes it. */
+  isAt(extent: Extent, fit = false): boolean {
+    return this.#here.isAt(this.#standFor(inReference(extent, this.spatialReference), fit))
+  }
+
   centerAt(point: Point): Promise<void> {
-    return this.#moveTo(point, () => ({
-      ...placeOf(point, this.spatialReference),
-      resolution: this.#here.target.resolution,
-    }))
+    return this.#moveTo(point, () => {
+      const { resolution } = this.#here.target
+      return beside(this.measureCover(), { ...placeOf(point, this.spatialReference), resolution })
+    })
   }
 
   centerAndZoom(point: Point, level: number): Promise<void> {
-    return this.#moveTo(point, () => ({
-      ...placeOf(point, this.spatialReference),
-      resolution: this.#resolutionOf(level),
-    }))
+    return this.#moveTo(point, () => {
+      const resolution = this.#resolutionOf(level)
+      return beside(this.measureCover(), { ...placeOf(point, this.spatialReference), resolution })
+    })
   }
 
   setLevel(level: number): Promise<void> {
@@ -241,9 +269,10 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#move(() => {
       const { target, shown } = this.#here
       const resolution = this.#scales.step(target.resolution, levels)
+      const around = anchor ?? this.#freeMiddle
       // Without a change a pan that is under way goes on.
-      if (!anchor || resolution === target.resolution) return { ...target, resolution }
-      return zoomedAround(shown, this.#size, anchor, resolution)
+      if (!around || resolution === target.resolution) return { ...target, resolution }
+      return zoomedAround(shown, this.#size, around, resolution)
     })
   }
 
@@ -340,13 +369,22 @@ export default abstract class NavigableMap extends MapSwitches {
   #standFor(wished: Extent, fit: boolean): Stand {
     const extent = this.#stage!.world.within(wished)
     const { x, y } = extent.getCenter()
-    const { width, height } = this.#roomySize
+    const cover = fit ? this.measureCover() : nothing
+    const { width, height } = freeSize(this.#roomySize, cover)
     const resolution = Math.max(extent.getWidth() / width, extent.getHeight() / height)
     const scales = this.#scales
     if (resolution > 0)
-      return { x, y, resolution: fit ? scales.snapOut(resolution) : scales.snap(resolution) }
+      return beside(cover, { x, y, resolution: fit ? scales.snapOut(resolution) : scales.snap(resolution) })
     // A single place has no scale of its own: as close as the levels go, else as it is.
     return { x, y, resolution: this.#levels.at(-1)?.resolution ?? this.#here.target.resolution }
+  }
+
+  /** The middle of what the user sees, where that isn't the map's own. */
+  get #freeMiddle(): { x: number; y: number } | undefined {
+    const cover = this.measureCover()
+    if (cover === nothing) return undefined
+    const { width, height } = freeSize(this.#size, cover)
+    return { x: cover.left + width / 2, y: cover.top + height / 2 }
   }
 
   /** A map that is not on the page yet counts as one of a usual size. */

@@ -73,12 +73,20 @@ export default class Navigator {
     return this.#motion?.target ?? this.settled
   }
 
-  /** Resolves when the map stands there and has said so; without a duration that is on return. */
+  /** Whether the map rests where `go` would take it. */
+  isAt(to: Stand): boolean {
+    return !this.#motion && isSameStand(this.#world.nearest(this.#allowed(to), this.shown), this.settled)
+  }
+
+  /**
+   * Resolves when the map rests and has said so; without a duration that is on return. It stands there then, unless
+   * it was sent elsewhere on the way.
+   */
   go(to: Stand, duration = 0): Promise<void> {
     if (![to.x, to.y, to.resolution].every(Number.isFinite) || to.resolution <= 0)
       return rejected(new Error('The map can only be moved to a place with coordinates.'))
     const target = this.#world.nearest(this.#allowed(to), this.shown)
-    if (!this.#telling && !this.#motion && isSameStand(target, this.settled)) return Promise.resolve()
+    if (!this.#telling && this.isAt(target)) return Promise.resolve()
     const arrival = new Promise<void>((resolve, reject) => {
       const start = () => {
         this.#waiting.push({ resolve, reject })

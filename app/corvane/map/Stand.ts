@@ -14,6 +14,25 @@ export interface Size {
   readonly height: number
 }
 
+/** How many pixels from each edge of the map other things lie over it. */
+export interface Cover {
+  readonly left: number
+  readonly top: number
+  readonly right: number
+  readonly bottom: number
+}
+
+export const nothing: Cover = { left: 0, top: 0, right: 0, bottom: 0 }
+
+export function freeSize({ width, height }: Size, { left, top, right, bottom }: Cover): Size {
+  return { width: width - left - right, height: height - top - bottom }
+}
+
+/** Where the map has to stand for the place to show in the middle of what isn't covered. */
+export function beside({ left, top, right, bottom }: Cover, { x, y, resolution }: Stand): Stand {
+  return { x: x + ((right - left) / 2) * resolution, y: y + ((top - bottom) / 2) * resolution, resolution }
+}
+
 export function toExtent(
   { x, y, resolution }: Stand,
   { width, height }: Size,

@@ -217,10 +217,12 @@ export default abstract class LayerInfo {
     return node
   }
 
+  /** After a failure the legend waits on: whoever draws it again asks again. */
   drawLegends(node: HTMLElement, _portalUrl?: string): void {
+    node.classList.remove('legends-failed')
     this._initLegendsNode(node).catch((error) => {
       console.error(error)
-      node.replaceChildren()
+      node.classList.add('legends-failed')
     })
   }
 

@@ -1,6 +1,7 @@
 import type Layer from 'corvane/layers/layer'
 import { legendPicture, readServiceLegend } from 'corvane/layers/serviceLegend'
 import type CorvaneMap from 'corvane/map'
+import make from 'toolkit/make'
 import { tableTypes } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
 import type { LayerOptions, OperLayer, SupportTableInfo } from './records'
@@ -42,12 +43,10 @@ export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
     )
     node.replaceChildren(
       ...entries.map(({ label: text, src }) => {
-        const row = make('legend-div')
-        const symbol = make('legend-symbol kesto-float-leading')
-        symbol.append(Object.assign(new Image(), { src, alt: '' }))
-        const label = make('legend-label kesto-float-leading')
-        label.textContent = text || ' '
-        row.append(symbol, label)
+        const row = make('div', 'legend-div')
+        const symbol = make('div', 'legend-symbol kesto-float-leading')
+        symbol.append(make('img', '', { src, alt: '' }))
+        row.append(symbol, make('div', 'legend-label kesto-float-leading', { textContent: text || ' ' }))
         return row
       }),
     )
@@ -62,8 +61,4 @@ export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
     info.isSupportedLayer = hasCatalog && tableTypes.includes(type)
     return info
   }
-}
-
-function make(className: string): HTMLElement {
-  return Object.assign(document.createElement('div'), { className })
 }

@@ -1,4 +1,5 @@
 import FeatureLayer from 'corvane/layers/FeatureLayer'
+import make from 'toolkit/make'
 import { loaded } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
 import { isPlaceholder, type LayerObject, type Placeholder } from './records'
@@ -26,7 +27,7 @@ export default class LayerInfoForDefaultTable extends LayerInfoForDefault {
   }
 
   override createLegendsNode(): HTMLElement {
-    return Object.assign(document.createElement('div'), { className: 'legends-div' })
+    return make('div', 'legends-div')
   }
 
   /** Read when somebody wants it; what can't be read now may be there the next time. */

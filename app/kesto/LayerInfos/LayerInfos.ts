@@ -206,11 +206,10 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
 
   /** The layers of the base map that stands on the map now: the web map's own, or what was chosen in its place. */
   getBasemapLayers(): { id: string }[] {
-    const { map } = this
     const own = (this.#data.baseMap?.baseMapLayers ?? []).map(({ id }) => id)
-    return [...map.layerIds, ...map.graphicsLayerIds]
-      .filter((id) => own.includes(id) || map.getLayer(id)?._basemapGalleryLayerType)
-      .map((id) => ({ id }))
+    return this.map.layers
+      .filter(({ id, _basemapGalleryLayerType: part }) => own.includes(id) || part)
+      .map(({ id }) => ({ id }))
   }
 
   private follow(): void {
@@ -231,8 +230,8 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   }
 
   private onLayerChange(layer: Layer | undefined, changeType: 'added' | 'removed', error?: Error): void {
-    const isGallery = !!(layer as { _basemapGalleryLayerType?: string } | undefined)?._basemapGalleryLayerType
-    if (this.#isAdding || error || !layer || layer.declaredClass === graphicsClass || isGallery) return
+    if (this.#isAdding || error || !layer || layer.declaredClass === graphicsClass) return
+    if (layer._basemapGalleryLayerType) return
     if (changeType === 'added') this.update()
     const layerInfo = this.getLayerInfoByTopLayerId(layer.id)
     const layerInfoSelf = this.getLayerInfoById(layer.id)

@@ -1,9 +1,9 @@
 import Control from 'toolkit/Control'
 import { sanitizeHTML } from 'toolkit/html'
+import make from 'toolkit/make'
 import { getRandomString } from '../utils/texts'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/checkBox.css'
-import make from '../utils/make'
 
 export interface CheckBoxOptions extends WidgetOptions {
   checked?: boolean

@@ -1,10 +1,10 @@
 import Control from 'toolkit/Control'
 import { sanitizeHTML } from 'toolkit/html'
+import make from 'toolkit/make'
 import type { Position } from '../AppConfig'
 import { getPositionStyle } from '../utils/position'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/dropMenu.css'
-import make from '../utils/make'
 
 export interface DropMenuItem {
   /** "separator" draws a line; an item without a key is left out. */

@@ -1,4 +1,5 @@
 import Control from 'toolkit/Control'
+import make from 'toolkit/make'
 import './css/editableTile.css'
 
 export interface EditableTileOptions {
@@ -33,13 +34,8 @@ export default class EditableTile extends Control {
     pictureNode.style.backgroundImage = `url(${JSON.stringify(picture)})`
     if (warning) {
       pictureNode.style.border = '1px solid red'
-      const sign = document.createElement('span')
-      Object.assign(sign, {
-        className: `warning ${texts.prefix}-warning-icon kesto-icon kesto-icon-error`,
-        title: warning,
-      })
-      Object.assign(sign, { role: 'img', ariaLabel: warning })
-      pictureNode.after(sign)
+      const className = `warning ${texts.prefix}-warning-icon kesto-icon kesto-icon-error`
+      pictureNode.after(make('span', className, { title: warning, role: 'img', ariaLabel: warning }))
     }
     for (const [name, act] of [
       ['editNode', onEdit],

@@ -1,8 +1,8 @@
 import Control from 'toolkit/Control'
+import make from 'toolkit/make'
 import type { ExportDataSource, ExportFormat } from '../exportUtils'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/exportChooser.css'
-import make from '../utils/make'
 
 export interface ExportChooserOptions extends WidgetOptions {
   dataSource?: ExportDataSource | null

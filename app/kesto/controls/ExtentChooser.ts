@@ -3,13 +3,13 @@ import type { ExtentJSON } from 'corvane/geometry/Geometry'
 import type CorvaneMap from 'corvane/map'
 import type { LevelOfDetail } from 'corvane/map'
 import Control from 'toolkit/Control'
+import make from 'toolkit/make'
 import portalUrlUtils from '../portalUrlUtils'
 import { getServices, restoreToDefaultWebMapExtent } from '../utils/geometry'
 import { createWebMap } from '../utils/layers'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import LoadingShelter from './LoadingShelter'
 import './css/extentChooser.css'
-import make from '../utils/make'
 
 export interface ExtentChooserOptions extends WidgetOptions {
   /** The web map is the item `itemId` of this portal. */

@@ -2,8 +2,8 @@ import Control from 'toolkit/Control'
 import { fadeIn, fadeOut } from 'toolkit/fade'
 import { sanitizeHTML } from 'toolkit/html'
 import Mover from 'toolkit/Mover'
+import make from 'toolkit/make'
 import { keepFocusInside } from '../utils/focus'
-import make from '../utils/make'
 import './css/popup.css'
 
 export interface PopupButton {

@@ -1,9 +1,9 @@
 import request from 'corvane/request'
 import { withoutQuery } from 'corvane/urlUtils'
+import make from 'toolkit/make'
 import ValidationTextBox, { type TextBoxOptions } from 'toolkit/ValidationTextBox'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/serviceURLInput.css'
-import make from '../utils/make'
 
 type Status = 'validating' | 'valid' | 'invalid'
 

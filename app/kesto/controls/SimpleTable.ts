@@ -1,6 +1,6 @@
 import Control from 'toolkit/Control'
 import { sanitizeHTML, stripHTML } from 'toolkit/html'
-import make from '../utils/make'
+import make from 'toolkit/make'
 import { getRandomString } from '../utils/texts'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import CheckBox from './CheckBox'

@@ -1,10 +1,10 @@
 import Control from 'toolkit/Control'
+import make from 'toolkit/make'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import type { TabDefinition } from './tabs/TabDefinition'
 import { listenToKeys, makeTab, markTab } from './tabs/tabNodes'
 import ViewStack, { nodeOf } from './ViewStack'
 import './css/tabContainer.css'
-import make from '../utils/make'
 
 export type { TabDefinition } from './tabs/TabDefinition'
 

@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
+import make from 'toolkit/make'
 import { localizeNumber } from '../utils/texts'
 import './exportProgress.css'
-import make from '../utils/make'
 
 const template = `
 <div class="kesto-export-progress" role="group" aria-label="\${exporting}">

@@ -1,4 +1,4 @@
-import make from '../utils/make'
+import make from 'toolkit/make'
 
 /** Offers a file for download. */
 export default function saveFile(name: string, parts: BlobPart[], type: string): void {

@@ -1,8 +1,8 @@
 import type { ValueFormat } from 'corvane/controls/popup/PopupInfo'
 import { dateText, numberText } from 'corvane/controls/popup/valueText'
+import { safeUrl } from 'toolkit/links'
 import { escapeHTML } from 'toolkit/template'
 import type { CodedValue } from './fields'
-import { safeUrl } from './links'
 
 interface Domain {
   codedValues?: CodedValue[]

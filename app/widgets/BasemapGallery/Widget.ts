@@ -1,12 +1,12 @@
 import Basemap from 'corvane/controls/Basemap'
 import BasemapGallery, { type BasemapGalleryOptions } from 'corvane/controls/BasemapGallery'
 import BasemapLayer from 'corvane/controls/BasemapLayer'
-import type { ItemJSON, WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import BaseWidget from 'kesto/BaseWidget'
 import Message from 'kesto/controls/Message'
 import PanelManager from 'kesto/PanelManager'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import portalUtils from 'kesto/portalUtils'
+import make from 'toolkit/make'
 import utils, { type BasemapRecord } from './utils'
 
 interface Config extends Record<string, unknown> {
@@ -78,7 +78,7 @@ export default class Widget extends BaseWidget {
         showOrluneBasemaps: false,
         bingMapsKey,
       },
-      this.attached('basemapGalleryDiv').appendChild(document.createElement('div')),
+      this.attached('basemapGalleryDiv').appendChild(make('div')),
     )
     this.basemapGallery = this.own(gallery)
     gallery.startup()
@@ -90,10 +90,7 @@ export default class Widget extends BaseWidget {
 
   /** What lies on the map now, which the user may have chosen before the widget was made anew. */
   private shown(): BasemapRecord {
-    const { map } = this
-    const layers = map.layerIds
-      .map((id) => map.getLayer(id)!)
-      .filter((layer) => layer._basemapGalleryLayerType)
+    const layers = this.map.layers.filter((layer) => layer._basemapGalleryLayerType)
     return { layers: layers.map(({ url }) => ({ url: url ?? undefined })) }
   }
 
@@ -106,7 +103,7 @@ export default class Widget extends BaseWidget {
   }
 
   _getWebmapBasemap(): BasemapRecord {
-    const { item, itemData } = this.map.itemInfo as { item: ItemJSON; itemData: WebMapJSON }
+    const { item, itemData } = this.map.itemInfo!
     const { title, baseMapLayers: layers } = itemData.baseMap ?? {}
     const itemUrl = portalUrlUtils.getItemUrl(this.appConfig.portalUrl ?? '', item.id ?? '')
     return {

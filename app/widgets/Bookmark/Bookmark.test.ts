@@ -106,7 +106,7 @@ it("keeps the user's own views in the browser, and leads back to them", async ()
 it('keeps bookmarks apart that are numbered alike, and says when the browser keeps none', () => {
   freshPage()
   const list = ['A', 'A(1)', 'A(2)', 'A'].map((name, index) => ({ name, thumbnail: `data:${index}` }))
-  const widget = place({ layerIds: [], getLayer() {}, extent: { toJson: () => ({}) } }, { bookmarks2D: list })
+  const widget = place({ layerIds: [], getLayer() {}, seenExtent: { toJson: () => ({}) } }, { bookmarks2D: list })
   widget._saveAllToLocalCache()
   expect(widget._getLocalCache()).toMatchObject(list)
   widget._onBookmarkClick(widget.bookmarks[3]!)

@@ -1,12 +1,11 @@
 import Extent from 'corvane/geometry/Extent'
-import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import SpatialReference from 'corvane/SpatialReference'
 import BaseWidget from 'kesto/BaseWidget'
 import TileLayoutContainer from 'kesto/controls/TileLayoutContainer'
 import utils from 'kesto/utils'
 import { after } from 'toolkit/aspect'
 import { listen } from 'toolkit/Handle'
-import { type Bookmark, keepBookmarks, listKey, nameApart, readBookmarks } from './bookmarks'
+import { type Bookmark, bookmarksOf, keepBookmarks, listKey, nameApart, readBookmarks } from './bookmarks'
 import ImageNode from './ImageNode'
 import preview from './preview'
 
@@ -123,9 +122,7 @@ export default class Widget extends BaseWidget {
   }
 
   _readBookmarksInWebmap(): void {
-    const { itemData } = (this.map.itemInfo ?? {}) as { itemData?: WebMapJSON }
-    const bookmarks = (itemData?.bookmarks ?? []) as Bookmark[]
-    this.bookmarks.push(...bookmarks.map((bookmark) => ({ ...bookmark, isInWebmap: true })))
+    this.bookmarks.push(...bookmarksOf(this.map))
   }
 
   _processDuplicateName(bookmarks: Bookmark[]): void {
@@ -197,7 +194,7 @@ export default class Widget extends BaseWidget {
     if (this.is3D) {
       const { x, y, z, heading, tilt } = this.scene.getCamera(new SpatialReference(4326))
       this.bookmarks.push({ name, displayName: name, camera: [x, y, z, heading, tilt] })
-    } else this.bookmarks.push({ name, displayName: name, extent: this.map.extent.toJson() })
+    } else this.bookmarks.push({ name, displayName: name, extent: this.map.seenExtent.toJson() })
   }
 
   _onDeleteBtnClicked(): void {

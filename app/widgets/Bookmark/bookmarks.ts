@@ -1,4 +1,5 @@
 import type { ExtentJSON } from 'corvane/geometry/Geometry'
+import type CorvaneMap from 'corvane/map'
 import store from 'toolkit/store'
 
 /** A view of the map under a name, as configurations and the browser keep it. */
@@ -13,6 +14,12 @@ export type Bookmark = {
   thumbnail?: string
   /** Comes with the web map, and stays. */
   isInWebmap?: boolean
+}
+
+/** Those that come with the map. */
+export function bookmarksOf({ itemInfo }: CorvaneMap): Bookmark[] {
+  const bookmarks = (itemInfo?.itemData.bookmarks ?? []) as Bookmark[]
+  return bookmarks.map((bookmark) => ({ ...bookmark, isInWebmap: true }))
 }
 
 /** Numbers equal names: the second "Park" shows as "Park(1)". */

@@ -1,4 +1,5 @@
 import type Point from 'corvane/geometry/Point'
+import sexagesimal from 'corvane/geometry/sexagesimal'
 import { lngLatToXY } from 'corvane/geometry/webMercatorUtils'
 import BaseWidget from 'kesto/BaseWidget'
 import gridReference from 'libs/usng/gridReference'
@@ -73,15 +74,12 @@ export default abstract class Readout extends BaseWidget {
     return nameOfUnit(unit, this.nls)
   }
 
-  /** Counts in the smallest part that is shown, so that no 60 seconds come out. */
-  degToDMS(degrees: number, kind: 'LAT' | 'LON'): string {
-    const parts = 10 ** this.decimalPlaces
-    const total = Math.round(Math.abs(degrees) * 3600 * parts)
-    const seconds = total / parts
-    const side = (kind === 'LAT' ? 'NS' : 'EW')[total && degrees < 0 ? 1 : 0]
-    const [whole, minutes] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60]
-    const rest = this.format((total % (60 * parts)) / parts, this.decimalPlaces, 2)
-    return `${this.format(whole, 0)}° ${this.format(minutes, 0, 2)}′ ${rest}″ ${side}`
+  degToDMS(angle: number, kind: 'LAT' | 'LON'): string {
+    const { decimalPlaces } = this
+    const { isNegative, degrees, minutes, seconds } = sexagesimal(angle, decimalPlaces)
+    const side = (kind === 'LAT' ? 'NS' : 'EW')[Number(isNegative)]
+    const [whole, rest] = [this.format(degrees, 0), this.format(seconds, decimalPlaces, 2)]
+    return `${whole}° ${this.format(minutes, 0, 2)}′ ${rest}″ ${side}`
   }
 
   /** `isPlace`: numbers, which run from left to right on any page. */

@@ -1,5 +1,5 @@
-import make from 'kesto/utils/make'
 import Control from 'toolkit/Control'
+import make from 'toolkit/make'
 import type { OutputOptions } from './OutputSystem'
 
 /** One system of the menu, ready for use. */

@@ -9,6 +9,7 @@ import SpatialReference from 'corvane/SpatialReference'
 import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import ProjectParameters from 'corvane/tasks/ProjectParameters'
 import portalUtils from 'kesto/portalUtils'
+import { pausePopups, resumePopups } from 'kesto/utils/popups'
 import { getPositionStyle } from 'kesto/utils/position'
 import { findBaseMapSystem, systemOfMap } from './baseMapSystem'
 import pin from './images/corvaneGreenPin16x26.png'
@@ -39,7 +40,8 @@ export default class Widget extends Readout {
   private foldableNode = this.attached('foldableNode')
   #isSearching = false
   #projection: CancellablePromise<Geometry[]> | null = null
-  #holdsPopups = false
+  /** As it does on a phone. */
+  #tellsMiddle = false
 
   override postCreate(): void {
     super.postCreate()
@@ -184,15 +186,11 @@ export default class Widget extends Readout {
   }
 
   disableWebMapPopup(): void {
-    if (!this.map.showInfoWindowOnClick) return
-    this.map.setInfoWindowOnClick(false)
-    this.#holdsPopups = true
+    pausePopups(this.map, this)
   }
 
-  /** Gives back what was taken; another tool may need the clicks, too. */
   enableWebMapPopup(): void {
-    if (this.#holdsPopups) this.map.setInfoWindowOnClick(true)
-    this.#holdsPopups = false
+    resumePopups(this.map, this)
   }
 
   onMapClick({ mapPoint }: Pick<MapPointerEvent, 'mapPoint'>): void {
@@ -212,8 +210,10 @@ export default class Widget extends Readout {
     const { isRunInMobile } = appInfo
     this.locateContainer.style.display = isRunInMobile ? 'none' : 'block'
     this.foldContainer.hidden = this.popMenu!.items.length < 2
+    // From the pointer to the middle or back, the readout begins anew.
+    if (isRunInMobile !== this.#tellsMiddle) this.showClickMode(false)
+    this.#tellsMiddle = isRunInMobile
     if (!isRunInMobile) return
-    if (this.isClickMode) this.showClickMode(false)
     this.showMenu(false)
     this.show(extent.getCenter())
   }

@@ -1,5 +1,4 @@
 import type CorvaneMap from 'corvane/map'
-import type { ItemInfo } from 'corvane/orlune/utils'
 import request from 'corvane/request'
 import type { SpatialReferenceJSON } from 'corvane/SpatialReference'
 import unitUtils from 'kesto/SpatialReference/unitUtils'
@@ -33,8 +32,7 @@ const worldwideTypes = [
 
 /** The system of a map's lowest layer, in feet or metres as the portal has it, or in degrees on a web Mercator map. */
 export async function findBaseMapSystem(map: CorvaneMap, portalUnits: string): Promise<OutputSystem> {
-  const { itemData } = (map.itemInfo ?? {}) as Partial<ItemInfo>
-  const layer = itemData?.baseMap?.baseMapLayers?.[0] as { url?: string; type?: string } | undefined
+  const [layer] = map.itemInfo?.itemData.baseMap?.baseMapLayers ?? []
   if (layer?.url) {
     const answer = await request<Description>({ url: layer.url, content: { f: 'json' } })
     const description = await processMapUnits(answer)

@@ -33,7 +33,9 @@ export default class Widget extends BaseWidget {
     this.domNode.classList.remove('inHome')
   }
 
+  /** The user may have sent the map elsewhere while it was returning. */
   onHome(event?: HomeEvent): void {
-    if (!event?.error) this.domNode.classList.add('inHome')
+    if (event?.error || (event?.extent && !this.map.isAt(event.extent))) return
+    this.domNode.classList.add('inHome')
   }
 }

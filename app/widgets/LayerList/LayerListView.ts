@@ -79,7 +79,8 @@ export default class LayerListView extends Control {
   addLegendNode(layerInfo: LayerInfo, parent: HTMLTableElement): boolean {
     try {
       const legends = layerInfo.createLegendsNode()
-      legends.dataset['empty'] = String(this.layerListWidget.nls['empty'])
+      const { empty, legendFailed } = this.layerListWidget.nls
+      Object.assign(legends.dataset, { empty, failed: legendFailed })
       const row = parent.insertRow()
       row.className = 'legend-node-tr'
       const cell = row.insertCell()

@@ -1,7 +1,9 @@
 import type Layer from 'corvane/layers/layer'
+import type { WebMapResponse } from 'corvane/orlune/utils'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { titleOf } from 'kesto/LayerInfos/LayerInfoWithLayers'
+import make from 'toolkit/make'
 import type { LayerListConfig } from './LayerListConfig'
 import LayerListView from './LayerListView'
 
@@ -45,9 +47,9 @@ export default class Widget extends BaseWidget {
 
   /** The record of a web map, for a map that was made without one. */
   _obtainMapLayers() {
-    const layersOf = (ids: string[]) => ids.map((id) => this.map.getLayer(id) as ConfiguredLayer)
+    const layersOf = (ids: string[]) => ids.map((id) => this.map.getLayer(id)!)
     const [graphics, others] = [layersOf(this.map.graphicsLayerIds), layersOf(this.map.layerIds)]
-    const isOperational = (layer: ConfiguredLayer) => !!layer.isOperationalLayer
+    const isOperational = (layer: Layer) => !!layer.isOperationalLayer
     const operationalLayers = [...graphics, ...others]
       .filter(isOperational)
       .map((layer) => ({ layerObject: layer, title: titleOf(layer), id: layer.id || ' ' }))
@@ -72,7 +74,26 @@ export default class Widget extends BaseWidget {
     if (!operLayerInfos) return
     const view = new LayerListView({ operLayerInfos, layerListWidget: this, config })
     this.layerListView = view.placeAt(this.attached('layerListBody'))
-    this.attached('emptyNode').hidden = view.rows.length > 0
+    const missing = this.missingLayers
+    this.attached('missingNode').replaceChildren(...missing)
+    this.attached('emptyNode').hidden = view.rows.length + missing.length > 0
+  }
+
+  /** Lines for what the web map names and its services don't give, at least not yet. */
+  private get missingLayers(): HTMLElement[] {
+    const { map, operLayerInfos, nls } = this
+    const { errors = [] } = (map.webMapResponse ?? {}) as Partial<WebMapResponse>
+    const titles = new Map(errors.map(({ id = '', title }) => [id, title || id]))
+    return [...titles]
+      .filter(([id]) => !map.getLayer(id) && !operLayerInfos!.getLayerInfoById(id))
+      .map(([, title]) => {
+        const line = make('li')
+        line.append(
+          make('span', '', { textContent: title }),
+          make('small', '', { textContent: String(nls['missing']) }),
+        )
+        return line
+      })
   }
 
   _clearLayers(): void {
@@ -99,5 +120,3 @@ export default class Widget extends BaseWidget {
     if (hadFocus) this.layerListView?.focus()
   }
 }
-
-type ConfiguredLayer = Layer & { isOperationalLayer?: boolean }

@@ -1,9 +1,9 @@
 import type { DropMenuItem } from 'kesto/controls/DropMenu'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import portalUrlUtils from 'kesto/portalUrlUtils'
-import { safeUrl } from 'kesto/utils/links'
-import make from 'kesto/utils/make'
 import type { Texts } from 'toolkit/i18n'
+import { safeUrl } from 'toolkit/links'
+import make from 'toolkit/make'
 
 const order = [
   ...['zoomto', 'transparency', 'separator', 'controlPopup', 'separator', 'moveup', 'movedown'],

@@ -1,17 +1,10 @@
 import Legend, { type LegendOptions } from 'corvane/controls/Legend'
 import { partsOf } from 'corvane/controls/legend/layers'
-import type Layer from 'corvane/layers/layer'
 import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import BaseWidget from 'kesto/BaseWidget'
 import Message from 'kesto/controls/Message'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { after } from 'toolkit/aspect'
-
-/** What others note on a map's layers. */
-interface NotedLayer extends Layer {
-  isOperationalLayer?: boolean
-  _basemapGalleryLayerType?: string
-}
 
 /** The legend of the map's operational layers. */
 export default class Widget extends BaseWidget {
@@ -47,7 +40,7 @@ export default class Widget extends BaseWidget {
   }
 
   private get webMap(): WebMapJSON | undefined {
-    return (this.map.itemInfo as { itemData?: WebMapJSON } | undefined)?.itemData
+    return this.map.itemInfo?.itemData
   }
 
   private get hiddenSublayers(): Record<string, number[]> {
@@ -63,7 +56,7 @@ export default class Widget extends BaseWidget {
   /** Ids of the layers that the legend of the map leaves out. */
   _getInvalidLegendLayer(): string[] {
     const { map, webMap } = this
-    const layers = map.layerIds.map((id) => map.getLayer(id) as NotedLayer)
+    const layers = map.layerIds.map((id) => map.getLayer(id)!)
     const ids = webMap
       ? [
           ...(webMap.baseMap?.baseMapLayers ?? []).map(({ id }) => id),

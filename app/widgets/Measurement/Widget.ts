@@ -2,6 +2,7 @@ import Measurement from 'corvane/controls/Measurement'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import BaseWidget from 'kesto/BaseWidget'
+import { pausePopups, resumePopups } from 'kesto/utils/popups'
 import { after } from 'toolkit/aspect'
 import { type MeasurementConfig, setUnits } from './defaultUnits'
 
@@ -14,7 +15,6 @@ export default class Widget extends BaseWidget {
   /** There once its units are known. */
   measurement: Measurement | null = null
   _pcDef: Promise<MeasurementConfig> | null = null
-  #holdsPopups = false
 
   override startup(): void {
     if (this._pcDef) return
@@ -57,15 +57,11 @@ export default class Widget extends BaseWidget {
   }
 
   disableWebMapPopup(): void {
-    if (!this.map.showInfoWindowOnClick) return
-    this.map.setInfoWindowOnClick(false)
-    this.#holdsPopups = true
+    pausePopups(this.map, this)
   }
 
-  /** Gives back what was taken; another tool may need the clicks, too. */
   enableWebMapPopup(): void {
-    if (this.#holdsPopups) this.map.setInfoWindowOnClick(true)
-    this.#holdsPopups = false
+    resumePopups(this.map, this)
   }
 
   private putToolAway(): void {

@@ -78,6 +78,8 @@ it('waits for the confirmation, and covers the whole layout meanwhile', async ()
   expect(cookie.get(key)).toBeUndefined()
   const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = widget.domNode
   expect([offsetLeft, offsetTop, offsetWidth, offsetHeight]).toEqual([0, 0, 600, 400])
+  // Above the header, which may be active.
+  expect(Number(getComputedStyle(widget.domNode).zIndex)).toBeGreaterThan(101)
   expect(widget.domNode.contains(document.activeElement)).toBe(true)
 })
 

@@ -10,6 +10,8 @@ import confirmation, { type Config } from './confirmation'
 import textColorOn from './textColorOn'
 
 const fadeTime = 200
+/** Above the application, and below dialogs that ask something. */
+const zIndex = 150
 
 /** A page over the whole application that greets at the start, or asks to agree with something. */
 export default class Widget extends BaseWidget {
@@ -91,8 +93,8 @@ export default class Widget extends BaseWidget {
 
   /** It covers the whole layout, wherever it is configured to stand. */
   override setPosition(position: BaseWidget['position']): void {
-    super.setPosition({ left: 0, top: 0, right: 0, bottom: 0 })
-    this.position = position
+    super.setPosition({ left: 0, top: 0, right: 0, bottom: 0, zIndex })
+    this.position = { ...position, zIndex }
   }
 
   override resize(): void {

@@ -110,8 +110,7 @@ it('keeps to the time that live layers have data for by now', async () => {
     ({ url, timeInfo: new TimeInfo({ timeExtent, hasLiveData: true }) }) as Layer
   const play = async (startTime: number, endTime: number, ...layers: Layer[]) => {
     const itemData = { widgets: { timeSlider: { properties: { startTime, endTime } } } }
-    const map = { itemInfo: { itemData }, layerIds: layers.map((_, i) => i), graphicsLayerIds: [] }
-    const read = await readProperties({ ...map, getLayer: (i: number) => layers[i] } as never as CorvaneMap)
+    const read = await readProperties({ itemInfo: { itemData }, layers } as never as CorvaneMap)
     expect(itemData.widgets.timeSlider.properties).toEqual({ startTime, endTime })
     return [read!.startTime, read!.endTime]
   }

@@ -5,16 +5,19 @@ import type Layer from 'corvane/layers/layer'
 import TimeExtent from 'corvane/TimeExtent'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import nameButton from 'kesto/utils/nameButton'
 import { fadeIn } from 'toolkit/fade'
 import { numberFormat } from 'toolkit/formats'
 import describeTime from './describeTime'
-import { layersOf, readProperties, type TimeSliderProperties } from './playedRange'
+import { readProperties, type TimeSliderProperties } from './playedRange'
 
 interface Config extends Record<string, unknown> {
   showLabels?: boolean
 }
 
 const fadeTime = 500
+/** Pixels to the map's edge when the slider has to move in. */
+const gap = 8
 /** With more stops their marks would run into each other. */
 const mostTicks = 25
 const speeds = [0.5, 1, 2, 4]
@@ -39,7 +42,7 @@ export default class Widget extends BaseWidget {
   override postCreate(): void {
     super.postCreate()
     const close = this.attached('closeNode')
-    close.title = close.ariaLabel = kestoNls.panel?.['close'] ?? ''
+    nameButton(close, 'close')
     this.speedNode.append(
       ...speeds.map((speed) => new Option(`${numberFormat({}).format(speed)}×`, String(speed))),
     )
@@ -109,7 +112,7 @@ export default class Widget extends BaseWidget {
   }
 
   private get visibleLayers(): Layer[] {
-    return layersOf(this.map).filter((layer) => this._isTimeTemporalLayer(layer, true))
+    return this.map.layers.filter((layer) => this._isTimeTemporalLayer(layer, true))
   }
 
   _isTimeTemporalLayer(layer: Layer, mustBeVisible = false): boolean {
@@ -191,8 +194,10 @@ export default class Widget extends BaseWidget {
   updateTimeExtentLabel({ startTime, endTime }: TimeExtent): void {
     const { from, to } = describeTime(startTime!, endTime! > startTime! ? endTime : null)
     const label = this.attached('timeExtentLabelNode')
+    // Or the numbers of one date go to the other's side.
+    const apart = (date: string) => (isRTL ? `\u2068${date}\u2069` : date)
     label.textContent = to
-      ? substitute({ FROMTIME: from, ENDTIME: to }, String(this.nls['timeExtent']))
+      ? substitute({ FROMTIME: apart(from), ENDTIME: apart(to) }, String(this.nls['timeExtent']))
       : from
     label.title = label.textContent
   }
@@ -215,7 +220,7 @@ export default class Widget extends BaseWidget {
     this.timeContentNode.classList.toggle('mobile', appInfo.isRunInMobile)
     domNode.style.translate = ''
     const [box, map] = [domNode.getBoundingClientRect(), this.map.root.getBoundingClientRect()]
-    const beyond = Math.max(0, box.right - map.right) || Math.min(0, box.left - map.left)
-    if (beyond) domNode.style.translate = `${-beyond}px 0`
+    if (box.right > map.right) domNode.style.translate = `${map.right - gap - box.right}px 0`
+    else if (box.left < map.left) domNode.style.translate = `${map.left + gap - box.left}px 0`
   }
 }

@@ -16,22 +16,13 @@ export interface TimeSliderProperties {
 /** Milliseconds after which a service's description of old has to do. */
 const patience = 10_000
 
-/** All layers of the map, the bottom one first. */
-export function layersOf(map: CorvaneMap): Layer[] {
-  return [...map.layerIds, ...map.graphicsLayerIds].flatMap((id) => map.getLayer(id) ?? [])
-}
-
 /** A copy of the web map's properties, within the time that the data of live layers cover by now. */
 export async function readProperties(map: CorvaneMap): Promise<TimeSliderProperties | null> {
-  const { itemData } = (map.itemInfo ?? {}) as {
-    itemData?: { widgets?: { timeSlider?: { properties?: TimeSliderProperties } } }
-  }
-  const given = itemData?.widgets?.timeSlider?.properties
+  const given = map.itemInfo?.itemData.widgets?.timeSlider?.properties
   if (!given) return null
-  const properties = structuredClone(given)
-  const layers = layersOf(map)
-  if (!layers.some(hasLiveData)) return properties
-  const extents = await Promise.all(layers.map(timeOf))
+  const properties = structuredClone(given) as TimeSliderProperties
+  if (!map.layers.some(hasLiveData)) return properties
+  const extents = await Promise.all(map.layers.map(timeOf))
   return { ...properties, ...limit(properties, extents) }
 }
 

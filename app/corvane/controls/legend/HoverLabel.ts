@@ -1,3 +1,5 @@
+import make from 'toolkit/make'
+
 /** Milliseconds for which the mouse rests before the label shows. */
 const patience = 500
 /** Pixels between the mouse and the label. */
@@ -24,13 +26,8 @@ export default class HoverLabel {
   }
 
   #show(text: string, x: number, y: number): void {
-    this.#node ??= Object.assign(document.createElement('div'), {
-      id: `${this.id}_hoverLabel`,
-      className: 'corvaneLegendHoverLabel',
-    })
-    const label = document.createElement('span')
-    label.textContent = text
-    this.#node.replaceChildren(label)
+    this.#node ??= make('div', 'corvaneLegendHoverLabel', { id: `${this.id}_hoverLabel` })
+    this.#node.replaceChildren(make('span', '', { textContent: text }))
     this.#node.style.cssText = `top: ${y}px; left: ${x + gap}px`
     document.body.append(this.#node)
   }

@@ -1,3 +1,4 @@
+import make from 'toolkit/make'
 import addressWithToken from '../../io/addressWithToken'
 import type FeatureLayer from '../../layers/FeatureLayer'
 import type Layer from '../../layers/layer'
@@ -37,7 +38,7 @@ export default function layerPart(info: LegendLayerInfo, look: PartLook): LayerP
   const isImageService = layer.declaredClass === 'corvane.layers.OrluneImageServiceLayer'
   if (!renderer && !layerInfos?.length && !isImageService) return null
 
-  const element = make('corvaneLegendService', `${look.id}_${layer.id}`)
+  const element = make('div', 'corvaneLegendService', { id: `${look.id}_${layer.id}` })
   const title = titleOf(info)
   const fill = (content: HTMLElement[]) => {
     element.replaceChildren(title, ...content)
@@ -60,17 +61,11 @@ export function isWMS(layer: Layer): layer is WMSLayer {
   return layer.declaredClass === 'corvane.layers.WMSLayer'
 }
 
-export function make(className: string, id = ''): HTMLElement {
-  return Object.assign(document.createElement('div'), { className, ...(id && { id }) })
-}
-
 function titleOf({ title, layer }: LegendLayerInfo): HTMLElement {
-  const element = Object.assign(make('corvaneLegendServiceTitle'), { role: 'heading', ariaLevel: '3' })
-  const name = Object.assign(document.createElement('span'), { className: 'corvaneLegendServiceLabel' })
+  const element = make('div', 'corvaneLegendServiceTitle', { role: 'heading', ariaLevel: '3' })
   // The address of a WMS tells people nothing.
   const own = isWMS(layer) ? layer.title || layer.name || layer.id : serviceTitle(layer)
-  name.textContent = title || own
-  element.append(name)
+  element.append(make('span', 'corvaneLegendServiceLabel', { textContent: title || own }))
   return element
 }
 
@@ -78,8 +73,8 @@ function picturesOf({ layerInfos, visibleLayers }: WMSLayer): HTMLElement[] {
   return layerInfos
     .filter(({ name, legendURL }) => legendURL && visibleLayers.includes(name))
     .map(({ legendURL }) => {
-      const part = make('corvaneLegendPicture')
-      part.append(Object.assign(new Image(), { alt: '', src: addressWithToken(legendURL!) }))
+      const part = make('div', 'corvaneLegendPicture')
+      part.append(make('img', '', { alt: '', src: addressWithToken(legendURL!) }))
       return part
     })
 }
@@ -90,7 +85,7 @@ function drawnRows(info: LegendLayerInfo, id: string, look: PartLook): HTMLEleme
   const rows = rendererRows(layer, { ...look, hidesDefault, opacity: layer.opacity })
   if (!rows.length) return []
   const number = /\/(\d+)\/*(\?|$)/.exec(layer.url ?? '')?.[1]
-  const part = make('', `${id}_${number ?? `fc_${layer.id}`}`)
+  const part = make('div', '', { id: `${id}_${number ?? `fc_${layer.id}`}` })
   part.append(...rows)
   watch(info, part, number, look)
   return [part]

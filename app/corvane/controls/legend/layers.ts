@@ -38,9 +38,8 @@ export function isSupported(layer: Layer | undefined): layer is Layer {
 }
 
 /** The layers of a map that a legend can show, the bottom one first. */
-export function layersOf(map: CorvaneMap): Layer[] {
-  const layers = [...map.layerIds, ...map.graphicsLayerIds].map((id) => map.getLayer(id))
-  const parts = new Set<Layer>(layers.flatMap((layer) => (layer && partsOf(layer)) ?? []))
+export function layersOf({ layers }: CorvaneMap): Layer[] {
+  const parts = new Set(layers.flatMap((layer) => partsOf(layer) ?? []))
   return layers.filter(isSupported).filter((layer) => !parts.has(layer))
 }
 

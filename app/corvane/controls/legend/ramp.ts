@@ -1,5 +1,7 @@
+import make from 'toolkit/make'
 import type Color from '../../Color'
 import jsapi from '../../nls/jsapi'
+import { isPale } from './pale'
 import type { RampStop } from './rampStops'
 import type { Row } from './rowsTable'
 
@@ -22,9 +24,9 @@ export interface RampOptions {
 export default function ramp(stops: RampStop[], options: RampOptions): Row {
   const { opacity, hasLabels, borderColor, isTransparent } = options
   const height = hasLabels ? gradientHeight * Math.max(1, stops.length - 1) : plainHeight
-  const symbol = make('corvaneLegendColorRampHolder')
-  const colors = make('corvaneLegendColorRamp')
-  const gradient = make('corvaneLegendGradient')
+  const symbol = make('div', 'corvaneLegendColorRampHolder')
+  const colors = make('div', 'corvaneLegendColorRamp')
+  const gradient = make('div', 'corvaneLegendGradient')
   symbol.style.blockSize = `${height}px`
   symbol.append(colors)
   colors.append(gradient)
@@ -39,18 +41,16 @@ export default function ramp(stops: RampStop[], options: RampOptions): Row {
   gradient.style.opacity = String(opacity)
   for (const [index, { label, isEnd }] of stops.entries()) {
     if (!label && !isEnd) continue
-    const tick = make('corvaneLegendColorRampTick')
+    const tick = make('div', 'corvaneLegendColorRampTick')
     tick.style.insetBlockStart = `${places[index]! * 100}%`
     symbol.append(tick)
   }
 
-  const label = make('corvaneLegendColorRampLabels')
+  const label = make('div', 'corvaneLegendColorRampLabels')
   label.style.blockSize = `${height + gradientHeight}px`
   const { high, low } = jsapi.widgets.legend
   for (const text of hasLabels ? stops.map((stop) => stop.label) : [high, low]) {
-    const line = make('corvaneLegendColorRampLabel')
-    line.textContent = text || '\u00a0'
-    label.append(line)
+    label.append(make('div', 'corvaneLegendColorRampLabel', { textContent: text || '\u00a0' }))
   }
   return { symbol, label }
 }
@@ -62,9 +62,5 @@ function gradientOf(stops: RampStop[], places: number[]): string {
 }
 
 function isSeen(color: Color | null | undefined): color is Color {
-  return !!color && color.a > 0 && !(color.r >= 240 && color.g >= 240 && color.b >= 240)
-}
-
-function make(className: string): HTMLElement {
-  return Object.assign(document.createElement('div'), { className })
+  return !!color && color.a > 0 && !isPale(color)
 }

@@ -1,3 +1,4 @@
+import make from 'toolkit/make'
 import '../../css/Legend.css'
 
 export interface Row {
@@ -7,13 +8,11 @@ export interface Row {
 
 /** Symbols with their labels beside them. */
 export function rowsTable(rows: Row[], alignRight: boolean): HTMLTableElement {
-  const table = document.createElement('table')
-  table.className = 'corvaneLegendLayer'
   // It puts things beside each other, and says nothing by it.
-  table.role = 'presentation'
+  const table = make('table', 'corvaneLegendLayer', { role: 'presentation' })
   for (const { symbol, label } of rows) {
-    const cells = [labelCell(label)]
-    if (symbol) cells[alignRight ? 'push' : 'unshift'](symbolCell(symbol))
+    const cells = [cell('corvaneLegendLabel', label ?? '')]
+    if (symbol) cells[alignRight ? 'push' : 'unshift'](cell('corvaneLegendSymbol', symbol))
     else cells[0]!.colSpan = 2
     table.insertRow().append(...cells)
   }
@@ -22,22 +21,11 @@ export function rowsTable(rows: Row[], alignRight: boolean): HTMLTableElement {
 
 /** Names the rows that follow. */
 export function subHeader(text: string): HTMLElement {
-  const header = document.createElement('div')
-  header.className = 'corvaneLegendSubHeader'
-  header.textContent = text
-  return header
+  return make('div', 'corvaneLegendSubHeader', { textContent: text })
 }
 
-function symbolCell(symbol: Element): HTMLTableCellElement {
-  const cell = document.createElement('td')
-  cell.className = 'corvaneLegendSymbol'
-  cell.append(symbol)
-  return cell
-}
-
-function labelCell(label: Row['label']): HTMLTableCellElement {
-  const cell = document.createElement('td')
-  cell.className = 'corvaneLegendLabel'
-  cell.append(label ?? '')
+function cell(className: string, content: Element | string): HTMLTableCellElement {
+  const cell = make('td', className)
+  cell.append(content)
   return cell
 }

@@ -2,6 +2,7 @@ import addressWithToken from '../../io/addressWithToken'
 import type Layer from '../../layers/layer'
 import type OrluneDynamicMapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
 import { type LegendEntry, legendPicture, type ServiceLegend } from '../../layers/serviceLegend'
+import { groundIfPale } from './pale'
 import { type Row, rowsTable } from './rowsTable'
 
 /** What decides about a sublayer's entries besides the service. */
@@ -58,6 +59,7 @@ export default function serviceRows(
     const { label, width, height } = entry
     const symbol = new Image(width, height)
     symbol.alt = ''
+    groundIfPale(symbol)
     symbol.src = addressWithToken(legendPicture(entry, layer, legend.layerId))
     symbol.style.opacity = String(opacity)
     return { symbol, label }

@@ -1,3 +1,4 @@
+import make from 'toolkit/make'
 import Color from '../../Color'
 import { withVisuals } from '../../layers/drawing/looks'
 import type Renderer from '../../renderers/Renderer'
@@ -49,9 +50,7 @@ export default function sizeRows(
   return values
     .map((value, index): Row => {
       const size = renderer.getSize(value, { sizeInfo, scale })
-      const label = document.createElement('span')
-      label.className = 'corvaneLegendSizeRampLabel'
-      label.textContent = texts[index]!
+      const label = make('span', 'corvaneLegendSizeRampLabel', { textContent: texts[index] })
       return { symbol: swatch(size == null ? symbol : withVisuals(symbol, { size }), { opacity }), label }
     })
     .reverse()

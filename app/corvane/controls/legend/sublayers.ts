@@ -1,3 +1,4 @@
+import make from 'toolkit/make'
 import { isInScale } from '../../geometry/scaleUtils'
 import type LayerInfo from '../../layers/LayerInfo'
 import type Layer from '../../layers/layer'
@@ -64,12 +65,8 @@ export default function sublayerParts(
 /** Nothing without content. */
 function part(id: string, name: string, content: HTMLElement[], className = ''): HTMLElement[] {
   if (!content.length) return []
-  const element = Object.assign(document.createElement('div'), { id, className })
-  if (name) {
-    const label = Object.assign(document.createElement('div'), { className: 'corvaneLegendLayerLabel' })
-    label.textContent = name
-    element.append(label)
-  }
+  const element = make('div', className, { id })
+  if (name) element.append(make('div', 'corvaneLegendLayerLabel', { textContent: name }))
   element.append(...content)
   return [element]
 }

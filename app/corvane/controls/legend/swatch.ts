@@ -2,7 +2,9 @@ import type Color from '../../Color'
 import { lookOf } from '../../layers/drawing/looks'
 import type MapSymbol from '../../symbols/MapSymbol'
 import { drawSymbol, type Form } from '../../symbols/preview'
+import type SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 import { isMarker, isPicture, isText } from '../../symbols/shapes'
+import { isPale } from './pale'
 
 /** Pixels of a swatch's sides. */
 const [least, most] = [30, 125]
@@ -42,6 +44,9 @@ export default function swatch(symbol: MapSymbol, options: SwatchOptions = {}): 
   const isPictureFill = symbol.type === 'picturefillsymbol'
   const picture = drawSymbol(shown, { ...sizeOf(shown), color, shape, ...(!isPictureFill && { opacity }) })
   if (isPictureFill) picture.style.opacity = String(opacity)
+  const { outline } = symbol as { outline?: SimpleLineSymbol | null }
+  const colors = [color ?? symbol.color, outline?.color].filter((part) => !!part?.a) as Color[]
+  picture.classList.toggle('corvaneLegendPale', colors.length > 0 && colors.every(isPale))
   return picture
 }
 

@@ -98,6 +98,8 @@ export interface WebMapJSON {
   operationalLayers?: OperationalLayerEntry[]
   tables?: TableEntry[]
   bookmarks?: object[]
+  /** What tools of old are to do with the map. */
+  widgets?: { timeSlider?: { properties?: object } }
   spatialReference?: SpatialReferenceJSON
   initialState?: { viewpoint?: { targetGeometry?: ExtentJSON } }
   applicationProperties?: object

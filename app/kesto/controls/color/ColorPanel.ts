@@ -1,8 +1,8 @@
 import Color from 'corvane/Color'
 import Control from 'toolkit/Control'
+import make from 'toolkit/make'
 import { type HSV, type RGB, toHsv, toRgb } from './hsv'
 import '../css/colorPanel.css'
-import make from '../../utils/make'
 
 export interface ColorPanelOptions {
   /** "#" and six hexadecimal digits. */

@@ -1,3 +1,5 @@
+import make from 'toolkit/make'
+
 export interface Size {
   w: number
   h: number
@@ -85,7 +87,7 @@ export function cutPicture(
   const height = Math.min(crop.h * scale, naturalHeight)
   const left = Math.max(0, Math.min(crop.l * scale, naturalWidth - width))
   const top = Math.max(0, Math.min(crop.t * scale, naturalHeight - height))
-  const canvas = Object.assign(document.createElement('canvas'), { width: w, height: h })
+  const canvas = make('canvas', '', { width: w, height: h })
   const context = canvas.getContext('2d')!
   context.imageSmoothingQuality = 'high'
   context.drawImage(image, left, top, width, height, 0, 0, w, h)

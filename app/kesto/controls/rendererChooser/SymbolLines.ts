@@ -1,7 +1,7 @@
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import Control from 'toolkit/Control'
+import make from 'toolkit/make'
 import symbolUtils, { hasPicture, previewSize } from '../../symbolUtils'
-import make from '../../utils/make'
 
 /** What a line of either table carries: the symbol, and the text that it shows. */
 export interface LineData {

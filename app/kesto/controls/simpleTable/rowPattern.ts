@@ -1,5 +1,5 @@
 import { stripHTML } from 'toolkit/html'
-import make from '../../utils/make'
+import make from 'toolkit/make'
 import type { Action, SimpleTableField } from './fields'
 
 /** Names and icons of the row actions. */

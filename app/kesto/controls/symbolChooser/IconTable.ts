@@ -1,7 +1,7 @@
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import Control from 'toolkit/Control'
+import make from 'toolkit/make'
 import symbolUtils from '../../symbolUtils'
-import make from '../../utils/make'
 import type { SetEntry, SetName } from './symbolSets'
 
 const columns = 8

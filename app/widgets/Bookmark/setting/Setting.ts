@@ -1,11 +1,10 @@
-import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
 import EditableTile from 'kesto/controls/EditableTile'
 import Message from 'kesto/controls/Message'
 import Popup from 'kesto/controls/Popup'
 import utils from 'kesto/utils'
 import store from 'toolkit/store'
-import { type Bookmark, listKey, nameApart } from '../bookmarks'
+import { type Bookmark, bookmarksOf, listKey, nameApart } from '../bookmarks'
 import preview from '../preview'
 import Edit from './Edit'
 
@@ -37,11 +36,7 @@ export default class Setting extends BaseWidgetSetting {
   override setConfig(config: Config): void {
     this.config = config
     this.bookmarks = config.bookmarks2D ??= []
-    const { itemData } = (this.map?.itemInfo ?? {}) as { itemData?: WebMapJSON }
-    if (!this.bookmarks.length) {
-      const offered = (itemData?.bookmarks ?? []) as Bookmark[]
-      this.bookmarks.push(...offered.map((bookmark) => ({ ...bookmark, isInWebmap: true })))
-    }
+    if (!this.bookmarks.length && this.map) this.bookmarks.push(...bookmarksOf(this.map))
     this.displayBookmarks()
   }
 

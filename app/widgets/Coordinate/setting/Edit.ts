@@ -1,8 +1,7 @@
 import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
-import CheckBox from 'kesto/controls/CheckBox'
 import type Popup from 'kesto/controls/Popup'
 import srUtils from 'kesto/SpatialReference/srUtils'
-import make from 'kesto/utils/make'
+import make from 'toolkit/make'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
 import { nameOfUnit, type OutputSystem } from '../OutputSystem'
 import template from './Edit.html?raw'
@@ -28,9 +27,7 @@ export default class Edit extends BaseWidgetSetting {
   wkid = this.textBox('wkid', 'WKID', 'warning')
   transformationWkid = this.textBox('transformationWkid', String(this.nls['tWKIDPlaceHolder']), 'tfWarning')
   outputUnit = this.attached<HTMLSelectElement>('outputUnit')
-  transformForward = this.own(
-    new CheckBox({ label: String(this.nls['forward']) }, this.attached('transformForward')),
-  )
+  transformForward = this.checkBox('transformForward', 'forward')
   _config: OutputSystem | null = null
   private wkidLabel = this.attached('wkidLabel')
   private transformationLabel = this.attached('transformationLabel')

@@ -1,6 +1,5 @@
 import request from 'corvane/request'
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
-import CheckBox from 'kesto/controls/CheckBox'
 import LoadingShelter from 'kesto/controls/LoadingShelter'
 import Message from 'kesto/controls/Message'
 import Popup from 'kesto/controls/Popup'
@@ -24,9 +23,7 @@ export default class Setting extends BaseWidgetSetting {
   declare config: Config
   private table = this.makeTable()
   private decimalPlaces = this.attached<HTMLInputElement>('decimalPlaces')
-  private addSeparator = this.own(
-    new CheckBox({ label: String(this.nls['separator']) }, this.attached('addSeparator')),
-  )
+  private addSeparator = this.checkBox('addSeparator', 'separator')
   private shelter = this.own(new LoadingShelter({ hidden: true }))
   private systems = new WeakMap<Row, OutputSystem>()
   #version?: Promise<number | null>

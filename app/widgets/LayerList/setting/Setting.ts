@@ -1,5 +1,4 @@
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
-import CheckBox from 'kesto/controls/CheckBox'
 import type { LayerListConfig } from '../LayerListConfig'
 
 /** What each of the menu's boxes switches. */
@@ -18,8 +17,7 @@ export default class Setting extends BaseWidgetSetting {
   static override baseClass = 'kesto-widget-layerList-setting'
 
   declare config: LayerListConfig
-  showLegend = this.checkBox('showLegend', 'showLegend', false)
-  // A configuration that says nothing of the menu offers all of it.
+  showLegend = this.checkBox('showLegend')
   zoomto = this.checkBox('zoomto')
   transparency = this.checkBox('transparency')
   controlPopup = this.checkBox('controlPopup')
@@ -35,8 +33,8 @@ export default class Setting extends BaseWidgetSetting {
   override setConfig(config: LayerListConfig): void {
     this.config = config
     this.showLegend.setValue(config.showLegend)
-    if (!config.contextMenu) return
-    for (const [box, name] of this.boxes) this[box].setValue(config.contextMenu[name])
+    // A configuration that says nothing of the menu offers all of it.
+    for (const [box, name] of this.boxes) this[box].setValue(!config.contextMenu || config.contextMenu[name])
   }
 
   override getConfig(): LayerListConfig {
@@ -48,9 +46,5 @@ export default class Setting extends BaseWidgetSetting {
 
   private get boxes() {
     return Object.entries(switches) as [Box, (typeof switches)[Box]][]
-  }
-
-  private checkBox(name: Box | 'showLegend', text: string = name, checked = true): CheckBox {
-    return this.own(new CheckBox({ label: String(this.nls[text]), checked }, this.attached(name)))
   }
 }

@@ -1,6 +1,5 @@
 import type { LegendOptions } from 'corvane/controls/Legend'
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
-import CheckBox from 'kesto/controls/CheckBox'
 
 interface Config extends Record<string, unknown> {
   legend?: LegendOptions
@@ -35,9 +34,5 @@ export default class Setting extends BaseWidgetSetting {
       respectCurrentMapScale: this.respectCurrentMapScale.getValue(),
     }
     return this.config
-  }
-
-  private checkBox(name: 'autoUpdate' | 'respectCurrentMapScale'): CheckBox {
-    return this.own(new CheckBox({ label: String(this.nls[name]) }, this.attached(name)))
   }
 }

@@ -1,6 +1,5 @@
 import type { LocateButtonOptions } from 'corvane/controls/LocateButton'
 import BaseWidgetSetting, { type EditedConfig } from 'kesto/BaseWidgetSetting'
-import CheckBox from 'kesto/controls/CheckBox'
 import Message from 'kesto/controls/Message'
 
 interface Config extends Record<string, unknown> {
@@ -47,9 +46,5 @@ export default class Setting extends BaseWidgetSetting {
       scale,
     }
     return this.config
-  }
-
-  private checkBox(name: 'highlightLocation' | 'useTracking'): CheckBox {
-    return this.own(new CheckBox({ label: String(this.nls[name]) }, this.attached(name)))
   }
 }

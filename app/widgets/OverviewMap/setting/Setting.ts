@@ -1,7 +1,5 @@
 import type { Position } from 'kesto/AppConfig'
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
-import CheckBox from 'kesto/controls/CheckBox'
-import RadioBtn from 'kesto/controls/RadioBtn'
 import cornerOf from '../corner'
 import type { Config } from '../Widget'
 
@@ -18,9 +16,12 @@ export default class Setting extends BaseWidgetSetting {
   declare config: Config
   declare position?: Position
   _selectedAttachTo = ''
-  expandBox = this.own(new CheckBox({ label: String(this.nls['expandText']) }, this.attached('expandBox')))
+  expandBox = this.checkBox('expandBox', 'expandText')
   private buttons = new Map(
-    Object.entries(corners).map(([corner, key]) => [corner, this.choice(corner, key)]),
+    Object.entries(corners).map(([corner, key]) => [
+      corner,
+      this.radioButton(`${key}Node`, key, 'overview', () => this._selectItem(corner)),
+    ]),
   )
 
   override startup(): void {
@@ -52,13 +53,5 @@ export default class Setting extends BaseWidgetSetting {
       if (name === corner) button.check()
       else if (!corner) button.uncheck(false)
     }
-  }
-
-  private choice(corner: string, key: (typeof corners)[keyof typeof corners]): RadioBtn {
-    const node = this.attached(`${key}Node`)
-    const button = this.own(new RadioBtn({ group: `${this.id}_overview`, label: String(this.nls[key]) }))
-    button.placeAt(node.querySelector('span')!, 'before')
-    this.listen(node, 'click', () => this._selectItem(corner))
-    return button
   }
 }

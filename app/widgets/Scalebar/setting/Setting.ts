@@ -1,6 +1,6 @@
 import type { ScalebarOptions } from 'corvane/controls/Scalebar'
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
-import RadioBtn from 'kesto/controls/RadioBtn'
+import type RadioBtn from 'kesto/controls/RadioBtn'
 import portalUtils from 'kesto/portalUtils'
 
 interface Config extends Record<string, unknown> {
@@ -88,14 +88,10 @@ export default class Setting extends BaseWidgetSetting {
   }
 
   private choice(name: string, group: 'unit' | 'style'): RadioBtn {
-    const node = this.attached(`${name}Node`)
-    const button = this.own(new RadioBtn({ group: `${this.id}_${group}`, label: String(this.nls[name]) }))
-    button.placeAt(node, 'first')
-    this.listen(node, 'click', () => {
+    return this.radioButton(`${name}Node`, name, group, () => {
       if (group === 'unit') this.selectUnit = name
       else this.selectStyle = name
       if (name === 'dual') this.selectStyle = 'line'
     })
-    return button
   }
 }

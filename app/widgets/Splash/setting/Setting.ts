@@ -1,9 +1,7 @@
 import Color from 'corvane/Color'
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
-import CheckBox from 'kesto/controls/CheckBox'
 import ColorPicker from 'kesto/controls/ColorPicker'
 import PageEditor from 'kesto/controls/PageEditor'
-import RadioBtn from 'kesto/controls/RadioBtn'
 import { stripHTML } from 'toolkit/html'
 import confirmation, { type Config } from '../confirmation'
 import textColorOn from '../textColorOn'
@@ -14,21 +12,19 @@ export default class Setting extends BaseWidgetSetting {
   declare config: Config
   _defaultColor = '#485566'
   editor?: PageEditor
-  showOption = this.checkBox('showOption', 'optionText', 'option-text')
-  confirmOption = this.checkBox('confirmOption', 'confirmOption', 'confirm-option')
+  showOption = this.checkBox('showOption', 'optionText', { class: 'option-text' })
+  confirmOption = this.checkBox('confirmOption', 'confirmOption', { class: 'confirm-option' })
   confirmText = this.attached<HTMLInputElement>('confirmText')
   colorPicker = this.own(
     new ColorPicker({ label: String(this.nls['background']) }, this.attached('colorPicker')),
   )
   private choices = {
-    yes: this.radio('requireConfirmSplash', 'requireConfirm'),
-    no: this.radio('noRequireConfirmSplash', 'noRequireConfirm'),
+    yes: this.choice('requireConfirm', true),
+    no: this.choice('noRequireConfirm', false),
   }
   #requireConfirm = false
 
   override postCreate(): void {
-    this.listen(this.attached('requireConfirmSplash'), 'click', () => (this.requireConfirm = true))
-    this.listen(this.attached('noRequireConfirmSplash'), 'click', () => (this.requireConfirm = false))
     this.listen(this.confirmText, 'blur', () => this._onConfirmTextBlur())
     this.own(this.colorPicker.on('change', () => this.showColor()))
     super.postCreate()
@@ -95,12 +91,7 @@ export default class Setting extends BaseWidgetSetting {
     return this.config
   }
 
-  private checkBox(place: string, text: string, className: string): CheckBox {
-    return this.own(new CheckBox({ label: String(this.nls[text]), class: className }, this.attached(place)))
-  }
-
-  private radio(place: string, text: string): RadioBtn {
-    const node = this.attached(place).querySelector<HTMLElement>('.radio')
-    return this.own(new RadioBtn({ group: `${this.id}_confirm`, label: String(this.nls[text]) }, node))
+  private choice(text: string, isRequired: boolean) {
+    return this.radioButton(`${text}Splash`, text, 'confirm', () => (this.requireConfirm = isRequired))
   }
 }

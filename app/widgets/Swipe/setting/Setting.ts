@@ -1,6 +1,6 @@
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
 import LoadingShelter from 'kesto/controls/LoadingShelter'
-import RadioBtn from 'kesto/controls/RadioBtn'
+import type RadioBtn from 'kesto/controls/RadioBtn'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { Config } from '../Widget'
 
@@ -78,10 +78,6 @@ export default class Setting extends BaseWidgetSetting {
   }
 
   private choice(style: 'vertical' | 'horizontal' | 'scope'): RadioBtn {
-    const node = this.attached(`${style}Node`)
-    const button = this.own(new RadioBtn({ group: `${this.id}_style`, label: String(this.nls[style]) }))
-    button.placeAt(node.querySelector('span')!, 'before')
-    this.listen(node, 'click', () => this._selectItem(style))
-    return button
+    return this.radioButton(`${style}Node`, style, 'style', () => this._selectItem(style))
   }
 }

@@ -1,5 +1,4 @@
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
-import CheckBox from 'kesto/controls/CheckBox'
 
 interface Config extends Record<string, unknown> {
   showLabels?: boolean
@@ -9,9 +8,7 @@ export default class Setting extends BaseWidgetSetting {
   static override baseClass = 'kesto-widget-timeslider-setting'
 
   declare config: Config
-  showLabelsBox = this.own(
-    new CheckBox({ label: String(this.nls['showLayerLabels']) }, this.attached('showLabelsBox')),
-  )
+  showLabelsBox = this.checkBox('showLabelsBox', 'showLayerLabels')
 
   override startup(): void {
     super.startup()

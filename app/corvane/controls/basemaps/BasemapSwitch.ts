@@ -1,0 +1,185 @@
+import Extent from '../../geometry/Extent'
+import type Layer from '../../layers/layer'
+import type CorvaneMap from '../../map'
+import holdPicture from '../../map/holdPicture'
+import { inReference, whenKnown } from '../../map/inReference'
+import { isKnown } from '../../orlune/webMap/kinds'
+import request from '../../request'
+import _EventedWidget from '../_EventedWidget'
+import type Basemap from '../Basemap'
+import type BasemapLayer from '../BasemapLayer'
+import makeLayer from './makeLayer'
+
+type Events = { load: object; error: string; 'selection-change': object }
+
+/** Takes a map from one base map to another. */
+export default abstract class BasemapSwitch extends _EventedWidget<Events> {
+  map!: CorvaneMap
+  bingMapsKey?: string
+  /** Whether a base map was chosen that the map doesn't show yet. */
+  isSelecting = false
+  onError = this.hook<[message: string]>('error')
+  onSelectionChange = this.hook('selection-change')
+
+  /** Asks the services of a base map what they are, and switches. False when the map stays as it is. */
+  async _getServiceInfos(
+    basemap: Basemap,
+    layers: BasemapLayer[],
+    isWanted: () => boolean = () => true,
+  ): Promise<boolean> {
+    for (const layer of layers) if (layer.url) layer.url = secure(layer.url)
+    const asked = layers.filter(({ url, type, isReference }) => url && !type && !isReference)
+    try {
+      await Promise.all(asked.map((layer) => this._getServiceInfo(layer)))
+    } catch (error) {
+      console.warn(error)
+      if (isWanted()) this.onError(`${basemap.declaredClass}: could not access basemap item.`)
+      return false
+    }
+    if (!isWanted() || !(await this.#accepts(layers))) return false
+    // All is at hand before the first layer leaves.
+    const made = await this.#make(layers.filter(({ isReference }) => !isReference))
+    if (!isWanted() || !made.length) return false
+    await this.#goWhereItIs(asked)
+    if (!isWanted() || this.destroyed || this.map.destroyed) return false
+    this._switchBasemapLayers(made)
+    await this._updateReferenceLayer(layers, isWanted)
+    return true
+  }
+
+  async _getServiceInfo(layer: BasemapLayer): Promise<void> {
+    layer.serviceInfoResponse ??= await request({
+      url: layer.url!,
+      content: { f: 'json' },
+      callbackParamName: 'callback',
+    })
+  }
+
+  /** A map that is far away from all that the base map shows goes there. */
+  async #goWhereItIs(layers: BasemapLayer[]): Promise<void> {
+    const { map } = this
+    const extents = layers.flatMap(({ serviceInfoResponse: info }) => {
+      const json = info?.fullExtent ?? info?.extent
+      return json ? [new Extent(json)] : []
+    })
+    if (!extents.length || !map.extent) return
+    const reference = map.spatialReference
+    const known = whenKnown(
+      extents.map((extent) => extent.spatialReference),
+      () =>
+        extents.map((extent) => inReference(extent, reference)).reduce((all, extent) => all.union(extent)),
+    )
+    // Who can't say where its data lie moves no map.
+    const whole = await Promise.resolve(known).catch(() => null)
+    if (whole && this._getIntersectionPercent(whole, map.extent) < 5) await map.setExtent(whole, true)
+  }
+
+  /** How much of the second extent the first one covers. */
+  _getIntersectionPercent(extent: Extent, view: Extent): number {
+    const area = (part: Extent | null) => (part ? part.getWidth() * part.getHeight() : 0)
+    const covered = view.normalize().map((part) => area(extent.intersection(part)))
+    return (100 * covered.reduce((sum, part) => sum + part, 0)) / area(view)
+  }
+
+  #takesTiles(): boolean {
+    return !this.map.layerIds.length || this.map.getNumLevels() > 0
+  }
+
+  async #accepts(layers: BasemapLayer[]): Promise<boolean> {
+    const [first] = layers
+    if (layers.some(({ type }) => type === 'VectorTileLayer') && !(await this._checkVTLSupport())) {
+      this.fail(
+        'Unable to switch basemap because layer type is not supported by your current browser version.',
+      )
+      return false
+    }
+    if (!first || !isTiled(first) || this.#takesTiles()) return true
+    this.#refuseTiles()
+    return false
+  }
+
+  #refuseTiles(): void {
+    this.fail(
+      'Unable to switch basemap because new basemap is a tiled service and cannot be loaded as a dynamic layer.',
+    )
+  }
+
+  async #make(records: BasemapLayer[]): Promise<Layer[]> {
+    const { bingMapsKey } = this
+    const takesTiles = this.#takesTiles()
+    const layers = await Promise.all(
+      records.map(async (record) => {
+        if (record.type?.includes('BingMaps') && !bingMapsKey) {
+          this.fail('Invalid Bing Maps key.')
+          return null
+        }
+        if (isTiled(record) && record.type !== 'VectorTileLayer' && !takesTiles) {
+          this.#refuseTiles()
+          return null
+        }
+        return makeLayer(record, { bingMapsKey, takesTiles })
+      }),
+    )
+    return layers.filter((layer) => layer !== null)
+  }
+
+  _switchBasemapLayers(layers: Layer[]): void {
+    const { map } = this
+    holdPicture(map, this.#layersOf('basemap'))
+    this._removeBasemapLayers()
+    for (const [index, layer] of layers.entries()) {
+      this.mark(layer, 'basemap')
+      map.addLayer(layer, index)
+    }
+    this.isSelecting = false
+    this.onSelectionChange()
+  }
+
+  _removeBasemapLayers(): void {
+    for (const layer of this.#layersOf('basemap')) this.map.removeLayer(layer)
+  }
+
+  /** What lies above all other layers for the old base map goes; the new one's comes, each when it is read. */
+  async _updateReferenceLayer(layers: BasemapLayer[], isWanted: () => boolean): Promise<void> {
+    const { map, bingMapsKey } = this
+    for (const layer of this.#layersOf('reference')) map.removeLayer(layer)
+    for (const record of layers.filter(({ isReference }) => isReference)) {
+      try {
+        if (!record.type) await this._getServiceInfo(record)
+        const layer = await makeLayer(record, { bingMapsKey, takesTiles: true })
+        if (!isWanted() || map.destroyed) return
+        if (!layer) continue
+        this.mark(layer, 'reference')
+        map.addLayer(layer)
+      } catch (error) {
+        console.error('A reference layer of the base map is missing.', error)
+      }
+    }
+  }
+
+  async _checkVTLSupport(): Promise<boolean> {
+    return isKnown('VectorTileLayer')
+  }
+
+  #layersOf(part: 'basemap' | 'reference'): Layer[] {
+    return this.map.layers.filter((layer) => layer._basemapGalleryLayerType === part)
+  }
+
+  protected mark(layer: Layer | undefined, part: 'basemap' | 'reference'): void {
+    if (layer) layer._basemapGalleryLayerType = part
+  }
+
+  protected fail(message: string): void {
+    this.onError(`${this.declaredClass}: ${message}`)
+  }
+}
+
+/** Kinds that are made of tiles alone. */
+function isTiled({ type = '' }: BasemapLayer): boolean {
+  return /^(OpenStreetMap|WebTiledLayer|VectorTileLayer)$/.test(type) || type.includes('BingMaps')
+}
+
+/** A secure page can't ask anything over plain http. */
+export function secure(url: string): string {
+  return location.protocol === 'https:' ? url.replace(/^http:/i, 'https:') : url
+}

@@ -1,0 +1,29 @@
+import type Color from '../../Color'
+
+/** Whether a colour is lost on white paper. */
+export function isPale({ r, g, b }: Pick<Color, 'r' | 'g' | 'b'>): boolean {
+  return Math.min(r, g, b) >= 240
+}
+
+/** Gives a picture a darker ground if nothing of it stands out from white paper, such as a white street. */
+export function groundIfPale(picture: HTMLImageElement): void {
+  picture.addEventListener('load', () => {
+    picture.classList.toggle('corvaneLegendPale', colorsOf(picture).every(isPale))
+  })
+}
+
+/** Those that can be seen; a picture of another server may be shown, but not be read. */
+function colorsOf(picture: HTMLImageElement): Pick<Color, 'r' | 'g' | 'b'>[] {
+  const { naturalWidth: width, naturalHeight: height } = picture
+  const canvas = new OffscreenCanvas(width || 1, height || 1).getContext('2d')!
+  canvas.drawImage(picture, 0, 0)
+  try {
+    const { data } = canvas.getImageData(0, 0, canvas.canvas.width, canvas.canvas.height)
+    const pixels = Array.from({ length: data.length / 4 }, (_, index) =>
+      data.subarray(4 * index, 4 * index + 4),
+    )
+    return pixels.filter(([, , , alpha]) => alpha! > 40).map(([r, g, b]) => ({ r: r!, g: g!, b: b! }))
+  } catch {
+    return [{ r: 0, g: 0, b: 0 }]
+  }
+}

@@ -1,0 +1,64 @@
+import type { LiveAppConfig, Position } from 'kesto/AppConfig'
+import BaseWidgetPanel, { type PanelOptions } from 'kesto/BaseWidgetPanel'
+import { layOut } from 'kesto/placing'
+import nameButton from 'kesto/utils/nameButton'
+import type { ControlParts } from 'toolkit/Control'
+import topic from 'toolkit/topic'
+import besideMap from './besideMap'
+
+export type Edge = 'left' | 'right' | 'top' | 'bottom'
+
+/** Stands at an edge of the page, slides out of view by its bar, and has the map make room for it. */
+export default abstract class DockedPanel extends BaseWidgetPanel {
+  protected barNode = this.attached('barNode')
+
+  constructor(options: PanelOptions, parts: ControlParts) {
+    super(options, parts)
+    this.domNode.ariaLabel = this.label ?? ''
+    this.listen(this.barNode, 'click', () => this._onBarClick())
+    // Another layout, such as a phone's, has put the map back to its own place.
+    this.own(
+      topic.subscribe('appConfigChanged', (_config: LiveAppConfig, reason: string) => {
+        if (reason === 'layoutChange' && this.state !== 'closed') this.makeRoom()
+      }),
+    )
+  }
+
+  protected get layout(): HTMLElement {
+    return document.getElementById(kestoConfig.layoutId)!
+  }
+
+  abstract _onBarClick(): void
+
+  /** Tells the map where its edge is. */
+  protected abstract makeRoom(): void
+
+  override onClose(): void {
+    super.onClose()
+    this.makeRoom()
+  }
+
+  override setPosition(position: Position): void {
+    super.setPosition(besideMap(position))
+  }
+
+  /** There is no title bar that would. */
+  protected override get tellsNames(): boolean {
+    return true
+  }
+
+  /** Puts the panel on the page; what has slid out of it can't be reached with the keyboard. */
+  protected dock(position: Position): void {
+    layOut(this, this.layout, { ...this.position, ...position })
+    const isOut = this.windowState === 'minimized'
+    this.barNode.classList.toggle('min', isOut)
+    this.barNode.classList.toggle('max', !isOut)
+    this.barNode.ariaExpanded = String(!isOut)
+    nameButton(this.barNode, isOut ? 'unfold' : 'fold')
+    for (const part of this.domNode.children) if (part !== this.barNode) (part as HTMLElement).inert = isOut
+  }
+
+  protected moveMap(edge: Edge, size: number): void {
+    topic.publish('changeMapPosition', { [edge]: size })
+  }
+}

@@ -1,0 +1,82 @@
+import utils from 'kesto/utils'
+import { safeUrl } from 'toolkit/links'
+import make from 'toolkit/make'
+import HeaderTexts, { type Link, makeLink, type SwitchableName } from './HeaderTexts'
+import './css/popupLinks.css'
+
+/** Once the links have given way, the logo opens them in a panel over the leading side of the page. */
+export default abstract class HeaderLinks extends HeaderTexts {
+  popupLinkNode?: HTMLDialogElement
+  private logoButtonNode = this.attached<HTMLButtonElement>('logoButtonNode')
+
+  get popupLinksVisible(): boolean {
+    return !!this.popupLinkNode?.open
+  }
+
+  override postCreate(): void {
+    super.postCreate()
+    this.logoButtonNode.title = String(this.nls['menu'])
+    this.listen(this.logoButtonNode, 'click', () => this._onLogoClick())
+  }
+
+  override _showSwitchableElements(names?: SwitchableName[]): void {
+    super._showSwitchableElements(names)
+    const hasLinks = !!this.switchableElements.links.visible
+    this.logoButtonNode.disabled = hasLinks
+    if (hasLinks) this._hidePopupLink()
+  }
+
+  _onLogoClick(): void {
+    if (this.popupLinksVisible) {
+      this._hidePopupLink()
+      return
+    }
+    this.popupLinkNode?.remove()
+    this.popupLinkNode = this._createPopupLinkNode()
+    this.popupLinkNode.showModal()
+  }
+
+  _hidePopupLink(): void {
+    this.popupLinkNode?.close()
+  }
+
+  _createPopupLinkNode(): HTMLDialogElement {
+    const { logo = '', title = '', links = [] } = this.appConfig
+    const panel = make('dialog', 'popup-links kesto-main-background', { ariaLabel: utils.stripHTML(title) })
+    panel.style.setProperty('--header-height', `${this.height}px`)
+    const bar = make('div', 'popup-title')
+    const picture = make('img', 'logo kesto-float-leading kesto-leading-margin1', {
+      src: safeUrl(logo) ?? `${this.folderUrl}images/app-logo.png`,
+      alt: '',
+    })
+    const name = make('div', 'title kesto-float-leading kesto-leading-margin1 kesto-ellipsis')
+    name.innerHTML = utils.sanitizeHTML(title)
+    bar.append(picture, name)
+    panel.append(bar)
+    for (const link of links) this._createLinkNode(panel, link)
+    panel.addEventListener('click', ({ target, clientX }) => {
+      const { left, right } = panel.getBoundingClientRect()
+      const isBeside = clientX < left || clientX > right
+      if (isBeside || (target as Element).closest('.kesto-link')) this._hidePopupLink()
+    })
+    document.getElementById(kestoConfig.mainPageId)!.append(panel)
+    return panel
+  }
+
+  _createLinkNode(container: HTMLElement, link: Link, isSignIn = false): HTMLElement {
+    const entry = make('div', 'kesto-link')
+    const section = make('div', `link-section${isSignIn ? ' signin' : ''}`)
+    const anchor = makeLink(link, 'kesto-ellipsis')
+    anchor.title = utils.stripHTML(link.label)
+    section.append(anchor)
+    entry.append(make('div', 'line'), section)
+    container.append(entry)
+    return entry
+  }
+
+  override destroy(): void {
+    this._hidePopupLink()
+    this.popupLinkNode?.remove()
+    super.destroy()
+  }
+}

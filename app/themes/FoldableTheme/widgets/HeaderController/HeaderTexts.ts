@@ -1,0 +1,147 @@
+import type { LiveAppConfig, Position } from 'kesto/AppConfig'
+import BaseWidget from 'kesto/BaseWidget'
+import PoolControllerMixin from 'kesto/PoolControllerMixin'
+import utils from 'kesto/utils'
+import { safeUrl } from 'toolkit/links'
+import make from 'toolkit/make'
+import template from './template'
+
+export type SwitchableName = 'title' | 'links' | 'subtitle'
+type SwitchableElement = HTMLElement & { visible?: boolean }
+
+export interface Link {
+  label: string
+  url: string
+}
+
+/** The content box of the header. */
+export interface Box {
+  w: number
+  h: number
+}
+
+const everything: SwitchableName[] = ['title', 'links', 'subtitle']
+
+/** Between the texts and the icons, in pixels. */
+const gap = 16
+
+/** Logo, title, subtitle and links: what gives way, in turn, when the icons need the room. */
+export default abstract class HeaderTexts extends PoolControllerMixin(BaseWidget) {
+  static override baseClass = 'kesto-widget-header-controller'
+  static override templateString = template
+
+  height = 48
+  iconWidth = 0
+  headerNode = this.attached('headerNode')
+  logoNode = this.attached<HTMLImageElement>('logoNode')
+  titleNode = this.attached('titleNode')
+  subtitleNode = this.attached('subtitleNode')
+  linksNode = this.attached('linksNode')
+  dynamicLinksNode = this.attached('dynamicLinksNode')
+  switchableElements: Record<SwitchableName, SwitchableElement> = {
+    title: this.titleNode,
+    links: this.linksNode,
+    subtitle: this.subtitleNode,
+  }
+
+  override postCreate(): void {
+    super.postCreate()
+    const { title = '', subtitle = '', logo = '', links = [] } = this.appConfig
+    this.takeHeight(this.position)
+    this.showLogo(logo)
+    this.titleNode.innerHTML = utils.sanitizeHTML(title)
+    this.subtitleNode.innerHTML = utils.sanitizeHTML(subtitle)
+    this._createDynamicLinks(links)
+  }
+
+  override setPosition(position: Position, container?: HTMLElement): void {
+    this.takeHeight(position)
+    super.setPosition(position, container)
+  }
+
+  private takeHeight({ height }: Position): void {
+    if (height) this.height = Number.parseFloat(String(height)) || this.height
+    this._setElementsSize()
+  }
+
+  /** The style sheet measures everything by the height of the bar. */
+  _setElementsSize(): void {
+    this.domNode.style.setProperty('--header-height', `${this.height}px`)
+  }
+
+  private showLogo(logo: string): void {
+    const url = safeUrl(logo)
+    if (url) this.logoNode.src = url
+    else this.logoNode.removeAttribute('src')
+    this.logoNode.classList.toggle('hide-logo', !url)
+  }
+
+  override onAppConfigChanged(appConfig: LiveAppConfig, reason: string, changed: unknown): void {
+    super.onAppConfigChanged(appConfig, reason, changed)
+    if (reason === 'attributeChange') this._onAttributeChange(appConfig, changed as Partial<LiveAppConfig>)
+  }
+
+  /** By now the configuration holds the new texts; those that didn't change are shown again as they were. */
+  _onAttributeChange(_appConfig: LiveAppConfig, changes: Partial<LiveAppConfig>): void {
+    if ('title' in changes) this.titleNode.innerHTML = utils.sanitizeHTML(changes.title)
+    if ('subtitle' in changes) this.subtitleNode.innerHTML = utils.sanitizeHTML(changes.subtitle)
+    if ('logo' in changes) this.showLogo(changes.logo ?? '')
+    if (changes.links) this._createDynamicLinks(changes.links)
+    this.resize()
+  }
+
+  /** On a right-to-left page the flow of the text puts the first link rightmost. */
+  _createDynamicLinks(links: Link[]): void {
+    this.dynamicLinksNode.replaceChildren(
+      ...links.map((link) => makeLink(link, 'kesto-link kesto-align-leading kesto-leading-margin1')),
+    )
+  }
+
+  /** The room for the icons beside the texts that are shown now. */
+  _getContainerWidth(box: Box): number {
+    return box.w - this.headerNode.offsetWidth - gap
+  }
+
+  _getEmptyWidth(_box: Box): number {
+    return gap
+  }
+
+  /** Gives up subtitle, links and title until the icons have room: two of them, unless told otherwise. */
+  _calcContainerAndEmptyWidth(
+    box: Box,
+    minimum = 2 * this.iconWidth,
+  ): { containerWidth: number; emptyWidth: number } {
+    let containerWidth = this._getContainerWidth(box)
+    let emptyWidth = this._getEmptyWidth(box)
+    const steps: SwitchableName[][] = this.switchableElements.subtitle.visible
+      ? [['title', 'links'], ['title'], []]
+      : [[]]
+    for (const names of steps) {
+      if (containerWidth >= minimum) break
+      this._showSwitchableElements(names)
+      containerWidth = this._getContainerWidth(box)
+    }
+    if (containerWidth < minimum) {
+      emptyWidth -= minimum - containerWidth
+      containerWidth = minimum
+    }
+    return { containerWidth, emptyWidth }
+  }
+
+  _showSwitchableElements(names: SwitchableName[] = everything): void {
+    for (const name of everything) {
+      const element = this.switchableElements[name]
+      element.visible = names.includes(name)
+      element.hidden = !element.visible
+    }
+  }
+}
+
+/** A configured link; an address that isn't one of a page, a file or a mailbox leads nowhere. */
+export function makeLink({ label, url }: Link, className: string): HTMLAnchorElement {
+  const anchor = make('a', className, { target: '_blank', rel: 'noopener' })
+  const address = safeUrl(url)
+  if (address) anchor.href = address
+  anchor.innerHTML = utils.sanitizeHTML(label)
+  return anchor
+}

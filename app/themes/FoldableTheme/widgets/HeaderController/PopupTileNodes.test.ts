@@ -1,0 +1,54 @@
+import freshPage, { makeMapElement } from 'kesto/testPage'
+import { trialWidget } from 'kesto/trialWidgets.fixture'
+import { expect, it } from 'vitest'
+import PopupTileNodes, { calculateGrid } from './PopupTileNodes'
+
+it.each([
+  [400, 400, { rows: 3, cols: 3, cellSize: 120, showLabel: true }],
+  [1000, 700, { rows: 4, cols: 4, cellSize: 120, showLabel: true }],
+  [390, 732, { rows: 4, cols: 3, cellSize: 116, showLabel: true }],
+  [300, 250, { rows: 3, cols: 3, cellSize: 70, showLabel: false }],
+  [69, 500, null],
+])('a map of %i by %i pixels', (width, height, grid) => {
+  const found = calculateGrid(width, height)
+  if (grid) expect(found).toMatchObject(grid)
+  else expect(found).toBeNull()
+})
+
+it('spreads the tiles over pages, which only another grid makes anew', async () => {
+  const map = makeMapElement()
+  freshPage().append(map)
+  const size = (width: number, height: number) => {
+    map.style.cssText = `position: absolute; width: ${width}px; height: ${height}px`
+  }
+  size(400, 400)
+  const items = Array.from({ length: 10 }, (_, i) => trialWidget(`w${i}`, { label: `Widget <b>${i}</b>` }))
+  const popup = new PopupTileNodes({ items })
+  popup.placeAt(map)
+  popup.startup()
+  const shown = () =>
+    [...popup.domNode.querySelectorAll<HTMLElement>('.page > *')].filter((node) => node.offsetWidth)
+  const points = () => [...popup.domNode.querySelectorAll('.point')].map((node) => node.classList.length > 1)
+  expect([shown().length, points()]).toEqual([9, [true, false]])
+  // Whole rows of the size that was worked out.
+  expect(new Set(shown().map((node) => node.offsetTop)).size).toBe(3)
+
+  popup.domNode.querySelectorAll<HTMLElement>('.point')[1]!.click()
+  expect([shown().length, shown()[0]!.textContent, points()]).toEqual([9, 'Widget 9', [false, true]])
+
+  const [tile] = shown()
+  size(300, 250)
+  await expect.poll(() => tile!.offsetWidth).toBe(66)
+  expect(shown()[0]).toBe(tile)
+  expect(tile!.querySelector('img')!.offsetWidth).toBe(26)
+
+  size(60, 60)
+  await expect.poll(() => popup.domNode.offsetWidth).toBe(0)
+  size(1000, 700)
+  await expect.poll(() => shown().length).toBe(16)
+  expect([shown()[0]!.textContent, points()]).toEqual(['Widget 0', []])
+
+  shown()[3]!.click()
+  expect(popup.domNode.offsetWidth).toBe(0)
+  popup.destroy()
+})

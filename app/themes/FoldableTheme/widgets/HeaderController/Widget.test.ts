@@ -1,0 +1,202 @@
+import type { Credential } from 'corvane/IdentityManager'
+import type { ConfigElement, GroupElement } from 'kesto/AppConfig'
+import { setDirection } from 'kesto/testPage'
+import { trialWidget } from 'kesto/trialWidgets.fixture'
+import WidgetManager from 'kesto/WidgetManager'
+import { afterEach, expect, it } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import nls from './nls/strings.json'
+import { groupOf, openHeader, poolOf } from './trialHeader.fixture'
+import Widget from './Widget'
+
+const manager = WidgetManager.getInstance()
+let header: Widget
+
+afterEach(() => {
+  header.panelManager.destroyAllPanels()
+  header.destroy()
+  manager.destroyAllWidgets()
+  setDirection('ltr')
+})
+
+function show(
+  widgets: ConfigElement[],
+  {
+    groups,
+    width,
+    ...more
+  }: { groups?: GroupElement[]; width?: number; title?: string; portalUrl?: string } = {},
+): void {
+  const texts = {
+    title: 'Trees & <b>streets</b>',
+    subtitle: 'of our town',
+    links: [
+      { label: 'Town', url: 'https://example.com/' },
+      { label: 'Harm', url: 'javascript:alert(1)' },
+    ],
+  }
+  header = openHeader(Widget, nls, widgets, { groups, width, more: { ...texts, ...more } })
+}
+
+const icons = () => [...document.querySelectorAll<HTMLElement>('.icon-strip > .icon-node')]
+const titles = () => icons().map(({ title }) => title)
+const icon = (title: string) => icons().find((node) => node.title === title)!
+const chosen = () =>
+  icons()
+    .filter((node) => node.classList.contains('kesto-state-selected'))
+    .map(({ title }) => title)
+const open = () => header.panelManager.panels.filter(({ state }) => state !== 'closed').map(({ id }) => id)
+
+it('gives up subtitle, links and title, in turn, and regains them', async () => {
+  show(poolOf(12))
+  const { titleNode, subtitleNode, linksNode, headerNode, domNode } = header
+  const texts = () => [subtitleNode, linksNode, titleNode].map((node) => node.offsetWidth > 0)
+  const seen = new Set<string>()
+  for (let width = 1200; width >= 80; width -= 40) {
+    document.getElementById(kestoConfig.layoutId)!.style.width = `${width}px`
+    header.resize()
+    seen.add(texts().join())
+    const count = icons().length
+    expect(count).toBeGreaterThanOrEqual(2)
+    expect(titles().at(-1)).toBe(count < 12 || width < 600 ? 'more' : 'Widget 11')
+    if (width > 200) expect(headerNode.offsetWidth + count * 40).toBeLessThanOrEqual(domNode.clientWidth)
+  }
+  expect([...seen]).toEqual(['true,true,true', 'false,true,true', 'false,false,true', 'false,false,false'])
+  document.getElementById(kestoConfig.layoutId)!.style.width = '1200px'
+  // By itself, as when the window is made wider.
+  await expect.poll(() => texts().join()).toBe('true,true,true')
+  expect(titles()).toHaveLength(12)
+})
+
+it('opens one element at a time, the one that was asked for last', async () => {
+  show(poolOf(4, [], 60))
+  icon('Widget 0').click()
+  icon('Widget 1').click()
+  await expect.poll(open).toEqual(['w1_panel'])
+  // While one fades away, another is asked for, and then the first again.
+  icon('Widget 2').click()
+  icon('Widget 3').click()
+  icon('Widget 1').click()
+  expect(chosen()).toEqual(['Widget 1'])
+  await expect.poll(() => header.panelManager.getPanelById('w1_panel')?.domNode.style.opacity).toBe('')
+  await expect.poll(open).toEqual(['w1_panel'])
+  expect(header.getOpenedIds()).toEqual(['w1'])
+
+  // Closed by its own button, it opens at the next click.
+  await header.panelManager.closePanel('w1_panel')
+  expect([chosen(), header.getOpenedIds()]).toEqual([[], []])
+  icon('Widget 1').click()
+  await expect.poll(open).toEqual(['w1_panel'])
+  icon('Widget 1').click()
+  await expect.poll(open).toEqual([])
+})
+
+it('moves a widget beside its icon, and closes it with the icon', async () => {
+  show(poolOf(8, [{}, {}, { inPanel: false }]))
+  icon('Widget 2').click()
+  await expect.poll(() => manager.getWidgetById('w2')?.state).toBe('opened')
+  const left = () => manager.getWidgetById('w2')!.domNode.getBoundingClientRect().left
+  expect(left()).toBe(icon('Widget 2').getBoundingClientRect().left)
+  const layout = document.getElementById(kestoConfig.layoutId)!
+  layout.style.width = '1000px'
+  header.resize()
+  expect(left()).toBe(icon('Widget 2').getBoundingClientRect().left)
+  layout.style.width = '200px'
+  header.resize()
+  expect([manager.getWidgetById('w2')!.state, header.openedId]).toEqual(['closed', ''])
+})
+
+it('puts away a widget without a panel by the same entry of its menu', async () => {
+  const group = groupOf('Tools', 1, ['a', 'b'])
+  group.widgets[0] = trialWidget('a', { label: 'a', gid: 'Tools', inPanel: false })
+  show(poolOf(1), { groups: [group] })
+  const choose = () => {
+    icon('Tools').click()
+    document.querySelector<HTMLElement>('.menu-item')!.click()
+  }
+  choose()
+  await expect.poll(() => manager.getWidgetById('a')?.state).toBe('opened')
+  choose()
+  await expect.poll(() => manager.getWidgetById('a')!.state).toBe('closed')
+  expect([chosen(), header.getOpenedIds()]).toEqual([[], []])
+})
+
+it('offers the widgets of a group in a menu, by mouse and keyboard', async () => {
+  show(poolOf(1), {
+    groups: [groupOf('Talk', 1, ['a', 'b']), groupOf('More talk', 2, ['c', 'd']), groupOf('One', 3, ['e'])],
+  })
+  const items = () => [...document.querySelectorAll('.menu-item')].map((item) => item.textContent)
+  expect(icons().map((node) => !!node.querySelector('.drop-triangle'))).toEqual([false, true, true, false])
+  icon('Talk').click()
+  expect(items()).toEqual(['a', 'b'])
+  icon('More talk').click()
+  expect(items()).toEqual([])
+
+  icon('Widget 0').focus()
+  await userEvent.keyboard('{ArrowRight}{Enter}{ArrowDown}{Escape}')
+  expect([items(), document.activeElement]).toEqual([[], icon('Talk')])
+  await userEvent.keyboard('{Enter}{ArrowDown}{Enter}')
+  await expect.poll(open).toEqual(['b_panel'])
+  expect([chosen(), header.getOpenedIds()]).toEqual([['Talk'], ['b']])
+  icon('One').click()
+  await expect.poll(open).toEqual(['One_panel'])
+  header.setOpenedIds(['a'])
+  await expect.poll(open).toEqual(['a_panel'])
+})
+
+it('brings an element from the tiles into the strip and opens it', async () => {
+  show(poolOf(8), { width: 600 })
+  const shown = titles()
+  const missing = `Widget ${shown.length}`
+  expect(shown.at(-1)).toBe('more')
+  icon('more').click()
+  const tile = () => document.querySelector<HTMLElement>(`.kesto-header-more-popup [title="${missing}"]`)
+  await userEvent.keyboard('{Escape}')
+  expect([tile()!.offsetWidth, document.activeElement]).toEqual([0, icon('more')])
+  expect(document.querySelector('.kesto-header-more-cover')).toBeNull()
+  icon('more').click()
+  tile()!.click()
+  await expect.poll(open).toEqual([`w${shown.length}_panel`])
+  expect(titles()).toEqual([...shown.slice(0, -2), missing, 'more'])
+  expect(chosen()).toEqual([missing])
+})
+
+it('opens one element at start, once', async () => {
+  show(poolOf(4, [{}, { openAtStart: true }, { openAtStart: true }]))
+  await expect.poll(open).toEqual(['w1_panel'])
+  icon('Widget 1').click()
+  header.resize()
+  await expect.poll(open).toEqual([])
+})
+
+it('takes no harm from configured texts and links, in the bar and in the panel of links', async () => {
+  const title = 'Trees<img src=x onerror=alert(1)>'
+  show(poolOf(4), { width: 300, title, portalUrl: 'https://portal.example.com/' })
+  const links = (root: Element) => [...root.querySelectorAll('a')].map((link) => link.getAttribute('href'))
+  expect(links(header.dynamicLinksNode)).toEqual(['https://example.com/', null])
+  expect(header.titleNode.innerHTML).toBe('Trees<img src="x">')
+
+  const logo = header.domNode.querySelector<HTMLElement>('.logo-button')!
+  logo.click()
+  const panel = document.querySelector('dialog')!
+  const entries = () =>
+    [...panel.querySelectorAll<HTMLElement>('.kesto-link')].filter((node) => node.offsetHeight)
+  expect(entries().map((entry) => entry.textContent)).toEqual(['Town', 'Harm', 'Sign In'])
+  expect(links(panel).slice(0, 2)).toEqual(['https://example.com/', null])
+
+  header.onSignIn({ userId: 'ann' } as Credential)
+  logo.click()
+  const again = document.querySelector('dialog')!
+  const texts = [...again.querySelectorAll<HTMLElement>('.kesto-link')].filter((node) => node.offsetHeight)
+  expect(texts.map((entry) => entry.textContent)).toEqual(['Town', 'Harm', 'ann', 'Sign Out'])
+  expect(links(again)[2]).toBe('https://portal.example.com/home/user.html')
+})
+
+it('keeps to the right on right-to-left pages', () => {
+  setDirection('rtl')
+  show(poolOf(3))
+  const lefts = [header.titleNode, ...header.dynamicLinksNode.children, ...icons()].map(
+    (node) => node.getBoundingClientRect().left,
+  )
+  expect(lefts).toEqual(lefts.toSorted((a, b) => b - a))
+})

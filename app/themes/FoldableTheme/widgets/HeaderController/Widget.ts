@@ -1,0 +1,306 @@
+import type { ConfigElement, GroupElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
+import utils from 'kesto/utils'
+import { after } from 'toolkit/aspect'
+import type Handle from 'toolkit/Handle'
+import make from 'toolkit/make'
+import makeDropMenu from './dropMenu'
+import goByKeys, { alongLine } from './goByKeys'
+import type { Box } from './HeaderTexts'
+import PoolOpener, { type IconNode, isOffPanel } from './PoolOpener'
+import PopupTileNodes from './PopupTileNodes'
+import type { GroupSetting } from './setting/Setting'
+import './css/style.css'
+
+/** The bar across the top of the page: texts and links, then an icon for each element of the pool. */
+export default class Widget extends PoolOpener {
+  maxIconCount = 0
+  headerIconCount = 0
+  createMoreIcon = false
+  openAtStartWidget?: string
+  dropMenuNode?: HTMLElement
+  morePane?: PopupTileNodes
+  moreIconPaneCoverNode?: HTMLElement
+  private dropMenuHandle?: Handle
+  private builtFor = ''
+
+  override postCreate(): void {
+    super.postCreate()
+    this._processGroupSetting()
+    this.own(goByKeys(this.containerNode, ':scope > .icon-node', alongLine))
+  }
+
+  override startup(): void {
+    super.startup()
+    this.resize()
+    // The texts, too, change their width by themselves: pictures and fonts come late.
+    const observer = new ResizeObserver(() => {
+      if (this.measure() !== this.builtFor) this.resize()
+    })
+    observer.observe(this.domNode)
+    observer.observe(this.headerNode)
+    this.own({ remove: () => observer.disconnect() })
+  }
+
+  override resize(): void {
+    if (!this.started) return
+    this._showSwitchableElements()
+    this._createIconNodes(this.getBox())
+  }
+
+  private measure(): string {
+    const { w, h } = this.getBox()
+    return [w, h, this.headerNode.offsetWidth].join()
+  }
+
+  protected getBox(): Box {
+    const { clientWidth, clientHeight } = this.domNode
+    const { paddingLeft, paddingRight } = getComputedStyle(this.domNode)
+    return {
+      w: clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight),
+      h: clientHeight,
+    }
+  }
+
+  override onAppConfigChanged(appConfig: LiveAppConfig, reason: string, changed: unknown): void {
+    // Phones and large screens have a configuration each.
+    this._processGroupSetting()
+    super.onAppConfigChanged(appConfig, reason, changed)
+  }
+
+  /** A group that the author of the application didn't set opens as a whole. */
+  _processGroupSetting(): void {
+    const settings = (this.config['groupSetting'] ?? []) as GroupSetting[]
+    for (const group of this.appConfig.widgetPool?.groups ?? []) {
+      const type = settings.find(({ label }) => label === group.label)?.type ?? 'openAll'
+      group.openType = type === 'openAll' ? 'openAll' : 'dropDown'
+    }
+  }
+
+  _createIconNodes(box: Box): void {
+    const focused = this.containerNode.contains(document.activeElement)
+      ? (document.activeElement as HTMLElement).getAttribute('settingId')
+      : undefined
+    this._closeDropMenu()
+    this.containerNode.replaceChildren()
+    this.iconWidth = box.h
+    const elements = this.getAllConfigs()
+    const { containerWidth, emptyWidth } = this._calcContainerAndEmptyWidth(box)
+    this.containerNode.style.width = `${containerWidth}px`
+    this.containerNode.style.marginInlineStart = `${emptyWidth - 5}px`
+    this.maxIconCount = Math.floor(containerWidth / this.iconWidth)
+    this.createMoreIcon = this.maxIconCount < elements.length
+    this.headerIconCount = this.createMoreIcon ? this.maxIconCount - 1 : elements.length
+
+    const inHeader = elements.slice(0, this.headerIconCount)
+    const icons = inHeader.map((element) => this._createIconNode(element))
+    if (this.createMoreIcon) icons.push(this._createIconNode(this.getMoreConfig()))
+    for (const icon of icons) icon.tabIndex = icon === icons[0] ? 0 : -1
+    this.showSelection()
+    if (focused !== undefined) icons.find((icon) => icon.getAttribute('settingId') === focused)?.focus()
+    this.builtFor = this.measure()
+    this.openAtStartOnce(inHeader)
+    this.moveOffPanelWidget()
+  }
+
+  /** Only the first strip that is built opens an element by itself. */
+  private openAtStartOnce(elements: ConfigElement[]): void {
+    if (this.openAtStartWidget !== undefined) return
+    const element = elements.find(({ openAtStart }) => openAtStart)
+    this.openAtStartWidget = element?.id ?? ''
+    if (element) this._onIconClick(this._getIconNodeById(element.id)!)
+  }
+
+  /** A widget beside its icon goes with it, and closes when the icon is gone. */
+  private moveOffPanelWidget(): void {
+    const element = this.findElement(this.openedId)
+    if (!element || !isOffPanel(element)) return
+    const icon = this.getIconOf(element.id)
+    const widget = this.widgetManager.getWidgetById(element.id)
+    if (icon && widget) this._setOffPanelWidgetPosition(icon, widget)
+    else if (!icon) void this._switchNodeToClose(this.openedId)
+  }
+
+  protected getMoreConfig(): ConfigElement {
+    return { label: String(this.nls['more']), name: '__more' } as ConfigElement
+  }
+
+  _createIconNode(config: ConfigElement): IconNode {
+    const { id, label = '' } = config
+    const isMore = label === this.getMoreConfig().label
+    const icon: IconNode = Object.assign(
+      make('button', 'icon-node kesto-float-trailing', { type: 'button', title: label }),
+      { config },
+    )
+    if (id) icon.setAttribute('settingId', id)
+    if ('name' in config && config.name) icon.dataset['widgetName'] = config.name
+    const src = isMore ? `${this.folderUrl}images/more_icon.png` : (config.icon ?? '')
+    icon.append(make('img', '', { src, alt: '' }))
+    if (isMore) icon.ariaHasPopup = 'dialog'
+    else if (isDropDown(config)) this._createDropTriangle(icon)
+    icon.addEventListener('click', () => (isMore ? this._showMorePane() : this._onIconClick(icon)))
+    this.containerNode.append(icon)
+    return icon
+  }
+
+  _createDropTriangle(icon: IconNode): void {
+    icon.ariaHasPopup = 'menu'
+    icon.ariaExpanded = 'false'
+    icon.append(make('span', 'drop-triangle'))
+  }
+
+  override _getIconNodeById(id: string): IconNode | undefined {
+    return this.icons.find((icon) => icon.getAttribute('settingId') === id)
+  }
+
+  /** A group's icon stands for its widgets, too. */
+  protected override getIconOf(id: string): IconNode | undefined {
+    return this.icons.find(
+      ({ config }) => config.id === id || config.widgets?.some((widget) => widget.id === id),
+    )
+  }
+
+  protected get icons(): IconNode[] {
+    return [...this.containerNode.querySelectorAll<IconNode>(':scope > .icon-node')]
+  }
+
+  protected showSelection(): void {
+    const opened = this.openedId && this.getIconOf(this.openedId)
+    for (const icon of this.icons) {
+      const isOpen = icon === opened
+      icon.classList.toggle('kesto-state-selected', isOpen)
+      if (!icon.ariaHasPopup) icon.ariaPressed = String(isOpen)
+    }
+  }
+
+  _onIconClick(icon: IconNode): void {
+    const { config } = icon
+    if (isDropDown(config)) {
+      if (this.dropMenuNode) this._closeDropMenu()
+      else this._openDropMenu(icon)
+    } else if (this.openedId === config.id) void this._switchNodeToClose(config.id)
+    else {
+      this.openInstead(config.id, () => {
+        this._closeDropMenu()
+        this._switchNodeToOpen(config.id)
+      })
+    }
+  }
+
+  _openDropMenu(icon: IconNode): void {
+    const group = icon.config as GroupElement
+    const { node, handle } = makeDropMenu(group.label ?? '', icon, () => this._closeDropMenu())
+    this.dropMenuNode = node
+    this.dropMenuHandle = handle
+    const widgets = group.widgets.filter(({ visible }) => visible !== false)
+    node.append(...widgets.map((widget) => this._createDropMenuItem(widget)))
+    this.containerNode.append(node)
+    this._setDropMenuPosition(icon)
+    icon.ariaExpanded = 'true'
+    this.morePane?.hide()
+    node.querySelector('button')?.focus()
+  }
+
+  _closeDropMenu(): void {
+    this.dropMenuHandle?.remove()
+    this.dropMenuNode?.remove()
+    this.dropMenuNode = undefined
+    for (const icon of this.icons) if (icon.ariaExpanded) icon.ariaExpanded = 'false'
+  }
+
+  _createDropMenuItem(config: WidgetElement): HTMLElement {
+    const { label = '', icon = '' } = config
+    const isOpen = this.openedId === config.id
+    const item = Object.assign(make('button', 'menu-item', { type: 'button', title: label }), { config })
+    item.setAttribute('role', 'menuitem')
+    if (isOpen) item.ariaCurrent = 'true'
+    const text = make('span', 'label kesto-float-leading')
+    text.innerHTML = utils.sanitizeHTML(label)
+    item.append(make('img', 'kesto-float-leading', { src: icon, alt: '' }), text)
+    item.addEventListener('click', () => {
+      this._closeDropMenu()
+      // What has no panel has no other button that puts it away.
+      if (isOpen) void this._switchNodeToClose(config.id)
+      else this.openInstead(config.id, () => void this._showIconContent(config))
+    })
+    return item
+  }
+
+  /** Under its icon, moved in where the page ends. */
+  _setDropMenuPosition(icon: IconNode): void {
+    const menu = this.dropMenuNode!
+    const strip = this.containerNode.getBoundingClientRect()
+    const box = icon.getBoundingClientRect()
+    const page = this.domNode.getBoundingClientRect()
+    const [start, room] = isRTL
+      ? [strip.right - box.right, strip.right - page.left]
+      : [box.left - strip.left, page.right - strip.left]
+    menu.style.insetInlineStart = `${Math.min(start, room - menu.offsetWidth)}px`
+  }
+
+  _showMorePane(): void {
+    this.morePane?.destroy()
+    this.moreIconPaneCoverNode?.remove()
+    this._closeDropMenu()
+    const pane = this.createMorePane(this.getAllConfigs().slice(this.headerIconCount))
+    this.morePane = pane
+    this.moreIconPaneCoverNode = this._createCoverNode()
+    pane.placeAt(kestoConfig.mapId)
+    pane.startup()
+    pane.domNode.querySelector('button')?.focus()
+    pane.own(
+      after(pane, 'onNodeClicked', ({ config }) => {
+        this._moveConfigToHeader(config)
+        this._createIconNodes(this.getBox())
+        const icon = this._getIconNodeById(config.id)
+        if (!icon) return
+        icon.focus()
+        this._onIconClick(icon)
+      }),
+    )
+    pane.own(
+      after(pane, 'hide', () => {
+        this.moreIconPaneCoverNode?.remove()
+        if (pane.domNode.contains(document.activeElement)) this.icons.at(-1)?.focus()
+      }),
+    )
+  }
+
+  protected createMorePane(items: ConfigElement[]): PopupTileNodes {
+    return new PopupTileNodes({ items, label: this.getMoreConfig().label })
+  }
+
+  /** Dims the map; a click on it puts the tiles away. */
+  _createCoverNode(): HTMLElement {
+    const cover = make('div', 'kesto-header-more-cover')
+    cover.addEventListener('click', () => this.morePane?.hide())
+    document.getElementById(kestoConfig.mapId)!.append(cover)
+    return cover
+  }
+
+  /** Changes places with the last element that has an icon. */
+  _moveConfigToHeader(config: ConfigElement): void {
+    const elements = this.getAllConfigs()
+    const last = elements[this.headerIconCount - 1]
+    const chosen = elements.find(({ id }) => id === config.id)
+    if (!last || !chosen || elements.indexOf(chosen) < this.headerIconCount) return
+    ;[last.index, chosen.index] = [chosen.index, last.index]
+  }
+
+  override onAction(action: string, data: unknown): void {
+    const { widgetId } = (data ?? {}) as { widgetId?: string }
+    if (action !== 'highLight' && action !== 'removeHighLight') return
+    this.getIconOf(widgetId ?? '')?.classList.toggle('kesto-highlight', action === 'highLight')
+  }
+
+  override destroy(): void {
+    this.morePane?.destroy()
+    this.moreIconPaneCoverNode?.remove()
+    this._closeDropMenu()
+    super.destroy()
+  }
+}
+
+/** A group of one widget opens it at once. */
+function isDropDown(config: ConfigElement): boolean {
+  return !!config.widgets && config.widgets.length > 1 && config.openType !== 'openAll'
+}

@@ -1,0 +1,18 @@
+import utils from 'kesto/utils'
+import Section, { type Foldable } from 'themes/FoldableTheme/panels/FoldablePanel/FoldableSection'
+
+/** The theme's own look of a foldable control: a line under what is folded, and labels with markup. */
+export function plateau<T extends Foldable>(Base: T) {
+  return class extends Base {
+    protected override showLabel(text: string): void {
+      this.titleLabelNode.innerHTML = utils.sanitizeHTML(text)
+    }
+
+    protected override showFolded(): void {
+      super.showFolded()
+      this.titleNode.classList.toggle('corvaneCTBorderBottom', this.folded)
+    }
+  }
+}
+
+export default class FoldableSection extends plateau(Section) {}

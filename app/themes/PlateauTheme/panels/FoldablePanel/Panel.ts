@@ -1,0 +1,40 @@
+import type BaseWidgetPanel from 'kesto/BaseWidgetPanel'
+import type { PhonePosition } from 'kesto/PanelManager'
+import besideMap from 'themes/FoldableTheme/panels/besideMap'
+import FoldablePanel from 'themes/FoldableTheme/panels/FoldablePanel/Panel'
+import { plateau } from './FoldableSection'
+import FoldableWidgetFrame from './FoldableWidgetFrame'
+
+/** Fills the strip that the header frees beside the map. */
+export default class Panel extends plateau(FoldablePanel) {
+  constructor(options: ConstructorParameters<typeof FoldablePanel>[0]) {
+    super(options)
+    this.domNode.classList.add('plateau')
+  }
+
+  /** Panels on the screen stand where the layout has them. */
+  private get isInStrip(): boolean {
+    return !appInfo.isRunInMobile && !this.config.isOnScreen
+  }
+
+  override setPosition(position: BaseWidgetPanel['position'], container?: HTMLElement): void {
+    super.setPosition(this.config.isOnScreen ? position : besideMap(position), container)
+  }
+
+  override getPanelPosition(): PhonePosition {
+    const position = super.getPanelPosition()
+    return this.isInStrip
+      ? { ...position, left: undefined, right: 0, width: 360, borderRadiusStyle: {} }
+      : position
+  }
+
+  protected override getContainer(): HTMLElement {
+    return this.isInStrip ? document.getElementById(kestoConfig.layoutId)! : super.getContainer()
+  }
+
+  protected override createFoldableFrame(
+    options: ConstructorParameters<typeof FoldableWidgetFrame>[0],
+  ): FoldableWidgetFrame {
+    return new FoldableWidgetFrame(options)
+  }
+}

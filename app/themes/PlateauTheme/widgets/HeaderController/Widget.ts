@@ -1,0 +1,241 @@
+import type { ConfigElement, LiveAppConfig, Position, WidgetElement } from 'kesto/AppConfig'
+import utils from 'kesto/utils'
+import type { Box } from 'themes/FoldableTheme/widgets/HeaderController/HeaderTexts'
+import { type IconNode, isOffPanel } from 'themes/FoldableTheme/widgets/HeaderController/PoolOpener'
+import FoldableWidget from 'themes/FoldableTheme/widgets/HeaderController/Widget'
+import { after } from 'toolkit/aspect'
+import { controlOf } from 'toolkit/Control'
+import make from 'toolkit/make'
+import MapMover from './MapMover'
+import { areaAbove, areaBeside, isNarrowPage } from './mapArea'
+import PopupTileNodes from './PopupTileNodes'
+import './css/style.css'
+
+const cellWidth = 45
+
+/** The header with a fixed strip of icons; the map makes room for what they open. */
+export default class Widget extends FoldableWidget {
+  static override baseClass = 'kesto-widget-header-controller plateau'
+
+  aboutNode: HTMLButtonElement & { visible?: boolean } = make('button', 'kesto-link about', {
+    type: 'button',
+  })
+  private watchedPanels = new WeakSet<object>()
+  private mapMover = new MapMover(this.map?.root)
+
+  override postCreate(): void {
+    super.postCreate()
+    this.titleNode.title = utils.stripHTML(this.appConfig.title)
+    this.aboutNode.textContent = String(this.nls['about'])
+    this.aboutNode.visible = !!this.appConfig.about
+    this.aboutNode.hidden = !this.aboutNode.visible
+    this.dynamicLinksNode.after(this.aboutNode)
+    this.listen(this.aboutNode, 'click', () => this.toggleAbout())
+    // The room above a phone's panel changes with the page's height alone, too.
+    this.listen(window, 'resize', () => this.placeMap())
+  }
+
+  override _onAttributeChange(appConfig: LiveAppConfig, changes: Partial<LiveAppConfig>): void {
+    super._onAttributeChange(appConfig, changes)
+    if ('title' in changes) this.titleNode.title = utils.stripHTML(changes.title)
+  }
+
+  override resize(): void {
+    super.resize()
+    if (this.started) this.placeMap()
+  }
+
+  // The strip
+
+  override _calcContainerAndEmptyWidth(box: Box) {
+    this.iconWidth = cellWidth
+    this._getTitleContainerWidth(box)
+    return { containerWidth: stripWidth(), emptyWidth: 5 }
+  }
+
+  /** What the texts leave; they give way until it is enough for the strip. */
+  _getTitleContainerWidth(box: Box): number {
+    return super._calcContainerAndEmptyWidth(box, stripWidth()).containerWidth
+  }
+
+  /** A menu that is open stays open. */
+  override _createIconNodes(box: Box): void {
+    const opener = this.menuOpener?.config.id
+    super._createIconNodes(box)
+    const icon = opener && this._getIconNodeById(opener)
+    if (icon) this._openDropMenu(icon)
+  }
+
+  private get menuOpener(): IconNode | undefined {
+    return this.icons.find((icon) => icon.ariaExpanded === 'true')
+  }
+
+  protected override getMoreConfig(): ConfigElement {
+    return { label: 'more' } as ConfigElement
+  }
+
+  override _createIconNode(config: ConfigElement): IconNode {
+    const icon = super._createIconNode(config)
+    delete icon.dataset['widgetName']
+    const symbol = make('span', 'widget-symbol-div')
+    symbol.append(icon.querySelector('img')!)
+    icon.prepend(symbol, make('span', 'widget-open-symbol corvaneCTHidden'))
+    return icon
+  }
+
+  /** A widget beside its icon that closed by itself leaves the icon chosen, without the mark. */
+  protected override showSelection(): void {
+    super.showSelection()
+    const isClosed = this.widgetManager.getWidgetById(this.openedId)?.state === 'closed'
+    for (const icon of this.icons) {
+      const isOpen = icon.classList.contains('kesto-state-selected') && !isClosed
+      icon.querySelector('.widget-open-symbol')?.classList.toggle('corvaneCTHidden', !isOpen)
+    }
+    this.aboutNode.ariaPressed = String(this.openedId === this.aboutElement?.id)
+  }
+
+  override _onIconClick(icon: IconNode): void {
+    // Another group's menu gives way at once.
+    if (this.menuOpener !== icon) this._closeDropMenu()
+    super._onIconClick(icon)
+  }
+
+  override _openDropMenu(icon: IconNode): void {
+    super._openDropMenu(icon)
+    this.dropMenuNode?.classList.remove('kesto-main-background')
+  }
+
+  protected override createMorePane(items: ConfigElement[]): PopupTileNodes {
+    return new PopupTileNodes({ items, numWidget: this.getAllConfigs(), label: this.getMoreConfig().label })
+  }
+
+  // About
+
+  /** Opens like a widget of the pool, though it isn't one. */
+  private get aboutElement(): WidgetElement | undefined {
+    const { about: uri, widgetPool } = this.appConfig
+    if (!uri) return undefined
+    const label = String(this.nls['about'])
+    return { id: `${uri}_1`, uri, label, gid: 'widgetPool', visible: true, panel: widgetPool.panel }
+  }
+
+  private toggleAbout(): void {
+    const { id } = this.aboutElement!
+    if (this.openedId === id) void this._switchNodeToClose(id)
+    else this.setOpenedIds([id])
+  }
+
+  protected override findElement(id?: string): ConfigElement | undefined {
+    const about = this.aboutElement
+    return about && id === about.id ? about : super.findElement(id)
+  }
+
+  override _createPopupLinkNode(): HTMLDialogElement {
+    const panel = super._createPopupLinkNode()
+    if (this.appConfig.about) this.createAction(panel, 'about', () => this.toggleAbout())
+    return panel
+  }
+
+  // The map's area
+
+  override async _showIconContent(element: ConfigElement): Promise<void> {
+    if (!isOffPanel(element)) this._setMapCanvasArea()
+    await super._showIconContent(element)
+    if (this.destroyed) return
+    this.showSelection()
+    this.watchPanel()
+    this.placeMap()
+  }
+
+  /** Folded to its bar, a panel gives its room back. */
+  private watchPanel(): void {
+    const panel = this.openPanel
+    if (!panel || this.watchedPanels.has(panel)) return
+    this.watchedPanels.add(panel)
+    this.own(after(panel, 'setWindowState', () => this.placeMap()))
+  }
+
+  private get openPanel() {
+    return this.panelManager.getPanelById(`${this.openedId}_panel`)
+  }
+
+  override _switchNodeToClose(id: string): Promise<void> {
+    const closed = super._switchNodeToClose(id)
+    this.placeMapSoon()
+    return closed
+  }
+
+  protected override onElementClose(element: ConfigElement): void {
+    if (isOffPanel(element)) this.showSelection()
+    else this._onPanelClose(element)
+    this.placeMapSoon()
+  }
+
+  _onPanelClose(element: ConfigElement): void {
+    super.onElementClose(element)
+  }
+
+  /** Another element may be about to take the closed one's place; then the map stays where it is. */
+  private placeMapSoon(): void {
+    queueMicrotask(() => this.placeMap())
+  }
+
+  private placeMap(): void {
+    if (this.destroyed) return
+    const element = this.findElement(this.openedId)
+    if (element && !isOffPanel(element)) this._setMapCanvasArea()
+    else this._setMapCanvasAreaToDefault()
+  }
+
+  _setMapCanvasArea(): void {
+    const windowState = this.openPanel?.windowState ?? 'normal'
+    const { right, bottom } = this.ownArea()
+    if (appInfo.isRunInMobile) {
+      const { top } = this.panelManager.getPositionOnMobile({ windowState, titleHeight: 35 })
+      const panel = { windowState, top: Number(top) || 0 }
+      const hasTouch = 'ontouchstart' in window || isNarrowPage()
+      this.mapMover.move({ right, ...areaAbove(panel, tableHeight(), hasTouch) })
+    } else {
+      this.mapMover.move({ bottom, ...areaBeside(windowState) })
+      this._resizeAttributeTableinRTL()
+    }
+  }
+
+  _setMapCanvasAreaToDefault(): void {
+    this.mapMover.move(this.ownArea())
+  }
+
+  override destroy(): void {
+    this._setMapCanvasAreaToDefault()
+    this.mapMover.finish()
+    super.destroy()
+  }
+
+  /** The map's edges while nothing is open. */
+  private ownArea(): Position {
+    const { right = '0px', bottom = '0px' } = this.appConfig.map.position ?? {}
+    return { right, bottom: tableHeight() || bottom }
+  }
+
+  /** The table takes the map's new width. */
+  _resizeAttributeTableinRTL(): void {
+    const table = attributeTable()
+    if (!table) return
+    table.style[isRTL ? 'right' : 'left'] = '0px'
+    const tabs = table.querySelector('.kesto-tab, .kesto-tab3')
+    if (tabs) controlOf(tabs)?.resize()
+  }
+}
+
+function attributeTable(): HTMLElement | null {
+  return document.querySelector<HTMLElement>('.kesto-widget-attributetable')
+}
+
+function tableHeight(): number {
+  return attributeTable()?.clientHeight ?? 0
+}
+
+/** Eight icons, or two on a narrow page. */
+function stripWidth(): number {
+  return cellWidth * (isNarrowPage() ? 2 : 8)
+}

@@ -1,0 +1,1 @@
+export { default } from 'themes/FoldableTheme/panels/FoldablePanel/FoldableSection'
