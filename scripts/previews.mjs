@@ -36,10 +36,12 @@ async function frameWithMap(page) {
   return frame()
 }
 
-/** The application with its first tool open, when all of it has come to rest. */
+/** The application with its legend open, or else its first tool, when all of it has come to rest. */
 async function take(page, frame) {
   await page.waitForTimeout(2000)
-  await frame.click(':is(.icon-node, .kesto-widget-onscreen-icon)')
+  const tools = frame.locator(':is(.icon-node, .kesto-widget-onscreen-icon)')
+  const legend = tools.and(frame.locator('[title="Legend"]'))
+  await ((await legend.count()) ? legend : tools).first().click()
   await page.waitForTimeout(1500)
   await frame.waitForFunction(() => !window._viewerMap.updating)
   return page.locator('#application').screenshot()

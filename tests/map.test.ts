@@ -27,6 +27,8 @@ test('a link shows the place that it names', async () => {
   const center = 'return _viewerMap.extent.getCenter().getLongitude().toFixed(5)'
   await expect.poll(() => inPage(page, center), { timeout: 10_000 }).toBe('-96.70260')
   expect(await inPage(page, 'return _viewerMap.getLevel()')).toBe(16)
+  // The pin comes a moment after the place, above the three layers of the map.
+  await expect.poll(() => inPage(page, 'return _viewerMap.graphicsLayerIds.length')).toBe(4)
   await page.mouse.click(640, 395)
   await page.waitForSelector('.corvanePopup >> text=Meet here')
   expect(errors).toEqual([])

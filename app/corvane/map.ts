@@ -248,7 +248,8 @@ export default class CorvaneMap extends NavigableMap {
 
   /** The side of a pixel on which there is more room. */
   getInfoWindowAnchor({ x, y }: { x: number; y: number }): string {
-    return (y < this.height / 2 ? 'lower' : 'upper') + (x < this.width / 2 ? 'right' : 'left')
+    const { left, top, width, height } = this.seenBox
+    return (y < top + height / 2 ? 'lower' : 'upper') + (x < left + width / 2 ? 'right' : 'left')
   }
 
   // Snapping

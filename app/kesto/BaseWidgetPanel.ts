@@ -50,6 +50,7 @@ export default class BaseWidgetPanel extends Control {
   frames: BaseWidgetFrame[] = []
   /** What didn't load is tried again when the user opens the panel again: the network may be back. */
   #failed = new Map<BaseWidgetFrame, WidgetElement>()
+  #wasClosed = false
 
   constructor(options: PanelOptions, { baseClass = '', ...parts }: ControlParts = {}) {
     super({ texts: options, ...parts, baseClass: `kesto-panel kesto-container ${baseClass}` })
@@ -147,11 +148,13 @@ export default class BaseWidgetPanel extends Control {
   }
 
   onOpen(): void {
-    for (const [frame, element] of this.#failed) void this.loadInto(frame, element)
+    if (this.#wasClosed) for (const [frame, element] of this.#failed) void this.loadInto(frame, element)
+    this.#wasClosed = false
     this.eachWidget((widget) => this.widgetManager.openWidget(widget))
   }
 
   onClose(): void {
+    this.#wasClosed = true
     this.eachWidget((widget) => this.widgetManager.closeWidget(widget))
   }
 

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import type { GroupElement } from './AppConfig'
 import PanelManager, { phonePosition } from './PanelManager'
 import freshPage, { makeMapElement } from './testPage'
@@ -52,6 +53,19 @@ test('without an animation every step has happened when the call returns', async
   told.length = 0
   await manager.openPanel(panel)
   expect(told).toEqual([])
+})
+
+test('who opens a panel by keyboard goes on in it, and comes back when it closes', async () => {
+  const button = document.createElement('button')
+  button.addEventListener('click', () => void show('a'))
+  document.getElementById(kestoConfig.layoutId)!.prepend(button)
+  await userEvent.tab()
+  expect(document.activeElement).toBe(button)
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => manager.getPanelById('a_panel')?.state).toBe('active')
+  expect(document.activeElement).toBe(manager.getPanelById('a_panel')!.containerNode)
+  await manager.closePanel('a_panel')
+  expect(document.activeElement).toBe(button)
 })
 
 test('one panel is active and lies above the others; a destroyed one is not told', async () => {

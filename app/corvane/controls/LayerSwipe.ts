@@ -276,6 +276,7 @@ export default class LayerSwipe extends _MapControl<Events> {
     if (this.#kind !== 'scope' || this.#wasMoved || event.detail > 1) return
     clearTimeout(this.#heldClick)
     this.#pass(event, 'click', (record) => {
+      // What a click hit is what lay there when it happened.
       void record.graphic
       this.#heldClick = window.setTimeout(() => this.map!.onClick(record), doubleClickTime)
     })

@@ -199,15 +199,18 @@ export default class Popup extends PopupBase {
     else this.onRestore()
   }
 
-  /** Keeps the window within the map: beside its point as far as needed, and no higher than there is room. */
+  /** Keeps the window within what is seen of the map: beside its point as far as needed, and no higher than there is room. */
   #fit({ x, y }: { x: number; y: number }, map: CorvaneMap): void {
     const width = this.#box.offsetWidth
-    const left = Math.max(margin, Math.min(x - width / 2, map.width - width - margin))
+    const seen = map.seenBox
+    const end = seen.left + seen.width - width - margin
+    const left = Math.max(seen.left + margin, Math.min(x - width / 2, end))
     // A point at the very edge keeps the window's corner.
     const beside = Math.round(Math.max(20 - width, Math.min(-20, left - x)))
     this.domNode.style.setProperty('--left', `${beside}px`)
     const around = this.#box.offsetHeight - this._content.offsetHeight
-    const room = (this.anchor.startsWith('upper') ? y : map.height - y) - reach - margin - around
+    const isAbove = this.anchor.startsWith('upper')
+    const room = (isAbove ? y - seen.top : seen.top + seen.height - y) - reach - margin - around
     const height = Math.round(Math.max(60, Math.min(this.#height, room)))
     this.domNode.style.setProperty('--room', `${height}px`)
   }

@@ -187,9 +187,10 @@ export default class PopupMobile extends PopupBase {
   _setPosition({ x, y }: { x: number; y: number }): void {
     const { map } = this
     if (!map) return
-    const { left, top, pointer, isBelow } = placeBeside(x, y, map.width, map.height)
-    this.#place = { left, top }
-    this.#standAt(left, top)
+    const seen = map.seenBox
+    const { pointer, isBelow, ...place } = placeBeside(x - seen.left, y - seen.top, seen.width, seen.height)
+    this.#place = { left: place.left + seen.left, top: place.top + seen.top }
+    this.#standAt(this.#place.left, this.#place.top)
     const shown = isBelow ? this.#topPointer : this.#bottomPointer
     shown.style.left = `${pointer}px`
     this.#topPointer.classList.toggle('hidden', !isBelow)

@@ -164,13 +164,18 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#navigator?.extent as Extent
   }
 
-  /** What of the extent nothing covers. */
-  get seenExtent(): Extent {
+  /** The part of the map that nothing covers, in its pixels. */
+  get seenBox(): { left: number; top: number } & Size {
     const cover = this.measureCover()
-    if (cover === nothing) return this.extent
-    const { width, height } = this.#size
-    const start = this.toMap({ x: cover.left, y: height - cover.bottom })
-    const end = this.toMap({ x: width - cover.right, y: cover.top })
+    return { left: cover.left, top: cover.top, ...freeSize(this.#size, cover) }
+  }
+
+  /** What the user sees of the extent. */
+  get seenExtent(): Extent {
+    const { left, top, width, height } = this.seenBox
+    if (width === this.width && height === this.height) return this.extent
+    const start = this.toMap({ x: left, y: top + height })
+    const end = this.toMap({ x: left + width, y: top })
     return new Extent(start.x, start.y, end.x, end.y, this.spatialReference)
   }
 
@@ -381,10 +386,9 @@ export default abstract class NavigableMap extends MapSwitches {
 
   /** The middle of what the user sees, where that isn't the map's own. */
   get #freeMiddle(): { x: number; y: number } | undefined {
-    const cover = this.measureCover()
-    if (cover === nothing) return undefined
-    const { width, height } = freeSize(this.#size, cover)
-    return { x: cover.left + width / 2, y: cover.top + height / 2 }
+    const { left, top, width, height } = this.seenBox
+    if (width === this.width && height === this.height) return undefined
+    return { x: left + width / 2, y: top + height / 2 }
   }
 
   /** A map that is not on the page yet counts as one of a usual size. */

@@ -1,9 +1,9 @@
 import freshPage from 'kesto/testPage'
 import { afterEach, expect, it, vi } from 'vitest'
 import config from './config.json'
+import nls from './setting/nls/strings.json'
 import Setting from './setting/Setting'
 import settingTemplate from './setting/Setting.html?raw'
-import nls from './setting/nls/strings.json'
 import Widget from './Widget'
 import template from './Widget.html?raw'
 

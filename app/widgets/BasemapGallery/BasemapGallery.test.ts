@@ -1,8 +1,7 @@
 import IdentityManager from 'corvane/IdentityManager'
 import type CorvaneMap from 'corvane/map'
-import orluneUtils from 'corvane/orlune/utils'
 import type { LiveAppConfig } from 'kesto/AppConfig'
-import freshPage from 'kesto/testPage'
+import openWebMap from 'kesto/openWebMap.fixture'
 import { afterEach, expect, inject, it, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import texts from './nls/strings.json'
@@ -33,17 +32,11 @@ afterEach(() => {
 })
 
 async function given(basemaps?: BasemapRecord[], width = 400) {
-  const layout = freshPage()
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 500px; height: 300px'
+  map = await openWebMap('world-cities')
+  opened.push(map)
   const frame = document.createElement('div')
   frame.style.width = `${width}px`
-  layout.append(box, frame)
-  orluneUtils.orluneUrl = `${portalUrl}/sharing/rest/content/items/`
-  const response = await orluneUtils.createMap('world-cities', box)
-  map = response.map
-  map.itemInfo = response.itemInfo
-  opened.push(map)
+  map.container.after(frame)
   const options = {
     ...{ id: 'gallery', name: 'BasemapGallery', folderUrl: '/widgets/BasemapGallery/', map },
     config: { basemapGallery: { basemaps } },

@@ -1,6 +1,6 @@
 import type CorvaneMap from 'corvane/map'
-import orluneUtils from 'corvane/orlune/utils'
 import type { LiveAppConfig } from 'kesto/AppConfig'
+import openWebMap from 'kesto/openWebMap.fixture'
 import freshPage from 'kesto/testPage'
 import { afterEach, beforeEach, expect, inject, it, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
@@ -43,13 +43,7 @@ function place(given: object, config: object = {}, is3D = false): Widget {
 }
 
 async function openMap(): Promise<CorvaneMap> {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 500px; height: 250px'
-  freshPage().append(box)
-  orluneUtils.orluneUrl = `${portalUrl}/sharing/rest/content/items/`
-  const response = await orluneUtils.createMap(itemId, box)
-  map = response.map
-  map.itemInfo = response.itemInfo
+  map = await openWebMap(itemId, 'width: 500px; height: 250px')
   opened.push(map)
   return map
 }
@@ -106,7 +100,10 @@ it("keeps the user's own views in the browser, and leads back to them", async ()
 it('keeps bookmarks apart that are numbered alike, and says when the browser keeps none', () => {
   freshPage()
   const list = ['A', 'A(1)', 'A(2)', 'A'].map((name, index) => ({ name, thumbnail: `data:${index}` }))
-  const widget = place({ layerIds: [], getLayer() {}, seenExtent: { toJson: () => ({}) } }, { bookmarks2D: list })
+  const widget = place(
+    { layerIds: [], getLayer() {}, seenExtent: { toJson: () => ({}) } },
+    { bookmarks2D: list },
+  )
   widget._saveAllToLocalCache()
   expect(widget._getLocalCache()).toMatchObject(list)
   widget._onBookmarkClick(widget.bookmarks[3]!)
@@ -148,10 +145,16 @@ it('flies from one bookmark to the next, until the last one, a break or its clos
   widget._onPlayBtnClicked()
   scene.onCameraChangeBreak()
   expect(widget._playStatus).toBe('stop')
+  // Stopped while it rests, it doesn't fly on.
+  widget._onPlayBtnClicked()
+  scene.onCameraChangeEnd()
+  widget._onPlayBtnClicked()
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(flights).toHaveLength(4)
   widget._onPlayBtnClicked()
   widget.onClose()
   scene.onCameraChangeEnd()
-  expect([widget._playStatus, flights.length]).toEqual(['stop', 4])
+  expect([widget._playStatus, flights.length]).toEqual(['stop', 5])
 })
 
 it('edits the configured bookmarks on a small map', async () => {

@@ -90,7 +90,6 @@ export default class Widget extends BaseWidget {
 
   override onClose(): void {
     if (this._playStatus === 'playing') this._switchPlayStatus('stop')
-    clearTimeout(this.#pause)
     this.bookmarks = []
     this.currentIndex = -1
   }
@@ -225,6 +224,7 @@ export default class Widget extends BaseWidget {
   // The tour from one to the next
 
   _switchPlayStatus(status: PlayStatus): void {
+    clearTimeout(this.#pause)
     this._playStatus = status
     const text = this.nls[status === 'playing' ? 'labelStop' : 'labelPlay']
     this.btnPlay.textContent = utils.stripHTML(String(text))

@@ -117,6 +117,8 @@ it('asks the service for a click in another system, and marks the place', async 
   expect(readout()).toBe(nls.computing)
   await expect.poll(readout).toMatch(/^5\d\d,\d{3}\.\d{3} {2}1\d\d,\d{3}\.\d{3} Meters$/)
   expect(widget.graphicsLayer.graphics).toHaveLength(1)
+  map.onKeyDown(new KeyboardEvent('keydown', { key: 'Enter' }))
+  expect(widget.graphicsLayer.graphics[0]!.geometry).toEqual(map.extent.getCenter())
 
   button().click()
   expect([readout(), widget.graphicsLayer.graphics.length, map.showInfoWindowOnClick]).toEqual(['', 0, true])
@@ -159,6 +161,10 @@ it('tells of the middle of the map on a phone', async () => {
   expect(readout()).toBe('20.000  10.000 Degrees')
   widget.onClickMenu(widget.popMenu!.items[1]!)
   await expect.poll(readout).toContain('Meters')
+  // The window becomes as wide as a desktop's.
+  appInfo.isRunInMobile = false
+  await map.panBy(0.1, 0)
+  expect(readout()).toBe('')
 })
 
 it('gives back the clicks and its layer when it goes', async () => {

@@ -1,3 +1,4 @@
+import goByKeys, { alongColumn } from 'kesto/utils/goByKeys'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import type { OutputOptions } from './OutputSystem'
@@ -13,8 +14,6 @@ export interface SystemItem {
   domNode: HTMLElement
 }
 
-const steps: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 }
-
 /** The list of systems to choose from. "leave" tells that the user turned to something else. */
 export default class SystemMenu extends Control<{ choose: SystemItem; leave: object }> {
   items: SystemItem[] = []
@@ -22,7 +21,14 @@ export default class SystemMenu extends Control<{ choose: SystemItem; leave: obj
   constructor(label: string) {
     super({ template: '<div role="menu"></div>' })
     this.domNode.ariaLabel = label
-    this.listen(this.domNode, 'keydown', (event) => this.press(event))
+    this.own(goByKeys(this.domNode, '.system', alongColumn))
+    this.listen(this.domNode, 'keydown', (event) => {
+      if (event.key !== 'Escape' && event.key !== 'Tab') return
+      // The tab key goes on from the menu's button.
+      if (event.key === 'Escape') event.preventDefault()
+      event.stopPropagation()
+      this.emit('leave', {})
+    })
   }
 
   addItem(item: Omit<SystemItem, 'domNode'>, label: string, unit: string): SystemItem {
@@ -39,18 +45,5 @@ export default class SystemMenu extends Control<{ choose: SystemItem; leave: obj
   mark({ domNode }: SystemItem, isSelected: boolean): void {
     domNode.classList.toggle('selected-item', isSelected)
     domNode.ariaChecked = String(isSelected)
-  }
-
-  private press(event: KeyboardEvent): void {
-    const { key } = event
-    const nodes = this.items.map((item) => item.domNode)
-    const from = nodes.indexOf(document.activeElement as HTMLElement)
-    const to = { Home: 0, End: -1 }[key] ?? (steps[key] && (from + steps[key]) % nodes.length)
-    if (to !== undefined) nodes.at(to)!.focus()
-    else if (key === 'Escape' || key === 'Tab') this.emit('leave', {})
-    else return
-    // The tab key goes on from the menu's button.
-    if (key !== 'Tab') event.preventDefault()
-    event.stopPropagation()
   }
 }

@@ -50,6 +50,12 @@ export default class Widget extends Readout {
     this.own(map.on('extent-change', (event) => this.onExtentChange(event)))
     this.own(map.on('mouse-move', (event) => this.onMouseMove(event)))
     this.own(map.on('click', (event) => this.onMapClick(event)))
+    // Who has no pointer marks the middle of the map.
+    this.own(
+      map.on('key-down', ({ key }) => {
+        if (key === 'Enter') this.onMapClick({ mapPoint: map.extent.getCenter() })
+      }),
+    )
     this.listen(this.locateButton, 'click', () => this.onLocateButtonClick())
     this.listen(this.foldContainer, 'click', () => this.onFoldContainerClick())
     const isElsewhere = ({ target }: Event) => !this.domNode.contains(target as Node)

@@ -2,8 +2,8 @@ import config from 'corvane/config'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import CorvaneMap from 'corvane/map'
-import orluneUtils from 'corvane/orlune/utils'
 import type { LiveAppConfig } from 'kesto/AppConfig'
+import openWebMap from 'kesto/openWebMap.fixture'
 import freshPage, { setDirection } from 'kesto/testPage'
 import type WidgetManager from 'kesto/WidgetManager'
 import topic from 'toolkit/topic'
@@ -19,7 +19,6 @@ import './css/style.css'
 const services = inject('services')
 const server = `${services}/server/rest/services`
 config.defaults.geoRSSService = `${services}/portal/sharing/rest/rss`
-orluneUtils.orluneUrl = `${services}/portal/sharing/rest/content/items/`
 
 const opened: Widget[] = []
 afterEach(() => {
@@ -58,12 +57,8 @@ function place(map: CorvaneMap, { config = { showLegend: true }, tables = [] }: 
 const kestoLayout = () => document.getElementById(kestoConfig.layoutId)!
 
 async function open(webMap: string, given?: Given): Promise<Widget> {
-  const box = document.createElement('div')
-  box.style.cssText = 'position: absolute; inset: 0 0 0 auto; width: 600px; height: 600px'
-  freshPage().append(box)
-  const { map, itemInfo } = await orluneUtils.createMap(webMap, box)
-  Object.assign(map, { itemId: webMap, itemInfo })
-  const widget = place(map, given)
+  const style = 'position: absolute; inset: 0 0 0 auto; width: 600px; height: 600px'
+  const widget = place(await openWebMap(webMap, style), given)
   await expect.poll(() => widget.layerListView).toBeTruthy()
   return widget
 }
@@ -125,6 +120,27 @@ test('a legend is asked for once, when its layer is first unfolded', async () =>
   }
   expect(draw).toHaveBeenCalledTimes(1)
   expect(rowOf('comments').hasAttribute('aria-expanded')).toBe(false)
+})
+
+test('tells what could not be had, and asks again for a legend that failed', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { fetch } = window
+  const offline = vi.spyOn(window, 'fetch').mockImplementation((...request) => {
+    const url = String(request[0] instanceof Request ? request[0].url : request[0])
+    return /legend|CitizenRequests/.test(url)
+      ? Promise.reject(new TypeError('Failed to fetch'))
+      : fetch(...request)
+  })
+  await open('demonstration')
+  const missing = [...document.querySelectorAll('.missing > li')].map((line) => line.textContent)
+  expect(missing).toEqual([`Citizen Requests${nls.missing}`])
+  for (const id of ['land', 'land_2']) await userEvent.click(part(id, '.div-content'))
+  await userEvent.click(part('land_4', '.div-content'))
+  const legend = rowOf('land_4').nextElementSibling!.querySelector('.legends-div')!
+  await expect.poll(() => getComputedStyle(legend, '::before').content).toContain(nls.legendFailed)
+  offline.mockRestore()
+  for (const _ of ['fold', 'unfold']) await userEvent.click(part('land_4', '.div-content'))
+  await expect.poll(() => legend.textContent).toContain('Arterial')
 })
 
 test('the keys of a tree go through it, mirrored from right to left', async () => {

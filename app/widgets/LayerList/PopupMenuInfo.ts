@@ -121,5 +121,5 @@ function inTime<T>(answer: Promise<T>): Promise<T | null> {
 /** A single place has no size to fit into the map. */
 function show(extent: Extent, map: CorvaneMap): void {
   if (extent.getWidth() || extent.getHeight()) void map.setExtent(extent, true)
-  else void Promise.all([map.zoomBy(4), map.centerAt(extent.getCenter())])
+  else void Promise.all([map.setScale(Math.min(map.getScale(), 10_000)), map.centerAt(extent.getCenter())])
 }

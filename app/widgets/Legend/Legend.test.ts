@@ -1,7 +1,6 @@
 import LegendControl from 'corvane/controls/Legend'
-import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import freshPage from 'kesto/testPage'
+import openWebMap from 'kesto/openWebMap.fixture'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import defaults from './config.json'
 import settingNls from './setting/nls/strings.json'
@@ -32,13 +31,9 @@ afterEach(() => {
 })
 
 async function open(webMap: object, config: Record<string, unknown> = structuredClone(defaults)) {
-  const [box, frame] = [document.createElement('div'), document.createElement('div')]
-  box.style.cssText = 'width: 600px; height: 300px'
-  freshPage().append(box, frame)
-  const { map, itemInfo } = await orluneUtils.createMap(webMap as WebMapJSON, box)
-  Object.assign(map, { itemInfo })
+  const map = await openWebMap(webMap)
   widget = new Widget({ templateString, map, config })
-  frame.append(widget.domNode)
+  map.container.after(widget.domNode)
   widget.startup()
 }
 

@@ -1,8 +1,7 @@
 import type Layer from 'corvane/layers/layer'
 import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
-import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
-import freshPage from 'kesto/testPage'
+import openWebMap from 'kesto/openWebMap.fixture'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import nls from './nls/strings.json'
 import settingNls from './setting/nls/strings.json'
@@ -29,21 +28,16 @@ afterEach(() => {
 })
 
 async function open(operationalLayers: object[], config: Config = {}, meanwhile?: () => void) {
-  const box = document.createElement('div')
-  box.style.cssText = 'width: 600px; height: 300px'
-  const page = freshPage()
-  page.append(box)
-  const { map, itemInfo } = await orluneUtils.createMap({ baseMap, operationalLayers } as WebMapJSON, box)
-  Object.assign(map, { itemInfo })
+  const map = await openWebMap({ baseMap, operationalLayers })
   const services = (operationalLayers as { id: string; url?: string }[]).filter(({ url }) => url)
   await vi.waitUntil(() => services.every(({ id }) => map.getLayer(id)?.getMap()), { timeout: 20_000 })
   widget = new Widget({ templateString, nls, map, config })
-  page.append(widget.domNode)
+  map.container.after(widget.domNode)
   widget.postCreate()
   widget.startup()
   widget.onOpen()
   meanwhile?.()
-  return LayerInfos.getInstance(map, itemInfo)
+  return LayerInfos.getInstance(map, map.itemInfo)
 }
 
 const swiped = () => widget.swipeControl?.layers.map(({ id }) => id)

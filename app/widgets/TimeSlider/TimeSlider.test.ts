@@ -1,7 +1,7 @@
 import type Layer from 'corvane/layers/layer'
 import TimeInfo from 'corvane/layers/TimeInfo'
 import type CorvaneMap from 'corvane/map'
-import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
+import openWebMap from 'kesto/openWebMap.fixture'
 import freshPage from 'kesto/testPage'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import describeTime from './describeTime'
@@ -29,9 +29,6 @@ afterEach(() => {
 })
 
 async function open(properties?: TimeSliderProperties, timeAnimation?: boolean) {
-  const box = document.createElement('div')
-  box.style.cssText = 'position: relative; width: 600px; height: 300px'
-  freshPage().append(box)
   const url = `${server}/Transportation/Traffic/MapServer`
   const layer = { id: 'traffic', title: 'Traffic', url, layerType: 'OrluneMapServiceLayer', timeAnimation }
   const webMap = {
@@ -39,11 +36,10 @@ async function open(properties?: TimeSliderProperties, timeAnimation?: boolean) 
     operationalLayers: [layer],
     widgets: { timeSlider: { properties } },
   }
-  const { map, itemInfo } = await orluneUtils.createMap(webMap as WebMapJSON, box)
-  Object.assign(map, { itemInfo })
+  const map = await openWebMap(webMap)
   widget = new Widget({ templateString, map, nls, config: { showLabels: true } })
   widget.postCreate()
-  widget.placeAt(box).startup()
+  widget.placeAt(map.container).startup()
   widget.onOpen()
   await widget._initLayerInfosObj()
   return { widget, map, button: widget.domNode.querySelector<HTMLElement>('.time-button')! }

@@ -4,15 +4,17 @@ import FeatureLayer from '../../layers/FeatureLayer'
 import type { LegendEntry } from '../../layers/serviceLegend'
 import { fromJson as rendererFromJson } from '../../renderers/jsonUtils'
 import PictureMarkerSymbol from '../../symbols/PictureMarkerSymbol'
+import SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
 import { dotCount } from './dotDensity'
 import { getHeatmapStops } from './heatmap'
+import { groundIfPale } from './pale'
 import ramp, { gradientHeight } from './ramp'
 import { getRampStops } from './rampStops'
 import rendererRows from './rendererRows'
 import { shownEntries } from './serviceRows'
 import { getDataValues, roundDataValue } from './sizeValues'
-import { sizeOf } from './swatch'
+import swatch, { sizeOf } from './swatch'
 import { serviceTitle } from './titles'
 
 const [white, black] = [new Color('#fff'), new Color('#000')]
@@ -148,6 +150,23 @@ it('gives large symbols room, up to a limit', () => {
   const sides = [10, 40, 200].map((size) => sizeOf(new SimpleMarkerSymbol('circle', size)).width)
   expect(sides).toEqual([30, 52, 125])
   expect(sizeOf(new PictureMarkerSymbol('x.png', 20, 60))).toEqual({ width: 30, height: 60 })
+})
+
+it('gives white symbols a ground, and no others', async () => {
+  const line = (...color: number[]) => swatch(new SimpleLineSymbol('solid', new Color(color), 2))
+  const isGrounded = (picture: Element) => picture.classList.contains('corvaneLegendPale')
+  expect([line(255, 255, 255), line(255, 220, 150)].map(isGrounded)).toEqual([true, false])
+  const served = (color: string) => {
+    const picture = new Image()
+    const drawing = `<svg xmlns="http://www.w3.org/2000/svg"><path d="M0 9H20" stroke="${color}"/></svg>`
+    picture.src = `data:image/svg+xml,${encodeURIComponent(drawing)}`
+    groundIfPale(picture)
+    return picture
+  }
+  const [white, sand] = [served('#fff'), served('#f4dc96')]
+  await expect.poll(() => isGrounded(white)).toBe(true)
+  await sand.decode()
+  expect(isGrounded(sand)).toBe(false)
 })
 
 it('puts the entries of a service in order', () => {

@@ -5,17 +5,26 @@ export function isPale({ r, g, b }: Pick<Color, 'r' | 'g' | 'b'>): boolean {
   return Math.min(r, g, b) >= 240
 }
 
+/** By address: a legend is built often, and always of the same pictures. */
+const known = new Map<string, boolean>()
+
 /** Gives a picture a darker ground if nothing of it stands out from white paper, such as a white street. */
 export function groundIfPale(picture: HTMLImageElement): void {
-  picture.addEventListener('load', () => {
-    picture.classList.toggle('corvaneLegendPale', colorsOf(picture).every(isPale))
-  })
+  const { src, classList } = picture
+  const show = () => classList.toggle('corvaneLegendPale', known.get(src))
+  if (known.has(src)) show()
+  else
+    picture.addEventListener('load', () => {
+      const colors = colorsOf(picture)
+      known.set(src, colors.length > 0 && colors.every(isPale))
+      show()
+    })
 }
 
 /** Those that can be seen; a picture of another server may be shown, but not be read. */
 function colorsOf(picture: HTMLImageElement): Pick<Color, 'r' | 'g' | 'b'>[] {
   const { naturalWidth: width, naturalHeight: height } = picture
-  const canvas = new OffscreenCanvas(width || 1, height || 1).getContext('2d')!
+  const canvas = new OffscreenCanvas(width || 1, height || 1).getContext('2d', { willReadFrequently: true })!
   canvas.drawImage(picture, 0, 0)
   try {
     const { data } = canvas.getImageData(0, 0, canvas.canvas.width, canvas.canvas.height)

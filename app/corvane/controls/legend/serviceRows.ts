@@ -59,8 +59,8 @@ export default function serviceRows(
     const { label, width, height } = entry
     const symbol = new Image(width, height)
     symbol.alt = ''
-    groundIfPale(symbol)
     symbol.src = addressWithToken(legendPicture(entry, layer, legend.layerId))
+    groundIfPale(symbol)
     symbol.style.opacity = String(opacity)
     return { symbol, label }
   })

@@ -95,6 +95,7 @@ it('stands on the map as a feature layer for each kind of shape, with folders th
     'corvaneGeometryPolyline',
     'corvaneGeometryPoint',
   ])
+  expect(layers.map(({ name }) => name)).toEqual(['Walks - Areas', 'Walks - Lines', 'Walks - Points'])
   expect(map.graphicsLayerIds).toEqual(layers.map((inner) => inner.id))
   expect(layer.initialExtent).toMatchObject({ xmin: 0, ymin: 0, xmax: 9, ymax: 9 })
 

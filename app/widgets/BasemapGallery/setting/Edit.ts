@@ -82,7 +82,6 @@ export default class Edit extends BaseWidgetSetting {
           cropImage: true,
           defaultSelfSrc: `${this.folderUrl}images/default.jpg`,
           showSelfImg: true,
-          format: [ImageChooser.GIF, ImageChooser.JPEG, ImageChooser.PNG],
           goldenWidth: 84,
           goldenHeight: 67,
           label: text('thumbnailHint'),

@@ -55,7 +55,6 @@ export default class Edit extends BaseWidgetSetting {
           cropImage: true,
           showSelfImg: true,
           defaultSelfSrc: this.addressOf('images/thumbnail_default.png'),
-          format: [ImageChooser.GIF, ImageChooser.JPEG, ImageChooser.PNG],
           goldenWidth: 100,
           goldenHeight: 60,
           label: String(this.nls['thumbnailHint']),

@@ -2,10 +2,10 @@ import type { ConfigElement, Position } from 'kesto/AppConfig'
 import ViewStack from 'kesto/controls/ViewStack'
 import utils from 'kesto/utils'
 import { keepFocusInside } from 'kesto/utils/focus'
+import goByKeys, { alongColumn, alongLine } from 'kesto/utils/goByKeys'
 import nameButton from 'kesto/utils/nameButton'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
-import goByKeys, { alongColumn, alongLine } from './goByKeys'
 import './css/popupTileNodes.css'
 
 /** Stands for an element of the pool. */

@@ -1,7 +1,7 @@
+import goByKeys, { alongColumn } from 'kesto/utils/goByKeys'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
 import make from 'toolkit/make'
-import goByKeys, { alongColumn } from './goByKeys'
 
 /** The frame of a drop menu; it asks to be closed by Escape, by the tab key and by a click elsewhere. */
 export default function makeDropMenu(

@@ -1,0 +1,20 @@
+import type CorvaneMap from 'corvane/map'
+import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
+import make from 'toolkit/make'
+import { inject } from 'vitest'
+import freshPage from './testPage'
+
+/** A map on a fresh page, as the application has it: of an item of our portal, or of a web map at hand. */
+export default async function openWebMap(
+  webMap: string | object,
+  style = 'width: 600px; height: 300px',
+): Promise<CorvaneMap> {
+  const box = make('div')
+  box.style.cssText = `position: relative; ${style}`
+  freshPage().append(box)
+  orluneUtils.orluneUrl = `${inject('services')}/portal/sharing/rest/content/items/`
+  const webMapResponse = await orluneUtils.createMap(webMap as string | WebMapJSON, box)
+  const { map, itemInfo } = webMapResponse
+  if (typeof webMap === 'string') map.itemId = webMap
+  return Object.assign(map, { itemInfo, webMapResponse })
+}

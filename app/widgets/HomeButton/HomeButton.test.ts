@@ -1,0 +1,32 @@
+import { webMercatorTiles } from 'corvane/layers/webMercatorTiles'
+import CorvaneMap from 'corvane/map'
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import freshPage, { makeMapElement } from 'kesto/testPage'
+import { expect, test } from 'vitest'
+import Widget from './Widget'
+
+test('brings back a map that is just leaving, and is home only where the map stays', async () => {
+  const box = makeMapElement()
+  freshPage().append(box)
+  const map = new CorvaneMap(box, { center: [10, 50], zoom: 5, lods: webMercatorTiles(0, 18).lods })
+  map.loadNow()
+  const widget = new Widget({ map, appConfig: { map: {} } as LiveAppConfig })
+  box.append(widget.domNode)
+  widget.startup()
+  const home = widget.domNode.querySelector('button')!
+  const isHome = () => widget.domNode.classList.contains('inHome')
+
+  void map.zoomBy(3)
+  home.click()
+  await expect.poll(isHome).toBe(true)
+  expect(map.getLevel()).toBe(5)
+
+  await map.zoomBy(3)
+  expect(isHome()).toBe(false)
+  home.click()
+  await map.setLevel(4)
+  await expect.poll(() => home.classList.contains('loading')).toBe(false)
+  expect([map.getLevel(), isHome()]).toEqual([4, false])
+  widget.destroy()
+  map.destroy()
+})
