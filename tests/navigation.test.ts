@@ -66,12 +66,9 @@ test('nothing on the screen covers anything else', async () => {
   for (const options of [{}, phone]) {
     const { page } = await openApplication('', options)
     await page.waitForFunction(ready)
-    const boxes = await inPage<{ left: number; top: number; right: number; bottom: number }[]>(
-      page,
-      `const parts = '.kesto-widget-onscreen-icon, .kesto-widget, .corvane-attribution'
-      return [...document.querySelectorAll(parts)].map((node) => node.getBoundingClientRect().toJSON())`,
-    )
-    expect(boxes).toHaveLength(7)
+    const parts = page.locator('.kesto-widget-onscreen-icon, .kesto-widget, .corvane-attribution')
+    await expect.poll(() => parts.count()).toBe(7)
+    const boxes = await parts.evaluateAll((nodes) => nodes.map((node) => node.getBoundingClientRect()))
     for (const [index, a] of boxes.entries())
       for (const b of boxes.slice(index + 1))
         expect(a.right <= b.left || b.right <= a.left || a.bottom <= b.top || b.bottom <= a.top).toBe(true)

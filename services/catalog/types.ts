@@ -24,6 +24,8 @@ export interface ServiceEntry {
   wkid?: number
   /** Where a map of the service begins, in its own system; at all of its data if nothing is named. */
   initialExtent?: [xmin: number, ymin: number, xmax: number, ymax: number]
+  /** What a map of the service shows when it shows everything, if that isn't all of its data. */
+  fullExtent?: [xmin: number, ymin: number, xmax: number, ymax: number]
   /** A base map of tiles in the web Mercator scheme, in one of these styles. */
   tiled?: StyleName
   maxRecordCount?: number

@@ -107,6 +107,7 @@ export function describeService(
   timeExtent?: TimeExtent,
 ): object {
   const unitName = reference.geographic ? 'corvaneDecimalDegrees' : 'corvaneMeters'
+  const whole = service.fullExtent ? extentOf(service.fullExtent, reference) : extent
   const common = {
     currentVersion,
     serviceDescription: service.description,
@@ -114,8 +115,8 @@ export function describeService(
     copyrightText: service.copyright ?? '',
     capabilities: capabilitiesOf(service, kind),
     spatialReference: reference.json,
-    initialExtent: service.initialExtent ? extentOf(service.initialExtent, reference) : extent,
-    fullExtent: extent,
+    initialExtent: service.initialExtent ? extentOf(service.initialExtent, reference) : whole,
+    fullExtent: whole,
     units: unitName,
     ...(timeExtent && { timeInfo: { timeExtent, timeReference, hasLiveData: isEditable(service, kind) } }),
     maxRecordCount: service.maxRecordCount ?? standardRecordCount,

@@ -11,6 +11,7 @@ const service: ServiceEntry = {
   description: 'Cities by their number of people, with their names',
   copyright: 'GeoNames',
   kinds: ['MapServer'],
+  fullExtent: [-13_893_000, 2_802_000, -7_447_000, 6_343_000],
   maxRecordCount: 10_000,
   layers: [
     {

@@ -9,6 +9,7 @@ const service: ServiceEntry = {
   description: 'How densely the counties of the United States are settled',
   copyright: 'U.S. Census Bureau; GeoNames',
   kinds: ['MapServer'],
+  fullExtent: [-13_893_000, 2_802_000, -7_447_000, 6_343_000],
   maxRecordCount: 4000,
   layers: [
     {

@@ -138,6 +138,7 @@ it('offers the widgets of a group in a menu, by mouse and keyboard', async () =>
   await userEvent.keyboard('{Enter}{ArrowDown}{Enter}')
   await expect.poll(open).toEqual(['b_panel'])
   expect([chosen(), header.getOpenedIds()]).toEqual([['Talk'], ['b']])
+  expect(document.activeElement!.closest('.kesto-panel')?.id).toBe('b_panel')
   icon('One').click()
   await expect.poll(open).toEqual(['One_panel'])
   header.setOpenedIds(['a'])

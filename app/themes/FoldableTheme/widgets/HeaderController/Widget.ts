@@ -217,6 +217,8 @@ export default class Widget extends PoolOpener {
     text.innerHTML = utils.sanitizeHTML(label)
     item.append(make('img', 'kesto-float-leading', { src: icon, alt: '' }), text)
     item.addEventListener('click', () => {
+      // The item goes with the menu; the focus mustn't.
+      this.getIconOf(config.id)?.focus()
       this._closeDropMenu()
       // What has no panel has no other button that puts it away.
       if (isOpen) void this._switchNodeToClose(config.id)
