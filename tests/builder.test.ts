@@ -1,12 +1,10 @@
 import type { Frame, Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import { openApplication } from './openPage'
+import town from './town'
 
 const config = {
-  pfbVersion: '2.0',
-  portalUrl: '/portal',
-  theme: { name: 'BillboardTheme' },
-  map: { itemId: 'demonstration' },
+  ...town,
   widgetOnScreen: {
     widgets: [
       { uri: 'widgets/samplewidgets/Demo/Widget', position: { left: 10, top: 10 } },

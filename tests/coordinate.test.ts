@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
+import town from './town'
 
 const angular = { isGeographicCS: true, isGeographicUnit: true, defaultUnit: 'DEGREE', unitRate: 1 }
 const linear = { isProjectedCS: true, isProjectUnit: true, defaultUnit: 'METER', unitRate: 1 }
@@ -9,10 +10,7 @@ const spatialReferences = [
   { wkid: 32614, label: 'UTM zone 14N', outputUnit: 'METER', options: linear },
 ]
 const config = {
-  pfbVersion: '2.0',
-  portalUrl: '/portal',
-  theme: { name: 'BillboardTheme' },
-  map: { itemId: 'demonstration' },
+  ...town,
   widgetOnScreen: {
     widgets: [
       {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
+import town from './town'
 
 const widget = (name: string, left: number) => ({
   id: name,
@@ -8,11 +9,9 @@ const widget = (name: string, left: number) => ({
 })
 
 const config = {
-  pfbVersion: '2.0',
-  portalUrl: '/portal',
+  ...town,
   title: 'Ground',
-  theme: { name: 'BillboardTheme', styles: ['default'], version: '2.0' },
-  map: { itemId: 'where-people-live', position: { left: 0, top: 0, right: 0, bottom: 0 } },
+  map: { ...town.map, itemId: 'where-people-live' },
   widgetOnScreen: {
     panel: { uri: 'kesto/OnScreenWidgetPanel', position: { relativeTo: 'map' } },
     widgets: [widget('BasemapGallery', 7), widget('Bookmark', 52)],

@@ -1,5 +1,6 @@
 import { expect, inject, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
+import town, { headerOf, mapBelowHeader } from './town'
 
 const sample = (id: string, name: string, label: string) => ({
   id,
@@ -8,22 +9,14 @@ const sample = (id: string, name: string, label: string) => ({
 })
 
 const config = {
-  pfbVersion: '2.0',
-  portalUrl: '/portal',
+  ...town,
   appId: 'mapping-application',
   title: 'Trees',
   links: [{ label: 'Town', url: 'https://example.com/' }],
   theme: { name: 'FoldableTheme' },
-  map: { itemId: 'demonstration', position: { left: 0, top: 48, right: 0, bottom: 0 } },
+  map: mapBelowHeader,
   widgetOnScreen: {
-    widgets: [
-      {
-        id: 'header',
-        uri: 'themes/FoldableTheme/widgets/HeaderController/Widget',
-        position: { left: 0, top: 0, right: 0, height: 48, relativeTo: 'browser' },
-        config: { groupSetting: [{ label: 'Talk', type: 'dropDown' }] },
-      },
-    ],
+    widgets: [headerOf('FoldableTheme', { groupSetting: [{ label: 'Talk', type: 'dropDown' }] })],
   },
   widgetPool: {
     panel: {

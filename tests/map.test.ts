@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
+import town from './town'
 
 /** The map lies under a cover until the widgets on the screen have loaded. */
 const ready = `globalThis._viewerMap?.loaded
@@ -14,11 +15,8 @@ const look = `
   const seen = { boxes, place: [Math.round(x), Math.round(y)], level: _viewerMap.getLevel() }`
 
 const config = {
-  pfbVersion: '2.0',
-  portalUrl: '/portal',
+  ...town,
   keepAppState: true,
-  theme: { name: 'BillboardTheme' },
-  map: { itemId: 'demonstration' },
 }
 
 test('a link shows the place that it names', async () => {

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
+import town from './town'
 
 const config = {
-  ...{ pfbVersion: '2.0', portalUrl: '/portal', theme: { name: 'BillboardTheme', styles: ['default'] } },
-  map: { itemId: 'demonstration', position: { left: 0, top: 0, right: 0, bottom: 0 } },
+  ...town,
   widgetOnScreen: {
     panel: { uri: 'kesto/OnScreenWidgetPanel', position: { relativeTo: 'map' } },
     widgets: [

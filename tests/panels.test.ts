@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { openApplication } from './openPage'
+import town from './town'
 
 const groupIn = (theme: string, panel: string, position: object, options = {}) => ({
-  pfbVersion: '2.0',
-  portalUrl: '/portal',
+  ...town,
   theme: { name: theme },
   map: { itemId: 'demonstration', position: { left: 0, top: 40, right: 0, bottom: 0 } },
   widgetOnScreen: {

@@ -1,19 +1,18 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
+import town, { headerOf, mapBelowHeader } from './town'
 
 const demo = (i: number) => ({ id: `w${i}`, label: `Tool ${i}`, uri: 'widgets/samplewidgets/Demo/Widget' })
-const header = 'themes/PlateauTheme/widgets/HeaderController/Widget'
 
 const withTools = (count: number) => ({
-  pfbVersion: '2.0',
-  portalUrl: '/portal',
+  ...town,
   title: 'Trees',
   about: 'widgets/About/Widget',
   theme: { name: 'PlateauTheme', styles: ['default'] },
-  map: { itemId: 'demonstration', position: { left: 0, top: 48, right: 0, bottom: 0 } },
+  map: mapBelowHeader,
   widgetOnScreen: {
-    widgets: [{ uri: header, position: { left: 0, top: 0, right: 0, height: 48, relativeTo: 'browser' } }],
+    widgets: [headerOf('PlateauTheme')],
   },
   widgetPool: {
     panel: {

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
+import town from './town'
 
 /** A theme's controller in its simplest form: a button for each entry of the pool. */
 const files = {
@@ -58,10 +59,7 @@ const sample = (id: string, name: string, more = {}) => ({
 })
 
 const config = {
-  pfbVersion: '2.0',
-  portalUrl: '/portal',
-  theme: { name: 'BillboardTheme' },
-  map: { itemId: 'demonstration' },
+  ...town,
   widgetOnScreen: {
     widgets: [
       { id: 'bar', uri: 'widgets/Bar/Widget', position: { right: 60, top: 7 } },

@@ -1,5 +1,6 @@
 import { expect, inject, test } from 'vitest'
 import { inPage, openApplication, phone } from './openPage'
+import town from './town'
 
 const icon = (name: string) => `.kesto-widget-onscreen-icon[data-widget-name="${name}"]`
 /** In the header of the application that opens by default. */
@@ -9,11 +10,9 @@ const panel = (id: string) => `#${id}_panel`
 /** An application with a widget that opens by itself and some that don't. */
 function configWith(more: object = {}, widgets: object[] = []) {
   return {
-    pfbVersion: '2.0',
-    portalUrl: '/portal',
+    ...town,
     title: 'Trial',
     theme: { name: 'BillboardTheme', styles: ['blue'] },
-    map: { itemId: 'demonstration' },
     widgetOnScreen: {
       widgets: [
         {

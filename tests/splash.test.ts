@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest'
 import { openApplication } from './openPage'
+import town from './town'
 
 const onMap = (id: string, name: string, position = {}) => ({
   ...{ id, uri: `widgets/${name}/Widget` },
   position: { ...position, relativeTo: 'map' },
 })
 const config = {
-  ...{ pfbVersion: '2.0', portalUrl: '/portal', theme: { name: 'BillboardTheme', styles: ['default'] } },
-  map: { itemId: 'planning', position: { left: 0, top: 0, right: 0, bottom: 0 } },
+  ...town,
+  map: { ...town.map, itemId: 'planning' },
   widgetOnScreen: {
     panel: { uri: 'kesto/OnScreenWidgetPanel', position: { relativeTo: 'map' } },
     widgets: [onMap('splash', 'Splash'), onMap('time', 'TimeSlider', { left: 7, bottom: 55 })],

@@ -1,11 +1,9 @@
 import { expect, test } from 'vitest'
 import { openApplication, phone } from './openPage'
+import town from './town'
 
 const config = {
-  pfbVersion: '2.0',
-  portalUrl: '/portal',
-  theme: { name: 'BillboardTheme' },
-  map: { itemId: 'demonstration' },
+  ...town,
   widgetOnScreen: {
     widgets: [
       {

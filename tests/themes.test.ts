@@ -3,26 +3,21 @@ import { createRequire } from 'node:module'
 import type { Frame, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openApplication } from './openPage'
+import town, { headerOf, mapBelowHeader } from './town'
 
 const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
 const widget = (name: string) => ({ uri: `widgets/${name}/Widget` })
-const header = 'themes/FoldableTheme/widgets/HeaderController/Widget'
 const config = {
-  pfbVersion: '2.0',
-  portalUrl: '/portal',
+  ...town,
   title: 'Our town',
   subtitle: 'and all that is in it',
   links: [{ label: 'Town hall', url: 'https://example.com/' }],
   theme: { name: 'FoldableTheme' },
-  map: { itemId: 'demonstration', position: { left: 0, top: 48, right: 0, bottom: 0 } },
+  map: mapBelowHeader,
   widgetOnScreen: {
     widgets: [
-      {
-        uri: header,
-        position: { left: 0, top: 0, right: 0, height: 48, relativeTo: 'browser' },
-        config: { groupSetting: [{ label: 'Talk', type: 'dropDown' }] },
-      },
+      headerOf('FoldableTheme', { groupSetting: [{ label: 'Talk', type: 'dropDown' }] }),
       { ...widget('ZoomSlider'), position: { left: 300, top: 300 } },
     ],
   },

@@ -67,8 +67,7 @@ export default class BaseWidgetPanel extends Control {
 
   /** The frames stand at once and in order; their widgets arrive as they load. */
   loadAllWidgetsInOrder(): void {
-    for (const element of this.getAllWidgetConfigs()) {
-      if (element.visible === false) continue
+    for (const element of this.shownWidgets) {
       const frame = this.createFrame(element)
       this.frames.push(frame)
       frame.placeAt(this)
@@ -79,7 +78,7 @@ export default class BaseWidgetPanel extends Control {
 
   /** Whether each widget's name stands above it. */
   protected get tellsNames(): boolean {
-    return this.getAllWidgetConfigs().length > 1
+    return this.shownWidgets.length > 1
   }
 
   protected async loadInto(frame: BaseWidgetFrame, element: WidgetElement): Promise<BaseWidget | undefined> {
@@ -109,6 +108,11 @@ export default class BaseWidgetPanel extends Control {
 
   getAllWidgetConfigs(): WidgetElement[] {
     return this.config.widgets ? this.config.widgets : [this.config as WidgetElement]
+  }
+
+  /** Without those that the builder has hidden. */
+  protected get shownWidgets(): WidgetElement[] {
+    return this.getAllWidgetConfigs().filter(({ visible }) => visible !== false)
   }
 
   getWidgetById(id: string): BaseWidget | undefined {

@@ -55,6 +55,17 @@ test('without an animation every step has happened when the call returns', async
   expect(told).toEqual([])
 })
 
+test('a second click doesn’t bring back a panel that fades away', async () => {
+  const panel = await show('a', 60)
+  const fold = document.createElement('button')
+  fold.addEventListener('click', () => manager.minimizePanel(panel))
+  panel.domNode.append(fold)
+  const closed = manager.closePanel(panel)
+  fold.click()
+  await closed
+  expect(panel.state).toBe('closed')
+})
+
 test('who opens a panel by keyboard goes on in it, and comes back when it closes', async () => {
   const button = document.createElement('button')
   button.addEventListener('click', () => void show('a'))

@@ -78,8 +78,7 @@ export default class PanelManager {
     const id = `${element.id}_panel`
     const existing = this.getPanelById(id)
     if (existing) {
-      if (existing.state === 'closed' || this.#transitions.get(existing)?.kind === 'close')
-        void this.openPanel(existing)
+      if (existing.state === 'closed' || this.isClosing(existing)) void this.openPanel(existing)
       return existing
     }
     // A second click while the panel is on its way waits for the same one.
@@ -131,7 +130,14 @@ export default class PanelManager {
     void this.openPanel(panel)
     this.panels.push(panel)
     panel.own(listen(panel.domNode, 'click', () => this._onPanelClick(panel)))
+    // On its way out its buttons do nothing; folding it would bring it back.
+    const ignore = (event: Event) => this.isClosing(panel) && event.stopPropagation()
+    panel.own(listen(panel.domNode, 'click', ignore, { capture: true }))
     return panel
+  }
+
+  private isClosing(panel: BaseWidgetPanel): boolean {
+    return this.#transitions.get(panel)?.kind === 'close'
   }
 
   getPanelById(id: string): BaseWidgetPanel | undefined {
@@ -255,7 +261,7 @@ export default class PanelManager {
   ): void {
     const panel = this.find(which)
     if (!panel) return
-    if (panel.state === 'closed' || this.#transitions.get(panel)?.kind === 'close') void this.openPanel(panel)
+    if (panel.state === 'closed' || this.isClosing(panel)) void this.openPanel(panel)
     panel.setWindowState(state)
     attempt(`${step} panel ${panel.id}`, () => hook(panel))
   }
@@ -311,7 +317,7 @@ export default class PanelManager {
 
   _onPanelClick(panel: BaseWidgetPanel): void {
     // The click may have been on its close button.
-    if (panel.state !== 'closed' && this.#transitions.get(panel)?.kind !== 'close') this._activePanel(panel)
+    if (panel.state !== 'closed' && !this.isClosing(panel)) this._activePanel(panel)
   }
 
   _onMoveStart(mover: { node?: Element }): void {

@@ -28,8 +28,8 @@ const template = `
 <div class="toolkit-rich-text">
   <div class="toolbar" role="toolbar" data-attach-point="toolbar"></div>
   <div class="link-bar" data-attach-point="linkBar" hidden>
-    <input type="text" inputmode="url" class="kesto-input" placeholder="https://" data-attach-point="linkNode">
-    <button type="button" class="kesto-btn" data-attach-point="linkButton"></button>
+    <input type="text" inputmode="url" class="toolkit-input" placeholder="https://" data-attach-point="linkNode">
+    <button type="button" class="toolkit-btn" data-attach-point="linkButton"></button>
   </div>
   <div class="editing-area" contenteditable="true" role="textbox" aria-multiline="true" data-attach-point="area"></div>
 </div>`
@@ -133,7 +133,7 @@ export default class RichTextEditor extends Control<{ change: object }> {
   }
 
   private makeChoice(command: string, name: string): HTMLElement {
-    const select = make('select', 'kesto-input', { title: name, ariaLabel: name })
+    const select = make('select', 'toolkit-input', { title: name, ariaLabel: name })
     const options = choices[command]!.map(
       (value) => new Option(this.#texts[`${command}_${value}`] ?? value, value),
     )

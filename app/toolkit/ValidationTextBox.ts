@@ -17,7 +17,7 @@ export interface TextBoxOptions {
 
 const template = `
 <div class="toolkit-text-box">
-  <input type="text" class="kesto-input" autocomplete="off" data-attach-point="inputNode">
+  <input type="text" class="toolkit-input" autocomplete="off" data-attach-point="inputNode">
   <div class="message" role="alert" data-attach-point="messageNode"></div>
 </div>`
 

@@ -1,4 +1,4 @@
-import furnish from './furnish.js'
+import furnish, { isMenu, taskOf } from './furnish.js'
 
 const $ = (id) => document.getElementById(id)
 const frame = $('application')
@@ -76,9 +76,22 @@ async function fill() {
   await fillLooks(live.theme)
   const rows = []
   live.visitElement((element) => {
-    if (element.uri) rows.push(row(element))
+    if (element.uri && (element.isOnScreen || !twinsOf(element, live).length)) rows.push(row(element))
   })
   $('widgets').replaceChildren(...rows)
+}
+
+/**
+ * A theme without a menu shows the pool's tools in places of their own. The pool keeps them for the next menu,
+ * with the same settings.
+ */
+function twinsOf(element, live) {
+  const widgets = []
+  live.visitElement((other) => other.uri && widgets.push(other))
+  if (widgets.some((widget) => widget.isOnScreen && isMenu(widget))) return []
+  return widgets.filter(
+    (other) => other.isOnScreen !== element.isOnScreen && taskOf(other) === taskOf(element),
+  )
 }
 
 /** Styles show their colour, layouts a picture of the page. */
@@ -145,8 +158,10 @@ async function openSettings(element) {
     load('kesto/controls/Popup'),
   ])
   const manager = WidgetManager.getInstance()
-  const stored = await manager.tryLoadWidgetConfig({ ...element })
-  const page = await manager.loadWidgetSettingPage({ ...element, config: stored })
+  // Pages change what they are given, also when the user cancels. Loading notes the version of the settings.
+  const edition = structuredClone(element)
+  edition.config = await manager.tryLoadWidgetConfig(edition)
+  const page = await manager.loadWidgetSettingPage(edition)
   const dialog = new Popup({
     titleLabel: element.label,
     content: page,
@@ -160,7 +175,9 @@ async function openSettings(element) {
           const edited = await page.getConfig()
           if (edited === false) return
           dialog.close()
-          publish('widgetChanged', { ...element, config: edited })
+          const { version } = edition
+          for (const twin of [element, ...twinsOf(element, await current())])
+            publish('widgetChanged', { ...twin, version, config: edited })
         },
       },
       { label: 'Cancel', classNames: ['kesto-btn-vacation'] },

@@ -9,7 +9,8 @@ export default function furnish(layoutConfig, live) {
   const layout = structuredClone(layoutConfig)
   const { widgetOnScreen, widgetPool } = live.getCleanConfig()
   const places = layout.widgetOnScreen.widgets
-  const placed = (widgetOnScreen.widgets ?? []).filter(({ uri }) => uri)
+  const placed = [...(widgetOnScreen.widgets ?? []), ...inGroups(widgetOnScreen)].filter(({ uri }) => uri)
+  const fixed = [...places, ...inGroups(layout.widgetOnScreen)]
   const { widgets: pool = [], groups = [] } = widgetPool
 
   const inPanel = ({ id }) => live.getConfigElementById(id).inPanel !== false
@@ -17,15 +18,20 @@ export default function furnish(layoutConfig, live) {
   const oldMenu = placed.find(isMenu)
   if (oldMenu) menuSettings = oldMenu.config
   if (menu) menu.config = menuSettings
-  for (const place of places) {
+  for (const place of fixed) {
     const own = placed.find(({ uri }) => uri === place.uri)
     if (own) Object.assign(place, own, { position: place.position })
   }
 
-  const others = placed.filter(({ uri }) => !isMenu({ uri }) && !places.some((place) => place.uri === uri))
+  const others = placed.filter(({ uri }) => !isMenu({ uri }) && !fixed.some((place) => place.uri === uri))
   if (!menu) {
     const inOrder = [...pool, ...groups].sort((a, b) => a.index - b.index)
-    const tools = inOrder.flatMap((entry) => entry.widgets ?? [entry])
+    const all = inOrder.flatMap((entry) => entry.widgets ?? [entry])
+    for (const widget of inGroups(layout.widgetOnScreen)) {
+      const { id: _id, ...own } = all.find(({ uri }) => uri === widget.uri) ?? {}
+      Object.assign(widget, own)
+    }
+    const tools = all.filter((tool) => !isIn(fixed, tool))
     // What opens without a panel gets an icon, too, in the place of standing there for good.
     fill(places, [...others, ...tools.map((tool) => (inPanel(tool) ? tool : { ...tool, closeable: true }))])
     return layout
@@ -50,9 +56,11 @@ function fill(places, widgets) {
   }
 }
 
+const inGroups = ({ groups = [] }) => groups.flatMap(({ widgets }) => widgets)
+
 /** The same widget may be there twice, for two tasks. */
 const isIn = (widgets, tool) => widgets.some((widget) => taskOf(widget) === taskOf(tool))
-const taskOf = ({ uri, label, config }) => JSON.stringify([uri, label, config])
+export const taskOf = ({ uri, label, config }) => JSON.stringify([uri, label, config])
 
 /** A theme's header shows the pool. */
-const isMenu = ({ uri }) => /^themes\/.*Controller\/Widget$/.test(uri)
+export const isMenu = ({ uri }) => /^themes\/.*Controller\/Widget$/.test(uri)

@@ -29,6 +29,18 @@ export interface Item {
   dataType?: string
 }
 
+/** What an item says of itself before anybody describes it. */
+export const undescribed = () => ({
+  typeKeywords: [],
+  tags: [],
+  snippet: '',
+  description: '',
+  accessInformation: '',
+  licenseInfo: '',
+  groups: [],
+  numViews: 0,
+})
+
 /** An item that comes with the system, until somebody changes it. */
 export interface Delivered {
   item: Item

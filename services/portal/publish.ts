@@ -2,7 +2,7 @@ import type { FastifyRequest } from 'fastify'
 import { originOf, parametersOf } from '../Family'
 import ServiceFault from '../ServiceFault'
 import { isText } from './content'
-import { type Item, newId, toStored } from './Items'
+import { type Item, newId, toStored, undescribed } from './Items'
 import type Portal from './Portal'
 import { groupsOf, type Operation, signedIn } from './Portal'
 import type { User } from './Users'
@@ -17,22 +17,15 @@ const publish: Operation = (server, portal) => {
     const { title, type } = parametersOf(request)
     if (!title?.trim() || !type?.trim()) throw new ServiceFault(400, 'An item needs a title and a type.')
     const item = store(portal, request, {
+      ...undescribed(),
       id: newId(),
       owner: user.username,
       title: '',
       type: '',
-      typeKeywords: [],
-      tags: [],
-      snippet: '',
-      description: '',
-      accessInformation: '',
-      licenseInfo: '',
       extent: [],
       access: 'private',
-      groups: [],
       created: Date.now(),
       modified: 0,
-      numViews: 0,
       thumbnail: null,
     })
     return { success: true, id: item.id, folder: null }

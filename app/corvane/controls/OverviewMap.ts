@@ -1,16 +1,11 @@
 import '../css/OverviewMap.css'
-import type Handle from 'toolkit/Handle'
-import { handles } from 'toolkit/Handle'
-import Mover from 'toolkit/Mover'
-import config from '../config'
-import type Extent from '../geometry/Extent'
 import type Layer from '../layers/layer'
 import whenLoaded from '../layers/whenLoaded'
 import CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
 import _EventedWidget from './_EventedWidget'
-import arrowStep from './arrowStep'
 import copyLayer from './overviewMap/copyLayer'
+import ViewBox from './overviewMap/ViewBox'
 
 export type Corner = 'top-left' | 'top-right' | 'bottom-left' | 'bottom-right'
 
@@ -51,7 +46,7 @@ const corners: Record<string, string> = {
 
 let count = 0
 
-/** A small map of the surroundings, on which a box marks what the main map shows and moves it. */
+/** A small map of the surroundings that folds into a corner and grows to the map's size; a `ViewBox` marks the view. */
 export default class OverviewMap extends _EventedWidget<object> {
   override readonly declaredClass = 'corvane.controls.OverviewMap'
   readonly id = `corvane_controls_OverviewMap_${count++}`
@@ -75,13 +70,7 @@ export default class OverviewMap extends _EventedWidget<object> {
   #highlight = this.attached('highlight')
   #controller = this.attached('controller')
   #maximizer = this.attached<HTMLButtonElement>('maximizer')
-  #following: Handle | null = null
-  /** What the box marks. */
-  #focus: Extent | null = null
-  #drawnAt = { left: 0, top: 0 }
-  #isHeld = false
-  /** Whether the main map is on its way to where the box was put. */
-  #leads = false
+  #box: ViewBox | null = null
 
   /** In an element of its own the overview fills that, and always shows. */
   constructor(options: OverviewMapOptions = {}, node?: HTMLElement | string | null) {
@@ -118,7 +107,7 @@ export default class OverviewMap extends _EventedWidget<object> {
       this.#body.hidden = false
       this.attached('buttons').hidden = true
     } else this.#showButtons()
-    this.listen(this.#highlight, 'keydown', (event) => this.#press(event))
+    this.own(map.on('resize', () => this.#isMaximized && this.#sizeBody(map.width, map.height)))
     const begin = () =>
       void this.#copyBase(map).catch((error: Error) =>
         console.error(`${this.declaredClass}: ${error.message}`),
@@ -140,7 +129,7 @@ export default class OverviewMap extends _EventedWidget<object> {
     if (this.#isMaximized) this.#toggleSize()
     this.visible = false
     this.#showState()
-    this.#unfollow()
+    this.#box?.unfollow()
   }
 
   /** Gives the overview another size, around the same place. */
@@ -149,7 +138,7 @@ export default class OverviewMap extends _EventedWidget<object> {
   }
 
   override destroy(): void {
-    this.#unfollow()
+    this.#box?.unfollow()
     this.overviewMap?.destroy()
     this.overviewMap = this.baseLayer = null
     super.destroy()
@@ -198,15 +187,7 @@ export default class OverviewMap extends _EventedWidget<object> {
 
   #sizeBody(width: number, height: number): void {
     Object.assign(this.#body.style, { width: `${width}px`, height: `${height}px` })
-    const overview = this.overviewMap
-    if (!overview?.loaded || !this.#focus) return
-    const { map: durations } = config.defaults
-    const { panDuration } = durations
-    durations.panDuration = 0
-    overview.resize()
-    void overview.centerAt(this.#focus.getCenter())
-    durations.panDuration = panDuration
-    this.#draw()
+    this.#box?.resize()
   }
 
   // Its map
@@ -228,8 +209,8 @@ export default class OverviewMap extends _EventedWidget<object> {
   #open(): void {
     const { map, baseLayer, visible } = this
     if (!map || !baseLayer || !visible) return
-    if (this.overviewMap) {
-      this.#follow()
+    if (this.#box) {
+      this.#box.follow()
       return
     }
     const overview = new CorvaneMap(this.#mapNode, {
@@ -239,92 +220,16 @@ export default class OverviewMap extends _EventedWidget<object> {
       wrapAround180: map.wrapAround180,
     })
     this.overviewMap = overview
+    const box = new ViewBox(this.#highlight, map, overview, this)
+    this.#box = box
+    box.on('move', ({ center }) => {
+      if (this.#isMaximized) this.#toggleSize()
+      else void overview.centerAt(center)
+    })
     // It is only looked at; the box is what moves.
     overview.engineMap.getTargetElement()!.inert = true
     overview.disableMapNavigation()
-    overview.once('load', () => this.#follow())
+    overview.once('load', () => this.visible && box.follow())
     overview.addLayer(baseLayer)
-  }
-
-  #follow(): void {
-    const { map, overviewMap: overview } = this
-    if (!map || !overview?.loaded || !this.visible || this.#following) return
-    const mover = new Mover(this.#highlight)
-    this.#following = handles(
-      { remove: () => mover.destroy() },
-      mover.on('first-move', () => (this.#isHeld = true)),
-      mover.on('move-stop', ({ left, top }) => {
-        this.#isHeld = false
-        this.#moveMap(left - this.#drawnAt.left, top - this.#drawnAt.top)
-      }),
-      map.on('extent-change', ({ extent }) => this.#synchronize(extent)),
-      map.on('pan', ({ extent }) => this.#mark(extent)),
-      map.on('resize', () => this.#isMaximized && this.#sizeBody(map.width, map.height)),
-      overview.on('extent-change', () => this.#draw()),
-      overview.on('pan', ({ delta }) => this.#draw(delta)),
-      overview.on('zoom-start', () => (this.#highlight.hidden = true)),
-      overview.on('zoom-end', () => this.#draw()),
-    )
-    this.#synchronize(map.extent)
-  }
-
-  #unfollow(): void {
-    this.#following?.remove()
-    this.#following = null
-    this.#isHeld = false
-  }
-
-  #synchronize(extent: Extent): void {
-    if (this.#leads) return
-    this.#mark(extent)
-    void this.overviewMap!.setExtent(extent.expand(this.expandFactor), true)
-  }
-
-  #mark(extent: Extent): void {
-    if (this.#leads) return
-    this.#focus = extent
-    this.#draw()
-  }
-
-  /** Puts the box where its extent lies, while the overview is a few pixels from where it last stood. */
-  #draw(offset = { x: 0, y: 0 }): void {
-    const overview = this.overviewMap
-    if (!overview?.loaded || !this.#focus || this.#isHeld) return
-    const { xmin, ymin, xmax, ymax } = this.#focus
-    const start = overview.toScreen({ x: xmin, y: ymax }, true)
-    const end = overview.toScreen({ x: xmax, y: ymin }, true)
-    const [width, height] = [end.x - start.x, end.y - start.y]
-    let left = start.x + offset.x
-    // The map may stand on another copy of the world than the overview.
-    const world = overview._getFrameWidth()
-    if (world > 0) left -= Math.round((left + width / 2 - overview.width / 2) / world) * world
-    this.#drawnAt = { left: Math.round(left), top: Math.round(start.y + offset.y) }
-    for (const [side, pixels] of Object.entries({ ...this.#drawnAt, width, height }))
-      this.#highlight.style.setProperty(side, `${pixels}px`)
-    this.#highlight.hidden = width > overview.width && height > overview.height
-  }
-
-  #press(event: KeyboardEvent): void {
-    const step = this.#following && arrowStep(event, 5)
-    if (step) this.#moveMap(step.x, step.y)
-  }
-
-  /** Takes the main map along with the box, which was moved by some of the overview's pixels. */
-  #moveMap(right: number, down: number): void {
-    const { map, overviewMap: overview } = this
-    const resolution = overview!.getResolution()
-    const from = this.#focus!
-    this.#focus = from.offset(right * resolution, -down * resolution)
-    if (this.#isMaximized) this.#toggleSize()
-    else void overview!.centerAt(this.#focus.getCenter())
-    this.#leads = true
-    const arrived = () => {
-      this.#leads = false
-      // It may have been sent elsewhere on its way, and doesn't go beyond the world's end.
-      if (this.#following) this.#synchronize(map!.extent)
-    }
-    // As far as the box, whatever lies over the map.
-    const [x, y] = [(right * resolution) / from.getWidth(), (down * resolution) / from.getHeight()]
-    map!.panBy(x, y).then(arrived, arrived)
   }
 }

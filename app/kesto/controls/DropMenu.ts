@@ -2,6 +2,7 @@ import Control from 'toolkit/Control'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import type { Position } from '../AppConfig'
+import goByKeys, { alongColumn } from '../utils/goByKeys'
 import { getPositionStyle } from '../utils/position'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/dropMenu.css'
@@ -32,7 +33,7 @@ const template = `
   <button type="button" class="kesto-icon-btn" aria-haspopup="menu" aria-expanded="false" data-attach-point="btnNode"></button>
 </div>`
 
-const steps: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 }
+const choosable = '[role="menuitem"]'
 
 /** A small button that opens a list of things to do. */
 export default class DropMenu extends Control<Events> {
@@ -52,6 +53,7 @@ export default class DropMenu extends Control<Events> {
     if (this.box) this.listenToBox(this.box)
     this.listen(this.btnNode, 'click', (event) => this._onBtnClick(event))
     this.listen(this.domNode, 'keydown', (event) => this.press(event))
+    this.own(goByKeys(this.domNode, choosable, alongColumn))
     this.listen(document, 'click', (event) => this.closeFromAfar(event), { capture: true })
   }
 
@@ -155,18 +157,16 @@ export default class DropMenu extends Control<Events> {
       this.closeDropMenu()
       return
     }
-    const active = document.activeElement as HTMLElement
-    if (steps[key]) {
+    const target = event.target as HTMLElement
+    if (target === this.btnNode && alongColumn()[key]) {
       event.preventDefault()
-      if (this.state === 'closed') this.btnNode.click()
-      const nodes = this.dropMenuNode?.querySelectorAll<HTMLElement>('[role="menuitem"]') ?? []
+      if (this.state === 'closed') target.click()
+      const nodes = this.dropMenuNode?.querySelectorAll<HTMLElement>(choosable) ?? []
       const items = [...nodes].filter((node) => node.offsetHeight)
-      const from = items.indexOf(active)
-      const next = from < 0 && steps[key] < 0 ? -1 : (from + steps[key]) % items.length
-      items.at(next)?.focus()
-    } else if ((key === 'Enter' || key === ' ') && active.matches('[role="menuitem"]')) {
+      items.at(key === 'ArrowUp' ? -1 : 0)?.focus()
+    } else if ((key === 'Enter' || key === ' ') && target.matches(choosable)) {
       event.preventDefault()
-      active.click()
+      target.click()
     }
   }
 }

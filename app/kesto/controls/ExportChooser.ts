@@ -1,6 +1,7 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import type { ExportDataSource, ExportFormat } from '../exportUtils'
+import goByKeys, { alongColumn } from '../utils/goByKeys'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/exportChooser.css'
 
@@ -14,8 +15,6 @@ const template = `
   <div class="export-mask" data-attach-point="exportMask"></div>
   <div class="export-format" role="menu" aria-label="\${formats}" data-attach-point="exportFormats"></div>
 </div>`
-
-const steps: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 }
 
 /** The formats in which something can be exported, beside the button that asks for them. */
 export default class ExportChooser extends Control {
@@ -36,7 +35,13 @@ export default class ExportChooser extends Control {
     this.initFormats(formats)
     this.listen(this.exportFormats, 'click', (event) => this.choose(event))
     this.listen(this.exportMask, 'click', () => this.hide())
-    this.listen(this.domNode, 'keydown', (event) => this.press(event))
+    this.own(goByKeys(this.exportFormats, '.export-item', alongColumn))
+    this.listen(this.domNode, 'keydown', (event) => {
+      if (event.key !== 'Escape' && event.key !== 'Tab') return
+      event.preventDefault()
+      event.stopPropagation()
+      this.hide()
+    })
   }
 
   initFormats(formats: { value: ExportFormat; label: string }[]): void {
@@ -56,17 +61,13 @@ export default class ExportChooser extends Control {
     const { width } = domNode.getBoundingClientRect()
     const left = Math.max(0, Math.min(x - width / 2, innerWidth - width))
     Object.assign(domNode.style, { left: `${left}px`, top: `${y}px` })
-    this.items[0]?.focus({ preventScroll: true })
+    this.exportFormats.querySelector('button')?.focus({ preventScroll: true })
   }
 
   hide(): void {
     const hadFocus = this.domNode.contains(document.activeElement)
     this.domNode.hidePopover()
     if (hadFocus && this.opener instanceof HTMLElement) this.opener.focus({ preventScroll: true })
-  }
-
-  private get items(): HTMLElement[] {
-    return [...this.exportFormats.querySelectorAll<HTMLElement>('.export-item')]
   }
 
   private choose(event: MouseEvent): void {
@@ -77,17 +78,5 @@ export default class ExportChooser extends Control {
     this.hide()
     this.dataSource?.setFormat(item.dataset['value'] as ExportFormat)
     this.dataSource?.download()
-  }
-
-  private press(event: KeyboardEvent): void {
-    const step = steps[event.key]
-    if (event.key === 'Escape' || event.key === 'Tab') this.hide()
-    else if (step) {
-      const { items } = this
-      const at = items.indexOf(document.activeElement as HTMLElement) + step
-      items.at(at % items.length)?.focus()
-    } else return
-    event.preventDefault()
-    event.stopPropagation()
   }
 }

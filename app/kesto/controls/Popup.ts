@@ -193,7 +193,7 @@ export default class Popup extends Control {
     if (this.#isBounded) this.height = Math.min(room.height, this.maxHeight)
     this.domNode.style.width = `${this.shownWidth()}px`
     this.domNode.style.height = this.autoHeight ? 'auto' : `${this.height}px`
-    this.domNode.style.maxHeight = `${this.container.clientHeight}px`
+    this.domNode.style.maxHeight = `${this.container.clientHeight - room.top}px`
     const kind = this.autoHeight ? 'static' : 'absolute'
     this.contentContainerNode.classList.add(`content-${kind}`)
     this.buttonContainer.classList.toggle('button-container-absolute', !this.autoHeight)

@@ -1,60 +1,33 @@
 import Extent from 'corvane/geometry/Extent'
 import SpatialReference from 'corvane/SpatialReference'
-import BaseWidget from 'kesto/BaseWidget'
 import TileLayoutContainer from 'kesto/controls/TileLayoutContainer'
 import utils from 'kesto/utils'
-import { after } from 'toolkit/aspect'
+import showDisabled from 'kesto/utils/showDisabled'
 import { listen } from 'toolkit/Handle'
 import { type Bookmark, bookmarksOf, keepBookmarks, listKey, nameApart, readBookmarks } from './bookmarks'
 import ImageNode from './ImageNode'
 import preview from './preview'
+import Tour, { type TourConfig } from './Tour'
 
-interface Config extends Record<string, unknown> {
+interface Config extends TourConfig {
   bookmarks2D?: Bookmark[]
   bookmarks3D?: Bookmark[]
-  /** Milliseconds of a flight, and of the rest after it. */
-  flyTime?: number
-  stopTime?: number
 }
-
-/** What the widget needs of a map with a camera. */
-interface Scene {
-  getCamera(spatialReference: SpatialReference): Record<'x' | 'y' | 'z' | 'heading' | 'tilt', number>
-  setCamera(camera: number[], duration?: number): void
-  onCameraChangeEnd(): void
-  onCameraChangeBreak(): void
-}
-
-type PlayStatus = 'none' | 'playing' | 'stop'
 
 const noText = '\u00a0'
 
 /** Views of the map that the user returns to: those of the web map or the configuration, and their own. */
-export default class Widget extends BaseWidget {
+export default class Widget extends Tour {
   static override baseClass = 'kesto-widget-bookmark'
 
   declare config: Config
-  bookmarks: Bookmark[] = []
-  currentIndex = -1
   bookmarkList!: TileLayoutContainer
   _canDelete = false
-  _canPlay = false
-  _playStatus: PlayStatus = 'none'
 
   bookmarkName = this.attached<HTMLInputElement>('bookmarkName')
   btnAdd = this.attached<HTMLButtonElement>('btnAdd')
-  btnPlay = this.attached<HTMLButtonElement>('btnPlay')
   btnDelete = this.attached<HTMLButtonElement>('btnDelete')
   errorNode = this.attached('errorNode')
-  #pause = 0
-
-  private get is3D(): boolean {
-    return !!this.appConfig.map['3D']
-  }
-
-  private get scene(): Scene {
-    return this.map as unknown as Scene
-  }
 
   override startup(): void {
     super.startup()
@@ -65,18 +38,11 @@ export default class Widget extends BaseWidget {
       ),
     )
     this.bookmarkList.startup()
-    this.btnPlay.hidden = !this.is3D
-    if (this.is3D) {
-      this.own(after(this.scene, 'onCameraChangeEnd', () => this._onFlytoEnd()))
-      this.own(after(this.scene, 'onCameraChangeBreak', () => this._onFlytoBreak()))
-    }
     this.listen(this.btnAdd, 'click', () => this._onAddBtnClicked())
-    this.listen(this.btnPlay, 'click', () => this._onPlayBtnClicked())
     this.listen(this.btnDelete, 'click', () => this._onDeleteBtnClicked())
     this.listen(this.bookmarkName, 'keydown', (event) => {
       if (event.key === 'Enter' && !event.isComposing) this._onAddBtnClicked()
     })
-    this.own({ remove: () => clearTimeout(this.#pause) })
   }
 
   /** What the user keeps in this browser comes before what the configuration and the web map offer. */
@@ -89,7 +55,7 @@ export default class Widget extends BaseWidget {
   }
 
   override onClose(): void {
-    if (this._playStatus === 'playing') this._switchPlayStatus('stop')
+    super.onClose()
     this.bookmarks = []
     this.currentIndex = -1
   }
@@ -159,12 +125,7 @@ export default class Widget extends BaseWidget {
   _switchDeleteBtn(): void {
     const current = this.bookmarks[this.currentIndex]
     this._canDelete = !!current && !current.isInWebmap
-    enable(this.btnDelete, this._canDelete)
-  }
-
-  _switchPlayBtn(): void {
-    this._canPlay = this.bookmarks.length > 1
-    enable(this.btnPlay, this._canPlay)
+    showDisabled(this.btnDelete, !this._canDelete)
   }
 
   private say(text: unknown): void {
@@ -217,54 +178,9 @@ export default class Widget extends BaseWidget {
     }
   }
 
-  _setCamera({ camera }: Bookmark): void {
-    if (camera) this.scene.setCamera(camera, this.config.flyTime)
-  }
-
-  // The tour from one to the next
-
-  _switchPlayStatus(status: PlayStatus): void {
-    clearTimeout(this.#pause)
-    this._playStatus = status
-    const text = this.nls[status === 'playing' ? 'labelStop' : 'labelPlay']
-    this.btnPlay.textContent = utils.stripHTML(String(text))
-  }
-
-  _onPlayBtnClicked(): void {
-    if (!this._canPlay) return
-    if (this._playStatus === 'playing') {
-      this._switchPlayStatus('stop')
-      return
-    }
-    this._switchPlayStatus('playing')
-    this.goTo(0)
-    this._setCamera(this.bookmarks[0]!)
-  }
-
-  _onFlytoEnd(): void {
-    if (this._playStatus !== 'playing') return
-    if (this.currentIndex + 1 === this.bookmarkList.items.length) {
-      this._switchPlayStatus('stop')
-      return
-    }
-    const next = this.goTo(this.currentIndex + 1)
-    this.#pause = window.setTimeout(() => this._setCamera(next), this.config.stopTime ?? 0)
-  }
-
-  _onFlytoBreak(): void {
-    if (this._playStatus === 'playing') this._switchPlayStatus('stop')
-  }
-
-  private goTo(index: number): Bookmark {
+  protected override mark(index: number): void {
     this.currentIndex = index
     ;(this.bookmarkList.items[index] as ImageNode).highLight()
     this._switchDeleteBtn()
-    return this.bookmarks[index]!
   }
-}
-
-/** It stays where the keyboard is, and does nothing. */
-function enable(button: HTMLButtonElement, isEnabled: boolean): void {
-  button.classList.toggle('kesto-state-disabled', !isEnabled)
-  button.ariaDisabled = String(!isEnabled)
 }

@@ -1,19 +1,36 @@
+import type Geometry from 'corvane/geometry/Geometry'
 import type Point from 'corvane/geometry/Point'
 import sexagesimal from 'corvane/geometry/sexagesimal'
 import { lngLatToXY } from 'corvane/geometry/webMercatorUtils'
-import BaseWidget from 'kesto/BaseWidget'
+import type { CancellablePromise } from 'corvane/request'
 import gridReference from 'libs/usng/gridReference'
 import { numberFormat } from 'toolkit/formats'
-import { isGridReference, nameOfUnit } from './OutputSystem'
-import type { SystemItem } from './SystemMenu'
+import { isGridReference, nameOfUnit, readWkid } from './OutputSystem'
+import projectPoint from './projectPoint'
+import SystemChoice from './SystemChoice'
 
-/** The half of the widget that writes places as text, in the system that is selected. */
-export default abstract class Readout extends BaseWidget {
-  selectedItem: SystemItem | null = null
-  selectedWkid = 0
+/** The part of the widget that writes places as text, in the system that is selected. */
+export default abstract class Readout extends SystemChoice {
   /** The map's system; 3857 for any web Mercator. */
   _mapWkid = 0
   protected coordinateInfo = this.attached('coordinateInfo')
+  private infoMenu = this.attached('coordinateInfoMenu')
+  #projection: CancellablePromise<Geometry[]> | null = null
+
+  override startup(): void {
+    super.startup()
+    this._mapWkid = this.selectedWkid = readWkid(this.map.spatialReference.wkid) ?? 0
+  }
+
+  override _adjustCoordinateInfoUI(): void {
+    // Another system has texts of another length.
+    delete this.coordinateInfo.dataset['widest']
+  }
+
+  protected show(point: Point): void {
+    if (this.canShowInClient(this.selectedWkid)) this._displayOnClient(point)
+    else void this._projectMapPoint(point)
+  }
 
   /** Whether places come into the system without a request. */
   canShowInClient(wkid: number): boolean {
@@ -42,6 +59,43 @@ export default abstract class Readout extends BaseWidget {
     } else if (isGridReference(unit) && hasDegrees) this._displayUsngOrMgrs(unit, latitude, longitude)
     else if (hasDegrees) this._displayDegOrDms(unit, y, x)
     else if (options.isProjectedCS) this._displayProject(unit, y, x)
+  }
+
+  /** Only the answer to the last question is written. */
+  async _projectMapPoint(point: Point): Promise<void> {
+    const { selectedItem, selectedWkid: wkid, selectedTfWkid: tfWkid, forward } = this
+    const { options } = selectedItem!
+    this.forgetProjection()
+    this.write(String(this.nls['computing']))
+    let projection: CancellablePromise<Geometry[]> | null = null
+    try {
+      projection = this.#projection = projectPoint(point, { wkid, tfWkid, forward, options })
+      const geometries = await projection
+      if (projection === this.#projection) this.onProjectComplete(wkid, geometries)
+    } catch (error) {
+      if (projection === this.#projection) this.onProjectError(error as Error)
+    }
+  }
+
+  onProjectComplete(wkid: number, [point]: Geometry[]): void {
+    if (wkid !== this.selectedWkid || !this.selectedItem) return
+    const { outputUnit: unit, options } = this.selectedItem
+    const { x, y } = point as Point
+    // Where a system ends there are no numbers.
+    if (!Number.isFinite(x + y)) this.write(String(this.nls['projectError']))
+    else if (isGridReference(unit)) this._displayUsngOrMgrs(unit, y, x)
+    else if (options.isGeographicUnit) this._displayDegOrDms(unit, y, x)
+    else this._displayProject(unit, y, x)
+  }
+
+  onProjectError(error: Error): void {
+    console.error(error)
+    this.write(String(this.nls['projectError']))
+  }
+
+  protected forgetProjection(): void {
+    this.#projection?.cancel()
+    this.#projection = null
   }
 
   _displayDegOrDms(unit: string, y: number, x: number): void {
@@ -85,6 +139,7 @@ export default abstract class Readout extends BaseWidget {
   /** `isPlace`: numbers, which run from left to right on any page. */
   protected write(text: string, isPlace = false): void {
     const { coordinateInfo } = this
+    this.infoMenu.classList.toggle('coordinate-info-menu-empty', !text)
     coordinateInfo.textContent = text.trim()
     coordinateInfo.dir = isPlace ? 'ltr' : ''
     // The room that the longest text took is kept: nothing jumps while the pointer moves.

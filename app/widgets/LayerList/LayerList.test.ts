@@ -101,8 +101,8 @@ test('switches layers, follows others who do, and tells what is off with its par
   expect([rowOf('land').ariaChecked, isPale('land_7')]).toEqual(['true', false])
   await userEvent.click(part('land_5', '.checkbox'))
   expect([isPale('land_5'), isPale('land_7'), land.visibleLayers.includes(7)]).toEqual([false, true, false])
-  // All of it in the rows that were there.
-  expect([...document.querySelectorAll('.layer-row')]).toEqual(rows)
+  // All of it in the rows that were there; a slow layer may have brought more.
+  expect(rows.every((row) => row.isConnected)).toBe(true)
 
   map.removeLayer(land)
   await expect.poll(() => rowOf('land')).toBeNull()

@@ -1,6 +1,7 @@
 import jsapi from 'corvane/nls/jsapi'
 import type { Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
+import showDisabled from 'kesto/utils/showDisabled'
 
 /** Two buttons that take the map one level closer or farther. */
 export default class Widget extends BaseWidget {
@@ -55,10 +56,4 @@ export default class Widget extends BaseWidget {
       button.classList.toggle('kesto-float-leading', !isVertical)
     }
   }
-}
-
-/** Only the look: the map itself knows how far it goes, and the button keeps the focus. */
-function showDisabled(button: HTMLElement, isDisabled: boolean): void {
-  button.classList.toggle('kesto-state-disabled', isDisabled)
-  button.ariaDisabled = String(isDisabled)
 }

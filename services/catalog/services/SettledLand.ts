@@ -1,8 +1,5 @@
-import states from '../../database/tables/states'
-import source from '../source'
-import { fill, simple } from '../symbols'
 import type { ServiceEntry } from '../types'
-import { countiesLayer } from './UnitedStates'
+import { countiesLayer, statesLayer } from './UnitedStates'
 
 const service: ServiceEntry = {
   name: 'Settlement/Land',
@@ -11,15 +8,6 @@ const service: ServiceEntry = {
   kinds: ['MapServer'],
   fullExtent: [-13_893_000, 2_802_000, -7_447_000, 6_343_000],
   maxRecordCount: 4000,
-  layers: [
-    {
-      id: 0,
-      name: 'States',
-      ...source(states),
-      displayField: 'NAME',
-      renderer: simple(fill([0, 0, 0, 0], [80, 90, 110, 255], 1.2), 'State'),
-    },
-    { ...countiesLayer, id: 1, name: 'People per km²' },
-  ],
+  layers: [statesLayer, { ...countiesLayer, id: 1, name: 'People per km²' }],
 }
 export default service

@@ -7,6 +7,14 @@ import type { LayerEntry, ServiceEntry } from '../types'
 const edge: Colour = [255, 255, 255, 160]
 const density = (colour: Colour) => fill(colour, edge, 0.4)
 
+export const statesLayer: LayerEntry = {
+  id: 0,
+  name: 'States',
+  ...source(states),
+  displayField: 'NAME',
+  renderer: simple(fill([0, 0, 0, 0], [80, 90, 110, 255], 1.2), 'State'),
+}
+
 export const countiesLayer: LayerEntry = {
   id: 1,
   name: 'Counties',
@@ -33,11 +41,7 @@ const service: ServiceEntry = {
   maxRecordCount: 4000,
   layers: [
     {
-      id: 0,
-      name: 'States',
-      ...source(states),
-      displayField: 'NAME',
-      renderer: simple(fill([0, 0, 0, 0], [80, 90, 110, 255], 1.2), 'State'),
+      ...statesLayer,
       labelingInfo: [labels('[ABBREVIATION]', [50, 60, 80, 255], 10, { weight: 'bold' })],
     },
     countiesLayer,

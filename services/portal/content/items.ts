@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import type { ServiceEntry } from '../../catalog/types'
 import type Settings from '../../settings'
-import type { Delivered, Item } from '../Items'
+import { type Delivered, type Item, undescribed } from '../Items'
 import baseMaps from './baseMaps'
 import city from './city'
 import collections from './collections'
@@ -92,22 +92,15 @@ function webMapOf(map: Omit<WebMap, keyof ReturnType<typeof describe>>) {
 function itemOf(owner: string, given: Partial<Item> & Pick<Item, 'id' | 'title' | 'type'>): Item {
   const created = Date.UTC(2026, 0, 12, 9)
   return {
+    ...undescribed(),
     owner,
-    typeKeywords: [],
-    tags: [],
-    snippet: '',
-    description: '',
-    accessInformation: '',
-    licenseInfo: '',
     extent: [
       [-170, -56],
       [180, 78],
     ],
     access: 'public',
-    groups: [],
     created,
     modified: created,
-    numViews: 0,
     thumbnail: 'thumbnail/thumbnail.png',
     ...given,
   }

@@ -1,10 +1,10 @@
 import type { BasemapLayerJSON } from 'corvane/controls/BasemapLayer'
 import type { ExtentJSON } from 'corvane/geometry/Geometry'
 import type { SpatialReferenceJSON } from 'corvane/SpatialReference'
-import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
+import type { SettingOptions } from 'kesto/BaseWidgetSetting'
 import ImageChooser from 'kesto/controls/ImageChooser'
-import type Popup from 'kesto/controls/Popup'
 import ServiceURLInput, { type ServiceAnswer } from 'kesto/controls/ServiceURLInput'
+import EntryEditor from 'kesto/EntryEditor'
 import appUtils from 'kesto/utils'
 import make from 'toolkit/make'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
@@ -34,7 +34,7 @@ interface Field {
 }
 
 /** One base map: its title, its picture, and the services that it is made of, the lowest first. */
-export default class Edit extends BaseWidgetSetting {
+export default class Edit extends EntryEditor {
   static override baseClass = 'kesto-basemapgallery-Edit'
   static override templateString = `
     <div>
@@ -56,8 +56,6 @@ export default class Edit extends BaseWidgetSetting {
   declare basemap?: BasemapRecord
   declare basemaps: BasemapRecord[]
   declare token: string
-  /** Set by the dialog that shows this. */
-  popup?: Popup
   imageChooser: ImageChooser
   #title: ValidationTextBox
   #isTitleFree = false
@@ -135,8 +133,7 @@ export default class Edit extends BaseWidgetSetting {
   _checkProceed(message = ''): void {
     const mayProceed = this.#isTitleFree && this.#fields.every(isChecked)
     this.attached('errorMassage').textContent = mayProceed ? '' : message
-    if (mayProceed) this.popup?.enableButton(0)
-    else this.popup?.disableButton(0)
+    this.allowOk(mayProceed)
   }
 
   _onServiceFetch(field: Field, { url, data }: ServiceAnswer<Service>): boolean {

@@ -1,7 +1,7 @@
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
 import EditableTile from 'kesto/controls/EditableTile'
 import LoadingShelter from 'kesto/controls/LoadingShelter'
-import Popup from 'kesto/controls/Popup'
+import type Popup from 'kesto/controls/Popup'
 import appUtils from 'kesto/utils'
 import utils, { type BasemapRecord } from '../utils'
 import Edit from './Edit'
@@ -103,22 +103,13 @@ export default class Setting extends BaseWidgetSetting {
     const { nls, folderUrl, map, basemaps, appConfig } = this
     const token = utils.getToken(appConfig.portalUrl ?? '')
     const edit = new Edit({ nls, folderUrl, map, basemap, basemaps, token })
-    const popup = new Popup({
-      titleLabel: appUtils.stripHTML(basemap?.title || String(nls['addlayer'])),
-      autoHeight: true,
-      content: edit,
-      container: 'main-page',
+    this.popup = edit.openDialog({
+      title: appUtils.stripHTML(basemap?.title || String(nls['addlayer'])),
       width: 840,
+      onOk: () => edit._onEditOk(this),
       onClose: () => {
         this.popup = undefined
       },
-      buttons: [
-        { label: String(nls['ok']), key: 13, disable: true, onClick: () => edit._onEditOk(this) },
-        { label: String(nls['cancel']), key: 27, classNames: ['kesto-btn-vacation'] },
-      ],
     })
-    popup.own(edit)
-    this.popup = popup
-    edit.startup()
   }
 }

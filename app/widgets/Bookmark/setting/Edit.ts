@@ -1,8 +1,8 @@
 import type { MapOptions } from 'kesto/AppConfig'
-import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
+import type { SettingOptions } from 'kesto/BaseWidgetSetting'
 import ExtentChooser from 'kesto/controls/ExtentChooser'
 import ImageChooser from 'kesto/controls/ImageChooser'
-import type Popup from 'kesto/controls/Popup'
+import EntryEditor from 'kesto/EntryEditor'
 import utils from 'kesto/utils'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
 import type { Bookmark } from '../bookmarks'
@@ -14,7 +14,7 @@ interface EditOptions extends SettingOptions {
 }
 
 /** One bookmark: its name, its picture, and a map to find its view in. */
-export default class Edit extends BaseWidgetSetting {
+export default class Edit extends EntryEditor {
   static override baseClass = 'kesto-Bookmark-Edit'
   static override templateString = `
     <div>
@@ -33,8 +33,6 @@ export default class Edit extends BaseWidgetSetting {
   declare portalUrl?: string
   declare itemId?: string
   declare mapOptions?: MapOptions
-  /** Set by the dialog that shows this. */
-  popup?: Popup
   displayName: ValidationTextBox
   imageChooser: ImageChooser
   extentChooser?: ExtentChooser
@@ -101,8 +99,7 @@ export default class Edit extends BaseWidgetSetting {
   }
 
   _checkRequiredField(): void {
-    if (this.displayName.value) this.popup?.enableButton(0)
-    else this.popup?.disableButton(0)
+    this.allowOk(!!this.displayName.value)
   }
 
   private addressOf(file: string): string {

@@ -1,7 +1,7 @@
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
 import EditableTile from 'kesto/controls/EditableTile'
 import Message from 'kesto/controls/Message'
-import Popup from 'kesto/controls/Popup'
+import type Popup from 'kesto/controls/Popup'
 import utils from 'kesto/utils'
 import store from 'toolkit/store'
 import { type Bookmark, bookmarksOf, listKey, nameApart } from '../bookmarks'
@@ -90,24 +90,14 @@ export default class Setting extends BaseWidgetSetting {
     const edit = new Edit({ nls, folderUrl, portalUrl, itemId, mapOptions })
     this.edit = edit
     edit.setConfig(bookmark)
-    const popup = new Popup({
-      titleLabel: String(title),
-      autoHeight: true,
+    this.popup = edit.openDialog({
+      title: String(title),
       width: 640,
-      content: edit,
-      container: 'main-page',
+      onOk: () => this._onEditOk(),
       onClose: () => {
         this.popup = this.edit = undefined
       },
-      buttons: [
-        { label: String(nls['ok']), key: 13, disable: true, onClick: () => this._onEditOk() },
-        { label: String(nls['cancel']), key: 27, classNames: ['kesto-btn-vacation'] },
-      ],
     })
-    popup.own(edit)
-    popup.domNode.classList.add('widget-setting-popup')
-    this.popup = popup
-    edit.startup()
   }
 
   _onEditOk(): void {

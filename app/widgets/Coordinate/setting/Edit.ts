@@ -1,5 +1,5 @@
-import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
-import type Popup from 'kesto/controls/Popup'
+import type { SettingOptions } from 'kesto/BaseWidgetSetting'
+import EntryEditor from 'kesto/EntryEditor'
 import srUtils from 'kesto/SpatialReference/srUtils'
 import make from 'toolkit/make'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
@@ -14,7 +14,7 @@ const angularUnits = ['DECIMAL_DEGREES', 'DEGREE_MINUTE_SECONDS']
 const gridReferences = ['MGRS', 'USNG']
 
 /** Edits one system of the list; the dialog around it takes its OK only for a system that there is. */
-export default class Edit extends BaseWidgetSetting {
+export default class Edit extends EntryEditor {
   static override baseClass = 'kesto-coordinate-edit'
   static override templateString = template
 
@@ -23,7 +23,6 @@ export default class Edit extends BaseWidgetSetting {
   /** From here on it offers datum transformations. */
   enhanceVersion = 10.1
   currentWkid: number | null = null
-  popup?: Popup
   wkid = this.textBox('wkid', 'WKID', 'warning')
   transformationWkid = this.textBox('transformationWkid', String(this.nls['tWKIDPlaceHolder']), 'tfWarning')
   outputUnit = this.attached<HTMLSelectElement>('outputUnit')
@@ -92,8 +91,7 @@ export default class Edit extends BaseWidgetSetting {
 
   private showName(wkid: number): void {
     this.wkidLabel.textContent = srUtils.getSRLabel(wkid) ?? String(this.nls['cName'])
-    if (srUtils.isValidWkid(wkid)) this.popup?.enableButton(0)
-    else this.popup?.disableButton(0)
+    this.allowOk(!!srUtils.isValidWkid(wkid))
   }
 
   /** Offers the units that the system can be shown in. */

@@ -2,7 +2,6 @@ import request from 'corvane/request'
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
 import LoadingShelter from 'kesto/controls/LoadingShelter'
 import Message from 'kesto/controls/Message'
-import Popup from 'kesto/controls/Popup'
 import SimpleTable, { type SimpleTableField } from 'kesto/controls/SimpleTable'
 import srUtils from 'kesto/SpatialReference/srUtils'
 import { getServices } from 'kesto/utils/geometry'
@@ -69,22 +68,15 @@ export default class Setting extends BaseWidgetSetting {
     shelter.hide()
     if (this.destroyed) return
     const edit = new Edit({ nls, map }, version ?? null)
-    const take = () => {
-      const system = edit.getConfig()
-      if (this.keep(system, row)) popup.close()
-      else new Message({ message: `${system.label}:${nls['REPEATING_ERROR']}` })
-    }
-    const popup = new Popup({
-      titleLabel: String(row ? nls['edit'] : nls['add']),
-      content: edit,
-      autoHeight: true,
+    const popup = edit.openDialog({
+      title: String(row ? nls['edit'] : nls['add']),
       width: 480,
-      buttons: [
-        { label: String(nls['ok']), onClick: take, disable: true },
-        { label: String(nls['cancel']), classNames: ['kesto-btn-vacation'] },
-      ],
+      onOk: () => {
+        const system = edit.getConfig()
+        if (this.keep(system, row)) popup.close()
+        else new Message({ message: `${system.label}:${nls['REPEATING_ERROR']}` })
+      },
     })
-    popup.own(edit)
     if (row) void edit.setConfig({ ...this.systems.get(row)! })
     edit.wkid.focus()
   }

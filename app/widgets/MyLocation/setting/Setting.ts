@@ -1,6 +1,7 @@
 import type { LocateButtonOptions } from 'corvane/controls/LocateButton'
 import BaseWidgetSetting, { type EditedConfig } from 'kesto/BaseWidgetSetting'
 import Message from 'kesto/controls/Message'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
 
 interface Config extends Record<string, unknown> {
   locateButton?: LocateButtonOptions
@@ -10,8 +11,9 @@ export default class Setting extends BaseWidgetSetting {
   static override baseClass = 'kesto-widget-mylocation-setting'
 
   declare config: Config
-  timeout = this.attached<HTMLInputElement>('timeout')
-  scale = this.attached<HTMLInputElement>('scale')
+  // Nobody can be found in no time or less.
+  timeout = this.numberBox('timeout', 'timeout', (milliseconds) => milliseconds >= 1)
+  scale = this.numberBox('scale', 'zoomScale', (scale) => scale > 0)
   highlightLocation = this.checkBox('highlightLocation')
   useTracking = this.checkBox('useTracking')
 
@@ -30,13 +32,15 @@ export default class Setting extends BaseWidgetSetting {
   }
 
   override getConfig(): EditedConfig {
-    const timeout = Math.trunc(this.timeout.valueAsNumber)
-    const scale = this.scale.valueAsNumber
-    // A field that holds no number has NaN; nobody can be found in no time or less.
-    if (!(timeout > 0 && scale > 0)) {
+    const wrong = [this.timeout, this.scale].filter((box) => !box.validate())
+    if (wrong.length) {
+      // The user is back there once the message is closed.
+      wrong[0]!.focus()
       new Message({ message: String(this.nls['warning']) })
       return false
     }
+    const timeout = Math.trunc(Number(this.timeout.value))
+    const scale = Number(this.scale.value)
     const { locateButton } = this.config
     this.config.locateButton = {
       ...locateButton,
@@ -46,5 +50,19 @@ export default class Setting extends BaseWidgetSetting {
       scale,
     }
     return this.config
+  }
+
+  private numberBox(place: string, text: string, accepts: (value: number) => boolean): ValidationTextBox {
+    const box = new ValidationTextBox(
+      {
+        required: true,
+        label: String(this.nls[text]),
+        invalidMessage: String(this.nls['warning']),
+        validator: (value) => accepts(Number(value)),
+      },
+      this.attached(place),
+    )
+    Object.assign(box.inputNode, { type: 'number', min: '1', step: 'any' })
+    return this.own(box)
   }
 }

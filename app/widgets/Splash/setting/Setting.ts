@@ -61,7 +61,9 @@ export default class Setting extends BaseWidgetSetting {
     this.showOption.setValue(splash.showOption)
     this.confirmOption.setValue(splash.confirmEverytime)
     this.confirmText.value = stripHTML(splash.confirmText || this.nls['defaultConfirmText'])
-    this.colorPicker.setColor(new Color(splash.backgroundColor || this._defaultColor))
+    const background = new Color(splash.backgroundColor || this._defaultColor)
+    this.colorPicker.setColor(background)
+    this.colorPicker.picker.setColor(background.toHex(), true)
     this.showColor()
   }
 

@@ -49,19 +49,15 @@ export default class DockablePanel extends DockedPanel {
 
   // The widgets
 
-  private get elements(): WidgetElement[] {
-    return this.getAllWidgetConfigs().filter(({ visible }) => visible !== false)
-  }
-
   /** How many stand side by side or one above the other; a small page has room for fewer. */
   private get count(): number {
     const { clientWidth, clientHeight } = this.layout
     const room = isAcross(this.region) ? clientWidth / leastWidth : clientHeight / leastHeight
-    return Math.max(1, Math.min(this.displayNumber, this.elements.length, Math.floor(room)))
+    return Math.max(1, Math.min(this.displayNumber, this.shownWidgets.length, Math.floor(room)))
   }
 
   private get displayed(): WidgetElement[] {
-    return this.elements.slice(this.firstIndex, this.firstIndex + this.count)
+    return this.shownWidgets.slice(this.firstIndex, this.firstIndex + this.count)
   }
 
   loadDisplayWidgets(): void {
@@ -87,7 +83,7 @@ export default class DockablePanel extends DockedPanel {
   }
 
   scrollWidget(): void {
-    this.firstIndex = Math.max(0, Math.min(this.firstIndex, this.elements.length - this.count))
+    this.firstIndex = Math.max(0, Math.min(this.firstIndex, this.shownWidgets.length - this.count))
     const displayed = new Set(this.displayed.map(({ id }) => id))
     for (const [id, frame] of this.frameOf) frame.domNode.hidden = !displayed.has(id)
     this.loadDisplayWidgets()
@@ -96,7 +92,7 @@ export default class DockablePanel extends DockedPanel {
   }
 
   private get isAtEnd(): boolean {
-    return this.firstIndex + this.count >= this.elements.length
+    return this.firstIndex + this.count >= this.shownWidgets.length
   }
 
   _onPreClick(): void {
@@ -136,7 +132,9 @@ export default class DockablePanel extends DockedPanel {
     const [wished, room] = isAcross(this.region)
       ? [this.position.height, clientHeight]
       : [this.position.width, clientWidth]
-    return Math.min(Number(wished) || 300, room - leastBeside)
+    // A phone on its side is so low that the map would be gone.
+    const isLow = appInfo.isRunInMobile && isAcross(this.region)
+    return Math.min(Number(wished) || 300, isLow ? room / 2 : room - leastBeside)
   }
 
   override onNormalize(): void {

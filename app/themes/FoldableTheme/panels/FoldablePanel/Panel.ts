@@ -135,8 +135,7 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
   }
 
   override createFrame(element: WidgetElement): BaseWidgetFrame {
-    const shown = this.getAllWidgetConfigs().filter(({ visible }) => visible !== false)
-    if (shown.length === 1) return new BaseWidgetFrame()
+    if (this.shownWidgets.length === 1) return new BaseWidgetFrame()
     const frame = this.createFoldableFrame({ label: element.label, widgetManager: this.widgetManager })
     frame.onFoldStateChanged = () => this.onFrameFolded()
     return frame

@@ -136,8 +136,10 @@ export default abstract class PoolOpener extends HeaderAccount {
     const room = container.width - widget.domNode.offsetWidth
     const start = anchor ? (isRTL ? container.right - anchor.right : anchor.left - container.left) : room
     const left = Math.max(0, Math.min(start, room - gap))
+    // Measured from the nearer edge, so that it may grow, and that what lives in a corner takes the right one.
+    const edge = left > room / 2 ? { right: room - left } : { left }
     const top = Math.max(0, header.bottom - container.top) + gap
-    widget.setPosition({ relativeTo, left, top, zIndex: 101 })
+    widget.setPosition({ relativeTo, ...edge, top, zIndex: 101 })
   }
 }
 

@@ -101,6 +101,9 @@ it('moves a widget beside its icon, and closes it with the icon', async () => {
   layout.style.width = '1000px'
   header.resize()
   expect(left()).toBe(icon('Widget 2').getBoundingClientRect().left)
+  // It may grow, and stays on the page.
+  manager.getWidgetById('w2')!.domNode.style.width = '600px'
+  expect(manager.getWidgetById('w2')!.domNode.getBoundingClientRect().right).toBeLessThan(1000)
   layout.style.width = '200px'
   header.resize()
   expect([manager.getWidgetById('w2')!.state, header.openedId]).toEqual(['closed', ''])
@@ -122,9 +125,9 @@ it('puts away a widget without a panel by the same entry of its menu', async () 
 })
 
 it('offers the widgets of a group in a menu, by mouse and keyboard', async () => {
-  show(poolOf(1), {
-    groups: [groupOf('Talk', 1, ['a', 'b']), groupOf('More talk', 2, ['c', 'd']), groupOf('One', 3, ['e'])],
-  })
+  const one = groupOf('One', 3, ['e', 'f'])
+  one.widgets[1]!.visible = false
+  show(poolOf(1), { groups: [groupOf('Talk', 1, ['a', 'b']), groupOf('More talk', 2, ['c', 'd']), one] })
   const items = () => [...document.querySelectorAll('.menu-item')].map((item) => item.textContent)
   expect(icons().map((node) => !!node.querySelector('.drop-triangle'))).toEqual([false, true, true, false])
   icon('Talk').click()

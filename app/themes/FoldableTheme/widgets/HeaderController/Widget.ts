@@ -1,4 +1,4 @@
-import type { ConfigElement, GroupElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
+import type { ConfigElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
 import utils from 'kesto/utils'
 import goByKeys, { alongLine } from 'kesto/utils/goByKeys'
 import { after } from 'toolkit/aspect'
@@ -177,8 +177,10 @@ export default class Widget extends PoolOpener {
     if (isDropDown(config)) {
       if (this.dropMenuNode) this._closeDropMenu()
       else this._openDropMenu(icon)
-    } else if (this.openedId === config.id) void this._switchNodeToClose(config.id)
-    else {
+    } else if (this.openedId === config.id) {
+      this._closeDropMenu()
+      void this._switchNodeToClose(config.id)
+    } else {
       this.openInstead(config.id, () => {
         this._closeDropMenu()
         this._switchNodeToOpen(config.id)
@@ -187,12 +189,11 @@ export default class Widget extends PoolOpener {
   }
 
   _openDropMenu(icon: IconNode): void {
-    const group = icon.config as GroupElement
+    const group = icon.config
     const { node, handle } = makeDropMenu(group.label ?? '', icon, () => this._closeDropMenu())
     this.dropMenuNode = node
     this.dropMenuHandle = handle
-    const widgets = group.widgets.filter(({ visible }) => visible !== false)
-    node.append(...widgets.map((widget) => this._createDropMenuItem(widget)))
+    node.append(...shownWidgets(group).map((widget) => this._createDropMenuItem(widget)))
     this.containerNode.append(node)
     this._setDropMenuPosition(icon)
     icon.ariaExpanded = 'true'
@@ -304,5 +305,9 @@ export default class Widget extends PoolOpener {
 
 /** A group of one widget opens it at once. */
 function isDropDown(config: ConfigElement): boolean {
-  return !!config.widgets && config.widgets.length > 1 && config.openType !== 'openAll'
+  return !!config.widgets && config.openType !== 'openAll' && shownWidgets(config).length > 1
+}
+
+function shownWidgets({ widgets = [] }: ConfigElement): WidgetElement[] {
+  return widgets.filter(({ visible }) => visible !== false)
 }

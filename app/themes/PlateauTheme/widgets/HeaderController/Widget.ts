@@ -132,6 +132,8 @@ export default class Widget extends FoldableWidget {
 
   override _createPopupLinkNode(): HTMLDialogElement {
     const panel = super._createPopupLinkNode()
+    // A long title is read whole here.
+    panel.querySelector('.title')!.classList.remove('kesto-ellipsis')
     if (this.appConfig.about) this.createAction(panel, 'about', () => this.toggleAbout())
     return panel
   }

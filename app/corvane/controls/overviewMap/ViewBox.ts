@@ -1,0 +1,124 @@
+import Evented from 'toolkit/Evented'
+import type Handle from 'toolkit/Handle'
+import { handles, listen } from 'toolkit/Handle'
+import Mover from 'toolkit/Mover'
+import config from '../../config'
+import type Extent from '../../geometry/Extent'
+import type Point from '../../geometry/Point'
+import type CorvaneMap from '../../map'
+import arrowStep from '../arrowStep'
+
+/**
+ * The box that marks in an overview what the main map shows. Who moves it, moves the map; "move" then tells
+ * where the overview's middle belongs.
+ */
+export default class ViewBox extends Evented<{ move: { center: Point } }> {
+  #following: Handle | null = null
+  /** What the box marks. */
+  #focus: Extent | null = null
+  #drawnAt = { left: 0, top: 0 }
+  #isHeld = false
+  /** Whether the main map is on its way to where the box was put. */
+  #leads = false
+
+  constructor(
+    private readonly node: HTMLElement,
+    private readonly map: CorvaneMap,
+    private readonly overview: CorvaneMap,
+    private readonly options: { readonly expandFactor: number },
+  ) {
+    super()
+  }
+
+  follow(): void {
+    const { node, map, overview } = this
+    if (!overview.loaded || this.#following) return
+    const mover = new Mover(node)
+    this.#following = handles(
+      { remove: () => mover.destroy() },
+      mover.on('first-move', () => (this.#isHeld = true)),
+      mover.on('move-stop', ({ left, top }) => {
+        this.#isHeld = false
+        this.#moveMap(left - this.#drawnAt.left, top - this.#drawnAt.top)
+      }),
+      listen(node, 'keydown', (event) => {
+        const step = arrowStep(event, 5)
+        if (step) this.#moveMap(step.x, step.y)
+      }),
+      map.on('extent-change', ({ extent }) => this.#synchronize(extent)),
+      map.on('pan', ({ extent }) => this.#mark(extent)),
+      overview.on('extent-change', () => this.#draw()),
+      overview.on('pan', ({ delta }) => this.#draw(delta)),
+      overview.on('zoom-start', () => (node.hidden = true)),
+      overview.on('zoom-end', () => this.#draw()),
+    )
+    this.#synchronize(map.extent)
+  }
+
+  unfollow(): void {
+    this.#following?.remove()
+    this.#following = null
+    this.#isHeld = false
+  }
+
+  /** Fits the overview to a new size, at once and around the same place. */
+  resize(): void {
+    const { overview } = this
+    if (!overview.loaded || !this.#focus) return
+    const { map: durations } = config.defaults
+    const { panDuration } = durations
+    durations.panDuration = 0
+    overview.resize()
+    void overview.centerAt(this.#focus.getCenter())
+    durations.panDuration = panDuration
+    this.#draw()
+  }
+
+  #synchronize(extent: Extent): void {
+    if (this.#leads) return
+    this.#mark(extent)
+    void this.overview.setExtent(extent.expand(this.options.expandFactor), true)
+  }
+
+  #mark(extent: Extent): void {
+    if (this.#leads) return
+    this.#focus = extent
+    this.#draw()
+  }
+
+  /** Puts the box where its extent lies, while the overview is a few pixels from where it last stood. */
+  #draw(offset = { x: 0, y: 0 }): void {
+    const { node, overview } = this
+    if (!overview.loaded || !this.#focus || this.#isHeld) return
+    const { xmin, ymin, xmax, ymax } = this.#focus
+    const start = overview.toScreen({ x: xmin, y: ymax }, true)
+    const end = overview.toScreen({ x: xmax, y: ymin }, true)
+    const [width, height] = [end.x - start.x, end.y - start.y]
+    let left = start.x + offset.x
+    // The map may stand on another copy of the world than the overview.
+    const world = overview._getFrameWidth()
+    if (world > 0) left -= Math.round((left + width / 2 - overview.width / 2) / world) * world
+    this.#drawnAt = { left: Math.round(left), top: Math.round(start.y + offset.y) }
+    for (const [side, pixels] of Object.entries({ ...this.#drawnAt, width, height }))
+      node.style.setProperty(side, `${pixels}px`)
+    node.hidden = width > overview.width && height > overview.height
+  }
+
+  /** Takes the main map along with the box, which was moved by some of the overview's pixels. */
+  #moveMap(right: number, down: number): void {
+    const { map, overview } = this
+    const resolution = overview.getResolution()
+    const from = this.#focus!
+    this.#focus = from.offset(right * resolution, -down * resolution)
+    this.emit('move', { center: this.#focus.getCenter() })
+    this.#leads = true
+    const arrived = () => {
+      this.#leads = false
+      // It may have been sent elsewhere on its way, and doesn't go beyond the world's end.
+      if (this.#following) this.#synchronize(map.extent)
+    }
+    // As far as the box, whatever lies over the map.
+    const [x, y] = [(right * resolution) / from.getWidth(), (down * resolution) / from.getHeight()]
+    map.panBy(x, y).then(arrived, arrived)
+  }
+}

@@ -1,0 +1,40 @@
+import BaseWidgetSetting from './BaseWidgetSetting'
+import Popup from './controls/Popup'
+
+export interface EntryDialogOptions {
+  /** Markup; it is sanitised. */
+  title: string
+  width: number
+  /** Takes the entry, and closes the dialog when that went well. */
+  onOk(): void
+  onClose?(): void
+}
+
+/** Base of what edits one entry of a settings page's list, in a dialog of its own. */
+export default class EntryEditor extends BaseWidgetSetting {
+  /** Set by the dialog that shows this. */
+  popup?: Popup
+
+  /** Until `allowOk` says otherwise, there is nothing to take. */
+  openDialog({ title, width, onOk, onClose }: EntryDialogOptions): Popup {
+    const { nls } = this
+    const popup = new Popup({
+      ...{ titleLabel: title, width, onClose, autoHeight: true },
+      content: this,
+      container: kestoConfig.mainPageId,
+      buttons: [
+        { label: String(nls['ok']), onClick: onOk, disable: true },
+        { label: String(nls['cancel']), classNames: ['kesto-btn-vacation'] },
+      ],
+    })
+    popup.domNode.classList.add('widget-setting-popup')
+    popup.own(this)
+    this.startup()
+    return popup
+  }
+
+  protected allowOk(isComplete: boolean): void {
+    if (isComplete) this.popup?.enableButton(0)
+    else this.popup?.disableButton(0)
+  }
+}

@@ -1,0 +1,102 @@
+import type SpatialReference from 'corvane/SpatialReference'
+import BaseWidget from 'kesto/BaseWidget'
+import utils from 'kesto/utils'
+import showDisabled from 'kesto/utils/showDisabled'
+import { after } from 'toolkit/aspect'
+import type { Bookmark } from './bookmarks'
+
+/** What is needed of a map with a camera. */
+interface Scene {
+  getCamera(spatialReference: SpatialReference): Record<'x' | 'y' | 'z' | 'heading' | 'tilt', number>
+  setCamera(camera: number[], duration?: number): void
+  onCameraChangeEnd(): void
+  onCameraChangeBreak(): void
+}
+
+export interface TourConfig extends Record<string, unknown> {
+  /** Milliseconds of a flight, and of the rest after it. */
+  flyTime?: number
+  stopTime?: number
+}
+
+type PlayStatus = 'none' | 'playing' | 'stop'
+
+/** The part of the widget that flies over a 3D map, on the Play button from one view to the next. */
+export default abstract class Tour extends BaseWidget {
+  declare config: TourConfig
+  bookmarks: Bookmark[] = []
+  currentIndex = -1
+  btnPlay = this.attached<HTMLButtonElement>('btnPlay')
+  _canPlay = false
+  _playStatus: PlayStatus = 'none'
+  #pause = 0
+
+  /** Shows which bookmark the tour has come to. */
+  protected abstract mark(index: number): void
+
+  protected get is3D(): boolean {
+    return !!this.appConfig.map['3D']
+  }
+
+  protected get scene(): Scene {
+    return this.map as unknown as Scene
+  }
+
+  override startup(): void {
+    super.startup()
+    this.btnPlay.hidden = !this.is3D
+    if (this.is3D) {
+      this.own(after(this.scene, 'onCameraChangeEnd', () => this._onFlytoEnd()))
+      this.own(after(this.scene, 'onCameraChangeBreak', () => this._onFlytoBreak()))
+    }
+    this.listen(this.btnPlay, 'click', () => this._onPlayBtnClicked())
+    this.own({ remove: () => clearTimeout(this.#pause) })
+  }
+
+  override onClose(): void {
+    if (this._playStatus === 'playing') this._switchPlayStatus('stop')
+  }
+
+  _switchPlayBtn(): void {
+    this._canPlay = this.bookmarks.length > 1
+    showDisabled(this.btnPlay, !this._canPlay)
+  }
+
+  _setCamera({ camera }: Bookmark): void {
+    if (camera) this.scene.setCamera(camera, this.config.flyTime)
+  }
+
+  _switchPlayStatus(status: PlayStatus): void {
+    clearTimeout(this.#pause)
+    this._playStatus = status
+    const text = this.nls[status === 'playing' ? 'labelStop' : 'labelPlay']
+    this.btnPlay.textContent = utils.stripHTML(String(text))
+  }
+
+  _onPlayBtnClicked(): void {
+    if (!this._canPlay) return
+    if (this._playStatus === 'playing') {
+      this._switchPlayStatus('stop')
+      return
+    }
+    this._switchPlayStatus('playing')
+    this.mark(0)
+    this._setCamera(this.bookmarks[0]!)
+  }
+
+  _onFlytoEnd(): void {
+    if (this._playStatus !== 'playing') return
+    const index = this.currentIndex + 1
+    if (index === this.bookmarks.length) {
+      this._switchPlayStatus('stop')
+      return
+    }
+    this.mark(index)
+    const next = this.bookmarks[index]!
+    this.#pause = window.setTimeout(() => this._setCamera(next), this.config.stopTime ?? 0)
+  }
+
+  _onFlytoBreak(): void {
+    if (this._playStatus === 'playing') this._switchPlayStatus('stop')
+  }
+}

@@ -1,0 +1,130 @@
+import BaseWidget from 'kesto/BaseWidget'
+import portalUtils from 'kesto/portalUtils'
+import { findBaseMapSystem, systemOfMap } from './baseMapSystem'
+import { nameOfUnit, type OutputSystem, readWkid } from './OutputSystem'
+import SystemMenu, { type SystemItem } from './SystemMenu'
+
+/** The part of the widget that offers coordinate systems, and knows which one is selected. */
+export default abstract class SystemChoice extends BaseWidget {
+  selectedItem: SystemItem | null = null
+  selectedWkid = 0
+  selectedTfWkid: number | null = null
+  forward = false
+  popMenu: SystemMenu | null = null
+  _configured = false
+
+  protected foldContainer = this.attached('foldContainer')
+  private foldableNode = this.attached('foldableNode')
+  private menuContainer = this.attached('coordinateMenuContainer')
+  #isSearching = false
+
+  /** Runs when another system is selected. */
+  abstract _adjustCoordinateInfoUI(): void
+
+  override postCreate(): void {
+    super.postCreate()
+    this.listen(this.foldContainer, 'click', () => this.onFoldContainerClick())
+    const isElsewhere = ({ target }: Event) => !this.domNode.contains(target as Node)
+    this.listen(document, 'pointerdown', (event) => isElsewhere(event) && this.showMenu(false), {
+      capture: true,
+    })
+  }
+
+  override startup(): void {
+    super.startup()
+    this.foldableNode.style.display = this.configuredSystems.length > 1 ? 'inline-block' : 'none'
+  }
+
+  private get configuredSystems(): OutputSystem[] {
+    return (this.config['spatialReferences'] ?? []) as OutputSystem[]
+  }
+
+  protected async findSystems(): Promise<void> {
+    if (this.#isSearching) return
+    this.#isSearching = true
+    const systems = await this._processData().catch((error) => {
+      console.error(error)
+      return systemOfMap(this.map)
+    })
+    this.#isSearching = false
+    if (!this.destroyed && this.state !== 'closed') this.initPopMenu(systems)
+  }
+
+  /** The configured systems, else the base map's own. */
+  async _processData(): Promise<OutputSystem[] | OutputSystem> {
+    this._configured = this.configuredSystems.length > 0
+    if (this._configured) return this.configuredSystems
+    return findBaseMapSystem(this.map, await portalUtils.getUnits(this.appConfig.portalUrl ?? ''))
+  }
+
+  initPopMenu(systems: OutputSystem[] | OutputSystem): void {
+    this.popMenu = this.own(new SystemMenu(String(this.nls['systems'])))
+    this.popMenu.on('choose', (item) => this.onClickMenu(item))
+    this.popMenu.on('leave', () => this.showMenu(false))
+    this.popMenu.placeAt(this.attached('coordinateMenu'))
+    for (const system of [systems].flat())
+      this.addMenuItem(
+        system.label,
+        readWkid(system.wkid) ?? 0,
+        system.outputUnit,
+        readWkid(system.transformationWkid),
+        String(system.transformForward) === 'true',
+        system.options,
+      )
+    this.select(this.popMenu.items[0]!)
+  }
+
+  addMenuItem(
+    name: string,
+    wkid: number,
+    outputUnit: string,
+    tfWkid: number | null,
+    forward: boolean,
+    options: OutputSystem['options'],
+  ): void {
+    const item = { name, wkid, outputUnit, tfWkid, forward, options }
+    this.popMenu!.addItem(item, this.getStatusString(false, name, wkid), nameOfUnit(outputUnit, this.nls))
+  }
+
+  /** What the menu calls a system; that it is selected shows by its look. */
+  getStatusString(_isSelected: boolean, name: string, wkid: number): string {
+    return name || String(wkid)
+  }
+
+  onClickMenu(item: SystemItem): void {
+    this.select(item)
+    this.showMenu(false)
+  }
+
+  private select(item: SystemItem): void {
+    if (this.selectedItem) this.popMenu!.mark(this.selectedItem, false)
+    this.popMenu!.mark(item, true)
+    this.selectedItem = item
+    this.selectedWkid = item.wkid
+    this.selectedTfWkid = item.tfWkid
+    this.forward = item.forward
+    this._adjustCoordinateInfoUI()
+  }
+
+  onFoldContainerClick(): void {
+    this.showMenu(!this.isMenuOpen)
+  }
+
+  private get isMenuOpen(): boolean {
+    return this.menuContainer.classList.contains('display-coordinate-menu')
+  }
+
+  protected showMenu(isOpen: boolean): void {
+    const { menuContainer, foldableNode } = this
+    if (isOpen === this.isMenuOpen) return
+    if (!isOpen && menuContainer.contains(document.activeElement)) foldableNode.focus()
+    menuContainer.classList.toggle('display-coordinate-menu', isOpen)
+    foldableNode.ariaExpanded = String(isOpen)
+    if (!isOpen) return
+    // It opens to where there is more room.
+    const [bar, map] = [this.domNode, this.map.root].map((node) => node.getBoundingClientRect())
+    menuContainer.classList.toggle('opens-down', bar!.top - map!.top < map!.bottom - bar!.bottom)
+    menuContainer.classList.toggle('opens-left', bar!.left - map!.left > map!.right - bar!.right)
+    this.selectedItem?.domNode.focus()
+  }
+}

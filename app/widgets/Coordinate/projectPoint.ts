@@ -1,0 +1,25 @@
+import config from 'corvane/config'
+import type Geometry from 'corvane/geometry/Geometry'
+import type Point from 'corvane/geometry/Point'
+import type { CancellablePromise } from 'corvane/request'
+import SpatialReference from 'corvane/SpatialReference'
+import ProjectParameters from 'corvane/tasks/ProjectParameters'
+import type { SystemItem } from './SystemMenu'
+
+/** Has the geometry service bring a point into a system. */
+export default function projectPoint(
+  point: Point,
+  { wkid, tfWkid, forward, options }: Pick<SystemItem, 'wkid' | 'tfWkid' | 'forward' | 'options'>,
+): CancellablePromise<Geometry[]> {
+  const service = config.defaults.geometryService
+  if (!service) throw new Error('There is no geometry service to project with.')
+  const parameters = new ProjectParameters()
+  parameters.geometries = [point.normalize()]
+  const isOnGeographic = options.isProjectedCS && options.isGeographicUnit
+  parameters.outSR = new SpatialReference((isOnGeographic && options.spheroidCS) || wkid)
+  if (tfWkid) {
+    parameters.transformation = { wkid: tfWkid }
+    parameters.transformForward = forward
+  }
+  return service.project(parameters)
+}
