@@ -68,6 +68,51 @@ test('the builder changes the running application, and keeps what was changed', 
   expect(errors).toEqual([])
 })
 
+test('settings stay as they were confirmed, also under another theme', async () => {
+  const { page, errors } = await openApplication('builder/', {
+    config: {
+      ...config,
+      theme: { name: 'FoldableTheme' },
+      widgetOnScreen: {
+        widgets: [
+          { uri: 'themes/FoldableTheme/widgets/HeaderController/Widget' },
+          { uri: 'widgets/Splash/Widget', visible: false },
+        ],
+      },
+      widgetPool: { widgets: [{ uri: 'widgets/LayerList/Widget' }] },
+    },
+  })
+  const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
+  /** What is ticked once the boxes were clicked. */
+  const edit = async (widget: string, button: 'OK' | 'Cancel', ...boxes: string[]) => {
+    await page.locator(`#widgets li:has-text("${widget}") button`).click()
+    await dialog.waitFor()
+    for (const box of boxes) await dialog.getByText(box, { exact: true }).click()
+    const ticked = await dialog.locator('.kesto-checkbox:has([aria-checked=true])').allInnerTexts()
+    await dialog.locator('.kesto-btn:visible', { hasText: button }).click()
+    await dialog.waitFor({ state: 'detached' })
+    return ticked
+  }
+  const offer = 'Offer not to show it again.'
+  expect(await edit('Splash', 'OK')).toContain(offer)
+  await edit('Splash', 'OK', offer)
+  expect(await edit('Splash', 'Cancel')).not.toContain(offer)
+
+  const ticked = await edit('Layer List', 'OK', 'Transparency')
+  await edit('Layer List', 'Cancel', 'Zoom To')
+  expect(await edit('Layer List', 'Cancel')).toEqual(ticked)
+
+  const isShown = (selector: string) => page.frameLocator('#application').locator(selector).waitFor()
+  await page.selectOption('#theme', 'BillboardTheme')
+  await isShown('.kesto-widget-onscreen-icon[title="Layer List"]')
+  const other = await edit('Layer List', 'OK', 'Zoom To')
+  await page.selectOption('#theme', 'FoldableTheme')
+  await isShown('.icon-node[title="Layer List"]')
+  expect(await edit('Layer List', 'Cancel')).toEqual(other)
+  expect(other).not.toEqual(ticked)
+  expect(errors).toEqual([])
+})
+
 test('an application that was saved in the portal opens there', async () => {
   const { page, errors } = await openApplication('builder/?appid=mapping-application')
   const application = page.frameLocator('#application')

@@ -78,7 +78,15 @@ async function fill() {
   live.visitElement((element) => {
     if (element.uri && (element.isOnScreen || !twinsOf(element, live).length)) rows.push(row(element))
   })
+  const { id } = document.activeElement.dataset
   $('widgets').replaceChildren(...rows)
+  if (id) focusSettings(id)
+}
+
+function focusSettings(id) {
+  $('widgets')
+    .querySelector(`[data-id="${CSS.escape(id)}"]`)
+    ?.focus()
 }
 
 /**
@@ -145,6 +153,7 @@ function row(element) {
       type: 'button',
       textContent: 'Settings',
     })
+    button.dataset.id = element.id
     button.addEventListener('click', () => void openSettings(element).catch(tell))
     item.append(button)
   }
@@ -167,12 +176,17 @@ async function openSettings(element) {
     content: page,
     width: 840,
     height: 560,
-    onClose: () => void page.destroy(),
+    onClose: () => {
+      page.destroy()
+      // Once the dialog is gone, who works with the keyboard goes on where it was opened.
+      queueMicrotask(() => focusSettings(element.id))
+    },
     buttons: [
       {
         label: 'OK',
         onClick: async () => {
-          const edited = await page.getConfig()
+          // What this browser kept of a widget gives way to the new settings.
+          const edited = await page.getConfig(true)
           if (edited === false) return
           dialog.close()
           const { version } = edition

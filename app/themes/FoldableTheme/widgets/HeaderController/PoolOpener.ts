@@ -127,17 +127,21 @@ export default abstract class PoolOpener extends HeaderAccount {
     this._unSelectIcon(id)
   }
 
-  /** Below the icon, as far as the page lets it; without an icon, at the trailing edge. */
+  /**
+   * Below the icon, as far as the page lets it; without an icon, at the trailing edge. The side nearer to the
+   * page's edge stays in line with the icon's, so that the widget has room to grow.
+   */
   _setOffPanelWidgetPosition(icon: HTMLElement | undefined, widget: BaseWidget): void {
     const { relativeTo = 'map' } = widget.position
     const container = containerOf({ relativeTo }).getBoundingClientRect()
     const header = this.domNode.getBoundingClientRect()
-    const anchor = icon?.getBoundingClientRect()
-    const room = container.width - widget.domNode.offsetWidth
-    const start = anchor ? (isRTL ? container.right - anchor.right : anchor.left - container.left) : room
-    const left = Math.max(0, Math.min(start, room - gap))
-    // Measured from the nearer edge, so that it may grow, and that what lives in a corner takes the right one.
-    const edge = left > room / 2 ? { right: room - left } : { left }
+    const trailing = isRTL ? container.left : container.right
+    const { left, right } = icon?.getBoundingClientRect() ?? { left: trailing, right: trailing }
+    const [before, after] = [left - container.left, container.right - right]
+    const [start, end] = isRTL ? [after, before] : [before, after]
+    const room = container.width - widget.domNode.offsetWidth - gap
+    const within = (distance: number) => Math.max(gap, Math.min(distance, room))
+    const edge = start < end ? { left: within(start) } : { right: within(end) }
     const top = Math.max(0, header.bottom - container.top) + gap
     widget.setPosition({ relativeTo, ...edge, top, zIndex: 101 })
   }

@@ -95,15 +95,14 @@ it('moves a widget beside its icon, and closes it with the icon', async () => {
   show(poolOf(8, [{}, {}, { inPanel: false }]))
   icon('Widget 2').click()
   await expect.poll(() => manager.getWidgetById('w2')?.state).toBe('opened')
-  const left = () => manager.getWidgetById('w2')!.domNode.getBoundingClientRect().left
-  expect(left()).toBe(icon('Widget 2').getBoundingClientRect().left)
+  const right = () => manager.getWidgetById('w2')!.domNode.getBoundingClientRect().right
+  expect(right()).toBe(icon('Widget 2').getBoundingClientRect().right)
   const layout = document.getElementById(kestoConfig.layoutId)!
   layout.style.width = '1000px'
   header.resize()
-  expect(left()).toBe(icon('Widget 2').getBoundingClientRect().left)
-  // It may grow, and stays on the page.
-  manager.getWidgetById('w2')!.domNode.style.width = '600px'
-  expect(manager.getWidgetById('w2')!.domNode.getBoundingClientRect().right).toBeLessThan(1000)
+  // Also when what it shows comes late.
+  manager.getWidgetById('w2')!.domNode.style.width = '300px'
+  expect(right()).toBe(icon('Widget 2').getBoundingClientRect().right)
   layout.style.width = '200px'
   header.resize()
   expect([manager.getWidgetById('w2')!.state, header.openedId]).toEqual(['closed', ''])
