@@ -8,14 +8,16 @@ export interface Searchable {
 
 export interface Query {
   matches(record: Searchable): boolean
-  /** The words that stand alone, for ranking what was found. */
-  words: string[]
+  /** How many of the words that stand alone a text has, for ranking what was found. */
+  rank(text: string): number
 }
 
 type Test = (record: Searchable) => boolean
+type Finder = (text: string) => boolean
 
-/** What is nested deeper is passed over. */
+/** What is nested deeper is passed over, and what comes after so many terms. */
 const deepest = 50
+const mostTerms = 1000
 
 /**
  * Reads a search text: words, `field:value`, quotes, parentheses, AND, OR, NOT and `-`. What stands side by
@@ -24,9 +26,10 @@ const deepest = 50
  */
 export default function parseQuery(text: string): Query {
   const tokens = text.match(/[()]|-(?=\S)|(?:[^\s()":]+:\s*)?"[^"]*"?|[^\s()"]+/g) ?? []
-  const words: string[] = []
+  const words: Finder[] = []
   let position = 0
   let depth = 0
+  let terms = 0
 
   function any(): Test | null {
     const tests: Test[] = []
@@ -82,9 +85,10 @@ export default function parseQuery(text: string): Query {
     if (field && !value && position < tokens.length && !/^[()]$/.test(tokens[position]))
       value = tokens[position++]
     value = value.replaceAll('"', '').trim().toLowerCase()
-    if (!value) return null
-    if (!field) words.push(value)
-    return (record) => holds(record, field.toLowerCase(), value)
+    if (!value || ++terms > mostTerms) return null
+    const hasWords = findWords(value)
+    if (!field) words.push(hasWords)
+    return testOf(field.toLowerCase(), hasWords, findPattern(`\n${value}\n`))
   }
 
   function take(pattern: RegExp): boolean {
@@ -100,36 +104,42 @@ export default function parseQuery(text: string): Query {
     // A closing parenthesis that nothing opened.
     take(/^\)$/)
   }
-  return { matches: (record) => tests.every((test) => test(record)), words }
+  return {
+    matches: (record) => tests.every((test) => test(record)),
+    rank: (text) => words.filter((hasWord) => hasWord(text)).length,
+  }
 }
 
-function holds(record: Searchable, field: string, value: string): boolean {
-  if (!field) return Object.values(record.texts).some((texts) => texts.some((text) => hasWords(text, value)))
-  if (Object.hasOwn(record.exact, field))
-    return record.exact[field].some((text) => isLike(text.toLowerCase(), value))
-  return Object.hasOwn(record.texts, field) && record.texts[field].some((text) => hasWords(text, value))
+function testOf(field: string, hasWords: Finder, isWhole: Finder): Test {
+  if (!field) return ({ texts }) => Object.values(texts).some((values) => values.some(hasWords))
+  return ({ exact, texts }) => {
+    if (Object.hasOwn(exact, field)) return exact[field].some((text) => isWhole(`\n${text.toLowerCase()}\n`))
+    return Object.hasOwn(texts, field) && texts[field].some(hasWords)
+  }
 }
 
 /** Whether the words begin somewhere in the text; the last one may go on. */
-export function hasWords(text: string, words: string): boolean {
-  const plain = (value: string) =>
-    value
-      .toLowerCase()
-      .replace(/[^\p{L}\p{N}*]+/gu, ' ')
-      .trim()
-  return follow(` ${plain(text)}`, ` ${plain(words)}`)
+function findWords(words: string): Finder {
+  const hasPattern = findPattern(` ${plain(words)}`)
+  return (text) => hasPattern(` ${plain(text)}`)
 }
 
-function isLike(text: string, value: string): boolean {
-  return follow(`\n${text}\n`, `\n${value}\n`)
+function plain(text: string): string {
+  return text
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}*]+/gu, ' ')
+    .trim()
 }
 
 /** Whether the parts between a pattern's asterisks stand in the text, one after the other. */
-function follow(text: string, pattern: string): boolean {
-  let at = 0
-  return pattern.split('*').every((part) => {
-    const found = text.indexOf(part, at)
-    at = found + part.length
-    return found >= 0
-  })
+function findPattern(pattern: string): Finder {
+  const parts = pattern.split('*')
+  return (text) => {
+    let at = 0
+    return parts.every((part) => {
+      const found = text.indexOf(part, at)
+      at = found + part.length
+      return found >= 0
+    })
+  }
 }

@@ -5,7 +5,7 @@ import type { Item } from './Items'
 import itemRecord from './itemRecord'
 import { mayRead, type Operation, organization } from './Portal'
 import page from './page'
-import parseQuery, { hasWords } from './query'
+import parseQuery from './query'
 
 const orders: Record<string, (item: Item) => string | number> = {
   title: (item) => item.title.toLowerCase(),
@@ -40,8 +40,8 @@ const search: Operation = (server, portal) => {
       found.sort((a, b) => compare(order(a), order(b)) * (sortOrder?.toLowerCase() === 'desc' ? -1 : 1))
     } else {
       // What is named like the words asked for comes first, then what people look at most.
-      const rank = (item: Item) => query.words.filter((word) => hasWords(item.title, word)).length
-      found.sort((a, b) => rank(b) - rank(a) || b.numViews - a.numViews)
+      const ranks = new Map(found.map((item) => [item, query.rank(item.title)]))
+      found.sort((a, b) => ranks.get(b)! - ranks.get(a)! || b.numViews - a.numViews)
     }
     const answer = page(found, parameters)
     return { ...answer, results: answer.results.map((item) => itemRecord(item, originOf(request))) }
