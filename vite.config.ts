@@ -27,6 +27,7 @@ export default defineConfig({
           name: 'app',
           include: ['**/*.test.ts'],
           globalSetup: ['../tests/services.ts'],
+          setupFiles: ['../tests/patience.ts'],
           // A busy machine is no reason to fail.
           expect: { poll: { timeout: 5000 } },
           browser: {
