@@ -99,6 +99,8 @@ export default class LayoutManager extends Control {
       new Message({ message: kestoNls.layoutManager?.['noTheme']?.replace('${theme}', name) ?? '' })
       return
     }
+    // Another theme was chosen meanwhile.
+    if (name !== this.appConfig?.theme?.name) return
     await Promise.allSettled([this._loadThemeCommonStyle(config), this._loadThemeCurrentStyle(config)]).then(
       (results) => {
         for (const result of results) if (result.status === 'rejected') console.error(result.reason)
@@ -289,7 +291,7 @@ export default class LayoutManager extends Control {
     this._removeThemeSheets()
     const era = this.#era
     await this.loadTheme(config)
-    this._changeMapPosition(config)
+    this._changeMapPosition(this.appConfig!)
     // While there is no map, its arrival has everything laid out.
     if (era !== this.#era || !this.map) return
     await this._loadPreloadWidgets(this.appConfig!)

@@ -245,6 +245,7 @@ const changes = {
   layout: (name) => layOut($('theme').value, name),
   source: async () => {
     config = await read($('source').value)
+    layout = undefined
     open(mode)
   },
 }

@@ -16,7 +16,7 @@ const libraries = new Map<string, Promise<unknown>>()
 export default async function loadLibrary(addresses: string): Promise<unknown> {
   const [library = '', ...extensions] = addresses.split(',').map((address) => address.trim())
   const loaded = await readLibrary(library)
-  for (const extension of extensions) await runScript(extension)
+  for (const extension of extensions) await readLibrary(extension)
   return loaded
 }
 
