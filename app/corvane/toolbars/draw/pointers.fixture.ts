@@ -6,6 +6,9 @@ interface Input {
 }
 type Pixel = [x: number, y: number]
 
+// The first message opens the line to the browser; others sent meanwhile would overtake each other.
+await (cdp() as Input).send('Input.setIgnoreInputEvents', { ignore: false })
+
 function onPage(element: Element, [x, y]: Pixel): { x: number; y: number } {
   const frame = window.frameElement!.getBoundingClientRect()
   const box = element.getBoundingClientRect()
