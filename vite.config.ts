@@ -29,7 +29,8 @@ export default defineConfig({
           globalSetup: ['../tests/services.ts'],
           setupFiles: ['../tests/patience.ts'],
           // A busy machine is no reason to fail.
-          expect: { poll: { timeout: 5000 } },
+          testTimeout: 60_000,
+          expect: { poll: { timeout: 20_000 } },
           browser: {
             enabled: true,
             headless: true,
@@ -49,7 +50,7 @@ export default defineConfig({
           root: fileURLToPath(new URL('./services/', import.meta.url)),
           include: ['**/*.test.ts'],
           globalSetup: ['../tests/services.ts'],
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       {

@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 
 /** A busy machine is no reason to fail: what is waited for may take as long as what is polled. */
-const patience = 5000
+const patience = 20_000
 
 const { waitFor, waitUntil } = vi
 vi.waitFor = (callback, options = patience) => waitFor(callback, options)

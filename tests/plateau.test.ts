@@ -80,4 +80,7 @@ test('on a phone a swipe turns the pages of tiles, and the map stands above the 
   await page.waitForSelector('text=I am a demo widget.')
   await expect.poll(() => edgesOf(page, '#map')).toEqual([0, 48, 390, 390])
   expect(await edgesOf(page, '#w15_panel')).toEqual([0, 390, 390, 780])
+  // The same page in a large window.
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await expect.poll(() => edgesOf(page, '#w15_panel')).toEqual([920, 48, 1280, 800])
 })

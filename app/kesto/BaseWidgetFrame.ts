@@ -26,6 +26,7 @@ export default class BaseWidgetFrame extends Control {
   }
 
   setLoading(loading: Control): void {
+    this.loading?.destroy()
     this.loading = loading
     this.containerNode.querySelector(':scope > .kesto-widget-failure')?.remove()
     loading.placeAt(this.containerNode)

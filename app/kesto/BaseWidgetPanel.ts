@@ -95,11 +95,13 @@ export default class BaseWidgetPanel extends Control {
       frame.showFailure(kestoNls.panel?.['widgetFailure'] ?? '')
       return
     }
-    // The panel went while its widget was on the way.
+    // The panel went while its widget was on the way; another one may hold the widget by now.
     if (frame.destroyed) {
-      widget.destroy()
+      if (!widget.domNode.isConnected) widget.destroy()
       return
     }
+    // It went with an earlier panel.
+    if (widget.destroyed) return this.loadInto(frame, element)
     frame.setWidget(widget)
     this.widgetManager.openWidget(widget)
     if (this.state === 'closed') this.widgetManager.closeWidget(widget)

@@ -21,7 +21,7 @@ import PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { containerOf } from './placing'
 import { getPositionStyle } from './utils/position'
-import { loadStyleLink } from './utils/styles'
+import { loadStyleLink, removeStyle } from './utils/styles'
 import WidgetManager from './WidgetManager'
 import WidgetPlaceholder from './WidgetPlaceholder'
 
@@ -85,7 +85,8 @@ export default class LayoutManager extends Control {
     this.appConfig = config
     this.showLoadingPage(config)
     await this.loadTheme(config)
-    this._loadMap(config)
+    // The builder may have changed it meanwhile.
+    this._loadMap(this.appConfig)
   }
 
   /** A theme or sheet that can't be loaded is named to the user, and the page goes on without it. */
@@ -99,9 +100,10 @@ export default class LayoutManager extends Control {
       new Message({ message: kestoNls.layoutManager?.['noTheme']?.replace('${theme}', name) ?? '' })
       return
     }
-    // Another theme was chosen meanwhile.
-    if (name !== this.appConfig?.theme?.name) return
-    await Promise.allSettled([this._loadThemeCommonStyle(config), this._loadThemeCurrentStyle(config)]).then(
+    // Another theme or style was chosen meanwhile.
+    const latest = this.appConfig
+    if (name !== latest?.theme?.name) return
+    await Promise.allSettled([this._loadThemeCommonStyle(latest), this._loadThemeCurrentStyle(latest)]).then(
       (results) => {
         for (const result of results) if (result.status === 'rejected') console.error(result.reason)
       },
@@ -298,7 +300,7 @@ export default class LayoutManager extends Control {
   }
 
   _removeThemeSheets(): void {
-    for (const id of Object.values(themeSheets)) document.getElementById(id)?.remove()
+    for (const id of Object.values(themeSheets)) removeStyle(id)
   }
 
   async _onStyleChange(config: LiveAppConfig): Promise<void> {
@@ -374,7 +376,7 @@ export default class LayoutManager extends Control {
     if (group.isOnScreen) {
       this.panelManager.destroyPanel(`${id}_panel`)
       this.preloadGroupPanels = this.preloadGroupPanels.filter((panel) => !panel.destroyed)
-      await this._loadPreloadGroup(group, config)
+      if (group.visible !== false) await this._loadPreloadGroup(group, config)
       return
     }
     for (const panel of this.panelManager.panels) if (panel.config.id === id) panel.updateConfig(group)

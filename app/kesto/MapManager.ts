@@ -132,8 +132,9 @@ export default class MapManager {
   private async showWebMap(creation: number): Promise<void> {
     const { map: element, bingMapsKey } = this.appConfig
     this.nameServices()
+    let mapOptions: Record<string, unknown> = {}
     try {
-      const mapOptions = this.prepareOptions()
+      mapOptions = this.prepareOptions()
       const response = await utils.createWebMap(element.portalUrl!, element.itemId!, this.mapDivId, {
         mapOptions,
         bingMapsKey,
@@ -159,6 +160,9 @@ export default class MapManager {
       this.loading?.hide()
       this.addUpdateIndicator(map)
     } catch (error) {
+      // A configured window that no map took would stand on the page.
+      const infoWindow = mapOptions['infoWindow'] as InfoWindow | undefined
+      if (!infoWindow?.map) infoWindow?.destroy()
       if (creation !== this.#creation) return
       console.error(`The web map "${element.itemId}" can't be created.`, error)
       new Message({ message: this.nls.mapManager?.['notCreated'] ?? '' })
@@ -187,7 +191,10 @@ export default class MapManager {
     if (infoWindow) {
       const node = document.createElement('div')
       this.element.append(node)
-      options['infoWindow'] = new InfoWindow(infoWindow, node)
+      const control = new InfoWindow(infoWindow, node)
+      // That also hides it until there is a map.
+      control.startup()
+      options['infoWindow'] = control
     }
     return options
   }

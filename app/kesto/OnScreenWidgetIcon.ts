@@ -21,6 +21,9 @@ interface IconOptions {
   map?: CorvaneMap
 }
 
+/** The icon whose widget is on its way. */
+let loading: OnScreenWidgetIcon | undefined
+
 /** Stands on the map for a widget or group, and opens and closes it. */
 export default class OnScreenWidgetIcon extends Control {
   state: 'closed' | 'opened' = 'closed'
@@ -60,6 +63,9 @@ export default class OnScreenWidgetIcon extends Control {
   }
 
   switchToOpen(): void {
+    // What isn't there yet can't be closed below.
+    if (loading !== this) loading?.switchToClose()
+    loading = this
     this.setState('opened')
     const { gid } = this.widgetConfig
     if (gid) this.#panelManager.closeAllPanelsInGroup(gid)
@@ -68,7 +74,10 @@ export default class OnScreenWidgetIcon extends Control {
     }
     this.iconNode.src = 'kesto/images/loading_circle.gif'
     const opening = this.isOffPanel ? this.openWidget() : this.openPanel()
-    opening.then(
+    const done = () => {
+      if (loading === this) loading = undefined
+    }
+    opening.finally(done).then(
       () => this.showImage(),
       (error: Error) => {
         if (this.destroyed) return

@@ -1,5 +1,56 @@
-import { expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import OnScreenWidgetIcon from './OnScreenWidgetIcon'
 import { keepInside, placeBeside } from './OnScreenWidgetPanel'
+import PanelManager from './PanelManager'
+import freshPage, { makeMapElement } from './testPage'
+import { trialWidget } from './trialWidgets.fixture'
+
+const panelManager = PanelManager.getInstance()
+const { widgetManager } = panelManager
+
+beforeEach(() => {
+  freshPage().append(makeMapElement())
+  vi.spyOn(console, 'info').mockImplementation(() => {})
+})
+afterEach(() => {
+  panelManager.destroyAllPanels()
+  widgetManager.destroyAllWidgets()
+  vi.restoreAllMocks()
+})
+
+function iconOf(id: string, width: number): OnScreenWidgetIcon {
+  const position = { left: 7, top: 7, width, relativeTo: 'map' as const }
+  const widgetConfig = trialWidget(id, {
+    gid: 'widgetOnScreen',
+    isOnScreen: true,
+    position,
+    panel: { uri: 'kesto/OnScreenWidgetPanel', position },
+  })
+  return new OnScreenWidgetIcon({ widgetConfig, configId: id, panelManager, widgetManager }).placeAt(
+    kestoConfig.mapId,
+  )
+}
+
+test('of two icons clicked one right after the other only the last opens its panel', async () => {
+  const [a, b] = [iconOf('a', 300), iconOf('b', 300)]
+  a.onClick()
+  b.onClick()
+  await expect.poll(() => [a.panel?.state, b.panel?.state]).toEqual(['closed', 'active'])
+  expect([a.state, b.state]).toEqual(['closed', 'opened'])
+})
+
+test('a panel can be made no smaller than it was, whatever its width', async () => {
+  const icon = iconOf('a', 300)
+  icon.onClick()
+  await expect.poll(() => icon.panel?.state).toBe('active')
+  const { domNode } = icon.panel!
+  domNode.querySelector<HTMLElement>('.toolkit-resize-handle')!.focus()
+  await userEvent.keyboard('{ArrowRight}')
+  expect(domNode.offsetWidth).toBe(320)
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}')
+  expect(domNode.offsetWidth).toBe(300)
+})
 
 const size = { w: 400, h: 410 }
 

@@ -64,6 +64,8 @@ export default class OnScreenWidgetPanel extends BaseWidgetPanel {
     super.startup()
     this._normalizePositionObj(this.position)
     this._originalBox = this.boxOfPosition()
+    // The next handle knows the smallest size.
+    this.disableResizable()
     this.makePositionInfoBox()
     this._onResponsible(this._getPositionInfo())
   }

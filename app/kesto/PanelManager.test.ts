@@ -195,6 +195,14 @@ test('what arrives after its time is closed, or not made at all', async () => {
   expect(document.getElementById('b_panel')).toBeNull()
 })
 
+test('a panel that is made anew while its widget is on its way keeps the widget', async () => {
+  const element = inTrialPanel(trialWidget('a'))
+  manager.destroyPanel(await manager.showPanel(element))
+  const panel = await manager.showPanel(element)
+  await widgetsToCome()
+  await expect.poll(() => panel.getWidgetById('a')).toMatchObject({ state: 'opened', destroyed: false })
+})
+
 const portrait = { borderTopLeftRadius: '4px', borderTopRightRadius: '4px', borderBottomLeftRadius: 0 }
 const side = { borderTopLeftRadius: '4px', borderTopRightRadius: 0, borderBottomLeftRadius: '4px' }
 

@@ -56,6 +56,10 @@ export default class PanelManager {
   constructor() {
     this.widgetManager.panelManager = this
     listen(window, 'resize', () => this.onWindowResize())
+    // Whether the page is a phone's is known only after the window's resize was heard here.
+    topic.subscribe('appConfigChanged', (_config: unknown, reason: string) => {
+      if (reason === 'layoutChange') this.onWindowResize()
+    })
     topic.subscribe('/dnd/move/start', (mover: { node?: Element }) => this._onMoveStart(mover))
     topic.subscribe('widgetActived', (widget: BaseWidget) => this._onWidgetActived(widget))
   }

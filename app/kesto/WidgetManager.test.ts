@@ -105,6 +105,12 @@ test("the builder's actions wait for the widget that they are meant for", async 
   expect(manager.missedActions).toEqual([])
 })
 
+test('a configuration file that is not there is named to the user', async () => {
+  const element = trialWidget('a', { config: 'configs/nowhere/config_gone.json' })
+  await expect(manager.loadWidget(element)).rejects.toThrow()
+  expect(document.body.textContent).toContain(`load widget resouce error: ${element.uri}`)
+})
+
 test('after the page was laid out anew nothing of before arrives', async () => {
   const coming = manager.loadWidget(trialWidget('a'))
   manager.destroyAllWidgets()

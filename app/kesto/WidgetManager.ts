@@ -141,7 +141,13 @@ export default class WidgetManager extends Evented<{
     widget.own(after(widget, 'startup', () => this._postWidgetStartup(widget)))
     before(widget, 'destroy', () => this._onDestroyWidget(widget))
     widget.own(listen(widget.domNode, 'click', () => this._onClickWidget(widget)))
-    widget.postCreate()
+    try {
+      widget.postCreate()
+    } catch (error) {
+      // Half made, it would go on listening.
+      this.destroyWidget(widget)
+      throw error
+    }
     this.loaded.push(widget)
     return widget
   }

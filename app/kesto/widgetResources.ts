@@ -107,11 +107,14 @@ async function tryLoadResource(element: WidgetElement, kind: keyof typeof kinds)
   const { file, flag, member, load } = kinds[kind]
   const path = `${element.amdFolder}${file}`
   ;(element as unknown as Record<string, string>)[member] = path
-  if (!element[flag]) return undefined
+  return element[flag] ? tellFailure(element, load(path)) : undefined
+}
+
+async function tellFailure<T>({ uri }: WidgetElement, resource: Promise<T>): Promise<T> {
   try {
-    return await load(path)
+    return await resource
   } catch (error) {
-    new Message({ message: `load widget resouce error: ${element.uri}` })
+    new Message({ message: `load widget resouce error: ${uri}` })
     throw error
   }
 }
@@ -129,7 +132,7 @@ async function loadStoredConfig(element: WidgetElement): Promise<Config | undefi
   if (typeof element.config !== 'string')
     return tryLoadResource(element, 'config') as Promise<Config | undefined>
   const url = utils.processUrlInAppConfig(element.config)
-  return readJSON(url.replace(/[^/]+$/, (file) => encodeURIComponent(decode(file))))
+  return tellFailure(element, readJSON(url.replace(/[^/]+$/, (file) => encodeURIComponent(decode(file)))))
 }
 
 async function upgradeWidgetConfig(

@@ -2,6 +2,7 @@ import type Extent from 'corvane/geometry/Extent'
 import type Graphic from 'corvane/graphic'
 import { graphicsExtent } from '../utils/geometry'
 import LayerInfo from './LayerInfo'
+import type { LayerOptions } from './records'
 
 /** Any single layer that needs nothing of its own. */
 export default class LayerInfoForDefault extends LayerInfo {
@@ -14,6 +15,11 @@ export default class LayerInfoForDefault extends LayerInfo {
     const { graphics } = (this.layer ?? {}) as { graphics?: Graphic[] }
     const extent = described ? null : graphicsExtent(graphics ?? [])
     return extent ? this.toMapReference(extent) : described
+  }
+
+  /** What wasn't saved keeps its box: a layer that is hidden with its parent doesn't tell it. */
+  override applyOptions(options: LayerOptions): void {
+    if (options[this.id]) super.applyOptions(options)
   }
 
   _resetLayerObjectVisiblityBeforeInit(): void {

@@ -29,8 +29,9 @@ export default class LayerInfoForKML extends LayerInfoWithLayers {
 
   /** Its pictures have no layers of their own, and a hidden document hides what it has. */
   override initVisible(): void {
-    const isAnyOn = !this.newSubLayers.length || this.layers.some((layer) => layer.visible)
-    this._visible = !!this.layer?.visible && isAnyOn
+    if (!this.layer?.visible) this._visible = false
+    else if (this.newSubLayers.length) super.initVisible()
+    else this._visible = true
   }
 
   override _setTopLayerVisible(visible: boolean): void {

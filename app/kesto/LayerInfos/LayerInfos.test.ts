@@ -244,7 +244,8 @@ it('lists what widgets add, and forgets what is gone', async () => {
 
 it('takes a layer that comes late for what the web map says, in the state that was restored', async () => {
   const url = `${server}/World/MapServer`
-  const { map, model } = await open({ ...base, operationalLayers: [] })
+  // Notes that nobody has written yet are no layer.
+  const { map, model } = await open({ ...base, operationalLayers: [{ id: 'notes', featureCollection: {} }] })
   const { itemData } = map.itemInfo as { itemData: WebMapJSON }
   itemData.operationalLayers!.push({ id: 'world', title: 'The World', url, visibleLayers: [0, 2] })
   model.restoreState({ layerOptions: { world_2: { visible: true } } })
@@ -265,6 +266,8 @@ it('brings back exactly what was seen', async () => {
     'sketch',
     'sketch_1',
     'events',
+    'parks_polygon',
+    'parks_polyline',
     'parks_point',
     'states_0',
     'atlas',
@@ -293,6 +296,9 @@ it('brings back exactly what was seen', async () => {
   expect(look(second)).not.toEqual(seen)
   const { extent, layers } = await state.getPfbAppState()
   second.model.restoreState({ layerOptions: layers })
+  expect(look(second)).toEqual(seen)
+  // An empty state, as a link to a place leaves it, changes nothing.
+  second.model.restoreState({ layerOptions: {} })
   expect(look(second)).toEqual(seen)
   expect(extent!.getCenter().getLongitude()).toBeCloseTo(10, 3)
   // A hidden collection comes back as it was, but for the layer that was off by itself.

@@ -100,12 +100,12 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   }
 
   private isOnMap({ id = '', layerObject, featureCollection }: OperLayer): boolean {
-    const layers = featureCollection ? featureCollection.layers : [{ id, layerObject }]
+    const layers = featureCollection ? (featureCollection.layers ?? []) : [{ id, layerObject }]
     const isThere = layers.map(
       (layer) => !!this.map.getLayer(layer.layerObject?.id ?? layer.id ?? '')?.loaded,
     )
     // A collection that comes late comes layer by layer.
-    return this.#isFollowing ? isThere.every(Boolean) : isThere.some(Boolean)
+    return isThere.some(Boolean) && (!this.#isFollowing || isThere.every(Boolean))
   }
 
   /** A collection of one is listed as that one layer, under the collection's title. */

@@ -85,7 +85,9 @@ test('a search for types names them, and leaves out those that are merely alike'
 test('a sheet is loaded once per id, before another, and one that is missing is reported', async () => {
   document.head.append(Object.assign(document.createElement('style'), { id: 'next' }))
   const file = `data:text/css,${encodeURIComponent('#kesto-layout-manager { color: rgb(1, 2, 3) }')}`
-  for (let i = 0; i < 2; i++) await expect(utils.loadStyleLink('mine', file, 'next')).resolves.toBe('load')
+  // The first one goes before it has loaded.
+  const loads = [1, 2].map(() => utils.loadStyleLink('mine', file, 'next'))
+  expect(await Promise.all(loads)).toEqual(['load', 'load'])
   expect(document.querySelectorAll('#mine')).toHaveLength(1)
   expect(document.getElementById('mine')!.nextElementSibling!.id).toBe('next')
   expect(getComputedStyle(document.getElementById('kesto-layout-manager')!).color).toBe('rgb(1, 2, 3)')

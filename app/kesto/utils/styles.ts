@@ -7,7 +7,7 @@ import { toUrl } from './manifest'
  */
 export async function loadStyleLink(id: string, path: string, beforeId?: string): Promise<'load'> {
   const text = await loadStyleText(path)
-  document.getElementById(id)?.remove()
+  removeStyle(id)
   const next = beforeId ? document.getElementById(beforeId) : null
   const insert = (element: HTMLElement) => {
     element.id = id
@@ -28,6 +28,13 @@ export async function loadStyleLink(id: string, path: string, beforeId?: string)
     link.addEventListener('error', () => reject(new Error(`The style sheet ${path} can't be loaded.`)))
     insert(link)
   })
+}
+
+/** Whoever still waits for the sheet goes on; a link out of the page tells nothing of itself any more. */
+export function removeStyle(id: string): void {
+  const sheet = document.getElementById(id)
+  sheet?.remove()
+  sheet?.dispatchEvent(new Event('load'))
 }
 
 /** A sheet's own addresses are relative to it, not to the page that now holds its text. */

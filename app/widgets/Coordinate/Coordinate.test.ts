@@ -8,7 +8,7 @@ import GeometryService from 'corvane/tasks/GeometryService'
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import freshPage from 'kesto/testPage'
 import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
-import { getUnconfiguredUnitOptions, processMapUnits } from './baseMapSystem'
+import { findBaseMapSystem, getUnconfiguredUnitOptions, processMapUnits } from './baseMapSystem'
 import './css/style.css'
 import nls from './nls/strings.json'
 import type { OutputOptions, OutputSystem } from './OutputSystem'
@@ -76,6 +76,7 @@ it.each([
   [102100, degrees, [20_037_508.34 + 1_113_194.9, 0], '0.000  -170.000 Degrees'],
   [4326, system(4326, 'DEGREE', geographic), [-123, 45], '-123.000  45.000 Degrees'],
   [4326, system(4326, 'USNG', geographic), [-77.0365, 38.8977], '18S UJ 23394 07395'],
+  [4326, system(4326, 'MGRS', geographic), [10, 130], nls.projectError],
   [
     4326,
     system(3857, 'KILOMETERS', { ...projected, unitRate: 0.001 }),
@@ -182,6 +183,17 @@ it('shows the coordinates of a map without a base map', async () => {
   expect(error.mock.calls[0]).toEqual([new Error('no baseMap')])
   map.onMouseMove({ mapPoint: new Point(5, 6, 27700) } as MapPointerEvent)
   expect(readout()).toBe('5.000  6.000')
+})
+
+it("knows the map's own system by its other id", async () => {
+  const own = { wkid: 102711, latestWkid: 3424 }
+  const baseMapLayers = [{ url: 'https://example.org/MapServer' }]
+  vi.spyOn(window, 'fetch').mockResolvedValue(Response.json({ units: 'corvaneFeet', spatialReference: own }))
+  const map = {
+    spatialReference: new SpatialReference(own),
+    itemInfo: { itemData: { baseMap: { baseMapLayers } } },
+  }
+  expect((await findBaseMapSystem(map as unknown as CorvaneMap, 'english')).wkid).toBe(102711)
 })
 
 it('keeps its room while numbers change, and stays in the map', async () => {

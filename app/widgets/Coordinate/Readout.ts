@@ -43,6 +43,11 @@ export default abstract class Readout extends SystemChoice {
     const place = point.normalize()
     const { spatialReference } = place
     const isMercator = spatialReference.isWebMercator()
+    // A map in degrees may show room beyond the poles.
+    if (spatialReference.isGeographic() && Math.abs(place.y) > 90) {
+      this.write(String(this.nls['projectError']))
+      return
+    }
     const [longitude, latitude] = [place.getLongitude(), place.getLatitude()]
     const hasDegrees = options.isGeographicUnit && (isMercator || spatialReference.isGeographic())
     const [x, y] = hasDegrees ? [longitude, latitude] : [place.x, place.y]

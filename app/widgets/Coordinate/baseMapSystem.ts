@@ -113,10 +113,11 @@ export function getUnconfiguredUnitOptions(
 }
 
 function toSystem(wkid: number, units: string, portalUnits: string, map: CorvaneMap): OutputSystem {
-  const isWebMercator = map.spatialReference.isWebMercator()
-  const { outputUnit, ...options } = getUnconfiguredUnitOptions(units, portalUnits, isWebMercator)
+  const { spatialReference: own } = map
+  const { outputUnit, ...options } = getUnconfiguredUnitOptions(units, portalUnits, own.isWebMercator())
   return {
-    wkid,
+    // Some systems go by two ids; by the map's own, its places need no request.
+    wkid: own.equals({ wkid }) ? (own.wkid ?? 0) : wkid,
     label: '',
     outputUnit,
     options: { sameSRWithMap: true, defaultUnit: unitOf(units), ...options },

@@ -104,8 +104,10 @@ test('switches layers, follows others who do, and tells what is off with its par
   // All of it in the rows that were there; a slow layer may have brought more.
   expect(rows.every((row) => row.isConnected)).toBe(true)
 
+  await userEvent.click(part('atlas', '.checkbox'))
   map.removeLayer(land)
   await expect.poll(() => rowOf('land')).toBeNull()
+  expect(document.activeElement).toBe(rowOf('atlas'))
   expect(document.querySelector('[aria-expanded="true"]')).toBeNull()
 })
 

@@ -105,7 +105,16 @@ export default class LayerListView extends Control {
     row.isCurrent = true
   }
 
-  focus(): void {
+  /** The top layer that the current row belongs to. */
+  get currentLayer(): LayerInfo | undefined {
+    let info = this.#current?.layerInfo
+    while (info?.parentLayerInfo) info = info.parentLayerInfo
+    return info
+  }
+
+  /** Goes to a layer's row, or to the first where that is gone. */
+  focus(layerInfo?: LayerInfo): void {
+    if (layerInfo) this.makeCurrent(this.#rows.get(layerInfo))
     this.#current?.domNode.focus()
   }
 

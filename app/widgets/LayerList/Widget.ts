@@ -114,9 +114,11 @@ export default class Widget extends BaseWidget {
 
   _refresh(): void {
     const hadFocus = !!this.layerListView?.domNode.contains(document.activeElement)
+    const layer = this.layerListView?.currentLayer
     this._clearLayers()
     if (this.state === 'closed') return
     this.showLayers()
-    if (hadFocus) this.layerListView?.focus()
+    // Who works far down in a long list stays there.
+    if (hadFocus) this.layerListView?.focus(layer)
   }
 }

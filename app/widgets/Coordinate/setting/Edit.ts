@@ -57,7 +57,6 @@ export default class Edit extends EntryEditor {
     this.currentWkid = wkid
     this.wkid.value = String(wkid)
     this.wkidLabel.textContent = config.label
-    this.outputUnit.value = config.outputUnit
     const way = toInteger(config.transformationWkid)
     if (!Number.isNaN(way)) this.transformationWkid.value = String(way)
     this.transformationLabel.textContent = config.transformationLabel || String(this.nls['tName'])

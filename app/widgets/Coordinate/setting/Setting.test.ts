@@ -101,6 +101,13 @@ it('opens a line as it was, and asks for a transformation between datums only', 
   expect(spatialReferences).toMatchObject([{ wkid: 4326, outputUnit: 'MGRS', transformationWkid: null }])
 })
 
+it("shows a system's own unit as the default", async () => {
+  open(102100, [{ wkid: 4326, label: 'WGS 84', outputUnit: 'DEGREE', options: {} } as OutputSystem])
+  await edit('[data-action="edit"]')
+  await expect.poll(() => boxes()[0]!.value).toBe('4326')
+  expect(unitBox().selectedOptions[0]?.text).toBe(nls.Default)
+})
+
 it.each([
   ['27700', 'DECIMAL_DEGREES', 1],
   ['2263', 'METER', 0.3048006096012192],

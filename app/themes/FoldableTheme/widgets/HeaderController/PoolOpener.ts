@@ -35,7 +35,10 @@ export default abstract class PoolOpener extends HeaderAccount {
 
   override setOpenedIds(ids: string[]): void {
     const element = this.findElement(ids[0])
-    if (!element || element.id === this.openedId) return
+    if (!element) return
+    // Beside its icon, one that closed by itself may still be the chosen one.
+    const isGone = isOffPanel(element) && this.widgetManager.getWidgetById(element.id)?.state === 'closed'
+    if (element.id === this.openedId && !isGone) return
     this.openInstead(element.id, () => this._switchNodeToOpen(element.id))
   }
 
@@ -50,7 +53,8 @@ export default abstract class PoolOpener extends HeaderAccount {
   protected openInstead(id: string, open: () => void): void {
     const previous = this.openedId
     const closed = previous ? this._switchNodeToClose(previous) : undefined
-    this.closing = Promise.all([this.closing, closed])
+    // What fails while it closes is no reason to open nothing any more.
+    this.closing = Promise.all([this.closing, closed]).catch((error) => console.error(error))
     this.openedId = id
     this.showSelection()
     void this.closing.then(() => {

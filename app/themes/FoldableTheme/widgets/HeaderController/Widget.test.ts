@@ -89,6 +89,15 @@ it('opens one element at a time, the one that was asked for last', async () => {
   await expect.poll(open).toEqual(['w1_panel'])
   icon('Widget 1').click()
   await expect.poll(open).toEqual([])
+
+  // One that fails while it closes doesn't keep the others from opening.
+  icon('Widget 1').click()
+  await expect.poll(open).toEqual(['w1_panel'])
+  header.panelManager.getPanelById('w1_panel')!.onClose = () => {
+    throw new Error('This panel fails to close.')
+  }
+  icon('Widget 2').click()
+  await expect.poll(open).toEqual(['w2_panel'])
 })
 
 it('moves a widget beside its icon, and closes it with the icon', async () => {
@@ -148,7 +157,8 @@ it('offers the widgets of a group in a menu, by mouse and keyboard', async () =>
 })
 
 it('brings an element from the tiles into the strip and opens it', async () => {
-  show(poolOf(8), { width: 600 })
+  const unnumbered = Array.from({ length: 8 }, () => ({ index: undefined }))
+  show(poolOf(8, unnumbered), { width: 600 })
   const shown = titles()
   const missing = `Widget ${shown.length}`
   expect(shown.at(-1)).toBe('more')

@@ -286,6 +286,8 @@ export default class Widget extends PoolOpener {
     const last = elements[this.headerIconCount - 1]
     const chosen = elements.find(({ id }) => id === config.id)
     if (!last || !chosen || elements.indexOf(chosen) < this.headerIconCount) return
+    // Some configurations number several alike, or none.
+    for (const [index, element] of elements.entries()) element.index = index
     ;[last.index, chosen.index] = [chosen.index, last.index]
   }
 

@@ -1,5 +1,5 @@
 import type BaseWidgetPanel from 'kesto/BaseWidgetPanel'
-import type { PhonePosition } from 'kesto/PanelManager'
+import { corners, type PhonePosition } from 'kesto/PanelManager'
 import besideMap from 'themes/FoldableTheme/panels/besideMap'
 import FoldablePanel from 'themes/FoldableTheme/panels/FoldablePanel/Panel'
 import { plateau } from './FoldableSection'
@@ -24,7 +24,7 @@ export default class Panel extends plateau(FoldablePanel) {
   override getPanelPosition(): PhonePosition {
     const position = super.getPanelPosition()
     return this.isInStrip
-      ? { ...position, left: undefined, right: 0, width: 360, borderRadiusStyle: {} }
+      ? { ...position, left: undefined, right: 0, width: 360, borderRadiusStyle: corners() }
       : position
   }
 

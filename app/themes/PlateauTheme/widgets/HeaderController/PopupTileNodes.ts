@@ -63,8 +63,8 @@ export default class PopupTileNodes extends FoldableTiles {
       const page = this.shownPage - Math.sign(distance)
       if (isSwipe && this.pages[page]) this._selectPage(page)
     })
-    // The tile under the finger isn't meant.
-    const ignore = (event: Event) => isSwipe && event.stopPropagation()
+    // The tile under the finger isn't meant; one chosen by keyboard is.
+    const ignore = (event: MouseEvent) => isSwipe && event.detail && event.stopPropagation()
     this.listen(this.domNode, 'click', ignore, { capture: true })
   }
 }

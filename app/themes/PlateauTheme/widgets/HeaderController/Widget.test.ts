@@ -130,6 +130,9 @@ it('keeps the icon of a widget beside it chosen when the widget closes by itself
   manager.closeWidget('w0')
   expect(icon.className).toContain('kesto-state-selected')
   expect(mark.className).toContain('corvaneCTHidden')
+  // As when another widget asks for it.
+  header!.setOpenedIds(['w0'])
+  await expect.poll(() => manager.getWidgetById('w0')!.state).toBe('opened')
   click('Widget 1')
   await expect.poll(() => header!.panelManager.getPanelById('w1_panel')?.state).toBe('active')
 })
@@ -143,7 +146,10 @@ it('opens the About page like a widget of the pool', async () => {
   expect([edges.at(-1)?.right, aboutNode.ariaPressed]).toEqual(['360px', 'true'])
   aboutNode.click()
   await expect.poll(state).toBe('closed')
+  aboutNode.click()
+  await expect.poll(state).toBe('active')
   header!.destroy()
+  expect(state()).toBeUndefined()
   expect((await show(poolOf(1))).aboutNode.offsetWidth).toBe(0)
 })
 

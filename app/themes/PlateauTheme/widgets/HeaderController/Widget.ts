@@ -208,6 +208,9 @@ export default class Widget extends FoldableWidget {
   }
 
   override destroy(): void {
+    // It isn't in the pool, so nobody else takes its panel away.
+    const about = this.aboutElement
+    if (about) this.panelManager.destroyPanel(`${about.id}_panel`)
     this._setMapCanvasAreaToDefault()
     this.mapMover.finish()
     super.destroy()
