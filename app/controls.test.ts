@@ -15,7 +15,7 @@ test('the page of all controls stands from right to left in a phone, and nothing
   const error = vi.spyOn(console, 'error')
   await import('./controls')
   const root = document.documentElement
-  await expect.poll(() => root.dataset['ready'], { timeout: 15_000 }).toBe('true')
+  await expect.poll(() => root.dataset['ready']).toBe('true')
   expect(document.querySelectorAll('section:has(figure)')).toHaveLength(withoutServices.length)
   expect(error).not.toHaveBeenCalled()
   expect(root.scrollWidth).toBe(390)

@@ -36,7 +36,7 @@ const told: string[] = []
 for (const name of ['mapLoaded', 'mapChanged', 'beforeMapDestory', 'mapCreatedFailed'])
   topic.subscribe(name, () => told.push(name))
 const change = (config: LiveAppConfig) => topic.publish('appConfigChanged', config, 'mapChange', config.map)
-const next = (name: string) => expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe(name)
+const next = (name: string) => expect.poll(() => told.at(-1)).toBe(name)
 const setPhone = (isPhone: boolean) => {
   appInfo.isRunInMobile = isPhone
   window.dispatchEvent(new Event('resize'))
@@ -82,7 +82,7 @@ it('adds layers of a configured list, and names a kind that it does not know', a
   for (const [type, address] of Object.entries(kinds))
     await manager.createLayer(map, '2D', { type, url: address, id: `own-${type}`, label: type })
   const labels = () => Object.keys(kinds).map((type) => map.getLayer(`own-${type}`)?.getMap() && 'there')
-  await expect.poll(labels, { timeout: 5000 }).toEqual(Object.keys(kinds).map(() => 'there'))
+  await expect.poll(labels).toEqual(Object.keys(kinds).map(() => 'there'))
   await manager.createLayer(map, '3D', { type: 'tiled', url })
   expect(String(error.mock.lastCall)).toContain('3D_tiled')
   for (const type of Object.keys(kinds)) map.removeLayer(map.getLayer(`own-${type}`)!)
@@ -145,7 +145,7 @@ it('offers what was seen last time, and restores it on the same map', async () =
   const current = manager.map as CorvaneMap
   const pair = manager.getMapInfoWindow()
   expect(current.getLayer('land')!.visible).toBe(true)
-  await expect.poll(() => document.querySelector('.appstate-tips'), { timeout: 3000 }).toBeTruthy()
+  await expect.poll(() => document.querySelector('.appstate-tips')).toBeTruthy()
   told.length = 0
   document.querySelector<HTMLElement>('.appstate-tips')!.click()
   expect(told).toEqual(['mapChanged'])
@@ -187,4 +187,4 @@ it('makes one map of two changes, and none of a failed one', async () => {
   expect(document.body.textContent).toContain('three-dimensional')
   change(configOf('demonstration'))
   await next('mapChanged')
-}, 30_000)
+})

@@ -42,8 +42,7 @@ const place = () => {
   const center = map.extent.getCenter()
   return [center.getLongitude(), center.getLatitude()].map((value) => Math.round(value * 100) / 100)
 }
-const reaches = (x: number, y: number) =>
-  expect.poll(place, { timeout: 8000, message: said.join() }).toEqual([x, y])
+const reaches = (x: number, y: number) => expect.poll(place, { message: said.join() }).toEqual([x, y])
 
 it('goes to the place that the address names, in any reference system', async () => {
   apply({ extent: '-120;30;-100;40' })
@@ -60,7 +59,7 @@ it('goes to the place that the address names, in any reference system', async ()
   apply({ extent: '490000,4600000,510000,4699552,32633' })
   await reaches(15, 42)
   expect(said).toEqual([])
-}, 20_000)
+})
 
 it('says what is wrong with an address, or passes over it, and the map stays', async () => {
   const before = place()
@@ -82,10 +81,10 @@ it('says what is wrong with an address, or passes over it, and the map stays', a
   ] as const) {
     said.length = 0
     apply({ [name]: value })
-    await expect.poll(() => said.join(), { message: `${name}=${value}`, timeout: 5000 }).toBe(line)
+    await expect.poll(() => said.join(), { message: `${name}=${value}` }).toBe(line)
   }
   expect(place()).toEqual(before)
-}, 20_000)
+})
 
 it('puts a pin with its label on the place, and shows the title as plain text', async () => {
   apply({ marker: '10;50;;<b>Here</b>;https://nowhere.invalid/pin.png;Home' })
@@ -113,15 +112,15 @@ it('hands a text to whoever searches', () => {
 it('finds features by a clause or by a value, and shows them in the pop-up', async () => {
   const popup = map.infoWindow as PopupBase
   apply({ query: 'citizen requests;OBJECTID=3' })
-  await expect.poll(() => popup.isShowing, { timeout: 5000, message: said.join() }).toBe(true)
+  await expect.poll(() => popup.isShowing, { message: said.join() }).toBe(true)
   expect(popup.getSelectedFeature()!.attributes['OBJECTID']).toBe(3)
   expect(map.getScale()).toBeLessThan(2500)
   popup.hide()
   // A sublayer has no layer of its own on the map.
   apply({ query: "Parcels;ADDRESS;O'Brien" })
-  await expect.poll(() => said.join(), { timeout: 5000 }).toBe('No result from query URL parameter.')
+  await expect.poll(() => said.join()).toBe('No result from query URL parameter.')
   apply({ query: 'Zoning;ZONE;I-1' })
-  await expect.poll(() => popup.isShowing, { timeout: 8000, message: said.join() }).toBe(true)
+  await expect.poll(() => popup.isShowing, { message: said.join() }).toBe(true)
   expect(popup.features!.every(({ attributes }) => attributes['ZONE'] === 'I-1')).toBe(true)
   expect(popup.features!.length).toBeGreaterThan(5)
-}, 20_000)
+})

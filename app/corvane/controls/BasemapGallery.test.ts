@@ -50,7 +50,7 @@ async function open(basemaps: Record<string, BasemapLayerJSON[]>, more: Partial<
   gallery.on('error', (message) => errors.push(message.replace(/^corvane\.controls\.\w+: /, '')))
   let changes = 0
   gallery.on('selection-change', () => changes++)
-  await vi.waitUntil(() => gallery.loaded, { timeout: 10_000 })
+  await vi.waitUntil(() => gallery.loaded)
   return { gallery, errors, changes: () => changes }
 }
 
@@ -70,7 +70,7 @@ it('puts the chosen base map in the place of the old one, below and above all el
     Night: [at('Night')],
   })
   gallery.domNode.querySelector('a')!.click()
-  await vi.waitUntil(() => map.layerIds.length === 4, { timeout: 10_000 })
+  await vi.waitUntil(() => map.layerIds.length === 4)
   expect(shown()).toEqual(['Dark basemap', 'World basemap', 'World', 'World reference'])
   const [ground, countries] = map.layerIds.map((id) => map.getLayer(id)!)
   expect([ground!.opacity, countries!.opacity]).toEqual([0, 1])
@@ -133,6 +133,6 @@ it('offers the base maps of a portal by their names, before those that were give
   const none = new BasemapGallery({ map, basemapsGroup: { id: 'nobody' }, portalUrl: `${services}/portal` })
   galleries.push(none)
   none.on('error', (message) => errors.push(message))
-  await vi.waitUntil(() => none.loaded, { timeout: 10_000 })
+  await vi.waitUntil(() => none.loaded)
   expect(errors).toEqual(['corvane.controls.BasemapGallery: could not find group for basemaps.'])
 })

@@ -35,7 +35,7 @@ async function open(options: MeasurementOptions = {}, [reference, x, y, size] = 
   const extent = new Extent(x! - size!, y! - size!, x! + size!, y! + size!, reference)
   map = plainMap(400, 400, { extent }, reference)
   // Other systems are read from a table of all.
-  await vi.waitUntil(() => map.loaded, { timeout: 10_000 })
+  await vi.waitUntil(() => map.loaded)
   control = new Measurement({ map, ...options })
   document.body.append(control.domNode)
   told = []
@@ -225,7 +225,7 @@ it('says when the geometry service has no answer, and waits for none that came t
   await open({ advancedLocationUnits: true, defaultLocationUnit: 'corvaneMGRS' })
   control.setTool('location', true)
   click([0, 0])
-  await expect.poll(result, { timeout: 3000 }).toBe(texts.NLS_calculating)
+  await expect.poll(result).toBe(texts.NLS_calculating)
   click([1, 1])
   await expect.poll(() => asked.length).toBe(2)
   asked[1]!.resolve(['second'])

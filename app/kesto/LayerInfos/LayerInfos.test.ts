@@ -46,9 +46,9 @@ const byId = (model: LayerInfos, id: string) => model.getLayerInfoById(id)!
 it('knows every kind of layer with its type, extent, legend and layer object', async () => {
   const { map, model } = await open('every-kind')
   // On a busy machine some join the map late.
-  await expect.poll(() => titles(model).length, { timeout: 10_000 }).toBe(9)
+  await expect.poll(() => titles(model).length).toBe(9)
   const buses = map.getLayer('buses') as StreamLayer
-  await expect.poll(() => buses.getLatestObservations().length, { timeout: 5000 }).toBe(24)
+  await expect.poll(() => buses.getLatestObservations().length).toBe(24)
   expect(titles(model)).toEqual([
     ...['Buses', 'Citizen Requests', 'Sketch', 'Events', 'National Parks'],
     ...['States', 'Population', 'Land and Buildings', 'Atlas'],
@@ -72,7 +72,7 @@ it('knows every kind of layer with its type, extent, legend and layer object', a
     if (!info.isTable && !info.noLegend && info.isLeaf()) {
       info.drawLegends(legend)
       const symbols = '.corvaneLegendSymbol > *, .legend-symbol > img, .legend-div-image'
-      await expect.poll(() => !!legend.querySelector(symbols), { message: info.id, timeout: 5000 }).toBe(true)
+      await expect.poll(() => !!legend.querySelector(symbols), { message: info.id }).toBe(true)
     }
     seen[info.id] = `${type}${info.isVisible() ? ' on' : ''}${place ? ' extent' : ''}`
   }
@@ -100,7 +100,7 @@ it('knows every kind of layer with its type, extent, legend and layer object', a
   expect(await byId(model, 'population').getSupportTableInfo()).toMatchObject({ isSupportedLayer: false })
   const related = await byId(model, 'requests').getRelatedTableInfoArray()
   expect(related.map(({ id }) => id)).toEqual(['comments'])
-}, 30_000)
+})
 
 it('keeps the boxes of sublayers and what the service draws in step', async () => {
   const url = `${server}/Planning/LandAndBuildings/MapServer`

@@ -62,7 +62,7 @@ test('the owner may keep a dialog open; closed, it leaves its content alive', as
   popup.enabledButtons[0]!.click()
   expect([popup.domNode.isConnected, popup.overlayNode.isConnected]).toEqual([false, false])
   expect([content.destroyed, content.domNode.isConnected]).toEqual([false, false])
-  await vi.waitFor(() => expect(layout.children).toHaveLength(0), 5000)
+  await vi.waitFor(() => expect(layout.children).toHaveLength(0))
 })
 
 test('buttons stand in their order and change between their two forms', () => {

@@ -191,15 +191,15 @@ test('the box in a heading and those of its column follow each other', async () 
 
   head.click()
   expect(values()).toEqual([true, true, null])
-  await vi.waitFor(isChecked(true), 5000)
-  await vi.waitFor(() => expect(onChange).toHaveBeenCalledTimes(2), 5000)
+  await vi.waitFor(isChecked(true))
+  await vi.waitFor(() => expect(onChange).toHaveBeenCalledTimes(2))
   const [row, box] = onChange.mock.calls[0]!
   expect([row, box.getValue()]).toEqual([table.getRows()[0], true])
 
   find(table.getRows()[1]!, '.checkbox').click()
-  await vi.waitFor(isChecked(false), 5000)
+  await vi.waitFor(isChecked(false))
   table.editRow(table.getRows()[1]!, { show: null })
-  await vi.waitFor(isChecked(true), 5000)
+  await vi.waitFor(isChecked(true))
   expect(values()).toEqual([true, null, null])
 })
 

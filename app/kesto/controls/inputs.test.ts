@@ -114,7 +114,7 @@ test('a service address is asked, and only the answer to the last one counts', a
   expect(input.getStatus()).toBe('validating')
   const url = `${services}/server/rest/services/World/MapServer`
   input.value = url
-  await vi.waitFor(() => expect(input.getStatus()).toBe('valid'), 5000)
+  await vi.waitFor(() => expect(input.getStatus()).toBe('valid'))
   await new Promise((resolve) => setTimeout(resolve, 900))
   expect(onFetch.mock.calls.map(([answer]) => answer.url)).toEqual([url])
 
@@ -125,7 +125,7 @@ test('a service address is asked, and only the answer to the last one counts', a
     '',
   ]) {
     input.value = value
-    await vi.waitFor(() => expect(input.getStatus()).toBe('invalid'), 5000)
+    await vi.waitFor(() => expect(input.getStatus()).toBe('invalid'))
   }
   expect(onError).toHaveBeenCalledTimes(3)
   expect(input.domNode.className).toContain('kesto-serviceurl-input-invalid')

@@ -51,7 +51,7 @@ async function open(basemaps?: BasemapRecord[], width?: number) {
   opened.push(widget)
   frame.append(widget.domNode)
   widget.startup()
-  await vi.waitUntil(() => widget.basemapGallery?.loaded, { timeout: 10_000 })
+  await vi.waitUntil(() => widget.basemapGallery?.loaded)
   return widget
 }
 

@@ -57,7 +57,7 @@ it('shows no late answer to an earlier question', async () => {
   await new Promise((resolve) => layer.once('update-start', resolve))
   layer.setDefinitionExpression("NAME IN ('Spain', 'Italy')")
   const names = () => layer.graphics.map(({ attributes }) => attributes['NAME']).sort()
-  await expect.poll(names, { timeout: 10_000 }).toEqual(['Italy', 'Spain'])
+  await expect.poll(names).toEqual(['Italy', 'Spain'])
   await new Promise((resolve) => setTimeout(resolve, 1000))
   expect(names()).toEqual(['Italy', 'Spain'])
 })

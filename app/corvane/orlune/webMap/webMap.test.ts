@@ -69,7 +69,7 @@ it('opens on a click what lies there in all layers', async () => {
   expect(errors).toEqual([])
   expect(map!.layerIds).toEqual(['base', 'world'])
   const cities = map!.getLayer('cities') as FeatureLayer
-  await expect.poll(() => cities.graphics.length, { timeout: 5000 }).toBeGreaterThan(0)
+  await expect.poll(() => cities.graphics.length).toBeGreaterThan(0)
   const popup = map!.infoWindow as Popup
   const surface = map!.root.querySelector('.corvane-map-surface')!
   const paris = new Point(2.3488, 48.85341)
