@@ -82,8 +82,10 @@ async function readManifest({ uri = '', folderUrl = '' }: WidgetElement): Promis
 /** Everything that a widget needs besides its class; the first failure rejects. */
 export async function loadWidgetResources(given: WidgetElement): Promise<WidgetResources> {
   const element = { ...given }
+  const stored = tryLoadWidgetConfig(element)
   const [config, i18n, style, template] = await Promise.all([
-    tryLoadWidgetConfig(element),
+    // The folder's own file tells of itself.
+    element.config === undefined ? stored : tellFailure(element, stored),
     tryLoadResource(element, 'i18n') as Promise<Texts | undefined>,
     tryLoadResource(element, 'style'),
     tryLoadResource(element, 'template') as Promise<string | undefined>,
@@ -132,7 +134,7 @@ async function loadStoredConfig(element: WidgetElement): Promise<Config | undefi
   if (typeof element.config !== 'string')
     return tryLoadResource(element, 'config') as Promise<Config | undefined>
   const url = utils.processUrlInAppConfig(element.config)
-  return tellFailure(element, readJSON(url.replace(/[^/]+$/, (file) => encodeURIComponent(decode(file)))))
+  return readJSON(url.replace(/[^/]+$/, (file) => encodeURIComponent(decode(file))))
 }
 
 async function upgradeWidgetConfig(
