@@ -1,6 +1,7 @@
 import './env'
 import './simpleLoader'
 import { loadBundle, locale, type Texts } from 'toolkit/i18n'
+import { loadingTexts } from 'toolkit/Loading'
 import { _setRTL, chooseLocale } from './env'
 import 'kesto/css/kesto-theme.css'
 
@@ -55,6 +56,7 @@ async function start(): Promise<void> {
 
 function takeTexts(texts: Texts): void {
   globalThis.kestoNls = texts as typeof kestoNls
+  Object.assign(loadingTexts, kestoNls['waiting'])
 }
 
 /** Files that a deployment may replace; the build doesn't touch them. */

@@ -1,6 +1,7 @@
 import Evented from './Evented'
 import type Handle from './Handle'
 import { listen } from './Handle'
+import Loading from './Loading'
 import { fillTemplate, toElement } from './template'
 
 export interface ControlParts {
@@ -33,6 +34,7 @@ export default class Control<Events extends object = Record<string, any>> extend
 
   #attached = new Map<string, HTMLElement>()
   #owned: Handle[] = []
+  #loadings = new Map<HTMLElement, { end(): void }>()
 
   constructor(
     { template = '<div></div>', texts = {}, baseClass = '' }: ControlParts = {},
@@ -64,6 +66,7 @@ export default class Control<Events extends object = Record<string, any>> extend
   destroy(): void {
     if (this.destroyed) return
     this.destroyed = true
+    for (const loading of this.#loadings.values()) loading.end()
     for (const handle of this.#owned.splice(0).reverse()) {
       try {
         handle.remove()
@@ -120,6 +123,26 @@ export default class Control<Events extends object = Record<string, any>> extend
     options?: AddEventListenerOptions,
   ): Handle {
     return this.own(listen(target, type, listener, options))
+  }
+
+  /**
+   * Asks for something that takes time, and shows it once it is there:
+   *
+   *     this.load((signal) => portal.search(text, signal), (found) => this.list(found))
+   *
+   * The place says meanwhile that it is on its way, and afterwards what failed, with a way to try again. Of
+   * two calls for one place the later counts, and none counts after `destroy`. Never rejects.
+   */
+  protected load<T>(
+    ask: (signal: AbortSignal) => T | Promise<T>,
+    show: (answer: T) => void,
+    place: HTMLElement = this.containerNode,
+  ): Promise<void> {
+    this.#loadings.get(place)?.end()
+    if (this.destroyed) return Promise.resolve()
+    const loading = new Loading(place, ask, show)
+    this.#loadings.set(place, loading)
+    return loading.run()
   }
 }
 

@@ -1,0 +1,60 @@
+import { expect, it, vi } from 'vitest'
+import Control from './Control'
+
+class List extends Control {
+  shown: string[] = []
+
+  fill(ask: (signal: AbortSignal) => Promise<string>): Promise<void> {
+    return this.load(ask, (text) => this.shown.push(text))
+  }
+}
+
+const make = () => new List().placeAt(document.body)
+const later = (text: string, time: number) => () =>
+  new Promise<string>((resolve) => setTimeout(() => resolve(text), time))
+
+it('shows the answer of the last question, whichever comes first', async () => {
+  const list = make()
+  await Promise.all([list.fill(later('old', 60)), list.fill(later('new', 10)), later('', 80)()])
+  expect(list.shown).toEqual(['new'])
+  const waiting = list.fill(later('too late', 10))
+  list.destroy()
+  await waiting
+  expect(list.shown).toEqual(['new'])
+})
+
+it('says that something is on its way, what failed, and tries again', async () => {
+  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const list = make()
+  let count = 0
+  const ask = async () => {
+    await later('', 300)()
+    if (!count++) throw new Error('The service is asleep.')
+    return 'awake'
+  }
+  const first = list.fill(ask)
+  await vi.waitFor(() => expect(list.domNode.querySelector('[role=status]')?.textContent).toBe('Loading'))
+  await first
+  const notice = list.domNode.querySelector('[role=alert]')!
+  expect(notice.textContent).toContain('The service is asleep.')
+  const button = notice.querySelector('button')!
+  button.focus()
+  button.click()
+  await vi.waitFor(() => expect(list.shown).toEqual(['awake']))
+  expect(list.domNode.childElementCount).toBe(0)
+  expect(document.activeElement).toBe(list.domNode)
+  list.destroy()
+  complaint.mockRestore()
+})
+
+it('tells the asked that nobody waits any more', async () => {
+  const list = make()
+  let signal: AbortSignal | undefined
+  void list.fill((given) => {
+    signal = given
+    return new Promise(() => {})
+  })
+  expect(signal!.aborted).toBe(false)
+  list.destroy()
+  expect(signal!.aborted).toBe(true)
+})
