@@ -10,8 +10,8 @@ const steps = {
   format: ['@biomejs/biome/bin/biome', 'format', '.'],
   lint: ['@biomejs/biome/bin/biome', 'lint', '.'],
   types: ['typescript/bin/tsc', '-b', 'app', 'services', 'tests'],
-  tests: ['vitest/vitest.mjs', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
   build: ['vite/bin/vite.js', 'build', '--logLevel', 'warn'],
+  tests: ['vitest/vitest.mjs', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
 }
 
 /** Checks everything; a step that fails doesn't keep the others from running. */
@@ -24,7 +24,9 @@ export default async function test() {
   const failed = []
   for (const [name, [file, ...args]] of Object.entries(steps)) {
     console.log(`\n== ${name}`)
-    if ((await executeTool(file, args)) !== 0) failed.push(name)
+    // Whole pages are tested on what was built a step before.
+    const built = failed.includes('build') ? {} : { BUILT_APPLICATION: join(root, 'dist') }
+    if ((await executeTool(file, args, { env: { ...process.env, ...built } })) !== 0) failed.push(name)
   }
   console.log(failed.length ? `\nFailed: ${failed.join(', ')}` : '\nAll is well.')
   console.log(countTests(failed.includes('tests')))

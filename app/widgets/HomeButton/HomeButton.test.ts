@@ -1,18 +1,15 @@
 import { webMercatorTiles } from 'corvane/layers/webMercatorTiles'
 import CorvaneMap from 'corvane/map'
-import type { LiveAppConfig } from 'kesto/AppConfig'
 import freshPage, { makeMapElement } from 'kesto/testPage'
 import { expect, test } from 'vitest'
-import Widget from './Widget'
+import openWidget from '../openWidget.fixture'
 
 test('brings back a map that is just leaving, and is home only where the map stays', async () => {
   const box = makeMapElement()
   freshPage().append(box)
   const map = new CorvaneMap(box, { center: [10, 50], zoom: 5, lods: webMercatorTiles(0, 18).lods })
   map.loadNow()
-  const widget = new Widget({ map, appConfig: { map: {} } as LiveAppConfig })
-  box.append(widget.domNode)
-  widget.startup()
+  const widget = await openWidget('HomeButton', { map })
   const home = widget.domNode.querySelector('button')!
   const isHome = () => widget.domNode.classList.contains('inHome')
 
@@ -27,6 +24,4 @@ test('brings back a map that is just leaving, and is home only where the map sta
   await map.setLevel(4)
   await expect.poll(() => home.classList.contains('loading')).toBe(false)
   expect([map.getLevel(), isHome()]).toEqual([4, false])
-  widget.destroy()
-  map.destroy()
 })

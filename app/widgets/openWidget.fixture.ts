@@ -1,0 +1,93 @@
+import type CorvaneMap from 'corvane/map'
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import type BaseWidget from 'kesto/BaseWidget'
+import type BaseWidgetSetting from 'kesto/BaseWidgetSetting'
+import freshPage from 'kesto/testPage'
+import type { Texts } from 'toolkit/i18n'
+import make from 'toolkit/make'
+import { afterEach, inject } from 'vitest'
+
+const modules = import.meta.glob<{ default: unknown }>(['./**/Widget.ts', './**/setting/Setting.ts'])
+const records = import.meta.glob<object>(['./**/config.json', './**/nls/strings.json'], { import: 'default' })
+const templates = import.meta.glob<string>('./**/*.html', { query: '?raw', import: 'default' })
+const styles = import.meta.glob('./**/css/style.css')
+
+interface Surroundings {
+  map?: CorvaneMap
+  /** Laid over the configuration of the widget's folder. */
+  config?: Record<string, unknown>
+  appConfig?: Partial<LiveAppConfig>
+  /** Pixels of the panel that it stands in. */
+  width?: number
+  height?: number
+}
+
+const opened: { destroy(): void }[] = []
+afterEach(() => {
+  for (const thing of opened.splice(0).reverse()) thing.destroy()
+})
+
+/**
+ * Makes and opens the widget of a folder with its template, texts, style and configuration, beside its map.
+ * The widget and the map go after the test:
+ *
+ *     const widget = await openWidget<Widget>('TimeSlider', { map: await openWebMap(webMap) })
+ */
+export default async function openWidget<W extends BaseWidget>(
+  folder: string,
+  { config, ...surroundings }: Surroundings = {},
+): Promise<W> {
+  const stored = (await records[`./${folder}/config.json`]?.()) ?? {}
+  const widget = await build<W>(folder, 'Widget', {
+    ...surroundings,
+    config: { ...structuredClone(stored), ...config },
+  })
+  widget.setState('opened')
+  widget.onOpen()
+  return widget
+}
+
+/** Makes the settings page of a widget's folder; `setConfig` shows it a configuration. */
+export function openSetting<S extends BaseWidgetSetting>(
+  folder: string,
+  given: Surroundings = {},
+): Promise<S> {
+  return build<S>(`${folder}/setting`, 'Setting', given)
+}
+
+async function build<C extends BaseWidget | BaseWidgetSetting>(
+  folder: string,
+  file: string,
+  { map, width = 360, height = 500, appConfig, config = {} }: Surroundings,
+): Promise<C> {
+  const [module, templateString, nls] = await Promise.all([
+    modules[`./${folder}/${file}.ts`]!(),
+    templates[`./${folder}/${file}.html`]?.(),
+    records[`./${folder}/nls/strings.json`]?.(),
+    styles[`./${folder}/css/style.css`]?.(),
+  ])
+  const Class = module.default as new (options: object) => C
+  const control = new Class({
+    ...{
+      id: 'tried',
+      name: folder.split('/')[0],
+      folderUrl: `/widgets/${folder}/`,
+      nls: (nls ?? {}) as Texts,
+    },
+    ...{
+      map,
+      appConfig: { map: {}, portalUrl: `${inject('services')}/portal`, ...appConfig },
+      config,
+      ...(templateString && { templateString }),
+    },
+  })
+  if (map) opened.push(map)
+  opened.push(control)
+  const layout = document.getElementById(kestoConfig.layoutId) ?? freshPage()
+  const frame = make('div')
+  frame.style.cssText = `position: relative; inline-size: ${width}px; block-size: ${height}px`
+  layout.append(frame)
+  control.postCreate()
+  control.placeAt(frame).startup()
+  return control
+}
