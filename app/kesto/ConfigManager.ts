@@ -1,3 +1,4 @@
+import type { ExtentJSON } from 'corvane/geometry/Geometry'
 import topic from 'toolkit/topic'
 import type {
   AppConfig,
@@ -195,7 +196,7 @@ export default class ConfigManager {
       layoutChanged: (layout: { layoutConfig?: LayoutConfig } & LayoutConfig) =>
         this._onLayoutChanged(layout),
       styleChanged: (style: { name: string } | string) => this._onStyleChanged(style),
-      syncExtent: (extent: unknown) => topic.publish('syncExtent', { extent }),
+      syncExtent: (extent: ExtentJSON) => topic.publish('syncExtent', { extent }),
       templateConfigChanged: (config: Record<string, unknown>) => {
         this.appConfig!.templateConfig = config
       },

@@ -67,17 +67,14 @@ export default class LayoutManager extends Control {
     this.id = domId
     this.mapId = mapId
     this.urlParams = urlParams
-    const hear = (name: string, handler: (...args: never[]) => void) =>
-      this.own(topic.subscribe(name, handler as () => void))
-    hear('appConfigLoaded', (config: LiveAppConfig) => void this.onAppConfigLoaded(config))
-    hear('appConfigChanged', (config: LiveAppConfig, reason: string, changed: unknown) =>
-      this.onAppConfigChanged(config, reason, changed),
-    )
-    hear('mapLoaded', (map: CorvaneMap) => void this.onMapLoaded(map))
-    hear('mapChanged', (map: CorvaneMap) => void this.onMapChanged(map))
+    const hear: typeof topic.subscribe = (name, handler) => this.own(topic.subscribe(name, handler))
+    hear('appConfigLoaded', (config) => void this.onAppConfigLoaded(config))
+    hear('appConfigChanged', (config, reason, changed) => this.onAppConfigChanged(config, reason, changed))
+    hear('mapLoaded', (map) => void this.onMapLoaded(map))
+    hear('mapChanged', (map) => void this.onMapChanged(map))
     hear('beforeMapDestory', () => this.onBeforeMapDestory())
-    hear('builder/actionTriggered', (info: ActionInfo) => this.onActionTriggered(info))
-    hear('openWidget', (id: string) => this._onOpenWidgetRequest(id))
+    hear('builder/actionTriggered', (info) => this.onActionTriggered(info))
+    hear('openWidget', (id) => this._onOpenWidgetRequest(id))
     this.listen(window, 'resize', () => this.resize())
   }
 

@@ -33,7 +33,7 @@ manager.appStateManager.setRawAppConfig({ map: { itemId: 'demonstration' } } as 
 manager.setMapPosition({ left: 0, top: 0, right: 0, bottom: 0 })
 
 const told: string[] = []
-for (const name of ['mapLoaded', 'mapChanged', 'beforeMapDestory', 'mapCreatedFailed'])
+for (const name of ['mapLoaded', 'mapChanged', 'beforeMapDestory', 'mapCreatedFailed'] as const)
   topic.subscribe(name, () => told.push(name))
 const change = (config: LiveAppConfig) => topic.publish('appConfigChanged', config, 'mapChange', config.map)
 const next = (name: string) => expect.poll(() => told.at(-1)).toBe(name)

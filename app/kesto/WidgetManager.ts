@@ -55,18 +55,18 @@ export default class WidgetManager extends Evented<{
   constructor() {
     super()
     // The builder's own window hears the application through its host.
-    const prefix = globalThis.isBuilder ? 'app/' : ''
+    const ofApp = <K extends string>(name: K) => (globalThis.isBuilder ? `app/${name}` : name) as K
     const hear = topic.subscribe
-    hear(`${prefix}mapLoaded`, (map: CorvaneMap) => this._onMapLoaded(map))
-    hear(`${prefix}mapChanged`, (map: CorvaneMap) => this._onMapChanged(map))
-    hear(`${prefix}appConfigLoaded`, (config: LiveAppConfig) => this._onAppConfigLoaded(config))
-    hear(`${prefix}appConfigChanged`, (config: LiveAppConfig, reason: string, changed: unknown) =>
+    hear(ofApp('mapLoaded'), (map) => this._onMapLoaded(map))
+    hear(ofApp('mapChanged'), (map) => this._onMapChanged(map))
+    hear(ofApp('appConfigLoaded'), (config) => this._onAppConfigLoaded(config))
+    hear(ofApp('appConfigChanged'), (config, reason, changed) =>
       this._onAppConfigChanged(config, reason, changed),
     )
     hear('userSignIn', (credential) => this.tellAll('onSignIn', (widget) => widget.onSignIn(credential)))
     hear('userSignOut', () => this.tellAll('onSignOut', (widget) => widget.onSignOut()))
     hear('builder/actionTriggered', (info) => this._onActionTriggered(info))
-    hear('/dnd/move/start', (mover: { node?: Element }) => this._onMoveStart(mover))
+    hear('/dnd/move/start', (mover) => this._onMoveStart(mover))
   }
 
   /**

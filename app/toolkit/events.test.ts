@@ -4,6 +4,12 @@ import Evented from './Evented'
 import type Handle from './Handle'
 import topic from './topic'
 
+declare module './topic' {
+  interface Topics {
+    test: [value: unknown]
+  }
+}
+
 const buses = {
   topic: {
     on: (listener: (value: unknown) => void) => topic.subscribe('test', listener),

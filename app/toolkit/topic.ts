@@ -1,7 +1,12 @@
 import type Handle from './Handle'
+import type Mover from './Mover'
 
-// biome-ignore lint/suspicious/noExplicitAny: each topic has arguments of its own
-type Subscriber = (...args: any[]) => void
+/** Each topic's arguments. Whoever publishes one declares it where it belongs, by merging with this. */
+export interface Topics {
+  '/dnd/move/start': [mover: Mover]
+}
+
+type Subscriber = (...args: unknown[]) => void
 
 const topics = new Map<string, Set<Subscriber>>()
 
@@ -10,7 +15,7 @@ const topics = new Map<string, Set<Subscriber>>()
  * subscriber is named on the console and the others are served.
  */
 const topic = {
-  publish(name: string, ...args: unknown[]): void {
+  publish<K extends keyof Topics>(name: K, ...args: Topics[K]): void {
     const subscribers = topics.get(name)
     if (!subscribers) return
     for (const subscriber of [...subscribers]) {
@@ -23,10 +28,10 @@ const topic = {
     }
   },
 
-  subscribe(name: string, subscriber: Subscriber): Handle {
+  subscribe<K extends keyof Topics>(name: K, subscriber: (...args: Topics[K]) => void): Handle {
     let subscribers = topics.get(name)
     if (!subscribers) topics.set(name, (subscribers = new Set()))
-    const own: Subscriber = (...args) => subscriber(...args)
+    const own: Subscriber = (...args) => subscriber(...(args as Topics[K]))
     subscribers.add(own)
     return { remove: () => subscribers.delete(own) }
   },

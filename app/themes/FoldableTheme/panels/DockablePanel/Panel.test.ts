@@ -71,12 +71,12 @@ test('the map makes room while the panel is there', async () => {
   bar.click()
   expect([panel.windowState, leftOf(panel), lastMove()]).toEqual(['normal', 0, { left: 300 }])
   // The change of the layout put the map back.
-  topic.publish('appConfigChanged', manager.widgetManager.appConfig, 'layoutChange')
+  topic.publish('appConfigChanged', manager.widgetManager.appConfig!, 'layoutChange')
   expect(lastMove()).toEqual({ left: 300 })
   await manager.closePanel(panel)
   expect(lastMove()).toEqual({ left: 0 })
   moves.length = 0
-  topic.publish('appConfigChanged', manager.widgetManager.appConfig, 'layoutChange')
+  topic.publish('appConfigChanged', manager.widgetManager.appConfig!, 'layoutChange')
   expect(moves).toEqual([])
 })
 
