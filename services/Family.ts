@@ -1,6 +1,9 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type Catalog from './catalog/Catalog'
 import type Database from './database/Database'
+import { messagePage } from './pages/frame'
+import sendPage from './pages/sendPage'
+import ServiceFault from './ServiceFault'
 import type Settings from './settings'
 
 /** What every family of services gets to work with. */
@@ -37,13 +40,44 @@ declare module 'fastify' {
   }
 }
 
-/** Answers an address for GET and posted forms alike; what the handler gives is sent as JSON. */
-export function operation(
-  server: FastifyInstance,
-  url: string,
-  handler: (request: FastifyRequest, reply: FastifyReply) => unknown,
-) {
-  server.route({ method: ['GET', 'POST'], url, handler: async (request, reply) => handler(request, reply) })
+export type Handler = (request: FastifyRequest, reply: FastifyReply) => unknown
+
+/** Writes an answer as a page for people. */
+// biome-ignore lint/suspicious/noExplicitAny: each page knows the answers of its own operation.
+export type Page = (answer: any, request: FastifyRequest) => string
+
+/**
+ * Answers an address for GET and posted forms alike; what the handler gives is sent as JSON, or as a page to
+ * people who look at an address that has one.
+ */
+export function operation(server: FastifyInstance, url: string, handler: Handler, page?: Page) {
+  server.route({
+    method: ['GET', 'POST'],
+    url,
+    handler: async (request, reply) => {
+      if (!page) return handler(request, reply)
+      reply.header('vary', 'Accept, Origin')
+      if (!wantsPage(request)) return handler(request, reply)
+      try {
+        return sendPage(reply, page(await handler(request, reply), request))
+      } catch (error) {
+        if (!(error instanceof ServiceFault)) throw error
+        const { code, message } = error
+        // The portal knows who looks, or asks; then it leads back here.
+        if (code === 498 || code === 499) {
+          return reply.redirect(`/portal/home/service.html?${new URLSearchParams({ url: request.url })}`)
+        }
+        return sendPage(reply.code(code === 404 ? 404 : 403), messagePage('This can’t be shown', message))
+      }
+    },
+  })
+}
+
+/** Whether a person asks: by name, or with a browser that is after pages. Programs get their JSON. */
+function wantsPage(request: FastifyRequest): boolean {
+  const { f } = parametersOf(request)
+  if (f) return f.toLowerCase() === 'html'
+  return request.method === 'GET' && /\btext\/html\b/i.test(request.headers.accept ?? '')
 }
 
 /** The parameters of a request, from its address and its form alike; the form's win. */

@@ -78,6 +78,52 @@ test('a form that doesn’t end is answered before it does', async () => {
   expect(await answerTo('/portal/sharing/rest/search', form)).toMatchObject({ error: { code: 413 } })
 })
 
+const head = (address: string, host = 'localhost') => `GET ${address} HTTP/1.1\r\nHost: ${host}`
+const form = (type: string, body: string) =>
+  `POST ${world}/0/query HTTP/1.1\r\nHost: localhost\r\nContent-Type: ${type}\r\nContent-Length: ${Buffer.byteLength(body)}\r\nConnection: close\r\n\r\n${body}`
+
+test.each([
+  ['an address with half an escape', head('/server/rest/services/%ZZ/MapServer')],
+  ['a quotation mark in the host', head(world, 'a"b')],
+  ['no host', `GET ${world} HTTP/1.1`],
+  ['no method', 'nonsense'],
+  [
+    'a cut form',
+    form('multipart/form-data; boundary=a', '--a\r\nContent-Disposition: form-data; name="f"\r\n\r\nj'),
+  ],
+  ['a form of no kind', form('application/xml', '<where/>')],
+  ['half a record', form('application/json', '{"where":')],
+  ['deep JSON', form('application/json', `{"where":${'['.repeat(50_000)}${']'.repeat(50_000)}}`)],
+])('%s is refused as a service refuses', async (_, request) => {
+  const text = request.includes('\r\n\r\n') ? request : `${request}\r\nConnection: close\r\n\r\n`
+  const answer = await rawAnswer(text)
+  expect(JSON.parse(answer.slice(answer.indexOf('\r\n\r\n')))).toEqual({
+    error: { code: 400, message: expect.any(String), details: expect.any(Array) },
+  })
+})
+
+test.each<[string, Record<string, string>]>([
+  [`${world}/0/query`, { text: 'a\0b' }],
+  [`${world}/identify`, { geometry: '0,0', mapExtent: '0,0,1,1', tolerance: '1e999' }],
+])('%s survives what the database can’t hold', async (path, parameters) => {
+  expect(await answerTo(path, new URLSearchParams(parameters))).toMatchObject({ error: { code: 400 } })
+})
+
+test('what finds nothing is no failure', async () => {
+  const search = new URLSearchParams({ searchText: 'Oslo', searchFields: 'NOWHERE', layers: '0' })
+  expect(await answerTo(`${world}/find`, search)).toEqual({ results: [] })
+  expect(await answerTo(`${world}/legend`, new URLSearchParams({ size: '1' }))).toHaveProperty('layers')
+})
+
+function rawAnswer(text: string): Promise<string> {
+  return new Promise((resolve, reject) => {
+    let answer = ''
+    const socket = connect(Number(new URL(services).port), 'localhost', () => socket.write(text))
+    socket.on('data', (data) => (answer += data)).on('end', () => resolve(answer))
+    socket.on('error', reject)
+  })
+}
+
 test('a broken address for a web socket ends that connection alone', async () => {
   for (const path of ['//', '/server/rest/services/%ZZ/StreamServer/subscribe']) {
     const status = await new Promise<string>((resolve, reject) => {

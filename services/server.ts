@@ -1,8 +1,15 @@
+import type { Socket } from 'node:net'
 import { constants } from 'node:zlib'
 import compress from '@fastify/compress'
 import multipart from '@fastify/multipart'
 import files from '@fastify/static'
-import fastify, { type FastifyError, type FastifyInstance, type FastifyRequest } from 'fastify'
+import fastify, {
+  type ConnectionError,
+  type FastifyError,
+  type FastifyInstance,
+  type FastifyReply,
+  type FastifyRequest,
+} from 'fastify'
 import registerAskers from './database/askers'
 import faultOf from './database/faultOf'
 import { originOf } from './Family'
@@ -27,6 +34,9 @@ export default async function createServer(
     handlerTimeout: 300_000,
     forceCloseConnections: 'idle',
     rewriteUrl,
+    frameworkErrors: (error, request, reply) => answerFailure(error, request, reply),
+    clientErrorHandler: answerNonsense,
+    http: { requireHostHeader: false },
     routerOptions: {
       caseSensitive: false,
       ignoreTrailingSlash: true,
@@ -63,24 +73,48 @@ export default async function createServer(
 
 function registerErrors(server: FastifyInstance) {
   const nothing = 'There is nothing here.'
-  server.setErrorHandler((error: FastifyError, request, reply) => {
-    const status = error.statusCode ?? 500
-    const fault = error instanceof ServiceFault ? error : faultOf(error)
-    if (fault) return reply.code(200).send(fault.toJSON())
-    if (status >= 500) console.error(`${request.method} ${pathOf(request)} failed:`, error)
-    const message =
-      status < 500
-        ? error.message
-        : isNotWritable(error)
-          ? 'The data folder is full or may not be written to.'
-          : 'The service failed to answer.'
-    if (isService(request)) return reply.code(200).send(new ServiceFault(status, message).toJSON())
-    return reply.code(status).type('text/plain').send(message)
-  })
+  server.setErrorHandler(answerFailure)
   server.setNotFoundHandler((request, reply) => {
     if (isService(request)) return reply.code(200).send(new ServiceFault(404, nothing).toJSON())
     return reply.code(404).type('text/plain').send(nothing)
   })
+}
+
+function answerFailure(error: FastifyError | Error, request: FastifyRequest, reply: FastifyReply) {
+  const known = error instanceof ServiceFault ? error : faultOf(error)
+  const fault = known ?? readingFault(error) ?? ownFault(error)
+  if (!known && fault.code === 500) console.error(`${request.method} ${pathOf(request)} failed:`, error)
+  if (known || isService(request)) return reply.code(200).send(fault.toJSON())
+  return reply.code(fault.code).type('text/plain').send(fault.message)
+}
+
+/** What is wrong with a request that can't even be read. */
+function readingFault(error: FastifyError | Error): ServiceFault | undefined {
+  const status = 'statusCode' in error ? (error.statusCode ?? 500) : 500
+  if (status === 413) return new ServiceFault(413, 'The request is too large.')
+  // Only what somebody sent is nested so deeply that it can't be gone through.
+  const isTooDeep = error instanceof RangeError && error.message.includes('call stack')
+  if (status < 500 || isTooDeep) return new ServiceFault(400, 'The request can’t be read.', [error.message])
+}
+
+function ownFault(error: Error): ServiceFault {
+  const isFull = isNotWritable(error)
+  return new ServiceFault(
+    500,
+    isFull ? 'The data folder is full or may not be written to.' : 'The service failed to answer.',
+  )
+}
+
+/** What comes over a connection and is no request at all. */
+function answerNonsense(error: ConnectionError, socket: Socket) {
+  if (!socket.writable || error.code === 'ECONNRESET') return void socket.destroy()
+  const text = JSON.stringify(new ServiceFault(400, 'The request can’t be read.', [error.message]))
+  const head = [
+    'HTTP/1.1 400 Bad Request',
+    'Content-Type: application/json; charset=utf-8',
+    'Connection: close',
+  ]
+  socket.end([...head, `Content-Length: ${Buffer.byteLength(text)}`, '', text].join('\r\n'))
 }
 
 /** Services tell their failures in an `error` record, files by the answer's status. */
@@ -95,6 +129,10 @@ function pathOf(request: FastifyRequest): string {
 /** Every page may ask; credentials are taken from trusted ones only. */
 function registerOrigins(server: FastifyInstance, settings: Settings) {
   server.addHook('onRequest', async (request, reply) => {
+    // Answers name addresses that begin with it.
+    if (!/^[\w.-]+(:\d+)?$|^\[[\da-f:.]+\](:\d+)?$/i.test(request.host ?? '')) {
+      throw new ServiceFault(400, 'The request names no valid host.')
+    }
     const origin = request.headers.origin
     reply.header('vary', 'Origin')
     if (origin && isTrusted(origin, request, settings)) {
@@ -151,7 +189,7 @@ async function registerForms(server: FastifyInstance) {
         if (size > 8 * largestRequest) request.raw.destroy()
       })
     })
-    request.body = await Promise.race([readForm(request), tooLarge])
+    request.body = await Promise.race([readForm(request).catch(refuseForm), tooLarge])
   })
 }
 
@@ -170,6 +208,12 @@ async function readForm(request: FastifyRequest): Promise<Record<string, unknown
     }
   }
   return Object.fromEntries(fields)
+}
+
+/** A form may end in the middle, or hold anything. */
+function refuseForm(error: FastifyError): never {
+  if (error.statusCode) throw error
+  throw new ServiceFault(400, 'The form can’t be read.', [error.message])
 }
 
 function parseForm(text: string): Record<string, string> {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 export interface Account {
@@ -40,7 +40,9 @@ export function readSettings(folder: string | null): Settings {
   const text = JSON.stringify(settings, null, 2) + '\n'
   if (file && JSON.stringify(stored) !== JSON.stringify(settings)) {
     mkdirSync(folder, { recursive: true })
-    writeFileSync(file, text, { mode: 0o600 })
+    // Half a file would keep the services from starting.
+    writeFileSync(`${file}.new`, text, { mode: 0o600 })
+    renameSync(`${file}.new`, file)
   }
   if (file) chmodSync(file, 0o600)
   return settings

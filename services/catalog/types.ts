@@ -56,7 +56,10 @@ export interface LayerEntry {
   /** `drawingInfo` in the services' JSON form. */
   renderer?: object
   labelingInfo?: object[]
+  /** Per cent. */
   transparency?: number
+  /** Whoever comes near sees the ground through the layer: from one scale to another, up to so many per cent. */
+  fading?: { from: number; to: number; transparency: number }
   hidden?: boolean
   minScale?: number
   maxScale?: number

@@ -36,6 +36,11 @@ const probe: Task = {
   reject: () => {},
 }
 
+/** PostgreSQL's texts end there, and some of its functions with them. */
+function hasNull(value: unknown): boolean {
+  return typeof value === 'string' && value.includes('\0')
+}
+
 /** What the database said of a statement that failed. */
 export class DatabaseError extends Error {
   constructor(
@@ -91,6 +96,8 @@ export default class Database {
 
   #run(message: Task['message']): Promise<Row[][]> {
     if (this.#ended) return Promise.reject(this.#ended)
+    const unfit = message.statements?.findIndex(({ parameters }) => parameters?.some(hasNull)) ?? -1
+    if (unfit >= 0) return Promise.reject(new DatabaseError('A text holds the character 0.', '22021', unfit))
     return new Promise((resolve, reject) => {
       this.#waiting.push({ message, asker: currentAsker(), resolve, reject })
       this.#next()

@@ -20,6 +20,8 @@ export default async function prepare(
       text: `CREATE TABLE IF NOT EXISTS attachments (id serial PRIMARY KEY, layer text NOT NULL,
         object_id integer NOT NULL, name text NOT NULL, type text NOT NULL, size integer NOT NULL)`,
     },
+    // Those of before lie in files named by their ids.
+    { text: 'ALTER TABLE attachments ADD COLUMN IF NOT EXISTS file text' },
     { text: 'CREATE INDEX IF NOT EXISTS attachments_place ON attachments (layer, object_id)' },
   ])
   const rows = await database.query<{ name: string; made_from: string; edited: boolean }>('TABLE prepared')

@@ -1,4 +1,3 @@
-import { rm } from 'node:fs/promises'
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
 import { quote } from '../database/columns'
 import Database, { DatabaseError, type Row, type Statement } from '../database/Database'
@@ -9,7 +8,7 @@ import extentsOf from '../layers/extentsOf'
 import type { LayerCall } from '../layers/layerOperation'
 import { type Parameters, readIds, readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
-import { fileOf } from './attachments'
+import { forgetAttachments } from './attachments'
 import { findForeign, foreign, need } from './rights'
 import { change, deletion, type FeatureJson, globalIdField, insertion } from './writeRecord'
 
@@ -67,7 +66,7 @@ export default async function applyEdits(context: Context, call: LayerCall) {
   const gone = lists.deleteResults
     .filter(({ result }) => result.success)
     .map(({ result }) => result.objectId!)
-  if (gone.length) await deleteAttachments(context, layer, gone)
+  if (gone.length) await forgetAttachments(context, layer.table!, gone)
   return Object.fromEntries(
     Object.entries(lists).map(([name, list]) => [name, list.map(({ result }) => result)]),
   )
@@ -147,10 +146,20 @@ function readFeatures(parameters: Parameters, name: 'adds' | 'updates'): Feature
   const text = parameters[name]
   if (!text?.trim()) return []
   const features = readJson<FeatureJson[] | null>(text, name) ?? []
-  if (!Array.isArray(features) || !features.every((feature) => feature && typeof feature === 'object')) {
+  if (!Array.isArray(features) || !features.every(isFeature)) {
     throw new ServiceFault(400, `The parameter "${name}" must be a list of features.`)
   }
   return features
+}
+
+/** A feature has attributes, a place or both. */
+function isFeature(value: unknown): value is FeatureJson {
+  const parts = isRecord(value) ? [value.attributes, value.geometry].filter((part) => part != null) : []
+  return parts.length > 0 && parts.every(isRecord)
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 function readDeletes(text: string | undefined, useGlobalIds: boolean): (string | number)[] {
@@ -199,8 +208,8 @@ async function findRecords(
   }
 }
 
-function attributeOf({ attributes = {} }: FeatureJson, name: string): unknown {
-  const found = Object.entries(attributes).find(([key]) => key.toUpperCase() === name.toUpperCase())
+function attributeOf({ attributes }: FeatureJson, name: string): unknown {
+  const found = Object.entries(attributes ?? {}).find(([key]) => key.toUpperCase() === name.toUpperCase())
   return found?.[1]
 }
 
@@ -223,12 +232,4 @@ function referenceOf(database: Database, service: ServiceEntry, { geometry }: Fe
     own ? JSON.stringify(own) : String(service.wkid ?? 102100),
     'spatialReference',
   )
-}
-
-async function deleteAttachments(context: Context, layer: LayerEntry, objectIds: number[]) {
-  const rows = await context.database.query<{ id: number }>(
-    'DELETE FROM attachments WHERE layer = $1 AND object_id = ANY($2::int[]) RETURNING id',
-    [layer.table, objectIds],
-  )
-  await Promise.all(rows.map(({ id }) => rm(fileOf(context, id), { force: true })))
 }

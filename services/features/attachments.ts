@@ -1,5 +1,5 @@
-import { createReadStream } from 'node:fs'
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { mkdir, open, readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { quote } from '../database/columns'
 import type { Context } from '../Family'
@@ -12,11 +12,14 @@ interface Attachment extends Record<string, unknown> {
   name: string
   type: string
   size: number
+  file: string
 }
 
-/** Attachments lie beside the database, each in a file that bears its id. */
-export function fileOf({ folder }: Context, id: number): string {
-  return join(folder, 'attachments', String(id))
+/** Attachments lie beside the database; the oldest ones in files that bear their ids. */
+const fileName = 'coalesce(file, id::text) AS file'
+
+function folderOf({ folder }: Context): string {
+  return join(folder, 'attachments')
 }
 
 export async function listAttachments(context: Context, call: LayerCall) {
@@ -32,58 +35,68 @@ const harmless =
 
 export async function sendAttachment(context: Context, call: LayerCall) {
   const { attachment } = call.request.params as { attachment: string }
-  const [found] = await find(context, call, [Number(attachment)])
-  if (!found) throw new ServiceFault(404, 'There is no such attachment.')
+  const { found, file } = await openFile(context, call, readIds(attachment, 'attachment'))
   const way = harmless.test(found.type) ? 'inline' : 'attachment'
   return call.reply
     .type(harmless.test(found.type) ? found.type : 'application/octet-stream')
     .header('content-disposition', `${way}; filename*=UTF-8''${encodeURIComponent(found.name)}`)
     .header('content-length', found.size)
     .header('x-content-type-options', 'nosniff')
-    .send(createReadStream(fileOf(context, found.id)))
+    .send(file.createReadStream())
+}
+
+/** Somebody may replace the attachment between the look at its record and the one at its file. */
+async function openFile(context: Context, call: LayerCall, ids: number[], tries = 5) {
+  const [found] = await find(context, call, ids)
+  if (!found) throw new ServiceFault(404, 'There is no such attachment.')
+  try {
+    return { found, file: await open(join(folderOf(context), found.file)) }
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    if (tries > 1) return openFile(context, call, ids, tries - 1)
+    throw new ServiceFault(404, "The attachment's file is missing.")
+  }
 }
 
 export async function addAttachment(context: Context, call: LayerCall) {
-  const { database } = context
   const { layer } = call
   const objectId = objectIdOf(call)
-  const file = uploadOf(call)
-  const [row] = await database.query<{ id: number }>(
-    `INSERT INTO attachments (layer, object_id, name, type, size)
-    SELECT $1::text, "OBJECTID", $3::text, $4::text, $5::int FROM ${quote(layer.table!)} WHERE "OBJECTID" = $2::int
-    RETURNING id`,
-    [layer.table, objectId, file.name, file.type, file.data.length],
+  const row = await store(context, uploadOf(call), (values) =>
+    context.database.query<{ id: number }>(
+      `INSERT INTO attachments (name, type, size, file, layer, object_id)
+      SELECT $1::text, $2::text, $3::int, $4::text, $5::text, "OBJECTID" FROM ${quote(layer.table!)}
+      WHERE "OBJECTID" = $6::int RETURNING id`,
+      [...values, layer.table, objectId],
+    ),
   )
   if (!row) throw new ServiceFault(404, `There is no record ${objectId}.`)
-  try {
-    await store(context, row.id, file.data)
-  } catch (error) {
-    await database.query('DELETE FROM attachments WHERE id = $1', [row.id])
-    throw error
-  }
   return { addAttachmentResult: { objectId: row.id, globalId: null, success: true } }
 }
 
 export async function updateAttachment(context: Context, call: LayerCall) {
   const [id] = readIds(call.parameters.attachmentId, 'attachmentId')
-  const file = uploadOf(call)
-  const [found] = await find(context, call, [id])
-  if (!found) throw new ServiceFault(404, 'There is no such attachment.')
-  await store(context, id, file.data)
-  await context.database.query('UPDATE attachments SET name = $2, type = $3, size = $4 WHERE id = $1', [
-    id,
-    file.name,
-    file.type,
-    file.data.length,
-  ])
+  const objectId = objectIdOf(call)
+  const before = await store(context, uploadOf(call), (values) =>
+    context.database.query<{ file: string }>(
+      `UPDATE attachments SET name = $1, type = $2, size = $3::int, file = $4
+      FROM (SELECT id AS old_id, coalesce(file, id::text) AS old_file FROM attachments) AS old
+      WHERE id = old_id AND id = $5::int AND layer = $6 AND object_id = $7::int RETURNING old_file AS file`,
+      [...values, id ?? null, call.layer.table, objectId],
+    ),
+  )
+  if (!before) throw new ServiceFault(404, 'There is no such attachment.')
+  await removeFiles(context, [before])
   return { updateAttachmentResult: { objectId: id, globalId: null, success: true } }
 }
 
 export async function deleteAttachments(context: Context, call: LayerCall) {
   const ids = readIds(call.parameters.attachmentIds, 'attachmentIds')
-  const present = new Set((await find(context, call, ids)).map(({ id }) => id))
-  await context.database.query('DELETE FROM attachments WHERE id = ANY($1::int[])', [[...present]])
-  await Promise.all([...present].map((id) => rm(fileOf(context, id), { force: true })))
+  const removed = await context.database.query<{ id: number; file: string }>(
+    `DELETE FROM attachments WHERE layer = $1 AND object_id = $2 AND id = ANY($3::int[]) RETURNING id, ${fileName}`,
+    [call.layer.table, objectIdOf(call), ids],
+  )
+  await removeFiles(context, removed)
+  const present = new Set(removed.map(({ id }) => id))
   return {
     deleteAttachmentResults: ids.map((id) => ({
       objectId: id,
@@ -94,9 +107,34 @@ export async function deleteAttachments(context: Context, call: LayerCall) {
   }
 }
 
+/** The attachments of records that are gone go with them. */
+export async function forgetAttachments(context: Context, table: string, objectIds: number[]) {
+  const removed = await context.database.query<{ file: string }>(
+    `DELETE FROM attachments WHERE layer = $1 AND object_id = ANY($2::int[]) RETURNING ${fileName}`,
+    [table, objectIds],
+  )
+  await removeFiles(context, removed)
+}
+
+/** A server that was ended in the middle of an upload leaves a file that no attachment names. */
+export async function removeLeftovers(context: Context) {
+  const files = await readdir(folderOf(context)).catch(() => [])
+  if (!files.length) return
+  const rows = await context.database.query<{ file: string }>(`SELECT ${fileName} FROM attachments`)
+  const named = new Set(rows.map(({ file }) => file))
+  await removeFiles(
+    context,
+    files.filter((file) => !named.has(file)).map((file) => ({ file })),
+  )
+}
+
+async function removeFiles(context: Context, files: { file: string }[]) {
+  await Promise.all(files.map(({ file }) => rm(join(folderOf(context), file), { force: true })))
+}
+
 function find({ database }: Context, call: LayerCall, ids?: number[]): Promise<Attachment[]> {
   return database.query<Attachment>(
-    `SELECT id, name, type, size FROM attachments
+    `SELECT id, name, type, size, ${fileName} FROM attachments
     WHERE layer = $1 AND object_id = $2 AND ($3::int[] IS NULL OR id = ANY($3::int[])) ORDER BY id`,
     [call.layer.table, objectIdOf(call), ids ?? null],
   )
@@ -113,10 +151,23 @@ function uploadOf({ request }: LayerCall) {
   return { ...file, name: file.name || 'attachment', type: file.type || 'application/octet-stream' }
 }
 
-/** The file is there whole or not at all. */
-async function store(context: Context, id: number, data: Buffer) {
-  const file = fileOf(context, id)
-  await mkdir(join(context.folder, 'attachments'), { recursive: true })
-  await writeFile(`${file}.new`, data)
-  await rename(`${file}.new`, file)
+/**
+ * Writes the file under a name that nobody else has; then the record that names it changes at one stroke, so
+ * that name and content always belong together. A file that no record came to name is removed.
+ */
+async function store<T extends Record<string, unknown>>(
+  context: Context,
+  { name, type, data }: ReturnType<typeof uploadOf>,
+  record: (values: unknown[]) => Promise<T[]>,
+): Promise<T | undefined> {
+  const file = randomUUID()
+  await mkdir(folderOf(context), { recursive: true })
+  let row: T | undefined
+  try {
+    await writeFile(join(folderOf(context), file), data)
+    ;[row] = await record([name, type, data.length, file])
+    return row
+  } finally {
+    if (!row) await removeFiles(context, [{ file }])
+  }
 }

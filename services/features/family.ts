@@ -9,13 +9,15 @@ import {
   addAttachment,
   deleteAttachments,
   listAttachments,
+  removeLeftovers,
   sendAttachment,
   updateAttachment,
 } from './attachments'
 import { findForeign, foreign } from './rights'
 
 /** What feature services can do beyond reading: edits and attachments. */
-const features: Family = (server, context) => {
+const features: Family = async (server, context) => {
+  await removeLeftovers(context)
   const record = '/:objectId(^\\d+$)'
   editing(server, context, '/applyEdits', applyEdits)
   editing(server, context, `${record}/addAttachment`, changing(addAttachment))

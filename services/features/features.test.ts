@@ -169,6 +169,35 @@ test('attachments are kept with their record', async () => {
   })
 })
 
+test('whoever replaces an attachment at the same time as others gets all of it or nothing', async () => {
+  const { addResults } = await post(`${requests}/applyEdits`, { adds: [{ attributes: {}, geometry: place }] })
+  const record = `${requests}/${addResults[0].objectId}`
+  const form = (name: string, id?: number) => {
+    const data = new FormData()
+    data.append('attachment', new Blob([name.repeat(100_000)]), name)
+    if (id) data.append('attachmentId', String(id))
+    return data
+  }
+  const { addAttachmentResult } = await post(`${record}/addAttachment`, form('first'))
+  const id: number = addAttachmentResult.objectId
+  for (let round = 0; round < 8; round++) {
+    const names = ['a', 'bc', 'def', 'ghij']
+    const answers = await Promise.all(names.map((name) => post(`${record}/updateAttachment`, form(name, id))))
+    for (const answer of answers) expect(answer.updateAttachmentResult).toMatchObject({ success: true })
+    const [{ name }] = (await post(`${record}/attachments`, {})).attachmentInfos
+    const content = await (await fetch(`${record}/attachments/${id}`)).text()
+    expect(content === name.repeat(100_000), name).toBe(true)
+  }
+  await post(`${requests}/applyEdits`, { deletes: [addResults[0].objectId] })
+})
+
+test('what is no feature adds no record', async () => {
+  for (const nothing of [[], {}, null, 'x', { attributes: [] }, { attributes: null }, { geometry: 1 }]) {
+    const answer = await post(`${requests}/applyEdits`, { adds: [nothing] })
+    expect(answer, JSON.stringify(nothing)).toMatchObject({ error: { code: 400 } })
+  }
+})
+
 test('only editable layers are edited, and only by posting', async () => {
   const adds = [{ attributes: { NAME: 'Atlantis' } }]
   const countries = `${server}/server/rest/services/World/FeatureServer/2/applyEdits`

@@ -1,5 +1,6 @@
 import { DatabaseError } from '../database/Database'
-import { type Family, parametersOf } from '../Family'
+import { type Family, operation, parametersOf } from '../Family'
+import servicePage from '../layers/servicePage'
 import ServiceFault from '../ServiceFault'
 import autoComplete from './autoComplete'
 import buffer from './buffer'
@@ -45,26 +46,19 @@ const operations: Record<string, Operation> = {
 
 /** The geometry service: computes with geometries that the caller sends along. */
 const family: Family = (server, { database }) => {
-  server.route({
-    method: ['GET', 'POST'],
-    url: address,
-    handler: () => ({ currentVersion: 10.51, serviceDescription: 'Computes with geometries.' }),
-  })
-  for (const [name, operation] of Object.entries(operations)) {
-    server.route({
-      method: ['GET', 'POST'],
-      url: `${address}/${name}`,
-      handler: async (request) => {
-        try {
-          return await operation(database, parametersOf(request))
-        } catch (error) {
-          if (!(error instanceof DatabaseError)) throw error
-          // The database refuses geometries that it can't compute with; the caller sent them.
-          throw new ServiceFault(400, `The operation "${name}" can't be done with these geometries.`, [
-            error.message,
-          ])
-        }
-      },
+  const description = { currentVersion: 10.51, serviceDescription: 'Computes with geometries.' }
+  operation(server, address, () => description, servicePage)
+  for (const [name, compute] of Object.entries(operations)) {
+    operation(server, `${address}/${name}`, async (request) => {
+      try {
+        return await compute(database, parametersOf(request))
+      } catch (error) {
+        if (!(error instanceof DatabaseError)) throw error
+        // The database refuses geometries that it can't compute with; the caller sent them.
+        throw new ServiceFault(400, `The operation "${name}" can't be done with these geometries.`, [
+          error.message,
+        ])
+      }
     })
   }
 }

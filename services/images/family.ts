@@ -1,7 +1,8 @@
-import { type Family, originOf } from '../Family'
+import { type Family, originOf, type Page } from '../Family'
 import { readReference } from '../geometry/references'
 import { currentVersion } from '../layers/describe'
 import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import servicePage from '../layers/servicePage'
 import encode from '../maps/encode'
 import { projectBox, readView } from '../maps/readMap'
 import ServiceFault from '../ServiceFault'
@@ -12,14 +13,26 @@ import type Raster from './Raster'
 
 const rasters: Record<NonNullable<ServiceCall['service']['raster']>, () => Raster> = { population }
 
+/** All lands, for the page that describes the service. */
+const overview = { bbox: '-170,-56,180,75', imageSR: '102100', size: '640,400' }
+
 /** Image services: values on a grid, shown as a picture or told at a place. */
 const family: Family = (server, context) => {
-  const operation = (path: string, handler: (call: ServiceCall, raster: Raster) => unknown) =>
-    serviceOperation(server, context, ['ImageServer'], path, (call) =>
-      handler(call, rasters[call.service.raster!]()),
+  const operation = (path: string, handler: (call: ServiceCall, raster: Raster) => unknown, page?: Page) =>
+    serviceOperation(
+      server,
+      context,
+      ['ImageServer'],
+      path,
+      (call) => handler(call, rasters[call.service.raster!]()),
+      page,
     )
 
-  operation('', ({ service }, raster) => describe(service, raster))
+  operation('', ({ service }, raster) => describe(service, raster), servicePage)
+  operation('/info/thumbnail', async ({ reply }, raster) => {
+    const view = await readView(context.database, overview, 4326)
+    return reply.type('image/png').send(await encode(draw(raster, view)))
+  })
   operation('/legend', ({ service }) => legend(nameOf(service)))
 
   operation('/exportImage', async ({ request, reply, parameters }, raster) => {

@@ -3,7 +3,7 @@ import type { Field } from '../database/Table'
 import type { Reference } from '../geometry/references'
 import tileInfo from '../maps/tileInfo'
 import type { Kind } from './layerOperation'
-import { standardRecordCount } from './query'
+import mostRecords from './mostRecords'
 
 export const currentVersion = 10.51
 
@@ -87,7 +87,7 @@ export function describeLayer(
       ...(layer.timeInfo && { timeInfo: describeTime(layer.timeInfo, editable, timeExtent) }),
       ...(layer.tracking && { editFieldsInfo: layer.tracking }),
       ...(service.ownRecords && { ownershipBasedAccessControlForFeatures: ownership }),
-      maxRecordCount: service.maxRecordCount ?? standardRecordCount,
+      maxRecordCount: mostRecords(service),
       supportedQueryFormats: 'JSON',
       supportsStatistics: true,
       supportsAdvancedQueries: true,
@@ -119,7 +119,7 @@ export function describeService(
     fullExtent: whole,
     units: unitName,
     ...(timeExtent && { timeInfo: { timeExtent, timeReference, hasLiveData: isEditable(service, kind) } }),
-    maxRecordCount: service.maxRecordCount ?? standardRecordCount,
+    maxRecordCount: mostRecords(service),
     supportedQueryFormats: 'JSON',
     layers: service.layers
       .filter(({ type }) => type !== 'Table')

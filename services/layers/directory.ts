@@ -1,19 +1,21 @@
 import type { FastifyInstance } from 'fastify'
-import { type Context, operation } from '../Family'
+import { type Context, type Handler, operation } from '../Family'
 import ServiceFault from '../ServiceFault'
 import { currentVersion } from './describe'
+import directoryPage from './directoryPage'
 
 /** The lists of folders and services that lead to every service. */
 export default function directory(server: FastifyInstance, { catalog }: Context) {
   for (const hosted of [false, true]) {
     const root = `${hosted ? '/demo' : ''}/server/rest/services`
-    operation(server, root, () => list(hosted, ''))
-    operation(server, `${root}/:folder`, (request) => {
+    operation(server, root, () => list(hosted, ''), directoryPage)
+    const openFolder: Handler = (request) => {
       const { folder } = request.params as { folder: string }
       const answer = list(hosted, folder)
       if (!answer.services.length) throw new ServiceFault(404, 'There is no such folder.')
       return answer
-    })
+    }
+    operation(server, `${root}/:folder`, openFolder, directoryPage)
   }
 
   function list(hosted: boolean, folder: string) {

@@ -11,9 +11,11 @@ import {
   type ServiceCall,
   serviceOperation,
 } from './layerOperation'
+import layerPage from './layerPage'
 import { isTrue } from './parameters'
 import query from './query'
 import queryRelatedRecords from './queryRelatedRecords'
+import servicePage from './servicePage'
 
 const both: Kind[] = ['MapServer', 'FeatureServer']
 
@@ -21,7 +23,7 @@ const both: Kind[] = ['MapServer', 'FeatureServer']
 const layers: Family = (server, context) => {
   const { database } = context
   directory(server, context)
-  serviceOperation(server, context, both, '', (call) => describeWhole(context, call))
+  serviceOperation(server, context, both, '', (call) => describeWhole(context, call), servicePage)
   serviceOperation(server, context, both, '/layers', async ({ service, kind }) => {
     const readable = service.layers.filter(({ broken }) => !broken)
     const described = await Promise.all(
@@ -33,11 +35,11 @@ const layers: Family = (server, context) => {
       tables: described.filter((_, index) => isTable[index]),
     }
   })
-  layerOperation(server, context, both, '', async (call) =>
+  const describe = async (call: LayerCall) =>
     isTrue(call.parameters.returnUpdates)
       ? { timeExtent: await extentsOf(database).time(call.layer) }
-      : describeOne(context, call),
-  )
+      : describeOne(context, call)
+  layerOperation(server, context, both, '', describe, layerPage)
   layerOperation(server, context, both, '/query', async ({ service, layer, parameters, reply }) =>
     send(reply, await query(database, service, layer, parameters)),
   )

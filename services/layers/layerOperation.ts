@@ -1,6 +1,6 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
-import { type Context, operation, parametersOf } from '../Family'
+import { type Context, type Handler, operation, type Page, parametersOf } from '../Family'
 import ServiceFault from '../ServiceFault'
 
 export type Kind = ServiceEntry['kinds'][number]
@@ -26,15 +26,18 @@ export function serviceOperation(
   kinds: Kind[],
   path: string,
   handler: (call: ServiceCall) => unknown,
+  page?: Page,
 ) {
   for (const kind of kinds) {
     for (const root of ['/server', '/demo/server']) {
       for (const name of [':name', ':folder/:name']) {
-        operation(server, `${root}/rest/services/${name}/${kind}${path}`, async (request, reply) => {
+        const url = `${root}/rest/services/${name}/${kind}${path}`
+        const answer: Handler = async (request, reply) => {
           const service = findService(context, request, kind, root === '/demo/server')
           const user = admit(context, request, service)
           return handler({ service, kind, request, reply, parameters: parametersOf(request), user })
-        })
+        }
+        operation(server, url, answer, page)
       }
     }
   }
@@ -47,14 +50,16 @@ export function layerOperation(
   kinds: Kind[],
   path: string,
   handler: (call: LayerCall) => unknown,
+  page?: Page,
 ) {
-  serviceOperation(server, context, kinds, `/:layer(^\\d+$)${path}`, (call) => {
+  const find = (call: ServiceCall) => {
     const { layer: id } = call.request.params as { layer: string }
     const layer = context.catalog.layer(call.service, Number(id))
     if (!layer) throw new ServiceFault(404, `The service has no layer ${id}.`)
     if (layer.broken) throw new ServiceFault(500, `The data of the layer "${layer.name}" can't be opened.`)
     return handler({ ...call, layer })
-  })
+  }
+  serviceOperation(server, context, kinds, `/:layer(^\\d+$)${path}`, find, page)
 }
 
 function findService({ catalog }: Context, request: FastifyRequest, kind: Kind, hosted: boolean) {

@@ -6,12 +6,11 @@ import ServiceFault from '../ServiceFault'
 import conditionOf, { type Selection } from './conditionOf'
 import { describeField } from './describe'
 import featureText from './featureText'
+import mostRecords from './mostRecords'
 import { isTrue, type Parameters, readCount, readFields, readReferenceOr, readSelection } from './parameters'
 import { readOrder } from './readOrder'
 import { queryDistinct, queryStatistics } from './statistics'
 import Values from './Values'
-
-export const standardRecordCount = 2000
 
 /** Answers a query; long lists of features come as text that is ready to send. */
 export default async function query(
@@ -25,13 +24,7 @@ export default async function query(
   const reference = await readReferenceOr(database, parameters.outSR, service.wkid)
   if (parameters.outStatistics?.trim()) return queryStatistics(database, layer, selection, parameters)
   if (isTrue(parameters.returnDistinctValues)) {
-    return queryDistinct(
-      database,
-      layer,
-      selection,
-      parameters,
-      service.maxRecordCount ?? standardRecordCount,
-    )
+    return queryDistinct(database, layer, selection, parameters, mostRecords(service))
   }
   if (isTrue(parameters.returnExtentOnly)) return queryExtent(database, layer, selection, reference)
   if (isTrue(parameters.returnCountOnly)) {
@@ -51,7 +44,7 @@ async function queryFeatures(
   reference: Reference,
   parameters: Parameters,
 ): Promise<string> {
-  const most = service.maxRecordCount ?? standardRecordCount
+  const most = mostRecords(service)
   const limit = Math.min(readCount(parameters.resultRecordCount, 'resultRecordCount') || most, most)
   const values = new Values()
   const condition = conditionOf(layer, selection, values)

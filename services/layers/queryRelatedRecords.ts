@@ -5,8 +5,8 @@ import ServiceFault from '../ServiceFault'
 import conditionOf from './conditionOf'
 import { describeField } from './describe'
 import featureText from './featureText'
+import mostRecords from './mostRecords'
 import { type Parameters, readCount, readFields, readIds, readReferenceOr } from './parameters'
-import { standardRecordCount } from './query'
 import { readOrder } from './readOrder'
 import Values from './Values'
 
@@ -19,7 +19,7 @@ export default async function queryRelatedRecords(
 ): Promise<string | object> {
   const { relationship, related } = findRelationship(service, layer, parameters.relationshipId)
   const reference = await readReferenceOr(database, parameters.outSR, service.wkid)
-  const most = service.maxRecordCount ?? standardRecordCount
+  const most = mostRecords(service)
   const limit = Math.min(readCount(parameters.resultRecordCount, 'resultRecordCount') || most, most)
   const fields = readFields(related, parameters.outFields || '*')
   const values = new Values()

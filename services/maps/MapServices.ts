@@ -14,7 +14,7 @@ export default class MapServices {
   readonly tiles: Tiles
 
   constructor(
-    private server: FastifyInstance,
+    readonly server: FastifyInstance,
     readonly context: Context,
   ) {
     this.read = createReader(context.database)

@@ -38,9 +38,20 @@ export default function chooseLayers(
     })
     .map(({ minScale, maxScale, ...layer }) => ({
       ...layer,
+      drawingInfo: {
+        ...layer.drawingInfo,
+        transparency: layer.drawingInfo.transparency ?? fadingAt(scale, layer.layer),
+      },
       where: [...layer.where, definitions[layer.id]],
       timed: timeOptions?.[layer.id]?.useTime !== false,
     }))
+}
+
+/** Per cent; evenly from one zoom level to the next. */
+function fadingAt(scale: number, { fading }: LayerEntry): number | undefined {
+  if (!fading || !(scale < fading.from)) return
+  const part = Math.log(fading.from / scale) / Math.log(fading.from / fading.to)
+  return Math.min(1, part) * fading.transparency
 }
 
 interface Candidate extends Omit<ChosenLayer, 'timed'> {

@@ -4,12 +4,20 @@ import registerFind from './find'
 import registerIdentify from './identify'
 import registerLegend from './legend'
 import MapServices from './MapServices'
+import registerOverview from './overview'
 import registerTile from './tile'
 
 /** What map services draw, and what can be asked about their drawings. */
 const family: Family = (server, context) => {
   const services = new MapServices(server, context)
-  for (const register of [registerExport, registerTile, registerLegend, registerIdentify, registerFind]) {
+  for (const register of [
+    registerExport,
+    registerTile,
+    registerLegend,
+    registerIdentify,
+    registerFind,
+    registerOverview,
+  ]) {
     register(services)
   }
 }

@@ -32,13 +32,15 @@ export default function registerFind(services: MapServices) {
       outSrid: reference.srid,
       time: parameters.time?.trim() ? readTime(parameters.time) : undefined,
       condition: (layer, values) => {
+        const fields = fieldsOf(layer)
+        if (!fields.length) return 'false'
         const value = values.add(text, 'text')
-        const tests = fieldsOf(layer).map(({ name }) =>
+        const tests = fields.map(({ name }) =>
           isPart
             ? `position(lower(${value}) IN lower(${quote(name)}::text)) > 0`
             : `lower(${quote(name)}::text) = lower(${value})`,
         )
-        return tests.length ? `(${tests.join(' OR ')})` : 'false'
+        return `(${tests.join(' OR ')})`
       },
     })
     const matches = (value: unknown) => {

@@ -1,4 +1,4 @@
-import { readGeometry } from '../geometry/Operation'
+import { readGeometry, readNumber } from '../geometry/Operation'
 import { type Reference, readReference } from '../geometry/references'
 import { readTime } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
@@ -32,7 +32,7 @@ export default function registerIdentify(services: MapServices) {
     const found = await identifyAt(database, layers, {
       geometry: readGeometry(parameters, 'geometry'),
       srid: reference.srid,
-      distance: ((Number(parameters.tolerance) || 0) * (box[2] - box[0])) / width,
+      distance: (readNumber(parameters, 'tolerance', 0) * (box[2] - box[0])) / width,
       outSrid: reference.srid,
       time: parameters.time?.trim() ? readTime(parameters.time) : undefined,
       topmost: option === 'top',

@@ -3,6 +3,9 @@ import chooseLayers, { drawingInfoOf, isDrawn } from './chooseLayers'
 import type MapServices from './MapServices'
 import { drawSwatch, swatchesOf } from './swatches'
 
+/** Below that no symbol can be told from another. */
+const smallest = 8
+
 /** The symbols of a service's layers with their labels. */
 export default function registerLegend(services: MapServices) {
   services.operation('/legend', async ({ service, parameters }) => {
@@ -15,7 +18,7 @@ export default function registerLegend(services: MapServices) {
       : service.layers
           .filter(isDrawn)
           .map((layer) => ({ id: layer.id, layer, drawingInfo: drawingInfoOf(layer) }))
-    const size = Math.min(200, Math.max(1, Math.round(Number(parameters.size?.split(',')[0]) || 20)))
+    const size = Math.min(200, Math.max(smallest, Math.round(Number(parameters.size?.split(',')[0]) || 20)))
     return {
       layers: await Promise.all(
         layers.map(async ({ id, layer, drawingInfo }) => ({

@@ -7,6 +7,7 @@ import delivered from './content/items'
 import feeds from './feeds'
 import generateToken from './generateToken'
 import Items from './Items'
+import registerHomePage from './homePage'
 import registerInfo from './info'
 import registerItemPage from './itemPage'
 import oauth from './oauth'
@@ -16,6 +17,7 @@ import search from './search'
 import self from './self'
 import Tokens from './Tokens'
 import Users from './Users'
+import registerServicePass from './servicePass'
 import registerUserPage from './userPage'
 
 const operations = [self, community, search, content, publish, generateToken, oauth, feeds]
@@ -36,7 +38,9 @@ const portal: Family = (server, context) => {
     )
   }
   registerInfo(server)
+  registerHomePage(server, portal)
   registerItemPage(server, portal)
+  registerServicePass(server, portal)
   registerUserPage(server)
 }
 

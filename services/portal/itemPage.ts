@@ -1,28 +1,51 @@
-import type { FastifyInstance } from 'fastify'
-import { parametersOf } from '../Family'
+import type { FastifyInstance, FastifyRequest } from 'fastify'
+import { originOf, parametersOf } from '../Family'
+import frame, { messagePage } from '../pages/frame'
+import html from '../pages/html'
+import list from '../pages/list'
+import sendPage from '../pages/sendPage'
+import { home, type Item } from './Items'
 import type Portal from './Portal'
-import { escaped, frame, messagePage } from './pages'
+import { mayRead } from './Portal'
+import { account, opensAt, pictureOf } from './itemParts'
+import { sessionUser } from './session'
 
 /** The page that links to an item lead to. */
 export default function registerItemPage(server: FastifyInstance, portal: Portal) {
   server.get('/portal/home/item.html', (request, reply) => {
     const item = portal.items.find(parametersOf(request).id)
-    reply.type('text/html; charset=utf-8')
-    if (item?.access !== 'public') {
-      return reply.code(404).send(messagePage('Not found', 'There is no such public item.'))
-    }
-    const { id, title, type, owner, snippet, thumbnail } = item
-    const picture = `../sharing/rest/content/items/${id}/info/${thumbnail}`
-    const opens = { 'Web Map': `../../?itemid=${id}`, 'Web Mapping Application': `../../?id=${id}` }[type]
-    return reply.send(
-      frame(
-        title,
-        `<h1>${escaped(title)}</h1>
-        <p class="host">${escaped(type)} by ${escaped(owner)}</p>
-        ${thumbnail ? `<img src="${escaped(picture)}" alt="">` : ''}
-        <p>${escaped(snippet)}</p>
-        ${opens ? `<p><a href="${escaped(opens)}">Open</a></p>` : ''}`,
-      ),
-    )
+    const user = sessionUser(portal, request)
+    if (item && mayRead(portal, item, user)) return sendPage(reply, itemPage(portal, request, item))
+    const advice = user ? 'There is no such item for you.' : 'There is no such public item.'
+    return sendPage(reply.code(404), messagePage('Not found', advice))
   })
+}
+
+function itemPage(portal: Portal, request: FastifyRequest, item: Item): string {
+  const { title, type, owner, snippet, description, accessInformation, licenseInfo, tags } = item
+  const opens = opensAt(item)
+  const service = item.url?.startsWith('http') && item.url.replace(home, originOf(request))
+  return frame(
+    title,
+    html`${account(portal, request)}
+    <h1>${title}</h1>
+    <p class="soft">${type} by ${owner}</p>
+    <p>${snippet}</p>
+    ${item.thumbnail && html`<img class="picture" src="${pictureOf(portal, request, item)}" alt="">`}
+    ${opens && html`<p><a href="${opens}">Open</a></p>`}
+    ${service && html`<p><a href="${service}">Look at the service</a></p>`}
+    <p>${plain(description)}</p>
+    ${list([
+      ['Source', plain(accessInformation)],
+      ['Terms of use', plain(licenseInfo)],
+      ['Tags', tags.join(', ')],
+      ['Changed', new Date(item.modified).toLocaleDateString('en', { dateStyle: 'long' })],
+    ])}`,
+    'sheet',
+  )
+}
+
+/** Descriptions come with markup of their own; here their words are enough. */
+function plain(markup: string): string {
+  return markup.replace(/<[^>]*>/g, ' ').trim()
 }

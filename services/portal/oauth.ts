@@ -1,17 +1,21 @@
 import { createHash } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { operation, parametersOf } from '../Family'
+import { messagePage } from '../pages/frame'
+import sendPage from '../pages/sendPage'
 import ServiceFault from '../ServiceFault'
 import { isTrusted } from '../server'
 import { minutes } from './generateToken'
 import type Portal from './Portal'
 import type { Operation } from './Portal'
-import { messagePage } from './pages'
+import { dropSession, keepSession, sessionUser } from './session'
 import signInPage from './signInPage'
 import type { User } from './Users'
 
-const cookie = 'portal_session'
 const day = 24 * 60 * 60_000
+
+/** The client that the portal's own pages are: they go by the session and need no token. */
+export const ownPages = 'portal'
 
 /** Codes that were traded for a token, with the time from which they are void anyway. */
 const used = new Map<string, number>()
@@ -19,9 +23,16 @@ const used = new Map<string, number>()
 /** Sign-in on a page of the portal's own: the application never sees the password. */
 const oauth: Operation = (server, portal) => {
   server.get('/oauth2/authorize', (request, reply) => {
+    const { prompt, redirect_uri: redirect = '' } = parametersOf(request)
+    const isSilent = prompt === 'none'
     const problem = problemOf(portal, request)
+    if (problem && isSilent && isAllowed(portal, request, redirect)) {
+      return goBack(request, reply, { error: 'invalid_request', error_description: problem })
+    }
     if (problem) return sendPage(reply.code(400), messagePage('This sign-in can’t go on', problem))
-    return sendPage(reply, signInPage({ ...describe(request), user: sessionUser(portal, request)?.username }))
+    const user = sessionUser(portal, request)
+    if (!isSilent) return sendPage(reply, signInPage({ ...describe(request), user: user?.username }))
+    return goBack(request, reply, user ? grantOf(portal, request, user) : { error: 'login_required' })
   })
 
   server.post('/oauth2/authorize', (request, reply) => {
@@ -85,13 +96,14 @@ export default oauth
 /** Why a request for a sign-in must not be answered by sending anybody anywhere. */
 function problemOf(portal: Portal, request: FastifyRequest): string | null {
   const { client_id: client, redirect_uri: redirect, response_type: type } = parametersOf(request)
-  if (!client || portal.items.find(client)?.type !== 'Web Mapping Application') {
+  const isOwnPage = client === ownPages && type === 'none'
+  if (!isOwnPage && portal.items.find(client)?.type !== 'Web Mapping Application') {
     return 'The application that asked for it is not registered with this portal.'
   }
   if (!redirect || !isAllowed(portal, request, redirect)) {
     return 'It would lead back to an address that is not registered with this portal.'
   }
-  return type === 'token' || type === 'code'
+  return isOwnPage || type === 'token' || type === 'code'
     ? null
     : 'The application asked for it in a way that is not known.'
 }
@@ -119,6 +131,7 @@ function describe(request: FastifyRequest) {
 
 function grantOf(portal: Portal, request: FastifyRequest, user: User): Record<string, string> {
   const parameters = parametersOf(request)
+  if (parameters.response_type === 'none') return {}
   if (parameters.response_type === 'token') {
     const { access_token, expires_in } = accessOf(portal, user.username, minutes(parameters.expiration, 120))
     return { access_token, expires_in: String(expires_in), username: user.username, ssl: 'false' }
@@ -147,43 +160,10 @@ function goBack(request: FastifyRequest, reply: FastifyReply, result: Record<str
   const entries = Object.entries(state ? { ...result, state } : result)
   const text = entries.map(([name, value]) => `${name}=${encodeURIComponent(value)}`).join('&')
   const url = new URL(redirect)
-  if (type === 'code') url.search += (url.search ? '&' : '?') + text
-  else url.hash = text
+  const isForServer = type === 'code' || type === 'none'
+  if (isForServer && text) url.search += (url.search ? '&' : '?') + text
+  if (!isForServer) url.hash = text
   return reply.header('cache-control', 'no-store').redirect(url.href, 303)
-}
-
-function sessionUser(portal: Portal, request: FastifyRequest): User | undefined {
-  const found = new RegExp(`(?:^|;\\s*)${cookie}=([^;]+)`).exec(request.headers.cookie ?? '')
-  return portal.users.find(portal.tokens.read(found?.[1], 'session')?.username ?? null)
-}
-
-function keepSession(portal: Portal, reply: FastifyReply, { username }: User) {
-  setCookie(reply, portal.tokens.issue({ use: 'session', username, expires: Date.now() + day }), day / 1000)
-}
-
-function dropSession(reply: FastifyReply): FastifyReply {
-  return setCookie(reply, '', 0)
-}
-
-function setCookie(reply: FastifyReply, value: string, seconds: number): FastifyReply {
-  const path = '/portal/sharing'
-  return reply.header(
-    'set-cookie',
-    `${cookie}=${value}; Path=${path}; Max-Age=${seconds}; HttpOnly; SameSite=Lax`,
-  )
-}
-
-/** The page takes passwords: no other page may frame it, and nothing foreign runs in it. */
-function sendPage(reply: FastifyReply, html: string): FastifyReply {
-  return reply
-    .type('text/html; charset=utf-8')
-    .header('cache-control', 'no-store')
-    .header(
-      'content-security-policy',
-      "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'",
-    )
-    .header('referrer-policy', 'no-referrer')
-    .send(html)
 }
 
 function answers(challenge: string | undefined, verifier = ''): boolean {

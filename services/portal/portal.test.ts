@@ -129,6 +129,32 @@ test('signing in on the page leads back to the application and nowhere else', as
   }
 })
 
+test('the portal knows a user without asking, until that one signs out', async () => {
+  const asked = { client_id: 'mapping-application', response_type: 'token', redirect_uri: callback }
+  const silently = async (cookie: string, more = {}) => {
+    const question = new URLSearchParams({ ...asked, prompt: 'none', ...more })
+    const answer = await fetch(`${portal}/oauth2/authorize?${question}`, {
+      headers: { cookie },
+      redirect: 'manual',
+    })
+    const [address, fragment] = (answer.headers.get('location') ?? '').split('#')
+    return { address, ...Object.fromEntries(new URLSearchParams(fragment)) }
+  }
+  const cookieOf = (answer: Response) => answer.headers.get('set-cookie')!.split(';')[0]
+
+  expect(await silently('')).toEqual({ address: callback, error: 'login_required' })
+  expect(await silently('', { client_id: 'x' })).toMatchObject({ error: 'invalid_request' })
+  expect(await silently('', { redirect_uri: 'https://elsewhere.example/' })).toEqual({ address: '' })
+
+  const cookie = cookieOf(await authorize('POST', { ...asked, ...viewer }))
+  expect(await silently(cookie)).toMatchObject({ address: callback, username: viewer.username })
+  const signOut = new URLSearchParams({ client_id: asked.client_id, redirect_uri: callback })
+  const left = await fetch(`${portal}/oauth2/signout?${signOut}`, { headers: { cookie }, redirect: 'manual' })
+  expect(left.headers.get('location')).toBe(callback)
+  expect(left.headers.get('set-cookie')).toContain('Max-Age=0')
+  expect(await silently(cookieOf(left))).toEqual({ address: callback, error: 'login_required' })
+})
+
 test('a code is traded once, by the application that began', async () => {
   const verifier = 'a-long-random-text-that-only-the-application-knows'
   const challenge = createHash('sha256').update(verifier).digest('base64url')

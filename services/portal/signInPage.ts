@@ -1,4 +1,5 @@
-import { escaped, frame } from './pages'
+import frame from '../pages/frame'
+import html from '../pages/html'
 
 interface SignIn {
   /** What the application asked for, handed on with the form. */
@@ -15,25 +16,25 @@ interface SignIn {
 export default function signInPage({ fields, host, user, username = '', failed }: SignIn): string {
   const hidden = Object.entries(fields)
     .filter(([, value]) => value != null)
-    .map(([name, value]) => `<input type="hidden" name="${name}" value="${escaped(value!)}">`)
-    .join('')
-  const known = `
-    <p>You are signed in as <strong>${escaped(user ?? '')}</strong>.</p>
+    .map(([name, value]) => html`<input type="hidden" name="${name}" value="${value}">`)
+  const known = html`
+    <p>You are signed in as <strong>${user}</strong>.</p>
     <button name="action" value="continue" autofocus>Continue</button>
     <button name="action" value="other" class="plain">Use another account</button>`
-  const asked = `
-    ${failed ? `<p class="failed" role="alert" id="failed">${escaped(failed)}</p>` : ''}
+  const autofocus = html`autofocus`
+  const asked = html`
+    ${failed && html`<p class="failed" role="alert" id="failed">${failed}</p>`}
     <label for="username">User name</label>
     <input id="username" name="username" autocomplete="username" autocapitalize="none" spellcheck="false" required
-      value="${escaped(username)}" ${username ? '' : 'autofocus'}${failed ? ' aria-describedby="failed"' : ''}>
+      value="${username}" ${!username && autofocus} ${failed && html`aria-describedby="failed"`}>
     <label for="password">Password</label>
     <input id="password" name="password" type="password" autocomplete="current-password" required
-      ${username ? 'autofocus' : ''}>
+      ${username && autofocus}>
     <button name="action" value="signin">Sign in</button>`
   return frame(
     'Sign in',
-    `<h1>Sign in</h1>
-    <p class="host">to go on to ${escaped(host)}</p>
+    html`<h1>Sign in</h1>
+    <p class="soft">to go on to ${host}</p>
     <form method="post" action="authorize">${hidden}${user ? known : asked}
       <button name="action" value="cancel" class="plain" formnovalidate>Cancel</button>
     </form>`,

@@ -1,5 +1,6 @@
 import type { FastifyInstance } from 'fastify'
-import { messagePage } from './pages'
+import { messagePage } from '../pages/frame'
+import sendPage from '../pages/sendPage'
 
 /** The page that the name of a signed-in user leads to. */
 export default function registerUserPage(server: FastifyInstance) {
@@ -7,5 +8,5 @@ export default function registerUserPage(server: FastifyInstance) {
     'Your account',
     'The accounts of this portal stand in the settings file of its server.',
   )
-  server.get('/portal/home/user.html', (_, reply) => reply.type('text/html; charset=utf-8').send(page))
+  server.get('/portal/home/user.html', (_, reply) => sendPage(reply, page))
 }

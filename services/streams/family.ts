@@ -3,6 +3,7 @@ import { type Colour, marker, uniqueValues } from '../catalog/symbols'
 import { type Family, originOf } from '../Family'
 import { currentVersion, describeField } from '../layers/describe'
 import { admit, type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import servicePage from '../layers/servicePage'
 import Broadcast from './Broadcast'
 import buses from './buses'
 import type Stream from './Stream'
@@ -12,9 +13,9 @@ const streams: Record<NonNullable<ServiceCall['service']['stream']>, Stream> = {
 /** Stream services: a description like a layer's, and a web socket that tells what happens. */
 const family: Family = (server, context) => {
   const broadcasts = new Map<Stream, Broadcast>()
-  serviceOperation(server, context, ['StreamServer'], '', ({ service, request }) =>
-    describe(service, streams[service.stream!], originOf(request) + request.url.split('?')[0]),
-  )
+  const answer = ({ service, request }: ServiceCall) =>
+    describe(service, streams[service.stream!], originOf(request) + request.url.split('?')[0])
+  serviceOperation(server, context, ['StreamServer'], '', answer, servicePage)
 
   server.server.on('upgrade', (request, socket, head) => {
     // Who goes away before the answer mustn't end more than this connection.

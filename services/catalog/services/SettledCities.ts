@@ -5,6 +5,11 @@ import type { ServiceEntry } from '../types'
 
 const edge: Colour = [255, 255, 255, 255]
 const city = (size: number) => marker([176, 42, 48, 255], size, edge, 0.9)
+const name = (size: number, weight = 'normal') =>
+  labels('[NAME]', [70, 20, 26, 255], size, {
+    placement: 'corvaneServerPointLabelPlacementCenterRight',
+    weight,
+  })
 
 const service: ServiceEntry = {
   name: 'Settlement/Cities',
@@ -25,12 +30,20 @@ const service: ServiceEntry = {
         [1_000_000, '500,000 to 1 million', city(7)],
         [50_000_000, 'More than 1 million', city(11)],
       ]),
-      labelingInfo: [
-        labels('[NAME]', [70, 20, 26, 255], 9, {
-          placement: 'corvaneServerPointLabelPlacementCenterRight',
-          weight: 'bold',
-        }),
-      ],
+      labelingInfo: [name(9, 'bold')],
+    },
+    {
+      id: 1,
+      name: 'Towns',
+      description: 'What shows when one comes nearer',
+      ...source(cities),
+      displayField: 'NAME',
+      minScale: 2_400_000,
+      renderer: classBreaks('POPULATION', 0, [
+        [20_000, 'Up to 20,000', marker([176, 42, 48, 200], 2, [0, 0, 0, 0], 0)],
+        [100_000, '20,000 to 100,000', city(2.5)],
+      ]),
+      labelingInfo: [name(8.5)],
     },
   ],
 }

@@ -1,3 +1,4 @@
+import { labels } from '../symbols'
 import type { ServiceEntry } from '../types'
 import { countiesLayer, statesLayer } from './UnitedStates'
 
@@ -8,6 +9,15 @@ const service: ServiceEntry = {
   kinds: ['MapServer'],
   fullExtent: [-13_893_000, 2_802_000, -7_447_000, 6_343_000],
   maxRecordCount: 4000,
-  layers: [statesLayer, { ...countiesLayer, id: 1, name: 'People per km²' }],
+  layers: [
+    statesLayer,
+    {
+      ...countiesLayer,
+      id: 1,
+      name: 'People per km²',
+      fading: { from: 5_000_000, to: 300_000, transparency: 70 },
+      labelingInfo: [labels('[NAME], [STATE_NAME]', [60, 70, 90, 255], 11, { minScale: 150_000 })],
+    },
+  ],
 }
 export default service

@@ -27,7 +27,7 @@ export const countiesLayer: LayerEntry = {
     [20, '5 to 20', density([127, 205, 187, 255])],
     [100, '20 to 100', density([65, 182, 196, 255])],
     [500, '100 to 500', density([44, 127, 184, 255])],
-    [100_000, 'More than 500', density([37, 52, 148, 255])],
+    [1_000_000, 'More than 500', density([37, 52, 148, 255])],
   ]),
 }
 

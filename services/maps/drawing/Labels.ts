@@ -93,7 +93,8 @@ export default class Labels {
   ): [number, number, number][] {
     if (shape.kind === 'point') {
       const [x, y] = shape.lines[0]
-      const [beside, above] = [reach + 2 + width / 2, reach + height / 2]
+      // A hair beyond the feature's own marker, whose place is taken.
+      const [beside, above] = [reach + 2.1 + width / 2, reach + 0.1 + height / 2]
       const sides: Record<string, [number, number]> = {
         CenterCenter: [0, 0],
         AboveCenter: [0, -above],

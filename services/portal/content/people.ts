@@ -33,6 +33,9 @@ const map: WebMap = {
         sublayer(0, popup('{NAME}', cities.fields), {
           layerDefinition: { definitionExpression: "COUNTRY = 'US' AND POPULATION > 100000" },
         }),
+        sublayer(1, popup('{NAME}', cities.fields), {
+          layerDefinition: { definitionExpression: "COUNTRY = 'US' AND POPULATION <= 100000" },
+        }),
       ],
     }),
   ],

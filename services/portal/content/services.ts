@@ -1,12 +1,6 @@
 import type { ServiceEntry } from '../../catalog/types'
+import { kindNames, wordsOf } from '../../pages/names'
 import { home, type Item } from '../Items'
-
-const types: Record<ServiceEntry['kinds'][number], string> = {
-  MapServer: 'Map Service',
-  FeatureServer: 'Feature Service',
-  ImageServer: 'Image Service',
-  StreamServer: 'Stream Service',
-}
 
 type Described = Pick<Item, 'id' | 'title' | 'type'> & Partial<Item>
 
@@ -14,21 +8,13 @@ type Described = Pick<Item, 'id' | 'title' | 'type'> & Partial<Item>
 export default function serviceItems(services: ServiceEntry[]): Described[] {
   return services.flatMap(({ name, description, kinds, hosted, secured }) =>
     kinds.map((kind) => ({
-      id: `${name.replaceAll('/', '-')}-${types[kind].replace(' ', '-')}`.toLowerCase(),
-      title: titleOf(name),
+      id: `${name.replaceAll('/', '-')}-${kindNames[kind].replace(' ', '-')}`.toLowerCase(),
+      title: wordsOf(name),
       snippet: description,
-      type: types[kind],
-      typeKeywords: ['Data', 'Service', types[kind], ...(hosted ? ['Hosted Service'] : [])],
+      type: kindNames[kind],
+      typeKeywords: ['Data', 'Service', kindNames[kind], ...(hosted ? ['Hosted Service'] : [])],
       url: `${home}${hosted ? '/demo' : ''}/server/rest/services/${name}/${kind}`,
       access: secured ? ('org' as const) : ('public' as const),
     })),
   )
-}
-
-/** "Planning/LandAndBuildings" reads "Land and Buildings". */
-function titleOf(name: string): string {
-  return name
-    .slice(name.lastIndexOf('/') + 1)
-    .replace(/(?<=[a-z])(?=[A-Z])/g, ' ')
-    .replace(' And ', ' and ')
 }

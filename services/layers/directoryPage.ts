@@ -1,0 +1,35 @@
+import type { Page } from '../Family'
+import { addressOf, linkTo, pathTo } from '../pages/addresses'
+import frame from '../pages/frame'
+import html from '../pages/html'
+import { kindNames, wordsOf } from '../pages/names'
+
+interface Directory {
+  folders: string[]
+  services: { name: string; type: string }[]
+}
+
+/** The folders and services at an address of the directory. */
+const directoryPage: Page = ({ folders, services }: Directory, request) => {
+  const address = addressOf(request)
+  const [root, folder] = address.split(/(?<=\/services)\//i)
+  const title = folder ? decodeURIComponent(folder) : 'Services'
+  return frame(
+    title,
+    html`${folder && pathTo(request)}
+    <h1>${title}</h1>
+    <p>Maps and data that applications draw, query and edit over the network.</p>
+    ${folders.length > 0 && html`<h2>Folders</h2>`}
+    <ul>${folders.map((name) => html`<li><a href="${linkTo(request, `${root}/${name}`)}">${name}</a></li>`)}</ul>
+    <h2>Services</h2>
+    <ul>${services.map(
+      ({
+        name,
+        type,
+      }) => html`<li><a href="${linkTo(request, `${root}/${name}/${type}`)}">${wordsOf(name)}</a>
+        <span class="soft">${kindNames[type] ?? type}</span></li>`,
+    )}</ul>`,
+    'sheet',
+  )
+}
+export default directoryPage

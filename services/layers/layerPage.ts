@@ -1,0 +1,104 @@
+import type { Field } from '../database/Table'
+import type { Page } from '../Family'
+import { addressOf, linkTo, pathTo } from '../pages/addresses'
+import frame from '../pages/frame'
+import html, { type Markup } from '../pages/html'
+import list from '../pages/list'
+
+interface Named {
+  id: number
+  name: string
+}
+
+interface Layer extends Named {
+  type: string
+  description: string
+  copyrightText: string
+  capabilities: string
+  geometryType?: string
+  fields?: Field[]
+  subLayers: Named[]
+  relationships?: (Named & { relatedTableId: number })[]
+  minScale: number
+  maxScale: number
+  hasAttachments?: boolean
+}
+
+const shapes: Record<string, string> = {
+  corvaneGeometryPoint: 'Points',
+  corvaneGeometryMultipoint: 'Groups of points',
+  corvaneGeometryPolyline: 'Lines',
+  corvaneGeometryPolygon: 'Areas',
+}
+
+/** What a layer or a table tells of, field by field, and where that comes from. */
+const layerPage: Page = (layer: Layer, request) => {
+  const { name, type, description, fields = [], subLayers, relationships = [], minScale, maxScale } = layer
+  const address = addressOf(request)
+  const beside = (id: number) => linkTo(request, address.replace(/\d+$/, String(id)))
+  return frame(
+    name,
+    html`${pathTo(request)}
+    <h1>${name}</h1>
+    <p class="soft">${type}</p>
+    <p>${description}</p>
+    ${
+      layer.geometryType &&
+      html`<img class="picture" src="${linkTo(request, `${address}/info/thumbnail`)}"
+      width="640" height="400" alt="A map of the layer">`
+    }
+    ${
+      subLayers.length > 0 &&
+      html`<h2>Layers</h2>
+      <ul>${subLayers.map((inner) => html`<li><a href="${beside(inner.id)}">${inner.name}</a></li>`)}</ul>`
+    }
+    ${fields.length > 0 && html`<h2>Fields</h2>${fieldTable(fields)}`}
+    <h2>About</h2>
+    ${list([
+      ['Source', layer.copyrightText],
+      ['Shows', shapes[layer.geometryType ?? '']],
+      ['Drawn', scaleText(minScale, maxScale)],
+      ['Attachments', layer.hasAttachments && 'Pictures and files can belong to each record'],
+      [
+        'Belongs to',
+        relationships.length > 0 &&
+          html`${relationships.map((other) => html`<a href="${beside(other.relatedTableId)}">${other.name}</a> `)}`,
+      ],
+      ['Offers', layer.capabilities.split(',').join(', ')],
+      ['For programs', html`<a href="${linkTo(request, address, { f: 'json' })}">Description as JSON</a>`],
+    ])}`,
+    'sheet',
+  )
+}
+export default layerPage
+
+const types: Record<Field['type'], string> = {
+  corvaneFieldTypeOID: 'Number of the record',
+  corvaneFieldTypeGlobalID: 'Global number of the record',
+  corvaneFieldTypeString: 'Text',
+  corvaneFieldTypeInteger: 'Whole number',
+  corvaneFieldTypeSmallInteger: 'Whole number',
+  corvaneFieldTypeDouble: 'Number',
+  corvaneFieldTypeSingle: 'Number',
+  corvaneFieldTypeDate: 'Date and time',
+}
+
+export function fieldTable(fields: Field[]): Markup {
+  return html`<div class="table" tabindex="0" role="region" aria-label="Fields"><table>
+    <thead><tr><th>Name</th><th>Holds</th><th>Field</th></tr></thead>
+    <tbody>${fields.map(
+      ({ name, alias, type, domain }) => html`<tr><td>${alias}</td><td>${types[type]}${valuesOf(domain)}</td>
+        <td>${name}</td></tr>`,
+    )}</tbody></table></div>`
+}
+
+function valuesOf(domain: Field['domain']): string {
+  if (domain?.type === 'codedValue') return `: ${domain.codedValues.map(({ name }) => name).join(', ')}`
+  return domain?.type === 'range' ? ` from ${domain.range[0]} to ${domain.range[1]}` : ''
+}
+
+function scaleText(minScale: number, maxScale: number): string | false {
+  const text = (scale: number) => `1:${scale.toLocaleString('en')}`
+  if (minScale && maxScale) return `From ${text(minScale)} to ${text(maxScale)}`
+  return minScale ? `From ${text(minScale)} on` : maxScale > 0 && `As far as ${text(maxScale)}`
+}

@@ -1,0 +1,64 @@
+import type { Page } from '../Family'
+import { addressOf, linkTo, pathTo } from '../pages/addresses'
+import frame from '../pages/frame'
+import html, { type Markup } from '../pages/html'
+import list from '../pages/list'
+import { fieldTable } from './layerPage'
+import { kindNames, wordsOf } from '../pages/names'
+
+interface LayerLine {
+  id: number
+  name: string
+  parentLayerId?: number
+}
+
+interface Service {
+  description?: string
+  serviceDescription?: string
+  copyrightText?: string
+  capabilities?: string
+  layers?: LayerLine[]
+  tables?: LayerLine[]
+  fields?: Parameters<typeof fieldTable>[0]
+}
+
+/** What a service is, what it holds and where that comes from. */
+const servicePage: Page = (service: Service, request) => {
+  const address = addressOf(request)
+  const [name, kind] = address.split('/').slice(-2).map(decodeURIComponent)
+  const { layers = [], tables = [], fields = [], copyrightText, capabilities } = service
+  const kindName = Object.entries(kindNames).find(([type]) => type.toLowerCase() === kind.toLowerCase())?.[1]
+  const link = (layer: LayerLine) =>
+    html`<a href="${linkTo(request, `${address}/${layer.id}`)}">${layer.name}</a>`
+  const below = (parent: number): Markup[] =>
+    layers
+      .filter(({ parentLayerId = -1 }) => parentLayerId === parent)
+      .map((layer) => {
+        const inner = below(layer.id)
+        return html`<li>${link(layer)}${inner.length > 0 && html`<ul>${inner}</ul>`}</li>`
+      })
+  const hasPicture = /^(map|feature|image)server$/i.test(kind)
+  return frame(
+    wordsOf(name),
+    html`${pathTo(request)}
+    <h1>${wordsOf(name)}</h1>
+    <p class="soft">${kindName}</p>
+    <p>${service.description || service.serviceDescription}</p>
+    ${
+      hasPicture &&
+      html`<img class="picture" src="${linkTo(request, `${address}/info/thumbnail`)}"
+      width="640" height="400" alt="A map of what the service shows">`
+    }
+    ${layers.length > 0 && html`<h2>Layers</h2><ul>${below(-1)}</ul>`}
+    ${tables.length > 0 && html`<h2>Tables</h2><ul>${tables.map((table) => html`<li>${link(table)}</li>`)}</ul>`}
+    ${fields.length > 0 && html`<h2>Fields</h2>${fieldTable(fields)}`}
+    <h2>About</h2>
+    ${list([
+      ['Source', copyrightText],
+      ['Offers', capabilities?.split(',').join(', ')],
+      ['For programs', html`<a href="${linkTo(request, address, { f: 'json' })}">Description as JSON</a>`],
+    ])}`,
+    'sheet',
+  )
+}
+export default servicePage

@@ -1,0 +1,15 @@
+/** "Planning/LandAndBuildings" reads "Land and Buildings". */
+export function wordsOf(name: string): string {
+  return name
+    .slice(name.lastIndexOf('/') + 1)
+    .replace(/(?<=[a-z])(?=[A-Z])/g, ' ')
+    .replace(' And ', ' and ')
+}
+
+export const kindNames: Record<string, string> = {
+  MapServer: 'Map Service',
+  FeatureServer: 'Feature Service',
+  ImageServer: 'Image Service',
+  StreamServer: 'Stream Service',
+  GeometryServer: 'Geometry Service',
+}

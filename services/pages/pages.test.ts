@@ -1,0 +1,77 @@
+import { expect, inject, test } from 'vitest'
+
+const services = inject('services')
+const { publisher } = inject('accounts')
+const root = `${services}/server/rest/services`
+
+/** As a browser asks that goes to an address. */
+async function look(address: string, headers: Record<string, string> = { accept: 'text/html,*/*;q=0.8' }) {
+  const answer = await fetch(address, { headers })
+  return { type: answer.headers.get('content-type')?.split(';')[0], text: await answer.text() }
+}
+
+test('people get pages, programs get JSON', async () => {
+  const layer = `${root}/Planning/LandAndBuildings/MapServer/2`
+  for (const address of [root, `${root}/Planning`, `${root}/World/FeatureServer`, layer]) {
+    expect((await look(address)).type, address).toBe('text/html')
+    expect((await look(`${address}?f=html`, {})).type, address).toBe('text/html')
+    expect((await look(address, {})).type, address).toBe('application/json')
+    expect((await look(`${address}?f=json`)).type, address).toBe('application/json')
+  }
+  // An operation without a page answers as ever.
+  expect((await look(`${layer}/query?where=1=0`)).type).toBe('application/json')
+})
+
+test('the page of a secured service opens to those who sign in', async () => {
+  const address = `${root}/Utilities/WaterNetwork/MapServer`
+  expect((await look(address)).text).toContain('current-password')
+  const asked = { client_id: 'portal', response_type: 'none', redirect_uri: `${services}/portal/` }
+  const signedIn = await fetch(`${services}/portal/sharing/rest/oauth2/authorize`, {
+    method: 'POST',
+    body: new URLSearchParams({ ...asked, ...publisher }),
+    redirect: 'manual',
+  })
+  const cookie = signedIn.headers.get('set-cookie')!.split(';')[0]
+  const pass = async (url: string) => {
+    const page = `${services}/portal/home/service.html?${new URLSearchParams({ url })}`
+    return (await fetch(page, { headers: { cookie }, redirect: 'manual' })).headers.get('location')!
+  }
+  const { text } = await look(services + (await pass(new URL(address).pathname)))
+  expect(text).toContain('Hydrants')
+  for (const elsewhere of ['https://elsewhere.example/server/rest/', '//elsewhere.example/', '/builder/']) {
+    expect(await pass(elsewhere)).toBe('/portal/')
+  }
+})
+
+test('a page tells what a layer holds, shows it, and leads to what is beside it', async () => {
+  const requests = `${services}/demo/server/rest/services/CitizenRequests/FeatureServer`
+  const { text } = await look(`${requests}/0`)
+  for (const part of ['Reports of citizens', 'Pothole', 'Made-up records']) expect(text).toContain(part)
+  const links = [...text.matchAll(/(?:href|src)="([^"]+)"/g)].map(([, link]) => new URL(link, services).href)
+  expect(links.length).toBeGreaterThan(4)
+  for (const link of links) {
+    const answer = await fetch(link)
+    expect(answer.status, link).toBe(200)
+    expect(await answer.text(), link).not.toContain('"error"')
+  }
+})
+
+test('what people write into an item stays text on the portal’s pages', async () => {
+  const portal = `${services}/portal/sharing/rest`
+  const post = async (path: string, parameters: Record<string, string>) =>
+    (await fetch(portal + path, { method: 'POST', body: new URLSearchParams(parameters) })).json() as Promise<
+      Record<string, string>
+    >
+  const { token } = await post('/generateToken', { ...publisher })
+  const own = `/content/users/${publisher.username}`
+  const title = `<script>alert("1")</script>' onload='x`
+  const { id } = await post(`${own}/addItem`, { title, type: 'Web Map', snippet: title, text: '{}', token })
+  expect((await look(`${services}/portal/`)).text).not.toContain(id)
+  await post(`${own}/items/${id}/share`, { everyone: 'true', token })
+  for (const page of ['/portal/', `/portal/home/item.html?id=${id}`]) {
+    const { text } = await look(services + page)
+    expect(text).toContain('&#60;script&#62;alert')
+    expect(text).not.toMatch(/<script|' onload/)
+  }
+  await post(`${own}/items/${id}/delete`, { token })
+})

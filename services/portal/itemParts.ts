@@ -1,0 +1,41 @@
+import type { FastifyRequest } from 'fastify'
+import { originOf } from '../Family'
+import html, { type Markup } from '../pages/html'
+import type { Item } from './Items'
+import { ownPages } from './oauth'
+import type Portal from './Portal'
+import { sessionUser } from './session'
+
+/** Where the application shows an item, if it can. */
+export function opensAt({ id, type }: Item): string | undefined {
+  const name = { 'Web Map': 'itemid', 'Web Mapping Application': 'id' }[type]
+  return name && `/?${new URLSearchParams({ [name]: id })}`
+}
+
+/** The address of an item's picture; one that isn't public comes with a token for this page alone. */
+export function pictureOf(portal: Portal, request: FastifyRequest, { id, thumbnail, access }: Item): string {
+  const path = `/portal/sharing/rest/content/items/${encodeURIComponent(id)}/info/${thumbnail}`
+  const user = access === 'public' ? undefined : sessionUser(portal, request)
+  if (!user) return path
+  const expires = Date.now() + 10 * 60_000
+  const grant = { use: 'access' as const, username: user.username, referer: originOf(request), expires }
+  return `${path}?${new URLSearchParams({ token: portal.tokens.issue(grant) })}`
+}
+
+/** Who looks at the page, and the way to sign in or out. */
+export function account(portal: Portal, request: FastifyRequest): Markup {
+  const user = sessionUser(portal, request)
+  return user
+    ? html`<p class="account">${user.fullName} · <a href="${addressOf(request, 'signout')}">Sign out</a></p>`
+    : html`<p class="account"><a href="${signInAddress(request)}">Sign in</a></p>`
+}
+
+/** Where somebody signs in to come back to this page. */
+export function signInAddress(request: FastifyRequest): string {
+  return addressOf(request, 'authorize', { response_type: 'none' })
+}
+
+function addressOf(request: FastifyRequest, operation: string, more = {}): string {
+  const back = { client_id: ownPages, redirect_uri: originOf(request) + request.url, ...more }
+  return `/portal/sharing/rest/oauth2/${operation}?${new URLSearchParams(back)}`
+}

@@ -1,0 +1,22 @@
+import type { FastifyInstance } from 'fastify'
+import { originOf, parametersOf } from '../Family'
+import { signInAddress } from './itemParts'
+import type Portal from './Portal'
+import { sessionUser } from './session'
+
+/** Leads people on to the page of a service that isn't for everybody, once they are signed in. */
+export default function registerServicePass(server: FastifyInstance, portal: Portal) {
+  server.get('/portal/home/service.html', (request, reply) => {
+    const origin = originOf(request)
+    const { url: wanted = '', error } = parametersOf(request)
+    const url = new URL(URL.canParse(wanted, origin) ? wanted : '/portal/', origin)
+    // A token is for the services alone, and who doesn't want to sign in isn't asked again.
+    if (error || url.origin !== origin || !/^\/(demo\/)?server\/rest\//i.test(url.pathname))
+      return reply.redirect('/portal/')
+    const user = sessionUser(portal, request)
+    if (!user) return reply.redirect(signInAddress(request))
+    const expires = Date.now() + 10 * 60_000
+    url.searchParams.set('token', portal.tokens.issue({ use: 'access', username: user.username, expires }))
+    return reply.header('cache-control', 'no-store').redirect(url.pathname + url.search)
+  })
+}
