@@ -5,8 +5,12 @@ import { loadingTexts } from 'toolkit/Loading'
 import { _setRTL, chooseLocale } from './env'
 import 'kesto/css/kesto-theme.css'
 
-/** Told of each step of the start, when the page has such a function. */
 declare global {
+  /** The start page's own: says in the place of the loading picture that nothing more will come. */
+  function tellFailedStart(): void
+  /** Runs out when nobody has started the application. */
+  var startLimit: ReturnType<typeof setTimeout>
+  /** Told of each step of the start, when the page has such a function. */
   var loadingCallback: ((url: string, loadedCount: number, totalCount: number) => void) | undefined
 }
 
@@ -18,7 +22,7 @@ async function start(): Promise<void> {
   _setRTL(locale.current)
   if (path === false) {
     console.error('no path.')
-    tellFailure()
+    tellFailedStart()
     return
   }
   // A page with other elements presets their ids; the framework completes the record.
@@ -47,10 +51,11 @@ async function start(): Promise<void> {
   })
   try {
     const [, main] = (await Promise.all(loads)) as [unknown, typeof import('kesto/main')]
+    clearTimeout(startLimit)
     main.initApp()
   } catch (error) {
     console.error(error)
-    tellFailure()
+    tellFailedStart()
   }
 }
 
@@ -71,19 +76,4 @@ function goesToBuilder(): boolean {
     return false
   location.replace(location.href.replace('panelview', 'panelforge'))
   return true
-}
-
-/** The texts themselves may be what is missing, so this one is fixed. */
-function tellFailure(): void {
-  const loading = document.getElementById('main-loading')
-  const main = document.getElementById('main-page')
-  if (loading) loading.style.display = 'block'
-  if (main) main.style.display = 'none'
-  document.getElementById('loading-gif')?.remove()
-  const note = document.createElement('p')
-  note.className = 'loading-failure'
-  note.setAttribute('role', 'alert')
-  note.textContent =
-    'The application could not be started. Please check your connection and load the page again.'
-  loading?.append(note)
 }

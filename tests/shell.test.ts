@@ -1,4 +1,5 @@
 import { expect, inject, test } from 'vitest'
+import disturb, { type Failure } from './disturb'
 import { inPage, openApplication, phone } from './openPage'
 import town from './town'
 
@@ -120,10 +121,19 @@ test('a configuration of a newer version opens, with a word to the user', async 
   expect(errors).toEqual([])
 })
 
-test('a start that fails says so', async () => {
-  const { page } = await openApplication('', { files: { 'kesto/nls/main.json': '{' } })
+test.each<[string, RegExp, Failure]>([
+  ['a missing script', /assets\/index-.*js/, 'missing'],
+  ['a script that breaks off', /assets\/application-.*js/, 'half'],
+  ['a script that never comes', /assets\/application-.*js/, 'silence'],
+  ['missing texts', /nls\/main\.json/, 'missing'],
+])('a start that fails by %s says so', async (_, file, failure) => {
+  const { page } = await openApplication('controls.html')
+  await disturb(page, file, failure)
+  await page.clock.install()
+  await page.goto(`${inject('services')}/`, { waitUntil: 'commit' })
+  await page.waitForSelector('#loading-gif', { state: 'attached' })
+  await page.clock.runFor(20_000)
   await page.waitForSelector('text=The application could not be started.')
-  expect(await page.isVisible('#loading-gif')).toBe(false)
 })
 
 test('a page of another host may frame the application, also as if it were the builder', async () => {

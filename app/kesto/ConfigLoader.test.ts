@@ -22,9 +22,30 @@ afterEach(() => {
 })
 
 function loaderOf(stored: unknown, urlParams: UrlParams = {}): ConfigLoader {
-  const address = `data:application/json,${encodeURIComponent(JSON.stringify(stored))}`
-  return new ConfigLoader({ config: address, ...urlParams }, new AppVersionManager())
+  const { fetch } = globalThis
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) =>
+    address === 'trial.json'
+      ? new Response(typeof stored === 'string' ? stored : JSON.stringify(stored))
+      : fetch(address, options),
+  )
+  return new ConfigLoader({ config: 'trial.json', ...urlParams }, new AppVersionManager())
 }
+
+test.each([
+  'http://other.example/c.json',
+  '//other.example/c.json',
+  '\\\\other.example/c.json',
+  '/\\other.example/c.json',
+  ' https://other.example',
+  'data:application/json,{"map":{}}',
+  'javascript:{}',
+])('a link may not bring the configuration of %s', async (config) => {
+  await expect(loaderOf({}, { config }).loadConfig()).rejects.toThrow("doesn't trust")
+})
+
+test('a damaged configuration is told with its line', async () => {
+  await expect(loaderOf('{\n  "map": {},\n  "title" "Mine"\n}').loadConfig()).rejects.toThrow('line 3 ')
+})
 
 test('a late portal names the web map that a configuration leaves open', async () => {
   const stored = { title: 'Mine', portalUrl: `${inject('services')}/switch/late:300/portal`, map: {} }

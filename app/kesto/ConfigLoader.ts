@@ -5,6 +5,7 @@ import { addProxyRule } from 'corvane/urlUtils'
 import { readJSON, readText } from 'toolkit/files'
 import type { AppConfig, ConfigElement, Manifest, Section, WidgetElement } from './AppConfig'
 import AppStateManager from './AppStateManager'
+import checkConfigOrigin from './checkConfigOrigin'
 import Message from './controls/Message'
 import type { PortalSelf } from './Portal'
 import portalUrlUtils from './portalUrlUtils'
@@ -96,6 +97,7 @@ export default class ConfigLoader {
     const file = this.parameter('config')
     const id = this.parameter('id')
     if (!file && id) return this.loadFromItem(id)
+    if (file) await checkConfigOrigin(file)
     this.configFile = file ?? `${globalThis.path || ''}config.json`
     const loaded = await readConfig(this.configFile)
     this.usePortal(loaded.portalUrl)
@@ -330,8 +332,11 @@ export default class ConfigLoader {
     return portalUtils.getPortal(portalUrl)!.getItemData<AppConfig>(appId)
   }
 
-  private async findMap({ map, portalUrl }: AppConfig): Promise<void> {
-    if (map.itemId || !portalUrl || map.basemaps || map.operationallayers) return
+  /** A configuration that names neither map nor portal opens the default map of the page's own portal. */
+  private async findMap({ map, portalUrl: named }: AppConfig): Promise<void> {
+    if (map.itemId || map.basemaps || map.operationallayers) return
+    const portalUrl = named || portalUrlUtils.getStandardPortalUrl(portalUrlUtils.getPortalUrlFromLocation())
+    if (!named) this.usePortal(portalUrl)
     map.itemId = await (map['3D']
       ? portalUtils.getDefaultWebScene(portalUrl)
       : portalUtils.getDefaultWebMap(portalUrl))
@@ -353,7 +358,10 @@ export default class ConfigLoader {
     utils.template.mergeTemplateAppConfigToAppConfig(loaded, loaded._appData!, item)
   }
 
-  /** A manifest that can't be read is named on the console; one that hangs is waited for a minute. */
+  /**
+   * A manifest that can't be read is named on the console. One that hangs keeps its own widget waiting, and all
+   * others for some seconds only.
+   */
   async loadWidgetsManifest(loaded: AppConfig): Promise<AppConfig> {
     const merged = loaded._buildInfo?.widgetManifestsMerged ? await this._loadMergedWidgetManifests() : {}
     const loads: Promise<unknown>[] = []
@@ -369,7 +377,7 @@ export default class ConfigLoader {
     })
     let timer: ReturnType<typeof setTimeout> | undefined
     const limit = new Promise((resolve) => {
-      timer = setTimeout(resolve, 60000)
+      timer = setTimeout(resolve, kestoConfig.timeout)
     })
     await Promise.race([Promise.all(loads), limit])
     clearTimeout(timer)
@@ -419,8 +427,8 @@ async function readPortal(portalUrl: string): Promise<PortalSelf> {
 }
 
 async function readConfig(address: string): Promise<AppConfig> {
-  const fail = (key: string, cause: unknown) =>
-    new Error(kestoNls.configLoader?.[key]?.replace('${file}', address), { cause })
+  const fail = (key: string, cause: unknown, place = '') =>
+    new Error(kestoNls.configLoader?.[key]?.replace('${file}', address).replace('${line}', place), { cause })
   const text = await readText(address).catch((error) => {
     throw fail('notReadable', error)
   })
@@ -428,11 +436,20 @@ async function readConfig(address: string): Promise<AppConfig> {
   try {
     stored = JSON.parse(text)
   } catch (error) {
-    throw fail('notJSON', error)
+    const place = placeOfError(text, error as Error)
+    throw fail(place ? 'notJSONAt' : 'notJSON', error, place)
   }
   // So a portal says that it doesn't hand out an item.
   if (stored?.error) throw fail('notReadable', stored.error)
   return stored
+}
+
+/** The line of a text that a parser complains of: each browser has a way of its own to name it. */
+function placeOfError(text: string, { message }: Error): string {
+  const [, line] = /line (\d+)/.exec(message) ?? []
+  const [, position] = /position (\d+)/.exec(message) ?? []
+  if (line || !position) return line ?? ''
+  return String(text.slice(0, Number(position)).split('\n').length)
 }
 
 function isRecord(value: unknown): value is object {
