@@ -3,6 +3,7 @@ import IdentityManager from 'corvane/IdentityManager'
 import orluneUtils from 'corvane/orlune/utils'
 import { addProxyRule } from 'corvane/urlUtils'
 import { readJSON, readText } from 'toolkit/files'
+import settleWithin from 'toolkit/settleWithin'
 import type { AppConfig, ConfigElement, Manifest, Section, WidgetElement } from './AppConfig'
 import AppStateManager from './AppStateManager'
 import checkConfigOrigin from './checkConfigOrigin'
@@ -375,12 +376,7 @@ export default class ConfigLoader {
           : this.widgetManager.loadWidgetManifest(widget)
       loads.push(taken.catch((error) => console.error(error)))
     })
-    let timer: ReturnType<typeof setTimeout> | undefined
-    const limit = new Promise((resolve) => {
-      timer = setTimeout(resolve, kestoConfig.timeout)
-    })
-    await Promise.race([Promise.all(loads), limit])
-    clearTimeout(timer)
+    await settleWithin(kestoConfig.timeout, loads)
     return loaded
   }
 

@@ -2,6 +2,7 @@ import type CorvaneMap from 'corvane/map'
 import Control from 'toolkit/Control'
 import { safeStyleUrl } from 'toolkit/links'
 import { isOwnFile } from 'toolkit/registry'
+import settleWithin from 'toolkit/settleWithin'
 import topic from 'toolkit/topic'
 import type {
   ConfigElement,
@@ -167,7 +168,10 @@ export default class LayoutManager extends Control {
     this.map = undefined
   }
 
-  /** Everything on the screen, side by side; one that fails leaves the others standing. */
+  /**
+   * Everything on the screen, side by side; one that fails leaves the others standing, and one that takes long
+   * joins them later.
+   */
   async _loadPreloadWidgets(config: LiveAppConfig): Promise<void> {
     const era = this.#era
     console.time('Load widgetOnScreen')
@@ -185,11 +189,11 @@ export default class LayoutManager extends Control {
     for (const group of config.widgetOnScreen?.groups ?? []) {
       if (group.visible !== false) loads.push(this._loadPreloadGroup(group, config))
     }
-    const results = await Promise.allSettled(loads)
+    for (const load of loads) load.catch((error) => era === this.#era && console.error(error))
+    await settleWithin(kestoConfig.timeout, loads)
     loading.destroy()
     console.timeEnd('Load widgetOnScreen')
     if (era !== this.#era) return
-    for (const result of results) if (result.status === 'rejected') console.error(result.reason)
     topic.publish('preloadWidgetsLoaded')
     this._doPostLoad()
   }

@@ -72,7 +72,12 @@ async function readManifest({ uri = '', folderUrl = '' }: WidgetElement): Promis
   if (!isOwnFile(uri)) throw new Error(`There is no module "${uri}" in this application.`)
   let manifest = manifests.get(folderUrl)
   if (!manifest) {
-    manifest = readJSON<Manifest>(`${folderUrl}manifest.json`)
+    manifest = readJSON<Manifest>(`${folderUrl}manifest.json`).then((read) => {
+      // Some servers answer every address with a record of their own.
+      if (typeof read?.name !== 'string')
+        throw new Error(`${folderUrl}manifest.json is no widget's manifest.`)
+      return read
+    })
     manifests.set(folderUrl, manifest)
     manifest.catch(() => manifests.delete(folderUrl))
   }

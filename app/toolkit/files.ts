@@ -1,9 +1,12 @@
-/** Milliseconds; as long as a request to a service may take. */
-const limit = 180000
+/** Milliseconds until a file begins to come, and until it is there; some are large, and some networks slow. */
+const limits = { begin: 20_000, end: 180_000 }
 
 /** Reads a file of the application, named by its path below the start page, or one from elsewhere. */
 export async function readText(path: string): Promise<string> {
-  const response = await fetch(path, { signal: AbortSignal.timeout(limit) })
+  const beginning = new AbortController()
+  const timer = setTimeout(() => beginning.abort(new Error(`${path} doesn't come.`)), limits.begin)
+  const signal = AbortSignal.any([beginning.signal, AbortSignal.timeout(limits.end)])
+  const response = await fetch(path, { signal }).finally(() => clearTimeout(timer))
   if (!response.ok) throw new Error(`${path} answered ${response.status}.`)
   return response.text()
 }
