@@ -1,11 +1,10 @@
 import type Color from '../Color'
 import type { Fill, Tile } from '../layers/drawing/fills'
 import { lookOf, withVisuals } from '../layers/drawing/looks'
-import { fitted } from '../layers/drawing/marks'
+import { fitted, rimOf } from '../layers/drawing/marks'
 import { type Box, formOf } from '../layers/drawing/paths'
-import { type Stroke, strokeOf } from '../layers/drawing/strokes'
+import type { Stroke } from '../layers/drawing/strokes'
 import type MapSymbol from './MapSymbol'
-import SimpleLineSymbol from './SimpleLineSymbol'
 import { getShapeDescriptors, isMarker, isPicture, isText, type Shape } from './shapes'
 import type TextSymbol from './TextSymbol'
 
@@ -67,9 +66,7 @@ function contentOf(symbol: MapSymbol, shape?: Form | null): { content: SVGElemen
   if (isText(symbol)) return { content: textOf(symbol), box: look.mark?.box ?? [0, 0, 0, 0] }
   const form = shape ?? (getShapeDescriptors(symbol).defaultShape as Form)
   const { box } = formOf(form)
-  const attributes: Record<string, unknown> = isMarker(symbol)
-    ? markerPaint(symbol)
-    : strokeAttributes(look.stroke)
+  const attributes = strokeAttributes(isMarker(symbol) ? rimOf(symbol) : look.stroke)
   const fill = isMarker(symbol) ? (symbol.color?.toCss(true) ?? null) : look.fill
   const pattern = fill && typeof fill !== 'string' ? patternOf(fill) : null
   attributes['fill'] = pattern ? `url(#${pattern.id})` : ((fill as Fill | null) ?? 'none')
@@ -80,19 +77,6 @@ function contentOf(symbol: MapSymbol, shape?: Form | null): { content: SVGElemen
   element.setAttribute('transform', String(fit.fit))
   element.setAttribute('vector-effect', 'non-scaling-stroke')
   return { content, box: fit.box }
-}
-
-function markerPaint({
-  outline,
-  style,
-  color,
-}: {
-  outline: SimpleLineSymbol | null
-  style: string
-  color: Color | null
-}) {
-  const isOpen = style === 'cross' || style === 'x'
-  return strokeAttributes(strokeOf(outline ?? (isOpen ? new SimpleLineSymbol('solid', color, 1) : null)))
 }
 
 function elementOf(form: Form, attributes: Record<string, unknown>): SVGElement {

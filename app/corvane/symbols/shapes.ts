@@ -66,6 +66,8 @@ export function markerShape({ style, size, path }: SimpleMarkerSymbol): Shape {
 
 export const isMarker = (symbol: MapSymbol): symbol is SimpleMarkerSymbol =>
   symbol.type === 'simplemarkersymbol'
+/** A marker without an area: all that is seen of it is its outline. */
+export const isOpen = ({ style }: SimpleMarkerSymbol): boolean => style === 'cross' || style === 'x'
 export const isPicture = (symbol: MapSymbol): symbol is PictureMarkerSymbol =>
   symbol.type === 'picturemarkersymbol'
 export const isText = (symbol: MapSymbol): symbol is TextSymbol => symbol.type === 'textsymbol'

@@ -1,5 +1,6 @@
 import Color from 'corvane/Color'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
+import { fromJson } from 'corvane/symbols/jsonUtils'
 import type PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
@@ -38,6 +39,22 @@ it('shows a marker and builds it from its settings', () => {
   expect(built.color!.a).toBe(0.5)
   expect(symbol.outline!.style).toBe('dash')
   expect(events).toEqual([])
+})
+
+it('gives a marker back in the size it came in', () => {
+  const json = { type: 'corvaneSMS', style: 'corvaneSMSSquare', color: [255, 0, 0, 255], size: 10 }
+  const { chooser } = show({ symbol: fromJson(json)! })
+  expect(chooser.getSymbol()!.toJson()).toMatchObject(json)
+})
+
+it.each(['cross', 'x'] as const)('draws the marker "%s" in the colour that is chosen', async (style) => {
+  const blue = new SimpleLineSymbol('solid', 'blue', 2)
+  const { chooser } = show({ symbol: new SimpleMarkerSymbol(style, 20, blue, 'black') })
+  const seen = () => (chooser.getSymbol() as SimpleMarkerSymbol).outline!.color!.toHex()
+  expect(seen()).toBe('#0000ff')
+  await page.getByRole('button', { name: 'Color', exact: true }).click()
+  await page.getByRole('textbox', { name: 'Hex' }).fill('#ff0000')
+  expect(seen()).toBe('#ff0000')
 })
 
 it('takes the form of an item and keeps the colours, and makes room when a picture has none', async () => {

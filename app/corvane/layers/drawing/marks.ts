@@ -2,11 +2,11 @@ import type MapSymbol from '../../symbols/MapSymbol'
 import type PictureMarkerSymbol from '../../symbols/PictureMarkerSymbol'
 import SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 import type SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
-import { isMarker, isPicture, isText, markerShape } from '../../symbols/shapes'
+import { isMarker, isOpen, isPicture, isText, markerShape } from '../../symbols/shapes'
 import { type Box, type Form, formOf } from './paths'
 import { pictureAt } from './pictures'
 import { scratch } from './scratch'
-import { strokeOf, useStroke } from './strokes'
+import { type Stroke, strokeOf, useStroke } from './strokes'
 import { textMark } from './texts'
 
 /** What stands on a place of the map, drawn around the origin and not turned yet. */
@@ -38,9 +38,8 @@ function formMark(symbol: SimpleMarkerSymbol): Mark {
   const { color, style, size } = symbol
   const shape = markerShape(symbol) as Parameters<typeof formOf>[0]
   const form = style === 'path' ? fitted(formOf(shape), size) : formOf(shape)
-  const isOpen = style === 'cross' || style === 'x'
-  const stroke = strokeOf(symbol.outline ?? (isOpen ? new SimpleLineSymbol('solid', color, 1) : null))
-  const fill = !isOpen && color ? color.toCss(true) : null
+  const stroke = rimOf(symbol)
+  const fill = !isOpen(symbol) && color ? color.toCss(true) : null
   const rim = (stroke?.width ?? 0) / 2
   const [left, top, right, bottom] = form.box
   return {
@@ -64,6 +63,12 @@ function formMark(symbol: SimpleMarkerSymbol): Mark {
       return context.isPointInStroke(form.path, x, y)
     },
   }
+}
+
+/** A marker's outline; lines that have none are drawn in the marker's colour. */
+export function rimOf(symbol: SimpleMarkerSymbol): Stroke | null {
+  const { outline, color } = symbol
+  return strokeOf(outline ?? (isOpen(symbol) ? new SimpleLineSymbol('solid', color, 1) : null))
 }
 
 /** A path of any size and place becomes one of the symbol's size around the origin. */

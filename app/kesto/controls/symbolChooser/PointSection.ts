@@ -1,6 +1,7 @@
 import type PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import type SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+import { isOpen } from 'corvane/symbols/shapes'
 import symbolUtils from '../../symbolUtils'
 import Transparency from '../_Transparency'
 import ColorPicker from '../ColorPicker'
@@ -72,7 +73,8 @@ export default class PointSection extends Section<PointSymbol> {
       showNumber(this.pointSize, symbol.width)
       return
     }
-    const { size, color, outline } = symbol
+    const { size, outline } = symbol
+    const color = (isOpen(symbol) && outline?.color) || symbol.color
     showNumber(this.pointSize, size)
     showColor(this.pointColor, color)
     this.pointAlpha.setAlpha(Number((color?.a ?? 0).toFixed(2)))
@@ -91,9 +93,10 @@ export default class PointSection extends Section<PointSymbol> {
       symbol.setOffset(symbol.xoffset * factor, symbol.yoffset * factor)
       symbol.setWidth(size).setHeight(size)
     } else {
-      const outlineColor = this.pointOutlineColor.getColor()
-      symbol.setSize(size)
-      symbol.setColor(readColor(this.pointColor, this.pointAlpha))
+      const color = readColor(this.pointColor, this.pointAlpha)
+      // A cross is all outline: the colour that the user gives it must be seen.
+      const outlineColor = isOpen(symbol) ? color : this.pointOutlineColor.getColor()
+      symbol.setSize(size).setColor(color)
       symbol.setOutline(new SimpleLineSymbol('solid', outlineColor, readNumber(this.pointOutlineWidth)))
     }
     this.symbol = symbol

@@ -63,17 +63,27 @@ export default abstract class Section<S extends MapSymbol = MapSymbol> extends C
 
 /** The number in a box, within the box's range; what isn't one counts as the last good one. */
 export function readNumber(input: HTMLInputElement): number {
-  const { valueAsNumber, min, max } = input
-  if (Number.isNaN(valueAsNumber)) return Number(input.dataset['last'] ?? (min || 0))
-  const value = Math.min(Number(max || Number.POSITIVE_INFINITY), Math.max(Number(min || 0), valueAsNumber))
+  const { valueAsNumber, min } = input
+  const last = Number(input.dataset['last'] ?? (min || 0))
+  // What the user left alone keeps the decimals that the box doesn't show.
+  if (Number.isNaN(valueAsNumber) || valueAsNumber === rounded(last)) return last
+  const value = inRange(input, valueAsNumber)
   input.dataset['last'] = String(value)
   return value
 }
 
 export function showNumber(input: HTMLInputElement, value: number): void {
-  // At most two decimals: sizes come from points, 1 of which is 1.333333 pixels.
-  input.value = String(Math.round(value * 100) / 100)
-  readNumber(input)
+  input.dataset['last'] = String(inRange(input, value))
+  input.value = String(rounded(value))
+}
+
+function inRange({ min, max }: HTMLInputElement, value: number): number {
+  return Math.min(Number(max || Number.POSITIVE_INFINITY), Math.max(Number(min || 0), value))
+}
+
+/** At most two decimals: sizes come from points, 1 of which is 1.333333 pixels. */
+function rounded(value: number): number {
+  return Math.round(value * 100) / 100
 }
 
 /** The picker's panel follows, so that the user goes on from the colour that the swatch shows. */
