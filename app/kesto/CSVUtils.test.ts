@@ -69,6 +69,14 @@ test.each([
     '1,Road,Closed & dug up,3,1969,Small',
     '2,Park,7,,,x',
   ],
+  [
+    {
+      formatDate: true,
+      popupInfo: { fieldInfos: [{ fieldName: 'since', format: { dateFormat: 'shortDate' } }] },
+    },
+    '1,Road,Closed & dug up,3,12/31/1969,s',
+    '2,Park,7,,,x',
+  ],
 ])('writes codes, sub-types and dates as people read them %#', async (options, ...lines) => {
   await CSVUtils.exportCSVFromFeatureLayer('layer', layer, { fromClient: true, datas: [], ...options })
   // Two columns of one title keep a value each.

@@ -63,7 +63,8 @@ export function shownLeaves(
   isOn = (info: LayerInfo) => info.defaultVisibility,
 ): number[] {
   const byId = new Map(infos.map((info) => [info.id, info]))
-  const chainIsOn = (info: LayerInfo | undefined): boolean =>
-    !info || (isOn(info) && chainIsOn(byId.get(info.parentLayerId)))
+  // A service may name a layer as its own ancestor: the chain ends where it comes round.
+  const chainIsOn = (info: LayerInfo | undefined, below = new Set<LayerInfo>()): boolean =>
+    !info || below.has(info) || (isOn(info) && chainIsOn(byId.get(info.parentLayerId), below.add(info)))
   return infos.filter((info) => !info.subLayerIds && chainIsOn(info)).map(({ id }) => id)
 }

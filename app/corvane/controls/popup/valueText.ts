@@ -29,7 +29,8 @@ function fractionDigits(places: number) {
 }
 
 const days: Record<string, Intl.DateTimeFormatOptions> = {
-  shortDate: { dateStyle: 'short' },
+  // The locale's own short style may leave out the century.
+  shortDate: { year: 'numeric', month: 'numeric', day: 'numeric' },
   longDate: { dateStyle: 'full' },
   longMonthDayYear: { dateStyle: 'long' },
   dayShortMonthYear: { dateStyle: 'medium' },

@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import LayerInfo, { shownLeaves } from './LayerInfo'
+
+test('a service that names layers as their own ancestors still shows what is on', () => {
+  const infos = [
+    { id: 0, name: 'Own parent', parentLayerId: 0 },
+    { id: 1, name: 'Group', parentLayerId: 2, subLayerIds: [2, 3] },
+    { id: 2, name: 'Its child and parent', parentLayerId: 1, subLayerIds: [1] },
+    { id: 3, name: 'Leaf', parentLayerId: 1 },
+    { id: 4, name: 'Off', parentLayerId: 4, defaultVisibility: false },
+  ].map((json) => new LayerInfo(json))
+  expect(shownLeaves(infos)).toEqual([0, 3])
+})
