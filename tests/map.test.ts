@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import disturb from './disturb'
 import { inPage, openApplication, phone } from './openPage'
 import town from './town'
 
@@ -69,4 +70,54 @@ test('a tap on a phone opens the narrow pop-up, and from there the whole of it',
   await page.click('.corvanePopupMobile .titleButton.arrow')
   await page.waitForSelector('.corvaneMobilePopupInfoView >> text=Reported on')
   expect(errors).toEqual([])
+})
+
+/** The default application, with the middle of the map on a large town among smaller ones. */
+async function openAtLosAngeles() {
+  const opened = await openApplication('?center=-118.24;34.05&level=4')
+  await opened.page.waitForFunction(ready)
+  const here = 'return Math.round(_viewerMap.extent.getCenter().getLongitude())'
+  await expect.poll(() => inPage(opened.page, here)).toBe(-118)
+  return opened
+}
+
+test('the keyboard asks what lies in the middle, and Escape leads back to the map', async () => {
+  const { page, errors } = await openAtLosAngeles()
+  const map = page.getByRole('application')
+  await map.press('Enter')
+  const popup = page.getByRole('dialog')
+  await popup.getByText('Los Angeles').first().waitFor()
+  expect(await page.locator('.corvanePopupTitle').textContent()).toBe('Los Angeles')
+  await expect.poll(() => popup.evaluate((node) => node.contains(document.activeElement))).toBe(true)
+  await page.keyboard.press('Escape')
+  await popup.waitFor({ state: 'hidden' })
+  expect(await map.evaluate((node) => node === document.activeElement)).toBe(true)
+  expect(errors).toEqual([])
+})
+
+test('a click says which layers did not answer, and asks them again', async () => {
+  const { page } = await openAtLosAngeles()
+  const mend = await disturb(page, /MapServer\/\d+\/query/, 'broken')
+  await page.mouse.click(640, 424)
+  await page.getByText('“Cities” did not answer.').waitFor()
+  await mend()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.locator('.corvanePopupTitle >> text=Los Angeles').waitFor()
+  expect(await page.getByText('did not answer').count()).toBe(0)
+})
+
+test('the browser prints the map with its title and the open legend', async () => {
+  const { page } = await openApplication()
+  await page.waitForFunction(ready)
+  await page.getByRole('button', { name: 'Legend' }).click()
+  await page.getByText('More than 1 million').waitFor()
+  await page.evaluate(() => window.dispatchEvent(new Event('beforeprint')))
+  await page.emulateMedia({ media: 'print' })
+  const sheet = page.locator('.kesto-print')
+  await sheet.getByText('Where People Live').waitFor()
+  await sheet.getByText('More than 1 million').waitFor()
+  expect((await sheet.locator('canvas').boundingBox())!.width).toBeGreaterThan(500)
+  expect(await page.getByRole('button').count()).toBe(0)
+  await page.evaluate(() => window.dispatchEvent(new Event('afterprint')))
+  expect(await sheet.count()).toBe(0)
 })

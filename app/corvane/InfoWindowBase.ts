@@ -59,6 +59,17 @@ export default abstract class InfoWindowBase extends _EventedWidget {
     if (this.isShowing) this.startControls(element)
   }
 
+  /** Takes the keyboard to the window; Escape brings it back to the map. */
+  focus(): void {
+    this.domNode.tabIndex = -1
+    this.domNode.focus({ preventScroll: true })
+  }
+
+  /** The keyboard goes back to the map. */
+  protected focusMap(map = this.map): void {
+    map?.root.querySelector<HTMLElement>('.corvane-map-surface')?.focus({ preventScroll: true })
+  }
+
   protected startControls(parent: HTMLElement): void {
     for (const control of controlsIn(parent)) if (!control.started) control.startup()
   }

@@ -1,3 +1,5 @@
+import { loadingTexts } from 'toolkit/Loading'
+import make from 'toolkit/make'
 import { escapeHTML } from 'toolkit/template'
 import type Graphic from './graphic'
 import type { Content } from './InfoTemplate'
@@ -14,6 +16,10 @@ export default abstract class PopupBase extends InfoWindowBase {
   features: Graphic[] | null = null
   /** The answers still awaited, none when all are there. */
   deferreds: Promise<unknown>[] | null = null
+  /** What the answers that failed say. */
+  failures: string[] = []
+  /** Asks all of it once more, where whoever asked offers that. */
+  tryAgain: (() => void) | null = null
   selectedIndex = -1
   /** Whether the selected feature is marked on the map. */
   highlight = true
@@ -24,6 +30,8 @@ export default abstract class PopupBase extends InfoWindowBase {
   /** One of the awaited answers has come. */
   onDfdComplete = this.hook('dfd-complete')
 
+  /** Where a subclass shows what didn't answer, with a way to ask again. */
+  protected failureNote = make('div', 'corvanePopupFailures', { role: 'status', hidden: true })
   #highlight: Highlight | null = null
 
   get count(): number {
@@ -36,12 +44,16 @@ export default abstract class PopupBase extends InfoWindowBase {
     this.features = list.filter((entry): entry is Graphic => !(entry instanceof Promise))
     this.deferreds = awaited.length ? awaited : null
     this.selectedIndex = -1
+    this.tryAgain = null
+    this.#tellFailures([])
     this.onSetFeatures()
     if (this.count) this.select(0)
+    else this.updateHighlight(this.map, undefined)
     for (const answer of awaited) {
       const take = (found?: Graphic[] | null) => this.#answered(answer, found ?? [])
       answer.then(take, (error) => {
         console.error('Features for the pop-up could not be read.', error)
+        if (this.deferreds?.includes(answer)) this.#tellFailures([...this.failures, (error as Error).message])
         take()
       })
     }
@@ -79,9 +91,15 @@ export default abstract class PopupBase extends InfoWindowBase {
     if (this.getSelectedFeature() === feature) set(made)
   }
 
-  /** The keyboard goes back to the map. */
-  protected focusMap(map = this.map): void {
-    map?.root.querySelector<HTMLElement>('.corvane-map-surface')?.focus({ preventScroll: true })
+  #tellFailures(failures: string[]): void {
+    this.failures = [...new Set(failures)]
+    this.failureNote.hidden = !failures.length
+    const again = make('button', 'tryAgain', { type: 'button', textContent: loadingTexts.tryAgain })
+    again.onclick = () => this.tryAgain?.()
+    this.failureNote.replaceChildren(
+      ...this.failures.map((textContent) => make('p', '', { textContent })),
+      ...(failures.length ? [again] : []),
+    )
   }
 
   #answered(answer: Promise<unknown>, found: Graphic[]): void {

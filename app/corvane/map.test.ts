@@ -6,6 +6,7 @@ import Graphic from './graphic'
 import TiledMapServiceLayer from './layers/TiledMapServiceLayer'
 import { webMercatorTiles, webMercatorWorld } from './layers/webMercatorTiles'
 import CorvaneMap, { type MapOptions, type MapPointerEvent } from './map'
+import goTo from './map/goTo'
 import SpatialReference from './SpatialReference'
 import SimpleMarkerSymbol from './symbols/SimpleMarkerSymbol'
 
@@ -117,6 +118,42 @@ it('shows the place that it is sent to beside what covers it', async () => {
   expect(map.extent).toBe(extent)
   await map.setExtent(extent, true)
   expect(map.getLevel()).toBe(3)
+})
+
+it('keeps in view what one looks at when something large comes over it, and gives it back', async () => {
+  makeMap()
+  const { extent } = map
+  const place = extent.getCenter()
+  const covers = { left: 0, top: 0, right: 0, bottom: 150 }
+  map.measureCover = () => ({ ...covers })
+  map.coverChanged()
+  await expect.poll(() => map.toScreen(place).y).toBe(75)
+  await map.setScale(map.getScale() / 8)
+  expect(map.toScreen(place)).toMatchObject({ x: 200, y: 75 })
+  await map.setLevel(3)
+  covers.bottom = 0
+  map.coverChanged()
+  await expect.poll(() => map.toScreen(place).y).toBe(150)
+  // A narrow panel moves nothing.
+  covers.right = 100
+  map.coverChanged()
+  expect(map.toScreen(place).x).toBe(200)
+})
+
+it('goes to places and features in any system', async () => {
+  makeMap()
+  const [paris, berlin] = [new Point(2.35, 48.86), new Graphic(new Point(1_489_199, 6_894_701, 102100))]
+  await goTo(map, paris!, { scale: 1_000_000 })
+  expect(map.getScale()).toBeLessThan(1_500_000)
+  expect(map.toScreen(paris!)).toMatchObject({ x: 200, y: 150 })
+  await goTo(map, [paris!, berlin!])
+  for (const place of [paris, berlin!.geometry as Point]) {
+    expect(map.toScreen(place!).x).toBeGreaterThan(0)
+    expect(map.toScreen(place!).x).toBeLessThan(400)
+  }
+  const { extent } = map
+  await goTo(map, [])
+  expect(map.extent).toBe(extent)
 })
 
 it('refuses places and levels that there are none of', async () => {

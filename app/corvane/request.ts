@@ -1,6 +1,6 @@
 import type { Credential } from './IdentityManager'
 import type { AnswerKind } from './io/answer'
-import ServiceError from './io/ServiceError'
+import ServiceError, { needsToken } from './io/ServiceError'
 import { prepare, send } from './io/send'
 import kernel from './kernel'
 
@@ -96,11 +96,6 @@ function withToken<T>(options: RequestOptions<T>, credential?: Credential | null
   const isSecure = credential.ssl || credential.server.startsWith('https:')
   const url = isSecure ? options.url.replace(/^(http:)?\/\//i, 'https://') : options.url
   return { ...options, url, content: { ...content, token: credential.token } }
-}
-
-/** The services' codes for a token that doesn't hold any more and for one that is missing. */
-function needsToken(error: unknown): boolean {
-  return error instanceof ServiceError && (error.code === 498 || error.code === 499)
 }
 
 function callBack<V>(callback: ((value: V) => void) | undefined, value: V): void {

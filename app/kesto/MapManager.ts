@@ -22,6 +22,7 @@ import MapUrlParamsHandler from './MapUrlParamsHandler'
 import { loadLayerClass } from './mapLayers'
 import PopupManager from './PopupManager'
 import portalUrlUtils from './portalUrlUtils'
+import followPrinting from './printPage'
 import utils from './utils'
 
 /** The pair of pop-ups that every map has. */
@@ -89,6 +90,7 @@ export default class MapManager {
     topic.subscribe('changeMapPosition', (position: Position) => this.onChangeMapPosition(position))
     topic.subscribe('syncExtent', (record: { extent: ExtentJSON }) => this.onSyncExtent(record))
     window.addEventListener('resize', () => this.onWindowResize())
+    followPrinting(() => ({ title: this.appConfig.title, map: this.map }))
     // Phones leave a page without "beforeunload", often for good once it is hidden.
     window.addEventListener('beforeunload', () => this.onBeforeUnload())
     window.addEventListener('pagehide', () => this.onBeforeUnload())
@@ -296,18 +298,20 @@ export default class MapManager {
     if (!map) return
     if (isNewMap) {
       this._mapInfoWindow = map.infoWindow
-      // While it fills the map, it can't lie under the buttons that stand there.
-      map.infoWindow.on('maximize', () => {
-        map.root.style.zIndex = '102'
-      })
-      map.infoWindow.on('restore', () => {
-        map.root.style.zIndex = '0'
-      })
       this._mapMobileInfoWindow?.destroy()
       const node = document.createElement('div')
       map.root.append(node)
       this._mapMobileInfoWindow = new PopupMobile(null, node)
       this.isMobileInfoWindow = false
+      for (const popup of [this._mapInfoWindow, this._mapMobileInfoWindow]) {
+        // The tools on the map lie above it, but below its pop-ups: these have their own place in the page's order.
+        popup.on('show', () => {
+          map.root.style.zIndex = 'auto'
+        })
+        popup.on('hide', () => {
+          map.root.style.zIndex = '0'
+        })
+      }
     }
     if (appInfo.isRunInMobile === this.isMobileInfoWindow) return
     map.infoWindow.hide()

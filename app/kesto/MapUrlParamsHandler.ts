@@ -1,14 +1,13 @@
 import Extent from 'corvane/geometry/Extent'
 import type Geometry from 'corvane/geometry/Geometry'
-import Multipoint from 'corvane/geometry/Multipoint'
 import Point from 'corvane/geometry/Point'
-import { getExtentForScale } from 'corvane/geometry/scaleUtils'
 import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
-import PopupBase from 'corvane/PopupBase'
+import goTo from 'corvane/map/goTo'
+import { openPopupFor } from 'corvane/map/showFeatures'
 import SpatialReference from 'corvane/SpatialReference'
 import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import TextSymbol from 'corvane/symbols/TextSymbol'
@@ -69,7 +68,7 @@ async function showExtent(value: string, map: CorvaneMap): Promise<void> {
     return
   }
   const extent = await projectTo(map, new Extent(...numbers, toReference(parts[4])), 'Project extent error.')
-  if (extent) await map.setExtent(extent)
+  if (extent) await map.setExtent(extent, true)
 }
 
 async function showCenter(value: string, map: CorvaneMap): Promise<void> {
@@ -196,14 +195,7 @@ async function showQuery(value: string, map: CorvaneMap): Promise<void> {
     console.log('No result from query URL parameter.')
     return
   }
-  const [first] = features as [Graphic]
-  if (features.length === 1 && layer.geometryType === 'corvaneGeometryPoint') {
-    await map.setExtent(getExtentForScale(map, 1000))
-    await map.centerAt(first.geometry as Point)
-  } else {
-    const extent = utils.graphicsExtent(features)
-    if (extent) await map.setExtent(extent, true)
-  }
+  await goTo(map, features, { scale: 1000 })
   await showInPopup(map, info, layer, features)
 }
 
@@ -274,18 +266,5 @@ async function showInPopup(
   // Also a layer that shows nothing on a click has something to tell of what was asked for.
   const template = info.getInfoTemplate() ?? (await info.loadInfoTemplate())
   for (const feature of features) if (!feature.getInfoTemplate()) feature.setInfoTemplate(template)
-  const { infoWindow } = map
-  const [first] = features as [Graphic]
-  if (infoWindow instanceof PopupBase) infoWindow.setFeatures(features)
-  else infoWindow.setTitle(await first.getTitle()).setContent(await first.getContent())
-  const anchor = anchorOf(first.geometry)
-  if (anchor) infoWindow.show(anchor)
-}
-
-function anchorOf(geometry: Geometry | null): Point | undefined {
-  if (geometry instanceof Point) return geometry
-  if (geometry instanceof Multipoint) return geometry.getPoint(0)
-  const center = geometry?.getExtent()?.getCenter()
-  if (!center) console.error('Can not get layer geometry type, unknow error.')
-  return center
+  await openPopupFor(map, features)
 }

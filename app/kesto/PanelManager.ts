@@ -44,6 +44,7 @@ export default class PanelManager {
   /** Counts the times that all panels went; what was asked for before doesn't come any more. */
   #era = 0
   #mapResize?: Handle
+  #sizes = new ResizeObserver(() => this.#tellCover())
 
   static getInstance(): PanelManager {
     if (!instance) {
@@ -75,6 +76,7 @@ export default class PanelManager {
         open.map(({ domNode }) => domNode.getBoundingClientRect()),
       )
     }
+    map.coverChanged()
   }
 
   /** Opens the panel of a widget or group, made at the first time. */
@@ -134,6 +136,8 @@ export default class PanelManager {
     void this.openPanel(panel)
     this.panels.push(panel)
     panel.own(listen(panel.domNode, 'click', () => this._onPanelClick(panel)))
+    // Also tells when it is shown, hidden or gone.
+    this.#sizes.observe(panel.domNode)
     // On its way out its buttons do nothing; folding it would bring it back.
     const ignore = (event: Event) => this.isClosing(panel) && event.stopPropagation()
     panel.own(listen(panel.domNode, 'click', ignore, { capture: true }))
@@ -311,12 +315,19 @@ export default class PanelManager {
     for (const panel of this.panels) {
       if (panel.state !== 'closed' && panel.position.relativeTo !== 'map') panel.resize()
     }
+    this.#tellCover()
+  }
+
+  /** Also to be called when they were placed anew: on a phone that was turned they keep their size. */
+  #tellCover(): void {
+    if (!this.map?.destroyed) this.map?.coverChanged()
   }
 
   onMapResize(): void {
     for (const panel of this.panels) {
       if (panel.state !== 'closed' && panel.position.relativeTo === 'map') panel.resize()
     }
+    this.#tellCover()
   }
 
   _onPanelClick(panel: BaseWidgetPanel): void {

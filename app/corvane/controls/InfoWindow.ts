@@ -84,7 +84,11 @@ export default class InfoWindow extends InfoWindowBase {
     Object.assign(this, options)
     this._title.textContent = this.title
     this.listen(this._hide, 'click', () => this.hide())
-    this.listen(this.domNode, 'keydown', (event) => event.key === 'Escape' && this.hide())
+    this.listen(this.domNode, 'keydown', (event) => {
+      if (event.key !== 'Escape') return
+      this.hide()
+      this.focusMap()
+    })
   }
 
   override startup(): void {

@@ -1,11 +1,11 @@
 import '../css/icons.css'
 import '../css/Popup.css'
 import { fillTemplate } from 'toolkit/template'
-import type Extent from '../geometry/Extent'
 import type Point from '../geometry/Point'
 import ScreenPoint from '../geometry/ScreenPoint'
 import type { Placeable } from '../InfoWindowBase'
 import type CorvaneMap from '../map'
+import goTo from '../map/goTo'
 import jsapi from '../nls/jsapi'
 import PopupBase from '../PopupBase'
 
@@ -77,7 +77,8 @@ export default class Popup extends PopupBase {
     this.listen(this.domNode, 'keydown', (event) => event.key === 'Escape' && this.#close())
     this.on('selection-change', () => this.#showFeature())
     this.on('dfd-complete', () => this.#answered())
-    this.on('set-features', () => this.#updatePages())
+    this.on('set-features', () => this.#answered())
+    this._content.after(this.failureNote)
     this.on('clear-features', () => this.#updatePages())
     this.#updatePages()
   }
@@ -233,7 +234,11 @@ export default class Popup extends PopupBase {
 
   #answered(): void {
     this.#updatePages()
-    if (!this.deferreds && !this.count) this.setTitle(jsapi.widgets.popup.NLS_noInfo).setContent('')
+    const { NLS_noInfo, NLS_searching, NLS_title } = jsapi.widgets.popup
+    const nothing = this.failures.length ? NLS_title : NLS_noInfo
+    if (!this.count) this.setTitle(this.deferreds ? `${NLS_searching} …` : nothing).setContent('')
+    this.domNode.ariaBusy = String(!!this.deferreds)
+    this.reposition()
   }
 
   #updatePages(): void {
@@ -250,10 +255,10 @@ export default class Popup extends PopupBase {
 
   #zoomToFeature(): void {
     const { map } = this
-    const extent: Extent | null | undefined = this.getSelectedFeature()?.geometry?.getExtent()
-    if (!map || !extent) return
+    const feature = this.getSelectedFeature()
+    if (!map || !feature) return
     this.restore()
-    if (extent.getWidth() || extent.getHeight()) void map.setExtent(extent.expand(1.5), true)
-    else void Promise.all([map.zoomBy(4), map.centerAt(extent.getCenter())])
+    // Four levels closer still show where a place lies.
+    void goTo(map, feature, { scale: map.getScale() / 16, expand: 1.5 })
   }
 }

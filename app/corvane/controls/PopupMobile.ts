@@ -1,6 +1,6 @@
 import '../css/icons.css'
 import '../css/PopupMobile.css'
-import { fillTemplate } from 'toolkit/template'
+import { escapeHTML, fillTemplate } from 'toolkit/template'
 import type Point from '../geometry/Point'
 import type ScreenPoint from '../geometry/ScreenPoint'
 import type { Placeable } from '../InfoWindowBase'
@@ -219,8 +219,8 @@ export default class PopupMobile extends PopupBase {
     const title = items.find((item) => item.name === 'Title')?._node
     if (title) title.textContent = position
     toggle(this.#spinner, !!deferreds)
-    if (deferreds) this.setTitle(`${NLS_searching}...`)
-    else if (!feature) this.setTitle(NLS_noInfo)
+    if (deferreds && !feature) this.setTitle(`${NLS_searching}...`)
+    else if (!feature) this.setTitle(escapeHTML(this.failures[0] ?? NLS_noInfo))
     else void this.showOfFeature((made) => this.setTitle(made || blank, position), feature.getTitle())
   }
 
@@ -276,6 +276,7 @@ export default class PopupMobile extends PopupBase {
     this.#heading = heading!._node!
     for (const text of [this.#heading, bar.getItems()[1]!._node!]) text.dir = 'auto'
     this._contentPane = content!._node!
+    this._contentPane.after(this.failureNote)
     this.popupNavigationBar = bar
     this.popupInfoView = view
   }

@@ -28,3 +28,8 @@ export function errorIn(answer: unknown, httpCode?: number): ServiceError | null
 }
 
 const unnamed = 'The service could not do what it was asked.'
+
+/** The services' codes for a token that doesn't hold any more and for one that is missing. */
+export function needsToken(error: unknown): boolean {
+  return error instanceof ServiceError && (error.code === 498 || error.code === 499)
+}

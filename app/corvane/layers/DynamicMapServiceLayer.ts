@@ -27,8 +27,13 @@ export default abstract class DynamicMapServiceLayer<
   #running: AbortController | null = null
   #loads = new LoadCount(
     () => this.onUpdateStart(),
-    (error) => this.onUpdateEnd(error),
+    (error) => {
+      this._drew(error)
+      this.onUpdateEnd(error)
+    },
   )
+  /** What a subclass has told of already. */
+  #told: Error | null = null
 
   constructor(url: string | null, options: LayerOptions = {}) {
     super(url, options)
@@ -45,6 +50,10 @@ export default abstract class DynamicMapServiceLayer<
 
   /** Has the server draw the view anew. The old picture stays until the new one is there. */
   override refresh(): void {
+    this.drawAgain()
+  }
+
+  protected override drawAgain(): void {
     this.#source?.expire()
     this.engineLayer.changed()
   }
@@ -117,7 +126,7 @@ export default abstract class DynamicMapServiceLayer<
     } catch (error) {
       const wanted = !signal.aborted
       this.#loads.end(wanted ? (error as Error) : undefined)
-      if (wanted) this.onError(error as Error)
+      if (wanted && error !== this.#told) this.onError(error as Error)
     }
     return canvas
   }
@@ -133,7 +142,10 @@ export default abstract class DynamicMapServiceLayer<
       told.push(
         listen(signal, 'abort', () => reject(signal.reason)),
         // A subclass that can't make the address tells its error, and calls nobody back.
-        this.on('error', () => resolve(null)),
+        this.on('error', ({ error }) => {
+          this.#told = error
+          reject(error)
+        }),
       )
       this.getImageUrl(extent, width, height, resolve)
     }).finally(() => handles(...told).remove())

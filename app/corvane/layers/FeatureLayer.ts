@@ -199,6 +199,10 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     else this.redraw()
   }
 
+  protected override drawAgain(): void {
+    this.#loader.update()
+  }
+
   override setRenderer(renderer: Renderer | null): void {
     super.setRenderer(renderer)
     // It may look at values that haven't been asked for.

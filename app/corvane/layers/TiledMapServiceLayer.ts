@@ -6,6 +6,7 @@ import { withParameters } from '../io/parameters'
 import type CorvaneMap from '../map'
 import engineProjection from '../map/engineProjection'
 import type { LevelOfDetail } from '../map/Scales'
+import jsapi from '../nls/jsapi'
 import AwaitedTiles from './AwaitedTiles'
 import LoadCount from './LoadCount'
 import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './layer'
@@ -24,12 +25,19 @@ export default abstract class TiledMapServiceLayer<
   #source: TileImage | null = null
   #refreshed = ''
   #loads = new LoadCount(
-    () => this.onUpdateStart(),
+    () => {
+      this.#tally = { came: 0, failed: 0 }
+      this.onUpdateStart()
+    },
     (error) => {
+      // Many servers have no tiles where there is nothing to see, and say so with an error.
+      const { came, failed } = this.#tally
+      this._drew(failed > came ? error : undefined)
       if (error) this.onError(error)
       this.onUpdateEnd(error)
     },
   )
+  #tally = { came: 0, failed: 0 }
   #awaited = new AwaitedTiles()
 
   constructor(url: string | null, options: LayerOptions = {}) {
@@ -49,7 +57,11 @@ export default abstract class TiledMapServiceLayer<
   /** Also past what the browser has stored. The old tiles stay until the new ones are there. */
   override refresh(): void {
     this.#refreshed = String(Date.now())
-    this.#source?.setTileUrlFunction(this.#source.getTileUrlFunction(), this.#refreshed)
+    this.drawAgain()
+  }
+
+  protected override drawAgain(): void {
+    this.#source?.setTileUrlFunction(this.#source.getTileUrlFunction(), String(Date.now()))
   }
 
   override _setMap(map: CorvaneMap): void {
@@ -89,8 +101,14 @@ export default abstract class TiledMapServiceLayer<
       wrapX,
     })
     source.on('tileloadstart', () => this.#loads.begin())
-    source.on('tileloadend', () => this.#loads.end())
-    source.on('tileloaderror', () => this.#loads.end(new Error(`A tile of "${this.id}" can't be shown.`)))
+    source.on('tileloadend', () => {
+      this.#tally.came++
+      this.#loads.end()
+    })
+    source.on('tileloaderror', () => {
+      this.#tally.failed++
+      this.#loads.end(new Error(jsapi.map.noTiles))
+    })
     this.#source = source
     return source
   }

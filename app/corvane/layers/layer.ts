@@ -9,9 +9,11 @@ import type Rect from '../geometry/Rect'
 import type ScreenPoint from '../geometry/ScreenPoint'
 import { isInScale } from '../geometry/scaleUtils'
 import type Graphic from '../graphic'
+import { needsToken } from '../io/ServiceError'
 import type CorvaneMap from '../map'
 import type SpatialReference from '../SpatialReference'
 import { withoutQuery } from '../urlUtils'
+import Retry from './Retry'
 import type TileInfo from './TileInfo'
 import type TimeInfo from './TimeInfo'
 
@@ -29,6 +31,7 @@ export interface LayerEvents {
   /** Its server draws other things, or draws them in another way. */
   'drawing-change': Nothing
   'scale-visibility-change': Nothing
+  'drawing-error-change': { drawingError: string | null }
   suspend: Nothing
   resume: Nothing
 }
@@ -70,6 +73,8 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   /** On a map, but neither drawn nor asked for data: hidden, out of scale, or suspended. */
   suspended = true
   visibleAtMapScale = false
+  /** Why the map lacks what the layer should show; null while all is well. The layer tries again by itself. */
+  drawingError: string | null = null
   spatialReference: SpatialReference | null = null
   fullExtent: Extent | null = null
   initialExtent: Extent | null = null
@@ -96,12 +101,14 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   onScaleRangeChange = this.hook('scale-range-change')
   onDrawingChange = this.hook('drawing-change')
   onScaleVisibilityChange = this.hook('scale-visibility-change')
+  onDrawingErrorChange = this.hook<[drawingError: string | null]>('drawing-error-change', 'drawingError')
   onSuspend = this.hook('suspend')
   onResume = this.hook('resume')
 
   protected _map: CorvaneMap | null = null
   #handles: Handle[] = []
   #paused = false
+  #retry = new Retry(() => this.suspended || this.drawAgain())
   #clip: Rect | null = null
 
   constructor(url: string | null, options: LayerOptions = {}) {
@@ -200,6 +207,22 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   /** Reads the data again. */
   refresh(): void {}
 
+  /** Asks for what the last try didn't give. */
+  protected drawAgain(): void {
+    this.refresh()
+  }
+
+  /** Tells how a try to draw the view ended; a subclass calls it after each. */
+  _drew(error?: Error): void {
+    // Who didn't sign in isn't asked again and again.
+    if (error && !needsToken(error)) this.#retry.schedule()
+    else this.#retry.stop()
+    const drawingError = error?.message ?? null
+    if (drawingError === this.drawingError) return
+    this.drawingError = drawingError
+    this.onDrawingErrorChange(drawingError)
+  }
+
   /** The layer's graphics under a pixel of the map, the topmost first. */
   _graphicsAt(_pixel: ScreenPoint): Graphic[] {
     return []
@@ -214,7 +237,12 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   _setMap(map: CorvaneMap): void {
     this._map = map
     this.engineLayer.setOpacity(this.opacity)
-    this.#handles.push(map.on('extent-change', (event) => event.levelChange && this.evaluateSuspension()))
+    this.#handles.push(
+      map.on('extent-change', (event) => {
+        if (event.levelChange) this.evaluateSuspension()
+        this.#retry.now()
+      }),
+    )
     // A layer has its element from its first picture on.
     const clip = () => this.#clip && this.#clipNodes()
     map.engineMap.on('postrender', clip)
@@ -226,6 +254,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     for (const handle of this.#handles.splice(0)) handle.remove()
     this._map = null
     this.suspended = true
+    this._drew()
   }
 
   /** Holds a handle until the layer leaves its map. */
@@ -282,7 +311,10 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     if (suspended !== this.suspended) {
       this.suspended = suspended
       if (suspended) this.onSuspend()
-      else this.onResume()
+      else {
+        this.onResume()
+        if (this.drawingError) this.drawAgain()
+      }
     }
     if (inScale !== wasInScale) this.onScaleVisibilityChange()
   }

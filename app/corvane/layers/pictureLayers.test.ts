@@ -151,3 +151,18 @@ it('gives a tile the token of its own server alone', () => {
   expect(addressOf('https://b.example/server/tile/1/2/3')).toBe('https://b.example/server/tile/1/2/3')
   credential.destroy()
 })
+
+it('says why it shows nothing, and tries again by itself', async () => {
+  const layer = makeMap()
+  const told: (string | null)[] = []
+  layer.on('drawing-error-change', ({ drawingError }) => told.push(drawingError))
+  await expect.poll(() => layer.asked.length).toBe(1)
+  layer.onError(new Error('The server is resting.'))
+  await expect.poll(() => layer.drawingError).toBe('The server is resting.')
+  // What is wrong may be the line of the user.
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(() => layer.asked.length).toBe(2)
+  layer.asked[1]!.answer('red')
+  await expect.poll(() => shown(layer)).toBe('red')
+  expect(told).toEqual(['The server is resting.', null])
+})

@@ -7,12 +7,15 @@ export function loadPicture(image: HTMLImageElement, address: string): void {
   image.src = addProxy(addressWithToken(address))
 }
 
+/** Milliseconds after which a server that draws nothing has failed. */
+const patience = 60_000
+
 /** Reads a picture, with what the server says when it gives none. Long parameter lists are posted. */
 export async function fetchPicture(address: string, signal: AbortSignal): Promise<HTMLImageElement> {
   if (/^(data|blob):/.test(address)) return decode(address)
   let blob: Blob
   try {
-    blob = await request<Blob>({ url: address, handleAs: 'blob', signal })
+    blob = await request<Blob>({ url: address, handleAs: 'blob', signal, timeout: patience })
   } catch (error) {
     // A server that lets nobody read its answers may still show its pictures.
     if (signal.aborted || error instanceof ServiceError || hasSameOrigin(address, location.href)) throw error

@@ -15,7 +15,7 @@ const moves: Record<string, [right: number, down: number]> = {
 }
 const zooms: Record<string, number> = { '+': 1, '=': 1, '-': -1, _: -1 }
 
-/** Arrow keys and the number pad's corners move the map, plus and minus zoom it. */
+/** Arrow keys and the number pad's corners move the map, plus and minus zoom it, Enter clicks its middle. */
 export default function followKeys(surface: HTMLElement, map: NavigableMap): Handle {
   return handles(
     listen(surface, 'keyup', (event) => map.onKeyUp(event)),
@@ -25,8 +25,10 @@ export default function followKeys(surface: HTMLElement, map: NavigableMap): Han
       if (event.ctrlKey || event.metaKey || event.altKey) return
       const move = moves[event.key]
       const levels = zooms[event.key]
+      const isOnMap = event.target === surface
       if (move) void map.panBy(...move)
       else if (levels) void map.zoomBy(levels)
+      else if (event.key === 'Enter' && isOnMap) map.clickMiddle()
       else return
       event.preventDefault()
     }),

@@ -62,7 +62,10 @@ export default class LayerStacks {
   }
 
   #arrange(): void {
-    for (const [index, layer] of this.all.entries()) layer.engineLayer.setZIndex(index)
+    const isReference = (layer: Layer) => layer._basemapGalleryLayerType === 'reference'
+    // What names places on the ground is read above all that lies on it.
+    const drawn = [...this.all.filter((layer) => !isReference(layer)), ...this.all.filter(isReference)]
+    for (const [index, layer] of drawn.entries()) layer.engineLayer.setZIndex(index)
   }
 }
 

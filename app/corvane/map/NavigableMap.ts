@@ -1,6 +1,7 @@
 import OLMap from 'ol/Map'
 import View from 'ol/View'
 import type Handle from 'toolkit/Handle'
+import { listen } from 'toolkit/Handle'
 import config from '../config'
 import Extent from '../geometry/Extent'
 import type Geometry from '../geometry/Geometry'
@@ -22,6 +23,7 @@ import {
   beside,
   type Cover,
   freeSize,
+  middleOf,
   nothing,
   type Size,
   type Stand,
@@ -32,6 +34,8 @@ import {
 import World from './World'
 
 const interacting = 1
+/** The part of the map by which its middle may shift before the map follows: a narrow panel moves nothing. */
+const slack = 1 / 6
 
 /** A map that can be looked at and moved: its element, where it stands, and what the user's hands do to it. */
 export default abstract class NavigableMap extends MapSwitches {
@@ -60,6 +64,8 @@ export default abstract class NavigableMap extends MapSwitches {
 
   /** Tells what lies over the map's edges; whatever place the map is sent to shows beside that. */
   measureCover: () => Cover = () => nothing
+  /** What it told when the map last stood by it. */
+  #cover = nothing
 
   protected readonly surface = document.createElement('div')
   #options: MapOptions
@@ -256,12 +262,12 @@ export default abstract class NavigableMap extends MapSwitches {
   }
 
   setLevel(level: number): Promise<void> {
-    return this.#move(() => ({ ...this.#here.target, resolution: this.#resolutionOf(level) }))
+    return this.#move(() => this.#zoomedTo(this.#resolutionOf(level)))
   }
 
   /** Takes the nearest level on a map that has levels. */
   setScale(scale: number): Promise<void> {
-    return this.#move(() => ({ ...this.#here.target, resolution: this.#scales.resolutionOf(Number(scale)) }))
+    return this.#move(() => this.#zoomedTo(this.#scales.snap(this.#scales.resolutionOf(Number(scale)))))
   }
 
   /** Zooms by levels, or by halves and doubles on a map without them. */
@@ -274,10 +280,9 @@ export default abstract class NavigableMap extends MapSwitches {
     return this.#move(() => {
       const { target, shown } = this.#here
       const resolution = this.#scales.step(target.resolution, levels)
-      const around = anchor ?? this.#freeMiddle
       // Without a change a pan that is under way goes on.
-      if (!around || resolution === target.resolution) return { ...target, resolution }
-      return zoomedAround(shown, this.#size, around, resolution)
+      if (resolution === target.resolution) return target
+      return anchor ? zoomedAround(shown, this.#size, anchor, resolution) : this.#zoomedTo(resolution)
     })
   }
 
@@ -290,11 +295,37 @@ export default abstract class NavigableMap extends MapSwitches {
     })
   }
 
+  /** What a click in the middle of what is seen does, for those who have no pointer. */
+  clickMiddle(): void {
+    const { left, top, width, height } = this.seenBox
+    const corner = this.surface.getBoundingClientRect()
+    const [clientX, clientY] = [corner.left + left + width / 2, corner.top + top + height / 2]
+    const event = new PointerEvent('click', { clientX, clientY, pointerType: 'keyboard' })
+    if (this.#pointers) this.onClick(this.#pointers.recordOf(event))
+  }
+
+  /** Where the cross stands that the keyboard clicks at. */
+  #markMiddle(): void {
+    const { left, top, width, height } = this.seenBox
+    this.surface.style.setProperty('--middle-x', `${left + width / 2}px`)
+    this.surface.style.setProperty('--middle-y', `${top + height / 2}px`)
+  }
+
   setMapCursor(cursor: string): void {
     this.surface.style.cursor = cursor === 'default' ? '' : cursor
   }
 
   // Its room on the page
+
+  /** To be called when something over the map's edges has come, gone or grown: what one looks at stays in view. */
+  coverChanged(): void {
+    if (!this.#navigator) return
+    const { target } = this.#navigator
+    const to = this.#keepMiddle(target)
+    const [right, down] = [(to.x - target.x) / to.resolution, (to.y - target.y) / to.resolution]
+    if (Math.abs(right) > slack * this.width || Math.abs(down) > slack * this.height)
+      void this.#move(() => to)
+  }
 
   /** Takes the size that the page gives it, around the same middle. A map that is hidden keeps the one it had. */
   resize(): void {
@@ -302,14 +333,17 @@ export default abstract class NavigableMap extends MapSwitches {
     const { clientWidth: width, clientHeight: height } = this.root
     if (!width || !height || (width === this.#size.width && height === this.#size.height)) return
     const navigator = this.#navigator
+    // A move that is under way is for where it ends.
+    const target = navigator?.target
     navigator?.rest()
     this.#size = { width, height }
     this.engineMap.updateSize()
-    if (!navigator || !this.#stage) return
+    if (!navigator || !target || !this.#stage) return
     this.#stage.size = this.#size
     const wished = this.#wished
     this.#wished = null
-    navigator.refresh(wished ? this.#standFor(wished.extent, wished.fit) : undefined)
+    const kept = this.#keepMiddle(target)
+    navigator.refresh(wished ? this.#standFor(wished.extent, wished.fit) : kept)
     const lod = this.#scales.levelOf(navigator.settled.resolution)
     this.onResize(this.extent, width, height)
     this.onExtentChange(this.extent, { x: 0, y: 0 }, false, lod)
@@ -384,11 +418,18 @@ export default abstract class NavigableMap extends MapSwitches {
     return { x, y, resolution: this.#levels.at(-1)?.resolution ?? this.#here.target.resolution }
   }
 
-  /** The middle of what the user sees, where that isn't the map's own. */
-  get #freeMiddle(): { x: number; y: number } | undefined {
-    const { left, top, width, height } = this.seenBox
-    if (width === this.width && height === this.height) return undefined
-    return { x: left + width / 2, y: top + height / 2 }
+  /** Another resolution around the middle of what the user sees. */
+  #zoomedTo(resolution: number): Stand {
+    const cover = this.measureCover()
+    return beside(cover, { ...middleOf(cover, this.#here.target), resolution })
+  }
+
+  /** The stand at which what showed in the middle does so again, beside what covers the map now. */
+  #keepMiddle(stand: Stand): Stand {
+    const place = middleOf(this.#cover, stand)
+    this.#cover = this.measureCover()
+    this.#markMiddle()
+    return beside(this.#cover, place)
   }
 
   /** A map that is not on the page yet counts as one of a usual size. */
@@ -428,7 +469,10 @@ export default abstract class NavigableMap extends MapSwitches {
     })
     pointers.immediateClick = this.#immediateClick
     this.#pointers = pointers
-    this.#handles.push(followKeys(surface, this))
+    this.#handles.push(
+      followKeys(surface, this),
+      listen(surface, 'focus', () => this.#markMiddle()),
+    )
   }
 
   /** Fills the map with what a box shows; `out` shows the map's view in the box instead. */

@@ -77,8 +77,8 @@ export default class Scales {
   /** The finest allowed resolution that isn't finer than the one given. */
   snapOut(resolution: number): number {
     if (!this.levels.length) return this.hold(resolution)
-    // What differs by rounding alone is the same level.
-    const fitting = this.levels.filter((level) => level.resolution >= resolution * (1 - 1e-6))
+    // The extent of a view is often kept with rounded numbers, and is that very view all the same.
+    const fitting = this.levels.filter((level) => level.resolution >= resolution * 0.99)
     return (fitting.at(-1) ?? this.levels[0]!).resolution
   }
 

@@ -33,6 +33,11 @@ export function beside({ left, top, right, bottom }: Cover, { x, y, resolution }
   return { x: x + ((right - left) / 2) * resolution, y: y + ((top - bottom) / 2) * resolution, resolution }
 }
 
+/** The other way round: the place that a stand shows there. */
+export function middleOf({ left, top, right, bottom }: Cover, { x, y, resolution }: Stand): Stand {
+  return { x: x - ((right - left) / 2) * resolution, y: y - ((top - bottom) / 2) * resolution, resolution }
+}
+
 export function toExtent(
   { x, y, resolution }: Stand,
   { width, height }: Size,

@@ -25,7 +25,7 @@ export interface MapPointerEvent {
   /** 0 is the main button. */
   button: number
   buttons: number
-  /** "mouse", "touch" or "pen". */
+  /** "mouse", "touch", "pen", or "keyboard" for Enter on the map. */
   pointerType: string
   target: EventTarget | null
   readonly defaultPrevented: boolean

@@ -1,6 +1,7 @@
 import EngineLayer from 'ol/layer/Layer'
 import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
+import pictureOf from './pictureOf'
 
 /** Milliseconds after which the picture goes, whatever is still on its way. */
 const patience = 10_000
@@ -17,11 +18,11 @@ export default function holdPicture(map: CorvaneMap, layers: Layer[]): void {
   // A hidden map has nothing to show.
   if (!width || !height || !from || !to) return
 
-  const picture = document.createElement('canvas')
-  picture.width = width * engineMap.getPixelRatio()
-  picture.height = height * engineMap.getPixelRatio()
+  const picture = pictureOf(
+    map,
+    layers.map((layer) => layer.getNode()),
+  )
   Object.assign(picture.style, { position: 'absolute', top: '0', left: '0', transformOrigin: '0 0' })
-  for (const layer of layers) draw(layer.getNode(), picture)
 
   const box = document.createElement('div')
   Object.assign(box.style, { position: 'absolute', inset: '0' })
@@ -44,14 +45,4 @@ export default function holdPicture(map: CorvaneMap, layers: Layer[]): void {
   const timer = setTimeout(remove, patience)
   // The layers that come in their place take part from the next frame on.
   engineMap.once('postrender', () => engineMap.once('rendercomplete', remove))
-}
-
-/** A layer's canvases cover the whole view. */
-function draw(node: HTMLElement | null, picture: HTMLCanvasElement): void {
-  const context = picture.getContext('2d')!
-  for (const canvas of node?.querySelectorAll('canvas') ?? []) {
-    if (!canvas.width || !canvas.height) continue
-    context.globalAlpha = Number(node!.style.opacity || 1) * Number(canvas.style.opacity || 1)
-    context.drawImage(canvas, 0, 0, picture.width, picture.height)
-  }
 }

@@ -1,9 +1,19 @@
 import type Handle from 'toolkit/Handle'
+import { fillTemplate } from 'toolkit/template'
 import ScreenPoint from '../geometry/ScreenPoint'
 import type Graphic from '../graphic'
+import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
+import jsapi from '../nls/jsapi'
 import PopupBase from '../PopupBase'
 import type { MapPointerEvent } from './events'
+import nearestFirst from './nearestFirst'
+
+/**
+ * Milliseconds: what comes sooner needs no sign that it is looked for, answers that come together stand in one
+ * order, and who hasn't answered by then doesn't any more.
+ */
+const patience = { sign: 300, together: 1200, answer: 15_000 }
 
 /** Opens the pop-up of what a click hits, as long as the map's switch for it is on. */
 export default function openPopupsOnClick(map: CorvaneMap): Handle {
@@ -29,26 +39,35 @@ async function openPopup(map: CorvaneMap, event: MapPointerEvent): Promise<void>
   const layers = [...map.layerIds].reverse().flatMap((id) => map.getLayer(id) ?? [])
   const answers = layers
     .filter((layer) => !layer.suspended && layer._isShownAt(pixel))
-    .flatMap((layer) => layer._featuresAt(mapPoint) ?? [])
+    .flatMap((layer) => (layer._featuresAt(mapPoint) ?? []).map((answer) => answerOf(layer, answer)))
+  const resolution = map.getResolution()
+  const [first, ...later] = together(answers, (lists) => nearestFirst(lists, mapPoint, resolution))
+  const isByKeyboard = event.pointerType === 'keyboard'
   // With nothing at hand the window waits until there is something to say.
   if (!hits.length) infoWindow.hide()
-  if (!hits.length && !answers.length) return
+  if (!hits.length && !answers.length && !isByKeyboard) return
   if (infoWindow instanceof PopupBase) {
-    infoWindow.setFeatures([...hits, ...answers])
-    if (hits.length || ((await firstFound(answers)) && !isLate())) infoWindow.show(mapPoint)
-    return
+    infoWindow.setFeatures([...hits, first!, ...later])
+    infoWindow.tryAgain = () => void openPopup(map, event)
+    if (!hits.length && !isByKeyboard) {
+      const found = await Promise.race([first, wait(patience.sign)])
+      if (isLate() || (found && !found.length && !infoWindow.failures.length)) return
+    }
+    infoWindow.show(mapPoint)
+  } else {
+    const feature = hits[0] ?? (await first)?.[0]
+    if (!feature || isLate()) return
+    const [title, content] = await Promise.all([feature.getTitle(), feature.getContent()])
+    if (isLate()) return
+    infoWindow.setTitle(title)
+    infoWindow.setContent(content)
+    infoWindow.show(mapPoint)
   }
-  const feature = hits[0] ?? (await firstFound(answers))
-  if (!feature || isLate()) return
-  const [title, content] = await Promise.all([feature.getTitle(), feature.getContent()])
-  if (isLate()) return
-  infoWindow.setTitle(title)
-  infoWindow.setContent(content)
-  infoWindow.show(mapPoint)
+  if (isByKeyboard) infoWindow.focus()
 }
 
 /** Pixels around a click in which a feature still counts, tried in turn; a finger is broader than a mouse. */
-const reaches = { mouse: [0, 4], pen: [0, 4], touch: [0, 8, 16] }
+const reaches = { mouse: [0, 4], pen: [0, 4], touch: [0, 8, 16], keyboard: [0, 8, 16] }
 
 /** The features under a click that have a pop-up, the topmost first; else those nearest to it. */
 function hitsOf(map: CorvaneMap, { x, y }: ScreenPoint, pointerType: string): Graphic[] {
@@ -64,13 +83,41 @@ function hitsOf(map: CorvaneMap, { x, y }: ScreenPoint, pointerType: string): Gr
   return []
 }
 
-/** The first feature of any answer, as soon as one has come. */
-function firstFound(answers: Promise<Graphic[]>[]): Promise<Graphic | undefined> {
-  return Promise.any(
-    answers.map(async (answer) => {
-      const [first] = await answer
-      if (!first) throw new Error('Nothing there.')
-      return first
-    }),
-  ).catch(() => undefined)
+/** Ends in time, and names the layer if it fails. */
+async function answerOf(layer: Layer, answer: Promise<Graphic[]>): Promise<Graphic[]> {
+  const features = await Promise.race([answer.catch((error: Error) => error), wait(patience.answer)])
+  if (Array.isArray(features)) return features
+  const name = layer.title || layer.name || layer.id
+  throw new Error(fillTemplate(jsapi.widgets.popup.NLS_noAnswer, { name }), { cause: features })
+}
+
+/** First those that answer within a moment, in one order; then what each of the others brings. Only these fail. */
+function together(
+  answers: Promise<Graphic[]>[],
+  sort: (lists: Graphic[][]) => Graphic[],
+): Promise<Graphic[]>[] {
+  const lists = answers.map((): Graphic[] => [])
+  const found = answers.map(async (answer, index) => {
+    lists[index] = await answer
+    if (!lists[index].length) throw new Error('Nothing there.')
+  })
+  const something = Promise.any(found).catch(() => undefined)
+  const first = (async () => {
+    const all = Promise.allSettled(answers)
+    await Promise.race([all, wait(patience.together)])
+    if (!lists.some(({ length }) => length)) await something
+    return sort([...lists])
+  })()
+  const later = answers.map(async (answer) => {
+    const features = await answer
+    const listed = await first
+    return features.filter((feature) => !listed.includes(feature))
+  })
+  // A window for one feature alone asks none of them.
+  for (const answer of later) answer.catch(() => undefined)
+  return [first, ...later]
+}
+
+function wait(milliseconds: number): Promise<undefined> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds, undefined))
 }

@@ -1,5 +1,4 @@
-import type Extent from 'corvane/geometry/Extent'
-import type CorvaneMap from 'corvane/map'
+import goTo from 'corvane/map/goTo'
 import type { WidgetElement } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
 import type { DropMenuItem } from 'kesto/controls/DropMenu'
@@ -80,7 +79,7 @@ export default class PopupMenuInfo {
   private async zoomTo(): Promise<void> {
     try {
       const [extent] = (await this.layerInfo.getExtent()) ?? []
-      if (extent) show(extent, this.widget.map)
+      if (extent) await goTo(this.widget.map, extent)
     } catch (error) {
       console.error(error)
     }
@@ -116,10 +115,4 @@ function inTime<T>(answer: Promise<T>): Promise<T | null> {
     console.error(error)
     return null
   })
-}
-
-/** A single place has no size to fit into the map. */
-function show(extent: Extent, map: CorvaneMap): void {
-  if (extent.getWidth() || extent.getHeight()) void map.setExtent(extent, true)
-  else void Promise.all([map.setScale(Math.min(map.getScale(), 10_000)), map.centerAt(extent.getCenter())])
 }

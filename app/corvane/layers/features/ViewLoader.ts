@@ -44,7 +44,10 @@ export default class ViewLoader {
   ) {
     this.#loads = new LoadCount(
       () => layer.onUpdateStart(),
-      (error) => layer.onUpdateEnd(error),
+      (error) => {
+        layer._drew(error)
+        layer.onUpdateEnd(error)
+      },
     )
   }
 

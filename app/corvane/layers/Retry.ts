@@ -1,0 +1,41 @@
+import type Handle from 'toolkit/Handle'
+import { listen } from 'toolkit/Handle'
+
+/** Milliseconds; each pause is twice as long as the one before. */
+const pauses = { first: 4000, longest: 60_000 }
+
+/** Asks a server again that failed: after growing pauses, and at once when the browser is online again. */
+export default class Retry {
+  #pause = pauses.first
+  #timer = 0
+  #online: Handle | null = null
+
+  constructor(private again: () => void) {}
+
+  /** To be called after each failure. */
+  schedule(): void {
+    this.#forget()
+    this.#timer = window.setTimeout(() => this.now(), this.#pause)
+    this.#online = listen(window, 'online', () => this.now())
+    this.#pause = Math.min(2 * this.#pause, pauses.longest)
+  }
+
+  /** Ends the pause, if there is one. */
+  now(): void {
+    if (!this.#timer) return
+    this.#forget()
+    this.again()
+  }
+
+  stop(): void {
+    this.#forget()
+    this.#pause = pauses.first
+  }
+
+  #forget(): void {
+    clearTimeout(this.#timer)
+    this.#timer = 0
+    this.#online?.remove()
+    this.#online = null
+  }
+}

@@ -1,0 +1,40 @@
+import Extent from '../geometry/Extent'
+import type Geometry from '../geometry/Geometry'
+import Graphic from '../graphic'
+import type CorvaneMap from '../map'
+import { inReference, whenKnown } from './inReference'
+
+type Place = Geometry | Graphic
+
+export interface GoToOptions {
+  /** The scale at which a single place shows; a map that is closer already stays so. */
+  scale?: number
+  /** How much larger than the places the view is. An extent is shown as it is. */
+  expand?: number
+}
+
+/**
+ * Shows places and features, whatever system their coordinates are in: an area whole, a single place in the middle,
+ * both beside what covers the map. Resolves when the map stands there; without any place it stays where it is.
+ */
+export default async function goTo(
+  map: CorvaneMap,
+  target: Place | Place[],
+  { scale = 10_000, expand = target instanceof Extent ? 1 : 1.1 }: GoToOptions = {},
+): Promise<void> {
+  const extents = [target]
+    .flat()
+    .flatMap((place) => (place instanceof Graphic ? place.geometry : place)?.getExtent() ?? [])
+  const reference = map.spatialReference
+  const shown = await whenKnown(
+    extents.map(({ spatialReference }) => spatialReference),
+    () => extents.map((extent) => inReference(extent, reference)),
+  )
+  if (!shown.length) return
+  const all = shown.reduce((whole, extent) => whole.union(extent))
+  if (all.getWidth() || all.getHeight()) await map.setExtent(all.expand(expand), true)
+  else {
+    void map.setScale(Math.min(map.getScale(), scale))
+    await map.centerAt(all.getCenter())
+  }
+}

@@ -1,0 +1,40 @@
+import type Point from '../geometry/Point'
+import type Polygon from '../geometry/Polygon'
+import type Graphic from '../graphic'
+import type GraphicsLayer from '../layers/GraphicsLayer'
+import { nearestOn } from './snapping'
+
+const targets = { snapToPoint: true, snapToVertex: false, snapToEdge: true }
+
+/**
+ * Puts what lies under a place first, then the rest by distance. Of several under it those of the upper lists come
+ * first, and in a list the one that was aimed at best: a large mark is easier to hit than the small ones on it.
+ */
+export default function nearestFirst(lists: Graphic[][], place: Point, resolution: number): Graphic[] {
+  return lists
+    .flatMap((features, order) =>
+      features.map((feature) => ({ feature, order, ...missOf(feature, place, resolution) })),
+    )
+    .sort((a, b) => a.beside - b.beside || a.order - b.order || a.aside - b.aside)
+    .map(({ feature }) => feature)
+}
+
+/** Pixels beside what is drawn, and the part of the way from its middle to its edge. */
+function missOf(feature: Graphic, place: Point, resolution: number): { beside: number; aside: number } {
+  const { geometry } = feature
+  if (!geometry) return { beside: Number.MAX_VALUE, aside: 0 }
+  if (geometry.type === 'polygon' && (geometry as Polygon).contains(place)) return { beside: 0, aside: 0 }
+  const nearest = nearestOn(geometry, place, Number.POSITIVE_INFINITY, targets)
+  if (!nearest) return { beside: 0, aside: 0 }
+  const distance = Math.hypot(nearest.x - place.x, nearest.y - place.y) / resolution
+  const reach = Math.max(2, widthOf(feature) / 2)
+  return { beside: Math.max(0, Math.round(distance - reach)), aside: distance / reach }
+}
+
+/** Pixels across the mark or the line that a feature is drawn with. */
+function widthOf(feature: Graphic): number {
+  const layer = feature.getLayer() as Partial<GraphicsLayer> | null
+  const symbol = feature.symbol ?? layer?.renderer?.getSymbol(feature)
+  const { size, width } = (symbol ?? {}) as { size?: number; width?: number }
+  return size ?? width ?? 0
+}

@@ -1,0 +1,40 @@
+import type Geometry from '../geometry/Geometry'
+import type Multipoint from '../geometry/Multipoint'
+import Point from '../geometry/Point'
+import type Graphic from '../graphic'
+import type CorvaneMap from '../map'
+import PopupBase from '../PopupBase'
+import goTo, { type GoToOptions } from './goTo'
+
+/** Goes to features that somebody looked for, and opens the map's pop-up for them. */
+export default async function showFeatures(
+  map: CorvaneMap,
+  features: Graphic[],
+  options?: GoToOptions,
+): Promise<void> {
+  await goTo(map, features, options)
+  await openPopupFor(map, features)
+}
+
+/** Opens the map's pop-up at the first of some features, to page through them; without any it closes. */
+export async function openPopupFor(map: CorvaneMap, features: Graphic[]): Promise<void> {
+  const { infoWindow } = map
+  const [first] = features
+  if (!first) {
+    infoWindow.hide()
+    return
+  }
+  if (infoWindow instanceof PopupBase) infoWindow.setFeatures(features)
+  else {
+    const [title, content] = await Promise.all([first.getTitle(), first.getContent()])
+    infoWindow.setTitle(title).setContent(content)
+  }
+  const anchor = anchorOf(first.geometry)
+  if (anchor) infoWindow.show(anchor)
+}
+
+function anchorOf(geometry: Geometry | null): Point | null {
+  if (geometry instanceof Point) return geometry
+  if (geometry?.type === 'multipoint') return (geometry as Multipoint).getPoint(0) ?? null
+  return geometry?.getExtent()?.getCenter() ?? null
+}
