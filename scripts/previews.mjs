@@ -17,7 +17,7 @@ for (const [query, file] of Object.entries({ '': 'icon.png', '?locale=ar': 'icon
   await page.goto(`${address}/builder/${query}`)
   const frame = await frameWithMap(page)
   await frame.addStyleTag({ content: '.kesto-widget-placeholder { display: none }' })
-  for (const theme of readdirSync(themes)) {
+  for (const theme of readdirSync(themes).filter((name) => name.endsWith('Theme'))) {
     await page.selectOption('#theme', theme)
     const { layouts } = JSON.parse(readFileSync(new URL(`${theme}/manifest.json`, themes), 'utf8'))
     for (const { name } of layouts) {

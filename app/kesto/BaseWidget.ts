@@ -100,7 +100,7 @@ export default class BaseWidget extends Control {
     this.setPosition(position)
   }
 
-  setPosition(position: Position, container?: HTMLElement): void {
+  setPosition(position: Position, container?: HTMLElement | string): void {
     this.position = position
     place(this.domNode, position, container)
     if (this.started) this.resize()

@@ -117,6 +117,11 @@ export default class BaseWidgetPanel extends Control {
     return this.getAllWidgetConfigs().filter(({ visible }) => visible !== false)
   }
 
+  /** The frames so far, in order. */
+  getChildren(): BaseWidgetFrame[] {
+    return [...this.frames]
+  }
+
   getWidgetById(id: string): BaseWidget | undefined {
     return this.frames.find((frame) => frame.widget?.id === id)?.widget
   }
@@ -125,7 +130,7 @@ export default class BaseWidgetPanel extends Control {
     return new BaseWidgetFrame()
   }
 
-  setPosition(position: Position, container?: HTMLElement): void {
+  setPosition(position: Position, container?: HTMLElement | string): void {
     this.position = position
     if (this.started) this.resize()
     place(this.domNode, position, container)

@@ -6,10 +6,11 @@ import type BaseWidgetPanel from './BaseWidgetPanel'
 import type PanelManager from './PanelManager'
 import { containerOf } from './placing'
 import { getPositionStyle } from './utils/position'
+import showIcon from './utils/showIcon'
 import type WidgetManager from './WidgetManager'
 
 const template = `
-<button type="button" class="kesto-widget-onscreen-icon" aria-pressed="false">
+<button type="button" class="kesto-widget-onscreen-icon kesto-map-tool" aria-pressed="false">
   <img data-attach-point="iconNode" alt="">
 </button>`
 
@@ -48,7 +49,10 @@ export default class OnScreenWidgetIcon extends Control {
     this.domNode.ariaLabel = element.label ?? ''
     this.domNode.dataset['widgetName'] = ('name' in element && element.name) || ''
     this.showImage()
-    this.listen(this.domNode, 'click', () => this.onClick())
+    this.listen(this.domNode, 'click', ({ detail }) => {
+      // A double click is meant as one.
+      if (detail < 2) this.onClick()
+    })
     if (options.map) this.own(options.map.on('resize', () => this.onMapResize()))
   }
 
@@ -131,7 +135,7 @@ export default class OnScreenWidgetIcon extends Control {
   }
 
   private showImage(): void {
-    this.iconNode.src = this.widgetConfig.icon ?? ''
+    showIcon(this.iconNode, this.widgetConfig.icon)
   }
 
   /** Under the icon, or above it where there is no room. */

@@ -72,8 +72,11 @@ test('on a right-to-left page its right edge stands at the icon', () => {
   })
 })
 
-test('a panel that the user moved stays, and within reach when the page shrinks', () => {
+test('a panel that the user moved stays, and inside when the page shrinks', () => {
   const box = { ...size, l: 900, t: 700 }
-  expect(keepInside(box, { w: 1200, h: 900 })).toMatchObject({ left: 900, top: 700 })
-  expect(keepInside(box, { w: 800, h: 500 })).toMatchObject({ left: 700, top: 465 })
+  expect(keepInside(box, { w: 1300, h: 1110 })).toMatchObject({ left: 900, top: 700 })
+  expect(keepInside(box, { w: 800, h: 500 })).toMatchObject({ left: 800 - size.w, top: 500 - size.h })
+  // As far over the edge as the user pushed it.
+  expect(keepInside(box, { w: 800, h: 500 }, 100)).toMatchObject({ left: 900 - size.w })
+  expect(keepInside({ ...box, l: -100 }, { w: 800, h: 500 })).toMatchObject({ left: -100 })
 })

@@ -2,7 +2,7 @@ import Mover from 'toolkit/Mover'
 import ResizeHandle from 'toolkit/ResizeHandle'
 import type { Position } from './AppConfig'
 import BaseWidgetPanel, { type PanelOptions } from './BaseWidgetPanel'
-import { containerOf, layOut } from './placing'
+import { belowHeader, containerOf, layOut } from './placing'
 import nameButton from './utils/nameButton'
 
 const template = `
@@ -36,6 +36,8 @@ export default class OnScreenWidgetPanel extends BaseWidgetPanel {
   moveable?: Mover
   resizeHandle?: ResizeHandle
   #resizeOnOpen = true
+  /** By how much the user pushed it over the right edge. */
+  #beyond = 0
 
   private titleNode = this.attached('titleNode')
   private foldableNode = this.attached('foldableNode')
@@ -130,7 +132,7 @@ export default class OnScreenWidgetPanel extends BaseWidgetPanel {
     const container = containerOf(this.position)
     const room = { w: container.offsetWidth, h: container.offsetHeight }
     return this.movedByUser
-      ? keepInside(this._positionInfoBox, room)
+      ? keepInside(this._positionInfoBox, room, this.#beyond)
       : placeBeside(this._positionInfoBox, room, isRTL)
   }
 
@@ -141,7 +143,7 @@ export default class OnScreenWidgetPanel extends BaseWidgetPanel {
 
   private layOutOnPhone(): void {
     const layout = document.getElementById(kestoConfig.layoutId)!
-    layOut(this, layout, this.panelManager.getPositionOnMobile(this))
+    layOut(this, layout, belowHeader(this.panelManager.getPositionOnMobile(this)))
     this.disableMoveable()
     this.disableResizable()
     this.titleNode.classList.replace('title-normal', 'title-full')
@@ -197,6 +199,7 @@ export default class OnScreenWidgetPanel extends BaseWidgetPanel {
       this.domNode.style.opacity = ''
       this.movedByUser = true
       const { offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = this.domNode
+      this.#beyond = Math.max(0, left + width - containerOf(this.position).offsetWidth)
       this._normalizePositionObj({ left, top, width, height })
       this.makePositionInfoBox()
     })
@@ -271,9 +274,13 @@ export function placeBeside(anchor: Box, room: { w: number; h: number }, rightTo
   return { left: Math.max(0, left), top: Math.max(0, top), width: anchor.w, height: anchor.h }
 }
 
-/** Where the user left it, moved in by as much as a smaller page asks for. */
-export function keepInside(box: Box, room: { w: number; h: number }) {
-  const left = Math.max(box.w / 4 - box.w, Math.min(box.l, room.w - box.w / 4))
-  const top = Math.max(0, Math.min(box.t, room.h - 35))
+/**
+ * Where the user left it, moved in by as much as a smaller page asks for. What the user pushed over an edge, by
+ * three quarters at most, stays there.
+ */
+export function keepInside(box: Box, room: { w: number; h: number }, beyond = 0) {
+  const [least, most] = [Math.min(0, box.l), Math.max(0, room.w - box.w) + beyond]
+  const left = Math.max(least, Math.min(box.l, most, room.w - box.w / 4))
+  const top = Math.max(0, Math.min(box.t, room.h - box.h))
   return { left, top, width: box.w, height: box.h }
 }

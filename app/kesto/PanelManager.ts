@@ -209,8 +209,8 @@ export default class PanelManager {
 
   private finishClosing(panel: BaseWidgetPanel): void {
     if (this.activePanel === panel) {
-      panel.onDeActive()
       this.activePanel = null
+      attempt(`deactivate panel ${panel.id}`, () => panel.onDeActive())
     }
     panel.setState('closed')
     panel.onClose()
@@ -348,12 +348,7 @@ export default class PanelManager {
     }
     if (this.activePanel?.state === 'active') deactivate(this.activePanel)
     const widget = this.widgetManager.activeWidget
-    if (widget?.state === 'active' && widget.getPanel() !== panel) {
-      widget.setState('opened')
-      if (widget.inPanel === false) restoreLayer(widget)
-      widget.onDeActive()
-      this.widgetManager.activeWidget = null
-    }
+    if (widget?.state === 'active' && widget.getPanel() !== panel) this.widgetManager.deactivateWidget()
     this.activePanel = panel
     if (panel.state === 'active') return
     panel.setState('active')
@@ -413,7 +408,7 @@ export function corners(...round: string[]): Record<string, string | number> {
 function deactivate(panel: BaseWidgetPanel): void {
   panel.setState('opened')
   restoreLayer(panel)
-  panel.onDeActive()
+  attempt(`deactivate panel ${panel.id}`, () => panel.onDeActive())
 }
 
 function startOpening(panel: BaseWidgetPanel): Fade | undefined {

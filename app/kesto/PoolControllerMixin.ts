@@ -5,11 +5,17 @@ import PanelManager from './PanelManager'
 // biome-ignore lint/suspicious/noExplicitAny: a mixin's constructor takes what its base takes
 type WidgetClass = abstract new (...args: any[]) => BaseWidget
 
+interface OwnKeys {
+  index?: number
+  openType?: GroupElement['openType']
+}
+
 /** What the shell asks of a theme's controller. */
 export interface PoolController extends BaseWidget {
   getOpenedIds(): string[] | undefined
   setOpenedIds(ids: string[]): void
   getAllConfigs(): ConfigElement[]
+  getConfigById(id: string): ConfigElement | undefined
   isControlled(id: string): boolean
   widgetIsControlled(id: string): boolean
 }
@@ -20,6 +26,7 @@ export default function PoolControllerMixin<Base extends WidgetClass>(base: Base
     declare controlledWidgets?: string[] | 'all'
     declare controlledGroups?: string[] | 'all'
     panelManager = PanelManager.getInstance()
+    #own = new Map<string, OwnKeys>()
 
     override postCreate(): void {
       super.postCreate()
@@ -34,12 +41,27 @@ export default function PoolControllerMixin<Base extends WidgetClass>(base: Base
 
     setOpenedIds(_ids: string[]): void {}
 
+    /**
+     * How an element opens and where it stands in the row is this controller's to say; the configuration, which
+     * is everybody's, stays as it is.
+     */
+    arrange(id: string, keys: OwnKeys): void {
+      this.#own.set(id, { ...this.#own.get(id), ...keys })
+    }
+
     getWidgetConfigs(): WidgetElement[] {
-      return choose(this.appConfig.widgetPool?.widgets, this.controlledWidgets)
+      return this.#arranged(choose(this.appConfig.widgetPool?.widgets, this.controlledWidgets))
     }
 
     getGroupConfigs(): GroupElement[] {
-      return choose(this.appConfig.widgetPool?.groups, this.controlledGroups)
+      return this.#arranged(choose(this.appConfig.widgetPool?.groups, this.controlledGroups))
+    }
+
+    #arranged<T extends ConfigElement>(elements: T[]): T[] {
+      return elements.map((element) => {
+        const own = this.#own.get(element.id)
+        return own ? { ...element, ...own } : element
+      })
     }
 
     getAllConfigsIncludeInvisible(): ConfigElement[] {

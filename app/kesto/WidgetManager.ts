@@ -176,10 +176,7 @@ export default class WidgetManager extends Evented<{
   closeWidget(which: BaseWidget | string): void {
     const widget = this.find(which)
     if (!widget || widget.state === 'closed') return
-    if (this.activeWidget === widget) {
-      widget.onDeActive()
-      this.activeWidget = null
-    }
+    if (this.activeWidget === widget) this.deactivateWidget()
     widget.domNode.style.display = 'none'
     widget.setState('closed')
     this.attempt('close', widget, () => widget.onClose())
@@ -197,17 +194,23 @@ export default class WidgetManager extends Evented<{
       if (isOutside(previous) && previous.moveTopOnActive) raise(previous)
       return
     }
-    if (previous?.state === 'active') {
-      previous.setState('opened')
-      if (isOutside(previous)) restoreLayer(previous)
-      previous.onDeActive()
-    }
+    this.deactivateWidget()
     this.activeWidget = widget
     if (widget.state !== 'opened') return
     widget.setState('active')
     if (isOutside(widget) && widget.moveTopOnActive) raise(widget)
     widget.onActive()
     topic.publish('widgetActived', widget)
+  }
+
+  /** No widget is the active one any more. */
+  deactivateWidget(): void {
+    const widget = this.activeWidget
+    this.activeWidget = null
+    if (widget?.state !== 'active') return
+    widget.setState('opened')
+    if (widget.inPanel === false) restoreLayer(widget)
+    this.attempt('deactivate', widget, () => widget.onDeActive())
   }
 
   minimizeWidget(widget: BaseWidget | string): void {
@@ -258,12 +261,13 @@ export default class WidgetManager extends Evented<{
     if (!element?.uri || element.visible === false) {
       throw new Error(`There is no widget "${widgetId}" to open.`)
     }
-    const group = this.appConfig!.getConfigElementById(element.gid ?? '') as ConfigElement | undefined
-    // From a menu, a widget opens without the rest of its group.
-    const hasMenu = group?.widgets && group.widgets.length > 1 && group.openType === 'dropDown'
-    const owner = group?.widgets && !hasMenu ? group : element
     const controllers = this.getControllerWidgets() as PoolController[]
     const controller = controllers.find((entry) => entry.widgetIsControlled?.(widgetId))
+    const group = this.appConfig!.getConfigElementById(element.gid ?? '') as ConfigElement | undefined
+    // From a menu, a widget opens without the rest of its group.
+    const known = controller?.getConfigById?.(element.gid ?? '')
+    const hasMenu = known?.widgets && known.widgets.length > 1 && known.openType === 'dropDown'
+    const owner = group?.widgets && !hasMenu ? group : element
     if (element.isOnScreen) topic.publish('openWidget', owner.id)
     else if (controller) controller.setOpenedIds([owner.id])
     else if (element.inPanel !== false) await this.panelManager?.showPanel(owner)

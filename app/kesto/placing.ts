@@ -5,14 +5,22 @@ import { getPositionStyle } from './utils/position'
 
 /** The element that positions of this kind are measured in: the map's, or the whole layout's. */
 export function containerOf(position: Position): HTMLElement {
-  const id = position.relativeTo === 'map' ? kestoConfig.mapId : kestoConfig.layoutId
+  return elementOf(position.relativeTo === 'map' ? kestoConfig.mapId : kestoConfig.layoutId)
+}
+
+function elementOf(id: string): HTMLElement {
   const element = document.getElementById(id)
   if (!element) throw new Error(`The page has no element "${id}".`)
   return element
 }
 
-/** Puts an element where a position record says. */
-export function place(node: HTMLElement, position: Position, container = containerOf(position)): void {
+/** Puts an element where a position record says, in a container that may be given by its id. */
+export function place(
+  node: HTMLElement,
+  position: Position,
+  given: HTMLElement | string = containerOf(position),
+): void {
+  const container = typeof given === 'string' ? elementOf(given) : given
   if (node.parentElement !== container) container.append(node)
   Object.assign(node.style, getPositionStyle(position), { position: 'absolute' })
 }
@@ -29,6 +37,12 @@ export function layOut(panel: BaseWidgetPanel, container: HTMLElement, place: Ph
     borderRadiusStyle,
   )
   if (panel.state === 'active' && panel.moveTopOnActive) raise(panel)
+}
+
+/** A phone on its side: the panel beside the map leaves what stands above the map, such as a header, in reach. */
+export function belowHeader(place: PhonePosition): PhonePosition {
+  const map = document.getElementById(kestoConfig.mapId)
+  return place.top === 0 && place.left ? { ...place, top: map?.offsetTop ?? 0 } : place
 }
 
 /** The layer that an element lies on while it isn't active. */

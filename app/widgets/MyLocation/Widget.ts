@@ -13,7 +13,7 @@ export default class Widget extends BaseWidget {
     super.startup()
     const { placeHolder, nls } = this
     placeHolder.type = 'button'
-    placeHolder.className = 'place-holder'
+    placeHolder.className = 'place-holder kesto-map-tool'
     placeHolder.title = String(nls['title'])
     this.domNode.append(placeHolder)
     if (navigator.geolocation as Geolocation | undefined) {

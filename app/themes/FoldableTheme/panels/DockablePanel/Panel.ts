@@ -2,7 +2,7 @@ import type { Position, WidgetElement } from 'kesto/AppConfig'
 import type BaseWidgetFrame from 'kesto/BaseWidgetFrame'
 import type { PanelOptions } from 'kesto/BaseWidgetPanel'
 import nameButton from 'kesto/utils/nameButton'
-import DockedPanel, { type Edge } from '../DockedPanel'
+import DockedPanel, { type Edge } from 'themes/shared/panels/docked/DockedPanel'
 import './css/style.css'
 
 const template = `

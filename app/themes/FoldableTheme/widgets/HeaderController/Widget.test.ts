@@ -6,7 +6,7 @@ import WidgetManager from 'kesto/WidgetManager'
 import { afterEach, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import nls from './nls/strings.json'
-import { groupOf, openHeader, poolOf } from './trialHeader.fixture'
+import { groupOf, openHeader, poolOf } from 'themes/shared/header/trialHeader.fixture'
 import Widget from './Widget'
 
 const manager = WidgetManager.getInstance()
@@ -100,6 +100,23 @@ it('opens one element at a time, the one that was asked for last', async () => {
   await expect.poll(open).toEqual(['w2_panel'])
 })
 
+it('takes a double click for one', async () => {
+  show(poolOf(2))
+  await userEvent.dblClick(icon('Widget 0'))
+  await expect.poll(() => header.panelManager.getPanelById('w0_panel')?.state).toBe('active')
+  await userEvent.dblClick(icon('Widget 0'))
+  await expect.poll(open).toEqual([])
+})
+
+it('leaves out groups that have nothing to show, and gives a tool without a picture a plain one', async () => {
+  const empty = groupOf('Empty', 5, ['e'])
+  empty.widgets[0]!.visible = false
+  show(poolOf(1, [{ icon: 'nowhere.png' }]), { groups: [empty] })
+  expect(titles()).toEqual(['Widget 0'])
+  const picture = icon('Widget 0').querySelector('img')!
+  await expect.poll(() => picture.src).toContain('group_icon')
+})
+
 it('moves a widget beside its icon, and closes it with the icon', async () => {
   show(poolOf(8, [{}, {}, { inPanel: false }]))
   icon('Widget 2').click()
@@ -140,6 +157,8 @@ it('offers the widgets of a group in a menu, by mouse and keyboard', async () =>
   expect(icons().map((node) => !!node.querySelector('.drop-triangle'))).toEqual([false, true, true, false])
   icon('Talk').click()
   expect(items()).toEqual(['a', 'b'])
+  icon('More talk').click()
+  expect(items()).toEqual(['c', 'd'])
   icon('More talk').click()
   expect(items()).toEqual([])
 

@@ -1,5 +1,5 @@
 import utils from 'kesto/utils'
-import Section, { type Foldable } from 'themes/FoldableTheme/panels/FoldablePanel/FoldableSection'
+import Section, { type Foldable } from 'themes/shared/panels/foldable/FoldableSection'
 
 /** The theme's own look of a foldable control: a line under what is folded, and labels with markup. */
 export function plateau<T extends Foldable>(Base: T) {

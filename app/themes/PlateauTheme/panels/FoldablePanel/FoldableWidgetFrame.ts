@@ -1,4 +1,4 @@
-import Frame from 'themes/FoldableTheme/panels/FoldablePanel/FoldableWidgetFrame'
+import Frame from 'themes/shared/panels/foldable/FoldableWidgetFrame'
 import { plateau } from './FoldableSection'
 
 export default class FoldableWidgetFrame extends plateau(Frame) {}

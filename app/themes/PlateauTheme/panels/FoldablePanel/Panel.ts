@@ -1,7 +1,7 @@
 import type BaseWidgetPanel from 'kesto/BaseWidgetPanel'
 import { corners, type PhonePosition } from 'kesto/PanelManager'
-import besideMap from 'themes/FoldableTheme/panels/besideMap'
-import FoldablePanel from 'themes/FoldableTheme/panels/FoldablePanel/Panel'
+import besideMap from 'themes/shared/panels/docked/besideMap'
+import FoldablePanel from 'themes/shared/panels/foldable/FoldablePanel'
 import { plateau } from './FoldableSection'
 import FoldableWidgetFrame from './FoldableWidgetFrame'
 
@@ -17,7 +17,7 @@ export default class Panel extends plateau(FoldablePanel) {
     return !appInfo.isRunInMobile && !this.config.isOnScreen
   }
 
-  override setPosition(position: BaseWidgetPanel['position'], container?: HTMLElement): void {
+  override setPosition(position: BaseWidgetPanel['position'], container?: HTMLElement | string): void {
     super.setPosition(this.config.isOnScreen ? position : besideMap(position), container)
   }
 

@@ -1,8 +1,5 @@
 import type { ConfigElement } from 'kesto/AppConfig'
-import FoldableTiles, {
-  type PopupTileOptions,
-  type TileNode,
-} from 'themes/FoldableTheme/widgets/HeaderController/PopupTileNodes'
+import SharedTiles, { type PopupTileOptions, type TileNode } from 'themes/shared/header/PopupTileNodes'
 import { isNarrowPage } from './mapArea'
 
 interface Options extends PopupTileOptions {
@@ -14,7 +11,7 @@ interface Options extends PopupTileOptions {
 const shortestSwipe = 30
 
 /** The tiles of the elements without an icon; a swipe turns the pages. */
-export default class PopupTileNodes extends FoldableTiles {
+export default class PopupTileNodes extends SharedTiles {
   numWidget: ConfigElement[]
   private shownPage = 0
 

@@ -1,10 +1,6 @@
 import type { ConfigElement, GroupElement, Position } from 'kesto/AppConfig'
 import WidgetManager from 'kesto/WidgetManager'
-import {
-  groupOf,
-  openHeader,
-  poolOf,
-} from 'themes/FoldableTheme/widgets/HeaderController/trialHeader.fixture'
+import { groupOf, openHeader, poolOf } from 'themes/shared/header/trialHeader.fixture'
 import topic from 'toolkit/topic'
 import { afterEach, expect, it } from 'vitest'
 import { page } from 'vitest/browser'

@@ -1,12 +1,13 @@
 import type { ConfigElement, LiveAppConfig, Position, WidgetElement } from 'kesto/AppConfig'
+import type BaseWidgetPanel from 'kesto/BaseWidgetPanel'
 import utils from 'kesto/utils'
-import type { Box } from 'themes/FoldableTheme/widgets/HeaderController/HeaderTexts'
-import { type IconNode, isOffPanel } from 'themes/FoldableTheme/widgets/HeaderController/PoolOpener'
-import FoldableWidget from 'themes/FoldableTheme/widgets/HeaderController/Widget'
+import type { Box } from 'themes/shared/header/HeaderTexts'
+import PoolHeader, { type IconNode } from 'themes/shared/header/PoolHeader'
+import { isOffPanel } from 'themes/shared/header/PoolOpener'
+import MapMover from 'themes/shared/MapMover'
 import { after } from 'toolkit/aspect'
 import { controlOf } from 'toolkit/Control'
 import make from 'toolkit/make'
-import MapMover from './MapMover'
 import { areaAbove, areaBeside, isNarrowPage } from './mapArea'
 import PopupTileNodes from './PopupTileNodes'
 import './css/style.css'
@@ -14,13 +15,15 @@ import './css/style.css'
 const cellWidth = 45
 
 /** The header with a fixed strip of icons; the map makes room for what they open. */
-export default class Widget extends FoldableWidget {
+export default class Widget extends PoolHeader {
   static override baseClass = 'kesto-widget-header-controller plateau'
 
   aboutNode: HTMLButtonElement & { visible?: boolean } = make('button', 'kesto-link about', {
     type: 'button',
   })
   private watchedPanels = new WeakSet<object>()
+  /** The panel that the map made room for last. */
+  private madeRoomFor?: BaseWidgetPanel
   private mapMover = new MapMover(this.map?.root)
 
   override postCreate(): void {
@@ -31,6 +34,9 @@ export default class Widget extends FoldableWidget {
     this.aboutNode.hidden = !this.aboutNode.visible
     this.dynamicLinksNode.after(this.aboutNode)
     this.listen(this.aboutNode, 'click', () => this.toggleAbout())
+    this.own(this.opener.on('change', () => this.placeMapSoon()))
+    this.own(this.opener.on('open', () => this.onElementOpen()))
+    this.own(this.opener.on('close', () => this.onElementClose()))
     // The room above a phone's panel changes with the page's height alone, too.
     this.listen(window, 'resize', () => this.placeMap())
   }
@@ -83,6 +89,10 @@ export default class Widget extends FoldableWidget {
     return icon
   }
 
+  protected override staysChosen(element: ConfigElement): boolean {
+    return isOffPanel(element)
+  }
+
   /** A widget beside its icon that closed by itself leaves the icon chosen, without the mark. */
   protected override showSelection(): void {
     super.showSelection()
@@ -94,19 +104,13 @@ export default class Widget extends FoldableWidget {
     this.aboutNode.ariaPressed = String(this.openedId === this.aboutElement?.id)
   }
 
-  override _onIconClick(icon: IconNode): void {
-    // Another group's menu gives way at once.
-    if (this.menuOpener !== icon) this._closeDropMenu()
-    super._onIconClick(icon)
-  }
-
   override _openDropMenu(icon: IconNode): void {
     super._openDropMenu(icon)
     this.dropMenuNode?.classList.remove('kesto-main-background')
   }
 
   protected override createMorePane(items: ConfigElement[]): PopupTileNodes {
-    return new PopupTileNodes({ items, numWidget: this.getAllConfigs(), label: this.getMoreConfig().label })
+    return new PopupTileNodes({ items, numWidget: this.shownElements, label: this.getMoreConfig().label })
   }
 
   // About
@@ -121,7 +125,7 @@ export default class Widget extends FoldableWidget {
 
   private toggleAbout(): void {
     const { id } = this.aboutElement!
-    if (this.openedId === id) void this._switchNodeToClose(id)
+    if (this.openedId === id) void this.opener.close(id)
     else this.setOpenedIds([id])
   }
 
@@ -140,18 +144,21 @@ export default class Widget extends FoldableWidget {
 
   // The map's area
 
-  override async _showIconContent(element: ConfigElement): Promise<void> {
-    if (!isOffPanel(element)) this._setMapCanvasArea()
-    await super._showIconContent(element)
-    if (this.destroyed) return
+  private onElementOpen(): void {
     this.showSelection()
     this.watchPanel()
     this.placeMap()
   }
 
+  private onElementClose(): void {
+    this.showSelection()
+    this.placeMapSoon()
+  }
+
   /** Folded to its bar, a panel gives its room back. */
   private watchPanel(): void {
     const panel = this.openPanel
+    if (panel) this.madeRoomFor = panel
     if (!panel || this.watchedPanels.has(panel)) return
     this.watchedPanels.add(panel)
     this.own(after(panel, 'setWindowState', () => this.placeMap()))
@@ -159,22 +166,6 @@ export default class Widget extends FoldableWidget {
 
   private get openPanel() {
     return this.panelManager.getPanelById(`${this.openedId}_panel`)
-  }
-
-  override _switchNodeToClose(id: string): Promise<void> {
-    const closed = super._switchNodeToClose(id)
-    this.placeMapSoon()
-    return closed
-  }
-
-  protected override onElementClose(element: ConfigElement): void {
-    if (isOffPanel(element)) this.showSelection()
-    else this._onPanelClose(element)
-    this.placeMapSoon()
-  }
-
-  _onPanelClose(element: ConfigElement): void {
-    super.onElementClose(element)
   }
 
   /** Another element may be about to take the closed one's place; then the map stays where it is. */
@@ -186,7 +177,8 @@ export default class Widget extends FoldableWidget {
     if (this.destroyed) return
     const element = this.findElement(this.openedId)
     if (element && !isOffPanel(element)) this._setMapCanvasArea()
-    else this._setMapCanvasAreaToDefault()
+    // What fades away keeps its room until it is gone.
+    else if ((this.madeRoomFor?.state ?? 'closed') === 'closed') this._setMapCanvasAreaToDefault()
   }
 
   _setMapCanvasArea(): void {

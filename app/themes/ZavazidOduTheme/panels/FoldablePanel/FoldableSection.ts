@@ -1,1 +1,1 @@
-export { default } from 'themes/FoldableTheme/panels/FoldablePanel/FoldableSection'
+export { default } from 'themes/shared/panels/foldable/FoldableSection'

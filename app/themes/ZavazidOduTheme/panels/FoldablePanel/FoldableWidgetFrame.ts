@@ -1,1 +1,1 @@
-export { default } from 'themes/FoldableTheme/panels/FoldablePanel/FoldableWidgetFrame'
+export { default } from 'themes/shared/panels/foldable/FoldableWidgetFrame'

@@ -1,1 +1,1 @@
-export { default } from 'themes/FoldableTheme/panels/FoldablePanel/Panel'
+export { default } from 'themes/shared/panels/foldable/FoldablePanel'

@@ -1,6 +1,6 @@
 import type { Position } from 'kesto/AppConfig'
 import type { PanelOptions } from 'kesto/BaseWidgetPanel'
-import DockedPanel from 'themes/FoldableTheme/panels/DockedPanel'
+import DockedPanel from 'themes/shared/panels/docked/DockedPanel'
 import './css/style.css'
 
 const template = `

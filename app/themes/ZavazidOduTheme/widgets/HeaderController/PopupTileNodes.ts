@@ -1,6 +1,6 @@
-import FoldableTiles, { type TileNode } from 'themes/FoldableTheme/widgets/HeaderController/PopupTileNodes'
+import SharedTiles, { type TileNode } from 'themes/shared/header/PopupTileNodes'
 
-export default class PopupTileNodes extends FoldableTiles {
+export default class PopupTileNodes extends SharedTiles {
   override createItemNode(index: number, pageNode: HTMLElement): TileNode {
     const tile = super.createItemNode(index, pageNode)
     delete tile.dataset['widgetName']

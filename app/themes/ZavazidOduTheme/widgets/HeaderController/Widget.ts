@@ -1,10 +1,9 @@
 import type { ConfigElement } from 'kesto/AppConfig'
-import type { IconNode } from 'themes/FoldableTheme/widgets/HeaderController/PoolOpener'
-import FoldableWidget from 'themes/FoldableTheme/widgets/HeaderController/Widget'
+import PoolHeader, { type IconNode } from 'themes/shared/header/PoolHeader'
 import PopupTileNodes from './PopupTileNodes'
 
 /** The same header, whose icons and tiles don't tell the names of their widgets. */
-export default class Widget extends FoldableWidget {
+export default class Widget extends PoolHeader {
   protected override getMoreConfig(): ConfigElement {
     return { label: String(this.nls['more']) } as ConfigElement
   }

@@ -1,6 +1,6 @@
-import FoldableSetting from 'themes/FoldableTheme/widgets/HeaderController/setting/Setting'
+import GroupSettingPage from 'themes/shared/header/GroupSettingPage'
 import './css/style.css'
 
-export default class Setting extends FoldableSetting {
-  static override baseClass = `${FoldableSetting.baseClass} plateau`
+export default class Setting extends GroupSettingPage {
+  static override baseClass = `${GroupSettingPage.baseClass} plateau`
 }

@@ -1,1 +1,1 @@
-export { default } from 'themes/FoldableTheme/widgets/HeaderController/setting/Setting'
+export { default } from 'themes/shared/header/GroupSettingPage'

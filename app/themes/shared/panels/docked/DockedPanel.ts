@@ -4,6 +4,7 @@ import { layOut } from 'kesto/placing'
 import nameButton from 'kesto/utils/nameButton'
 import type { ControlParts } from 'toolkit/Control'
 import topic from 'toolkit/topic'
+import MapMover from '../../MapMover'
 import besideMap from './besideMap'
 
 export type Edge = 'left' | 'right' | 'top' | 'bottom'
@@ -11,6 +12,7 @@ export type Edge = 'left' | 'right' | 'top' | 'bottom'
 /** Stands at an edge of the page, slides out of view by its bar, and has the map make room for it. */
 export default abstract class DockedPanel extends BaseWidgetPanel {
   protected barNode = this.attached('barNode')
+  private mapMover = new MapMover(this.map?.root)
 
   constructor(options: PanelOptions, parts: ControlParts) {
     super(options, parts)
@@ -59,6 +61,11 @@ export default abstract class DockedPanel extends BaseWidgetPanel {
   }
 
   protected moveMap(edge: Edge, size: number): void {
-    topic.publish('changeMapPosition', { [edge]: size })
+    this.mapMover.move({ [edge]: size })
+  }
+
+  override destroy(): void {
+    this.mapMover.finish()
+    super.destroy()
   }
 }

@@ -1,6 +1,5 @@
 import type { LiveAppConfig, Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
-import PoolControllerMixin from 'kesto/PoolControllerMixin'
 import utils from 'kesto/utils'
 import { safeUrl } from 'toolkit/links'
 import make from 'toolkit/make'
@@ -26,7 +25,7 @@ const everything: SwitchableName[] = ['title', 'links', 'subtitle']
 const gap = 16
 
 /** Logo, title, subtitle and links: what gives way, in turn, when the icons need the room. */
-export default abstract class HeaderTexts extends PoolControllerMixin(BaseWidget) {
+export default abstract class HeaderTexts extends BaseWidget {
   static override baseClass = 'kesto-widget-header-controller'
   static override templateString = template
 
@@ -54,7 +53,7 @@ export default abstract class HeaderTexts extends PoolControllerMixin(BaseWidget
     this._createDynamicLinks(links)
   }
 
-  override setPosition(position: Position, container?: HTMLElement): void {
+  override setPosition(position: Position, container?: HTMLElement | string): void {
     this.takeHeight(position)
     super.setPosition(position, container)
   }

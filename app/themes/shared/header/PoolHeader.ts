@@ -1,0 +1,365 @@
+import type { ConfigElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
+import type BaseWidget from 'kesto/BaseWidget'
+import PoolControllerMixin from 'kesto/PoolControllerMixin'
+import utils from 'kesto/utils'
+import goByKeys, { alongLine } from 'kesto/utils/goByKeys'
+import showIcon from 'kesto/utils/showIcon'
+import { after } from 'toolkit/aspect'
+import type Handle from 'toolkit/Handle'
+import make from 'toolkit/make'
+import makeDropMenu from './dropMenu'
+import type { GroupSetting } from './GroupSettingPage'
+import HeaderAccount from './HeaderAccount'
+import type { Box } from './HeaderTexts'
+import PoolOpener, { isOffPanel } from './PoolOpener'
+import PopupTileNodes from './PopupTileNodes'
+import placeBeside from './placeBeside'
+import './css/style.css'
+
+/** Stands in the strip for an element of the pool. */
+export type IconNode = HTMLButtonElement & { config: ConfigElement }
+
+/** The bar across the top of the page: texts and links, then an icon for each element of the pool. */
+export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
+  maxIconCount = 0
+  headerIconCount = 0
+  createMoreIcon = false
+  openAtStartWidget?: string
+  dropMenuNode?: HTMLElement
+  morePane?: PopupTileNodes
+  moreIconPaneCoverNode?: HTMLElement
+  private dropMenuHandle?: Handle
+  private builtFor = ''
+  protected opener = new PoolOpener(this, (element) => this.staysChosen(element))
+
+  override postCreate(): void {
+    super.postCreate()
+    this._processGroupSetting()
+    this.own(goByKeys(this.containerNode, ':scope > .icon-node', alongLine))
+    this.own(this.opener.on('change', () => this.showSelection()))
+  }
+
+  override startup(): void {
+    super.startup()
+    this.resize()
+    // The texts, too, change their width by themselves: pictures and fonts come late.
+    const observer = new ResizeObserver(() => {
+      if (this.measure() !== this.builtFor) this.resize()
+    })
+    observer.observe(this.domNode)
+    observer.observe(this.headerNode)
+    this.own({ remove: () => observer.disconnect() })
+  }
+
+  override resize(): void {
+    if (!this.started) return
+    this._showSwitchableElements()
+    this._createIconNodes(this.getBox())
+  }
+
+  private measure(): string {
+    const { w, h } = this.getBox()
+    return [w, h, this.headerNode.offsetWidth].join()
+  }
+
+  protected getBox(): Box {
+    const { clientWidth, clientHeight } = this.domNode
+    const { paddingLeft, paddingRight } = getComputedStyle(this.domNode)
+    return {
+      w: clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight),
+      h: clientHeight,
+    }
+  }
+
+  override onAppConfigChanged(appConfig: LiveAppConfig, reason: string, changed: unknown): void {
+    // Phones and large screens have a configuration each.
+    this._processGroupSetting()
+    super.onAppConfigChanged(appConfig, reason, changed)
+  }
+
+  /** A group that the author of the application didn't set opens as a whole. */
+  _processGroupSetting(): void {
+    const settings = (this.config['groupSetting'] ?? []) as GroupSetting[]
+    for (const { id, label } of this.getGroupConfigs()) {
+      const type = settings.find((setting) => setting.label === label)?.type ?? 'openAll'
+      this.arrange(id, { openType: type === 'openAll' ? 'openAll' : 'dropDown' })
+    }
+  }
+
+  _createIconNodes(box: Box): void {
+    const focused = this.containerNode.contains(document.activeElement)
+      ? (document.activeElement as HTMLElement).getAttribute('settingId')
+      : undefined
+    this._closeDropMenu()
+    this.containerNode.replaceChildren()
+    this.iconWidth = box.h
+    const elements = this.shownElements
+    const { containerWidth, emptyWidth } = this._calcContainerAndEmptyWidth(box)
+    this.containerNode.style.width = `${containerWidth}px`
+    this.containerNode.style.marginInlineStart = `${emptyWidth - 5}px`
+    this.maxIconCount = Math.floor(containerWidth / this.iconWidth)
+    this.createMoreIcon = this.maxIconCount < elements.length
+    this.headerIconCount = this.createMoreIcon ? this.maxIconCount - 1 : elements.length
+
+    const inHeader = elements.slice(0, this.headerIconCount)
+    const icons = inHeader.map((element) => this._createIconNode(element))
+    if (this.createMoreIcon) icons.push(this._createIconNode(this.getMoreConfig()))
+    for (const icon of icons) icon.tabIndex = icon === icons[0] ? 0 : -1
+    this.showSelection()
+    if (focused !== undefined) icons.find((icon) => icon.getAttribute('settingId') === focused)?.focus()
+    this.builtFor = this.measure()
+    this.openAtStartOnce(inHeader)
+    this.moveOffPanelWidget()
+  }
+
+  /** Only the first strip that is built opens an element by itself. */
+  private openAtStartOnce(elements: ConfigElement[]): void {
+    if (this.openAtStartWidget !== undefined) return
+    const element = elements.find(({ openAtStart }) => openAtStart)
+    this.openAtStartWidget = element?.id ?? ''
+    if (element) this._onIconClick(this._getIconNodeById(element.id)!)
+  }
+
+  /** A group whose widgets are all hidden would open an empty panel. */
+  protected get shownElements(): ConfigElement[] {
+    return this.getAllConfigs().filter((element) => !element.widgets || shownWidgets(element).length > 0)
+  }
+
+  // What is open
+
+  get openedId(): string {
+    return this.opener.openedId
+  }
+
+  override getOpenedIds(): string[] {
+    return this.openedId ? [this.openedId] : []
+  }
+
+  override setOpenedIds(ids: string[]): void {
+    const element = this.findElement(ids[0])
+    if (!element) return
+    // Beside its icon, one that closed by itself may still be the chosen one.
+    const isGone = isOffPanel(element) && this.widgetManager.getWidgetById(element.id)?.state === 'closed'
+    if (element.id !== this.openedId || isGone) this.opener.openInstead(element)
+  }
+
+  /** Also a widget of a group. */
+  protected findElement(id?: string): ConfigElement | undefined {
+    return this.getAllConfigs()
+      .flatMap((element): ConfigElement[] => [element, ...(element.widgets ?? [])])
+      .find((element) => element.id === id)
+  }
+
+  /** Whether its icon stays marked when an element closes by itself. */
+  protected staysChosen(_element: ConfigElement): boolean {
+    return false
+  }
+
+  placeBesideIcon(widget: BaseWidget): void {
+    placeBeside(this.getIconOf(widget.id), this.domNode, widget)
+  }
+
+  /** A widget beside its icon goes with it, and closes when the icon is gone. */
+  private moveOffPanelWidget(): void {
+    const element = this.findElement(this.openedId)
+    if (!element || !isOffPanel(element)) return
+    const icon = this.getIconOf(element.id)
+    const widget = this.widgetManager.getWidgetById(element.id)
+    if (icon && widget) this.placeBesideIcon(widget)
+    else if (!icon) void this.opener.close(this.openedId)
+  }
+
+  protected getMoreConfig(): ConfigElement {
+    return { label: String(this.nls['more']), name: '__more' } as ConfigElement
+  }
+
+  _createIconNode(config: ConfigElement): IconNode {
+    const { id, label = '' } = config
+    const isMore = label === this.getMoreConfig().label
+    const icon: IconNode = Object.assign(
+      make('button', 'icon-node kesto-float-trailing', { type: 'button', title: label }),
+      { config },
+    )
+    if (id) icon.setAttribute('settingId', id)
+    if ('name' in config && config.name) icon.dataset['widgetName'] = config.name
+    const src = isMore ? `${this.folderUrl}images/more_icon.png` : (config.icon ?? '')
+    icon.append(showIcon(make('img', '', { alt: '' }), src))
+    if (isMore) icon.ariaHasPopup = 'dialog'
+    else if (isDropDown(config)) this._createDropTriangle(icon)
+    icon.addEventListener('click', (event) => {
+      // A double click is meant as one; its second half mustn't make the header active in the panel's place.
+      if (event.detail > 1) event.stopPropagation()
+      else if (isMore) this._showMorePane()
+      else this._onIconClick(icon)
+    })
+    this.containerNode.append(icon)
+    return icon
+  }
+
+  _createDropTriangle(icon: IconNode): void {
+    icon.ariaHasPopup = 'menu'
+    icon.ariaExpanded = 'false'
+    icon.append(make('span', 'drop-triangle'))
+  }
+
+  _getIconNodeById(id: string): IconNode | undefined {
+    return this.icons.find((icon) => icon.getAttribute('settingId') === id)
+  }
+
+  /** The icon that leads to an element: its own, or its group's. */
+  protected getIconOf(id: string): IconNode | undefined {
+    return this.icons.find(
+      ({ config }) => config.id === id || config.widgets?.some((widget) => widget.id === id),
+    )
+  }
+
+  protected get icons(): IconNode[] {
+    return [...this.containerNode.querySelectorAll<IconNode>(':scope > .icon-node')]
+  }
+
+  /** Marks the icon of the open element, and no other. */
+  protected showSelection(): void {
+    const opened = this.openedId && this.getIconOf(this.openedId)
+    for (const icon of this.icons) {
+      const isOpen = icon === opened
+      icon.classList.toggle('kesto-state-selected', isOpen)
+      if (!icon.ariaHasPopup) icon.ariaPressed = String(isOpen)
+    }
+  }
+
+  _onIconClick(icon: IconNode): void {
+    const { config } = icon
+    const hadMenu = icon.ariaExpanded === 'true'
+    this._closeDropMenu()
+    if (isDropDown(config)) {
+      if (!hadMenu) this._openDropMenu(icon)
+    } else if (this.openedId === config.id) void this.opener.close(config.id)
+    else this.opener.openInstead(config)
+  }
+
+  _openDropMenu(icon: IconNode): void {
+    const group = icon.config
+    const { node, handle } = makeDropMenu(group.label ?? '', icon, () => this._closeDropMenu())
+    this.dropMenuNode = node
+    this.dropMenuHandle = handle
+    node.append(...shownWidgets(group).map((widget) => this._createDropMenuItem(widget)))
+    this.containerNode.append(node)
+    this._setDropMenuPosition(icon)
+    icon.ariaExpanded = 'true'
+    this.morePane?.hide()
+    node.querySelector('button')?.focus()
+  }
+
+  _closeDropMenu(): void {
+    this.dropMenuHandle?.remove()
+    this.dropMenuNode?.remove()
+    this.dropMenuNode = undefined
+    for (const icon of this.icons) if (icon.ariaExpanded) icon.ariaExpanded = 'false'
+  }
+
+  _createDropMenuItem(config: WidgetElement): HTMLElement {
+    const { label = '', icon = '' } = config
+    const isOpen = this.openedId === config.id
+    const item = Object.assign(make('button', 'menu-item', { type: 'button', title: label }), { config })
+    item.setAttribute('role', 'menuitem')
+    if (isOpen) item.ariaCurrent = 'true'
+    const text = make('span', 'label kesto-float-leading')
+    text.innerHTML = utils.sanitizeHTML(label)
+    item.append(showIcon(make('img', 'kesto-float-leading', { alt: '' }), icon), text)
+    item.addEventListener('click', () => {
+      // The item goes with the menu; the focus mustn't.
+      this.getIconOf(config.id)?.focus()
+      this._closeDropMenu()
+      // What has no panel has no other button that puts it away.
+      if (isOpen) void this.opener.close(config.id)
+      else this.opener.openInstead(config)
+    })
+    return item
+  }
+
+  /** Under its icon, moved in where the page ends. */
+  _setDropMenuPosition(icon: IconNode): void {
+    const menu = this.dropMenuNode!
+    const strip = this.containerNode.getBoundingClientRect()
+    const box = icon.getBoundingClientRect()
+    const page = this.domNode.getBoundingClientRect()
+    const [start, room] = isRTL
+      ? [strip.right - box.right, strip.right - page.left]
+      : [box.left - strip.left, page.right - strip.left]
+    menu.style.insetInlineStart = `${Math.min(start, room - menu.offsetWidth)}px`
+  }
+
+  _showMorePane(): void {
+    this.morePane?.destroy()
+    this.moreIconPaneCoverNode?.remove()
+    this._closeDropMenu()
+    const pane = this.createMorePane(this.shownElements.slice(this.headerIconCount))
+    this.morePane = pane
+    this.moreIconPaneCoverNode = this._createCoverNode()
+    pane.placeAt(kestoConfig.mapId)
+    pane.startup()
+    pane.domNode.querySelector('button')?.focus()
+    pane.own(
+      after(pane, 'onNodeClicked', ({ config }) => {
+        this._moveConfigToHeader(config)
+        this._createIconNodes(this.getBox())
+        const icon = this._getIconNodeById(config.id)
+        if (!icon) return
+        icon.focus()
+        this._onIconClick(icon)
+      }),
+    )
+    pane.own(
+      after(pane, 'hide', () => {
+        this.moreIconPaneCoverNode?.remove()
+        if (pane.domNode.contains(document.activeElement)) this.icons.at(-1)?.focus()
+      }),
+    )
+  }
+
+  protected createMorePane(items: ConfigElement[]): PopupTileNodes {
+    return new PopupTileNodes({ items, label: this.getMoreConfig().label })
+  }
+
+  /** Dims the map; a click on it puts the tiles away. */
+  _createCoverNode(): HTMLElement {
+    const cover = make('div', 'kesto-header-more-cover')
+    cover.addEventListener('click', () => this.morePane?.hide())
+    document.getElementById(kestoConfig.mapId)!.append(cover)
+    return cover
+  }
+
+  /** Changes places with the last element that has an icon. */
+  _moveConfigToHeader(config: ConfigElement): void {
+    const elements = this.shownElements
+    const last = elements[this.headerIconCount - 1]
+    const chosen = elements.find(({ id }) => id === config.id)
+    if (!last || !chosen || elements.indexOf(chosen) < this.headerIconCount) return
+    // Some configurations number several alike, or none.
+    for (const [index, { id }] of elements.entries()) this.arrange(id, { index })
+    this.arrange(last.id, { index: elements.indexOf(chosen) })
+    this.arrange(chosen.id, { index: elements.indexOf(last) })
+  }
+
+  override onAction(action: string, data: unknown): void {
+    const { widgetId } = (data ?? {}) as { widgetId?: string }
+    if (action !== 'highLight' && action !== 'removeHighLight') return
+    this.getIconOf(widgetId ?? '')?.classList.toggle('kesto-highlight', action === 'highLight')
+  }
+
+  override destroy(): void {
+    this.morePane?.destroy()
+    this.moreIconPaneCoverNode?.remove()
+    this._closeDropMenu()
+    super.destroy()
+  }
+}
+
+/** A group of one widget opens it at once. */
+function isDropDown(config: ConfigElement): boolean {
+  return !!config.widgets && config.openType !== 'openAll' && shownWidgets(config).length > 1
+}
+
+function shownWidgets({ widgets = [] }: ConfigElement): WidgetElement[] {
+  return widgets.filter(({ visible }) => visible !== false)
+}

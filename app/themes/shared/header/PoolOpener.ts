@@ -1,0 +1,123 @@
+import type { ConfigElement, WidgetElement } from 'kesto/AppConfig'
+import type BaseWidget from 'kesto/BaseWidget'
+import type BaseWidgetPanel from 'kesto/BaseWidgetPanel'
+import type PanelManager from 'kesto/PanelManager'
+import Evented from 'toolkit/Evented'
+
+/** The controller whose pool it is. */
+export interface PoolOwner extends BaseWidget {
+  panelManager: PanelManager
+  /** Stands a widget that wants no panel in its place; asked again whenever the widget has another size. */
+  placeBesideIcon(widget: BaseWidget): void
+}
+
+/**
+ * Opens elements of the pool, one at a time. `openedId` names what the user asked for last, from the click on;
+ * whatever arrives after another was asked for is dropped.
+ */
+export default class PoolOpener extends Evented<{
+  /** Another element is the open one, or none is. */
+  change: undefined
+  /** An element stands on the page. */
+  open: ConfigElement
+  /** An element closed, whoever closed it. */
+  close: ConfigElement
+}> {
+  openedId = ''
+  /** The element that `openedId` names, once it is there. */
+  private shownId = ''
+  private closing: Promise<unknown> = Promise.resolve()
+  private followed = new WeakSet<object>()
+
+  /** `staysChosen` are elements that remain the open one when they close by themselves. */
+  constructor(
+    private owner: PoolOwner,
+    private staysChosen: (element: ConfigElement) => boolean = () => false,
+  ) {
+    super()
+  }
+
+  /** Closes what is open, then opens another, unless the user has changed their mind by then. */
+  openInstead(element: ConfigElement): void {
+    const closed = this.openedId ? this.close(this.openedId) : undefined
+    // What fails while it closes is no reason to open nothing any more.
+    this.closing = Promise.all([this.closing, closed]).catch((error) => console.error(error))
+    this.choose(element.id)
+    void this.closing.then(() => {
+      if (this.openedId === element.id && !this.owner.destroyed) void this.open(element)
+    })
+  }
+
+  async open(element: ConfigElement): Promise<void> {
+    this.choose(element.id)
+    try {
+      if (isOffPanel(element)) await this.showBesideIcon(element)
+      else await this.showInPanel(element)
+    } catch (error) {
+      // The managers have told the user.
+      console.error(error)
+      this.forget(element.id)
+    }
+    if (!this.owner.destroyed) this.emit('open', element)
+  }
+
+  /** Resolves once the element is closed, whatever it stands in. */
+  close(id: string): Promise<void> {
+    const { panelManager, widgetManager } = this.owner
+    if (this.shownId === id) this.shownId = ''
+    this.forget(id)
+    const panel = panelManager.getPanelById(`${id}_panel`)
+    if (panel) return panelManager.closePanel(panel)
+    widgetManager.closeWidget(id)
+    return Promise.resolve()
+  }
+
+  private choose(id: string): void {
+    this.openedId = id
+    this.emit('change', undefined)
+  }
+
+  forget(id: string): void {
+    this.choose(this.openedId === id ? '' : this.openedId)
+  }
+
+  private async showInPanel(element: ConfigElement): Promise<void> {
+    const { panelManager } = this.owner
+    const panel = await panelManager.showPanel(element)
+    if (this.owner.destroyed) return
+    if (this.openedId === element.id) this.follow(panel, element)
+    else panelManager.destroyPanel(panel)
+  }
+
+  private async showBesideIcon(element: WidgetElement): Promise<void> {
+    const { widgetManager } = this.owner
+    const widget = await widgetManager.loadWidget(element)
+    if (this.owner.destroyed || this.openedId !== element.id) return
+    this.owner.placeBesideIcon(widget)
+    widgetManager.openWidget(widget)
+    // Only an open widget has a size to place it by.
+    this.owner.placeBesideIcon(widget)
+    this.follow(widget, element)
+  }
+
+  /** Hears of every closing; once for each panel or widget. */
+  private follow(shown: BaseWidgetPanel | BaseWidget, element: ConfigElement): void {
+    this.shownId = element.id
+    if (this.followed.has(shown)) return
+    this.followed.add(shown)
+    this.owner.own(shown.on('close', () => this.onClose(element)))
+  }
+
+  /** An element that is on its way again stays chosen when its earlier closing ends. */
+  private onClose(element: ConfigElement): void {
+    if (this.shownId === element.id && !this.staysChosen(element)) {
+      this.shownId = ''
+      this.forget(element.id)
+    }
+    this.emit('close', element)
+  }
+}
+
+export function isOffPanel(element: ConfigElement): element is WidgetElement {
+  return !element.widgets && element.inPanel === false
+}

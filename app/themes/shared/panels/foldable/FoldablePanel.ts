@@ -1,0 +1,173 @@
+import type { ConfigElement, WidgetElement } from 'kesto/AppConfig'
+import type { LifeState, WindowState } from 'kesto/BaseWidget'
+import BaseWidgetFrame from 'kesto/BaseWidgetFrame'
+import BaseWidgetPanel, { type PanelOptions } from 'kesto/BaseWidgetPanel'
+import { corners, type PhonePosition } from 'kesto/PanelManager'
+import { belowHeader, layOut } from 'kesto/placing'
+import nameButton from 'kesto/utils/nameButton'
+import { foldable, template } from './FoldableSection'
+import FoldableWidgetFrame from './FoldableWidgetFrame'
+import { growFrom, settle } from './growth'
+import './css/style.css'
+
+/** Floats over the map, folds to its title bar, and shows the widgets of a group one above the other. */
+export default class FoldablePanel extends foldable(BaseWidgetPanel) {
+  closeNode?: HTMLButtonElement
+  maxNode?: HTMLButtonElement
+
+  constructor(options: PanelOptions) {
+    const animation = { openAnimation: 'fadeIn', closeAnimation: 'fadeOut', animationDuration: 500 }
+    super({ ...animation, ...options }, { template, baseClass: 'kesto-foldable-panel' })
+  }
+
+  override startup(): void {
+    this.titleHeight = 35
+    super.startup()
+    this.titleNode.classList.add('kesto-panel-title')
+    this.closeNode = this.addTitleButton('close-btn', () => void this.panelManager.closePanel(this))
+    this.maxNode = this.addTitleButton('max-btn', () => this.onMaxNodeClick())
+    nameButton(this.closeNode, 'close')
+    this.createFoldableBtn()
+    this.panelManager.normalizePanel(this)
+  }
+
+  // Place and size
+
+  getPanelPosition(): PhonePosition {
+    if (appInfo.isRunInMobile) return belowHeader(this.panelManager.getPositionOnMobile(this))
+    const position = { width: 360, top: 0, bottom: 0, ...this.position, height: 'auto' }
+    if (this.windowState !== 'minimized')
+      return { ...position, borderRadiusStyle: corners('TopLeft', 'TopRight', 'BottomLeft', 'BottomRight') }
+    const bar = { bottom: 'auto', height: this.titleHeight }
+    return { ...position, ...bar, borderRadiusStyle: corners('TopLeft', 'TopRight') }
+  }
+
+  protected getContainer(): HTMLElement {
+    return document.getElementById(appInfo.isRunInMobile ? kestoConfig.layoutId : kestoConfig.mapId)!
+  }
+
+  override setPosition(...place: Parameters<BaseWidgetPanel['setPosition']>): void {
+    super.setPosition(...place)
+    // The record alone doesn't say how an open panel stands.
+    if (this.started) this.resize()
+  }
+
+  override resize(): void {
+    settle(this.domNode)
+    if (this.maxNode) this.maxNode.hidden = !appInfo.isRunInMobile
+    layOut(this, this.getContainer(), this.getPanelPosition())
+    if (this.frames.length > 1) this._setFrameSize()
+    super.resize()
+  }
+
+  /** The unfolded frames share what the titles of the folded ones leave of the height. */
+  _setFrameSize(height = this.containerNode.clientHeight): void {
+    // Nothing of them is to be seen.
+    if (this.windowState === 'minimized') return
+    const frames = this.foldableFrames
+    const title = frames[0]?.titleHeight ?? 0
+    const unfolded = frames.filter((frame) => !frame.folded).length
+    const share = (height - (frames.length - unfolded) * title) / unfolded
+    // Many widgets on a small page: then the panel scrolls.
+    const least = title * 3
+    for (const frame of frames) {
+      settle(frame.domNode)
+      frame.domNode.style.height = `${frame.folded ? title : Math.max(share, least)}px`
+      frame.resize()
+    }
+  }
+
+  // States
+
+  /** Comes back with its widgets in it and in the size that the page has by now. */
+  override setState(state: LifeState): void {
+    const isBack = this.started && this.state === 'closed' && state !== 'closed'
+    super.setState(state)
+    // A turn later it is shown and has a size.
+    if (isBack) queueMicrotask(() => this.comeBack())
+  }
+
+  private comeBack(): void {
+    if (this.state === 'closed') return
+    super.onOpen()
+    this.resize()
+  }
+
+  override setWindowState(windowState: WindowState): void {
+    super.setWindowState(windowState)
+    this.folded = windowState === 'minimized'
+    const isMaximized = windowState === 'maximized'
+    this.maxNode?.classList.toggle('maximized', isMaximized)
+    if (this.maxNode) nameButton(this.maxNode, isMaximized ? 'restore' : 'maximize')
+  }
+
+  override onNormalize(): void {
+    this.resize()
+  }
+
+  override onMaximize(): void {
+    this.resize()
+  }
+
+  override onMinimize(): void {
+    this.resize()
+  }
+
+  override onFoldableNodeClick(): void {
+    this.changeTo(this.windowState === 'minimized' ? 'normal' : 'minimized')
+    this.onFoldStateChanged()
+  }
+
+  onMaxNodeClick(): void {
+    this.changeTo(this.windowState === 'maximized' ? 'normal' : 'maximized')
+  }
+
+  private changeTo(windowState: WindowState): void {
+    const { offsetTop: top, offsetHeight: height } = this.domNode
+    this.panelManager.changeWindowStateTo(this, windowState)
+    growFrom(this.domNode, { top, height })
+  }
+
+  // Frames
+
+  private get foldableFrames(): FoldableWidgetFrame[] {
+    return this.frames.filter((frame) => frame instanceof FoldableWidgetFrame)
+  }
+
+  override createFrame(element: WidgetElement): BaseWidgetFrame {
+    if (this.shownWidgets.length === 1) return new BaseWidgetFrame()
+    const frame = this.createFoldableFrame({ label: element.label, widgetManager: this.widgetManager })
+    frame.onFoldStateChanged = () => this.onFrameFolded()
+    return frame
+  }
+
+  protected createFoldableFrame(
+    options: ConstructorParameters<typeof FoldableWidgetFrame>[0],
+  ): FoldableWidgetFrame {
+    return new FoldableWidgetFrame(options)
+  }
+
+  /** One frame always stays open. */
+  private onFrameFolded(): void {
+    const frames = this.foldableFrames
+    const heights = frames.map((frame) => frame.domNode.offsetHeight)
+    this._setFrameSize()
+    const unfolded = frames.filter((frame) => !frame.folded).length
+    for (const [index, frame] of frames.entries()) {
+      frame.foldEnable = unfolded > 1 || frame.folded
+      growFrom(frame.domNode, { height: heights[index]! })
+    }
+  }
+
+  // Changes of the configuration
+
+  override updateConfig(element: ConfigElement): void {
+    super.updateConfig(element)
+    this.setTitleLabel(element.label ?? '')
+  }
+
+  override reloadWidget(element: WidgetElement): void {
+    super.reloadWidget(element)
+    if (!this.config.widgets && this.isWidgetInPanel(element)) this.setTitleLabel(element.label ?? '')
+  }
+}
