@@ -6,11 +6,8 @@ import { _setRTL, chooseLocale } from './env'
 import 'kesto/css/kesto-theme.css'
 
 declare global {
-  /** The start page's own: says in the place of the loading picture that nothing more will come. */
-  function tellFailedStart(): void
-  /** Runs out when nobody has started the application. */
-  var startLimit: ReturnType<typeof setTimeout>
-  /** Told of each step of the start, when the page has such a function. */
+  /** The start page's own word that nothing will come; a late start takes it back. */
+  function tellStartFailure(): void
   var loadingCallback: ((url: string, loadedCount: number, totalCount: number) => void) | undefined
 }
 
@@ -22,7 +19,7 @@ async function start(): Promise<void> {
   _setRTL(locale.current)
   if (path === false) {
     console.error('no path.')
-    tellFailedStart()
+    tellStartFailure()
     return
   }
   // A page with other elements presets their ids; the framework completes the record.
@@ -51,11 +48,10 @@ async function start(): Promise<void> {
   })
   try {
     const [, main] = (await Promise.all(loads)) as [unknown, typeof import('kesto/main')]
-    clearTimeout(startLimit)
     main.initApp()
   } catch (error) {
     console.error(error)
-    tellFailedStart()
+    tellStartFailure()
   }
 }
 

@@ -11,6 +11,7 @@ const places = [
   'dynamic-modules',
   'widgets',
   'themes',
+  ...['cs', 'transform', 'wkid', 'wkidDetails'].map((name) => `kesto/SpatialReference/${name}.json`),
   'kesto/controls/SymbolsInfo',
   'kesto/css/images',
   'kesto/images',

@@ -1,16 +1,27 @@
 import { readdirSync } from 'node:fs'
-import type { Plugin, ViteDevServer } from 'vite'
+import type { Plugin, Rolldown, ViteDevServer } from 'vite'
 
 /** Folders whose modules a widget from outside may import; what lies deeper is the application's own. */
 const folders = [
   'toolkit',
-  ...['', '/controls', '/geometry', '/layers', '/renderers', '/symbols', '/tasks', '/toolbars'].map(
-    (folder) => `corvane${folder}`,
-  ),
+  ...[
+    '',
+    '/controls',
+    '/geometry',
+    '/layers',
+    '/nls',
+    '/orlune',
+    '/renderers',
+    '/symbols',
+    '/tasks',
+    '/toolbars',
+  ].map((folder) => `corvane${folder}`),
   'kesto',
   'kesto/LayerInfos',
+  'kesto/PopupActions',
   'kesto/controls',
   'kesto/loaderplugins',
+  'kesto/shared',
   'kesto/utils',
   'kesto/SpatialReference',
   'libs/usng',
@@ -44,6 +55,16 @@ export default function publishedModules(app: string): Plugin {
         },
       },
     }),
+    generateBundle: {
+      order: 'post',
+      handler(_, bundle) {
+        for (const id of ids) {
+          const chunk = bundle[`${id}.js`]
+          const sheets = chunk?.type === 'chunk' ? sheetsOf(chunk, bundle) : []
+          if (chunk?.type === 'chunk' && sheets.length) chunk.code += loaderOf(sheets, id)
+        }
+      },
+    },
     transformIndexHtml: (_, { server }) => [
       {
         tag: 'script',
@@ -57,6 +78,34 @@ export default function publishedModules(app: string): Plugin {
       },
     ],
   }
+}
+
+/** The style sheets of a module and of all that it imports. */
+function sheetsOf(
+  { fileName }: Rolldown.OutputChunk,
+  bundle: Rolldown.OutputBundle,
+  seen = new Set<string>(),
+): string[] {
+  const chunk = bundle[fileName]
+  if (seen.has(fileName) || chunk?.type !== 'chunk') return []
+  seen.add(fileName)
+  const imported = chunk.imports.flatMap((name) => {
+    const next = bundle[name]
+    return next?.type === 'chunk' ? sheetsOf(next, bundle, seen) : []
+  })
+  return [...new Set([...imported, ...(chunk.viteMetadata?.importedCss ?? [])])]
+}
+
+/** The build's own imports bring their sheets; a widget from outside has to get them with the module. */
+function loaderOf(sheets: string[], id: string): string {
+  const up = '../'.repeat(id.split('/').length - 1)
+  return `
+for (const sheet of ${JSON.stringify(sheets)}) {
+  const href = new URL(${JSON.stringify(up)} + sheet, import.meta.url).href
+  if ([...document.querySelectorAll('link[rel=stylesheet]')].some((link) => link.href === href)) continue
+  document.head.append(Object.assign(document.createElement('link'), { rel: 'stylesheet', href }))
+}
+`
 }
 
 /** A changed module has a new address; under the old one the page would run it twice. */

@@ -22,12 +22,15 @@ test('a widget folder copied into the built application runs there, on the same 
     'Widget.js': `
       import BaseWidget from 'kesto/BaseWidget'
       import CorvaneMap from 'corvane/map'
+      import LayerSwipe from 'corvane/controls/LayerSwipe'
+      import BaseVersionManager from 'kesto/shared/BaseVersionManager'
       import { greeting } from './names.js'
 
       export default class Widget extends BaseWidget {
         static baseClass = 'outside'
         startup() {
           super.startup()
+          if (!LayerSwipe || !new BaseVersionManager().versions) throw new Error('A module is missing.')
           this.domNode.textContent = greeting + ', ' + (this.map instanceof CorvaneMap)
         }
       }`,
@@ -45,5 +48,8 @@ test('a widget folder copied into the built application runs there, on the same 
   const widget = page.locator('.outside')
   await expect.poll(() => widget.textContent()).toBe('Hello from outside, true')
   expect(await widget.evaluate((element) => getComputedStyle(element).color)).toBe('rgb(1, 2, 3)')
+  // A published module brings its style sheet along.
+  const sheets = () => page.evaluate(() => [...document.styleSheets].map(({ href }) => href).join())
+  await expect.poll(sheets).toContain('LayerSwipe')
   expect(errors).toEqual([])
 })

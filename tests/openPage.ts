@@ -1,6 +1,7 @@
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, inject } from 'vitest'
 import { findBrowser } from '../scripts/browser.mjs'
+import disturb, { type Failure } from './disturb'
 
 let browser: Browser
 const pages: Page[] = []
@@ -24,6 +25,8 @@ interface Visit extends BrowserContextOptions {
   config?: object | string
   /** Texts of further files of the application, by their paths. */
   files?: Record<string, string>
+  /** Requests that fail, and how. */
+  fails?: [address: string | RegExp, failure: Failure]
   /** Runs in the page before any of its own scripts. */
   before?: () => unknown
 }
@@ -31,7 +34,10 @@ interface Visit extends BrowserContextOptions {
 const types: Record<string, string> = { js: 'text/javascript', json: 'application/json' }
 
 /** Opens the built application; what went wrong in it stands in `errors`, and what it asked for in `asked`. */
-export async function openApplication(query = '', { config, files = {}, before, ...options }: Visit = {}) {
+export async function openApplication(
+  query = '',
+  { config, files = {}, fails, before, ...options }: Visit = {},
+) {
   const context = await browser.newContext({ viewport: { width: 1280, height: 800 }, ...options })
   const page = await context.newPage()
   pages.push(page)
@@ -53,6 +59,7 @@ export async function openApplication(query = '', { config, files = {}, before, 
     const contentType = types[path.split('.').at(-1)!]
     await page.route(`${inject('services')}/${path}`, (route) => route.fulfill({ body, contentType }))
   }
+  if (fails) await disturb(page, ...fails)
   await page.goto(`${inject('services')}/${query}`)
   return { page, errors, asked }
 }

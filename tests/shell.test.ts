@@ -1,5 +1,5 @@
 import { expect, inject, test } from 'vitest'
-import disturb, { type Failure } from './disturb'
+import type { Failure } from './disturb'
 import { inPage, openApplication, phone } from './openPage'
 import town from './town'
 
@@ -124,16 +124,42 @@ test('a configuration of a newer version opens, with a word to the user', async 
 test.each<[string, RegExp, Failure]>([
   ['a missing script', /assets\/index-.*js/, 'missing'],
   ['a script that breaks off', /assets\/application-.*js/, 'half'],
-  ['a script that never comes', /assets\/application-.*js/, 'silence'],
+  ['a script that never comes', /dynamic-modules\/preload.js/, 'silence'],
   ['missing texts', /nls\/main\.json/, 'missing'],
 ])('a start that fails by %s says so', async (_, file, failure) => {
-  const { page } = await openApplication('controls.html')
-  await disturb(page, file, failure)
-  await page.clock.install()
-  await page.goto(`${inject('services')}/`, { waitUntil: 'commit' })
-  await page.waitForSelector('#loading-gif', { state: 'attached' })
-  await page.clock.runFor(20_000)
+  const { page } = await openApplication('', {
+    fails: [file, failure],
+    before: () => {
+      // The page's clock runs faster, so that the test needn't wait.
+      const { setTimeout } = window
+      window.setTimeout = ((run: () => void, time = 0) => setTimeout(run, time / 20)) as typeof setTimeout
+    },
+  })
   await page.waitForSelector('text=The application could not be started.')
+  expect(await page.isVisible('#loading-gif')).toBe(false)
+})
+
+test.each(['config.json', 'manifest.json', 'nls/strings.json'])(
+  'a %s that never comes holds up its own widget only',
+  async (file) => {
+    const { page } = await openApplication('', {
+      config: configWith({}, [
+        { id: 'bar', uri: 'widgets/Scalebar/Widget', position: { left: 9, bottom: 9 } },
+      ]),
+      fails: [new RegExp(`widgets/Scalebar/${file}`), 'silence'],
+    })
+    await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
+    await page.waitForSelector('.kesto-loading-shelter', { state: 'hidden', timeout: 15_000 })
+    await page.click(icon('WidgetA'))
+    await page.waitForSelector(`${panel('a')} >> text=Publish Data With History`)
+  },
+)
+
+test('a configuration without portal and map shows the default map', async () => {
+  const { page } = await openApplication('?config=configs/short.json', {
+    files: { 'configs/short.json': '{"map": {}}' },
+  })
+  await page.waitForFunction(() => (globalThis as { _viewerMap?: { loaded: boolean } })._viewerMap?.loaded)
 })
 
 test('a page of another host may frame the application, also as if it were the builder', async () => {

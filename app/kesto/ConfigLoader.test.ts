@@ -10,6 +10,7 @@ import { trialWidget } from './trialWidgets.fixture'
 
 const portalUrl = `${inject('services')}/portal`
 const { title } = document
+const realFetch = globalThis.fetch
 
 beforeEach(() => {
   for (const method of ['info', 'time', 'warn'] as const)
@@ -22,13 +23,12 @@ afterEach(() => {
 })
 
 function loaderOf(stored: unknown, urlParams: UrlParams = {}): ConfigLoader {
-  const { fetch } = globalThis
-  vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) =>
-    address === 'trial.json'
-      ? new Response(typeof stored === 'string' ? stored : JSON.stringify(stored))
-      : fetch(address, options),
+  vi.spyOn(globalThis, 'fetch').mockImplementation((input, options) =>
+    input === 'stored.json'
+      ? Promise.resolve(new Response(typeof stored === 'string' ? stored : JSON.stringify(stored)))
+      : realFetch(input, options),
   )
-  return new ConfigLoader({ config: 'trial.json', ...urlParams }, new AppVersionManager())
+  return new ConfigLoader({ config: 'stored.json', ...urlParams }, new AppVersionManager())
 }
 
 test.each([
@@ -36,11 +36,23 @@ test.each([
   '//other.example/c.json',
   '\\\\other.example/c.json',
   '/\\other.example/c.json',
-  ' https://other.example',
+  '\thttps:other.example/c.json',
+  `${location.protocol}//${location.host}@other.example/c.json`,
   'data:application/json,{"map":{}}',
-  'javascript:{}',
-])('a link may not bring the configuration of %s', async (config) => {
-  await expect(loaderOf({}, { config }).loadConfig()).rejects.toThrow("doesn't trust")
+  URL.createObjectURL(new Blob(['{"map":{}}'])),
+])('a configuration at %s is refused unasked', async (address) => {
+  const loader = loaderOf({}, { config: address })
+  await expect(loader.loadConfig()).rejects.toThrow('lies on another server')
+  expect(fetch).not.toHaveBeenCalled()
+})
+
+test('a configuration opens from a server that the deployment names', async () => {
+  const config = 'https://named.example/c.json'
+  const loader = loaderOf({}, { config })
+  const asked = vi.mocked(fetch).mockResolvedValue(Response.json({ map: { itemId: 'a' } }))
+  kestoConfig.configOrigins = ['https://named.example']
+  await loader._tryLoadConfig().finally(() => delete kestoConfig.configOrigins)
+  expect(asked).toHaveBeenCalledWith(config, expect.objectContaining({ mode: 'cors' }))
 })
 
 test('a damaged configuration is told with its line', async () => {

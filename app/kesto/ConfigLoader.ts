@@ -6,7 +6,6 @@ import { readJSON, readText } from 'toolkit/files'
 import settleWithin from 'toolkit/settleWithin'
 import type { AppConfig, ConfigElement, Manifest, Section, WidgetElement } from './AppConfig'
 import AppStateManager from './AppStateManager'
-import checkConfigOrigin from './checkConfigOrigin'
 import Message from './controls/Message'
 import type { PortalSelf } from './Portal'
 import portalUrlUtils from './portalUrlUtils'
@@ -66,6 +65,7 @@ export default class ConfigLoader {
       this.appConfig = loaded
       return this.complete(loaded, globalThis.isBuilder ? ' - Panelforge for Orlune' : '')
     }
+    if (!loaded.portalUrl && isWithoutMap(loaded)) loaded.portalUrl = await this.findPortal()
     this.usePortal(loaded.portalUrl)
     await this._proesssWebTierAndSignin(loaded)
     loaded = this._processAfterTryLoad(await this.applyTemplate(loaded))
@@ -98,9 +98,9 @@ export default class ConfigLoader {
     const file = this.parameter('config')
     const id = this.parameter('id')
     if (!file && id) return this.loadFromItem(id)
-    if (file) await checkConfigOrigin(file)
     this.configFile = file ?? `${globalThis.path || ''}config.json`
-    const loaded = await readConfig(this.configFile)
+    // An address may come from anybody, and what it leads to decides where requests and tokens go.
+    const loaded = await readConfig(this.configFile, file ? modeFor(file) : undefined)
     this.usePortal(loaded.portalUrl)
     const token = this.parameter('token')
     if (token) await tokenUtils.registerToken(token)
@@ -333,11 +333,16 @@ export default class ConfigLoader {
     return portalUtils.getPortal(portalUrl)!.getItemData<AppConfig>(appId)
   }
 
-  /** A configuration that names neither map nor portal opens the default map of the page's own portal. */
-  private async findMap({ map, portalUrl: named }: AppConfig): Promise<void> {
-    if (map.itemId || map.basemaps || map.operationallayers) return
-    const portalUrl = named || portalUrlUtils.getStandardPortalUrl(portalUrlUtils.getPortalUrlFromLocation())
-    if (!named) this.usePortal(portalUrl)
+  /** A short configuration belongs to the application's own portal, or to the one that the page lies on. */
+  private async findPortal(): Promise<string> {
+    const own = `${globalThis.path || ''}config.json`
+    const stored = this.configFile === own ? undefined : await readConfig(own).catch(() => undefined)
+    return stored?.portalUrl ?? portalUrlUtils.getPortalUrlFromLocation()
+  }
+
+  private async findMap(loaded: AppConfig): Promise<void> {
+    const { map, portalUrl } = loaded
+    if (!portalUrl || !isWithoutMap(loaded)) return
     map.itemId = await (map['3D']
       ? portalUtils.getDefaultWebScene(portalUrl)
       : portalUtils.getDefaultWebMap(portalUrl))
@@ -359,10 +364,7 @@ export default class ConfigLoader {
     utils.template.mergeTemplateAppConfigToAppConfig(loaded, loaded._appData!, item)
   }
 
-  /**
-   * A manifest that can't be read is named on the console. One that hangs keeps its own widget waiting, and all
-   * others for some seconds only.
-   */
+  /** A manifest that can't be read is named on the console; one that hangs is left behind after some seconds. */
   async loadWidgetsManifest(loaded: AppConfig): Promise<AppConfig> {
     const merged = loaded._buildInfo?.widgetManifestsMerged ? await this._loadMergedWidgetManifests() : {}
     const loads: Promise<unknown>[] = []
@@ -422,18 +424,34 @@ async function readPortal(portalUrl: string): Promise<PortalSelf> {
   }
 }
 
-async function readConfig(address: string): Promise<AppConfig> {
-  const fail = (key: string, cause: unknown, place = '') =>
-    new Error(kestoNls.configLoader?.[key]?.replace('${file}', address).replace('${line}', place), { cause })
-  const text = await readText(address).catch((error) => {
+function isWithoutMap({ map }: AppConfig): boolean {
+  return !map.itemId && !map.basemaps && !map.operationallayers
+}
+
+/** How a file named in the page's address may be asked for; an address of another server is refused. */
+function modeFor(file: string): RequestMode {
+  const address = new URL(file, document.baseURI)
+  const isWeb = address.protocol === 'http:' || address.protocol === 'https:'
+  // That also stops this server from sending the request on to another.
+  if (isWeb && address.origin === location.origin) return 'same-origin'
+  if (isWeb && kestoConfig.configOrigins?.includes(address.origin)) return 'cors'
+  throw new Error(kestoNls.configLoader?.['otherServer']?.replace('${file}', file))
+}
+
+async function readConfig(address: string, mode?: RequestMode): Promise<AppConfig> {
+  const fail = (key: string, cause: unknown, line = '') =>
+    new Error(kestoNls.configLoader?.[key]?.replace('${file}', () => address).replace('${line}', line), {
+      cause,
+    })
+  const text = await readText(address, mode && { mode }).catch((error) => {
     throw fail('notReadable', error)
   })
   let stored: AppConfig & { error?: unknown }
   try {
     stored = JSON.parse(text)
   } catch (error) {
-    const place = placeOfError(text, error as Error)
-    throw fail(place ? 'notJSONAt' : 'notJSON', error, place)
+    const line = lineOfError(text, error as Error)
+    throw fail(line ? 'notJSONAt' : 'notJSON', error, line)
   }
   // So a portal says that it doesn't hand out an item.
   if (stored?.error) throw fail('notReadable', stored.error)
@@ -441,7 +459,7 @@ async function readConfig(address: string): Promise<AppConfig> {
 }
 
 /** The line of a text that a parser complains of: each browser has a way of its own to name it. */
-function placeOfError(text: string, { message }: Error): string {
+function lineOfError(text: string, { message }: Error): string {
   const [, line] = /line (\d+)/.exec(message) ?? []
   const [, position] = /position (\d+)/.exec(message) ?? []
   if (line || !position) return line ?? ''

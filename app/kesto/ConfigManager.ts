@@ -524,10 +524,15 @@ function completeGroup(group: GroupElement, index: number): void {
     : 'kesto/images/group_icon.png'
 }
 
-/** The pool's order, unless the builder has set one. */
+/** The pool's order, unless one is set; an entry that was added to it without a place comes last. */
 function numberPool({ widgets = [], groups = [] }: Section): void {
   const first = [widgets[0], groups[0]].filter((entry) => entry !== undefined)
-  if (!first.some((entry) => entry.index === undefined)) return
+  if (!first.some((entry) => entry.index === undefined)) {
+    const entries = [...widgets, ...groups]
+    let last = Math.max(...entries.map(({ index = -1 }) => index))
+    for (const entry of entries) entry.index ??= ++last
+    return
+  }
   for (const [index, entry] of [...widgets, ...groups].entries()) entry.index = index
   for (const group of groups) for (const [index, widget] of group.widgets.entries()) widget.index = index
 }

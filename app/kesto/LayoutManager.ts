@@ -56,6 +56,8 @@ export default class LayoutManager extends Control {
   openAtStartWidget?: string
   /** Counts the themes, so that what belongs to an earlier one and arrives late is dropped. */
   #era = 0
+  /** The map doesn't wait for the theme; what stands on the map does. */
+  #theme: Promise<void> = Promise.resolve()
   /** What the controllers had open when the map went. */
   #openedIds = new Map<string, string[]>()
 
@@ -79,12 +81,11 @@ export default class LayoutManager extends Control {
     this.listen(window, 'resize', () => this.resize())
   }
 
-  async onAppConfigLoaded(config: LiveAppConfig): Promise<void> {
+  onAppConfigLoaded(config: LiveAppConfig): void {
     this.appConfig = config
     this.showLoadingPage(config)
-    await this.loadTheme(config)
-    // The builder may have changed it meanwhile.
-    this._loadMap(this.appConfig)
+    this.#theme = this.loadTheme(config)
+    this._loadMap(config)
   }
 
   /** A theme or sheet that can't be loaded is named to the user, and the page goes on without it. */
@@ -145,7 +146,9 @@ export default class LayoutManager extends Control {
     this.panelManager.setMap(map)
     // The builder may have had everything laid out anew while the map was on its way.
     this.destroyPlaced()
-    await this._loadPreloadWidgets(this.appConfig!)
+    const era = this.#era
+    await settleWithin(kestoConfig.timeout, [this.#theme])
+    if (era === this.#era) await this._loadPreloadWidgets(this.appConfig!)
   }
 
   /** Also told of the same map again, after its saved state was restored; then everything still stands. */
@@ -293,7 +296,8 @@ export default class LayoutManager extends Control {
     this.destroyPlaced()
     this._removeThemeSheets()
     const era = this.#era
-    await this.loadTheme(config)
+    this.#theme = this.loadTheme(config)
+    await settleWithin(kestoConfig.timeout, [this.#theme])
     this._changeMapPosition(this.appConfig!)
     // While there is no map, its arrival has everything laid out.
     if (era !== this.#era || !this.map) return

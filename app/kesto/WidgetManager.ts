@@ -188,17 +188,16 @@ export default class WidgetManager extends Evented<{
   }
 
   _activeWidget(widget: BaseWidget): void {
-    const previous = this.activeWidget
-    const isOutside = (one: BaseWidget) => one.inPanel === false
-    if (previous?.id === widget.id) {
-      if (isOutside(previous) && previous.moveTopOnActive) raise(previous)
+    const isOutside = widget.inPanel === false
+    if (this.activeWidget?.id === widget.id) {
+      if (isOutside && widget.moveTopOnActive) raise(widget)
       return
     }
     this.deactivateWidget()
     this.activeWidget = widget
     if (widget.state !== 'opened') return
     widget.setState('active')
-    if (isOutside(widget) && widget.moveTopOnActive) raise(widget)
+    if (isOutside && widget.moveTopOnActive) raise(widget)
     widget.onActive()
     topic.publish('widgetActived', widget)
   }
@@ -390,9 +389,13 @@ export default class WidgetManager extends Evented<{
 
   _onAppConfigChanged(config: LiveAppConfig, reason: string, changed: unknown): void {
     this.appConfig = config
+    // Until it was told, a widget has the former one to compare with.
     this.tellAll('onAppConfigChanged', (widget) => {
-      widget.appConfig = config
-      widget.onAppConfigChanged(config, reason, changed)
+      try {
+        widget.onAppConfigChanged(config, reason, changed)
+      } finally {
+        widget.appConfig = config
+      }
     })
   }
 

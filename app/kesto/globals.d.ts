@@ -28,5 +28,7 @@ declare global {
     mainPageId: string
     timeout: number
     breakPoints: [number, number]
+    /** Other servers whose configurations the page may open; the deployment sets them before the start. */
+    configOrigins?: string[]
   }
 }

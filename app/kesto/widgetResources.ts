@@ -73,9 +73,8 @@ async function readManifest({ uri = '', folderUrl = '' }: WidgetElement): Promis
   let manifest = manifests.get(folderUrl)
   if (!manifest) {
     manifest = readJSON<Manifest>(`${folderUrl}manifest.json`).then((read) => {
-      // Some servers answer every address with a record of their own.
-      if (typeof read?.name !== 'string')
-        throw new Error(`${folderUrl}manifest.json is no widget's manifest.`)
+      // Some servers answer with a record that tells of a failure.
+      if (!read?.name) throw new Error(`${folderUrl}manifest.json is no manifest.`)
       return read
     })
     manifests.set(folderUrl, manifest)

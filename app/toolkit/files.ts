@@ -1,12 +1,9 @@
-/** Milliseconds until a file begins to come, and until it is there; some are large, and some networks slow. */
-const limits = { begin: 20_000, end: 180_000 }
+/** Milliseconds; a file that takes longer is as good as missing. */
+const limit = 30000
 
 /** Reads a file of the application, named by its path below the start page, or one from elsewhere. */
-export async function readText(path: string): Promise<string> {
-  const beginning = new AbortController()
-  const timer = setTimeout(() => beginning.abort(new Error(`${path} doesn't come.`)), limits.begin)
-  const signal = AbortSignal.any([beginning.signal, AbortSignal.timeout(limits.end)])
-  const response = await fetch(path, { signal }).finally(() => clearTimeout(timer))
+export async function readText(path: string, options: RequestInit = {}): Promise<string> {
+  const response = await fetch(path, { ...options, signal: AbortSignal.timeout(limit) })
   if (!response.ok) throw new Error(`${path} answered ${response.status}.`)
   return response.text()
 }
@@ -15,7 +12,8 @@ export async function readJSON<T>(path: string): Promise<T> {
   const text = await readText(path)
   try {
     return JSON.parse(text)
-  } catch {
-    throw new Error(`${path} is no valid JSON.`)
+  } catch (cause) {
+    // The engine's words tell the line, or the text around it.
+    throw new Error(`${path} is no valid JSON: ${(cause as Error).message}`, { cause })
   }
 }

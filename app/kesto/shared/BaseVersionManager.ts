@@ -30,6 +30,6 @@ export default class BaseVersionManager<T = Record<string, unknown>> {
     if (from > to) throw new Error('New version should higher than old version.')
     return this.versions
       .slice(from + 1, to + 1)
-      .reduce((current, { upgrader }) => (upgrader ? upgrader(current) : current), config)
+      .reduce((current, entry) => (entry.upgrader ? entry.upgrader(current) : current), config)
   }
 }

@@ -73,6 +73,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
 
   override onAppConfigChanged(appConfig: LiveAppConfig, reason: string, changed: unknown): void {
     // Phones and large screens have a configuration each.
+    this.appConfig = appConfig
     this._processGroupSetting()
     super.onAppConfigChanged(appConfig, reason, changed)
   }
