@@ -52,6 +52,9 @@ test('a user signs in from the header, and out from a phone’s panel of links',
   const icon = await page.getByRole('button', { name: 'Demo' }).boundingBox()
   expect(icon).toMatchObject({ width: 48, height: 48, y: 0 })
 
+  // The portal knows the user from before, until the user leaves.
+  await page.reload()
+  await section.getByText(username).waitFor()
   await page.setViewportSize({ width: 300, height: 600 })
   await page.getByRole('button', { name: 'Menu' }).click()
   const panel = page.getByRole('dialog', { name: 'Trees' })
@@ -59,6 +62,9 @@ test('a user signs in from the header, and out from a phone’s panel of links',
   await panel.getByText('Sign Out').click()
   await page.setViewportSize({ width: 1000, height: 600 })
   await section.getByText('Sign In').waitFor()
+  await page.reload()
+  const [again] = await Promise.all([page.waitForEvent('popup'), section.getByText('Sign In').click()])
+  await again.waitForSelector('input[name="password"]')
   expect(errors).toEqual([])
 })
 

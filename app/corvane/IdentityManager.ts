@@ -1,7 +1,14 @@
 import Evented from 'toolkit/Evented'
 import config from './config'
 import Credential, { type TokenRecord } from './identity/Credential'
-import { acceptAnswer, type Grant, type OAuthInfo, openSignIn } from './identity/oauth'
+import {
+  acceptAnswer,
+  endSession,
+  type Grant,
+  type OAuthInfo,
+  openSignIn,
+  signInQuietly,
+} from './identity/oauth'
 import { SignInCancelled } from './identity/SignInCancelled'
 import { belongsTo, isPortal, rootOf, rootUrl } from './identity/servers'
 import type { SignInPrompt, SignInQuestion } from './identity/signInDialog'
@@ -50,6 +57,8 @@ export class IdentityManager extends Evented<IdentityEvents> {
   #serverInfos: ServerInfo[] = []
   /** What is being obtained now, so that requests that fail together ask once. */
   #pending = new Map<string, Promise<Credential>>()
+  /** Whom each portal knows from before; nobody any more once that was taken or the user signed out. */
+  #recognised = new Map<string, Promise<Grant | null>>()
   /** Servers at which the user declined to sign in; only an explicit wish asks again. */
   #declined = new Set<string>()
   #isProtocolAccepted: ProtocolErrorHandler = () => false
@@ -147,8 +156,16 @@ export class IdentityManager extends Evented<IdentityEvents> {
     this.#isProtocolAccepted = handler
   }
 
+  /** Here and at the portals; fails when one of them could not be reached. */
+  async signOut(): Promise<void> {
+    const portals = new Set(this.#credentials.flatMap(({ server }) => this.findOAuthInfo(server) ?? []))
+    this.destroyCredentials()
+    await Promise.all([...portals].map(endSession))
+  }
+
   destroyCredentials(): void {
     this.#declined.clear()
+    for (const root of this.#recognised.keys()) this.#recognised.set(root, nobody)
     this.#credentials.splice(0)
     this.#announce('credentials-destroy', {})
   }
@@ -189,19 +206,32 @@ export class IdentityManager extends Evented<IdentityEvents> {
     return this.#askForName(url, info)
   }
 
-  async #signInToPortal(url: string, { isSilent }: CredentialOptions): Promise<Credential> {
+  async #signInToPortal(url: string, { isSilent, failedToken }: CredentialOptions): Promise<Credential> {
     const root = rootUrl(url)
     const server = `${root}/sharing`
     const tokenServiceUrl = `${root}/sharing/rest/generateToken`
-    const recognised = await this.#askWebTier(server, tokenServiceUrl)
-    if (recognised) return recognised
-    if (isSilent) throw new SignInCancelled()
     const oAuth = this.findOAuthInfo(url)
+    const recognised =
+      (await this.#askWebTier(server, tokenServiceUrl)) ?? (oAuth && (await this.#recognise(server, oAuth)))
+    if (recognised && recognised.token !== failedToken) return recognised
+    if (isSilent) throw new SignInCancelled()
     if (!oAuth) return this.#askForName(server, { server, tokenServiceUrl })
     const open = () => openSignIn(oAuth)
     const openAgain = () => open() ?? Promise.reject(new Error('The browser keeps the window closed.'))
     const grant = await (open() ?? this.#prompt({ host: hostOf(server), open: openAgain }))
     return this.registerToken({ server, ...grant })
+  }
+
+  /** The portal is asked once; of all that comes later this page knows itself. */
+  async #recognise(server: string, oAuth: OAuthInfo): Promise<Credential | undefined> {
+    const root = rootOf(server)
+    const asked = this.#recognised.get(root) ?? signInQuietly(oAuth).catch(() => null)
+    this.#recognised.set(root, asked)
+    const grant = await asked
+    const isMeant = this.#recognised.get(root) === asked
+    this.#recognised.set(root, nobody)
+    const known = this.findCredential(server)
+    return grant && isMeant && !known ? this.registerToken({ server, ...grant }) : known
   }
 
   /** A portal's web server may know the user by the browser's own credentials. */
@@ -319,6 +349,8 @@ export class IdentityManager extends Evented<IdentityEvents> {
     ;(this.#shared ?? this).emit(type, event)
   }
 }
+
+const nobody = Promise.resolve(null)
 
 function hostOf(url: string): string {
   return absolute(url)?.host ?? ''

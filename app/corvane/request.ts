@@ -93,9 +93,7 @@ async function ask<T>(given: RequestOptions<T>, signal: AbortSignal): Promise<T>
 function withToken<T>(options: RequestOptions<T>, credential?: Credential | null): RequestOptions<T> {
   const { token, ...content } = options.content ?? {}
   if (!credential) return token ? { ...options, content } : options
-  const isSecure = credential.ssl || credential.server.startsWith('https:')
-  const url = isSecure ? options.url.replace(/^(http:)?\/\//i, 'https://') : options.url
-  return { ...options, url, content: { ...content, token: credential.token } }
+  return { ...options, url: credential.secure(options.url), content: { ...content, token: credential.token } }
 }
 
 function callBack<V>(callback: ((value: V) => void) | undefined, value: V): void {

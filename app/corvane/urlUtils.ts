@@ -54,7 +54,15 @@ export function getProxyRule(url: string): ProxyRule | undefined {
 export function findProxy(url: string, isAsked = false): string | null {
   const { alwaysUseProxy, proxyUrl } = config.defaults.io
   if (/^(data|blob):/i.test(url)) return null
-  return getProxyRule(url)?.proxyUrl ?? (((alwaysUseProxy || isAsked) && proxyUrl) || null)
+  const proxy = getProxyRule(url)?.proxyUrl ?? (((alwaysUseProxy || isAsked) && proxyUrl) || null)
+  return proxy && mayRead(proxy, url) ? proxy : null
+}
+
+/** Tokens and passwords pass no other proxy than the page's own, or one of the server that they are for. */
+function mayRead(proxy: string, url: string): boolean {
+  return (
+    !/[?&](token|password)=/i.test(url) || hasSameOrigin(proxy, document.baseURI) || isSameHost(proxy, url)
+  )
 }
 
 /** The address as it has to be asked for under the page's proxy rules. */

@@ -217,16 +217,13 @@ export default class ConfigLoader {
 
   async _processSignIn(portalUrl: string, isWebTier: boolean): Promise<void> {
     const server = portalUrlUtils.getSharingUrl(portalUrl)
-    const checkStatus = () => IdentityManager.checkSignInStatus(server).catch(() => undefined)
-    if (appInfo.isRunInPortal) {
-      await checkStatus()
-      return
-    }
     const isFramed = tokenUtils.isInBuilderWindow() || tokenUtils.isInConfigOrPreviewWindow()
     const appId = this.rawAppConfig?.appId
     if (!isFramed && this.portalSelf?.supportsOAuth && appId && !isWebTier)
       tokenUtils.registerOAuthInfo(portalUrl, appId)
-    await checkStatus()
+    if (IdentityManager.findOAuthInfo(server)) tokenUtils.recogniseUser(portalUrl)
+    else await IdentityManager.checkSignInStatus(server).catch(() => undefined)
+    if (appInfo.isRunInPortal) return
     tokenUtils.kvGetCredentialFromCookie(portalUrlUtils.getStandardPortalUrl(portalUrl))
     this.portalSelf = await readPortal(portalUrl)
   }

@@ -47,6 +47,8 @@ export interface PortalItem {
   title: string
   thumbnail?: string
   thumbnailUrl: string
+  /** A web map's JSON, and the like. */
+  getItemData<T = Record<string, unknown>>(): Promise<T>
   [member: string]: unknown
 }
 
@@ -62,13 +64,18 @@ export interface SearchResult<T> {
 export default class Portal {
   portalUrl: string
   credential: Credential | null = null
-  user?: PortalUser
   helperServices?: PortalSelf['helperServices']
   #self?: Promise<PortalSelf>
+  #user?: PortalUser
 
   constructor(portalUrl: string) {
     this.portalUrl = portalUrlUtils.getStandardPortalUrl(portalUrl)
     this.updateCredential()
+  }
+
+  /** Who is signed in, once the portal has said it. */
+  get user(): PortalUser | undefined {
+    return this.haveSignIn() ? this.#user : undefined
   }
 
   updateCredential(): void {
@@ -83,7 +90,7 @@ export default class Portal {
     this.#self ??= this.get<PortalSelf>('portals/self').then(
       (self) => {
         this.helperServices = self.helperServices
-        if (self.user) this.user = new PortalUser(this, self.user)
+        this.#user = self.user && new PortalUser(this, self.user)
         return self
       },
       (error) => {
@@ -106,12 +113,12 @@ export default class Portal {
 
   async getUser(): Promise<PortalUser> {
     if (!this.haveSignIn()) throw new Error('Nobody is signed in to the portal.')
-    this.user = new PortalUser(this, await this.get<UserRecord>('community/self'))
-    return this.user
+    this.#user = new PortalUser(this, await this.get<UserRecord>('community/self'))
+    return this.#user
   }
 
   async queryItems(query: PortalQuery): Promise<SearchResult<PortalItem>> {
-    const answer = await this.get<SearchResult<PortalItem>>('search', { ...query })
+    const answer = await this.get<SearchResult<ItemRecord>>('search', { ...query })
     return { ...answer, results: answer.results.map((item) => this.complete(item)) }
   }
 
@@ -121,18 +128,18 @@ export default class Portal {
   }
 
   async getItemById(itemId: string): Promise<PortalItem> {
-    return this.complete(await this.get<PortalItem>(`content/items/${encodeURIComponent(itemId)}`))
+    return this.complete(await this.get<ItemRecord>(`content/items/${encodeURIComponent(itemId)}`))
   }
 
   getItemData<T = Record<string, unknown>>(itemId: string): Promise<T> {
     return this.get<T>(`content/items/${encodeURIComponent(itemId)}/data`)
   }
 
-  private complete(item: PortalItem): PortalItem {
+  private complete(item: ItemRecord): PortalItem {
     const thumbnailUrl = item.thumbnail
       ? `${portalUrlUtils.getItemUrl(this.portalUrl, item.id)}/info/${item.thumbnail}`
       : ''
-    return { ...item, thumbnailUrl }
+    return { ...item, thumbnailUrl, getItemData: () => this.getItemData(item.id) }
   }
 
   get<T>(path: string, content: object = {}): Promise<T> {
@@ -147,6 +154,13 @@ export default class Portal {
       usePost,
     })
   }
+}
+
+interface ItemRecord {
+  id: string
+  type: string
+  title: string
+  thumbnail?: string
 }
 
 interface GroupRecord {
@@ -193,7 +207,7 @@ export class PortalUser implements UserRecord {
     this.#groups = groups
   }
 
-  async getGroups(): Promise<PortalGroup[]> {
+  getGroups(): PortalGroup[] {
     return this.#groups.map((group) => new PortalGroup(this.#portal, group))
   }
 

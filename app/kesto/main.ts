@@ -1,6 +1,7 @@
 import config from 'corvane/config'
 import IdentityManager from 'corvane/IdentityManager'
 import { type RequestOptions, setRequestPreCallback } from 'corvane/request'
+import decode from 'toolkit/decode'
 import ConfigManager from './ConfigManager'
 import DataManager from './DataManager'
 import LayoutManager from './LayoutManager'
@@ -25,6 +26,7 @@ IdentityManager.setProtocolErrorHandler(() => true)
 /** A page inside a secure one counts as secure. */
 const isSecure = getAncestorWindow().location.protocol === 'https:'
 setRequestPreCallback(beforeRequest)
+if (isSecure) askSecurely()
 globalThis.pfbVersion = '2.0'
 globalThis.productVersion = 'Online 2.0'
 globalThis.kestoConfig = { ...defaults, ...globalThis.kestoConfig }
@@ -60,15 +62,6 @@ export function parseQuery(search: string): Record<string, string | string[]> {
   return record
 }
 
-/** An escape that stands for nothing stays as it was written. */
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
-}
-
 function setBreakPoint(given: string | string[] | undefined): void {
   if (given === undefined) return
   const width = Number.parseInt(String([given].flat()[0]), 10)
@@ -89,6 +82,14 @@ export function beforeRequest(options: RequestOptions, secure = isSecure): Reque
     options.url = options.url.replace('FeatureServer', 'MapServer')
   }
   return options
+}
+
+/** The browser itself takes https for all that it loads: tiles, pictures, sockets, and what widgets ask for. */
+function askSecurely(): void {
+  const rule = document.createElement('meta')
+  rule.httpEquiv = 'Content-Security-Policy'
+  rule.content = 'upgrade-insecure-requests'
+  document.head.append(rule)
 }
 
 function swallowMiddleButton(event: MouseEvent): void {

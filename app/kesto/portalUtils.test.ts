@@ -14,7 +14,7 @@ afterEach(() => {
 })
 
 const describe = (self: PortalSelf) => vi.spyOn(portal, 'loadSelfInfo').mockResolvedValue(self)
-const webMap = (id: string) => ({ id, type: 'Web Map', title: id, thumbnailUrl: '' })
+const webMap = (id: string) => ({ id, type: 'Web Map', title: id, thumbnailUrl: '', getItemData: vi.fn() })
 
 test("the portal's own default map comes first, then one of its gallery with that title", async () => {
   expect(await portalUtils.getDefaultWebMap(portalUrl)).toBe('light-base-map')

@@ -3,6 +3,7 @@ import IdentityManager, { type Credential, type OAuthInfo, type TokenRecord } fr
 import request, { ServiceError } from 'corvane/request'
 import cookie from 'toolkit/cookie'
 import topic from 'toolkit/topic'
+import Message from './controls/Message'
 import portalUrlUtils from './portalUrlUtils'
 
 /** A server that requests reach with the browser's own credentials. */
@@ -61,9 +62,17 @@ const tokenUtils = {
     return IdentityManager.getCredential(portalUrlUtils.getSharingUrl(portalUrl))
   },
 
+  /** Finds out whether the portal knows the user from before. The map comes first. */
+  recogniseUser(portalUrl: string): void {
+    const handle = topic.subscribe('mapLoaded', () => {
+      handle.remove()
+      IdentityManager.checkSignInStatus(portalUrlUtils.getSharingUrl(portalUrl)).catch(() => undefined)
+    })
+  },
+
   signOutAll(): void {
     this.removePfbAuthCookie()
-    IdentityManager.destroyCredentials()
+    IdentityManager.signOut().catch(({ message }: Error) => new Message({ message }))
   },
 
   /** Registers a token of the page's address, if the portal knows it. */

@@ -1,3 +1,5 @@
+import decode from './decode'
+
 interface CookieOptions {
   /** Days from now, or a moment; without it the cookie goes with the browser's session. */
   expires?: number | Date
@@ -41,12 +43,3 @@ const cookie = {
 }
 
 export default cookie
-
-/** Other programs write cookies, too: a broken escape stays as it is. */
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
-}

@@ -34,6 +34,12 @@ export default class Credential implements TokenRecord {
     return this.expires != null && this.expires <= Date.now()
   }
 
+  /** The address as the token may travel there: what came over https goes over nothing less. */
+  secure(url: string): string {
+    const isSecure = this.ssl || this.server.startsWith('https:')
+    return isSecure ? url.replace(/^(http:)?\/\//i, 'https://').replace(/^ws:/i, 'wss:') : url
+  }
+
   /** Forgets the token; no later request carries it. */
   destroy(): void {
     this.#remove(this)

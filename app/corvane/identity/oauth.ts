@@ -1,4 +1,6 @@
 import { encodeParameters } from '../io/parameters'
+import { prepare, send } from '../io/send'
+import jsapi from '../nls/jsapi'
 import { SignInCancelled } from './SignInCancelled'
 import { rootUrl } from './servers'
 
@@ -22,64 +24,121 @@ export interface Grant {
   expires?: number
 }
 
-interface Pending {
-  resolve(grant: Grant): void
-  reject(error: Error): void
-}
+/** What this page asked of a portal's pages and has no answer to yet, by the secret that comes back with it. */
+const pending = new Map<string, (answer: URLSearchParams) => void>()
 
-/** Sign-ins that this page began and that have no answer yet, by the secret that comes back with it. */
-const pending = new Map<string, Pending>()
+/** Milliseconds for a portal to answer without anybody's doing. */
+const patience = 5000
 
 /** Opens the portal's sign-in page; null when the browser doesn't let a window open without a click. */
 export function openSignIn(info: OAuthInfo): Promise<Grant> | null {
   const state = secret()
+  const popup = openWindow(signInPage(info, state), state)
+  return popup && answerTo(state, (giveUp) => whenClosed(popup, giveUp)).then(grantIn)
+}
+
+/** Asks the portal out of sight whether it knows the user from before; fails when not. */
+export async function signInQuietly(info: OAuthInfo): Promise<Grant> {
+  const state = secret()
+  const frame = document.createElement('iframe')
+  frame.hidden = true
+  frame.src = signInPage(info, state, { prompt: 'none' })
+  document.body.append(frame)
+  try {
+    const answer = answerTo(state, (giveUp) => {
+      // A page that stands there and says nothing asks something, which nobody sees.
+      frame.addEventListener('load', () => setTimeout(giveUp, 500))
+      return whenTimeIsUp(giveUp)
+    })
+    return grantIn(await answer)
+  } finally {
+    frame.remove()
+  }
+}
+
+/** Ends the user's session at the portal: its next sign-in asks for the password again. */
+export async function endSession(info: OAuthInfo): Promise<void> {
+  const url = `${rootUrl(info.portalUrl)}/sharing/rest/oauth2/signout`
+  const { host, hostname } = new URL(url)
+  const message = jsapi.identity.stillSignedIn.replace('${host}', host)
+  if (hostname === location.hostname) {
+    const request = prepare({ url, method: 'POST', handleAs: 'text', withCredentials: true, timeout: 10_000 })
+    await send(request).catch(() => Promise.reject(new Error(message)))
+    return
+  }
+  // Browsers keep the session of another site to windows of its own.
+  const state = secret()
+  const back = `${callbackOf(info)}#state=${state}`
+  const popup = openWindow(`${url}?${encodeParameters({ redirect_uri: back })}`, state)
+  if (!popup) throw new Error(message)
+  await answerTo(state, whenTimeIsUp).catch(() => undefined)
+  popup.close()
+}
+
+/** Takes the portal's answer; one that this page doesn't wait for is thrown away. */
+export function acceptAnswer(hash: string): boolean {
+  const answer = new URLSearchParams(hash.replace(/^#/, ''))
+  const take = pending.get(answer.get('state') ?? '')
+  take?.(answer)
+  return !!take
+}
+
+function signInPage(info: OAuthInfo, state: string, more: { prompt?: string } = {}): string {
   const parameters = encodeParameters({
     client_id: info.appId,
     response_type: 'token',
     state,
     expiration: info.expiration ?? 20160,
-    redirect_uri: info.popupCallbackUrl ?? new URL('oauth-callback.html', document.baseURI).href,
+    redirect_uri: callbackOf(info),
+    ...more,
   })
-  const size = 'width=480,height=640,resizable,scrollbars'
-  const popup = window.open(
-    `${rootUrl(info.portalUrl)}/sharing/rest/oauth2/authorize?${parameters}`,
-    `sign-in-${state.slice(0, 8)}`,
-    size,
-  )
-  if (!popup) return null
-  return new Promise<Grant>((resolve, reject) => {
+  return `${rootUrl(info.portalUrl)}/sharing/rest/oauth2/authorize?${parameters}`
+}
+
+function callbackOf({ popupCallbackUrl }: OAuthInfo): string {
+  return popupCallbackUrl ?? new URL('oauth-callback.html', document.baseURI).href
+}
+
+function openWindow(url: string, state: string): Window | null {
+  return window.open(url, `sign-in-${state.slice(0, 8)}`, 'width=480,height=640,resizable,scrollbars')
+}
+
+/** What comes back with `state`; `watch` may give up before, and gives what ends it. */
+function answerTo(state: string, watch: (giveUp: () => void) => () => void): Promise<URLSearchParams> {
+  return new Promise((resolve, reject) => {
     const settle = (end: () => void) => {
-      clearInterval(watch)
+      stop()
       pending.delete(state)
       end()
     }
-    const watch = setInterval(() => {
-      if (popup.closed) settle(() => reject(new SignInCancelled()))
-    }, 400)
-    pending.set(state, {
-      resolve: (grant) => settle(() => resolve(grant)),
-      reject: (error) => settle(() => reject(error)),
-    })
+    const stop = watch(() => settle(() => reject(new SignInCancelled())))
+    pending.set(state, (answer) => settle(() => resolve(answer)))
   })
 }
 
-/** Takes the portal's answer; one that no sign-in of this page waits for is thrown away. */
-export function acceptAnswer(hash: string): boolean {
-  const answer = new URLSearchParams(hash.replace(/^#/, ''))
-  const waiting = pending.get(answer.get('state') ?? '')
-  if (!waiting) return false
+function whenClosed(popup: Window, tell: () => void): () => void {
+  const timer = setInterval(() => popup.closed && tell(), 400)
+  return () => clearInterval(timer)
+}
+
+function whenTimeIsUp(tell: () => void): () => void {
+  const timer = setTimeout(tell, patience)
+  return () => clearTimeout(timer)
+}
+
+function grantIn(answer: URLSearchParams): Grant {
   const token = answer.get('access_token')
-  if (token) {
-    const seconds = Number(answer.get('expires_in'))
-    waiting.resolve({
-      token,
-      userId: answer.get('username') ?? undefined,
-      ssl: answer.get('ssl') === 'true',
-      expires: seconds > 0 ? Date.now() + seconds * 1000 : undefined,
-    })
-  } else if (answer.get('error') === 'access_denied') waiting.reject(new SignInCancelled())
-  else waiting.reject(new Error(answer.get('error_description') ?? 'The portal did not let anybody sign in.'))
-  return true
+  if (!token) {
+    if (/^(access_denied|login_required)$/.test(answer.get('error') ?? '')) throw new SignInCancelled()
+    throw new Error(answer.get('error_description') ?? 'The portal did not let anybody sign in.')
+  }
+  const seconds = Number(answer.get('expires_in'))
+  return {
+    token,
+    userId: answer.get('username') ?? undefined,
+    ssl: answer.get('ssl') === 'true',
+    expires: seconds > 0 ? Date.now() + seconds * 1000 : undefined,
+  }
 }
 
 function secret(): string {

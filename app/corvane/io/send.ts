@@ -46,7 +46,8 @@ export async function send<T>(options: RequestOptions<T>, signal?: AbortSignal):
 export function describe(options: RequestOptions<never>): [url: string, init: RequestInit] {
   const content = encodeParameters(options.content)
   const { path, query } = ownQuery(options.url, content)
-  const proxy = options.useProxy === false ? null : findProxy(options.url, options.useProxy)
+  const full = withParameters(options.url, content)
+  const proxy = options.useProxy === false ? null : findProxy(full, options.useProxy)
   const through = (url: string) => (proxy ? `${proxy}?${url}` : url)
   const init: RequestInit = {
     headers: options.headers,
@@ -56,7 +57,6 @@ export function describe(options: RequestOptions<never>): [url: string, init: Re
   if (options.form) {
     return [through(own), { ...init, method: 'POST', body: formOf(options.form, content) }]
   }
-  const full = withParameters(options.url, content)
   const isLong = full.length > config.defaults.io.postLength
   if (options.method === 'GET' || !(options.method === 'POST' || options.usePost || isLong))
     return [through(full), init]

@@ -1,5 +1,6 @@
 import type Geometry from '../geometry/Geometry'
 import Graphic, { type GraphicJSON } from '../graphic'
+import addressWithToken from '../io/addressWithToken'
 import type CorvaneMap from '../map'
 import { fromJson as rendererFromJson } from '../renderers/jsonUtils'
 import request from '../request'
@@ -95,10 +96,7 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     clearTimeout(this.#retry)
     if (this.#socket || !this.#addresses.length) return
     const address = this.#addresses[this.#attempts % this.#addresses.length]!
-    const token = this.credential?.token
-    const socket = new WebSocket(
-      `${address.replace(/\/+$/, '')}/subscribe${token ? `?token=${encodeURIComponent(token)}` : ''}`,
-    )
+    const socket = new WebSocket(addressWithToken(`${address.replace(/\/+$/, '')}/subscribe`))
     this.#socket = socket
     socket.addEventListener('open', () => {
       if (this.#socket !== socket) return

@@ -1,3 +1,4 @@
+import addressWithToken from 'corvane/io/addressWithToken'
 import type Layer from 'corvane/layers/layer'
 import { legendPicture, readServiceLegend } from 'corvane/layers/serviceLegend'
 import type CorvaneMap from 'corvane/map'
@@ -39,7 +40,10 @@ export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
     const entries = legends.flatMap(({ layerId, legend = [] }) =>
       legend
         .filter(({ label }) => label !== '<all other values>')
-        .map((entry) => ({ label: entry.label, src: legendPicture(entry, this.image, layerId) })),
+        .map((entry) => ({
+          label: entry.label,
+          src: addressWithToken(legendPicture(entry, this.image, layerId)),
+        })),
     )
     node.replaceChildren(
       ...entries.map(({ label: text, src }) => {

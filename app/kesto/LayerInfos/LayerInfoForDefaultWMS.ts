@@ -1,3 +1,4 @@
+import addressWithToken from 'corvane/io/addressWithToken'
 import type WMSLayer from 'corvane/layers/WMSLayer'
 import LayerInfoForDefault from './LayerInfoForDefault'
 
@@ -43,6 +44,6 @@ export default class LayerInfoForDefaultWMS extends LayerInfoForDefault {
       node.replaceChildren(box)
     })
     image.addEventListener('error', () => node.replaceChildren())
-    image.src = legendURL
+    image.src = addressWithToken(legendURL)
   }
 }

@@ -22,16 +22,21 @@ function withScheme(address: string): string {
   return `${scheme}//${address.replace(/^\/\//, '')}`
 }
 
+/** The address as it holds for both schemes: it begins with "//". */
 function removeProtocol(url: string): string {
-  return url.replace(/^(?:https?:)?\/\//i, '')
+  return url.replace(/^https?:(?=\/\/)/i, '')
 }
 
 function setHttpsProtocol(url: string): string {
-  return `https://${removeProtocol(url)}`
+  return `https://${afterScheme(url)}`
 }
 
 function setHttpProtocol(url: string): string {
-  return `http://${removeProtocol(url)}`
+  return `http://${afterScheme(url)}`
+}
+
+function afterScheme(url: string): string {
+  return url.replace(/^(?:https?:)?\/\//i, '')
 }
 
 function getServerByUrl(url: string): string {
@@ -40,7 +45,7 @@ function getServerByUrl(url: string): string {
 }
 
 function hostOf(url: string): string {
-  return removeProtocol(getServerByUrl(url)).toLowerCase()
+  return afterScheme(getServerByUrl(url)).toLowerCase()
 }
 
 function isOrlunecom(server: string): boolean {

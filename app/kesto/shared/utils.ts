@@ -8,7 +8,6 @@ import type {
   MapElement,
   WidgetElement,
 } from '../AppConfig'
-import basePortalUrlUtils from './basePortalUrlUtils'
 
 const widgetProperties: (keyof ManifestFlags)[] = [
   'inPanel',
@@ -72,11 +71,9 @@ function getWidgetNameFromUri(uri: string): string {
   return uri.split('/').at(-2) ?? ''
 }
 
+/** Between its host and the interface, a hosted service has two segments. */
 function isHostedService(url: string): boolean {
-  const server = basePortalUrlUtils.getServerByUrl(url)
-  if (!server) return false
-  const rest = url.slice(url.toLowerCase().indexOf(basePortalUrlUtils.removeProtocol(server).toLowerCase()))
-  return /^[^/]+\/[^/]+\/[^/]+\/rest\/services/i.test(rest)
+  return /^(?:(?:https?:)?\/\/)?(?:[^/]+\/){3}rest\/services/i.test(url)
 }
 
 /** Walks and searches the configuration's elements, and completes manifests. */

@@ -94,10 +94,15 @@ it('offers what is configured and fits the map, and last the ground that the map
   expect(widths()).toEqual(['189px', '189px'])
 })
 
+test('the portal gets its token for a thumbnail, and nobody else does', () => {
+  const credential = IdentityManager.registerToken({ server: `${portalUrl}/sharing`, token: 'abc' })
+  const own = `${portalUrl}/sharing/rest/content/items/a/info/a.png`
+  expect(utils.getThumbnail(own.replace(/^http:/, ''), '/w/')).toBe(`${own}?token=abc`)
+  expect(utils.getThumbnail('//x.org/a.png', '/w/')).toBe('http://x.org/a.png')
+  credential.destroy()
+})
+
 test('addresses are stored without scheme, query and token', () => {
-  vi.spyOn(IdentityManager, 'findCredential').mockReturnValue({ token: 'abc' } as never)
-  expect(utils.getToken(portalUrl)).toBe('?token=abc')
-  expect(utils.getThumbnail('//x.org/a.png', '/w/', portalUrl)).toBe('//x.org/a.png?token=abc')
   expect(
     ['https://x.org/a.png?token=abc', '//x.org/a/?b', 'images/a.png?b', 'http://x.org/a/', ''].map(
       utils.getStanderdUrl,

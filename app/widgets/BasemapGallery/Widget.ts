@@ -97,7 +97,7 @@ export default class Widget extends BaseWidget {
   private toBasemap({ title, thumbnailUrl, layers = [] }: BasemapRecord): Basemap {
     return new Basemap({
       title,
-      thumbnailUrl: utils.getThumbnail(thumbnailUrl, this.folderUrl, this.appConfig.portalUrl),
+      thumbnailUrl: utils.getThumbnail(thumbnailUrl, this.folderUrl),
       layers: layers.map((layer) => new BasemapLayer(layer)),
     })
   }

@@ -1,4 +1,5 @@
 import type { BasemapLayerJSON } from 'corvane/controls/BasemapLayer'
+import addressWithToken from 'corvane/io/addressWithToken'
 import request from 'corvane/request'
 import type { SpatialReferenceJSON } from 'corvane/SpatialReference'
 import type Portal from 'kesto/Portal'
@@ -115,14 +116,6 @@ function hasType(types: string[]) {
     !!basemap?.layers?.some(({ type }) => !!type && types.includes(type))
 }
 
-/** What a thumbnail's address needs for the portal to show it to who is signed in. */
-function getToken(portalUrl: string): string {
-  const portal = portalUtils.getPortal(portalUrl)
-  portal?.updateCredential()
-  const token = portal?.credential?.token
-  return token ? `?token=${token}` : ''
-}
-
 function removeUrlQuery(url?: string | null): string | null {
   if (!url) return null
   return /^(http|\/\/)/.test(url) && url.includes('?') ? url.split('?')[0]!.replace(/\/+$/, '') : url
@@ -133,10 +126,10 @@ function getStanderdUrl(url?: string | null): string | null {
   return removeUrlQuery(url)?.replace(/^https?:(?=\/\/)/i, '') ?? null
 }
 
-/** The address that a record's thumbnail is shown from. */
-function getThumbnail(url: string | null | undefined, folderUrl: string, portalUrl = ''): string {
+/** The address that a record's thumbnail is shown from. A private one needs the reader's token. */
+function getThumbnail(url: string | null | undefined, folderUrl: string): string {
   if (!url) return `${folderUrl}images/default.jpg`
-  return url.startsWith('//') ? url + getToken(portalUrl) : utils.processUrlInWidgetConfig(url, folderUrl)
+  return addressWithToken(utils.processUrlInWidgetConfig(url, folderUrl))
 }
 
 /** What the widget and its settings page share. */
@@ -147,7 +140,6 @@ export default {
   compareSameBasemap,
   isBingMap: hasType(bingTypes),
   isNoUrlLayerMap: hasType([...bingTypes, 'OpenStreetMap']),
-  getToken,
   getThumbnail,
   removeUrlQuery,
   getStanderdUrl,

@@ -15,7 +15,6 @@ interface EditOptions extends SettingOptions {
   /** None for a new one. */
   basemap?: BasemapRecord
   basemaps: BasemapRecord[]
-  token: string
 }
 
 interface Service {
@@ -55,7 +54,6 @@ export default class Edit extends EntryEditor {
 
   declare basemap?: BasemapRecord
   declare basemaps: BasemapRecord[]
-  declare token: string
   imageChooser: ImageChooser
   #title: ValidationTextBox
   #isTitleFree = false
@@ -98,12 +96,7 @@ export default class Edit extends EntryEditor {
       this.#formerTitle = basemap.title ?? ''
       this.#title.value = this.#formerTitle
       const { thumbnailUrl } = basemap
-      if (thumbnailUrl)
-        this.imageChooser.setDefaultSelfSrc(
-          thumbnailUrl.startsWith('//')
-            ? thumbnailUrl + this.token
-            : appUtils.processUrlInWidgetConfig(thumbnailUrl, this.folderUrl),
-        )
+      if (thumbnailUrl) this.imageChooser.setDefaultSelfSrc(utils.getThumbnail(thumbnailUrl, this.folderUrl))
       if (utils.isNoUrlLayerMap(basemap)) {
         this.removeField(first)
         this.attached('urlPart').remove()

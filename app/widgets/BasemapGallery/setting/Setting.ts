@@ -88,7 +88,7 @@ export default class Setting extends BaseWidgetSetting {
     const fits = !spatialReference?.wkid || utils.isSameReference(this.map.spatialReference, spatialReference)
     return new EditableTile({
       prefix: 'map-item',
-      picture: utils.getThumbnail(thumbnailUrl, this.folderUrl, this.appConfig.portalUrl),
+      picture: utils.getThumbnail(thumbnailUrl, this.folderUrl),
       title: appUtils.stripHTML(title!),
       warning: fits ? undefined : String(this.nls['invalidBasemapUrl2']),
       onEdit: () => this._openEdit(basemap),
@@ -100,9 +100,8 @@ export default class Setting extends BaseWidgetSetting {
   }
 
   _openEdit(basemap?: BasemapRecord): void {
-    const { nls, folderUrl, map, basemaps, appConfig } = this
-    const token = utils.getToken(appConfig.portalUrl ?? '')
-    const edit = new Edit({ nls, folderUrl, map, basemap, basemaps, token })
+    const { nls, folderUrl, map, basemaps } = this
+    const edit = new Edit({ nls, folderUrl, map, basemap, basemaps })
     this.popup = edit.openDialog({
       title: appUtils.stripHTML(basemap?.title || String(nls['addlayer'])),
       width: 840,
