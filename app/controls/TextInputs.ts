@@ -1,3 +1,4 @@
+import NumberBox from 'kesto/controls/NumberBox'
 import Search from 'kesto/controls/Search'
 import ServiceURLInput from 'kesto/controls/ServiceURLInput'
 import URLInput from 'kesto/controls/URLInput'
@@ -10,6 +11,7 @@ export default ((show) => {
   show('text', new ValidationTextBox({ value: 'Rivers', label: 'Name' }), room)
   show('with a placeholder', new ValidationTextBox({ placeholder: 'Name', label: 'Name' }), room)
   show('disabled', new ValidationTextBox({ value: 'Rivers', disabled: true, label: 'Name' }), room)
+  show('number', new NumberBox({ value: 2.5, min: 1, max: 10, label: 'Size' }), room)
   show('search', new Search({ placeholder: 'Find a place' }), room)
   show('address', new URLInput({ value: services, label: 'Address' }), room)
   show('not an address', new URLInput({ value: 'www.example.com', label: 'Address' }), room).validate()

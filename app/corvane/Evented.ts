@@ -1,5 +1,5 @@
 import { after } from 'toolkit/aspect'
-import Base from 'toolkit/Evented'
+import Base, { type ArgumentsOf } from 'toolkit/Evented'
 
 /** By event, how the arguments of its hook are named in the event's record; true: the argument is the record. */
 export type EventMap = Record<string, string[] | true>
@@ -21,7 +21,7 @@ export default class Evented<Events extends object = Record<string, any>> extend
         const names = this._eventMap?.[event] ?? []
         const record =
           names === true ? args[0] : Object.fromEntries(names.map((field, index) => [field, args[index]]))
-        this.emit(event as keyof Events & string, record as Events[keyof Events & string])
+        this.emit(event as keyof Events & string, ...([record] as ArgumentsOf<Events[keyof Events & string]>))
       })
     }
   }

@@ -1,4 +1,4 @@
-import Evented from 'toolkit/Evented'
+import Evented, { type ArgumentsOf } from 'toolkit/Evented'
 import config from './config'
 import Credential, { type TokenRecord } from './identity/Credential'
 import {
@@ -345,8 +345,8 @@ export class IdentityManager extends Evented<IdentityEvents> {
   }
 
   /** Through the shared manager, so that every page hears it, each once. */
-  #announce<K extends keyof IdentityEvents>(type: K, event: IdentityEvents[K]): void {
-    ;(this.#shared ?? this).emit(type, event)
+  #announce<K extends keyof IdentityEvents>(type: K, ...event: ArgumentsOf<IdentityEvents[K]>): void {
+    ;(this.#shared ?? this).emit(type, ...event)
   }
 }
 

@@ -1,8 +1,12 @@
 import type CorvaneMap from 'corvane/map'
 import Control from 'toolkit/Control'
 import type { Texts } from 'toolkit/i18n'
+import ValidationTextBox, { type TextBoxOptions } from 'toolkit/ValidationTextBox'
 import type { LiveAppConfig, WidgetElement } from './AppConfig'
 import CheckBox, { type CheckBoxOptions } from './controls/CheckBox'
+import Choice from './controls/Choice'
+import LayerChoice, { type LayerChoiceOptions } from './controls/LayerChoice'
+import NumberBox, { type NumberBoxOptions } from './controls/NumberBox'
 import RadioBtn from './controls/RadioBtn'
 
 export interface SettingOptions extends Partial<WidgetElement> {
@@ -63,6 +67,41 @@ export default class BaseWidgetSetting extends Control {
   /** A check box at an attach point, with the text of the same name or another one. */
   protected checkBox(place: string, text = place, options: CheckBoxOptions = {}): CheckBox {
     return this.own(new CheckBox({ label: String(this.nls[text]), ...options }, this.attached(place)))
+  }
+
+  /** A field for a text, at an attach point and with a name of the page's texts; so is the next one. */
+  protected textBox(place: string, text: string, options: TextBoxOptions = {}): ValidationTextBox {
+    return this.own(
+      new ValidationTextBox({ label: String(this.nls[text]), ...options }, this.attached(place)),
+    )
+  }
+
+  protected numberBox(place: string, text: string, options: NumberBoxOptions = {}): NumberBox {
+    return this.own(new NumberBox({ label: String(this.nls[text]), ...options }, this.attached(place)))
+  }
+
+  /** The layers of the map, best inside the label that names the choice. */
+  protected layerChoice(place: string, options: Omit<LayerChoiceOptions, 'map'> = {}): LayerChoice {
+    return this.own(new LayerChoice({ map: this.map, ...options }, this.attached(place)))
+  }
+
+  /**
+   * Radio buttons for values, each before the text in the element at the attach point `${text}Node`. `values`
+   * names the texts by value, or lists values that are the texts' names, too.
+   */
+  protected choice<Value extends string>(
+    group: string,
+    values: Record<Value, string> | readonly Value[],
+  ): Choice<Value> {
+    const texts = Array.isArray(values) ? values.map((value) => [value, value]) : Object.entries(values)
+    const buttons = texts.map(([value, text]) => [
+      value,
+      this.radioButton(`${text}Node`, text, group, () => {
+        choice.value = value
+      }),
+    ])
+    const choice = new Choice<Value>(new Map(buttons as [Value, RadioBtn][]))
+    return choice
   }
 
   /** A radio button before the text in the element at an attach point; a click anywhere in that chooses it. */

@@ -1,45 +1,56 @@
 import type Handle from './Handle'
 
+/** What listeners get: the members of a list of fixed length one by one, anything else as it is. */
+export type ArgumentsOf<Event> = [Event] extends [readonly unknown[]]
+  ? number extends Event['length']
+    ? [event: Event]
+    : Event
+  : [event: Event]
+
 /**
- * The event base. `Events` maps each event's name to its record:
+ * The event base. `Events` maps each event's name to its record, or to the list of its arguments:
  *
- *     class Draw extends Evented<{ 'draw-end': { geometry: Geometry } }> {
+ *     class Draw extends Evented<{ 'draw-end': { geometry: Geometry }; cut: [from: Point, to: Point] }> {
  *       onDrawEnd = this.hook<[geometry: Geometry]>('draw-end', 'geometry')
+ *       onCut = this.hook<[from: Point, to: Point]>('cut')
  *     }
  *
- * Calling `onDrawEnd(shape)` emits "draw-end" with `{ geometry: shape }`, and whoever attached to the
- * method itself (`after` of `toolkit/aspect`) gets the plain arguments.
+ * Calling `onDrawEnd(shape)` emits "draw-end" with `{ geometry: shape }`, `onCut(a, b)` emits "cut" with `a`
+ * and `b`, and whoever attached to the method itself (`after` of `toolkit/aspect`) gets the plain arguments.
  */
 // biome-ignore lint/suspicious/noExplicitAny: a class that declares no events takes any
 export default class Evented<Events extends object = Record<string, any>> {
-  #listeners: Map<string, Set<(event: never) => void>> | undefined
+  #listeners: Map<string, Set<(...args: never[]) => void>> | undefined
 
-  on<K extends keyof Events & string>(type: K, listener: (event: Events[K]) => void): Handle {
+  on<K extends keyof Events & string>(type: K, listener: (...args: ArgumentsOf<Events[K]>) => void): Handle {
     this.#listeners ??= new Map()
     let set = this.#listeners.get(type)
     if (!set) this.#listeners.set(type, (set = new Set()))
-    const own = (event: Events[K]) => listener(event)
+    const own = (...args: never[]) => (listener as (...args: never[]) => void)(...args)
     set.add(own)
     return { remove: () => set.delete(own) }
   }
 
-  once<K extends keyof Events & string>(type: K, listener: (event: Events[K]) => void): Handle {
-    const handle = this.on(type, (event) => {
+  once<K extends keyof Events & string>(
+    type: K,
+    listener: (...args: ArgumentsOf<Events[K]>) => void,
+  ): Handle {
+    const handle = this.on(type, (...args) => {
       handle.remove()
-      listener(event)
+      listener(...args)
     })
     return handle
   }
 
   /** Calls the listeners at once, in the order in which they came; a failing one is named and passed over. */
-  emit<K extends keyof Events & string>(type: K, event: Events[K]): void {
+  emit<K extends keyof Events & string>(type: K, ...args: ArgumentsOf<Events[K]>): void {
     const set = this.#listeners?.get(type)
     if (!set) return
     for (const listener of [...set]) {
       // One that an earlier listener removed isn't called any more.
       if (!set.has(listener)) continue
       try {
-        listener(event as never)
+        listener(...(args as never[]))
       } catch (error) {
         console.error(`A listener of "${type}" failed.`, error)
       }
@@ -52,17 +63,17 @@ export default class Evented<Events extends object = Record<string, any>> {
 
   /**
    * A hook method: calling it emits `type` with its arguments as the record's fields `names`, in order;
-   * without names, its only argument is the record.
+   * without names, with the arguments themselves.
    */
   protected hook<Args extends unknown[] = []>(
     type: keyof Events & string,
     ...names: string[]
   ): (...args: Args) => void {
     return (...args) => {
-      const record = names.length
-        ? Object.fromEntries(names.map((name, i) => [name, args[i]]))
-        : (args[0] ?? {})
-      this.emit(type, record as Events[keyof Events & string])
+      const [first = {}, ...others] = names.length
+        ? [Object.fromEntries(names.map((name, i) => [name, args[i]]))]
+        : args
+      this.emit(type, ...([first ?? {}, ...others] as ArgumentsOf<Events[keyof Events & string]>))
     }
   }
 }

@@ -1,5 +1,5 @@
 import Control from './Control'
-import { sanitizeHTML } from './html'
+import { sanitizeHTML, sanitizePage } from './html'
 import { safeUrl } from './links'
 import make from './make'
 import { drawIcon } from './richText/icons'
@@ -56,6 +56,8 @@ export default class RichTextEditor extends Control<{ change: object }> {
   #texts: Record<string, string>
   #plugins: EditorPlugin[] = []
   #buttons = new Map<string, HTMLElement>()
+  #given = ''
+  #shown = ''
   /** Where the caret was when the focus went to a tool. */
   #range?: Range
 
@@ -80,12 +82,16 @@ export default class RichTextEditor extends Control<{ change: object }> {
     this.updateState()
   }
 
+  /** What nobody edited comes back as it was given, with all that can't be shown here. */
   get value(): string {
-    return this.area.innerHTML
+    const { innerHTML } = this.area
+    return innerHTML === this.#shown ? this.#given : innerHTML
   }
 
   set value(markup: string) {
-    this.area.innerHTML = sanitizeHTML(markup)
+    this.area.innerHTML = sanitizePage(markup)
+    this.#given = markup
+    this.#shown = this.area.innerHTML
     this.#range = undefined
   }
 

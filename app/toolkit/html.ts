@@ -7,10 +7,39 @@ purifier.addHook('afterSanitizeAttributes', (node) => {
   if (node.tagName === 'A' && node.hasAttribute('target')) node.setAttribute('rel', 'noopener noreferrer')
 })
 
+/** What a page in a frame may do: play, and show itself in full. It reaches neither this page nor its data. */
+const frameRights = 'allow-scripts allow-popups allow-forms allow-presentation'
+const frameFeatures = 'fullscreen; encrypted-media; picture-in-picture'
+
+purifier.addHook('uponSanitizeElement', (node) => {
+  if (!(node instanceof Element) || node.tagName !== 'IFRAME') return
+  const source = node.getAttribute('src')
+  const url = source ? URL.parse(source, document.baseURI) : null
+  if (!url || !/^https?:$/.test(url.protocol)) {
+    node.remove()
+    return
+  }
+  // With its own origin's rights, a frame of ours could take its own fetters off.
+  const isOurs = url.origin === location.origin
+  node.setAttribute('sandbox', isOurs ? frameRights : `${frameRights} allow-same-origin`)
+  node.setAttribute('allow', frameFeatures)
+  node.setAttribute('loading', 'lazy')
+})
+
 /** Markup that is safe to put into the page: no scripts, no handlers, no forms of its own. */
 export function sanitizeHTML(text: unknown): string {
   if (text == null || text === '') return ''
   return purifier.sanitize(String(text), { ADD_ATTR: ['target'], FORBID_TAGS: ['style', 'form'] })
+}
+
+/** The same for whole pages that an author wrote: videos and maps of other sites stay, in a frame with few rights. */
+export function sanitizePage(text: unknown): string {
+  if (text == null || text === '') return ''
+  return purifier.sanitize(String(text), {
+    ADD_TAGS: ['iframe'],
+    ADD_ATTR: ['target', 'sandbox', 'allow', 'allowfullscreen', 'frameborder'],
+    FORBID_TAGS: ['style', 'form'],
+  })
 }
 
 /** The text alone. */

@@ -1,4 +1,5 @@
 import type { ControlParts } from 'toolkit/Control'
+import type { ArgumentsOf } from 'toolkit/Evented'
 import type CorvaneMap from '../map'
 import _EventedWidget from './_EventedWidget'
 
@@ -75,7 +76,7 @@ export default abstract class _MapControl<
   protected begin(): void {
     this.mapLoaded(this.map!)
     this.loaded = true
-    this.emit('load', {} as Events['load'])
+    this.emit('load', ...([{}] as ArgumentsOf<Events['load']>))
   }
 
   #showOrHide(): void {

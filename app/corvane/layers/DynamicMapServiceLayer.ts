@@ -142,7 +142,7 @@ export default abstract class DynamicMapServiceLayer<
       told.push(
         listen(signal, 'abort', () => reject(signal.reason)),
         // A subclass that can't make the address tells its error, and calls nobody back.
-        this.on('error', ({ error }) => {
+        (this as unknown as Layer).on('error', ({ error }) => {
           this.#told = error
           reject(error)
         }),

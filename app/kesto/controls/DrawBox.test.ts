@@ -51,7 +51,7 @@ test('draws with the chosen tool, and neither its clicks nor the last one open a
   const hit = new Graphic(new Point(0, 0, 102100), everywhere, {}, template)
   map.graphics.add(hit)
   const ends: unknown[] = []
-  box.on('draw-end', ({ graphic, geotype, commontype }) =>
+  box.on('draw-end', (graphic, geotype, commontype) =>
     ends.push([graphic.geometry!.type, geotype, commontype, map.showInfoWindowOnClick, active(box)]),
   )
   const chosen = vi.fn()

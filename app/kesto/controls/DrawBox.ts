@@ -52,8 +52,8 @@ export interface DrawBoxOptions extends WidgetOptions {
 }
 
 interface Events {
-  'icon-selected': { item: HTMLElement; geotype: GeoType; commontype: CommonType }
-  'draw-end': { graphic: Graphic; geotype: GeoType; commontype: CommonType }
+  'icon-selected': [item: HTMLElement, geotype: GeoType, commontype: CommonType]
+  'draw-end': [graphic: Graphic, geotype: GeoType, commontype: CommonType]
   clear: object
 }
 
@@ -90,18 +90,8 @@ export default class DrawBox extends Control<Events> {
   textIcon = this.attached('textIcon')
   btnClear = this.attached('btnClear')
 
-  onIconSelected = this.hook<[item: HTMLElement, geotype: GeoType, commontype: CommonType]>(
-    'icon-selected',
-    'item',
-    'geotype',
-    'commontype',
-  )
-  onDrawEnd = this.hook<[graphic: Graphic, geotype: GeoType, commontype: CommonType]>(
-    'draw-end',
-    'graphic',
-    'geotype',
-    'commontype',
-  )
+  onIconSelected = this.hook<Events['icon-selected']>('icon-selected')
+  onDrawEnd = this.hook<Events['draw-end']>('draw-end')
   onClear = this.hook('clear')
 
   #items = [...this.attached('itemsNode').children] as HTMLElement[]

@@ -69,7 +69,8 @@ export default class DropMenu extends Control<Events> {
     this.state = 'opened'
     const menu = (this.dropMenuNode ??= this._createDropMenuNode())
     menu.style.display = ''
-    Object.assign(menu.style, getPositionStyle(this._getDropMenuPosition()))
+    // It keeps the style sheet's place above what it covers.
+    Object.assign(menu.style, getPositionStyle(this._getDropMenuPosition()), { zIndex: '' })
     this.btnNode.ariaExpanded = 'true'
     this.emit('onOpenMenu', {})
   }

@@ -43,9 +43,10 @@ test('each dialog lies above those before it, and a message above them all', () 
   expect(box).toBe(overlay + 1)
   first.close()
   const second = new Popup()
-  expect(zIndexes(second)).toEqual([overlay + 1, box + 1])
+  // Its cover as well, in whatever part of the page the two stand.
+  expect(zIndexes(second)).toEqual([box + 1, box + 2])
   expect(zIndexes(new Message({ message: 'x' }))).toEqual([500, 501])
-  expect(zIndexes(new Popup())).toEqual([overlay + 2, box + 2])
+  expect(zIndexes(new Popup())).toEqual([box + 3, box + 4])
   // A page that has been open for long.
   second.domNode.style.zIndex = '640'
   expect(zIndexes(new Message({ message: 'y' }))).toEqual([641, 642])
@@ -73,9 +74,13 @@ test('buttons stand in their order and change between their two forms', () => {
       { label: 'Cancel', onClick, disable: true },
     ],
   })
+  const inPage = [...popup.buttonContainer.children].map((node) => node.textContent)
+  expect(inPage).toEqual(['Cancel', 'Cancel', 'OK', 'OK'])
+  const left = (node: Element) => node.getBoundingClientRect().left
   const shown = () =>
     [...popup.buttonContainer.children]
       .filter((node) => (node as HTMLElement).offsetParent)
+      .sort((a, b) => left(a) - left(b))
       .map((node) => `${node.textContent}${node.matches(':disabled') ? ' off' : ''}`)
   expect(shown()).toEqual(['OK', 'Cancel off'])
   popup.disabledButtons[1]!.click()

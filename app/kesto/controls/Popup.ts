@@ -15,10 +15,17 @@ export interface PopupButton {
   key?: number
 }
 
+/** A control, or anything else that stands in an element of its own. */
+export interface PopupContent {
+  domNode: HTMLElement
+  /** Set by the dialog that holds it. */
+  popup?: Popup
+}
+
 export interface PopupOptions {
   /** Markup, like the buttons' labels and a content given as text; all of it is sanitised. */
   titleLabel?: string
-  content?: string | Control | HTMLElement | null
+  content?: string | PopupContent | HTMLElement | null
   container?: HTMLElement | string
   buttons?: PopupButton[]
   /** False keeps the dialog open. */
@@ -90,7 +97,7 @@ export default class Popup extends Control {
     const timer = setTimeout(() => this.center(), 50)
     this.listen(window, 'resize', () => this.layOut())
     fadeIn(this.domNode, fadeTime)
-    this.own(keepFocusInside(this.domNode))
+    this.own(keepFocusInside(this.domNode, (stops) => this.inReadingOrder(stops)))
     this.listen(this.domNode, 'keydown', (event) => {
       if (event.key !== 'Escape' || event.defaultPrevented) return
       event.stopPropagation()
@@ -136,19 +143,21 @@ export default class Popup extends Control {
   _increaseZIndex(): void {
     this.overlayNode.style.zIndex = String(200 + stacking)
     this.domNode.style.zIndex = String(201 + stacking)
-    stacking++
+    // The cover, too, lies above the dialog before, which may stand in another part of the page.
+    stacking += 2
   }
 
   private fill(): void {
     const { content, contentContainerNode: node } = this
     if (typeof content === 'string') node.innerHTML = sanitizeHTML(content)
-    else if (content instanceof Control) {
-      content.placeAt(node)
-      ;(content as Control & { popup?: Popup }).popup = this
-    } else if (content instanceof HTMLElement) node.append(content)
+    else if (content instanceof HTMLElement) node.append(content)
+    else if (content?.domNode) {
+      node.append(content.domNode)
+      content.popup = this
+    }
   }
 
-  /** The new button takes the first place, in both lists and in the bar. */
+  /** The new button takes the first place in both lists. The bar is laid out from its end, so there it comes last. */
   addButton(button: PopupButton): void {
     const classes = (button.classNames ?? []).join(' ')
     const makeForm = (state: string) => {
@@ -166,10 +175,16 @@ export default class Popup extends Control {
     })
     this.enabledButtons.unshift(enabled)
     this.disabledButtons.unshift(disabled)
-    this.buttonContainer.prepend(enabled, disabled)
+    this.buttonContainer.append(enabled, disabled)
     this.buttonContainer.hidden = false
     if (button.disable) this.disableButton(0)
     else this.enableButton(0)
+  }
+
+  /** The tab key goes through the buttons as they are read, not as they stand in the page. */
+  private inReadingOrder(stops: HTMLElement[]): HTMLElement[] {
+    const isButton = (stop: HTMLElement) => stop.parentElement === this.buttonContainer
+    return [...stops.filter((stop) => !isButton(stop)), ...stops.filter(isButton).reverse()]
   }
 
   enableButton(index?: number): void {

@@ -1,9 +1,11 @@
-import Control, { controlOf } from 'toolkit/Control'
+import Control from 'toolkit/Control'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/radioBtn.css'
 
 export interface RadioBtnOptions extends WidgetOptions {
   checked?: boolean
+  /** What the button stands for, kept for its owner. */
+  value?: string
   /** Buttons of one group and one `class` exclude each other; without a group a button stands alone. */
   group?: string | null
   /** The name for screen readers, where no text of the page names the button. */
@@ -14,10 +16,14 @@ const template = '<div role="radio" tabindex="0"><div class="kesto-radio-inner">
 
 const steps: Record<string, number> = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 }
 
+/** Those that live. */
+const all = new Set<RadioBtn>()
+
 /** A round radio button. */
 export default class RadioBtn extends Control {
   declaredClass = 'kesto.controls.RadioBtn'
   checked: boolean
+  value: string
   group: string | null
   class: string
 
@@ -25,12 +31,15 @@ export default class RadioBtn extends Control {
     super({ template, baseClass: 'kesto-radio' }, node)
     applyWidgetOptions(this, options)
     this.checked = options.checked ?? false
+    this.value = options.value ?? ''
     this.group = options.group ?? null
     this.class = options.class ?? ''
     if (options.label) this.domNode.ariaLabel = options.label
     this.listen(this.domNode, 'click', () => this.checked || this.check())
     this.listen(this.domNode, 'keydown', (event) => this.press(event))
     this.showState()
+    all.add(this)
+    this.own({ remove: () => all.delete(this) })
   }
 
   check(updatesOthers = true): void {
@@ -53,21 +62,19 @@ export default class RadioBtn extends Control {
     this.onStateChange()
   }
 
-  /** The group's buttons in the order of the page, this one among them. */
+  /** The group's buttons, this one among them, also those that stand in no page yet. */
   private members(): RadioBtn[] {
     if (this.group === null) return [this]
-    const root = this.domNode.getRootNode() as ParentNode
-    return [...root.querySelectorAll('.kesto-radio')]
-      .map((node) => controlOf(node))
-      .filter((other) => other instanceof RadioBtn)
-      .filter((other) => other.group === this.group && other.class === this.class)
+    return [...all].filter((other) => other.group === this.group && other.class === this.class)
   }
 
   private press(event: KeyboardEvent): void {
     const step = steps[event.key]
     if (event.key !== ' ' && !step) return
     event.preventDefault()
-    const members = this.members().filter(({ domNode }) => domNode.checkVisibility())
+    const members = this.members()
+      .filter(({ domNode }) => domNode.checkVisibility())
+      .sort((a, b) => (isBefore(a.domNode, b.domNode) ? -1 : 1))
     const next = members.at((members.indexOf(this) + (step ?? 0)) % members.length)!
     next.domNode.focus()
     // As a click, so that whoever waits for one around the button hears of it.
@@ -78,4 +85,8 @@ export default class RadioBtn extends Control {
     this.domNode.classList.toggle('kesto-radio-checked', this.checked)
     this.domNode.setAttribute('aria-checked', String(this.checked))
   }
+}
+
+function isBefore(a: Node, b: Node): boolean {
+  return !!(a.compareDocumentPosition(b) & Node.DOCUMENT_POSITION_FOLLOWING)
 }

@@ -2,6 +2,7 @@ import request from 'corvane/request'
 import { withoutQuery } from 'corvane/urlUtils'
 import make from 'toolkit/make'
 import ValidationTextBox, { type TextBoxOptions } from 'toolkit/ValidationTextBox'
+import { removeSuffixSlashes } from '../utils/texts'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/serviceURLInput.css'
 
@@ -17,6 +18,7 @@ export interface ServiceAnswer<T = any> {
 export interface ServiceURLInputOptions extends TextBoxOptions, WidgetOptions {
   /** False: nothing is asked of the address. */
   verify?: boolean
+  placeHolder?: string
 }
 
 /** A text box that asks each address that it gets whether there is a service. */
@@ -28,7 +30,7 @@ export default class ServiceURLInput extends ValidationTextBox {
   #onError?: () => void
 
   constructor(options: ServiceURLInputOptions = {}, node?: HTMLElement | string | null) {
-    super(options, node)
+    super({ placeholder: options.placeHolder, ...options }, node)
     this.domNode.classList.add('kesto-serviceurl-input')
     applyWidgetOptions(this, options)
     this.inputNode.inputMode = 'url'
@@ -66,8 +68,16 @@ export default class ServiceURLInput extends ValidationTextBox {
     this.#onError = onError ?? undefined
   }
 
-  protected override accepts(): boolean {
-    return this.#status !== 'invalid'
+  get placeHolder(): string {
+    return this.inputNode.placeholder
+  }
+
+  set placeHolder(text: string) {
+    this.inputNode.placeholder = text
+  }
+
+  protected override accepts(value: string): boolean {
+    return this.#status !== 'invalid' && super.accepts(value)
   }
 
   /** An address typed later makes the answer to this one meaningless. */
@@ -84,7 +94,7 @@ export default class ServiceURLInput extends ValidationTextBox {
   private async ask(url: string, signal: AbortSignal): Promise<boolean> {
     try {
       const data = await request({
-        url,
+        url: removeSuffixSlashes(url),
         content: { f: 'json' },
         handleAs: 'json',
         callbackParamName: 'callback',

@@ -15,8 +15,10 @@ import './css/simpleTable.css'
 
 export type { RowData, SimpleTableField, SimpleTableRowResult } from './simpleTable/fields'
 
-export interface SimpleTableOptions extends WidgetOptions {
+export interface SimpleTableOptions<Entry = unknown> extends WidgetOptions {
   fields?: SimpleTableField[] | null
+  /** What the cells show of an entry that a row stands for. */
+  toRow?: (entry: Entry) => RowData
   /** False: a click doesn't select a row. */
   selectable?: boolean
   /** False: the table fills the height of its place, and the rows scroll in it. */
@@ -51,9 +53,10 @@ const template = `
 
 /**
  * The framework's editable table. A row's element is its handle: owners hang their own properties on it and
- * find them there again, wherever the row moves.
+ * find them there again, wherever the row moves. A table that is told how entries look keeps them with their
+ * rows: `setValue` takes a list of them, and `getValue` gives it back as the user ordered and edited it.
  */
-export default class SimpleTable extends Control<Events> {
+export default class SimpleTable<Entry = unknown> extends Control<Events> {
   static REPEATING_ERROR = 'REPEATING_ERROR'
 
   declaredClass = 'kesto.controls.SimpleTable'
@@ -68,14 +71,17 @@ export default class SimpleTable extends Control<Events> {
   #radioBase = `kesto_table_${getRandomString()}`
   #texts = new Map<SimpleTableField, UniqueTexts>()
   #heads = new HeadBoxes(this.#rows)
+  #toRow: (entry: Entry) => RowData
+  #entries = new WeakMap<Row, Entry>()
   #ends: { first: Row | null; last: Row | null } = { first: null, last: null }
   #isMarking = false
   /** The one row that the tab key stops at; arrow keys go on from there. */
   #stop: Row | null = null
 
-  constructor(options: SimpleTableOptions = {}, node?: HTMLElement | string | null) {
+  constructor(options: SimpleTableOptions<Entry> = {}, node?: HTMLElement | string | null) {
     super({ template, baseClass: 'kesto-simple-table' }, node)
     applyWidgetOptions(this, options)
+    this.#toRow = options.toRow ?? ((entry) => entry as RowData)
     this.selectable = options.selectable ?? true
     this.autoHeight = options.autoHeight ?? true
     this.domNode.classList.toggle('fills-height', !this.autoHeight)
@@ -134,6 +140,27 @@ export default class SimpleTable extends Control<Events> {
     }
     this.emit('row-edit', row)
     return accept(row)
+  }
+
+  /** Adds a row for an entry, or gives a row another one; refused like the row's texts. */
+  keep(entry: Entry, row?: Row | null): SimpleTableRowResult {
+    const data = this.#toRow(entry)
+    const result = row ? this.editRow(row, data) : this.addRow(data)
+    if (result.tr) this.#entries.set(result.tr, entry)
+    return result
+  }
+
+  entryOf(row: Row): Entry | undefined {
+    return this.#entries.get(row)
+  }
+
+  getValue(): Entry[] {
+    return this.getRows().flatMap((row) => (this.#entries.has(row) ? [this.#entries.get(row)!] : []))
+  }
+
+  setValue(entries: Entry[] | undefined): void {
+    this.clear()
+    for (const entry of entries ?? []) this.keep(entry)
   }
 
   getRowData(row?: Row | null): RowData | null {

@@ -47,7 +47,7 @@ export default class TabContainer extends Control<{ tabChanged: string }> {
       tab.label = title
       makeTab(tab, tab, title, content)
       this.listen(tab, 'click', () => this.onSelect(title))
-      this.viewStack.addView(content)
+      if (content) this.viewStack.addView(content)
       this.controlNodes.push(tab)
       bar.append(tab)
     }

@@ -76,7 +76,7 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
     this.tabs.push(tab)
     this.addCell(tab)
     // It shows once it is chosen.
-    nodeOf(tab.content).style.display = 'none'
+    if (tab.content) nodeOf(tab.content).style.display = 'none'
   }
 
   /** The title is free again afterwards. No other tab is chosen in its place. */
@@ -116,7 +116,7 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
     cell.label = title ?? ''
     makeTab(cell, cell.firstElementChild as HTMLElement, cell.label, content)
     this.listen(cell, 'click', () => this.selectTab(title))
-    this.viewStack.addView(content)
+    if (content) this.viewStack.addView(content)
     if (this.average) this.#row.append(cell)
     else this.#filler.before(cell)
   }

@@ -56,6 +56,10 @@ test('radio buttons of one group and class exclude each other', async () => {
   expect(state()).toEqual([true, true, true, true])
   a.uncheck()
   expect(state()).toEqual([false, false, true, true])
+  const apart = new RadioBtn({ group: 'g', value: 'later' })
+  b.check()
+  apart.check()
+  expect([apart.value, state()]).toEqual(['later', [false, false, true, true]])
 })
 
 test('the search box hands on the trimmed text, and keeps its keys from the page', async () => {

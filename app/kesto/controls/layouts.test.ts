@@ -77,6 +77,18 @@ test.each([false, true])(
   },
 )
 
+test('a tab without content only says that it was chosen', () => {
+  for (const Tabs of [TabContainer, TabContainer3]) {
+    const container = new Tabs({ tabs: [{ title: 'One' }, { title: 'Two', content: null }] }).placeAt(layout)
+    container.startup()
+    const seen = vi.fn()
+    container.on('tabChanged', seen)
+    container.domNode.querySelectorAll<HTMLElement>('[role="tab"]')[1]!.click()
+    expect(seen.mock.calls).toEqual([['Two']])
+    container.destroy()
+  }
+})
+
 test('tabs share the bar equally', () => {
   const tabs = () => ['One', 'A much longer title', 'Three'].map((title) => ({ title, content: view('') }))
   const widths = (container: Control) => {

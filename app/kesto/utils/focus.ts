@@ -4,25 +4,29 @@ import { listen } from 'toolkit/Handle'
 const focusable =
   'a[href], button, input, select, textarea, [tabindex]:not([tabindex="-1"]), [contenteditable="true"]'
 
-/** The tab key goes round inside an element, as in a page of its own. */
-export function keepFocusInside(element: HTMLElement): Handle {
+/**
+ * The tab key goes round inside an element, as in a page of its own. `inOrder` puts the stops into the order
+ * in which they are read, where the page has them otherwise.
+ */
+export function keepFocusInside(
+  element: HTMLElement,
+  inOrder: (stops: HTMLElement[]) => HTMLElement[] = (stops) => stops,
+): Handle {
   return listen(element, 'keydown', (event) => {
     if (event.key !== 'Tab') return
-    const stops = [...element.querySelectorAll<HTMLElement>(focusable)].filter(
+    const inPage = [...element.querySelectorAll<HTMLElement>(focusable)].filter(
       (stop) => !stop.matches(':disabled') && stop.offsetParent !== null,
     )
-    const [first, last] = [stops[0], stops.at(-1)]
-    if (!first || !last) {
-      event.preventDefault()
-      return
-    }
-    const active = document.activeElement
-    if (event.shiftKey && (active === first || active === element)) {
-      event.preventDefault()
-      last.focus()
-    } else if (!event.shiftKey && active === last) {
-      event.preventDefault()
-      first.focus()
-    }
+    const stops = inOrder(inPage)
+    const active = document.activeElement as HTMLElement
+    const step = event.shiftKey ? -1 : 1
+    const at = stops.indexOf(active)
+    // From the element itself the way leads to its first stop, or back to the last.
+    if (at < 0 && active !== element && stops.length) return
+    const next = at < 0 ? stops.at(event.shiftKey ? -1 : 0) : stops.at((at + step) % stops.length)
+    // The browser finds the neighbour by itself.
+    if (next && at >= 0 && inPage[inPage.indexOf(active) + step] === next) return
+    event.preventDefault()
+    next?.focus()
   })
 }

@@ -1,3 +1,4 @@
+import saved from 'kesto/saved.fixture'
 import freshPage from 'kesto/testPage'
 import { afterEach, expect, it, vi } from 'vitest'
 import config from './config.json'
@@ -48,15 +49,15 @@ function openSettings(edited: Record<string, unknown>) {
 }
 
 it('tells the version once, as long as nobody has written anything', () => {
-  const first = openSettings(structuredClone(config)).getConfig()
+  const first = saved(openSettings(structuredClone(config)))
   const lines = first.about!.aboutContent!.match(/Online 2.0|2\.0/g)
   expect(lines).toHaveLength(2)
-  const second = openSettings(structuredClone(first)).getConfig()
+  const second = saved(openSettings(structuredClone(first)))
   expect(second.about!.aboutContent).toBe(first.about!.aboutContent)
 
   const changed = { about: { aboutContent: config.about.aboutContent.trim() } }
-  expect(openSettings(changed).getConfig().about!.aboutContent).not.toContain('Online 2.0')
-  expect(openSettings({}).getConfig().about!.aboutContent).toBe(nls.defaultContent)
+  expect(saved(openSettings(changed)).about!.aboutContent).not.toContain('Online 2.0')
+  expect(saved(openSettings({})).about!.aboutContent).toBe(nls.defaultContent)
 })
 
 it('puts a chosen picture where the caret is', () => {
@@ -66,7 +67,5 @@ it('puts a chosen picture where the caret is', () => {
   document.getSelection()!.collapse(text, 1)
   vi.spyOn(Date, 'now').mockReturnValue(1412759111499)
   page.editor!.chooseImage.button!.onImageChange(dot)
-  expect(page.getConfig().about!.aboutContent).toBe(
-    `<p>a<img id="img_1412759111499" src="${dot}" alt="">b</p>`,
-  )
+  expect(saved(page).about!.aboutContent).toBe(`<p>a<img id="img_1412759111499" src="${dot}" alt="">b</p>`)
 })

@@ -1,6 +1,6 @@
 import BaseWidget from 'kesto/BaseWidget'
 import fitPictures from 'kesto/utils/fitPictures'
-import { sanitizeHTML } from 'toolkit/html'
+import { sanitizePage } from 'toolkit/html'
 
 interface Config extends Record<string, unknown> {
   about?: { aboutContent?: string }
@@ -17,7 +17,7 @@ export default class Widget extends BaseWidget {
   override postCreate(): void {
     super.postCreate()
     this._hasContent = this.config.about?.aboutContent || false
-    if (this._hasContent) this.customContentNode.innerHTML = sanitizeHTML(this._hasContent)
+    if (this._hasContent) this.customContentNode.innerHTML = sanitizePage(this._hasContent)
   }
 
   override startup(): void {

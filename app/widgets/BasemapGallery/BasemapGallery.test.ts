@@ -170,7 +170,7 @@ it('accepts free titles and services that fit the map, and keeps what is known o
   await expect.poll(() => ok().disabled).toBe(false)
   await userEvent.click(ok())
   expect(page.getConfig().basemapGallery!.basemaps).toMatchObject([
-    { title: 'Three', layers: [quiet, { url: `${at('World').url}/` }] },
+    { title: 'Three', layers: [quiet, { url: at('World').url }] },
     { title: 'Two' },
   ])
 })

@@ -174,7 +174,7 @@ it('edits the configured bookmarks on a small map', async () => {
   expect(titles()).toContain('Florida')
 
   const ok = () =>
-    [...document.querySelectorAll('.kesto-popup .kesto-btn')].find((button) =>
+    [...document.querySelectorAll('.kesto-popup .kesto-btn:not(.kesto-btn-vacation)')].find((button) =>
       button.checkVisibility(),
     )! as HTMLButtonElement
   await userEvent.click(page.domNode.querySelector('.kesto-editable-tile-add')!)

@@ -1,6 +1,7 @@
 import LegendControl from 'corvane/controls/Legend'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import defaults from './config.json'
 import settingNls from './setting/nls/strings.json'
@@ -108,6 +109,6 @@ it('keeps in its settings what it does not know', () => {
   })
   page.setConfig({})
   page.selectArrangement.value = '0'
-  expect(page.getConfig()['legend']).toMatchObject({ arrangement: 0, autoUpdate: false })
+  expect(saved(page)['legend']).toMatchObject({ arrangement: 0, autoUpdate: false })
   page.destroy()
 })

@@ -1,6 +1,7 @@
 import OpenStreetMapLayer from 'corvane/layers/OpenStreetMapLayer'
 import CorvaneMap from 'corvane/map'
 import type { Position } from 'kesto/AppConfig'
+import saved from 'kesto/saved.fixture'
 import freshPage, { setDirection } from 'kesto/testPage'
 import topic from 'toolkit/topic'
 import { afterEach, expect, it, vi } from 'vitest'
@@ -110,13 +111,13 @@ it('offers in its settings the corner where it stands', () => {
   })
   first.domNode.querySelector<HTMLElement>('.overview-item span')!.click()
   first.expandBox.check()
-  expect(first.getConfig().overviewMap).toMatchObject({ visible: true, attachTo: 'top-left' })
+  expect(saved(first).overviewMap).toMatchObject({ visible: true, attachTo: 'top-left' })
   expect(first.domNode.querySelectorAll('.kesto-radio-checked')).toHaveLength(1)
 
   setDirection('rtl')
-  expect(page({}).getConfig().overviewMap!.attachTo).toBe('top-left')
+  expect(saved(page({})).overviewMap!.attachTo).toBe('top-left')
   const kept = page({ overviewMap: { maximizeButton: false, color: '#c00' } }, { top: 0 })
-  expect(kept.getConfig().overviewMap).toEqual({
+  expect(saved(kept).overviewMap).toEqual({
     ...{ maximizeButton: false, color: '#c00', visible: false, attachTo: '' },
   })
 })

@@ -1,4 +1,5 @@
 import type { WidgetElement } from 'kesto/AppConfig'
+import saved from 'kesto/saved.fixture'
 import freshPage from 'kesto/testPage'
 import tokenUtils from 'kesto/tokenUtils'
 import WidgetManager from 'kesto/WidgetManager'
@@ -127,6 +128,6 @@ it('lets the author write the page, and see it again', () => {
   expect(config).toEqual({ theirs: 1, splash })
   expect(cookie.get(key)).toBe('true')
   toOK!.click()
-  expect(page.getConfig().splash).toEqual({ ...splash, requireConfirm: false, confirmText: '' })
+  expect(saved(page).splash).toEqual({ ...splash, requireConfirm: false, confirmText: '' })
   page.destroy()
 })

@@ -4,7 +4,7 @@ import tokenUtils from 'kesto/tokenUtils'
 import fitPictures from 'kesto/utils/fitPictures'
 import { keepFocusInside } from 'kesto/utils/focus'
 import { fadeOut } from 'toolkit/fade'
-import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import { sanitizePage, stripHTML } from 'toolkit/html'
 import { escapeHTML } from 'toolkit/template'
 import confirmation, { type Config } from './confirmation'
 import textColorOn from './textColorOn'
@@ -38,7 +38,7 @@ export default class Widget extends BaseWidget {
     this._showOption = !!splash.showOption
     this._confirmEverytime = !!splash.confirmEverytime
 
-    this.customContentNode.innerHTML = sanitizeHTML(this._hasContent)
+    this.customContentNode.innerHTML = sanitizePage(this._hasContent)
     this.addCheckBox(splash.confirmText)
     this.allowOk(!this._requireConfirm)
     const { page } = this

@@ -118,8 +118,8 @@ it('offers hidden layers, too, in its settings, and keeps what it could not show
   vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No layers today'))
   const second = await page({ layer: 'lost' })
   await expect
-    .poll(() => second.domNode.querySelector('.kesto-loading-shelter')!.getAttribute('style'))
-    .toContain('none')
+    .poll(() => second.domNode.querySelector('[role="alert"]')?.textContent)
+    .toContain('No layers today')
   expect(second.getConfig()).toEqual({ style: 'vertical', layer: 'lost' })
   for (const made of [first, second]) made.destroy()
 })

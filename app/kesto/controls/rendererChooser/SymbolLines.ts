@@ -21,7 +21,7 @@ interface LineOptions<T> {
 /** The lines of a table of symbols: one click selects a line, its icon deletes it. */
 export default class SymbolLines<T extends LineData> extends Control<{
   /** The selected line, or none. */
-  select: Line<T> | null
+  select: [line: Line<T> | null]
   /** After lines came or went. */
   lines: object
 }> {

@@ -88,10 +88,13 @@ export default class PointSection extends Section<PointSymbol> {
     if (!symbol) return null
     const size = readNumber(this.pointSize)
     if (symbolUtils.isPictureMarkerSymbol(symbol)) {
-      // A pin's tip stays on its place.
-      const factor = size / symbol.height
-      symbol.setOffset(symbol.xoffset * factor, symbol.yoffset * factor)
-      symbol.setWidth(size).setHeight(size)
+      // A picture that isn't square stays so until another size is set.
+      if (size !== symbol.width) {
+        // A pin's tip stays on its place.
+        const factor = size / symbol.height
+        symbol.setOffset(symbol.xoffset * factor, symbol.yoffset * factor)
+        symbol.setWidth(size).setHeight(size)
+      }
     } else {
       const color = readColor(this.pointColor, this.pointAlpha)
       // A cross is all outline: the colour that the user gives it must be seen.

@@ -3,5 +3,6 @@ import type { View } from '../ViewStack'
 export interface TabDefinition {
   /** Markup, which is sanitised; a tab is chosen by it. */
   title: string
-  content: View
+  /** Without it the tab only says that it was chosen. */
+  content?: View | null
 }

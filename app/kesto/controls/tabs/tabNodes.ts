@@ -5,20 +5,21 @@ import { getRandomString } from '../../utils/texts'
 import { nodeOf, type View } from '../ViewStack'
 
 /** Makes an element the tab of a view, for screen readers, too. */
-export function makeTab(node: HTMLElement, textNode: HTMLElement, title: string, view: View): void {
-  const panel = nodeOf(view)
-  view.label = title
+export function makeTab(node: HTMLElement, textNode: HTMLElement, title: string, view?: View | null): void {
   textNode.innerHTML = sanitizeHTML(title)
   // A title in Latin letters that is too long loses its end, not its beginning.
   if (isRTL) textNode.dir = 'auto'
   node.title = stripHTML(title)
   node.id = `tab_${getRandomString()}`
-  panel.id ||= `view_${getRandomString()}`
   node.setAttribute('role', 'tab')
+  markTab(node, false)
+  if (!view) return
+  const panel = nodeOf(view)
+  view.label = title
+  panel.id ||= `view_${getRandomString()}`
   node.setAttribute('aria-controls', panel.id)
   panel.setAttribute('role', 'tabpanel')
   panel.setAttribute('aria-labelledby', node.id)
-  markTab(node, false)
 }
 
 /** Of a row of tabs, only the chosen one is a stop of the tab key. */

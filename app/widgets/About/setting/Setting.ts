@@ -1,5 +1,5 @@
-import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
 import PageEditor from 'kesto/controls/PageEditor'
+import SettingForm from 'kesto/SettingForm'
 import { escapeHTML } from 'toolkit/template'
 import untouched from '../config.json'
 
@@ -7,34 +7,23 @@ interface Config extends Record<string, unknown> {
   about?: { aboutContent?: string }
 }
 
-export default class Setting extends BaseWidgetSetting {
+export default class Setting extends SettingForm<Config> {
   static override baseClass = 'kesto-widget-about-setting'
 
-  declare config: Config
   _defaultContent = untouched.about.aboutContent
-  editor?: PageEditor
+  editor = this.initEditor()
 
-  override postCreate(): void {
-    this.initEditor()
-    super.postCreate()
+  initEditor(): PageEditor {
+    const editor = this.own(new PageEditor(String(this.nls['label']), this.attached('editor')))
+    return this.bound('about.aboutContent', editor, {
+      show: (content) => content || String(this.nls['defaultContent']),
+    })
   }
 
-  override startup(): void {
-    super.startup()
-    this.config.about ??= {}
-    this.setConfig(this.config)
-  }
-
-  initEditor(): void {
-    this.editor = this.own(new PageEditor(String(this.nls['label']), this.attached('editor')))
-    this.editor.startup()
-  }
-
-  override setConfig(config: Config): void {
-    this.config = config
-    const about = (config.about ??= {})
-    if (about.aboutContent === this._defaultContent) about.aboutContent += this.versionLines()
-    this.editor!.value = about.aboutContent || String(this.nls['defaultContent'])
+  protected override complete(config: Config): Config {
+    const aboutContent = config.about?.aboutContent
+    if (aboutContent !== this._defaultContent) return config
+    return { about: { aboutContent: aboutContent + this.versionLines() } }
   }
 
   /** Who leaves the first content as it is still tells which version runs. */
@@ -43,10 +32,5 @@ export default class Setting extends BaseWidgetSetting {
     return [`${product}${productVersion}`, `${kernel}${pfbVersion}`]
       .map((line) => `<div style="text-align: center;">${escapeHTML(line)}</div>`)
       .join('')
-  }
-
-  override getConfig(): Config {
-    Object.assign((this.config.about ??= {}), { aboutContent: this.editor!.value })
-    return this.config
   }
 }

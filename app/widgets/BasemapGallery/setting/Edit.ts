@@ -6,6 +6,7 @@ import ImageChooser from 'kesto/controls/ImageChooser'
 import ServiceURLInput, { type ServiceAnswer } from 'kesto/controls/ServiceURLInput'
 import EntryEditor from 'kesto/EntryEditor'
 import appUtils from 'kesto/utils'
+import { removeSuffixSlashes } from 'kesto/utils/texts'
 import make from 'toolkit/make'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
 import utils, { type BasemapRecord } from '../utils'
@@ -180,7 +181,14 @@ export default class Edit extends EntryEditor {
     input.placeAt(row.cells[1]!)
     // An address that is being changed is one that nobody has checked.
     this.listen(input.inputNode, 'input', () => this._checkProceed())
-    input.setProcessFunction((answer) => this._onServiceFetch(field, answer))
+    input.setProcessFunction(
+      (answer) => this._onServiceFetch(field, answer),
+      () => {
+        // An answer that won't do has said why.
+        const message = this.attached('errorMassage')
+        if (input.value.trim() && !message.textContent) message.textContent = String(this.nls['noService'])
+      },
+    )
     return field
   }
 
@@ -194,7 +202,7 @@ export default class Edit extends EntryEditor {
     const isChosen = imageChooser.imageData !== imageChooser.defaultSelfSrc
     // A layer whose service stays keeps what else is known of it, such as its opacity.
     const layers = this.#fields.map(({ checked: url, layer }) =>
-      layer && layer.url === url ? layer : { url },
+      layer && layer.url === url ? layer : { url: url && removeSuffixSlashes(url) },
     )
     return {
       title: appUtils.stripHTML(this.#title.value),

@@ -4,7 +4,7 @@ import ExtentChooser from 'kesto/controls/ExtentChooser'
 import ImageChooser from 'kesto/controls/ImageChooser'
 import EntryEditor from 'kesto/EntryEditor'
 import utils from 'kesto/utils'
-import ValidationTextBox from 'toolkit/ValidationTextBox'
+import type ValidationTextBox from 'toolkit/ValidationTextBox'
 import type { Bookmark } from '../bookmarks'
 
 interface EditOptions extends SettingOptions {
@@ -42,9 +42,10 @@ export default class Edit extends EntryEditor {
   constructor(options: EditOptions) {
     super(options)
     const label = String(this.nls['title'])
-    this.displayName = this.own(
-      new ValidationTextBox({ required: true, placeholder: label, label }, this.attached('displayName')),
-    )
+    this.displayName = this.textBox('displayName', 'title', {
+      ...{ required: true, trim: true, placeholder: label },
+      invalidMessage: String(this.nls['errorNameNull']),
+    })
     this.listen(this.displayName.inputNode, 'input', () => this._checkRequiredField())
     this.imageChooser = this.own(
       new ImageChooser(

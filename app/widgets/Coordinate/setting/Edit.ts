@@ -2,7 +2,7 @@ import type { SettingOptions } from 'kesto/BaseWidgetSetting'
 import EntryEditor from 'kesto/EntryEditor'
 import srUtils from 'kesto/SpatialReference/srUtils'
 import make from 'toolkit/make'
-import ValidationTextBox from 'toolkit/ValidationTextBox'
+import type ValidationTextBox from 'toolkit/ValidationTextBox'
 import { nameOfUnit, type OutputSystem } from '../OutputSystem'
 import template from './Edit.html?raw'
 
@@ -23,8 +23,8 @@ export default class Edit extends EntryEditor {
   /** From here on it offers datum transformations. */
   enhanceVersion = 10.1
   currentWkid: number | null = null
-  wkid = this.textBox('wkid', 'WKID', 'warning')
-  transformationWkid = this.textBox('transformationWkid', String(this.nls['tWKIDPlaceHolder']), 'tfWarning')
+  wkid = this.idBox('wkid', 'WKID', 'warning')
+  transformationWkid = this.idBox('transformationWkid', String(this.nls['tWKIDPlaceHolder']), 'tfWarning')
   outputUnit = this.attached<HTMLSelectElement>('outputUnit')
   transformForward = this.checkBox('transformForward', 'forward')
   _config: OutputSystem | null = null
@@ -166,14 +166,11 @@ export default class Edit extends EntryEditor {
     return srUtils.standardizeWkid(this.map.spatialReference.wkid ?? 0)
   }
 
-  private textBox(name: string, placeholder: string, invalidMessage: string): ValidationTextBox {
-    const options = { required: true, trim: true, placeholder, label: placeholder }
-    const box = new ValidationTextBox(
-      { ...options, invalidMessage: String(this.nls[invalidMessage]) },
-      this.attached(name),
-    )
+  private idBox(place: string, label: string, warning: string): ValidationTextBox {
+    const options = { required: true, trim: true, placeholder: label, label }
+    const box = this.textBox(place, '', { ...options, invalidMessage: String(this.nls[warning]) })
     box.inputNode.inputMode = 'numeric'
-    return this.own(box)
+    return box
   }
 }
 

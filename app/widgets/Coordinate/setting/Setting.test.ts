@@ -1,6 +1,7 @@
 import type CorvaneMap from 'corvane/map'
 import SpatialReference from 'corvane/SpatialReference'
 import type { LiveAppConfig } from 'kesto/AppConfig'
+import saved from 'kesto/saved.fixture'
 import freshPage from 'kesto/testPage'
 import { afterEach, expect, inject, it } from 'vitest'
 import type { OutputSystem } from '../OutputSystem'
@@ -33,7 +34,7 @@ const find = <T extends HTMLElement>(selector: string) => all<T>(selector)[0]
 const boxes = () => all<HTMLInputElement>('.kesto-coordinate-edit input')
 const unitBox = () => find<HTMLSelectElement>('.kesto-coordinate-edit select')!
 const units = () => [...unitBox().options].map(({ value }) => value)
-const ok = () => find('.kesto-popup .kesto-btn:not(.kesto-state-disabled)')!
+const ok = () => find('.kesto-popup .kesto-btn:not(.kesto-state-disabled, .kesto-btn-vacation)')!
 const isWayAsked = () => !find('[data-attach-point="transformDiv"]')!.hidden
 
 async function edit(selector = '.add'): Promise<void> {
@@ -83,7 +84,7 @@ it('takes systems that there are, each once, with what the readout needs to know
   type(boxes()[0]!, '27700')
   ok().click()
   expect(find('.kesto-message')!.textContent).toContain(nls.REPEATING_ERROR)
-  expect(page.getConfig().spatialReferences).toHaveLength(2)
+  expect(saved(page).spatialReferences).toHaveLength(2)
 })
 
 it('opens a line as it was, and asks for a transformation between datums only', async () => {
@@ -97,7 +98,7 @@ it('opens a line as it was, and asks for a transformation between datums only', 
   type(boxes()[0]!, '4326')
   expect([boxes()[1]!.value, isWayAsked()]).toEqual(['', false])
   ok().click()
-  const { spatialReferences } = page.getConfig()
+  const { spatialReferences } = saved(page)
   expect(spatialReferences).toMatchObject([{ wkid: 4326, outputUnit: 'MGRS', transformationWkid: null }])
 })
 
@@ -119,7 +120,7 @@ it.each([
   type(boxes()[0]!, wkid)
   unitBox().value = unit
   ok().click()
-  expect(page.getConfig().spatialReferences![0]!.options.unitRate).toBeCloseTo(rate, 15)
+  expect(saved(page).spatialReferences![0]!.options.unitRate).toBeCloseTo(rate, 15)
 })
 
 it('offers only lengths in the own system of a projected map', async () => {

@@ -1,8 +1,8 @@
 import request from 'corvane/request'
-import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
 import LoadingShelter from 'kesto/controls/LoadingShelter'
 import Message from 'kesto/controls/Message'
 import SimpleTable, { type SimpleTableField } from 'kesto/controls/SimpleTable'
+import SettingForm from 'kesto/SettingForm'
 import srUtils from 'kesto/SpatialReference/srUtils'
 import { getServices } from 'kesto/utils/geometry'
 import { nameOfUnit, type OutputSystem } from '../OutputSystem'
@@ -16,15 +16,17 @@ interface Config extends Record<string, unknown> {
 
 type Row = HTMLTableRowElement
 
-export default class Setting extends BaseWidgetSetting {
+export default class Setting extends SettingForm<Config> {
   static override baseClass = 'kesto-widget-coordinate-setting'
 
-  declare config: Config
-  private table = this.makeTable()
-  private decimalPlaces = this.attached<HTMLInputElement>('decimalPlaces')
-  private addSeparator = this.checkBox('addSeparator', 'separator')
+  private table = this.bound('spatialReferences', this.makeTable())
+  decimalPlaces = this.bound('decimalPlaces', this.attached<HTMLInputElement>('decimalPlaces'), {
+    store: toPlaces,
+  })
+  addSeparator = this.bound('addSeparator', this.checkBox('addSeparator', 'separator'), {
+    show: (isOn) => isOn !== false,
+  })
   private shelter = this.own(new LoadingShelter({ hidden: true }))
-  private systems = new WeakMap<Row, OutputSystem>()
   #version?: Promise<number | null>
 
   override startup(): void {
@@ -33,32 +35,6 @@ export default class Setting extends BaseWidgetSetting {
     this.listen(this.attached('add'), 'click', () => void this.openEditor())
     this.table.on('actions-edit', (row) => void this.openEditor(row))
     this.#version = this.readVersion()
-    this.setConfig(this.config)
-  }
-
-  override setConfig(config: Config): void {
-    this.config = config
-    this.table.clear()
-    for (const system of config.spatialReferences ?? []) this.keep(system)
-    this.decimalPlaces.value = String(config.decimalPlaces ?? 3)
-    this.addSeparator.setValue(config.addSeparator !== false)
-  }
-
-  override getConfig(): Config {
-    const { min, max, valueAsNumber } = this.decimalPlaces
-    const places = Math.min(Number(max), Math.max(Number(min), Math.round(valueAsNumber)))
-    this.config.spatialReferences = this.table.getRows().map((row) => this.systems.get(row)!)
-    if (!Number.isNaN(places)) this.config.decimalPlaces = places
-    this.config.addSeparator = this.addSeparator.getValue()
-    return this.config
-  }
-
-  /** Puts a system into its line, or a new one at the end; false when another line has it. */
-  private keep(system: OutputSystem, row?: Row): boolean {
-    const data = { ...system, outputUnit: nameOfUnit(system.outputUnit, this.nls) }
-    const { success, tr } = row ? this.table.editRow(row, data) : this.table.addRow(data)
-    if (tr) this.systems.set(tr, system)
-    return success
   }
 
   private async openEditor(row?: Row): Promise<void> {
@@ -73,11 +49,11 @@ export default class Setting extends BaseWidgetSetting {
       width: 480,
       onOk: () => {
         const system = edit.getConfig()
-        if (this.keep(system, row)) popup.close()
+        if (this.table.keep(system, row).success) popup.close()
         else new Message({ message: `${system.label}:${nls['REPEATING_ERROR']}` })
       },
     })
-    if (row) void edit.setConfig({ ...this.systems.get(row)! })
+    if (row) void edit.setConfig({ ...this.table.entryOf(row)! })
     edit.wkid.focus()
   }
 
@@ -94,7 +70,7 @@ export default class Setting extends BaseWidgetSetting {
     }
   }
 
-  private makeTable(): SimpleTable {
+  private makeTable(): SimpleTable<OutputSystem> {
     const text = (name: string, more: Partial<SimpleTableField> = {}): SimpleTableField => ({
       ...{ name, title: String(this.nls[name]), type: 'text' },
       ...more,
@@ -108,6 +84,15 @@ export default class Setting extends BaseWidgetSetting {
       ),
       text('actions', { type: 'actions', actions: ['up', 'down', 'edit', 'delete'], width: 130 }),
     ]
-    return this.own(new SimpleTable({ fields, selectable: false }, this.attached('table')))
+    const toRow = (system: OutputSystem) => ({
+      ...system,
+      outputUnit: nameOfUnit(system.outputUnit, this.nls),
+    })
+    return this.own(new SimpleTable({ fields, toRow, selectable: false }, this.attached('table')))
   }
+}
+
+/** What isn't a number changes nothing. */
+function toPlaces(text: string): number | undefined {
+  return text === '' ? undefined : Math.min(10, Math.max(0, Math.round(Number(text))))
 }

@@ -1,3 +1,4 @@
+import saved from 'kesto/saved.fixture'
 import freshPage from 'kesto/testPage'
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
@@ -34,6 +35,6 @@ test('edits the switches and keeps what it does not know', async () => {
 })
 
 test('a configuration without a menu keeps offering all of it', () => {
-  const { showLegend, contextMenu = {} } = open({}).getConfig()
+  const { showLegend, contextMenu = {} } = saved(open({}))
   expect([showLegend, Object.values(contextMenu)]).toEqual([false, Array(6).fill(true)])
 })

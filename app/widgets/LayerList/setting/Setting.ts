@@ -1,50 +1,22 @@
-import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
-import type { LayerListConfig } from '../LayerListConfig'
+import type CheckBox from 'kesto/controls/CheckBox'
+import SettingForm from 'kesto/SettingForm'
+import type { LayerListConfig, MenuSwitches } from '../LayerListConfig'
 
-/** What each of the menu's boxes switches. */
-const switches = {
-  zoomto: 'ZoomTo',
-  transparency: 'Transparency',
-  controlPopup: 'EnableOrDisablePopup',
-  moveupDown: 'MoveupOrMovedown',
-  table: 'OpenAttributeTable',
-  url: 'DescriptionOrShowItemDetailsOrDownload',
-} as const
-
-type Box = keyof typeof switches
-
-export default class Setting extends BaseWidgetSetting {
+export default class Setting extends SettingForm<LayerListConfig> {
   static override baseClass = 'kesto-widget-layerList-setting'
 
-  declare config: LayerListConfig
-  showLegend = this.checkBox('showLegend')
-  zoomto = this.checkBox('zoomto')
-  transparency = this.checkBox('transparency')
-  controlPopup = this.checkBox('controlPopup')
-  moveupDown = this.checkBox('moveupDown', 'moveUpAndDown')
-  table = this.checkBox('table', 'attributeTable')
-  url = this.checkBox('url')
+  showLegend = this.bound('showLegend', this.checkBox('showLegend'))
+  zoomto = this.menuSwitch('ZoomTo', 'zoomto')
+  transparency = this.menuSwitch('Transparency', 'transparency')
+  controlPopup = this.menuSwitch('EnableOrDisablePopup', 'controlPopup')
+  moveupDown = this.menuSwitch('MoveupOrMovedown', 'moveupDown', 'moveUpAndDown')
+  table = this.menuSwitch('OpenAttributeTable', 'table', 'attributeTable')
+  url = this.menuSwitch('DescriptionOrShowItemDetailsOrDownload', 'url')
 
-  override startup(): void {
-    super.startup()
-    this.setConfig(this.config)
-  }
-
-  override setConfig(config: LayerListConfig): void {
-    this.config = config
-    this.showLegend.setValue(config.showLegend)
-    // A configuration that says nothing of the menu offers all of it.
-    for (const [box, name] of this.boxes) this[box].setValue(!config.contextMenu || config.contextMenu[name])
-  }
-
-  override getConfig(): LayerListConfig {
-    this.config.showLegend = this.showLegend.getValue()
-    this.config.contextMenu ??= {}
-    for (const [box, name] of this.boxes) this.config.contextMenu[name] = this[box].getValue()
-    return this.config
-  }
-
-  private get boxes() {
-    return Object.entries(switches) as [Box, (typeof switches)[Box]][]
+  private menuSwitch(name: keyof MenuSwitches, place: string, text?: string): CheckBox {
+    return this.bound(`contextMenu.${name}`, this.checkBox(place, text), {
+      // A configuration that says nothing of the menu offers all of it.
+      show: (isOn) => !this.config.contextMenu || isOn === true,
+    })
   }
 }

@@ -1,41 +1,29 @@
-import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
+import SettingForm from 'kesto/SettingForm'
 import { type MeasurementConfig, setUnits } from '../defaultUnits'
 
 interface Config extends Record<string, unknown> {
   measurement?: MeasurementConfig
 }
 
-export default class Setting extends BaseWidgetSetting {
+export default class Setting extends SettingForm<Config> {
   static override baseClass = 'kesto-widget-measurement-setting'
 
-  declare config: Config
-  selectAreaUnit = this.attached<HTMLSelectElement>('selectAreaUnit')
-  selectLengthUnit = this.attached<HTMLSelectElement>('selectLengthUnit')
+  selectAreaUnit = this.unitChoice('defaultAreaUnit', 'selectAreaUnit')
+  selectLengthUnit = this.unitChoice('defaultLengthUnit', 'selectLengthUnit')
 
-  override startup(): void {
-    super.startup()
-    this.setConfig(this.config)
-  }
-
-  override setConfig(config: Config): void {
-    this.config = config
+  protected override complete(config: Config) {
     config.measurement ??= {}
     const { measurement } = config
-    const show = () => {
-      if (config !== this.config) return
-      this.selectAreaUnit.value = measurement.defaultAreaUnit ?? ''
-      this.selectLengthUnit.value = measurement.defaultLengthUnit ?? ''
+    if (measurement.defaultAreaUnit && measurement.defaultLengthUnit) return config
+    return async () => {
+      await setUnits(measurement, this.appConfig?.portalUrl)
+      return config
     }
-    show()
-    void setUnits(measurement, this.appConfig?.portalUrl).then(show)
   }
 
-  override getConfig(): Config {
-    const defaultAreaUnit = this.selectAreaUnit.value
-    const defaultLengthUnit = this.selectLengthUnit.value
-    // Empty until the portal has said its units.
-    if (defaultAreaUnit && defaultLengthUnit)
-      Object.assign(this.config.measurement!, { defaultAreaUnit, defaultLengthUnit })
-    return this.config
+  private unitChoice(name: string, place: string): HTMLSelectElement {
+    // A unit that isn't in the list stays configured until another one is chosen.
+    const store = (unit: string) => unit || undefined
+    return this.bound(`measurement.${name}`, this.attached<HTMLSelectElement>(place), { store })
   }
 }

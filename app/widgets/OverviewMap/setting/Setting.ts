@@ -1,5 +1,5 @@
 import type { Position } from 'kesto/AppConfig'
-import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
+import SettingForm from 'kesto/SettingForm'
 import cornerOf from '../corner'
 import type { Config } from '../Widget'
 
@@ -8,50 +8,29 @@ const corners = {
   'top-right': 'topRight',
   'bottom-left': 'bottomLeft',
   'bottom-right': 'bottomRight',
-} as const
+}
 
-export default class Setting extends BaseWidgetSetting {
+export default class Setting extends SettingForm<Config> {
   static override baseClass = 'kesto-widget-overviewmap-setting'
 
-  declare config: Config
   declare position?: Position
-  _selectedAttachTo = ''
-  expandBox = this.checkBox('expandBox', 'expandText')
-  private buttons = new Map(
-    Object.entries(corners).map(([corner, key]) => [
-      corner,
-      this.radioButton(`${key}Node`, key, 'overview', () => this._selectItem(corner)),
-    ]),
-  )
+  expandBox = this.bound('overviewMap.visible', this.checkBox('expandBox', 'expandText'))
+  private corner = this.bound('overviewMap.attachTo', this.choice('overview', corners), {
+    show: (corner) => corner || this.usualCorner,
+  })
+  /** Not on the page: as configured, or true. */
+  protected maximizeButton = this.bound('overviewMap.maximizeButton', { value: true })
 
-  override startup(): void {
-    super.startup()
-    this.setConfig(this.config)
-  }
-
-  override setConfig(config: Config): void {
-    this.config = config
-    const { visible, attachTo } = (config.overviewMap ??= {})
-    this.expandBox.setValue(visible === true)
-    const usual = isRTL ? 'top-left' : 'top-right'
-    this._selectItem(attachTo || (this.position ? (cornerOf(this.position) ?? '') : usual))
-  }
-
-  override getConfig(): Config {
-    this.config.overviewMap = {
-      maximizeButton: true,
-      ...this.config.overviewMap,
-      visible: this.expandBox.getValue(),
-      attachTo: this._selectedAttachTo,
-    }
-    return this.config
+  get _selectedAttachTo(): string {
+    return this.corner.value
   }
 
   _selectItem(corner: string): void {
-    this._selectedAttachTo = corner
-    for (const [name, button] of this.buttons) {
-      if (name === corner) button.check()
-      else if (!corner) button.uncheck(false)
-    }
+    this.corner.value = corner
+  }
+
+  private get usualCorner(): string {
+    if (this.position) return cornerOf(this.position) ?? ''
+    return isRTL ? 'top-left' : 'top-right'
   }
 }

@@ -1,45 +1,57 @@
 import Color from 'corvane/Color'
-import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
 import ColorPicker from 'kesto/controls/ColorPicker'
 import PageEditor from 'kesto/controls/PageEditor'
+import SettingForm from 'kesto/SettingForm'
 import { stripHTML } from 'toolkit/html'
 import confirmation, { type Config } from '../confirmation'
 import textColorOn from '../textColorOn'
 
-export default class Setting extends BaseWidgetSetting {
+export default class Setting extends SettingForm<Config> {
   static override baseClass = 'kesto-widget-splash-setting'
 
-  declare config: Config
   _defaultColor = '#485566'
-  editor?: PageEditor
-  showOption = this.checkBox('showOption', 'optionText', { class: 'option-text' })
-  confirmOption = this.checkBox('confirmOption', 'confirmOption', { class: 'confirm-option' })
-  confirmText = this.attached<HTMLInputElement>('confirmText')
+  editor = this.initEditor()
+  showOption = this.bound(
+    'splash.showOption',
+    this.checkBox('showOption', 'optionText', { class: 'option-text' }),
+  )
+  confirmOption = this.bound(
+    'splash.confirmEverytime',
+    this.checkBox('confirmOption', 'confirmOption', { class: 'confirm-option' }),
+  )
+  confirmText = this.bound('splash.confirmText', this.attached<HTMLInputElement>('confirmText'), {
+    show: (text) => stripHTML(text || this.nls['defaultConfirmText']),
+    store: (text) => (this.requireConfirm ? stripHTML(text) : ''),
+  })
   colorPicker = this.own(
     new ColorPicker({ label: String(this.nls['background']) }, this.attached('colorPicker')),
   )
   private choices = {
-    yes: this.choice('requireConfirm', true),
-    no: this.choice('noRequireConfirm', false),
+    yes: this.closing('requireConfirm', true),
+    no: this.closing('noRequireConfirm', false),
   }
   #requireConfirm = false
 
   override postCreate(): void {
     this.listen(this.confirmText, 'blur', () => this._onConfirmTextBlur())
     this.own(this.colorPicker.on('change', () => this.showColor()))
+    this.bound('splash.requireConfirm', {
+      getValue: () => this.requireConfirm,
+      setValue: (isRequired: unknown) => (this.requireConfirm = !!isRequired),
+    })
+    const background = {
+      getValue: () => this.colorPicker.getColor().toHex(),
+      setValue: (color: string) => this.setColor(new Color(color)),
+    }
+    this.bound('splash.backgroundColor', background, { show: (color) => color || this._defaultColor })
     super.postCreate()
   }
 
-  override startup(): void {
-    super.startup()
-    this.config.splash ??= {}
-    this.initEditor()
-    this.setConfig(this.config)
-  }
-
-  initEditor(): void {
-    this.editor = this.own(new PageEditor(String(this.nls['label']), this.attached('editor')))
-    this.editor.startup()
+  initEditor(): PageEditor {
+    const editor = this.own(new PageEditor(String(this.nls['label']), this.attached('editor')))
+    return this.bound('splash.splashContent', editor, {
+      show: (content) => content || String(this.nls['defaultContent']),
+    })
   }
 
   get requireConfirm(): boolean {
@@ -53,47 +65,29 @@ export default class Setting extends BaseWidgetSetting {
     this.showOption.domNode.hidden = isRequired
   }
 
-  override setConfig(config: Config): void {
-    this.config = config
-    const { splash = {} } = config
-    this.editor!.value = splash.splashContent || String(this.nls['defaultContent'])
-    this.requireConfirm = !!splash.requireConfirm
-    this.showOption.setValue(splash.showOption)
-    this.confirmOption.setValue(splash.confirmEverytime)
-    this.confirmText.value = stripHTML(splash.confirmText || this.nls['defaultConfirmText'])
-    const background = new Color(splash.backgroundColor || this._defaultColor)
-    this.colorPicker.setColor(background)
-    this.colorPicker.picker.setColor(background.toHex(), true)
-    this.showColor()
-  }
-
-  /** The text is written as it will be read. */
-  private showColor(): void {
-    const background = this.colorPicker.getColor().toHex()
-    Object.assign(this.editor!.area.style, { background, color: textColorOn(background) })
+  override getConfig(): Config | false {
+    // The author sees the page again, also after having confirmed it.
+    confirmation.renew()
+    return super.getConfig()
   }
 
   _onConfirmTextBlur(): void {
     this.confirmText.value = stripHTML(this.confirmText.value)
   }
 
-  override getConfig(): Config {
-    // The author sees the page again, also after having confirmed it.
-    confirmation.renew()
-    const { requireConfirm } = this
-    this.config.splash = {
-      ...this.config.splash,
-      splashContent: this.editor!.value,
-      requireConfirm,
-      confirmText: requireConfirm ? stripHTML(this.confirmText.value) : '',
-      showOption: this.showOption.getValue(),
-      confirmEverytime: this.confirmOption.getValue(),
-      backgroundColor: this.colorPicker.getColor().toHex(),
-    }
-    return this.config
+  private setColor(color: Color): void {
+    this.colorPicker.setColor(color)
+    this.colorPicker.picker.setColor(color.toHex(), true)
+    this.showColor()
   }
 
-  private choice(text: string, isRequired: boolean) {
+  /** The text is written as it will be read. */
+  private showColor(): void {
+    const background = this.colorPicker.getColor().toHex()
+    Object.assign(this.editor.area.style, { background, color: textColorOn(background) })
+  }
+
+  private closing(text: string, isRequired: boolean) {
     return this.radioButton(`${text}Splash`, text, 'confirm', () => (this.requireConfirm = isRequired))
   }
 }

@@ -1,27 +1,7 @@
-import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
+import SettingForm from 'kesto/SettingForm'
 
-interface Config extends Record<string, unknown> {
-  showLabels?: boolean
-}
-
-export default class Setting extends BaseWidgetSetting {
+export default class Setting extends SettingForm<{ showLabels?: boolean }> {
   static override baseClass = 'kesto-widget-timeslider-setting'
 
-  declare config: Config
-  showLabelsBox = this.checkBox('showLabelsBox', 'showLayerLabels')
-
-  override startup(): void {
-    super.startup()
-    this.setConfig(this.config)
-  }
-
-  override setConfig(config: Config): void {
-    this.config = config
-    this.showLabelsBox.setValue(config.showLabels)
-  }
-
-  override getConfig(): Config {
-    this.config.showLabels = this.showLabelsBox.getValue()
-    return this.config
-  }
+  showLabelsBox = this.bound('showLabels', this.checkBox('showLabelsBox', 'showLayerLabels'))
 }

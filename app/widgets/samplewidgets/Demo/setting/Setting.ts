@@ -1,25 +1,7 @@
-import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
+import SettingForm from 'kesto/SettingForm'
 
-interface Config extends Record<string, unknown> {
-  configText?: string
-}
-
-export default class Setting extends BaseWidgetSetting {
+export default class Setting extends SettingForm<{ configText?: string }> {
   static override baseClass = 'kesto-widget-demo-setting'
 
-  declare config: Config
-  private textNode = this.attached<HTMLInputElement>('textNode')
-
-  override postCreate(): void {
-    super.postCreate()
-    this.setConfig(this.config)
-  }
-
-  override setConfig({ configText = '' }: Config): void {
-    this.textNode.value = configText
-  }
-
-  override getConfig(): Config {
-    return { configText: this.textNode.value }
-  }
+  textNode = this.bound('configText', this.attached<HTMLInputElement>('textNode'))
 }

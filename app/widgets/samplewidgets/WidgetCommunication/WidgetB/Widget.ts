@@ -1,5 +1,5 @@
 import BaseWidget from 'kesto/BaseWidget'
-import { html, render } from 'lit-html'
+import make from 'toolkit/make'
 
 interface Message {
   message: string
@@ -19,16 +19,21 @@ export default class Widget extends BaseWidget {
   override onReceiveData(name: string, widgetId: string, data: unknown, history: unknown): void {
     if (name !== 'WidgetA') return
     const entries = Array.isArray(history) ? (history as Message[]) : []
-    const block = document.createElement('div')
+    const block = make('div')
     block.style.margin = '10px'
-    render(
-      html`<b>Receive data from</b>:${name}<br />
-        <b>widgetId:</b>${widgetId}<br />
-        <b>data:</b>${(data as Message).message}<br />
-        <b>historyData:</b>${history === true ? 'true. Fetch again.' : ''}
-        ${entries.map((entry, index) => html`<br />${index}:${entry.message}`)}`,
-      block,
-    )
+    const lines = {
+      'Receive data from': name,
+      widgetId,
+      data: (data as Message).message,
+      historyData: history === true ? 'true. Fetch again.' : '',
+    }
+    for (const [label, text] of Object.entries(lines)) {
+      const line = make('div')
+      line.append(make('b', '', { textContent: `${label}:` }), text)
+      block.append(line)
+    }
+    for (const [index, entry] of entries.entries())
+      block.append(make('div', '', { textContent: `${index}:${entry.message}` }))
     this.messageNode.append(block)
     // Live data only tells that there is a history.
     if (history === true) this.fetchDataByName('WidgetA')

@@ -1,0 +1,64 @@
+import { expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import freshPage from '../testPage'
+import RecordList from './RecordList'
+
+const towns = ['Aarau', 'Basel', 'Bern', 'Biel', 'Chur'].map((name) => ({ name }))
+
+function open(options = {}) {
+  const list = new RecordList({ label: 'Towns', show: ({ name }) => name, entries: towns, ...options })
+  list.placeAt(freshPage())
+  const [select, begin] = [vi.fn(), vi.fn()]
+  list.on('select', (selected) => select(selected.map(({ name }) => name).join(' ')))
+  list.on('open', ({ name }) => begin(name))
+  return { list, select, begin, names: () => list.selected.map(({ name }) => name) }
+}
+
+test('keys go through a list and select on their way, letters lead to names, Enter opens', async () => {
+  const { select, begin, list } = open()
+  await userEvent.tab()
+  await userEvent.keyboard('{ArrowDown}{End}{ArrowDown}{Home}be{Enter}')
+  expect(select.mock.calls.flat()).toEqual(['Basel', 'Chur', 'Chur', 'Aarau', 'Basel', 'Bern'])
+  expect(begin.mock.calls).toEqual([['Bern']])
+  expect(document.activeElement!.ariaSelected).toBe('true')
+  expect(list.domNode.querySelectorAll('[tabindex="0"]')).toHaveLength(1)
+  await userEvent.dblClick(list.domNode.querySelector('.row')!)
+  expect(begin).toHaveBeenLastCalledWith('Aarau')
+})
+
+test('several are selected one by one, in a row, and all', async () => {
+  const { list, names, select } = open({ multiple: true })
+  const rows = [...list.domNode.querySelectorAll<HTMLElement>('.row')]
+  await userEvent.click(rows[1]!)
+  await userEvent.click(rows[3]!)
+  await userEvent.click(rows[1]!)
+  expect(names()).toEqual(['Biel'])
+  await userEvent.keyboard('{Shift>}{ArrowDown}{ArrowDown}{/Shift}')
+  expect(names()).toEqual(['Basel', 'Bern', 'Biel'])
+  await userEvent.keyboard('{ArrowDown} ')
+  expect(names()).toEqual(['Basel', 'Bern', 'Biel', 'Chur'])
+  await userEvent.keyboard('{Control>}a{/Control}')
+  expect(select).toHaveBeenLastCalledWith('Aarau Basel Bern Biel Chur')
+})
+
+test('the selection outlives new entries, and an empty list says so', () => {
+  const { list, names, select } = open({ empty: 'Nothing found.' })
+  list.selected = [towns[2]!]
+  list.entries = towns.slice(1)
+  expect(names()).toEqual(['Bern'])
+  list.entries = []
+  expect([list.domNode.textContent, names()]).toEqual(['Nothing found.', []])
+  expect(select).not.toHaveBeenCalled()
+})
+
+test('thousands of rows are there at once, and drawn where they are seen', () => {
+  const entries = Array.from({ length: 10_000 }, (_, index) => ({ name: `Place ${index}` }))
+  const start = performance.now()
+  const { list } = open({ entries, style: 'height: 300px' })
+  expect(list.domNode.scrollHeight).toBeGreaterThan(100_000)
+  expect(performance.now() - start).toBeLessThan(1000)
+  const far = list.domNode.querySelectorAll('.section')[100]!
+  expect(far.firstElementChild!.checkVisibility({ contentVisibilityAuto: true })).toBe(false)
+  list.reveal(entries[5000]!)
+  expect(list.domNode.scrollTop).toBeGreaterThan(10_000)
+})

@@ -1,0 +1,188 @@
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import './css/recordList.css'
+
+export interface RecordListOptions<Entry> extends WidgetOptions {
+  /** What the list holds, as screen readers say it. */
+  label: string
+  /** What stands in an entry's row. */
+  show: (entry: Entry) => string | Node | Node[]
+  entries?: Entry[]
+  /** Any number of entries can be selected. */
+  multiple?: boolean
+  /** What stands in a list without entries. */
+  empty?: string
+}
+
+interface Events<Entry> {
+  /** The user selected other entries. */
+  select: [selected: Entry[]]
+  /** The user wants to go on with one: by Enter or a double click. */
+  open: [entry: Entry]
+}
+
+/** Milliseconds in which letters typed one after the other look for one beginning. */
+const typingPause = 700
+/** So many rows are laid out together, and not at all while they are out of sight. */
+const sectionSize = 50
+
+/**
+ * The one list to select from: results, layers, places. Arrow keys, Home and End go through it, letters to
+ * the next entry that begins with them. With `multiple`, a click or the space bar adds and takes away, and
+ * Shift selects up to there.
+ */
+export default class RecordList<Entry> extends Control<Events<Entry>> {
+  #options: RecordListOptions<Entry>
+  #entries: Entry[] = []
+  #rows: HTMLElement[] = []
+  #selected = new Set<number>()
+  /** The one row that the tab key stops at. */
+  #stop = 0
+  /** Where a selection with Shift begins. */
+  #anchor = 0
+  #typed = { text: '', at: 0 }
+
+  constructor(options: RecordListOptions<Entry>, node?: HTMLElement | null) {
+    super({ template: '<div role="listbox"></div>', baseClass: 'kesto-record-list' }, node)
+    applyWidgetOptions(this, options)
+    this.#options = options
+    this.domNode.ariaLabel = options.label
+    this.domNode.ariaMultiSelectable = String(!!options.multiple)
+    this.listen(this.domNode, 'click', (event) => this.click(event))
+    this.listen(this.domNode, 'dblclick', ({ target }) => this.open(this.indexOf(target)))
+    this.listen(this.domNode, 'keydown', (event) => this.press(event))
+    this.entries = options.entries ?? []
+  }
+
+  get entries(): readonly Entry[] {
+    return this.#entries
+  }
+
+  /** What was selected stays so where it is still there. */
+  set entries(entries: readonly Entry[]) {
+    const { selected } = this
+    this.#entries = [...entries]
+    this.#rows = this.#entries.map((entry) => this.makeRow(entry))
+    const sections: HTMLElement[] = []
+    for (let from = 0; from < this.#rows.length; from += sectionSize) {
+      const section = make('div', 'section', { role: 'presentation' })
+      section.append(...this.#rows.slice(from, from + sectionSize))
+      sections.push(section)
+    }
+    const { empty = '' } = this.#options
+    this.domNode.replaceChildren(
+      ...(sections.length ? sections : [make('p', 'empty', { textContent: empty })]),
+    )
+    this.#stop = this.#anchor = 0
+    this.selected = selected
+  }
+
+  get selected(): Entry[] {
+    return this.#entries.filter((_, index) => this.#selected.has(index))
+  }
+
+  /** Marks entries without telling anybody; what isn't in the list is passed over. */
+  set selected(entries: readonly Entry[]) {
+    const wanted = new Set(entries)
+    this.mark(this.#entries.flatMap((entry, index) => (wanted.has(entry) ? [index] : [])))
+    this.moveStop(Math.min(...this.#selected, this.#selected.size ? Number.POSITIVE_INFINITY : this.#stop))
+  }
+
+  /** Brings an entry into view. */
+  reveal(entry: Entry): void {
+    this.#rows[this.#entries.indexOf(entry)]?.scrollIntoView({ block: 'nearest' })
+  }
+
+  private makeRow(entry: Entry): HTMLElement {
+    const row = make('div', 'row', { role: 'option', tabIndex: -1, ariaSelected: 'false' })
+    const content = this.#options.show(entry)
+    row.append(...(Array.isArray(content) ? content : [content]))
+    return row
+  }
+
+  private mark(indexes: number[]): void {
+    const former = this.#selected
+    this.#selected = new Set(indexes)
+    for (const index of new Set([...former, ...indexes])) {
+      const row = this.#rows[index]
+      if (row) row.ariaSelected = String(this.#selected.has(index))
+    }
+  }
+
+  private moveStop(to: number): void {
+    const former = this.#rows[this.#stop]
+    if (former) former.tabIndex = -1
+    this.#stop = to
+    const row = this.#rows[to]
+    if (row) row.tabIndex = 0
+  }
+
+  private indexOf(target: EventTarget | null): number {
+    const row = (target as Element).closest<HTMLElement>('.row')
+    return row ? this.#rows.indexOf(row) : -1
+  }
+
+  private open(index: number): void {
+    if (index >= 0) this.emit('open', ...([this.#entries[index]!] as [entry: Entry]))
+  }
+
+  private click(event: MouseEvent): void {
+    const index = this.indexOf(event.target)
+    // The second click of two opens what the first one selected.
+    if (index < 0 || event.detail > 1) return
+    this.moveStop(index)
+    this.choose(index, event.shiftKey, true)
+  }
+
+  private choose(index: number, isRange: boolean, toggles: boolean): void {
+    const { multiple } = this.#options
+    if (multiple && isRange) {
+      const [from, to] = [this.#anchor, index].sort((a, b) => a - b) as [number, number]
+      this.mark(Array.from({ length: to - from + 1 }, (_, step) => from + step))
+    } else if (multiple && toggles) {
+      const others = [...this.#selected].filter((other) => other !== index)
+      this.mark(this.#selected.has(index) ? others : [...others, index])
+    } else this.mark([index])
+    if (!isRange) this.#anchor = index
+    this.emit('select', this.selected)
+  }
+
+  private press(event: KeyboardEvent): void {
+    const { key } = event
+    const at = this.indexOf(event.target)
+    // What stands in a row has keys of its own.
+    if (at < 0 || event.target !== this.#rows[at] || event.altKey) return
+    const last = this.#rows.length - 1
+    const steps: Record<string, number> = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: last }
+    const { multiple } = this.#options
+    const isCommand = event.ctrlKey || event.metaKey
+    const to = steps[key] ?? (isCommand ? undefined : this.find(key, at))
+    if (to !== undefined) this.goTo(Math.max(0, Math.min(last, to)), event.shiftKey)
+    else if (key === 'Enter') this.open(at)
+    else if (key === ' ') this.choose(at, event.shiftKey, true)
+    else if (multiple && isCommand && key === 'a') {
+      this.mark([...this.#rows.keys()])
+      this.emit('select', this.selected)
+    } else return
+    event.preventDefault()
+  }
+
+  /** Where one entry is selected, the selection goes along. */
+  private goTo(index: number, isRange: boolean): void {
+    this.moveStop(index)
+    this.#rows[index]!.focus()
+    if (!this.#options.multiple || isRange) this.choose(index, isRange, false)
+  }
+
+  /** The next entry that begins with what is being typed. */
+  private find(key: string, at: number): number | undefined {
+    const isGoingOn = Date.now() - this.#typed.at < typingPause && !!this.#typed.text
+    if (key.length !== 1 || (key === ' ' && !isGoingOn)) return undefined
+    const text = (isGoingOn ? this.#typed.text : '') + key.toLocaleLowerCase()
+    this.#typed = { text, at: Date.now() }
+    const { length } = this.#rows
+    const order = Array.from({ length }, (_, step) => (at + step + (isGoingOn ? 0 : 1)) % length)
+    return order.find((index) => this.#rows[index]!.textContent?.trim().toLocaleLowerCase().startsWith(text))
+  }
+}

@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest'
+import { sanitizePage } from './html'
+import RichTextEditor from './RichTextEditor'
+
+const framed = (src: string) => {
+  const holder = document.createElement('div')
+  holder.innerHTML = sanitizePage(`<p>Film</p><iframe src="${src}" srcdoc="x" onload="alert(1)"></iframe>`)
+  return holder.querySelector('iframe')
+}
+
+it('keeps frames of web addresses, with few rights, and no others', () => {
+  const film = framed('https://videos.example/1')!
+  expect([film.hasAttribute('srcdoc'), film.hasAttribute('onload')]).toEqual([false, false])
+  expect([...film.sandbox].sort()).toEqual([
+    ...['allow-forms', 'allow-popups', 'allow-presentation', 'allow-same-origin', 'allow-scripts'],
+  ])
+  expect(framed('/map.html')!.sandbox.contains('allow-same-origin')).toBe(false)
+  for (const bad of ['javascript:alert(1)', 'data:text/html,x', '']) expect(framed(bad)).toBeNull()
+})
+
+it('gives a text back as it came until somebody edits it, and then with its frames', () => {
+  const page = '<p>One</p><form><b>Two</b></form><iframe src="https://videos.example/1"></iframe>'
+  const editor = new RichTextEditor({ value: page })
+  expect(editor.value).toBe(page)
+  editor.area.querySelector('p')!.textContent = 'Three'
+  expect(editor.value).toContain('<p>Three</p>')
+  expect(editor.value).toContain('src="https://videos.example/1"')
+})
