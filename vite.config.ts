@@ -61,7 +61,8 @@ export default defineConfig({
           globalSetup: ['./builtApplication.ts', './services.ts'],
           testTimeout: 60_000,
           expect: { poll: { timeout: 20_000 } },
-          // Each file has a browser of its own; more of them at once only wait for the processors.
+          // After all others: each file has a browser of its own, and more at once only wait for the processors.
+          sequence: { groupOrder: 1 },
           maxWorkers: 4,
         },
       },
