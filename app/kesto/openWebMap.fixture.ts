@@ -1,7 +1,7 @@
 import type CorvaneMap from 'corvane/map'
 import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
 import make from 'toolkit/make'
-import { inject } from 'vitest'
+import { inject, vi } from 'vitest'
 import freshPage from './testPage'
 
 /** A map on a fresh page, as the application has it: of an item of our portal, or of a web map at hand. */
@@ -14,7 +14,14 @@ export default async function openWebMap(
   freshPage().append(box)
   orluneUtils.orluneUrl = `${inject('services')}/portal/sharing/rest/content/items/`
   const webMapResponse = await orluneUtils.createMap(webMap as string | WebMapJSON, box)
-  const { map, itemInfo } = webMapResponse
+  const { map, itemInfo, errors } = webMapResponse
+  // On a busy machine layers come late; only those that are meant to may be missing.
+  const { operationalLayers = [] } = itemInfo.itemData
+  const late = errors.filter(({ id, error }) => {
+    const url = operationalLayers.find((entry) => entry.id === id)?.url
+    return error.message.includes('not answered yet') && !url?.includes('/switch/')
+  })
+  await vi.waitUntil(() => late.every(({ id }) => map.getLayer(id!)))
   if (typeof webMap === 'string') map.itemId = webMap
   return Object.assign(map, { itemInfo, webMapResponse })
 }
