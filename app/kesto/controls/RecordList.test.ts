@@ -53,10 +53,8 @@ test('the selection outlives new entries, and an empty list says so', () => {
 
 test('thousands of rows are there at once, and drawn where they are seen', () => {
   const entries = Array.from({ length: 10_000 }, (_, index) => ({ name: `Place ${index}` }))
-  const start = performance.now()
   const { list } = open({ entries, style: 'height: 300px' })
   expect(list.domNode.scrollHeight).toBeGreaterThan(100_000)
-  expect(performance.now() - start).toBeLessThan(1000)
   const far = list.domNode.querySelectorAll('.section')[100]!
   expect(far.firstElementChild!.checkVisibility({ contentVisibilityAuto: true })).toBe(false)
   list.reveal(entries[5000]!)

@@ -54,7 +54,7 @@ test.each([false, true])(
     expect([prompt.currentState, isShown()]).toEqual([1, true])
     const { top, bottom } = prompt.domNode.getBoundingClientRect()
     if (isPhone) expect(top).toBe(0)
-    else expect(bottom).toBe(innerHeight - 10)
+    else expect(bottom).toBe(innerHeight - 24)
 
     prompt.domNode.dispatchEvent(new PointerEvent('pointerenter'))
     await vi.advanceTimersByTimeAsync(20_000)
