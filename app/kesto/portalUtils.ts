@@ -1,4 +1,5 @@
 import { locale } from 'toolkit/i18n'
+import within from 'toolkit/within'
 import defaultWebScene from './defaultWebScene'
 import Portal, { type PortalGroup, type PortalItem, type PortalSelf, type SearchResult } from './Portal'
 import portalUrlUtils from './portalUrlUtils'
@@ -26,17 +27,21 @@ async function getPortalSelfInfo(portalUrl: string): Promise<PortalSelf> {
   return needPortal(portalUrl).loadSelfInfo()
 }
 
+/** Milliseconds that a tool waits for its units. */
+const patience = 5000
+
 /** "english" or "metric", or what the user or the portal says; it never fails. */
 async function getUnits(portalUrl: string): Promise<string> {
   const byLocale = (text: string) => (text.startsWith('en') ? 'english' : 'metric')
   try {
     const portal = needPortal(portalUrl)
-    if (portal.haveSignIn()) return (await portal.getUser()).units || byLocale(locale.current)
+    if (portal.haveSignIn())
+      return (await within(patience, portal.getUser())).units || byLocale(locale.current)
   } catch (error) {
     console.warn(error)
   }
   try {
-    const self = await getPortalSelfInfo(portalUrl)
+    const self = await within(patience, getPortalSelfInfo(portalUrl))
     return self.units || byLocale((self.culture || locale.current).toLowerCase())
   } catch (error) {
     console.warn(error)

@@ -46,17 +46,20 @@ export default class Basemap {
   async #read(url: string): Promise<BasemapLayer[]> {
     try {
       const data = await request<WebMapJSON>({ url, content: { f: 'json' }, callbackParamName: 'callback' })
-      if (!data.baseMap) this.#fail()
-      const entries = (data.baseMap?.baseMapLayers ?? []) as BasemapLayerJSON[]
+      if (!data.baseMap) {
+        this.tellNoAccess()
+        return []
+      }
+      const entries = (data.baseMap.baseMapLayers ?? []) as BasemapLayerJSON[]
       this.layers = entries.map((entry) => new BasemapLayer(entry))
       return this.layers
     } catch (error) {
-      this.#fail()
+      this.tellNoAccess()
       throw error
     }
   }
 
-  #fail(): void {
+  tellNoAccess(): void {
     const message = `${this.declaredClass}: could not access basemap item.`
     if (this.basemapGallery) this.basemapGallery.onError(message)
     else console.error(message)

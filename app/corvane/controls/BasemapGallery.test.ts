@@ -75,6 +75,7 @@ it('puts the chosen base map in the place of the old one, below and above all el
   const [ground, countries] = map.layerIds.map((id) => map.getLayer(id)!)
   expect([ground!.opacity, countries!.opacity]).toEqual([0, 1])
   expect(countries).toMatchObject({ visibleLayers: [2] })
+  await expect.poll(() => map.root.querySelectorAll('[data-reference="true"]').length).toBe(1)
   expect(gallery.domNode.querySelector('.corvaneBasemapGallerySelectedNode')!.id).toBe(
     'galleryNode_Continents',
   )
@@ -91,16 +92,19 @@ it('keeps the map as it is, and says why, when a base map can not be shown', asy
     gone: [gone],
     bing: [{ type: 'BingMapsRoad' }],
     vector: [{ type: 'VectorTileLayer', styleUrl: 'style.json' }],
-    item: [],
+    empty: [],
+    features: [{ url: `${server}/World/FeatureServer` }],
   })
   gallery.basemaps.push(new Basemap({ id: 'lost', itemId: 'nothing-there' } as BasemapOptions, gallery))
   const before = shown()
-  for (const id of ['gone', 'bing', 'vector', 'lost']) await gallery.select(id)
+  for (const id of ['gone', 'bing', 'vector', 'lost', 'empty', 'features']) await gallery.select(id)
   expect(shown()).toEqual(before)
   expect(errors).toEqual([
     'could not access basemap item.',
     'Invalid Bing Maps key.',
     'Unable to switch basemap because layer type is not supported by your current browser version.',
+    'could not access basemap item.',
+    'could not access basemap item.',
     'could not access basemap item.',
   ])
   expect([changes(), gallery.getSelected(), gallery.isSelecting]).toEqual([0, null, false])

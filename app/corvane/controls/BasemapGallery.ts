@@ -31,6 +31,8 @@ export default class BasemapGallery extends BasemapSwitch {
   /** Whether all base maps are known. */
   loaded = false
   #selected: Basemap | null = null
+  /** What the map shows while another one is on its way. */
+  #shown: Basemap | null = null
   #hasDisplay: boolean
   /** Counts the choices: what arrives for an earlier one comes too late. */
   #choice = 0
@@ -67,20 +69,26 @@ export default class BasemapGallery extends BasemapSwitch {
     const basemap = this.get(id)
     if (!basemap) return
     const choice = ++this.#choice
-    const before = this.#selected
+    if (!this.isSelecting) this.#shown = this.#selected
     this.isSelecting = true
     this.markSelected(basemap)
-    let isDone = false
-    try {
-      // The base map tells itself why it has no layers.
-      const layers = await Promise.resolve(basemap.getLayers(this.orluneUrl)).catch(() => [])
-      if (layers.length) isDone = await this._getServiceInfos(basemap, layers, () => choice === this.#choice)
-    } catch (error) {
-      console.error(error)
-    }
+    const isDone = await this.#show(basemap, () => choice === this.#choice)
     if (choice !== this.#choice) return
     this.isSelecting = false
-    if (!isDone) this.markSelected(before)
+    this.markSelected(isDone ? basemap : this.#shown)
+  }
+
+  async #show(basemap: Basemap, isWanted: () => boolean): Promise<boolean> {
+    // A portal's base map tells itself why it has no layers.
+    const layers = await Promise.resolve(basemap.getLayers(this.orluneUrl)).catch(() => [])
+    try {
+      if (layers.length) return await this._getServiceInfos(basemap, layers, isWanted)
+      if (basemap.layers) basemap.tellNoAccess()
+    } catch (error) {
+      console.error(error)
+      if (isWanted()) basemap.tellNoAccess()
+    }
+    return false
   }
 
   /** Shows a base map as the chosen one; the map stays as it is. */
@@ -90,6 +98,7 @@ export default class BasemapGallery extends BasemapSwitch {
       const isSelected = !!basemap && node.id === nodeId(basemap)
       node.classList.toggle('corvaneBasemapGallerySelectedNode', isSelected)
       node.querySelector('a')!.ariaCurrent = String(isSelected)
+      node.ariaBusy = String(isSelected && this.isSelecting)
     }
   }
 

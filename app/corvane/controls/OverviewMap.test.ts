@@ -80,6 +80,8 @@ it('folds into its corner, and grows to the size of the map', async () => {
   expect(button('Maximizer').nextElementSibling).toBe(button('Controller'))
   await userEvent.click(button('Maximizer'))
   await expect.poll(() => overview.overviewMap!.width).toBeGreaterThan(780)
+  // Still the surroundings, not the whole world around a dot.
+  await expect.poll(() => Math.round(overview.overviewMap!.getResolution() / map.getResolution())).toBe(2)
   expect(center(overview.overviewMap!)).toEqual(center(map))
   await userEvent.click(button('Controller'))
   expect(button('Container').checkVisibility()).toBe(false)

@@ -54,7 +54,7 @@ export default class Scalebar extends Control {
 
   /** Appended to the element; without one it stands in a corner of the map. */
   constructor(options: ScalebarOptions = {}, node?: HTMLElement | string | null) {
-    super()
+    super({ baseClass: 'corvaneScalebarPlate' })
     const { map, attachTo = 'bottom-left' } = options
     this.map = map ?? null
     this.scalebarUnit = options.scalebarUnit ?? 'english'

@@ -145,3 +145,15 @@ it('plays to the end, begins anew if it is to, and waits for what is slow', () =
   vi.advanceTimersByTime(1000)
   expect(told).toHaveLength(length + 2)
 })
+
+it.each([
+  ['2025-01-05T10:15', '2025-02-05T10:15', 'Jan 5, 2025 Feb 5, 2025'],
+  ['2025-01-05T10:15', '2025-01-05T16:45', '10:15 AM 4:45 PM'],
+  ['2025-01-05T10:15:10', '2025-01-05T10:15:20', '10:15:10 AM 10:15:20 AM'],
+])('names its ends so that %s and %s are told apart', (start, end, labels) => {
+  slider = new TimeSlider()
+  slider.createTimeStopsByCount(new TimeExtent(new Date(start), new Date(end)), 5)
+  slider.placeAt(document.body).startup()
+  const ends = [...slider.domNode.querySelectorAll('.tsLabels > *')].map(({ textContent }) => textContent)
+  expect(ends.join(' ').replace(/\u202f/g, ' ')).toBe(labels)
+})

@@ -187,10 +187,9 @@ export default class TimeSlider extends _EventedWidget<{ 'time-extent-change': T
 
     const ticks = Array.from({ length: this.#tickCount ?? timeStops.length }, () => make('i'))
     this.attached('_timeSliderTicks').replaceChildren(...ticks)
-    const labels = last < 1 ? [] : [timeStops[0], timeStops[last]]
-    const { format } = dateFormat({ dateStyle: 'medium' })
+    const labels = last < 1 ? [] : describeEnds(timeStops[0]!, timeStops[last]!)
     this.attached('_timeSliderLabels').replaceChildren(
-      ...labels.map((date) => make('span', '', { textContent: format(date) })),
+      ...labels.map((textContent) => make('span', '', { textContent })),
     )
     this._initializeThumbs()
   }
@@ -284,6 +283,13 @@ function endsOf({ startTime, endTime }: Partial<TimeExtent> = {}): [start: Date,
   if (startTime && endTime && startTime <= endTime) return [startTime, endTime]
   console.error(texts.NLS_invalidTimeExtent)
   return null
+}
+
+/** Days; within one day times, as precise as it takes to tell them apart. */
+function describeEnds(...ends: [start: Date, end: Date]): string[] {
+  const styles = [{ dateStyle: 'medium' }, { timeStyle: 'short' }, { timeStyle: 'medium' }] as const
+  const texts = styles.map((style) => ends.map((date) => dateFormat(style).format(date)))
+  return texts.find(([start, end]) => start !== end) ?? texts[0]!
 }
 
 function describe(date: Date): string {

@@ -244,9 +244,13 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
       }),
     )
     // A layer has its element from its first picture on.
-    const clip = () => this.#clip && this.#clipNodes()
-    map.engineMap.on('postrender', clip)
-    this.#handles.push({ remove: () => map.engineMap.un('postrender', clip) })
+    const dress = () => {
+      if (this.#clip) this.#clipNodes()
+      if (this._basemapGalleryLayerType === 'reference')
+        this.getNode()?.setAttribute('data-reference', 'true')
+    }
+    map.engineMap.on('postrender', dress)
+    this.#handles.push({ remove: () => map.engineMap.un('postrender', dress) })
     this.evaluateSuspension()
   }
 

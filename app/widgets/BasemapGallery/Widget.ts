@@ -1,17 +1,23 @@
 import Basemap from 'corvane/controls/Basemap'
 import BasemapGallery, { type BasemapGalleryOptions } from 'corvane/controls/BasemapGallery'
 import BasemapLayer from 'corvane/controls/BasemapLayer'
+import { substitute } from 'corvane/lang'
 import BaseWidget from 'kesto/BaseWidget'
 import Message from 'kesto/controls/Message'
 import PanelManager from 'kesto/PanelManager'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import portalUtils from 'kesto/portalUtils'
+import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
+import within from 'toolkit/within'
 import utils, { type BasemapRecord } from './utils'
 
 interface Config extends Record<string, unknown> {
   basemapGallery?: Omit<BasemapGalleryOptions, 'basemaps'> & { basemaps?: BasemapRecord[] }
 }
+
+/** Milliseconds that the base maps wait for what the portal says of itself. */
+const patience = 5000
 
 /** Lets the user choose the map's ground. */
 export default class Widget extends BaseWidget {
@@ -19,39 +25,59 @@ export default class Widget extends BaseWidget {
 
   declare config: Config
   basemapGallery: BasemapGallery | null = null
-  #isLoading = false
 
   override startup(): void {
     super.startup()
+    const again = this.attached('againBtn')
+    again.textContent = loadingTexts.tryAgain
+    this.listen(again, 'click', () => {
+      this.attached('basemapGalleryDiv').focus()
+      this.nameMissing([])
+      void this.initBasemaps()
+    })
     void this.initBasemaps()
   }
 
-  /** A portal that could not be reached is asked again. */
   override onOpen(): void {
-    void this.initBasemaps()
     this.resize()
   }
 
-  async initBasemaps(): Promise<void> {
-    if (this.#isLoading || this.basemapGallery) return
-    this.#isLoading = true
-    const place = this.attached('basemapGalleryDiv')
+  initBasemaps(): Promise<void> {
     const { basemaps: configured, ...options } = this.config.basemapGallery ?? {}
     const { portalUrl = '' } = this.appConfig
-    try {
-      const [basemaps, self] = await Promise.all([
-        configured?.length ? configured : utils._loadPortalBaseMaps(portalUrl, this.map.spatialReference),
-        portalUtils.getPortalSelfInfo(portalUrl),
+    const missing: string[] = []
+    const read = () =>
+      Promise.all([
+        configured?.length
+          ? configured
+          : utils._loadPortalBaseMaps(portalUrl, this.map.spatialReference, (title) => missing.push(title)),
+        this.findBingKey(portalUrl),
       ])
-      if (this.destroyed) return
-      place.replaceChildren()
-      this.build(options, basemaps, self['bingKey'] as string | undefined)
+    return this.load(
+      read,
+      ([basemaps, bingMapsKey]) => {
+        this.build(options, basemaps, bingMapsKey)
+        this.nameMissing(missing)
+      },
+      this.attached('basemapGalleryDiv'),
+    )
+  }
+
+  /** Without an answer there are all other base maps. */
+  private async findBingKey(portalUrl: string): Promise<string | undefined> {
+    try {
+      const self = await within(patience, portalUtils.getPortalSelfInfo(portalUrl))
+      return self['bingKey'] as string | undefined
     } catch (error) {
-      console.error('The base maps of the portal could not be read.', error)
-      place.textContent = (error as Error).message
-    } finally {
-      this.#isLoading = false
+      console.warn(error)
+      return undefined
     }
+  }
+
+  private nameMissing(titles: string[]): void {
+    const text = substitute({ titles: titles.join(', ') }, String(this.nls['missing']))
+    this.attached('missingText').textContent = titles.length ? text : ''
+    this.attached('missingDiv').hidden = !titles.length
   }
 
   private build(options: object, basemaps: BasemapRecord[], bingMapsKey?: string): void {
@@ -69,6 +95,7 @@ export default class Widget extends BaseWidget {
     if (!records.some((record) => utils.compareSameBasemapByOrder(record, own))) records.push(own)
     const current = records.findIndex((record) => utils.compareSameBasemap(record, this.shown()))
 
+    this.basemapGallery?.destroy()
     const gallery = new BasemapGallery(
       {
         ...options,
@@ -85,7 +112,12 @@ export default class Widget extends BaseWidget {
     gallery.markSelected(gallery.basemaps[current] ?? null)
     gallery.on('load', () => this._responsive())
     gallery.on('selection-change', () => this.selectionChange())
-    gallery.on('error', (message) => new Message({ message: message.replace(/^[\w.]+: /, '') }))
+    gallery.on('error', (message) => {
+      // The one that was chosen is marked until it has failed.
+      const titleLabel = gallery.getSelected()?.title
+      const text = message.replace(/^[\w.]+: /, '')
+      new Message({ titleLabel, message: text.charAt(0).toUpperCase() + text.slice(1) })
+    })
   }
 
   /** What lies on the map now, which the user may have chosen before the widget was made anew. */

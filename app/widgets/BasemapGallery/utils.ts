@@ -8,6 +8,7 @@ import portalUtils from 'kesto/portalUtils'
 import wkidUtils from 'kesto/SpatialReference/wkidUtils'
 import utils from 'kesto/utils'
 import { locale } from 'toolkit/i18n'
+import within from 'toolkit/within'
 
 type Wkid = { wkid?: number | string }
 
@@ -30,9 +31,15 @@ const bingTypes = ['BingMapsAerial', 'BingMapsRoad', 'BingMapsHybrid']
 const webMercator = { wkid: 102100 }
 /** Accounts of the maker's own begin with it, followed by a language. */
 const maker = 'corvane_'
+/** Milliseconds that the others wait for a base map which doesn't answer. */
+const patience = 5000
 
-/** The base maps that the portal offers for maps in this coordinate system. */
-async function _loadPortalBaseMaps(portalUrl: string, reference?: Wkid | null): Promise<BasemapRecord[]> {
+/** The base maps that the portal offers for maps in this coordinate system; those that can't be read are named. */
+async function _loadPortalBaseMaps(
+  portalUrl: string,
+  reference?: Wkid | null,
+  onMissing?: (title: string) => void,
+): Promise<BasemapRecord[]> {
   const portal = portalUtils.getPortal(portalUrl)
   if (!portal) throw new Error('There is no portal.')
   const { basemapGalleryGroupQuery = '' } = await portal.loadSelfInfo()
@@ -41,7 +48,12 @@ async function _loadPortalBaseMaps(portalUrl: string, reference?: Wkid | null): 
   if (!group) throw new Error('The portal has no group of base maps.')
   const { results } = await group.queryItems({ start: 1, num: 100, f: 'json', q: portalUtils.webMapQueryStr })
   const records = await Promise.all(
-    results.map((item) => recordOf(portal, item, reference).catch((error) => console.warn(error))),
+    results.map((item) =>
+      within(patience, recordOf(portal, item, reference)).catch((error) => {
+        console.warn(`The base map "${item.title}" could not be read.`, error)
+        if (item.title) onMissing?.(item.title)
+      }),
+    ),
   )
   return records.filter((record) => !!record?.title) as BasemapRecord[]
 }
@@ -74,12 +86,12 @@ async function referenceOf(item: PortalItem, data: WebMap): Promise<Wkid | null 
   const [first] = layers
   if (!first?.url) return null
   const content = { f: 'json' }
-  const service = request<{ spatialReference?: Wkid }>({
+  const service = await request<{ spatialReference?: Wkid }>({
     url: first.url,
     content,
     callbackParamName: 'callback',
   })
-  return (await service.catch(() => null))?.spatialReference
+  return service.spatialReference
 }
 
 /** False where one of them isn't known. */

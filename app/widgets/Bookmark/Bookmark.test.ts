@@ -79,6 +79,10 @@ it("keeps the user's own views in the browser, and leads back to them", async ()
   await add('   ')
   expect(widget.errorNode.textContent).toBe('Invalid bookmark name!')
   for (const name of ['Trip', 'Trip']) await add(name)
+  expect([
+    widget.domNode.querySelector('.kesto-state-selected')!.textContent!.trim(),
+    widget._canDelete,
+  ]).toEqual(['Trip(1)', true])
   expect(widget.errorNode.textContent!.trim()).toBe('')
   widget.onClose()
 

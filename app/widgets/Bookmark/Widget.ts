@@ -145,6 +145,8 @@ export default class Widget extends Tour {
     this._processDuplicateName(this.bookmarks)
     this._saveAllToLocalCache()
     this.bookmarkName.value = ''
+    // What the map shows is the new one, and who mistyped its name deletes no other.
+    this.currentIndex = this.bookmarks.length - 1
     this.displayBookmarks()
     ;(this.bookmarkList.items.at(-1) as ImageNode).domNode.scrollIntoView({ block: 'nearest' })
   }

@@ -20,8 +20,12 @@ export default class Widget extends BaseWidget {
     if (this._pcDef) return
     super.startup()
     // What is saved stays as it was configured.
-    this._pcDef = this._processConfig({ ...this.config.measurement })
-    void this._pcDef.then((options) => this.destroyed || this.build(options))
+    const options = this._processConfig({ ...this.config.measurement })
+    this._pcDef = options
+    void this.load(
+      () => options,
+      (known) => this.build(known),
+    )
   }
 
   async _processConfig(measurement: MeasurementConfig): Promise<MeasurementConfig> {

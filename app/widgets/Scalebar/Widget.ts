@@ -1,5 +1,4 @@
 import Scalebar, { type ScalebarOptions } from 'corvane/controls/Scalebar'
-import type { Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import portalUtils from 'kesto/portalUtils'
 
@@ -34,8 +33,7 @@ export default class Widget extends BaseWidget {
     // Closed, or closed and opened again, while the portal was asked.
     if (this.state === 'closed' || this.destroyed || this.scalebar) return
     const scalebarStyle = configured.scalebarStyle || 'line'
-    const attachTo = cornerOf(this.position) ?? configured.attachTo
-    const options = { ...configured, map: this.map, scalebarUnit, scalebarStyle, attachTo }
+    const options = { ...configured, map: this.map, scalebarUnit, scalebarStyle }
     this.scalebar = new Scalebar(options, this.domNode)
     const { classList } = this.scalebar.domNode
     // It stands where the widget does, and no longer in a corner of its own.
@@ -47,10 +45,4 @@ export default class Widget extends BaseWidget {
     const units = await portalUtils.getUnits(this.appConfig.portalUrl ?? '')
     return units === 'english' ? 'english' : 'metric'
   }
-}
-
-function cornerOf(position: Position): ScalebarOptions['attachTo'] {
-  const side = 'left' in position ? 'left' : 'right' in position ? 'right' : null
-  if (!side) return undefined
-  return 'top' in position ? `top-${side}` : 'bottom' in position ? `bottom-${side}` : undefined
 }

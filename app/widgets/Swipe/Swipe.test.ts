@@ -3,12 +3,11 @@ import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapService
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { afterEach, expect, inject, it, vi } from 'vitest'
-import nls from './nls/strings.json'
+import openWidget from '../openWidget.fixture'
 import settingNls from './setting/nls/strings.json'
 import Setting from './setting/Setting'
 import settingTemplate from './setting/Setting.html?raw'
-import Widget, { type Config } from './Widget'
-import templateString from './Widget.html?raw'
+import type { Config, default as Widget } from './Widget'
 
 const server = `${inject('services')}/server/rest/services`
 const service = (id: string, name: string) => ({
@@ -23,20 +22,13 @@ const baseMap = { baseMapLayers: [service('base', 'Light')] }
 let widget: Widget
 afterEach(() => {
   vi.restoreAllMocks()
-  widget?.destroy()
-  widget?.map.destroy()
 })
 
-async function open(operationalLayers: object[], config: Config = {}, meanwhile?: () => void) {
+async function open(operationalLayers: object[], config: Config = {}) {
   const map = await openWebMap({ baseMap, operationalLayers })
   const services = (operationalLayers as { id: string; url?: string }[]).filter(({ url }) => url)
   await vi.waitUntil(() => services.every(({ id }) => map.getLayer(id)?.getMap()), { timeout: 20_000 })
-  widget = new Widget({ templateString, nls, map, config })
-  map.container.after(widget.domNode)
-  widget.postCreate()
-  widget.startup()
-  widget.onOpen()
-  meanwhile?.()
+  widget = await openWidget<Widget>('Swipe', { map, config })
   return LayerInfos.getInstance(map, map.itemInfo)
 }
 
@@ -94,8 +86,16 @@ it('begins with the configured layer, which may be a collection', async () => {
 })
 
 it('stays off when it was closed before the layers were known', async () => {
-  await open([service('above', 'World')], {}, () => widget.onClose())
-  expect([widget.loaded, widget.swipeControl]).toEqual([false, null])
+  let tell: (layerInfos: LayerInfos) => void
+  const answer = new Promise<LayerInfos>((resolve) => (tell = resolve))
+  const { getInstance } = LayerInfos
+  vi.spyOn(LayerInfos, 'getInstance').mockReturnValueOnce(answer).mockImplementation(getInstance)
+  const layerInfos = await open([service('above', 'World')])
+  widget.setState('closed')
+  widget.onClose()
+  tell!(layerInfos)
+  await vi.waitUntil(() => widget.loaded)
+  expect(widget.swipeControl).toBeNull()
   widget.onOpen()
   await expect.poll(swiped).toEqual(['above'])
 })

@@ -27,25 +27,22 @@ export default class Widget extends BaseWidget {
   swipeLayers = this.attached<HTMLSelectElement>('swipeLayers')
   /** The configured layer, until it is there or the user has chosen; its service may answer late. */
   #wished = ''
-  /** Counts openings and closings: what an earlier one waited for changes nothing. */
-  #turn = 0
 
   override postCreate(): void {
     super.postCreate()
     if (this.config.style === 'scope')
       this.attached('hintNode').textContent = String(this.nls['spyglassText'])
     this.listen(this.swipeLayers, 'change', () => this.onSwipeLayersChange())
-    this.listen(this.swipeIcon, 'click', () => void this.toggle())
+    this.listen(this.swipeIcon, 'click', () => this.toggle())
     this.showState()
   }
 
   /** Opened once more while it is open, the widget switches the swipe off and on. */
   override onOpen(): void {
-    void this.toggle()
+    this.toggle()
   }
 
   override onClose(): void {
-    this.#turn++
     if (this.open) this._disableSwipe()
   }
 
@@ -54,20 +51,18 @@ export default class Widget extends BaseWidget {
     super.destroy()
   }
 
-  private async toggle(): Promise<void> {
-    const turn = ++this.#turn
-    if (!this.loaded) {
-      try {
-        const layerInfos = await LayerInfos.getInstance(this.map, this.map.itemInfo)
-        if (turn !== this.#turn || this.destroyed) return
-        this.bind(layerInfos)
-      } catch (error) {
-        console.error(error)
-        return
-      }
-    }
+  private toggle(): void {
     if (this.open) this._disableSwipe()
-    else this._enableSwipe()
+    else if (this.loaded) this._enableSwipe()
+    else
+      void this.load(
+        () => LayerInfos.getInstance(this.map, this.map.itemInfo),
+        (layerInfos) => {
+          this.bind(layerInfos)
+          // It may have been closed in the meantime.
+          if (this.state !== 'closed') this._enableSwipe()
+        },
+      )
   }
 
   private bind(layerInfos: LayerInfos): void {
@@ -135,7 +130,7 @@ export default class Widget extends BaseWidget {
   }
 
   _setOptionsOfSwipeLayers(infos: LayerInfo[]): void {
-    const invisible = String(this.nls['invisible'] ?? 'invisible')
+    const invisible = String(this.nls['invisible'])
     this.swipeLayers.replaceChildren(
       ...infos.map((info) => {
         const isChosen = info.id === this._currentLayerId

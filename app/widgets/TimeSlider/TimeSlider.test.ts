@@ -4,13 +4,13 @@ import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
 import freshPage from 'kesto/testPage'
 import { afterEach, expect, inject, it, vi } from 'vitest'
+import openWidget from '../openWidget.fixture'
 import describeTime from './describeTime'
 import nls from './nls/strings.json'
 import { readProperties, type TimeSliderProperties } from './playedRange'
 import Setting from './setting/Setting'
 import settingTemplate from './setting/Setting.html?raw'
-import Widget from './Widget'
-import templateString from './Widget.html?raw'
+import type Widget from './Widget'
 
 const server = `${inject('services')}/server/rest/services`
 const year: TimeSliderProperties = {
@@ -20,12 +20,9 @@ const year: TimeSliderProperties = {
   timeStopInterval: { interval: 1, units: 'corvaneTimeUnitsMonths' },
 }
 
-let widget: Widget | undefined
+let widget: Widget
 afterEach(() => {
   vi.restoreAllMocks()
-  widget?.destroy()
-  widget?.map.destroy()
-  widget = undefined
 })
 
 async function open(properties?: TimeSliderProperties, timeAnimation?: boolean) {
@@ -37,15 +34,12 @@ async function open(properties?: TimeSliderProperties, timeAnimation?: boolean) 
     widgets: { timeSlider: { properties } },
   }
   const map = await openWebMap(webMap)
-  widget = new Widget({ templateString, map, nls, config: { showLabels: true } })
-  widget.postCreate()
-  widget.placeAt(map.container).startup()
-  widget.onOpen()
+  widget = await openWidget<Widget>('TimeSlider', { map, config: { showLabels: true } })
   await widget._initLayerInfosObj()
   return { widget, map, button: widget.domNode.querySelector<HTMLElement>('.time-button')! }
 }
 
-const textOf = (selector: string) => widget!.domNode.querySelector(selector)!.textContent
+const textOf = (selector: string) => widget.domNode.querySelector(selector)!.textContent
 
 it('plays the map through the time of its web map, while a layer with time shows', async () => {
   const { widget, map, button } = await open(year)

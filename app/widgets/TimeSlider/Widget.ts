@@ -36,8 +36,8 @@ export default class Widget extends BaseWidget {
   #properties?: Promise<TimeSliderProperties | null>
   /** Milliseconds per step, as the web map has it. */
   #rate = 1000
-  /** Counts showings and closings: what an earlier one waited for changes nothing. */
-  #turn = 0
+  /** Whether the slider shows, or will as soon as its time is known. */
+  #isWanted = false
 
   override postCreate(): void {
     super.postCreate()
@@ -62,10 +62,9 @@ export default class Widget extends BaseWidget {
 
   /** Whoever opened the widget by its icon wants the slider. */
   override onOpen(): void {
-    const turn = ++this.#turn
     this._initLayerInfosObj().then(
       () => {
-        if (turn === this.#turn && this.closeable && this.hasVisibleLayers) void this.showTimeSlider()
+        if (this.state !== 'closed' && this.closeable && this.hasVisibleLayers) void this.showTimeSlider()
       },
       (error) => console.error(error),
     )
@@ -76,7 +75,7 @@ export default class Widget extends BaseWidget {
   }
 
   override destroy(): void {
-    this.#turn++
+    this.#isWanted = false
     this.removeTimeSlider()
     super.destroy()
   }
@@ -129,10 +128,10 @@ export default class Widget extends BaseWidget {
   }
 
   async showTimeSlider(): Promise<void> {
-    const turn = ++this.#turn
+    this.#isWanted = true
     this.button.classList.add('waiting')
     const properties = await this.getTimeSliderProps()
-    if (turn !== this.#turn || this.destroyed) return
+    if (!this.#isWanted) return
     const hadFocus = this.button === document.activeElement
     this.button.classList.remove('waiting')
     this.button.hidden = true
@@ -172,7 +171,7 @@ export default class Widget extends BaseWidget {
   }
 
   private closeTimeSlider(): void {
-    this.#turn++
+    this.#isWanted = false
     const hadFocus = this.timeContentNode.contains(document.activeElement)
     this.removeTimeSlider()
     this.timeContentNode.hidden = true

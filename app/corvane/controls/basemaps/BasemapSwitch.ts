@@ -12,6 +12,11 @@ import makeLayer from './makeLayer'
 
 type Events = { load: object; error: string; 'selection-change': object }
 
+/** Milliseconds that a service has to say what it is. */
+const patience = 15_000
+const noTiles =
+  'Unable to switch basemap because new basemap is a tiled service and cannot be loaded as a dynamic layer.'
+
 /** Takes a map from one base map to another. */
 export default abstract class BasemapSwitch extends _EventedWidget<Events> {
   map!: CorvaneMap
@@ -21,7 +26,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
   onError = this.hook<[message: string]>('error')
   onSelectionChange = this.hook('selection-change')
 
-  /** Asks the services of a base map what they are, and switches. False when the map stays as it is. */
+  /** Asks the services of a base map what they are, and switches. False when the map stays as it is, which is told. */
   async _getServiceInfos(
     basemap: Basemap,
     layers: BasemapLayer[],
@@ -33,13 +38,18 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
       await Promise.all(asked.map((layer) => this._getServiceInfo(layer)))
     } catch (error) {
       console.warn(error)
-      if (isWanted()) this.onError(`${basemap.declaredClass}: could not access basemap item.`)
+      if (isWanted()) basemap.tellNoAccess()
       return false
     }
     if (!isWanted() || !(await this.#accepts(layers))) return false
     // All is at hand before the first layer leaves.
-    const made = await this.#make(layers.filter(({ isReference }) => !isReference))
-    if (!isWanted() || !made.length) return false
+    const { made, troubles } = await this.#make(layers.filter(({ isReference }) => !isReference))
+    if (!isWanted()) return false
+    for (const trouble of troubles) this.fail(trouble)
+    if (!made.length) {
+      if (!troubles.size) basemap.tellNoAccess()
+      return false
+    }
     await this.#goWhereItIs(asked)
     if (!isWanted() || this.destroyed || this.map.destroyed) return false
     this._switchBasemapLayers(made)
@@ -52,6 +62,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
       url: layer.url!,
       content: { f: 'json' },
       callbackParamName: 'callback',
+      timeout: patience,
     })
   }
 
@@ -94,33 +105,29 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
       return false
     }
     if (!first || !isTiled(first) || this.#takesTiles()) return true
-    this.#refuseTiles()
+    this.fail(noTiles)
     return false
   }
 
-  #refuseTiles(): void {
-    this.fail(
-      'Unable to switch basemap because new basemap is a tiled service and cannot be loaded as a dynamic layer.',
-    )
-  }
-
-  async #make(records: BasemapLayer[]): Promise<Layer[]> {
+  /** The layers that can be made, and why others can't. */
+  async #make(records: BasemapLayer[]): Promise<{ made: Layer[]; troubles: Set<string> }> {
     const { bingMapsKey } = this
+    const troubles = new Set<string>()
     const takesTiles = this.#takesTiles()
     const layers = await Promise.all(
       records.map(async (record) => {
         if (record.type?.includes('BingMaps') && !bingMapsKey) {
-          this.fail('Invalid Bing Maps key.')
+          troubles.add('Invalid Bing Maps key.')
           return null
         }
         if (isTiled(record) && record.type !== 'VectorTileLayer' && !takesTiles) {
-          this.#refuseTiles()
+          troubles.add(noTiles)
           return null
         }
         return makeLayer(record, { bingMapsKey, takesTiles })
       }),
     )
-    return layers.filter((layer) => layer !== null)
+    return { made: layers.filter((layer) => layer !== null), troubles }
   }
 
   _switchBasemapLayers(layers: Layer[]): void {

@@ -20,8 +20,6 @@ export default abstract class DrawnTool extends MapTool {
   _inputPoints: Point[] = []
   _measureGraphic: Graphic | null = null
   #pins: Graphic[] = []
-  /** Counted up when an answer that is on its way no longer matters. */
-  #turn = 0
 
   /** Places that have a size. */
   protected abstract readonly least: number
@@ -48,7 +46,7 @@ export default abstract class DrawnTool extends MapTool {
   }
 
   override clear(): void {
-    this.#turn++
+    this.forget()
     this._inputPoints = []
     this._measureGraphic = null
     this.#pins = []
@@ -59,7 +57,6 @@ export default abstract class DrawnTool extends MapTool {
     const { length } = this._inputPoints
     if (length && length < this.least) this.control.clearResult()
     else this.leave()
-    this.#turn++
     super.destroy()
   }
 
@@ -122,9 +119,9 @@ export default abstract class DrawnTool extends MapTool {
     this._inputPoints = []
     this.#draw(drawn)
     this.#tellNext()
-    const turn = ++this.#turn
+    const signal = this.forget()
     const finish = (size: number) => {
-      if (turn !== this.#turn) return
+      if (signal.aborted) return
       const value = control._outputResult(size)
       control.onMeasureEnd(control.activeTool, this._measureGraphic!.geometry, value, control.getUnit())
     }

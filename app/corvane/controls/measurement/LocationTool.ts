@@ -14,8 +14,6 @@ const patience = 1000
 export default class LocationTool extends MapTool {
   /** The mark of the last place. */
   _locationGraphic: Graphic | null = null
-  #turn = 0
-  #calcTimer = 0
 
   override measure(place: Point): void {
     this.click(project(place, this.map.spatialReference))
@@ -30,11 +28,6 @@ export default class LocationTool extends MapTool {
     this._locationGraphic = null
     this.#reset()
     this.control._tellNext(jsapi.toolbars.draw.addPoint)
-  }
-
-  override destroy(): void {
-    this.#forget()
-    super.destroy()
   }
 
   protected override click(place: Point): void {
@@ -57,16 +50,16 @@ export default class LocationTool extends MapTool {
     const { control, map } = this
     const { currentLocationUnit: format } = control
     const texts = jsapi.widgets.measurement
-    this.#forget()
-    const turn = this.#turn
-    this.#calcTimer = window.setTimeout(() => control._showText(texts.NLS_calculating), patience)
+    const signal = this.forget()
+    const timer = setTimeout(() => control._showText(texts.NLS_calculating), patience)
+    signal.addEventListener('abort', () => clearTimeout(timer))
     try {
       const degrees = await toDegrees(place)
       const value = isAdvanced(format)
         ? await askForText(degrees, format)
         : placeTexts(degrees, format, map.getScale())
-      if (turn !== this.#turn) return
-      this.#forget()
+      if (signal.aborted) return
+      this.forget()
       if (typeof value === 'string') control._showText(value, true)
       else {
         control._toggleLocationResultsTable(true)
@@ -74,22 +67,16 @@ export default class LocationTool extends MapTool {
       }
       control.onMeasureEnd(control.activeTool, place, value, control.getUnit())
     } catch (error) {
-      if (turn !== this.#turn) return
-      this.#forget()
+      if (signal.aborted) return
+      this.forget()
       console.error(error)
       control._showText(texts.NLS_geometry_service_error)
       control.onMeasureEnd(control.activeTool, null, null, control.getUnit())
     }
   }
 
-  /** Answers that are on their way change nothing any more. */
-  #forget(): void {
-    this.#turn++
-    clearTimeout(this.#calcTimer)
-  }
-
   #reset(): void {
-    this.#forget()
+    this.forget()
     this.control._toggleLocationResultsTable(!isAdvanced(this.control.currentLocationUnit), true)
   }
 }

@@ -10,6 +10,7 @@ import type Measurement from '../Measurement'
 export default abstract class MapTool {
   protected readonly map
   #handles: Handle
+  #asked = new AbortController()
 
   constructor(protected control: Measurement) {
     const map = control.map!
@@ -36,7 +37,15 @@ export default abstract class MapTool {
   }
 
   destroy(): void {
+    this.forget()
     this.#handles.remove()
+  }
+
+  /** Answers that are on their way change nothing any more; the next one counts until its signal is aborted. */
+  protected forget(): AbortSignal {
+    this.#asked.abort()
+    this.#asked = new AbortController()
+    return this.#asked.signal
   }
 
   /** Measures what is given in the place of clicks. */

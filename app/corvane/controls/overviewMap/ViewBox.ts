@@ -61,23 +61,27 @@ export default class ViewBox extends Evented<{ move: { center: Point } }> {
     this.#isHeld = false
   }
 
-  /** Fits the overview to a new size, at once and around the same place. */
+  /** Shows the same surroundings in a new size, at once. */
   resize(): void {
     const { overview } = this
     if (!overview.loaded || !this.#focus) return
-    const { map: durations } = config.defaults
-    const { panDuration } = durations
-    durations.panDuration = 0
+    const { map } = config.defaults
+    const { panDuration, zoomDuration } = map
+    Object.assign(map, { panDuration: 0, zoomDuration: 0 })
     overview.resize()
-    void overview.centerAt(this.#focus.getCenter())
-    durations.panDuration = panDuration
+    this.#showAround(this.#focus)
+    Object.assign(map, { panDuration, zoomDuration })
     this.#draw()
+  }
+
+  #showAround(extent: Extent): void {
+    void this.overview.setExtent(extent.expand(this.options.expandFactor), true)
   }
 
   #synchronize(extent: Extent): void {
     if (this.#leads) return
     this.#mark(extent)
-    void this.overview.setExtent(extent.expand(this.options.expandFactor), true)
+    this.#showAround(extent)
   }
 
   #mark(extent: Extent): void {

@@ -1,0 +1,83 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import disturb, { failures } from './disturb'
+import { inPage, openApplication } from './openPage'
+import town from './town'
+
+const withWidgets = (...names: string[]) => ({
+  ...town,
+  widgetOnScreen: {
+    panel: { uri: 'kesto/OnScreenWidgetPanel', position: { relativeTo: 'map' } },
+    widgets: names.map((name) => ({
+      ...{ id: name, uri: `widgets/${name}/Widget` },
+      position: { left: 60, top: 7, relativeTo: 'map' },
+    })),
+  },
+  widgetPool: {},
+})
+
+/** Opens widgets by their ids, and leaves the manager of the widgets at hand as `manager`. */
+const opening = (id: string) => `
+  const { default: WidgetManager } = await import('kesto/WidgetManager')
+  const manager = WidgetManager.getInstance()
+  const widget = await manager.triggerWidgetOpen('${id}')`
+
+/** What a widget asks for when it is opened, and the text by which the user knows that it is missing. */
+test.each([
+  ['BasemapGallery', /community\/groups/, /server|service/],
+  ['BasemapGallery', /light-base-map\/data/, "These base maps can't be read at present: Light"],
+])('%s says that %s failed in whatever way, and gets it in the end', async (id, address, says) => {
+  const { page } = await openApplication('', { config: withWidgets(id) })
+  await page.locator('.kesto-widget-onscreen-icon').waitFor()
+  await page.clock.install()
+  const again = page.getByRole('button', { name: 'Try again' })
+  for (const failure of failures) {
+    const clear = await disturb(page, address, failure)
+    if (failure === failures[0]) await inPage(page, opening(id))
+    else await again.click()
+    if (failure === 'silence') while (!(await again.isVisible())) await page.clock.runFor(1000)
+    else await page.getByText(says).waitFor()
+    await clear()
+  }
+  await again.click()
+  await page.getByRole('link', { name: 'Light', exact: true }).waitFor()
+  expect(await again.count()).toBe(0)
+})
+
+test('widgets leave the map and the page as they found them', async () => {
+  const names = readdirSync('app/widgets').filter((name) => existsSync(`app/widgets/${name}/Widget.ts`))
+  const { page, errors } = await openApplication('', { config: withWidgets(...names) })
+  await page.locator('.kesto-widget-onscreen-icon').first().waitFor()
+  const openAndClose = (id: string) =>
+    inPage<string>(
+      page,
+      `${opening(id)}
+      const pause = (time) => new Promise((resolve) => setTimeout(resolve, time))
+      for (let i = 0; i < 3; i++) {
+        await manager.triggerWidgetOpen('${id}')
+        await pause(20)
+        const panel = manager.getPanelOf(widget)
+        if (panel) await _panelManager.closePanel(panel)
+        else manager.closeWidget(widget)
+      }
+      await pause(150)
+      const { layerIds, graphicsLayerIds, graphics, root } = _viewerMap
+      return JSON.stringify({
+        layers: [...layerIds, ...graphicsLayerIds],
+        graphics: graphics.graphics.length,
+        nodes: document.querySelectorAll('*').length,
+        cursor: getComputedStyle(root).cursor,
+      })`,
+    )
+  for (const name of names) {
+    // The first time much of it is still on its way; what is left behind grows each time.
+    let last = ''
+    const change = async () => {
+      const before = last
+      last = await openAndClose(name)
+      return last === before ? '' : `${name}: ${before} became ${last}`
+    }
+    await expect.poll(change, { timeout: 20_000 }).toBe('')
+  }
+  expect(errors).toEqual([])
+})
