@@ -1,9 +1,6 @@
-import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
-import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { tsImport } from 'tsx/esm/api'
+import readRegister from './register.mjs'
 
 const { default: unitUtils } = await tsImport('../app/kesto/SpatialReference/unitUtils.ts', import.meta.url)
 /** The page's names for linear units, with their metres. */
@@ -95,32 +92,13 @@ function nameOf(text) {
   return /"([^"]*)"/.exec(text)[1]
 }
 
-/**
- * The transformations that the geometry service takes, with their names from the database's own list. That is an
- * SQLite file, which Node 20 can't read by itself: Python does.
- */
+/** The transformations that the geometry service takes, with their names from the database's own list. */
 function readTransformations() {
   const list = new URL('../services/geometry/transformations.json', import.meta.url)
   const ids = Object.entries(JSON.parse(readFileSync(list, 'utf8')))
-  const archive = join(
-    dirname(createRequire(import.meta.url).resolve('@electric-sql/pglite-postgis')),
-    'postgis.tar.gz',
+  const names = Object.fromEntries(
+    readRegister(`SELECT (auth_name <> 'EPSG') || code, name FROM coordinate_operation_view
+      WHERE table_name <> 'conversion'`),
   )
-  const folder = mkdtempSync(join(tmpdir(), 'systems-'))
-  try {
-    execFileSync('tar', ['-xzf', archive, '-C', folder, 'share/proj/proj.db'])
-    const program = `import json, sqlite3, sys
-rows = sqlite3.connect(sys.argv[1]).execute(
-  "SELECT (auth_name <> 'EPSG') || code, name FROM coordinate_operation_view WHERE table_name <> 'conversion'")
-print(json.dumps(dict(rows.fetchall())))`
-    const names = JSON.parse(
-      execFileSync('python3', ['-c', program, join(folder, 'share/proj/proj.db')], {
-        maxBuffer: 1e8,
-        encoding: 'utf8',
-      }),
-    )
-    return ids.map(([id, [, , isOfOther]]) => [Number(id), names[`${isOfOther ? 1 : 0}${id}`]])
-  } finally {
-    rmSync(folder, { recursive: true })
-  }
+  return ids.map(([id, [, , isOfOther]]) => [Number(id), names[`${isOfOther ? 1 : 0}${id}`]])
 }

@@ -4,6 +4,8 @@ import { writeFileSync } from 'node:fs'
 import { PGlite } from '@electric-sql/pglite'
 import { postgis } from '@electric-sql/pglite-postgis'
 import proj4 from 'proj4'
+import datumWays from './datumWays.mjs'
+import readRegister from './register.mjs'
 import writeSystemTables from './systemTables.mjs'
 
 const folder = new URL('../app/corvane/geometry/generated/', import.meta.url)
@@ -22,21 +24,39 @@ for (const { srid, text } of rows) {
 }
 const lines = [...ids].sort(([a], [b]) => (a < b ? -1 : 1)).map(([text, list]) => `${list.join()} ${text}`)
 writeFileSync(new URL('systems.txt', folder), `${lines.join('\n')}\n`)
-writeFileSync(new URL('geographic.txt', folder), `${rangesOf(rows)}\n`)
+const geographic = rows.map(({ srid, text }) => [srid, text?.startsWith('+proj=longlat')])
+writeFileSync(new URL('geographic.txt', folder), `${rangesOf(geographic)}\n`)
+writeFileSync(new URL('northFirst.txt', folder), `${rangesOf(readFirstAxes())}\n`)
+const definitions = new Map([...ids].flatMap(([text, list]) => list.map((id) => [id, complete(text)])))
+writeFileSync(new URL('datumWays.txt', folder), `${datumWays((id) => definitions.get(id)).join('\n')}\n`)
 console.log(`${rows.length} systems, ${lines.length} definitions`)
 writeSystemTables(rows, new URL('../app/kesto/SpatialReference/', import.meta.url))
 
-/** The ids of geographic systems; a range may span ids that mean nothing. */
+/** The ids of those that are chosen; a range may span ids that mean nothing. */
 function rangesOf(systems) {
   const ranges = []
   let isOpen = false
-  for (const { srid, text } of systems) {
-    const isGeographic = text?.startsWith('+proj=longlat')
-    if (isGeographic && isOpen) ranges.at(-1)[1] = srid
-    else if (isGeographic) ranges.push([srid])
-    isOpen = isGeographic
+  for (const [id, isChosen] of systems) {
+    if (isChosen && isOpen) ranges.at(-1)[1] = id
+    else if (isChosen) ranges.push([id])
+    isOpen = isChosen
   }
   return ranges.map((range) => range.join('-')).join(' ')
+}
+
+/** Of each system whether its coordinates begin with the northing or the latitude. */
+function readFirstAxes() {
+  return readRegister(`SELECT CAST(c.code AS INTEGER) AS id,
+      a.name LIKE 'North%' OR a.name LIKE 'South%' OR a.name LIKE '%latitude'
+    FROM axis a JOIN (
+      SELECT auth_name, code, coordinate_system_auth_name, coordinate_system_code FROM projected_crs UNION ALL
+      SELECT auth_name, code, coordinate_system_auth_name, coordinate_system_code FROM geodetic_crs
+      WHERE type = 'geographic 2D') c USING (coordinate_system_auth_name, coordinate_system_code)
+    WHERE c.auth_name = 'EPSG' AND coordinate_system_order = 1 ORDER BY id`)
+}
+
+function complete(definition) {
+  return `+${definition.replaceAll(' ', ' +')} +no_defs`
 }
 
 /** Without what says nothing to the page: defaults, heights, and grids of datum shifts that it doesn't have. */
@@ -68,7 +88,7 @@ function canCompute(definition) {
   const radius = Number(/\b[aR]=([\d.]+)/.exec(definition)?.[1] ?? 6378137)
   if (radius < 6.3e6 || radius > 6.45e6) return false
   try {
-    proj4(`+${definition.replaceAll(' ', ' +')} +no_defs`).forward([10, 10])
+    proj4(complete(definition)).forward([10, 10])
     return true
   } catch (error) {
     // A place out of reach is refused in words; a projection that isn't there fails as it can.

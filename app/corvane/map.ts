@@ -194,7 +194,7 @@ export default class CorvaneMap extends NavigableMap {
     clearTimeout(this.#patience)
     const { extent, center, spatialReference, lods } = this.#options
     const reference = SpatialReference.from(
-      base?.spatialReference ?? spatialReference ?? extent?.spatialReference ?? 102100,
+      spatialReference ?? base?.spatialReference ?? extent?.spatialReference ?? 102100,
     )
     const whole = base?.initialExtent ?? base?.fullExtent ?? null
     const others = [extent, whole, Array.isArray(center) ? null : center].map(
@@ -202,7 +202,8 @@ export default class CorvaneMap extends NavigableMap {
     )
     const start = () => {
       if (this.destroyed) return
-      this.takePlace(reference, lods ?? base?.tileInfo?.lods, whole)
+      const levels = base?.spatialReference?.equals(reference) ? base.tileInfo?.lods : undefined
+      this.takePlace(reference, lods ?? levels, whole)
       this.#loaded()
     }
     const done = whenKnown([reference, ...others], start)

@@ -57,7 +57,8 @@ test.each([
       ],
     ],
   ],
-  [{ rings: [square(0, 0, 9), hole(1, 1, 2)] }, 'Polygon', [square(0, 0, 9), hole(1, 1, 2)]],
+  // Outer rings run anticlockwise there, and holes clockwise.
+  [{ rings: [square(0, 0, 9), hole(1, 1, 2)] }, 'Polygon', [hole(0, 0, 9), square(1, 1, 2)]],
 ])('%j goes there and back', (geometry, type, coordinates) => {
   const written = toGeoJson(geometry)!
   expect(written).toEqual({ type, coordinates })
@@ -79,7 +80,11 @@ test('a hole belongs to the innermost ring around it, wherever it stands', () =>
     square(50, 0, 9),
   ]
   const written = toGeoJson({ rings: [pond, land, other, lake, island] })!
-  expect(written).toEqual({ type: 'MultiPolygon', coordinates: [[land, lake], [other], [island, pond]] })
+  const turned = (...rings: number[][][]) => rings.map((ring) => ring.toReversed())
+  expect(written).toEqual({
+    type: 'MultiPolygon',
+    coordinates: [turned(land!, lake!), turned(other!), turned(island!, pond!)],
+  })
   const { rings } = toCorvane(written) as { rings: number[][][] }
   expect(rings).toEqual([land, lake, other, island, pond])
 })
@@ -119,7 +124,7 @@ test('features keep what they have', () => {
     type: 'FeatureCollection',
     features: [
       { type: 'Feature', geometry: { type: 'Point', coordinates: [1, 2] }, properties: { name: 'A' } },
-      { type: 'Feature', properties: { name: 'B' } },
+      { type: 'Feature', geometry: null, properties: { name: 'B' } },
     ],
   })
   expect(toCorvane(written)).toEqual({

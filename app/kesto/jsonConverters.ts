@@ -52,8 +52,7 @@ function toGeoJson(object: ServiceObject | null | undefined): GeoJson | null | u
 }
 
 function writeFeature({ geometry, attributes }: ServiceFeature): GeoJson {
-  const feature: GeoJson = { type: 'Feature' }
-  if (geometry) feature.geometry = writeGeometry(geometry)
+  const feature: GeoJson = { type: 'Feature', geometry: geometry ? writeGeometry(geometry) : null }
   if (attributes) feature.properties = { ...attributes }
   return feature
 }
@@ -72,7 +71,10 @@ function isOrdinate(value: unknown): boolean {
   return value === 0 || (!!value && value !== 'NaN')
 }
 
-/** Outer rings run clockwise; each hole goes to the innermost one around it, wherever it stands in the list. */
+/**
+ * Outer rings run clockwise; each hole goes to the innermost one around it, wherever it stands in the list.
+ * GeoJSON wants all of them the other way round.
+ */
 function toPolygons(rings: Ring[]): Ring[][] {
   const outer = new Map<Ring, { rings: Ring[]; box: Box }>()
   for (const ring of rings) if (isClockwise(ring)) outer.set(ring, { rings: [ring], box: boxOf(ring) })
@@ -91,7 +93,7 @@ function toPolygons(rings: Ring[]): Ring[][] {
     // What lies in none stays with the ring that it followed.
     ;(innermost ?? last)?.rings.push(ring)
   }
-  return polygons.map((polygon) => polygon.rings)
+  return polygons.map((polygon) => polygon.rings.map((ring) => [...ring].reverse()))
 }
 
 /** Rings are closed; one without an area counts as clockwise. */

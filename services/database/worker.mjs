@@ -1,8 +1,9 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { PGlite } from '@electric-sql/pglite'
 import { postgis } from '@electric-sql/pglite-postgis'
+import { grids } from './grids.mjs'
 
-const database = await PGlite.create({ dataDir: workerData.folder, extensions: { postgis } })
+const database = await PGlite.create({ dataDir: workerData.folder, extensions: { postgis, grids } })
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 
 parentPort.on('message', answer)

@@ -111,6 +111,13 @@ describe('measures', () => {
     })
     expect(degree.areas[0]).toBeCloseTo(12308.778, 2)
     expect(degree.lengths[0]).toBeCloseTo(443.77, 1)
+    const corners = [-150, -90, -30, 30, 90, 150, -150].map((x) => [x, 80])
+    const polar = await ask('areasAndLengths', {
+      polygons: [square(0, 0), { rings: [corners] }],
+      ...{ sr: 4326, lengthUnit: 9036, areaUnit: { areaUnit: 'corvaneSquareKilometers' } },
+    })
+    expect(polar.areas[0]).toBeCloseTo(12308.778, 2)
+    expect(polar.areas[1]).toBeCloseTo(3244639.358, 2)
     const acres = await ask('areasAndLengths', {
       polygons: [square(0, 0, 1000)],
       sr: 32633,

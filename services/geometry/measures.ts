@@ -31,9 +31,13 @@ export const areasAndLengths: Operation = async (database, parameters) => {
   const linear = lengthUnit(parameters.lengthUnit)
   const areal = areaUnit(parameters.areaUnit)
   const ground = isOnGround(parameters, reference, linear ?? areal)
+  // In the plane of degrees a ring around a pole is a line to and fro, of which making it valid leaves nothing.
+  const polar = reference.geographic
+    ? geometries.flatMap((geometry, place) => (isAroundPole(geometry) ? [place] : []))
+    : []
   const rows = await database.query<{ area: number; length: number }>(
     `SELECT ${ground ? 'ST_Area(shape::geography) AS area, ST_Perimeter(shape::geography)' : 'ST_Area(shape) AS area, ST_Perimeter(shape)'} AS length
-      FROM (SELECT place, ${placed(parameters, ground, true)} AS shape FROM ${rowsOf(1)} AS list) AS shapes ORDER BY place`,
+      FROM (SELECT place, ${placed(parameters, ground, polar)} AS shape FROM ${rowsOf(1)} AS list) AS shapes ORDER BY place`,
     given(geometries, reference, ground),
   )
   const metres = ground ? 1 : reference.metres || 1
@@ -59,12 +63,24 @@ export const distance: Operation = async (database, parameters) => {
 }
 
 /** The geometry where it is measured: on the ellipsoid, with its planar course kept if that is wished. */
-function placed(parameters: Parameters, ground: boolean, area = false): string {
-  const shape = area ? sound('g') : 'g'
+function placed(parameters: Parameters, ground: boolean, polar?: number[]): string {
+  const shape = polar ? `CASE WHEN place IN (${[-1, ...polar]}) THEN g ELSE ${sound('g')} END` : 'g'
   if (!ground) return shape
   const keep = parameters.calculationType === 'preserveShape'
   const course = keep ? `ST_Segmentize(${shape}, greatest(ST_Perimeter(ST_Envelope(g)) / 400, 1e-9))` : shape
   return `ST_Transform(ST_SetSRID(${course}, $2::int), 4326)`
+}
+
+/** Going the short way from corner to corner leads once around the earth. */
+function isAroundPole(geometry: GeometryJson): boolean {
+  const rings = 'rings' in geometry ? geometry.rings : []
+  return rings.some((ring) => {
+    const turn = ring.reduce((sum, [x], i) => {
+      const step = x - ring[(i || ring.length) - 1][0]
+      return sum + step - 360 * Math.round(step / 360)
+    }, 0)
+    return Math.abs(turn) > 180
+  })
 }
 
 function given(geometries: GeometryJson[], reference: Reference, ground: boolean): unknown[] {

@@ -1,13 +1,15 @@
 import { expect, test } from 'vitest'
+import decode from './feed/decode'
 import { toCollection } from './feeds'
 
 test('places come out of a feed in whatever way it writes them', () => {
   const places = [
     '<georss:point>45 -122</georss:point>',
-    '<geo:lat>45</geo:lat><geo:long>-122</geo:long>',
+    '<geo:Point><geo:lat>45</geo:lat><geo:long>-122</geo:long></geo:Point>',
     '<georss:where><gml:Point><gml:pos>45 -122</gml:pos></gml:Point></georss:where>',
     '<georss:line>45 -122 46 -121</georss:line>',
     '<georss:box>45 -122 46 -121</georss:box>',
+    '<georss:where><gml:Envelope><gml:lowerCorner>45 -122</gml:lowerCorner><gml:upperCorner>46 -121</gml:upperCorner></gml:Envelope></georss:where>',
     '<georss:point>somewhere</georss:point>',
     '',
   ]
@@ -19,6 +21,13 @@ test('places come out of a feed in whatever way it writes them', () => {
   )
   const spatialReference = { wkid: 4326 }
   const point = { x: -122, y: 45, spatialReference }
+  const box = [
+    [-122, 45],
+    [-122, 46],
+    [-121, 46],
+    [-121, 45],
+    [-122, 45],
+  ]
   expect(name).toBe('News')
   expect(found).toMatchObject([
     [
@@ -40,21 +49,28 @@ test('places come out of a feed in whatever way it writes them', () => {
       ],
     ],
     [
-      [
-        '4 & more',
-        {
-          rings: [
-            [
-              [-122, 45],
-              [-122, 46],
-              [-121, 46],
-              [-121, 45],
-              [-122, 45],
-            ],
-          ],
-        },
-      ],
+      ['4 & more', { rings: [box] }],
+      ['5 & more', { rings: [box] }],
     ],
+  ])
+})
+
+test('holes stay holes, and letters what they are', () => {
+  const ring = (name: string, posList: string) =>
+    `<gml:${name}><gml:LinearRing><gml:posList>${posList}</gml:posList></gml:LinearRing></gml:${name}>`
+  const text = `<?xml version="1.0" encoding="ISO-8859-1"?><feed><entry><title>Caf\xe9 &#8217;</title>
+    <description><![CDATA[<b>&#8217;</b>]]></description>
+    <georss:where><gml:Polygon>${ring('exterior', '0 0 0 9 9 9 9 0 0 0')}${ring('interior', '1 1 1 2 2 2 2 1 1 1')}
+    ${ring('interior', '5 5 5 6 6 6 6 5 5 5')}</gml:Polygon></georss:where></entry></feed>`
+  const { featureCollection } = toCollection(decode(Buffer.from(text, 'latin1')), false)
+  const [{ attributes, geometry }] = featureCollection.layers[0].featureSet.features
+  expect(attributes).toMatchObject({ title: 'Café ’', description: '<b>&#8217;</b>' })
+  const { rings } = geometry as unknown as { rings: number[][][] }
+  // The outer ring runs clockwise, the holes the other way.
+  expect(rings.map((corners) => corners[1])).toEqual([
+    [0, 9],
+    [2, 1],
+    [6, 5],
   ])
 })
 

@@ -1,18 +1,18 @@
 import { XMLParser } from 'fast-xml-parser'
 import type { FastifyInstance } from 'fastify'
 import { operation, originOf, parametersOf } from '../Family'
+import { fromGeoJson } from '../geometry/json'
 import ServiceFault from '../ServiceFault'
+import decode from './feed/decode'
+import { type Element, elementsOf, textOf } from './feed/elements'
+import placesOf, { type Place, type Position } from './feed/placesOf'
 import type { Operation } from './Portal'
 
-type Element = Record<string, unknown>
-type Position = [number, number]
-type Kind = 'Point' | 'Polyline' | 'Polygon'
+type Kind = Place['kind']
 
 const fields = ['title', 'description', 'link', 'author', 'published'] as const
 
-interface Entry {
-  kind: Kind
-  positions: Position[]
+interface Entry extends Place {
   attributes: Record<(typeof fields)[number], string>
 }
 
@@ -35,9 +35,9 @@ const feeds: Operation = (server, portal) => {
 export default feeds
 
 async function readOwn(server: FastifyInstance, url: string): Promise<string> {
-  const { statusCode, payload } = await server.inject({ url })
+  const { statusCode, rawPayload, headers } = await server.inject({ url })
   if (statusCode !== 200) throw new ServiceFault(400, `The feed answers with the status ${statusCode}.`)
-  return payload
+  return decode(rawPayload, String(headers['content-type']))
 }
 
 async function readOther(url: string): Promise<string> {
@@ -45,11 +45,15 @@ async function readOther(url: string): Promise<string> {
     () => null,
   )
   if (!answer?.ok) throw new ServiceFault(400, 'The feed can’t be read.')
-  return answer.text()
+  return decode(new Uint8Array(await answer.arrayBuffer()), answer.headers.get('content-type') ?? '')
 }
 
 export function toCollection(text: string, mercator: boolean) {
-  const parser = new XMLParser({ ignoreAttributes: false, parseTagValue: false, removeNSPrefix: true })
+  const parser = new XMLParser({
+    ...{ ignoreAttributes: false, parseTagValue: false, removeNSPrefix: true },
+    // Without it characters written as numbers stay as they are.
+    htmlEntities: true,
+  })
   let root: Element
   try {
     root = parser.parse(text, true)
@@ -60,7 +64,7 @@ export function toCollection(text: string, mercator: boolean) {
   if (!channel) throw new ServiceFault(400, 'This is no feed.')
   const items = elementsOf(channel.item ?? channel.entry ?? (root.RDF as Element)?.item)
   const entries = items.flatMap(entriesOf)
-  const positions = entries.flatMap((entry) => entry.positions)
+  const positions = entries.flatMap(({ parts }) => parts.flat())
   const project = mercator ? toMercator : (position: Position) => position
   const spatialReference = mercator ? { wkid: 102100, latestWkid: 3857 } : { wkid: 4326 }
   const [xmin, ymin] = project(corner(positions, Math.min))
@@ -106,21 +110,25 @@ function layerOf(
     featureSet: {
       geometryType,
       spatialReference,
-      features: entries.map(({ positions, attributes }, index) => ({
-        attributes: { OBJECTID: index + 1, ...attributes },
-        geometry: { ...geometryOf(kind, positions.map(project)), spatialReference },
-      })),
+      features: entries.map(({ parts, attributes }, index) => {
+        const placed = parts.map((part) => part.map(project))
+        return {
+          attributes: { OBJECTID: index + 1, ...attributes },
+          geometry: { ...geometryOf(kind, placed), spatialReference },
+        }
+      }),
     },
     popupInfo: { title: '{title}', description: '{description}<p>{published}</p>', fieldInfos: [] },
   }
 }
 
-function geometryOf(kind: Kind, positions: Position[]) {
-  if (kind === 'Point') return { x: positions[0][0], y: positions[0][1] }
-  return kind === 'Polyline' ? { paths: [positions] } : { rings: [positions] }
+function geometryOf(kind: Kind, parts: Position[][]) {
+  if (kind === 'Point') return { x: parts[0][0][0], y: parts[0][0][1] }
+  if (kind === 'Polyline') return { paths: parts }
+  return fromGeoJson({ type: 'Polygon', coordinates: parts }, 'corvaneGeometryPolygon')
 }
 
-/** An entry may name several places in any of the ways that feeds have. */
+/** An entry may name several places. */
 function entriesOf(item: Element): Entry[] {
   const attributes = {
     title: textOf(item.title),
@@ -129,55 +137,7 @@ function entriesOf(item: Element): Entry[] {
     author: textOf(item.author ?? item.creator),
     published: textOf(item.pubDate ?? item.published ?? item.updated ?? item.date),
   }
-  const where = elementsOf(item.where)
-  const line = where.flatMap((place) => elementsOf(place.LineString)).map((shape) => shape.posList)
-  const ring = where
-    .flatMap((place) => elementsOf(place.Polygon))
-    .map((shape) => ((shape.exterior as Element)?.LinearRing as Element)?.posList)
-  const points = [
-    ...listOf(item.point),
-    ...where.flatMap((place) => elementsOf(place.Point)).map((shape) => shape.pos),
-    ...(item.lat && item.long ? [`${item.lat} ${item.long}`] : []),
-  ]
-  const found: [Kind, Position[]][] = [
-    ...points.map((text): [Kind, Position[]] => ['Point', positionsOf(text)]),
-    ...[...listOf(item.line), ...line].map((text): [Kind, Position[]] => ['Polyline', positionsOf(text)]),
-    ...[...listOf(item.polygon), ...ring].map((text): [Kind, Position[]] => ['Polygon', positionsOf(text)]),
-    ...listOf(item.box).map((text): [Kind, Position[]] => ['Polygon', boxOf(positionsOf(text))]),
-  ]
-  return found
-    .filter(([, { length }]) => length)
-    .map(([kind, positions]) => ({ kind, positions, attributes }))
-}
-
-/** Feeds write latitude first. */
-function positionsOf(value: unknown): Position[] {
-  const numbers = textOf(value)
-    .split(/[\s,]+/)
-    .filter(Boolean)
-    .map(Number)
-  if (numbers.length % 2 || !numbers.every(Number.isFinite)) return []
-  return numbers.flatMap((latitude, index) => (index % 2 ? [] : [[numbers[index + 1], latitude] as Position]))
-}
-
-function boxOf([from, to]: Position[]): Position[] {
-  return to ? [from, [from[0], to[1]], to, [to[0], from[1]], from] : []
-}
-
-function listOf(value: unknown): unknown[] {
-  return value == null ? [] : [value].flat()
-}
-
-function elementsOf(value: unknown): Element[] {
-  return listOf(value).filter((part): part is Element => typeof part === 'object')
-}
-
-function textOf(value: unknown): string {
-  const [first] = listOf(value)
-  if (first == null) return ''
-  if (typeof first !== 'object') return String(first)
-  const element = first as Element
-  return textOf(element['#text'] ?? element.name)
+  return placesOf(item).map((place) => ({ ...place, attributes }))
 }
 
 function corner(positions: Position[], choose: (...values: number[]) => number): Position {

@@ -1,5 +1,7 @@
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import type Database from '../database/Database'
 import { isDrawn } from '../maps/chooseLayers'
+import boxesOf, { type Boxes } from './boxes'
 import type WmsRequest from './WmsRequest'
 import { largest, systems } from './WmsRequest'
 import { escapeXml } from './xml'
@@ -7,8 +9,9 @@ import { escapeXml } from './xml'
 const metresOfPixel = 0.00028
 
 /** What the service offers, in the form of the version asked for. */
-export default function capabilities(request: WmsRequest): string {
+export default async function capabilities(request: WmsRequest, database: Database): Promise<string> {
   const { service, address, version } = request
+  const boxes = await boxesOf(database, service)
   const old = version === '1.1.1'
   const link = `<OnlineResource xmlns:xlink="http://www.w3.org/1999/xlink" xlink:type="simple" xlink:href="${escapeXml(address)}?"/>`
   const operation = (name: string, formats: string[]) =>
@@ -27,30 +30,36 @@ ${operation('GetMap', ['image/png', 'image/jpeg'])}
 ${operation('GetFeatureInfo', ['text/html', 'text/plain', 'application/json'])}
 ${operation('GetLegendGraphic', ['image/png'])}
 </Request><Exception><Format>${old ? 'application/vnd.ogc.se_xml' : 'XML'}</Format></Exception>
-<Layer><Title>${escapeXml(service.name)}</Title>${references(old)}${worldBox(old)}
+<Layer><Title>${escapeXml(service.name)}</Title>${references(old)}${boxTags(boxes.whole, old)}
 ${childrenOf(service, undefined)
-  .map((layer) => describe(request, layer, old))
+  .map((layer) => describe(request, layer, boxes.layers, old))
   .join('\n')}
 </Layer></Capability>
 ${root.replace(/^<(\w+).*$/, '</$1>')}`
 }
 
+/** The bottom one first: whoever asks for all layers names them in this order. */
 function childrenOf(service: ServiceEntry, parent: number | undefined): LayerEntry[] {
-  return service.layers.filter(
-    (layer) => layer.parent === parent && (layer.type === 'Group Layer' || isDrawn(layer)),
-  )
+  return service.layers
+    .filter((layer) => layer.parent === parent && (layer.type === 'Group Layer' || isDrawn(layer)))
+    .toReversed()
 }
 
-function describe(request: WmsRequest, layer: LayerEntry, old: boolean): string {
+function describe(
+  request: WmsRequest,
+  layer: LayerEntry,
+  boxes: ReadonlyMap<number, Boxes>,
+  old: boolean,
+): string {
   const { service, address, version } = request
-  const inner = childrenOf(service, layer.id).map((child) => describe(request, child, old))
+  const inner = childrenOf(service, layer.id).map((child) => describe(request, child, boxes, old))
   const legend = `${address}?service=WMS&version=${version}&request=GetLegendGraphic&format=image/png&layer=${layer.id}`
   const style = inner.length
     ? ''
     : `<Style><Name>default</Name><Title>default</Title><LegendURL width="200" height="20"><Format>image/png</Format>
 <OnlineResource xmlns:xlink="http://www.w3.org/1999/xlink" xlink:type="simple" xlink:href="${escapeXml(legend)}"/></LegendURL></Style>`
   return `<Layer queryable="${inner.length ? 0 : 1}"><Name>${layer.id}</Name><Title>${escapeXml(layer.name)}</Title>
-<Abstract>${escapeXml(layer.description ?? '')}</Abstract>${references(old)}${worldBox(old)}${style}${scales(layer, old)}${inner.join('\n')}</Layer>`
+<Abstract>${escapeXml(layer.description ?? '')}</Abstract>${references(old)}${boxTags(boxes.get(layer.id), old)}${style}${scales(layer, old)}${inner.join('\n')}</Layer>`
 }
 
 function references(old: boolean): string {
@@ -61,12 +70,21 @@ function references(old: boolean): string {
     .join('')
 }
 
-function worldBox(old: boolean): string {
-  if (old) return '<LatLonBoundingBox minx="-180" miny="-85" maxx="180" maxy="85"/>'
-  return `<EX_GeographicBoundingBox><westBoundLongitude>-180</westBoundLongitude><eastBoundLongitude>180</eastBoundLongitude>
-<southBoundLatitude>-85</southBoundLatitude><northBoundLatitude>85</northBoundLatitude></EX_GeographicBoundingBox>
-<BoundingBox CRS="EPSG:4326" minx="-85" miny="-180" maxx="85" maxy="180"/>
-<BoundingBox CRS="EPSG:3857" minx="-20037508.34" miny="-19971868.88" maxx="20037508.34" maxy="19971868.88"/>`
+/** Without any the box of the group around holds. */
+function boxTags(boxes: Boxes | undefined, old: boolean): string {
+  if (!boxes) return ''
+  const [west, south, east, north] = boxes['EPSG:4326']
+  const box = (start: string, [minx, miny, maxx, maxy]: number[]) =>
+    `<${start} minx="${minx}" miny="${miny}" maxx="${maxx}" maxy="${maxy}"/>`
+  if (old) {
+    return `${box('LatLonBoundingBox', [west, south, east, north])}
+${box('BoundingBox SRS="EPSG:4326"', [west, south, east, north])}
+${box('BoundingBox SRS="EPSG:3857"', boxes['EPSG:3857'])}`
+  }
+  return `<EX_GeographicBoundingBox><westBoundLongitude>${west}</westBoundLongitude><eastBoundLongitude>${east}</eastBoundLongitude>
+<southBoundLatitude>${south}</southBoundLatitude><northBoundLatitude>${north}</northBoundLatitude></EX_GeographicBoundingBox>
+${box('BoundingBox CRS="EPSG:4326"', [south, west, north, east])}
+${box('BoundingBox CRS="EPSG:3857"', boxes['EPSG:3857'])}`
 }
 
 /** The older version measures a pixel's diagonal, the newer one counts scales. */

@@ -46,7 +46,7 @@ const family: Family = (server, context) => {
   async function answer(wms: WmsRequest, reply: FastifyReply) {
     const name = wms.need('REQUEST').toLowerCase()
     if (name === 'getcapabilities' || name === 'capabilities') {
-      return reply.type('text/xml; charset=utf-8').send(capabilities(wms))
+      return reply.type('text/xml; charset=utf-8').send(await capabilities(wms, context.database))
     }
     if (name === 'getlegendgraphic') {
       const picture = await legendGraphic(wms.layer(wms.need('LAYER')))

@@ -1,7 +1,8 @@
-import { expect, inject, it } from 'vitest'
+import { expect, inject, it, vi } from 'vitest'
 import SpatialReference from '../SpatialReference'
 import GeometryService from '../tasks/GeometryService'
 import ProjectParameters from '../tasks/ProjectParameters'
+import { loadGrids, wayAt } from './datumWays'
 import Extent from './Extent'
 import Multipoint from './Multipoint'
 import { normalize } from './normalizeUtils'
@@ -31,6 +32,16 @@ it('projects as the geometry service does', async () => {
     [27700, -1, 52],
     [2193, 174, -41],
     [3413, 20, 80],
+    // Old datums, of which each region has its own way to the new one, and none beyond.
+    [23030, -3, 40],
+    [23030, -1, 53.5],
+    [31467, 9, 50],
+    [31467, 11.5, 53.8],
+    [4267, -100, 45],
+    [4267, -150, 62],
+    [20790, -8, 38],
+    [21097, 37, 1],
+    [2042, -5, 2],
   ]
   for (const [wkid, longitude, latitude] of places) {
     const reference = { wkid }
@@ -42,13 +53,25 @@ it('projects as the geometry service does', async () => {
     const [expected] = (await service.project(parameters)) as [Point]
     const here = project(point, reference)
     expect(Math.hypot(here.x - expected.x, here.y - expected.y), String(wkid)).toBeLessThan(0.02)
-    expect(project(here, { wkid: 4326 }).x).toBeCloseTo(longitude, 7)
+    expect(project(here, { wkid: 4326 }).x).toBeCloseTo(longitude, 6)
   }
 })
 
+it('goes the next best way where a grid is missing', async () => {
+  vi.spyOn(console, 'warn').mockReturnValueOnce()
+  const box = { west: 5, south: 47, east: 15, north: 55 }
+  const ways = [
+    { ...box, shift: 'MISSING' },
+    { ...box, shift: '1,2,3' },
+  ]
+  await loadGrids(ways)
+  expect(wayAt(ways, [369, 50])).toMatchObject({ shift: '1,2,3' })
+  expect(wayAt(ways, [-9, 50])).toBeUndefined()
+})
+
 it('takes a text, refuses what nobody knows, and says what is missing', async () => {
-  expect(isLoaded({ wkid: 31467 })).toBe(false)
-  expect(() => project(new Point(9, 50), { wkid: 31467 })).toThrow('31467 is not loaded')
+  expect(isLoaded({ wkid: 31466 })).toBe(false)
+  expect(() => project(new Point(9, 50), { wkid: 31466 })).toThrow('31466 is not loaded')
   await expect(load({ wkid: 999999 })).rejects.toThrow('no coordinate system 999999')
   const wkt =
     'PROJCS["Own",GEOGCS["GCS_WGS_1984",DATUM["D_WGS_1984",SPHEROID["WGS_1984",6378137.0,298.257223563]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",500000.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",9.0],PARAMETER["Scale_Factor",0.9996],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]'

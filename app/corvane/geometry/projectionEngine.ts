@@ -1,5 +1,6 @@
 import proj4 from 'proj4'
 import type { SpatialReferenceJSON } from '../SpatialReference'
+import { type DatumWay, goingBy, loadGrids, readDatumWays, wayAt } from './datumWays'
 import { standardWkid } from './systems'
 import type { Mapping } from './transform'
 
@@ -7,6 +8,8 @@ export type Projector = Mapping
 
 const definitions = new Map<number | string, string>()
 const projectors = new Map<string, Projector>()
+/** By systems that lie on an old datum. */
+let datumWays = new Map<number, DatumWay[]>()
 let all: Promise<Map<number, string>> | null = null
 
 /** Learns the definition of a system, from its text, by the rule of its family, or from the table of all. */
@@ -21,6 +24,7 @@ export async function define(reference: SpatialReferenceJSON): Promise<void> {
     const table = await all
     const found = table.get(wkid) ?? table.get(reference.wkid ?? wkid)
     if (found) {
+      await loadGrids(datumWays.get(wkid) ?? [])
       definitions.set(wkid, found)
       return
     }
@@ -41,18 +45,54 @@ export function definitionOf(reference: SpatialReferenceJSON): string | undefine
 export function projectorBetween(from: SpatialReferenceJSON, to: SpatialReferenceJSON): Projector | null {
   const [source, target] = [definitionOf(from), definitionOf(to)]
   if (!source || !target) return null
-  const key = `${source} → ${target}`
-  let projector = projectors.get(key)
-  if (!projector) {
+  const [idFrom, idTo] = [from, to].map((system) => standardWkid(system) ?? 0)
+  const [waysFrom, waysTo] = [datumWays.get(idFrom!), datumWays.get(idTo!)]
+  // On the same datum nothing moves.
+  if (waysFrom === waysTo) return convert(source, target)
+  // Systems on different datums may have the same definition.
+  return known(`${idFrom} ${source} ⇒ ${idTo} ${target}`, () => {
+    const back = waysFrom ? fromDatum(source, waysFrom) : convert(source, degrees)
+    const there = waysTo ? toDatum(target, waysTo) : convert(degrees, target)
+    return (position) => there(back(position))
+  })
+}
+
+function fromDatum(definition: string, ways: DatumWay[]): Projector {
+  const nearly = convert(definition, degrees)
+  const by = everyWay((way) => convert(goingBy(definition, way), degrees))
+  return (position) => by(wayAt(ways, nearly(position)))(position)
+}
+
+function toDatum(definition: string, ways: DatumWay[]): Projector {
+  const by = everyWay((way) => convert(degrees, goingBy(definition, way)))
+  return (position) => by(wayAt(ways, position))(position)
+}
+
+/** Makes each way's projector once. */
+function everyWay(make: (way: DatumWay | undefined) => Projector) {
+  const made = new Map<DatumWay | undefined, Projector>()
+  return (way: DatumWay | undefined): Projector => {
+    const projector = made.get(way) ?? make(way)
+    made.set(way, projector)
+    return projector
+  }
+}
+
+function convert(source: string, target: string): Projector {
+  return known(`${source} → ${target}`, () => {
     const converter = proj4(source, target)
-    projector = (position) => {
+    return (position) => {
       // What lies outside a projection's reach has no place in it.
       if (!Number.isFinite(position[0]) || !Number.isFinite(position[1])) return [Number.NaN, Number.NaN]
       const [x, y] = converter.forward([position[0], position[1]], true)
       return [x!, y!]
     }
-    projectors.set(key, projector)
-  }
+  })
+}
+
+function known(key: string, make: () => Projector): Projector {
+  const projector = projectors.get(key) ?? make()
+  projectors.set(key, projector)
   return projector
 }
 
@@ -62,9 +102,11 @@ export function metresPerUnit(reference: SpatialReferenceJSON): number | undefin
   return definition ? ((proj4.Proj(definition) as { to_meter?: number }).to_meter ?? 1) : undefined
 }
 
+const degrees = '+proj=longlat +datum=WGS84 +no_defs'
+
 const common: Record<number, string> = {
   3857: '+proj=merc +a=6378137 +b=6378137 +nadgrids=@null +no_defs',
-  4326: '+proj=longlat +datum=WGS84 +no_defs',
+  4326: degrees,
   4269: '+proj=longlat +datum=NAD83 +no_defs',
   4258: '+proj=longlat +ellps=GRS80 +no_defs',
 }
@@ -78,7 +120,11 @@ function zone(wkid: number): string | undefined {
 }
 
 async function readTable(): Promise<Map<number, string>> {
-  const { default: text } = await import('./generated/systems.txt?raw')
+  const [{ default: text }, { default: ways }] = await Promise.all([
+    import('./generated/systems.txt?raw'),
+    import('./generated/datumWays.txt?raw'),
+  ])
+  datumWays = readDatumWays(ways)
   const table = new Map<number, string>()
   for (const line of text.split('\n')) {
     const at = line.indexOf(' ')

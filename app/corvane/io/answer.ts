@@ -1,3 +1,4 @@
+import exceptionIn from './exceptionIn'
 import ServiceError, { errorIn } from './ServiceError'
 
 export type AnswerKind = 'json' | 'text' | 'xml' | 'blob' | 'arraybuffer'
@@ -18,7 +19,8 @@ export async function readAnswer(response: Response, kind: AnswerKind): Promise<
   try {
     answer = JSON.parse(text)
   } catch {
-    if (!ok) throw new ServiceError(`The server answered with status ${status}.`, status, [], status)
+    const said = exceptionIn(text) ?? `The server answered with status ${status}.`
+    if (!ok) throw new ServiceError(said, status, [], status)
     if (kind === 'json') throw new ServiceError(whyNoJson(text), undefined, [], status)
   }
   const error = errorIn(answer, status)

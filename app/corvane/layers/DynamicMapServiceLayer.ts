@@ -63,13 +63,18 @@ export default abstract class DynamicMapServiceLayer<
     return map.spatialReference
   }
 
-  override _setMap(map: CorvaneMap): void {
+  /** Has the pictures come in the system that is best for the map now. */
+  protected startPictures(map: CorvaneMap): void {
     const reference = this.pictureReference(map)
     this.#source = new PictureSource(
       (...view) => this.#draw(reference, ...view),
       reference.equals(map.spatialReference) ? undefined : engineProjection(reference),
     )
     this.engineLayer.setSource(this.#source)
+  }
+
+  override _setMap(map: CorvaneMap): void {
+    this.startPictures(map)
     super._setMap(map)
   }
 

@@ -1,4 +1,5 @@
 import type Extent from '../geometry/Extent'
+import { load } from '../geometry/projection'
 import { standardWkid } from '../geometry/systems'
 import type CorvaneMap from '../map'
 import request from '../request'
@@ -8,6 +9,8 @@ import type { LayerOptions } from './layer'
 import WMSLayerInfo from './WMSLayerInfo'
 import isNorthFirst from './wms/axes'
 import { parseCapabilities, type WMSDescription } from './wms/capabilities'
+import leastBent from './wms/leastBent'
+import { decodeXml } from './xml'
 
 type Given = Partial<Omit<WMSDescription, 'layerInfos'>> & {
   layerInfos: (WMSLayerInfo | ConstructorParameters<typeof WMSLayerInfo>[0])[]
@@ -16,7 +19,7 @@ type Given = Partial<Omit<WMSDescription, 'layerInfos'>> & {
 export interface WMSOptions extends LayerOptions {
   /** What the service's capabilities say, when it is at hand; they aren't asked for then. */
   resourceInfo?: Given | null
-  /** Names of the layers to draw; all of them without it. */
+  /** Names of the layers to draw, the bottom one first; all of them in the service's order without it. */
   visibleLayers?: string[]
   version?: string
   /** "png", "jpg" or a full media type. */
@@ -33,7 +36,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
   version = '1.3.0'
   /** The service's layers, the top one first. */
   layerInfos: WMSLayerInfo[] = []
-  /** Their names, of those that are drawn. */
+  /** Their names, of those that are drawn, the bottom one first. */
   visibleLayers: string[]
   spatialReferences: number[] = []
   getMapURL: string
@@ -60,9 +63,10 @@ export default class WMSLayer extends DynamicMapServiceLayer {
       this.getFeatureInfoURL = given.getFeatureInfoURL ?? ''
       this.maxWidth = given.maxWidth ?? this.maxWidth
       this.maxHeight = given.maxHeight ?? this.maxHeight
-      this.layerInfos = given.layerInfos.map((info) =>
+      const layerInfos = given.layerInfos.map((info) =>
         info instanceof WMSLayerInfo ? info : new WMSLayerInfo(info),
       )
+      this.layerInfos = inOrder(layerInfos, visibleLayers ?? []).reverse()
       this.spatialReferences = given.spatialReferences?.length
         ? given.spatialReferences
         : [...new Set(this.layerInfos.flatMap((info) => info.spatialReferences))]
@@ -70,15 +74,20 @@ export default class WMSLayer extends DynamicMapServiceLayer {
       this.spatialReference = new SpatialReference(
         this.#draws(3857) || !this.spatialReferences.length ? 102100 : this.spatialReferences[0]!,
       )
-      if (!visibleLayers && !this.visibleLayers.length)
-        this.visibleLayers = this.layerInfos.map(({ name }) => name)
+      const isAsked = visibleLayers || this.visibleLayers.length
+      this.visibleLayers = this.#fromBottom(isAsked ? this.visibleLayers : layerInfos.map(({ name }) => name))
     })
   }
 
-  /** Draws the layers of these names alone. */
+  /** Draws the layers of these names alone, in the order that they have. */
   setVisibleLayers(names: string[]): void {
-    this.visibleLayers = names
+    this.visibleLayers = this.loaded ? this.#fromBottom(names) : names
     this.refresh()
+  }
+
+  #fromBottom(names: string[]): string[] {
+    const known = this.layerInfos.map(({ name }) => name).reverse()
+    return known.filter((name) => names.includes(name))
   }
 
   getImageUrl(
@@ -87,8 +96,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
     height: number,
     callback: (address: string | null) => void,
   ): void {
-    // The services draw the first name at the bottom.
-    const names = this.layerInfos.map(({ name }) => name).filter((name) => this.visibleLayers.includes(name))
+    const names = this.visibleLayers
     if (!names.length) {
       callback(null)
       return
@@ -101,7 +109,7 @@ export default class WMSLayer extends DynamicMapServiceLayer {
       SERVICE: 'WMS',
       VERSION: this.version,
       REQUEST: 'GetMap',
-      LAYERS: names.reverse().join(),
+      LAYERS: names.join(),
       STYLES: '',
       FORMAT: this.imageFormat,
       TRANSPARENT: this.imageTransparency ? 'TRUE' : 'FALSE',
@@ -119,11 +127,34 @@ export default class WMSLayer extends DynamicMapServiceLayer {
     callback(address.href)
   }
 
-  /** The map's own system where the service knows it; else one that it does, in web Mercator or degrees. */
+  override _setMap(map: CorvaneMap): void {
+    super._setMap(map)
+    if (this.#knows(map.spatialReference)) return
+    // Until the others are known, the pictures come in one that everybody knows.
+    void Promise.allSettled(this.#systems().map((system) => load(system))).then(
+      () => this._map === map && this.startPictures(map),
+    )
+  }
+
+  /** The map's own system where the service knows it; else the one that bends the pictures least. */
   protected override pictureReference(map: CorvaneMap): SpatialReference {
-    const own = standardWkid(map.spatialReference)
-    if (!this.spatialReferences.length || (own && this.#draws(own))) return map.spatialReference
-    return new SpatialReference([4326, 3857].find((wkid) => this.#draws(wkid)) ?? this.spatialReferences[0]!)
+    if (this.#knows(map.spatialReference)) return map.spatialReference
+    // A map in web Mercator or degrees goes wherever the layer is, others stay where theirs holds.
+    const isWorldwide = map.spatialReference.isWebMercator() || map.spatialReference.isGeographic()
+    const area = (isWorldwide && this.fullExtent) || map.extent
+    const systems = this.#systems()
+    return leastBent(systems, area, map.spatialReference) ?? systems[0]!
+  }
+
+  #knows(reference: SpatialReference): boolean {
+    const own = standardWkid(reference)
+    return !this.spatialReferences.length || (!!own && this.#draws(own))
+  }
+
+  /** Some services list thousands; those know the map's own. */
+  #systems(): SpatialReference[] {
+    const common = [3857, 4326].filter((wkid) => this.#draws(wkid))
+    return [...common, ...this.spatialReferences.slice(0, 50)].map((wkid) => new SpatialReference(wkid))
   }
 
   #draws(wkid: number): boolean {
@@ -140,9 +171,16 @@ export default class WMSLayer extends DynamicMapServiceLayer {
   }
 }
 
+/** Those that are named come in the order of their names, at the places that they have among the others. */
+function inOrder(layerInfos: WMSLayerInfo[], names: string[]): WMSLayerInfo[] {
+  const named = names.flatMap((name) => layerInfos.find((info) => info.name === name) ?? [])
+  const places = new Set(named)
+  return layerInfos.map((info) => (places.has(info) ? named.shift()! : info))
+}
+
 async function readCapabilities(url: string, version?: string): Promise<WMSDescription> {
   const content = { SERVICE: 'WMS', REQUEST: 'GetCapabilities', VERSION: version }
-  return parseCapabilities(await request<string>({ url, content, handleAs: 'text' }))
+  return parseCapabilities(decodeXml(await request<ArrayBuffer>({ url, content, handleAs: 'arraybuffer' })))
 }
 
 function mediaType(format: string): string {

@@ -8,6 +8,7 @@ import SpatialReference from '../SpatialReference'
 import type { LayerOptions } from './layer'
 import TiledMapServiceLayer from './TiledMapServiceLayer'
 import TileInfo from './TileInfo'
+import { decodeXml } from './xml'
 
 export interface WMTSOptions extends LayerOptions {
   /** Which of the service's layers is shown, and how it is cut; the first that fits without it. */
@@ -88,10 +89,10 @@ async function readCapabilities(url: string): Promise<Capabilities> {
   const address = new URL(url, document.baseURI)
   const isDocument = /\.xml$/i.test(address.pathname) || address.protocol === 'blob:'
   const content = isDocument ? {} : { SERVICE: 'WMTS', REQUEST: 'GetCapabilities' }
-  const text = await request<string>({
+  const bytes = await request<ArrayBuffer>({
     url: address.href.split('?')[0]!,
     content: { ...Object.fromEntries(address.searchParams), ...content },
-    handleAs: 'text',
+    handleAs: 'arraybuffer',
   })
-  return new WMTSCapabilities().read(text) as Capabilities
+  return new WMTSCapabilities().read(decodeXml(bytes)) as Capabilities
 }

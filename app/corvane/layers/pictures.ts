@@ -1,4 +1,5 @@
 import addressWithToken from '../io/addressWithToken'
+import exceptionIn from '../io/exceptionIn'
 import request, { ServiceError } from '../request'
 import { addProxy, hasSameOrigin } from '../urlUtils'
 
@@ -40,8 +41,5 @@ async function decode(address: string): Promise<HTMLImageElement> {
 /** Services answer with a record or a page where they can't draw. */
 async function messageOf(blob: Blob): Promise<string> {
   const text = await blob.text()
-  const said =
-    /"message"\s*:\s*"([^"]+)"/.exec(text)?.[1] ??
-    /<(?:\w+:)?ServiceException[^>]*>([^<]+)</.exec(text)?.[1]?.trim()
-  return said ?? 'The server gave no picture.'
+  return /"message"\s*:\s*"([^"]+)"/.exec(text)?.[1] ?? exceptionIn(text) ?? 'The server gave no picture.'
 }

@@ -5,6 +5,8 @@ import { standardWkid } from '../geometry/systems'
 import type SpatialReference from '../SpatialReference'
 
 const degrees = { wkid: 4326 }
+/** Those that were made here, with their systems. */
+const made: { projection: Projection; reference: SpatialReference }[] = []
 /** Names for the systems that have no id, by their texts. */
 const texts: string[] = []
 
@@ -32,6 +34,14 @@ export default function engineProjection(reference: SpatialReference): Projectio
     pair(mappingBetween({ wkid: 102100 }, reference)!),
     pair(mappingBetween(reference, { wkid: 102100 })!),
   )
+  for (const other of made) {
+    const [to, from] = [
+      mappingBetween(reference, other.reference),
+      mappingBetween(other.reference, reference),
+    ]
+    if (to && from) addCoordinateTransforms(projection, other.projection, pair(to), pair(from))
+  }
+  made.push({ projection, reference })
   return projection
 }
 

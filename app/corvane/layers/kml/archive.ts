@@ -1,52 +1,81 @@
-/** The files of a KMZ archive: a zip of one KML document and the pictures that it shows. */
+const kinds: Record<string, string> = {
+  ...{ png: 'image/png', jpg: 'image/jpeg', jpeg: 'image/jpeg', gif: 'image/gif' },
+  ...{ webp: 'image/webp', bmp: 'image/bmp', kml: 'text/xml' },
+}
+
+/** The files of a KMZ archive: a zip of KML documents, which may point to each other, and their pictures. */
 export default class Archive {
   #entries = new Map<string, { start: number; size: number; isPacked: boolean }>()
   #addresses = new Map<string, string>()
   #bytes: Uint8Array<ArrayBuffer>
 
-  constructor(buffer: ArrayBuffer) {
+  /** What isn't in the archive is looked for beside it. */
+  constructor(
+    buffer: ArrayBuffer,
+    readonly base: URL,
+  ) {
     this.#bytes = new Uint8Array(buffer)
     const view = new DataView(buffer)
     const end = endRecord(view)
     let at = view.getUint32(end + 16, true)
     for (let left = view.getUint16(end + 10, true); left > 0; left--) {
-      const nameLength = view.getUint16(at + 28, true)
-      const name = new TextDecoder().decode(this.#bytes.subarray(at + 46, at + 46 + nameLength))
+      const [nameLength, extraLength] = [view.getUint16(at + 28, true), view.getUint16(at + 30, true)]
+      const name = this.#nameAt(view, at + 46, nameLength, extraLength)
       const header = view.getUint32(at + 42, true)
-      this.#entries.set(name, {
+      this.#entries.set(name.replaceAll('\\', '/'), {
         // The file's own header repeats the name, and adds fields of another length.
         start: header + 30 + view.getUint16(header + 26, true) + view.getUint16(header + 28, true),
         size: view.getUint32(at + 20, true),
         isPacked: view.getUint16(at + 10, true) === 8,
       })
-      at += 46 + nameLength + view.getUint16(at + 30, true) + view.getUint16(at + 32, true)
+      at += 46 + nameLength + extraLength + view.getUint16(at + 32, true)
     }
+  }
+
+  /** Old programs write names in an alphabet of their own, and in Unicode behind them. */
+  #nameAt(view: DataView, start: number, length: number, extraLength: number): string {
+    const text = (from: number, to: number) => new TextDecoder().decode(this.#bytes.subarray(from, to))
+    const end = start + length
+    for (let at = end; at + 4 <= end + extraLength; ) {
+      const next = at + 4 + view.getUint16(at + 2, true)
+      if (view.getUint16(at, true) === 0x7075) return text(at + 9, next)
+      at = next
+    }
+    return text(start, end)
   }
 
   static isArchive(buffer: ArrayBuffer): boolean {
     return buffer.byteLength > 22 && new DataView(buffer).getUint32(0, true) === 0x04034b50
   }
 
-  /** The document: "doc.kml", or the first of its kind. */
-  async document(): Promise<string> {
-    const names = [...this.#entries.keys()]
-    const name = names.find((entry) => entry === 'doc.kml') ?? names.find((entry) => /\.kml$/i.test(entry))
-    if (!name) throw new Error('The archive holds no KML document.')
-    return (await this.#read(name)).text()
-  }
-
-  /** Makes addresses for all pictures in it, until `release`. */
-  async openPictures(): Promise<void> {
+  /** Makes addresses for all documents and pictures in it, until `release`. */
+  async open(): Promise<void> {
     for (const name of this.#entries.keys()) {
-      const kind = /\.(png|jpe?g|gif|webp|bmp)$/i.exec(name)?.[1]?.toLowerCase()
-      if (!kind) continue
-      const blob = new Blob([await this.#read(name)], { type: `image/${kind === 'jpg' ? 'jpeg' : kind}` })
-      this.#addresses.set(name, URL.createObjectURL(blob))
+      const type = kinds[/\.(\w+)$/.exec(name)?.[1]?.toLowerCase() ?? '']
+      if (type) this.#addresses.set(name, URL.createObjectURL(new Blob([await this.#read(name)], { type })))
     }
   }
 
-  addressOf(name: string): string | undefined {
-    return this.#addresses.get(decodeURI(name).replace(/^\.\//, ''))
+  /** The address of the document to begin with: "doc.kml", or the first of its kind. */
+  get document(): string {
+    const names = [...this.#addresses.keys()]
+    const name = names.find((entry) => entry === 'doc.kml') ?? names.find((entry) => /\.kml$/i.test(entry))
+    if (!name) throw new Error('The archive holds no KML document.')
+    return this.#addresses.get(name)!
+  }
+
+  /** The address of a file as a document in the archive names it: from its own folder, or from the top. */
+  addressOf(href: string, document: string): string | undefined {
+    const own = [...this.#addresses].find(([, address]) => address === document)?.[0] ?? ''
+    for (const from of [own, '']) {
+      const found = this.#addresses.get(pathFrom(from, href))
+      if (found) return found
+    }
+    return
+  }
+
+  holds(address: string): boolean {
+    return [...this.#addresses.values()].includes(address)
   }
 
   release(): void {
@@ -59,6 +88,16 @@ export default class Archive {
     const blob = new Blob([this.#bytes.subarray(start, start + size)])
     if (!isPacked) return blob
     return new Response(blob.stream().pipeThrough(new DecompressionStream('deflate-raw'))).blob()
+  }
+}
+
+/** Empty for what lies elsewhere. */
+function pathFrom(document: string, href: string): string {
+  try {
+    const { protocol, pathname } = new URL(href, `file:///${encodeURI(document)}`)
+    return protocol === 'file:' ? decodeURIComponent(pathname).slice(1) : ''
+  } catch {
+    return ''
   }
 }
 

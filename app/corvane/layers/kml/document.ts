@@ -71,13 +71,14 @@ export default function parseKML(
   resolve: (href: string) => string,
   result = emptyDocument(),
   folder = -1,
+  otherStyles?: ReadonlyMap<string, Styles>,
 ): KMLDocument {
   const root = rootOf(text)
   if (root?.localName !== 'kml') throw new Error('This is no KML document.')
   const document = child(root, 'Document')
   result.name ||= textOf(document, 'name')
   result.description ||= textOf(document, 'description')
-  readFolder(document ?? root, folder, result, new Styles(root, resolve), resolve)
+  readFolder(document ?? root, folder, result, new Styles(root, resolve, otherStyles), resolve)
   return result
 }
 

@@ -2,8 +2,12 @@ import { expect, it } from 'vitest'
 import CorvaneMap from '../../map'
 import KMLLayer from '../KMLLayer'
 import OpenStreetMapLayer from '../OpenStreetMapLayer'
+import { decodeXml } from '../xml'
 import colorIcons from './colorIcons'
 import parseKML from './document'
+import areas from './fixtures/areas.kmz?url'
+import readKML from './read'
+import symbolOf from './symbolOf'
 
 const text = `<?xml version="1.0"?>
 <kml xmlns="http://www.opengis.net/kml/2.2"><Document><name>Walks</name>
@@ -49,6 +53,26 @@ it('reads folders, shapes, styles, pictures and links', () => {
   const [outer, hole] = (lake!.shapes[0] as { parts: number[][][] }).parts
   expect(outer!.slice(0, 2)).toEqual([[0, 0], [0, 9]]) // biome-ignore format: two positions
   expect(hole!.slice(0, 2)).toEqual([[1, 1], [2, 1]]) // biome-ignore format: two positions
+})
+
+it('follows the files of an archive to each other, with the styles that they share', async () => {
+  const { document, release } = await readKML(areas)
+  const [area, way] = document.placemarks.toSorted((a, b) => a.folder - b.folder)
+  expect(area!.style.fillColor).toEqual([0, 128, 0, 102])
+  expect(symbolOf('polygon', area!.style).color!.a).toBeCloseTo(0.4)
+  expect(symbolOf('polyline', way!.style).color!.toRgba()).toEqual([0, 0, 255, 128 / 255])
+  release()
+})
+
+it.each([
+  ['ISO-8859-1', 'iso-8859-1', [0xc4]],
+  ['windows-1251', 'windows-1251', [0xc4]],
+  ['utf-16', 'utf-8', [0xc3, 0x84]],
+  ['no such', 'utf-8', [0xc3, 0x84]],
+])('reads a document that says %s', (named, meant, bytes) => {
+  const start = new TextEncoder().encode(`<?xml version="1.0" encoding="${named}"?><kml>`)
+  const letter = new TextDecoder(meant).decode(new Uint8Array(bytes))
+  expect(decodeXml(new Uint8Array([...start, ...bytes]).buffer).slice(-1)).toBe(letter)
 })
 
 it('refuses what is no KML', () => {

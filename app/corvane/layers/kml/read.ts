@@ -1,15 +1,17 @@
 import request from '../../request'
 import { withoutQuery } from '../../urlUtils'
+import { decodeXml, rootOf } from '../xml'
 import Archive from './archive'
 import colorIcons from './colorIcons'
 import parseKML, { emptyDocument, type KMLDocument, type KMLLink } from './document'
+import Styles from './styles'
 
-/** Documents may link to documents that link back. */
+/** Documents may link to documents without end. */
 const deepest = 4
 
 export interface KMLFiles {
   document: KMLDocument
-  /** Lets go of the pictures that came in archives. */
+  /** Lets go of the files that came in archives. */
   release(): void
 }
 
@@ -18,39 +20,58 @@ export default async function readKML(url: string, signal?: AbortSignal): Promis
   const archives: Archive[] = []
   const document = emptyDocument()
 
-  const read = async (address: string, folder: number, depth: number): Promise<void> => {
-    const buffer = await request<ArrayBuffer>({
-      url: address,
-      handleAs: 'arraybuffer',
-      ...(signal && { signal }),
-    })
-    const isArchive = Archive.isArchive(buffer)
-    const archive = isArchive ? new Archive(buffer) : null
-    const text = archive ? await archive.document() : new TextDecoder().decode(buffer)
-    if (archive) {
-      archives.push(archive)
-      await archive.openPictures()
+  const fetchBytes = (address: string) =>
+    request<ArrayBuffer>({ url: address, handleAs: 'arraybuffer', ...(signal && { signal }) })
+
+  /** `trail` are the documents that led here, which may be led to again. */
+  const read = async (address: string, folder: number, trail: string[]): Promise<void> => {
+    const buffer = await fetchBytes(address)
+    const archive = archives.find((other) => other.holds(address))
+    const base = archive?.base ?? new URL(address, window.document.baseURI)
+    if (Archive.isArchive(buffer)) {
+      const inner = new Archive(buffer, base)
+      archives.push(inner)
+      await inner.open()
+      return read(inner.document, folder, trail)
     }
-    const base = new URL(address, window.document.baseURI)
+    const text = decodeXml(buffer)
+    const resolve = (href: string) => archive?.addressOf(href, address) ?? resolved(href, base)
+    const styles = archive && (await stylesBeside(text, archive, address))
     const known = document.links.length
-    parseKML(text, (href) => archive?.addressOf(href) ?? resolved(href, base), document, folder)
-    const links = document.links.slice(known).filter((link) => link.visible && depth < deepest)
-    await Promise.all(links.map((link) => follow(link, depth + 1)))
+    parseKML(text, resolve, document, folder, styles)
+    const path = [...trail, address]
+    const links = document.links
+      .slice(known)
+      .filter(({ visible, href }) => visible && path.length <= deepest && !path.includes(href))
+    await Promise.all(links.map((link) => follow(link, path)))
   }
-  const follow = async (link: KMLLink, depth: number) => {
+  const follow = async (link: KMLLink, trail: string[]) => {
     // The link is the folder of what it leads to.
     const { id, name, visible, folder: parent } = link
     document.folders.push({ id, name, visible, parent, description: '' })
     try {
-      await read(link.href, id, depth)
+      await read(link.href, id, trail)
     } catch (error) {
       if (!signal?.aborted) console.error(`The link "${name}" of ${withoutQuery(url)} leads nowhere.`, error)
     }
   }
 
+  /** The documents of an archive may share their styles; each is known by the name that `text` has for it. */
+  const stylesBeside = async (text: string, archive: Archive, from: string): Promise<Map<string, Styles>> => {
+    const styles = new Map<string, Styles>()
+    for (const [, name] of text.matchAll(/<styleUrl>\s*([^#<]+)#/g)) {
+      const address = archive.addressOf(name!, from)
+      if (!address || address === from || styles.has(name!)) continue
+      const root = rootOf(decodeXml(await fetchBytes(address)))
+      const resolve = (href: string) => archive.addressOf(href, address) ?? resolved(href, archive.base)
+      if (root) styles.set(name!, new Styles(root, resolve))
+    }
+    return styles
+  }
+
   const release = () => archives.forEach((archive) => void archive.release())
   try {
-    await read(url, -1, 0)
+    await read(url, -1, [])
     await colorIcons(document.placemarks, signal)
   } catch (error) {
     release()

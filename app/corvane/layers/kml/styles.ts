@@ -1,6 +1,6 @@
 import { child, children, textOf } from '../xml'
 
-/** How a placemark is drawn; colours are [red, green, blue, alpha]. */
+/** How a placemark is drawn; colours are [red, green, blue, alpha], each up to 255. */
 export interface KMLStyle {
   icon?: { href: string; scale: number; heading: number; hotSpot: [x: number, y: number] | null }
   iconColor?: Color
@@ -18,9 +18,11 @@ type Color = [red: number, green: number, blue: number, alpha: number]
 export default class Styles {
   #shared = new Map<string, Element>()
 
+  /** `others` are the styles of further documents, by the names that this one has for them. */
   constructor(
     root: Element,
     private resolve: (href: string) => string,
+    private others: ReadonlyMap<string, Styles> = new Map(),
   ) {
     for (const name of ['Style', 'StyleMap'])
       for (const element of root.getElementsByTagNameNS('*', name))
@@ -29,17 +31,20 @@ export default class Styles {
 
   /** What a placemark says itself wins over the style that it names. */
   of(placemark: Element): KMLStyle {
-    const named = this.#named(textOf(placemark, 'styleUrl'), 0)
     const own = child(placemark, 'Style')
-    return { ...(named && this.#read(named)), ...(own && this.#read(own)) }
+    return { ...this.#named(textOf(placemark, 'styleUrl')), ...(own && this.#read(own)) }
   }
 
-  #named(url: string, depth: number): Element | null {
-    const element = this.#shared.get(url.slice(url.indexOf('#') + 1))
+  #named(url: string, depth = 0): KMLStyle | null {
+    const at = url.indexOf('#')
+    const other = this.others.get(url.slice(0, Math.max(0, at)))
+    if (other) return other.#named(url.slice(at), depth + 1)
+    const element = this.#shared.get(url.slice(at + 1))
     if (!element || depth > 5) return null
-    if (element.localName === 'Style') return element
+    if (element.localName === 'Style') return this.#read(element)
     const normal = children(element, 'Pair').find((pair) => textOf(pair, 'key') === 'normal')
-    return normal ? (child(normal, 'Style') ?? this.#named(textOf(normal, 'styleUrl'), depth + 1)) : null
+    const own = child(normal, 'Style')
+    return own ? this.#read(own) : this.#named(textOf(normal, 'styleUrl'), depth + 1)
   }
 
   #read(element: Element): KMLStyle {

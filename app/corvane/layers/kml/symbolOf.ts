@@ -1,3 +1,4 @@
+import Color from '../../Color'
 import type MapSymbol from '../../symbols/MapSymbol'
 import PictureMarkerSymbol from '../../symbols/PictureMarkerSymbol'
 import SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
@@ -13,12 +14,16 @@ const plain: [number, number, number, number] = [226, 119, 40, 255]
 export default function symbolOf(type: KMLShape['type'], style: KMLStyle): MapSymbol {
   const { icon, iconColor = plain, lineColor = plain, lineWidth = 1 } = style
   const { fillColor = [...plain.slice(0, 3), 100], isFilled = true, isOutlined = true } = style
-  const line = () => new SimpleLineSymbol('solid', lineColor, lineWidth)
+  const line = () => new SimpleLineSymbol('solid', Color.fromJson(lineColor), lineWidth)
   if (type === 'polyline') return line()
-  if (type === 'polygon')
-    return new SimpleFillSymbol(isFilled ? 'solid' : 'none', isOutlined ? line() : null, fillColor)
-  if (!icon?.href)
-    return new SimpleMarkerSymbol('circle', 12, new SimpleLineSymbol('solid', [255, 255, 255], 1), iconColor)
+  if (type === 'polygon') {
+    const fill = Color.fromJson(fillColor)
+    return new SimpleFillSymbol(isFilled ? 'solid' : 'none', isOutlined ? line() : null, fill)
+  }
+  if (!icon?.href) {
+    const outline = new SimpleLineSymbol('solid', [255, 255, 255], 1)
+    return new SimpleMarkerSymbol('circle', 12, outline, Color.fromJson(iconColor))
+  }
   const size = iconSize * icon.scale
   const symbol = new PictureMarkerSymbol(icon.href, size, size)
   // The hot spot counts from the icon's lower left, the offset from its middle.

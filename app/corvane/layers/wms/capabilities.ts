@@ -1,4 +1,5 @@
 import Extent from '../../geometry/Extent'
+import exceptionIn from '../../io/exceptionIn'
 import WMSLayerInfo from '../WMSLayerInfo'
 import { child, children, rootOf, textOf } from '../xml'
 
@@ -15,7 +16,7 @@ export interface WMSDescription {
   spatialReferences: number[]
   /** In degrees. */
   extent: Extent | null
-  /** The layers that can be asked for, without the groups around them, the top one first. */
+  /** The layers that can be asked for, without the groups around them, the bottom one first. */
   layerInfos: WMSLayerInfo[]
   maxWidth: number
   maxHeight: number
@@ -26,7 +27,8 @@ export function parseCapabilities(text: string): WMSDescription {
   const root = rootOf(text)
   const capability = child(root, 'Capability')
   const top = capability && child(capability, 'Layer')
-  if (!root || !capability || !top) throw new Error('The service gave no WMS capabilities.')
+  if (!root || !capability || !top)
+    throw new Error(exceptionIn(text) ?? 'The service gave no WMS capabilities.')
   const service = child(root, 'Service')
   const request = child(capability, 'Request')
   const getMap = request && child(request, 'GetMap')

@@ -1,7 +1,12 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import Extent from '../../geometry/Extent'
+import { load } from '../../geometry/projection'
+import SpatialReference from '../../SpatialReference'
+import { fetchPicture } from '../pictures'
 import WMSLayer from '../WMSLayer'
+import isNorthFirst from './axes'
 import { parseCapabilities } from './capabilities'
+import leastBent from './leastBent'
 
 const capabilities = `<WMS_Capabilities version="1.3.0" xmlns="http://www.opengis.net/wms" xmlns:xlink="http://www.w3.org/1999/xlink">
   <Service><Title>Weather</Title><AccessConstraints>NONE</AccessConstraints></Service>
@@ -47,9 +52,61 @@ it.each([
   expect(searchParams.get('key')).toBe('1')
   expect(searchParams.get('BBOX')).toBe(bbox)
   expect(searchParams.get('CRS') ?? searchParams.get('SRS')).toBe(name)
-  // The service draws the first name at the bottom, and lists the top layer first.
-  expect(searchParams.get('LAYERS')).toBe('wind,rain')
+  expect(searchParams.get('LAYERS')).toBe('rain,wind')
   layer.setVisibleLayers([])
   layer.getImageUrl(new Extent(...box, wkid), 300, 300, (url) => (address = String(url)))
   expect(address).toBe('null')
+})
+
+it('draws the layers in the order that they are stored in, or the service has', () => {
+  const description = parseCapabilities(capabilities)
+  const layerInfos = ['relief', 'land', 'roads', 'names'].map((name) => ({ name }))
+  const open = (visibleLayers?: string[]) =>
+    new WMSLayer('https://example.org/wms', {
+      resourceInfo: { ...description, layerInfos },
+      ...(visibleLayers && { visibleLayers }),
+    })
+  const plain = open()
+  expect(plain.visibleLayers).toEqual(['relief', 'land', 'roads', 'names'])
+  // Lists of layers show the top one first.
+  expect(plain.layerInfos.map(({ name }) => name)).toEqual(['names', 'roads', 'land', 'relief'])
+  plain.setVisibleLayers(['names', 'relief'])
+  expect(plain.visibleLayers).toEqual(['relief', 'names'])
+  const stored = open(['names', 'relief'])
+  stored.setVisibleLayers(['relief', 'land', 'names'])
+  expect(stored.visibleLayers).toEqual(['names', 'land', 'relief'])
+})
+
+it.each([
+  [3879, true],
+  [5186, true],
+  [4258, true],
+  [4647, false],
+  [25832, false],
+  [3031, false],
+  [32661, true],
+])('knows the axes of %i', (wkid, isTurned) => expect(isNorthFirst(wkid)).toBe(isTurned))
+
+it('takes the system that bends the pictures least', async () => {
+  const systems = [{ wkid: 4326 }, { wkid: 25833 }, { wkid: 3857 }, { wkid: 31467 }]
+  await load(...systems, { wkid: 25832 })
+  const bestFor = (wkid: number, ...area: [number, number, number, number]) =>
+    leastBent(systems, new Extent(...area, 4326), new SpatialReference(wkid))?.wkid
+  expect(bestFor(25832, 8, 50, 9, 51)).toBe(31467)
+  expect(bestFor(102100, -170, -80, 170, 80)).toBe(3857)
+  expect(bestFor(4258, -10, 30, 30, 60)).toBe(4326)
+})
+
+it('says what the service says in the place of a picture', async () => {
+  const report = `<?xml version='1.0'?>
+    <ServiceExceptionReport version="1.3.0" xmlns="http://www.opengis.net/ogc">
+    <ServiceException code="LayerNotDefined">
+    Failed to draw layer named &#39;roads&#39;.\n</ServiceException></ServiceExceptionReport>`
+  const answers = [200, 400].map(
+    (status) => new Response(report, { status, headers: { 'content-type': 'text/xml' } }),
+  )
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async () => answers.shift()!)
+  for (const _ of [200, 400])
+    await expect(fetchPicture('/wms', new AbortController().signal)).rejects.toThrow(/^Failed .* 'roads'\.$/)
+  vi.restoreAllMocks()
 })

@@ -72,12 +72,14 @@ export default async function createMap(
     base.map(({ layers }) => layers),
     end,
   )
-  const reference = lowest?.[0]?.spatialReference ?? new SpatialReference(itemData.spatialReference ?? 102100)
+  // Without either the first layer says what the map is like.
+  const own = lowest?.[0]?.spatialReference ?? itemData.spatialReference
+  const reference = new SpatialReference(own ?? 102100)
 
   // Without it the map can't tell where in its own system the item's extent lies.
   await load(reference).catch((error) => console.error(error))
   const map = new CorvaneMap(element, {
-    spatialReference: reference,
+    ...(own && { spatialReference: reference }),
     ...extentOf(item, itemData, reference),
     ...options.mapOptions,
   })

@@ -47,7 +47,10 @@ async function layerOf(entry: OperationalLayerEntry, kind: string): Promise<Laye
   if (/FeatureLayer$/.test(kind)) return featureLayer(entry, url)
   if (/MapServiceLayer$/.test(kind)) return mapServiceLayer(entry, url, kind)
   const LayerClass = await classOf(kind)
-  const { visibleLayers, ...rest } = entry
+  const { visibleLayers: stored, layers, ...rest } = entry
+  // A WMS is stored with the names of its layers in their order; older web maps leave out which are on.
+  const names = kind === 'WMS' && layers?.length ? layers.map(({ name }) => name) : undefined
+  const visibleLayers = stored ?? names
   // What else the entry says is for the kind itself to read.
   const options = {
     ...rest,
@@ -58,7 +61,6 @@ async function layerOf(entry: OperationalLayerEntry, kind: string): Promise<Laye
   return new LayerClass(url, {
     ...options,
     ...(visibleLayers && { visibleLayers }),
-    layers: undefined,
     resourceInfo: undefined,
   })
 }

@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser'
 import type Popup from '../../controls/Popup'
 import Point from '../../geometry/Point'
 import type FeatureLayer from '../../layers/FeatureLayer'
+import type WMSLayer from '../../layers/WMSLayer'
 import type CorvaneMap from '../../map'
 import orluneUtils, { type WebMapJSON } from '../utils'
 
@@ -81,6 +82,30 @@ it('opens on a click what lies there in all layers', async () => {
   expect(country.getTitle()).toBe('France')
   // It knows its layer, as what is done with it has to.
   expect(country.getLayer()).toMatchObject({ id: 'world_2', displayField: 'NAME' })
+})
+
+it('keeps its own coordinate system where it has no base map', async () => {
+  const url = `${services}/server/services/World/MapServer/WMSServer`
+  const layers = [
+    { id: 0, name: '2' },
+    { id: 1, name: '0' },
+  ]
+  const { errors } = await open({
+    spatialReference: { wkid: 25832 },
+    operationalLayers: [{ id: 'wms', layerType: 'WMS', url, layers }],
+    initialState: {
+      viewpoint: {
+        targetGeometry: { xmin: 8, ymin: 49, xmax: 10, ymax: 51, spatialReference: { wkid: 4326 } },
+      },
+    },
+  })
+  expect(errors).toEqual([])
+  expect(map!.spatialReference.wkid).toBe(25832)
+  expect(map!.extent.getCenter().x).toBeCloseTo(500_000, -4)
+  const layer = map!.getLayer('wms') as WMSLayer
+  expect(layer.visibleLayers).toEqual(['2', '0'])
+  await expect.poll(() => map!.updating).toBe(false)
+  expect(layer.drawingError).toBeNull()
 })
 
 it('says what the portal says of an item that is not there', async () => {

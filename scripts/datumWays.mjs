@@ -1,0 +1,191 @@
+import { readdirSync } from 'node:fs'
+import proj4 from 'proj4'
+import readRegister from './register.mjs'
+
+const degrees = Math.PI / 180
+const second = degrees / 3600
+const worldwide = 4326
+
+/**
+ * The ways from each old datum to WGS 84, as the database's own library chooses among them: by place, the exacter one
+ * before the others. A line has the ids of the systems on that datum, and then each way as the box where it holds and
+ * its three or seven numbers; the first box around a place counts.
+ */
+export default function datumWays(definitionOf) {
+  const operations = [...readGrids(), ...readOperations()]
+  const meridians = new Map(
+    readRegister(`SELECT source_crs_code, target_crs_code FROM other_transformation
+      WHERE method_code = 9601 AND auth_name = 'EPSG' AND deprecated = 0`),
+  )
+  const areas = new Map(
+    readRegister(`SELECT c.code, west_lon, south_lat, east_lon, north_lat FROM geodetic_crs c
+      JOIN usage ON object_table_name = 'geodetic_crs' AND object_auth_name = c.auth_name AND object_code = c.code
+      JOIN extent e ON e.auth_name = extent_auth_name AND e.code = extent_code
+      WHERE c.auth_name = 'EPSG' AND type = 'geographic 2D' AND c.code <> ${worldwide}`).map(
+      ([id, ...box]) => [id, box],
+    ),
+  )
+  const geographic = [...areas.keys()]
+  const projected = readRegister(
+    "SELECT code, geodetic_crs_code FROM projected_crs WHERE geodetic_crs_auth_name = 'EPSG'",
+  )
+  const lines = new Map()
+  for (const system of geographic) {
+    const definition = definitionOf(system)
+    const ways = definition ? waysFrom(meridians.get(system) ?? system, operations, geographic) : []
+    const used = ways.filter(
+      ({ box }, index) => !ways.slice(0, index).some((other) => isKnown(other) && contains(other.box, box)),
+    )
+    if (!used.length) continue
+    const known = shiftIn(definition)
+    const isEverywhere = !known.some(Boolean) || used.some(({ box }) => contains(box, areas.get(system)))
+    if (isEverywhere && used.every(({ shift }) => isSame(shift, known))) continue
+    const ids = [system, ...projected.filter(([, base]) => base === system).map(([id]) => Number(id))]
+    const text = used.map(({ box, shift }) => [...box, ...shift].join()).join(' ')
+    lines.set(text, [...(lines.get(text) ?? []), ...ids])
+  }
+  return [...lines].map(([text, ids]) => `${rangesOf(ids)} ${text}`)
+}
+
+/** A grid may fail to come, and then the next way is taken. */
+const isKnown = ({ shift }) => typeof shift[0] === 'number'
+
+/** What a definition itself says of the way to WGS 84. */
+function shiftIn(definition) {
+  const [x = 0, y = 0, z = 0, rx = 0, ry = 0, rz = 0, scale] = proj4.Proj(definition).datum.datum_params ?? []
+  return [x, y, z, rx / second, ry / second, rz / second, scale ? (scale - 1) * 1e6 : 0]
+}
+
+/** To within a few decimetres on the ground. */
+function isSame(shift, known) {
+  return known.every((value, i) => Math.abs(value - (shift[i] ?? 0)) < (i < 3 ? 0.1 : 0.002))
+}
+
+function contains([west, south, east, north], [w, s, e, n]) {
+  const isAround = (turn) => west <= w + turn && turned(west, east) >= turned(w, e) + turn
+  return south <= s && north >= n && [0, 360, -360].some(isAround)
+}
+
+function waysFrom(system, operations, geographic) {
+  const between = (from, to) =>
+    operations.flatMap((way) => {
+      if (way.from === from && way.to === to) return [way]
+      return way.from === to && way.to === from ? [{ ...way, shift: way.shift.map((value) => -value) }] : []
+    })
+  const ways = between(system, worldwide)
+  if (!ways.some(isKnown)) {
+    const longer = geographic.flatMap((middle) => {
+      const rest = between(middle, worldwide).filter(isKnown)
+      return rest.length
+        ? between(system, middle).flatMap((way) => rest.flatMap((next) => join(way, next)))
+        : []
+    })
+    ways.push(...longer)
+  }
+  return ways.sort(
+    (a, b) =>
+      a.isOffshore - b.isOffshore ||
+      a.accuracy - b.accuracy ||
+      sizeOf(a.box) - sizeOf(b.box) ||
+      a.shift.some(Boolean) - b.shift.some(Boolean) ||
+      a.name.length - b.name.length ||
+      // They are numbered as they came: the later ones are better guesses.
+      (a.name < b.name ? 1 : -1),
+  )
+}
+
+function join(way, next) {
+  const [west, south, east, north] = way.box
+  const [w, s, e, n] = next.box
+  const turn = [0, 360, -360].find(
+    (by) => Math.max(west, w + by) < Math.min(turned(west, east), turned(w, e) + by),
+  )
+  if (turn === undefined || Math.max(south, s) >= Math.min(north, n)) return []
+  const box = [Math.max(west, w + turn), Math.max(south, s)]
+  box.push(Math.min(turned(west, east), turned(w, e) + turn), Math.min(north, n))
+  return [
+    {
+      box: [within(box[0]), box[1], within(box[2]), box[3]],
+      shift: Array.from({ length: 7 }, (_, i) =>
+        Number(((way.shift[i] ?? 0) + (next.shift[i] ?? 0)).toFixed(4)),
+      ),
+      accuracy: way.accuracy + next.accuracy,
+      name: way.name + next.name,
+      isOffshore: way.isOffshore || next.isOffshore,
+    },
+  ]
+}
+
+const turned = (west, east) => (east < west ? east + 360 : east)
+const within = (longitude) =>
+  longitude > 180 ? longitude - 360 : longitude < -180 ? longitude + 360 : longitude
+
+function sizeOf([west, south, east, north]) {
+  return (turned(west, east) - west) * (Math.sin(north * degrees) - Math.sin(south * degrees))
+}
+
+/** The ways that need a table of shifts, of which the page has a few; they stand under the tables' names. */
+function readGrids() {
+  const names = readdirSync(new URL('../app/corvane/geometry/grids/', import.meta.url))
+  return readRegister(`SELECT source_crs_code, target_crs_code, accuracy, grid_name, g.name,
+      west_lon, south_lat, east_lon, north_lat
+    FROM grid_transformation g
+    JOIN usage ON object_table_name = 'grid_transformation' AND object_auth_name = g.auth_name AND object_code = g.code
+    JOIN extent e ON e.auth_name = extent_auth_name AND e.code = extent_code
+    WHERE g.auth_name = 'EPSG' AND g.deprecated = 0 AND target_crs_code = ${worldwide}`)
+    .filter(([, , , grid]) => names.includes(grid))
+    .map(([from, to, accuracy, grid, name, ...box]) => ({
+      ...{ from, to, accuracy, name, box, isOffshore: false },
+      shift: [grid.replace(/\.\w+$/, '')],
+    }))
+}
+
+/** What can be written as three or seven numbers. */
+function readOperations() {
+  return readRegister(`SELECT source_crs_code, target_crs_code, accuracy, method_code,
+      tx * t.conv_factor, ty * t.conv_factor, tz * t.conv_factor,
+      rx * r.conv_factor, ry * r.conv_factor, rz * r.conv_factor, scale_difference * s.conv_factor,
+      px, py, pz, west_lon, south_lat, east_lon, north_lat, e.description, h.name
+    FROM helmert_transformation_table h
+    JOIN usage u ON object_table_name = 'helmert_transformation' AND object_auth_name = h.auth_name AND object_code = h.code
+    JOIN extent e ON e.auth_name = extent_auth_name AND e.code = extent_code
+    JOIN unit_of_measure t ON t.auth_name = translation_uom_auth_name AND t.code = translation_uom_code
+    LEFT JOIN unit_of_measure r ON r.auth_name = rotation_uom_auth_name AND r.code = rotation_uom_code
+    LEFT JOIN unit_of_measure s ON s.auth_name = scale_difference_uom_auth_name AND s.code = scale_difference_uom_code
+    WHERE h.auth_name = 'EPSG' AND h.deprecated = 0 AND method_code IN (9603, 9606, 9607, 9636, 1063)
+      AND NOT EXISTS (SELECT 1 FROM supersession JOIN helmert_transformation_table n
+        ON n.auth_name = replacement_auth_name AND n.code = replacement_code AND n.deprecated = 0
+        WHERE superseded_auth_name = h.auth_name AND superseded_code = h.code
+        AND superseded_table_name = 'helmert_transformation' AND replacement_table_name = 'helmert_transformation'
+        AND same_source_target_crs)`).map((row) => {
+    const [from, to, accuracy, method, tx, ty, tz, ...rest] = row
+    // Two of the methods turn the other way round.
+    const sign = [9607, 9636].includes(method) ? -1 : 1
+    const [rx, ry, rz] = rest.slice(0, 3).map((angle) => sign * (angle ?? 0))
+    const [scale, px, py, pz] = rest.slice(3, 7).map((value) => value ?? 0)
+    const box = rest.slice(7, 11)
+    const [description, name] = rest.slice(11)
+    // What turns around a point of its own is moved to the earth's middle.
+    const move = [
+      tx - scale * px + rz * py - ry * pz,
+      ty - scale * py - rz * px + rx * pz,
+      tz - scale * pz + ry * px - rx * py,
+    ]
+    const turns = rx || ry || rz || scale
+    const shift = turns ? [...move, rx / second, ry / second, rz / second, scale * 1e6] : move
+    return {
+      ...{ from, to, accuracy: accuracy ?? 999, box, name },
+      shift: shift.map((value, i) => Number(value.toFixed(i < 3 ? 2 : 4))),
+      isOffshore: description.includes('- offshore'),
+    }
+  })
+}
+
+function rangesOf(ids) {
+  const ranges = []
+  for (const id of ids.toSorted((a, b) => a - b)) {
+    if (ranges.at(-1)?.[1] === id - 1) ranges.at(-1)[1] = id
+    else ranges.push([id, id])
+  }
+  return ranges.map(([first, last]) => (first === last ? first : `${first}-${last}`)).join()
+}
