@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import disturb from './disturb'
 import { inPage, openApplication, phone } from './openPage'
 import town from './town'
 
@@ -30,4 +31,17 @@ test('a thumb hides one layer and moves another', async () => {
   await page.getByRole('menuitem', { name: 'Move up' }).tap()
   await expect.poll(names).toEqual([second, first, ...others])
   expect(errors).toEqual([])
+})
+
+test('a layer that its server does not draw says why, and comes back by itself', async () => {
+  const { page } = await openApplication('', { config })
+  await page.locator('.kesto-widget-onscreen-icon').click()
+  const land = page.getByRole('treeitem', { name: 'Land and Buildings', exact: true })
+  await land.waitFor()
+  const mend = await disturb(page, /LandAndBuildings\/MapServer\/export/, 'error')
+  await inPage(page, `_viewerMap.getLayer('land').refresh()`)
+  const reason = land.getByText('drawn at the moment: The service is resting.')
+  await reason.waitFor()
+  await mend()
+  await reason.waitFor({ state: 'hidden' })
 })

@@ -1,17 +1,13 @@
-import type { ValueFormat } from 'corvane/controls/popup/PopupInfo'
+import { nameOf, type SubType, typeOf, type ValueFormat } from 'corvane/layers/fieldText'
 import type { CancellablePromise } from 'corvane/request'
 import { type Column, csvHead, csvLines } from './export/csv'
 import follow, { type Course, inParts } from './export/follow'
 import readPages from './export/readPages'
 import saveFile from './export/saveFile'
 import fieldFormatter from './utils/fieldFormatter'
-import type { CodedValue, FieldInfo } from './utils/fields'
+import type { FieldInfo } from './utils/fields'
 
 type Attributes = Record<string, unknown>
-
-interface CodedDomain {
-  codedValues?: CodedValue[]
-}
 
 /** A feature layer, or whatever describes one. */
 export interface ExportedLayer {
@@ -22,7 +18,7 @@ export interface ExportedLayer {
   getDefinitionExpression?(): string | null | undefined
   objectIdField?: string | null
   typeIdField?: string | null
-  types?: { id: unknown; name: string; domains?: Record<string, CodedDomain | object> | null }[] | null
+  types?: SubType[] | null
 }
 
 export interface ExportOptions {
@@ -158,9 +154,5 @@ function formatOf(field: FieldInfo, layer: ExportedLayer, options: ExportOptions
   if (domain && options.formatCodedValue) return (value) => fieldFormatter.getCodedValue(domain, value)
   if (!objectIdField || name === objectIdField || !typeIdField || !types?.length) return (value) => value
   // A sub-type may have a domain of its own for the field.
-  return (value, record) => {
-    const subtype = types.find(({ id }) => id === record[typeIdField])
-    const own = subtype?.domains?.[name] as CodedDomain | undefined
-    return fieldFormatter.getFormattedCodedValue(own, value) ?? value
-  }
+  return (value, record) => nameOf(value, typeOf(record[typeIdField], types)?.domains?.[name]) ?? value
 }

@@ -4,6 +4,7 @@ import Point from 'corvane/geometry/Point'
 import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import { typesOf } from 'corvane/layers/fieldKinds'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
 import goTo from 'corvane/map/goTo'
@@ -228,7 +229,7 @@ async function findLayer(
   return undefined
 }
 
-const numberTypes = ['SmallInteger', 'Integer', 'Single', 'Double'].map((type) => `corvaneFieldType${type}`)
+const numberTypes = typesOf('number')
 const textTypes = ['String', 'OID'].map((type) => `corvaneFieldType${type}`)
 
 /** Field and value as a clause; the value can't end its literal. */

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { FieldKind, FilterObject, FilterPart, FilterValue } from './filter/FilterObject'
 import { operatorsByKind } from './filter/operators'
 import FilterUtils from './filterUtils'
+import messages from './nls/main.json'
 
 const fields = [
   { name: 'NAME', type: 'corvaneFieldTypeString' },
@@ -145,6 +146,34 @@ test('a day runs to the start of the next, and a range to the end of its last da
   expect(
     clauseOf(part('dateOperatorIsBetween', { value1: 'Sun May 01 2016', value2: 'Tue May 03 2016' }), true),
   ).toBe(`BUILT BETWEEN '${at('May 1 2016')}' AND '${at('May 4 2016')}'`)
+})
+
+test.each([
+  ['Berlin', '2016-05-02 22:00:00', '2016-05-03 22:00:00'],
+  ['New York, to its last second', '2016-05-03 04:00:00', '2016-05-04 03:59:59'],
+  ['Delhi', '2016-05-02 18:30:00', '2016-05-03 18:30:00'],
+  ['Auckland in summer', '2016-05-02 11:00:00', '2016-05-03 11:00:00'],
+  ['Honolulu', '2016-05-03 10:00:00', '2016-05-04 10:00:00'],
+])('a day written in %s is that day here, too', (_, from, to) => {
+  const read = (clause: string) => {
+    const { operator, valueObj } = make().getFilterObjByExpr(`BUILT ${clause}`)!.parts[0] as FilterPart
+    return [operator, valueObj.value ?? valueObj.value1, valueObj.value2]
+  }
+  const day = 'Tue May 03 2016'
+  expect(read(`BETWEEN timestamp '${from}' AND timestamp '${to}'`)).toEqual([
+    'dateOperatorIsOn',
+    day,
+    undefined,
+  ])
+  expect(read(`< timestamp '${from}'`)).toEqual(['dateOperatorIsBefore', day, undefined])
+  expect(read(`> timestamp '${to}'`)).toEqual(['dateOperatorIsAfter', day, undefined])
+  const range = `BETWEEN '2016-04-30 ${from.slice(11)}' AND '${to}'`
+  expect(read(range)[2]).toBe(day)
+})
+
+test('each comparison has its label', () => {
+  const labels = messages.filterBuilder as Record<string, unknown>
+  expect(Object.keys(make().OPERATORS).filter((operator) => !labels[operator])).toEqual([])
 })
 
 test('several parts stand in parentheses, sets among them, and questions keep their places', () => {

@@ -1,3 +1,4 @@
+import { typesOf } from 'corvane/layers/fieldKinds'
 import { buildClause } from './filter/buildClause'
 import { addDay, formatDate, isDateString, isDay, parseDate, subtractDay } from './filter/days'
 import {
@@ -30,9 +31,9 @@ export interface FieldItem extends FieldDescription {
 /** Turns a layer's filters into where clauses and back, by the rules of the service that the layer lies in. */
 export default class FilterUtils {
   OPERATORS = { ...operators }
-  _stringFieldType = 'corvaneFieldTypeString'
-  _dateFieldType = 'corvaneFieldTypeDate'
-  _numberFieldTypes = ['SmallInteger', 'Integer', 'Single', 'Double'].map((type) => `corvaneFieldType${type}`)
+  _stringFieldType = typesOf('string')[0]!
+  _dateFieldType = typesOf('date')[0]!
+  _numberFieldTypes = typesOf('number')
   _supportFieldTypes = [this._stringFieldType, this._dateFieldType, ...this._numberFieldTypes]
   /** Hosted services know no timestamp keyword and no difference of letter case, but want non-Latin texts marked. */
   isHosted = false
@@ -131,6 +132,19 @@ export default class FilterUtils {
 
   isPartsObjHasError(filter: FilterObject): boolean {
     return comparisonsOf(filter).some((part) => !!part.error)
+  }
+
+  /** Whether the filter builder can show it. */
+  _validatePartsObj(value: unknown): value is FilterObject {
+    return this._isObject(value) && 'parts' in value && Array.isArray(value.parts)
+  }
+
+  _isString(value: unknown): value is string {
+    return typeof value === 'string'
+  }
+
+  _isObject(value: unknown): value is object {
+    return typeof value === 'object' && value !== null
   }
 
   formatDate = formatDate

@@ -86,12 +86,14 @@ it('leaves late answers to the latest build', async () => {
   })
   late = { name: 'Traffic', answer: () => promise }
   await open('planning')
-  await expect.poll(titles).toEqual(['Land and Buildings'])
   const former = document.getElementById(`${legend.id}_traffic`)!
+  // Who waits sees what for.
+  await expect.poll(() => former.querySelector('[role="status"]')).toBeTruthy()
+  expect(titles()).toEqual(['Traffic in 2025', 'Land and Buildings'])
   legend.refresh()
   await expect.poll(() => former.isConnected).toBe(false)
   answer()
-  await expect.poll(titles).toEqual(['Traffic in 2025', 'Land and Buildings'])
+  await expect.poll(() => legend.domNode.textContent).toContain('Collisions')
   expect(former.textContent).not.toContain('Collisions')
   expect(asked.filter((name) => name.includes('Traffic'))).toHaveLength(1)
 })
@@ -106,9 +108,13 @@ it('shows the others when a service fails, and says when there is nothing', asyn
   }))
   late = { name: 'World', answer: () => Promise.reject(new TypeError('Failed to fetch')) }
   await open({ operationalLayers: layers })
-  await expect.poll(titles).toEqual(['Atlas'])
+  await expect.poll(() => document.querySelector('[role="alert"]')).toBeTruthy()
+  await expect.poll(titles).toEqual(['Atlas', 'World'])
   expect(error).toHaveBeenCalled()
-  map.getLayer('atlas')!.hide()
+  late = null
+  document.querySelector<HTMLElement>('[role="alert"] button')!.click()
+  await expect.poll(names).toContain('Cities')
+  for (const layer of map.layers) layer.hide()
   await expect.poll(message).toBe('No legend')
 })
 
@@ -119,6 +125,8 @@ it('puts pictures of a WMS below, and says what features of a document are', asy
   expect(document.getElementById(`${legend.id}_states`)!.querySelector('img')).toBeTruthy()
   map.getLayer('parks')!.hide()
   await expect.poll(titles).not.toContain('National Parks - Points')
+  legend.refresh([{ layer: map.getLayer('events')!, hideLayers: ['events_1', 'events_2'] }])
+  await expect.poll(titles).toEqual(['Events - Points'])
   const title = 'Only these'
   legend.refresh([{ layer: map.getLayer('atlas')!, title, hideLayers: [0] }])
   await expect.poll(titles).toEqual([title])

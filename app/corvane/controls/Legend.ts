@@ -2,6 +2,7 @@ import '../css/Legend.css'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { locale } from 'toolkit/i18n'
+import Loading from 'toolkit/Loading'
 import make from 'toolkit/make'
 import type FeatureLayer from '../layers/FeatureLayer'
 import type GraphicsLayer from '../layers/GraphicsLayer'
@@ -10,7 +11,7 @@ import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
 import _EventedWidget from './_EventedWidget'
 import HoverLabel from './legend/HoverLabel'
-import layerPart, { isWMS } from './legend/layerPart'
+import layerPart, { type Ask, isWMS } from './legend/layerPart'
 import { isSupported, type LegendLayerInfo, layersOf, partsOf } from './legend/layers'
 
 export type { LegendLayerInfo }
@@ -65,7 +66,7 @@ export default class Legend extends _EventedWidget {
   /** Whether they are the map's, as it has them at each build. */
   useAllMapLayers: boolean
   /** Ids of sublayers to leave out, by the id of their layer. */
-  hideLayersInLegend: Record<string, number[]> = {}
+  hideLayersInLegend: Record<string, (number | string)[]> = {}
   respectCurrentMapScale: boolean
   respectVisibility: boolean
   autoUpdate: boolean
@@ -74,6 +75,8 @@ export default class Legend extends _EventedWidget {
   #isUsable: boolean
   #hover: HoverLabel
   #followed: Handle | null = null
+  /** Of the parts whose services have to be asked. */
+  #loadings: Loading<() => void>[] = []
   #timer = 0
   /** Only the latest build says how far it is. */
   #build = 0
@@ -121,6 +124,7 @@ export default class Legend extends _EventedWidget {
   override destroy(): void {
     clearTimeout(this.#timer)
     this.#followed?.remove()
+    for (const loading of this.#loadings) loading.end()
     this.#hover.hide()
     super.destroy()
   }
@@ -140,29 +144,39 @@ export default class Legend extends _EventedWidget {
     const { id, alignRight, respectVisibility, respectCurrentMapScale } = this
     const look = { id, alignRight, respectVisibility, respectCurrentMapScale, hover: this.#hover }
     const [scale, level] = [this.map!.getScale(), this.map!.getLevel()]
-    const requests = shown.flatMap((info) => {
+    const waiting = shown.flatMap((info) => {
       const { layer } = info
       const part = layerPart(info, { ...look, scale, level, hidden: this.hideLayersInLegend[layer.id] ?? [] })
       // The last layer lies on top; what is only a picture comes below all others.
       if (part) this.domNode[isWMS(layer) ? 'append' : 'prepend'](part.element)
-      return part?.answer ?? []
+      return part?.ask ? [{ place: part.element, ask: part.ask }] : []
     })
-    const together = Promise.race([Promise.allSettled(requests), pause(patience)])
-    const answers = requests.map(async (request) => {
-      try {
-        const show = await request
-        await together
-        if (build === this.#build) show()
-      } catch (error) {
-        console.error(error)
-      }
-    })
+    const answers = this.#load(waiting)
     const isLoading = this.layers.some(({ loaded, loadError }) => !loaded && !loadError)
     const finish = () => {
       if (build === this.#build && !isLoading) message.textContent = texts.NLS_noLegend
     }
     if (answers.length) void Promise.all(answers).then(finish)
     else finish()
+  }
+
+  /** Fills the parts whose services have to be asked; what comes soon appears together. */
+  #load(waiting: { place: HTMLElement; ask: Ask }[]): Promise<void>[] {
+    const requests = waiting.map(({ ask }) => ask())
+    const together = Promise.race([Promise.allSettled(requests), pause(patience)])
+    for (const loading of this.#loadings) loading.end()
+    this.#loadings = waiting.map(({ place, ask }, index) => {
+      let first: Promise<() => void> | undefined = requests[index]
+      const answer = async () => {
+        const request = first ?? ask(true)
+        first = undefined
+        const show = await request
+        await together
+        return show
+      }
+      return new Loading(place, answer, (show) => show())
+    })
+    return this.#loadings.map((loading) => loading.run())
   }
 
   /** Layers of a document or a feed stand for it, and are named after it. */
@@ -175,7 +189,8 @@ export default class Legend extends _EventedWidget {
     return infos
       .filter(isShown)
       .flatMap((info) => {
-        const parts = partsOf(info.layer)
+        const hidden = [...(info.hideLayers ?? []), ...(this.hideLayersInLegend[info.layer.id] ?? [])]
+        const parts = partsOf(info.layer)?.filter(({ id }) => !hidden.includes(id))
         const title = info.title || info.layer.title
         if (!parts) return [info]
         return title ? parts.map((layer) => ({ ...info, layer, title: `${title} - ${kindOf(layer)}` })) : []

@@ -4,11 +4,11 @@ import { escapeHTML } from 'toolkit/template'
 import type Graphic from '../graphic'
 import InfoTemplate, { type Content } from '../InfoTemplate'
 import type FeatureLayer from '../layers/FeatureLayer'
+import fieldText, { linkedText } from '../layers/fieldText'
 import type { AttachmentInfo } from '../layers/features/attachments'
 import jsapi from '../nls/jsapi'
 import chart from './popup/chart'
 import type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInfo'
-import valueText from './popup/valueText'
 
 export type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInfo'
 
@@ -42,9 +42,9 @@ export default class PopupTemplate extends InfoTemplate {
   #tableOf(graphic: Graphic): string {
     const shown = (this.info.fieldInfos ?? []).filter(({ visible }) => visible !== false)
     const rows = shown.map(({ fieldName, label, format }) => {
-      const text = valueText(graphic, fieldName, format)
+      const text = textOf(graphic, fieldName, format)
       const name = escapeHTML(label || fieldName)
-      return `<tr><th class="attrName" scope="row">${name}</th><td class="attrValue">${linked(text)}</td></tr>`
+      return `<tr><th class="attrName" scope="row">${name}</th><td class="attrValue">${linkedText(text)}</td></tr>`
     })
     return `<table class="attrTable">${rows.join('')}</table>`
   }
@@ -75,7 +75,7 @@ export default class PopupTemplate extends InfoTemplate {
     const slices = fields.flatMap((name) => {
       const value = Number(graphic.attributes[name] ?? Number.NaN) / whole
       const info = this.#fieldInfo(name)
-      const text = normalizeField ? value.toPrecision(3) : valueText(graphic, name, info?.format)
+      const text = normalizeField ? value.toPrecision(3) : textOf(graphic, name, info?.format)
       return Number.isFinite(value) ? { label: info?.label || name, value, text } : []
     })
     return slices.length ? chart(type, slices) : ''
@@ -90,14 +90,13 @@ export default class PopupTemplate extends InfoTemplate {
     return text.replace(/\{([^{}]+)\}/g, (whole, name: string) => {
       if (!(name in graphic.attributes) && !this.#fieldInfo(name))
         return /^[\w./ -]+$/.test(name) ? '' : whole
-      return escapeHTML(valueText(graphic, name, this.#fieldInfo(name)?.format))
+      return escapeHTML(textOf(graphic, name, this.#fieldInfo(name)?.format))
     })
   }
 }
 
-function linked(text: string): string {
-  if (!/^https?:\/\/\S+$/i.test(text)) return escapeHTML(text)
-  return `<a href="${escapeHTML(text)}" target="_blank">${escapeHTML(text)}</a>`
+function textOf(graphic: Graphic, name: string, format?: PopupFieldInfo['format']): string {
+  return fieldText(graphic.attributes, name, graphic.getLayer() as Partial<FeatureLayer> | null, format)
 }
 
 /** Lists the feature's attachments once its layer has told them. */

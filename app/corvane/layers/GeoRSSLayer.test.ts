@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
 import config from '../config'
 import CorvaneMap from '../map'
 import GeoRSSLayer from './GeoRSSLayer'
+import GraphicsLayer from './GraphicsLayer'
 import type { GeneratedCollection } from './ServiceGeneratedFeatureCollection'
 import whenLoaded from './whenLoaded'
 
@@ -46,14 +47,16 @@ it('brings a feature layer for each kind of shape, which follow it', async () =>
   await expect.poll(() => told.mock.calls.length).toBe(1)
   expect(told.mock.calls[0]![0].error.message).toMatch(`Unable to load resource: ${feed} `)
   expect(layer.getFeatureLayers()).toEqual(inner)
+  const above = new GraphicsLayer({ id: 'above' })
+  map.addLayer(above)
   const renewed = new Promise((resolve) => layer.once('refresh', resolve))
   layer.refresh()
   await renewed
   expect(new URL(String(asked.mock.lastCall![0])).searchParams.get('refresh')).toBe('true')
-  expect(map.graphicsLayerIds).toEqual(['events_0', 'events_1', 'events_2'])
+  expect(map.graphicsLayerIds).toEqual(['events_0', 'events_1', 'events_2', 'above'])
   expect(map.getLayer('events_0')).not.toBe(inner[0])
   map.removeLayer(layer)
-  expect(map.graphicsLayerIds).toEqual([])
+  expect(map.graphicsLayerIds).toEqual(['above'])
 })
 
 it('takes what a service answers as it comes', async () => {

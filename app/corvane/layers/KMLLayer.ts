@@ -149,8 +149,8 @@ export default class KMLLayer extends Layer {
     layer?.clear()
     if (!layer) {
       layer = this.#makeLayer(kind)
+      this._map?.addLayer(layer, this.#placeAbove)
       this.#layers.push(layer)
-      this._map?.addLayer(layer)
     }
     for (const { graphic, placemark } of features) {
       layer.add(graphic)
@@ -165,9 +165,17 @@ export default class KMLLayer extends Layer {
     )
   }
 
+  /** Right above the layers that it has on the map already. */
+  get #placeAbove(): number | undefined {
+    const ids = this.#layers.map(({ id }) => id)
+    const index = this._map?.graphicsLayerIds.findLastIndex((id) => ids.includes(id)) ?? -1
+    return index < 0 ? undefined : index + 1
+  }
+
   #makeLayer(kind: KMLShape['type']): FeatureLayer {
     const geometryType = getJsonType({ type: kind })
-    const name = [this.name ?? this.title, kindNames[kind]].filter(Boolean).join(' - ')
+    // Many documents have the same name; a map's titles tell them apart.
+    const name = [this.title || this.name, kindNames[kind]].filter(Boolean).join(' - ')
     const layer = new FeatureLayer(
       {
         layerDefinition: { name, geometryType, objectIdField: 'id', fields },

@@ -131,6 +131,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
 
   #take(answer: GeneratedCollection): void {
     const isFirst = !this.loaded
+    const place = this.#place
     this.#leaveMap()
     this.name = answer.name ?? this.name
     this.description = answer.description ?? ''
@@ -157,7 +158,7 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
       this.finishLoad()
       return
     }
-    this.#joinMap()
+    this.#joinMap(place)
     this.onRefresh()
   }
 
@@ -184,17 +185,24 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
     super._unsetMap(map)
   }
 
-  #joinMap(): void {
+  /** Of its lowest layer among the map's, if it has any there. */
+  get #place(): number | undefined {
+    const ids = this.#layers.map(({ id }) => id)
+    const index = this._map?.graphicsLayerIds.findIndex((id) => ids.includes(id)) ?? -1
+    return index < 0 ? undefined : index
+  }
+
+  #joinMap(place?: number): void {
     const map = this._map
     if (!map || this.#isOnMap) return
     this.onUpdateStart()
     const convert = this.#converter(map.spatialReference)
     if (convert) {
       this.#isOnMap = true
-      for (const layer of this.#layers) {
+      for (const [index, layer] of this.#layers.entries()) {
         for (const graphic of layer.graphics)
           if (graphic.geometry) graphic.setGeometry(convert(graphic.geometry))
-        map.addLayer(layer)
+        map.addLayer(layer, place === undefined ? place : place + index)
       }
     }
     this.onUpdateEnd()

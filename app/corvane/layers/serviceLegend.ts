@@ -39,12 +39,16 @@ interface Known {
 
 const known = new WeakMap<Layer, Known>()
 
-/** The service's own legend of a layer. One request serves all who ask; after a failure the next one tries again. */
-export function readServiceLegend(layer: Layer): Promise<ServiceLegend[]> {
+/**
+ * The service's own legend of a layer. One request serves all who ask; after a failure the next one tries again,
+ * and who is tired of waiting may do so at once.
+ */
+export function readServiceLegend(layer: Layer, isImpatient = false): Promise<ServiceLegend[]> {
   const parameters = parametersOf(layer)
   const key = JSON.stringify(parameters)
   const former = known.get(layer)
-  if (former?.asked && former.key === key) return former.asked
+  const isWaste = isImpatient && !former?.isCurrent
+  if (former?.asked && former.key === key && !isWaste) return former.asked
   const asked = ask(layer, parameters)
   const entry: Known = { key, asked, legend: former?.legend ?? null, isCurrent: false }
   known.set(layer, entry)

@@ -6,9 +6,12 @@ import type CorvaneMap from 'corvane/map'
 import type Handle from 'toolkit/Handle'
 import topic from 'toolkit/topic'
 import '../css/legend.css'
+import type LayerInfos from './LayerInfos'
+import models from './models'
 import { popupTemplateOf } from './popups'
 import {
   isPlaceholder,
+  type LayerInfoOptions,
   type LayerObject,
   type LayerOption,
   type LayerOptions,
@@ -48,12 +51,10 @@ export default abstract class LayerInfo {
   _addedFlag = false
   _extraOfWebmapLayerInfo = false
   protected _eventHandles: Handle[] = []
+  #create: LayerInfoOptions['create']
 
-  constructor(
-    operLayer: OperLayer,
-    map: CorvaneMap,
-    { layerOptions }: { layerOptions?: LayerOptions | null } = {},
-  ) {
+  constructor(operLayer: OperLayer, map: CorvaneMap, { layerOptions, create }: LayerInfoOptions = {}) {
+    this.#create = create
     this.originOperLayer = operLayer
     this.layerObject = operLayer.layerObject ?? { empty: true }
     this.map = map
@@ -80,6 +81,13 @@ export default abstract class LayerInfo {
     return []
   }
 
+  /** The initialised info of a sublayer. */
+  protected makeChild(operLayer: OperLayer): LayerInfo {
+    const child = this.#create!({ ...operLayer, parentLayerInfo: this })
+    child.init()
+    return child
+  }
+
   getSubLayers(): LayerInfo[] {
     return this.newSubLayers
   }
@@ -97,7 +105,8 @@ export default abstract class LayerInfo {
     return callback(this) === true || this.newSubLayers.some((child) => child.traversal(callback))
   }
 
-  protected get subtree(): LayerInfo[] {
+  /** This one and all below it. */
+  get subtree(): LayerInfo[] {
     const all: LayerInfo[] = []
     this.traversal((info) => {
       all.push(info)
@@ -247,14 +256,14 @@ export default abstract class LayerInfo {
     return this.originOperLayer.popupInfo ?? null
   }
 
+  /** What a click shows: null while the pop-up is off. */
   getInfoTemplate(): InfoTemplate | null {
-    return (
-      this.controlPopupInfo.infoTemplate ?? (this.layer as FeatureLayer | undefined)?.infoTemplate ?? null
-    )
+    return (this.layer as FeatureLayer | undefined)?.infoTemplate ?? null
   }
 
+  /** Also while the pop-up is off. */
   async loadInfoTemplate(): Promise<InfoTemplate | null> {
-    const existing = this.getInfoTemplate()
+    const existing = this.getInfoTemplate() ?? this.controlPopupInfo.infoTemplate
     if (existing) return existing
     const layer = (await this.getLayerObject()) as FeatureLayer | null
     if (!layer?.fields) return null
@@ -286,14 +295,15 @@ export default abstract class LayerInfo {
 
   /** The tables and layers that the layer's relationships lead to, as far as the map has them. */
   async getRelatedTableInfoArray(): Promise<LayerInfo[]> {
-    const layer = (await this.getLayerObject()) as FeatureLayer | null
-    if (!layer?.relationships?.length) return []
-    const { default: LayerInfos } = await import('./LayerInfos')
-    const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
-    return findRelated(layer, [
-      ...model.getTableInfoArray(),
-      ...model.getLayerInfoArray().flatMap((info) => info.subtree),
-    ])
+    const layer = (await this.getLayerObject().catch(() => null)) as FeatureLayer | null
+    const model = layer?.relationships?.length && (await models.get(this.map))
+    if (!model) return []
+    return findRelated(layer, [...model.getTableInfoArray(), ...this.relatives(model)])
+  }
+
+  /** Layers that its relationships may lead to. */
+  protected relatives(model: LayerInfos): LayerInfo[] {
+    return model.getLayerInfoArray().flatMap((info) => info.subtree)
   }
 
   async getSupportTableInfo(): Promise<SupportTableInfo> {
@@ -354,7 +364,7 @@ export function loaded<T extends Layer>(layer: T): Promise<T | null> {
 }
 
 /** Relationships name the other side by its id in the same service, whether that is asked as map or as features. */
-export function findRelated(
+function findRelated(
   layer: Pick<FeatureLayer, 'url' | 'relationships'>,
   candidates: LayerInfo[],
 ): LayerInfo[] {

@@ -13,13 +13,9 @@ import LayerInfoForGroup from './LayerInfoForGroup'
 import LayerInfoForKML from './LayerInfoForKML'
 import LayerInfoForMapService from './LayerInfoForMapService'
 import LayerInfoForWMS from './LayerInfoForWMS'
-import type { LayerOptions, OperLayer } from './records'
+import type { LayerInfoOptions, OperLayer } from './records'
 
-interface Options {
-  layerOptions?: LayerOptions | null
-}
-
-type Variant = new (operLayer: OperLayer, map: CorvaneMap, options: Options) => LayerInfo
+type Variant = new (operLayer: OperLayer, map: CorvaneMap, options: LayerInfoOptions) => LayerInfo
 
 const byClass: Record<string, Variant> = {
   'corvane.layers.KMLLayer': LayerInfoForKML,
@@ -39,19 +35,24 @@ const bySelfType: Record<string, Variant> = {
   table: LayerInfoForDefaultTable,
 }
 
-let instance: LayerInfoFactory | undefined
+/** Each map has its own: who asks for one map's layers doesn't disturb those of another. */
+const factories = new WeakMap<CorvaneMap, LayerInfoFactory>()
+let latest: LayerInfoFactory | undefined
 
 /** Chooses the variant that fits a layer. */
 export default class LayerInfoFactory {
-  map!: CorvaneMap
-
-  static getInstance(map?: CorvaneMap, options?: Options): LayerInfoFactory {
-    instance ??= new LayerInfoFactory(options)
-    if (map) instance.map = map
-    return instance
+  /** The factory of a map, or the one asked for last; the options of the first call hold for all. */
+  static getInstance(map?: CorvaneMap, options?: LayerInfoOptions): LayerInfoFactory {
+    const known = map ? factories.get(map) : latest
+    latest = known ?? new LayerInfoFactory(map!, latest?.options ?? options)
+    if (map) factories.set(map, latest)
+    return latest
   }
 
-  constructor(readonly options: Options = {}) {}
+  constructor(
+    readonly map: CorvaneMap,
+    readonly options: LayerInfoOptions = {},
+  ) {}
 
   /** The variants come with this module, so they are ready at once. */
   init(): Promise<void> {
@@ -60,14 +61,15 @@ export default class LayerInfoFactory {
 
   create(operLayer: OperLayer): LayerInfo {
     const { layerObject, selfType = '' } = operLayer
-    const make = (Class: Variant) => new Class(operLayer, this.map, this.options)
+    const options = { ...this.options, create: (record: OperLayer) => this.create(record) }
+    const make = (Class: Variant) => new Class(operLayer, this.map, options)
     if (operLayer.featureCollection) return make(LayerInfoForCollection)
     const name = layerObject?.declaredClass ?? ''
     if (name === 'corvane.layers.WMSLayer' && !selfType) return make(LayerInfoForWMS)
     if (Object.hasOwn(byClass, name)) return make(byClass[name]!)
     if ((layerObject as { type?: string } | undefined)?.type === 'Table') operLayer.selfType = 'table'
     if (operLayer.selfType === 'mapservice_tiled_group')
-      return new LayerInfoForGroup(operLayer, this.map, this.options, true)
+      return new LayerInfoForGroup(operLayer, this.map, options, true)
     return make(bySelfType[operLayer.selfType ?? ''] ?? LayerInfoForDefault)
   }
 }

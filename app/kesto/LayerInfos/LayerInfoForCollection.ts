@@ -5,11 +5,11 @@ import type CorvaneMap from 'corvane/map'
 import { graphicsExtent } from '../utils/geometry'
 import type LayerInfo from './LayerInfo'
 import LayerInfoWithLayers, { titleOf } from './LayerInfoWithLayers'
-import type { LayerOptions, OperLayer } from './records'
+import type { LayerInfoOptions, OperLayer } from './records'
 
 /** Several layers under one title: the web map's notes, or what a widget has drawn. */
 export default class LayerInfoForCollection extends LayerInfoWithLayers {
-  constructor(operLayer: OperLayer, map: CorvaneMap, options?: { layerOptions?: LayerOptions | null }) {
+  constructor(operLayer: OperLayer, map: CorvaneMap, options?: LayerInfoOptions) {
     super(operLayer, map, options)
     this.layerObject = {
       declaredClass: 'corvane.layers.FeatureCollection',

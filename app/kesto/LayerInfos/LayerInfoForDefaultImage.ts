@@ -5,7 +5,7 @@ import type CorvaneMap from 'corvane/map'
 import make from 'toolkit/make'
 import { tableTypes } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
-import type { LayerOptions, OperLayer, SupportTableInfo } from './records'
+import type { LayerInfoOptions, OperLayer, SupportTableInfo } from './records'
 
 interface ImageLayer extends Layer {
   type?: string
@@ -17,7 +17,7 @@ interface ImageLayer extends Layer {
 const vectorTypes = ['corvaneImageServiceDataTypeVector-UV', 'corvaneImageServiceDataTypeVector-MagDir']
 
 export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
-  constructor(operLayer: OperLayer, map: CorvaneMap, options?: { layerOptions?: LayerOptions | null }) {
+  constructor(operLayer: OperLayer, map: CorvaneMap, options?: LayerInfoOptions) {
     super(operLayer, map, options)
     const isVector = vectorTypes.includes(this.image.serviceDataType ?? '')
     this.image.type = isVector ? 'OrluneImageServiceVectorLayer' : 'OrluneImageServiceLayer'

@@ -3,7 +3,7 @@ import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type Layer from 'corvane/layers/layer'
 import classOf from 'corvane/orlune/webMap/kinds'
 import type LayerInfo from './LayerInfo'
-import { findRelated, loaded, tableTypes } from './LayerInfo'
+import { loaded, tableTypes } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
 import { popupTemplateOf } from './popups'
 import type { Placeholder, SublayerSettings, SupportTableInfo } from './records'
@@ -104,15 +104,17 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     delete this.templates[this.mapService.subId]
   }
 
+  private get knownTemplate(): InfoTemplate | undefined {
+    const { layerInfo, subId } = this.mapService
+    return layerInfo.controlPopupInfo.infoTemplates?.[subId]?.infoTemplate
+  }
+
   override getInfoTemplate(): InfoTemplate | null {
-    return (
-      this.mapService.layerInfo.controlPopupInfo.infoTemplates?.[this.mapService.subId]?.infoTemplate ?? null
-    )
+    return (this.controlPopupInfo.enablePopup && this.knownTemplate) || null
   }
 
   override async loadInfoTemplate(): Promise<InfoTemplate | null> {
-    const existing = this.getInfoTemplate()
-    if (existing) return existing
+    if (this.knownTemplate) return this.knownTemplate
     const definition = await this.definition
     if (!definition) return null
     const infoTemplate = popupTemplateOf(definition, this.title)
@@ -124,16 +126,8 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     return infoTemplate
   }
 
-  override async getRelatedTableInfoArray(): Promise<LayerInfo[]> {
-    const layer = (await this.getLayerObject()) as FeatureLayer | null
-    if (!layer?.relationships?.length) return []
-    const { default: LayerInfos } = await import('./LayerInfos')
-    const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
-    const siblings: LayerInfo[] = []
-    this.mapService.layerInfo.traversal((info) => {
-      siblings.push(info)
-    })
-    return findRelated(layer, [...model.getTableInfoArray(), ...siblings])
+  protected override relatives(): LayerInfo[] {
+    return this.mapService.layerInfo.subtree
   }
 
   override async _initLegendsNode(node: HTMLElement): Promise<void> {
@@ -143,7 +137,10 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
       import('corvane/controls/legend/serviceRows'),
     ])
     const own = legends.find(({ layerId }) => layerId === subId)
-    node.replaceChildren(...(own ? serviceRows(own, layerInfo.service) : []))
+    const legend = own?.legend?.filter(({ label }) => label !== '<all other values>')
+    const tables = own ? serviceRows({ ...own, legend }, layerInfo.service) : []
+    for (const table of tables) nameParts(table)
+    node.replaceChildren(...tables)
   }
 
   override _getShowLegendOfWebmap(): boolean {
@@ -153,4 +150,17 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
   override _resetLayerObjectVisiblityBeforeInit(): void {}
   override _onVisibilityChanged(): void {}
   override _bindEvent(): void {}
+}
+
+/** Themes know a sublayer's legend by these. */
+function nameParts(table: HTMLTableElement): void {
+  table.classList.add('legend-table')
+  const names = {
+    tr: 'legend-tr',
+    '.corvaneLegendSymbol': 'legend-symbol-td',
+    img: 'legend-symbol-image',
+    '.corvaneLegendLabel': 'legend-label-td',
+  }
+  for (const [selector, name] of Object.entries(names))
+    for (const part of table.querySelectorAll(selector)) part.classList.add(name)
 }

@@ -1,17 +1,11 @@
 import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
 import LayerInfo from './LayerInfo'
-import LayerInfoFactory from './LayerInfoFactory'
-import { isPlaceholder, type LayerObject, type LayerOptions, type OperLayer } from './records'
+import { isPlaceholder, type LayerObject, type LayerInfoOptions, type OperLayer } from './records'
 
 /** A group in a map service. */
 export default class LayerInfoForGroup extends LayerInfo {
-  constructor(
-    operLayer: OperLayer,
-    map: CorvaneMap,
-    options?: { layerOptions?: LayerOptions | null },
-    noLegend = false,
-  ) {
+  constructor(operLayer: OperLayer, map: CorvaneMap, options?: LayerInfoOptions, noLegend = false) {
     super(operLayer, map, options)
     this.noLegend = noLegend
   }
@@ -21,12 +15,7 @@ export default class LayerInfoForGroup extends LayerInfo {
   }
 
   override obtainNewSubLayers(): LayerInfo[] {
-    return (this.originOperLayer.subLayers ?? []).map((record) => {
-      record.parentLayerInfo = this
-      const child = LayerInfoFactory.getInstance().create(record)
-      child.init()
-      return child
-    })
+    return (this.originOperLayer.subLayers ?? []).map((record) => this.makeChild(record))
   }
 
   override async getLayerType(): Promise<string> {

@@ -6,8 +6,7 @@ import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
 import { after } from 'toolkit/aspect'
 import LayerInfo from './LayerInfo'
-import LayerInfoFactory from './LayerInfoFactory'
-import type { LayerOptions, OperLayer } from './records'
+import type { LayerInfoOptions, LayerOptions, OperLayer } from './records'
 
 /** A sublayer as the service lists it. */
 export interface SublayerDescription {
@@ -39,7 +38,7 @@ export default class LayerInfoForMapService extends LayerInfo {
   #definitions?: Promise<SublayerDefinition[]>
   #description?: Promise<ServiceDescription>
 
-  constructor(operLayer: OperLayer, map: CorvaneMap, options: { layerOptions?: LayerOptions | null } = {}) {
+  constructor(operLayer: OperLayer, map: CorvaneMap, options: LayerInfoOptions = {}) {
     super(operLayer, map, options)
     this._layerOptions = options.layerOptions ?? null
     this._jsapiLayerInfos = (this.service.layerInfos ?? []) as SublayerDescription[]
@@ -77,7 +76,6 @@ export default class LayerInfoForMapService extends LayerInfo {
         selfType: this._isGroupLayerBySubId(id) ? `${kind}_group` : kind,
         mapService: { layerInfo: this, subId: id },
         subLayers: [],
-        parentLayerInfo: this,
       })
     }
     const top: OperLayer[] = []
@@ -85,11 +83,7 @@ export default class LayerInfoForMapService extends LayerInfo {
       const siblings = parentLayerId === -1 ? top : records.get(parentLayerId)?.subLayers
       siblings?.push(records.get(id)!)
     }
-    return top.map((record) => {
-      const child = LayerInfoFactory.getInstance().create(record)
-      child.init()
-      return child
-    })
+    return top.map((record) => this.makeChild(record))
   }
 
   /** From the given ids, else from the web map, else as the service shows them by itself. */

@@ -3,14 +3,13 @@ import type CorvaneMap from 'corvane/map'
 import { after } from 'toolkit/aspect'
 import topic from 'toolkit/topic'
 import LayerInfo from './LayerInfo'
-import LayerInfoFactory from './LayerInfoFactory'
 import { titleOf } from './LayerInfoWithLayers'
-import type { LayerOptions, OperLayer } from './records'
+import type { LayerInfoOptions, LayerOptions, OperLayer } from './records'
 
 export default class LayerInfoForWMS extends LayerInfo {
   _layerOptions: LayerOptions | null
 
-  constructor(operLayer: OperLayer, map: CorvaneMap, options: { layerOptions?: LayerOptions | null } = {}) {
+  constructor(operLayer: OperLayer, map: CorvaneMap, options: LayerInfoOptions = {}) {
     super(operLayer, map, options)
     this._layerOptions = options.layerOptions ?? null
   }
@@ -24,18 +23,15 @@ export default class LayerInfoForWMS extends LayerInfo {
   }
 
   override obtainNewSubLayers(): LayerInfo[] {
-    return (this.wms.layerInfos ?? []).map((description) => {
-      const child = LayerInfoFactory.getInstance().create({
+    return (this.wms.layerInfos ?? []).map((description) =>
+      this.makeChild({
         layerObject: this.wms,
         title: titleOf({ title: description.title, name: description.name }),
         id: this.idOf(description.name),
         wms: { layerInfo: this, subId: description.name, wmsLayerInfo: description },
         selfType: 'wms',
-        parentLayerInfo: this,
-      })
-      child.init()
-      return child
-    })
+      }),
+    )
   }
 
   override async getExtent() {

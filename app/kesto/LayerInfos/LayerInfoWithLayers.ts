@@ -1,7 +1,6 @@
 import type Extent from 'corvane/geometry/Extent'
 import type Layer from 'corvane/layers/layer'
 import LayerInfo from './LayerInfo'
-import LayerInfoFactory from './LayerInfoFactory'
 import type { OperLayer } from './records'
 
 /** What collections, KML and GeoRSS layers share: layers of their own, which follow them. */
@@ -20,15 +19,7 @@ export default abstract class LayerInfoWithLayers extends LayerInfo {
 
   /** Makes and initialises the children. */
   protected makeChildren(records: OperLayer[]): LayerInfo[] {
-    return records.map((record) => {
-      const child = LayerInfoFactory.getInstance().create({
-        ...record,
-        parentLayerInfo: this,
-        collection: { layerInfo: this },
-      })
-      child.init()
-      return child
-    })
+    return records.map((record) => this.makeChild({ ...record, collection: { layerInfo: this } }))
   }
 
   /** A file that was read again may have other layers; their boxes stay as they were. */

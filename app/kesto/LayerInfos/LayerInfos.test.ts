@@ -176,7 +176,8 @@ it('keeps the pop-up of a sublayer off until it is switched on again', async () 
   const own = parcels.getInfoTemplate()
   expect([templates(), !!own]).toEqual([['6'], true])
   parcels.disablePopup()
-  expect(templates()).toEqual([])
+  expect([templates(), parcels.getInfoTemplate()]).toEqual([[], null])
+  expect(await parcels.loadInfoTemplate()).toBe(own)
   const zoning = await byId(model, 'land_7').loadInfoTemplate()
   byId(model, 'land_7').enablePopup()
   expect(templates()).toEqual(['7'])
@@ -184,6 +185,13 @@ it('keeps the pop-up of a sublayer off until it is switched on again', async () 
   expect(templates()).toEqual(['7'])
   parcels.enablePopup()
   expect(service.infoTemplates![6]!.infoTemplate).toBe(own)
+
+  const events = byId(model, 'events_0')
+  const given = events.getInfoTemplate()
+  events.disablePopup()
+  expect(events.getInfoTemplate()).toBeNull()
+  events.enablePopup()
+  await expect.poll(() => events.getInfoTemplate()).toBe(given)
 })
 
 it('moves layers in both stacks, and collections as a whole', async () => {
@@ -223,7 +231,9 @@ it('moves layers in both stacks, and collections as a whole', async () => {
 it('lists what widgets add, and forgets what is gone', async () => {
   const { map, model } = await open({ ...base, operationalLayers: [] })
   const told: string[] = []
-  model.on('layerInfosChanged', ({ changeType, layerInfo }) => told.push(`${changeType} ${layerInfo?.id}`))
+  model.on('layerInfosChanged', (info, changeType, self) =>
+    told.push(`${changeType} ${info?.id} ${self?.id}`),
+  )
   model.on('updated', () => told.push('updated'))
   const layers = [0, 1].map(() => new GraphicsLayer())
   model.addFeatureCollection(layers, 'My Drawing')
@@ -239,7 +249,41 @@ it('lists what widgets add, and forgets what is gone', async () => {
   await expect.poll(() => titles(model)).toContain('Cities')
   map.removeLayer(cities)
   expect(titles(model)).not.toContain('Cities')
-  expect(told).toEqual(['updated', 'updated', 'added cities', 'removed cities'])
+  expect(told.slice(0, 3)).toEqual([
+    'added My_Drawing My_Drawing_0',
+    'added My_Drawing My_Drawing_1',
+    'updated',
+  ])
+  expect(told.slice(6)).toEqual(['added cities cities', 'removed cities cities'])
+  map.removeLayer(layers[0]!)
+  map.removeLayer(layers[1]!)
+  expect(titles(model)).toEqual(['My Drawing'])
+})
+
+it('lists the tables that widgets find or make', async () => {
+  const { model } = await open({ ...base, operationalLayers: [] })
+  const told = vi.fn()
+  model.on('tableInfosChanged', told)
+  const fields = [
+    { name: 'OBJECTID', type: 'corvaneFieldTypeOID' },
+    { name: 'NAME', type: 'corvaneFieldTypeString' },
+  ]
+  const features = [{ attributes: { OBJECTID: 1, NAME: 'Oslo' } }]
+  const featureCollectionData = { layerDefinition: { fields }, featureSet: { fields, features } }
+  model.addTable({ featureCollectionData, title: 'Result' })
+  const url = `${services}/demo/server/rest/services/CitizenRequests/FeatureServer/1`
+  model.addTable({ url, title: 'Result', options: { outFields: ['*'] } })
+  const infos = model.getTableInfoArray()
+  expect(told.mock.calls).toEqual([
+    [[infos[0]], 'added'],
+    [[infos[1]], 'added'],
+  ])
+  expect(new Set(infos.map(({ id }) => id)).size).toBe(2)
+  const layers = (await Promise.all(infos.map((info) => info.getLayerObject()))) as FeatureLayer[]
+  expect(layers[0]!.graphics[0]!.attributes['NAME']).toBe('Oslo')
+  expect(layers[1]!.fields.length).toBeGreaterThan(2)
+  for (const info of infos)
+    expect(await info.getSupportTableInfo()).toMatchObject({ layerType: 'Table', isSupportQuery: true })
 })
 
 it('takes a layer that comes late for what the web map says, in the state that was restored', async () => {

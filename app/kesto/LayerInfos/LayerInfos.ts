@@ -7,6 +7,7 @@ import type LayerInfo from './LayerInfo'
 import LayerInfoFactory from './LayerInfoFactory'
 import type LayerInfoForMapService from './LayerInfoForMapService'
 import { titleOf } from './LayerInfoWithLayers'
+import models from './models'
 import type { LayerOptions, OperLayer } from './records'
 
 interface WebMapData {
@@ -16,15 +17,16 @@ interface WebMapData {
 }
 
 export interface LayerInfosEvents {
-  layerInfosChanged: {
-    layerInfo: LayerInfo | null
-    changeType: 'added' | 'removed'
-    layerInfoSelf: LayerInfo | null
-  }
-  tableInfosChanged: { tableInfos: LayerInfo[]; changeType: 'added' }
-  layerInfosIsVisibleChanged: { changedLayerInfos: LayerInfo[] }
-  layerInfosIsShowInMapChanged: { changedLayerInfos: LayerInfo[] }
-  updated: object
+  /** The top layer's info, and that of the layer itself; null for what the model doesn't list. */
+  layerInfosChanged: [
+    layerInfo: LayerInfo | null,
+    changeType: 'added' | 'removed',
+    layerInfoSelf: LayerInfo | null,
+  ]
+  tableInfosChanged: [tableInfos: LayerInfo[], changeType: 'added']
+  layerInfosIsVisibleChanged: [changedLayerInfos: LayerInfo[]]
+  layerInfosIsShowInMapChanged: [changedLayerInfos: LayerInfo[]]
+  updated: []
 }
 
 const graphicsClass = 'corvane.layers.GraphicsLayer'
@@ -32,9 +34,6 @@ const mapServiceClasses = [
   'corvane.layers.OrluneDynamicMapServiceLayer',
   'corvane.layers.OrluneTiledMapServiceLayer',
 ]
-
-/** The model goes with its map; a late answer for a map that is gone replaces nobody's. */
-const models = new WeakMap<CorvaneMap, Promise<LayerInfos>>()
 
 /** The application's one truth about a map's layers and tables, top first. */
 export default class LayerInfos extends Evented<LayerInfosEvents> {
@@ -59,6 +58,8 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
         .init()
         .then(() => new LayerInfos(map, itemInfo))
       models.set(map, model)
+      // Whoever asks again gets another try.
+      model.catch(() => models.delete(map))
     }
     return model
   }
@@ -88,7 +89,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
   /** Makes the infos of the web map's layers that stand on the map by now: some services answer late. */
   private addWebMapInfos(): void {
     const known = new Set(this._layerInfos.map(({ id }) => id))
-    for (const operLayer of this.#data.operationalLayers ?? []) {
+    for (const operLayer of this._operLayers) {
       if (known.has(operLayer.id ?? ' ') || !this.isOnMap(operLayer)) continue
       const layerObject = operLayer.layerObject ?? this.map.getLayer(operLayer.id ?? '')
       const info = this.make({ ...operLayer, layerObject })
@@ -161,25 +162,34 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     this.#asked.add(info.id)
     try {
       const { tables = [] } = await info._getLayerDefinition()
-      const added = this.addTables(
-        tables.map(({ id, name }) => ({
-          url: `${info.getUrl()}/${id}`,
-          id: `${info.id}_${id}`,
-          title: name || ' ',
-        })),
-      )
-      if (added.length) this.emit('tableInfosChanged', { tableInfos: added, changeType: 'added' })
+      const records = tables.map(({ id, name }) => ({
+        url: `${info.getUrl()}/${id}`,
+        id: `${info.id}_${id}`,
+        title: name || ' ',
+      }))
+      this.announceTables(this.addTables(records))
     } catch {
       // A service that doesn't describe itself has no tables to list; the next layer change asks again.
       this.#asked.delete(info.id)
     }
   }
 
+  /** Lists a table that a widget has found or made, by its `url` or with its `featureCollectionData`. */
+  addTable(table: OperLayer): void {
+    const id = table.id ?? this.uniqueId(table.title)
+    this.announceTables(this.addTables([{ ...table, id, title: table.title || id }]))
+  }
+
+  private announceTables(added: LayerInfo[]): void {
+    if (added.length) this.emit('tableInfosChanged', added, 'added')
+  }
+
   private addTables(records: OperLayer[]): LayerInfo[] {
     const known = new Set(this._finalTableInfos.map((info) => info.id))
     const added = records.flatMap((record) => {
       if (known.has(record.id ?? '')) return []
-      const layerObject = { url: record.url, type: 'Table', empty: true as const }
+      const { url, featureCollectionData } = record
+      const layerObject = { url, featureCollectionData, type: 'Table', empty: true as const }
       const info = this.make({ ...record, layerObject: record.layerObject ?? layerObject, selfType: 'table' })
       return info ? [info] : []
     })
@@ -221,22 +231,23 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
       this.map.on('layer-remove', onLayer('removed')),
       this.map.on('before-unload', () => this.destroy()),
       topic.subscribe('layerInfos/layerInfo/visibleChanged', (changedLayerInfos: LayerInfo[]) =>
-        this.emit('layerInfosIsVisibleChanged', { changedLayerInfos }),
+        this.emit('layerInfosIsVisibleChanged', changedLayerInfos),
       ),
       topic.subscribe('layerInfos/layerInfo/isShowInMapChanged', (changedLayerInfos: LayerInfo[]) =>
-        this.emit('layerInfosIsShowInMapChanged', { changedLayerInfos }),
+        this.emit('layerInfosIsShowInMapChanged', changedLayerInfos),
       ),
     )
   }
 
   private onLayerChange(layer: Layer | undefined, changeType: 'added' | 'removed', error?: Error): void {
-    if (this.#isAdding || error || !layer || layer.declaredClass === graphicsClass) return
-    if (layer._basemapGalleryLayerType) return
+    if (this.#isAdding || error || !layer || layer._basemapGalleryLayerType) return
+    // Loose graphics are no layer to the user; those of a collection are part of it.
+    if (layer.declaredClass === graphicsClass && !this.getLayerInfoByTopLayerId(layer.id)) return
     if (changeType === 'added') this.update()
     const layerInfo = this.getLayerInfoByTopLayerId(layer.id)
     const layerInfoSelf = this.getLayerInfoById(layer.id)
     if (changeType === 'removed') this.update()
-    this.emit('layerInfosChanged', { layerInfo, changeType, layerInfoSelf })
+    this.emit('layerInfosChanged', layerInfo, changeType, layerInfoSelf)
   }
 
   private destroy(): void {
@@ -244,6 +255,11 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     const all = [...this._layerInfos, ...this._finalLayerInfos, ...this._finalTableInfos]
     for (const info of new Set(all)) info.destroyLayerInfo()
     models.delete(this.map)
+  }
+
+  /** The web map's records of its operational layers, the bottom one first. */
+  get _operLayers(): OperLayer[] {
+    return this.#data.operationalLayers ?? []
   }
 
   getLayerInfoArray(): LayerInfo[] {
@@ -322,12 +338,14 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     info._extraOfWebmapLayerInfo = true
     this._layerInfos.push(info)
     this.update()
-    this.emit('updated', {})
+    for (const { id } of entries) this.emit('layerInfosChanged', info, 'added', info.findLayerInfoById(id))
+    this.emit('updated')
   }
 
   private uniqueId(title = 'layers'): string {
     const base = title.replace(/[^\p{L}\p{N}_-]+/gu, '_') || 'layers'
-    const taken = new Set([...this._finalLayerInfos, ...this._layerInfos].map((info) => info.id))
+    const infos = [...this._finalLayerInfos, ...this._layerInfos, ...this._finalTableInfos]
+    const taken = new Set(infos.map((info) => info.id))
     let id = base
     for (let count = 1; taken.has(id); count++) id = `${base}_${count}`
     return id

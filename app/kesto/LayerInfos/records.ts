@@ -52,6 +52,8 @@ export interface OperLayer {
   popupInfo?: object | null
   layerDefinition?: { definitionExpression?: string }
   options?: Record<string, unknown>
+  /** A table that the page holds itself, as a layer's collection describes it. */
+  featureCollectionData?: object
   timeAnimation?: boolean
 }
 
@@ -60,6 +62,13 @@ export interface LayerOption {
 }
 
 export type LayerOptions = Record<string, LayerOption | undefined>
+
+/** What a layer info is handed besides its record and its map. */
+export interface LayerInfoOptions {
+  layerOptions?: LayerOptions | null
+  /** Makes the info of a sublayer, for the same map. */
+  create?: (operLayer: OperLayer) => LayerInfo
+}
 
 export interface PopupControl {
   enablePopup?: boolean

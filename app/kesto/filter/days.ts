@@ -33,8 +33,27 @@ export function isDay(value: unknown): boolean {
   return typeof value === 'string' && !Number.isNaN(Date.parse(value))
 }
 
+/** Milliseconds; clocks all over the world differ by quarters of an hour. */
+const [minute, hour] = [60_000, 3_600_000]
+
+/**
+ * The day that begins at a moment, as its start in the user's own time: whoever wrote the clause may live
+ * elsewhere. Some end a day with its last second. None for a moment at which no day begins anywhere.
+ */
+export function dayBeginningAt(moment: Date): Date | null {
+  const time = moment.getTime() + (moment.getUTCSeconds() === 59 ? 1000 : 0)
+  const start = new Date(time)
+  if (isDayStart(start)) return start
+  if (time % (15 * minute)) return null
+  // Midnight comes first to New Zealand, 13 hours before it comes to Greenwich, and last to Hawaii.
+  const elsewhere = new Date(time + 13 * hour)
+  const day = new Date(2000, 0)
+  day.setFullYear(elsewhere.getUTCFullYear(), elsewhere.getUTCMonth(), elsewhere.getUTCDate())
+  return day
+}
+
 /** Whether it is the first moment of a day in the user's time. */
-export function isDayStart(date: Date): boolean {
+function isDayStart(date: Date): boolean {
   const start = new Date(date)
   start.setHours(0, 0, 0, 0)
   return start.getTime() === date.getTime()

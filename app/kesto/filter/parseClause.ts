@@ -1,4 +1,4 @@
-import { isDateString, isDayStart, parseDate, subtractDay } from './days'
+import { dayBeginningAt, isDateString, parseDate, subtractDay } from './days'
 import type { FieldKind, FilterField, FilterPart, FilterSet, FilterValue, ParseError } from './FilterObject'
 
 export interface ParseContext {
@@ -184,7 +184,8 @@ function read(part: FilterPart, given: string, literals: string[], context: Pars
   setOperator(suffix)
   const value = readOperand(operand, kind, literals, context)
   // "After a day" begins with the next one.
-  if (value instanceof Date) part.valueObj.value = toDay(suffix === 'IsAfter' ? subtractDay(value) : value)
+  if (value instanceof Date)
+    part.valueObj.value = (suffix === 'IsAfter' ? subtractDay(value) : value).toDateString()
   else Object.assign(part.valueObj, value)
 }
 
@@ -213,21 +214,22 @@ function readRange(
   const not = isNot ? 'Not' : ''
   if (!(from instanceof Date) || !(to instanceof Date)) {
     part.operator = `${kind}OperatorIs${not}Between`
-    part.valueObj.value1 = from instanceof Date ? toDay(from) : from.value
-    part.valueObj.value2 = to instanceof Date ? toDay(to) : to.value
+    part.valueObj.value1 = from instanceof Date ? from.toDateString() : from.value
+    part.valueObj.value2 = to instanceof Date ? to.toDateString() : to.value
     return
   }
   const last = subtractDay(to)
   if (last.getTime() === from.getTime()) {
     part.operator = `dateOperatorIs${not}On`
-    part.valueObj.value = toDay(from)
+    part.valueObj.value = from.toDateString()
     return
   }
   part.operator = `dateOperatorIs${not}Between`
-  part.valueObj.value1 = toDay(from)
-  part.valueObj.value2 = toDay(last)
+  part.valueObj.value1 = from.toDateString()
+  part.valueObj.value2 = last.toDateString()
 }
 
+/** Dates are the starts of days. */
 type Operand = Date | Pick<FilterValue, 'value' | 'type' | 'label'>
 
 /** A literal of the field's kind, a placeholder, or the name of another field. */
@@ -244,17 +246,13 @@ function readOperand(
   if (/^\{.*\}$/.test(plain)) return { value: plain }
   if (literal !== undefined) {
     if (kind === 'string') return { value: literal }
-    if (kind === 'date' && isDateString(literal)) return parseDate(literal)
+    // A moment inside a day can't be shown as a day; taking it for one would change the filter.
+    const day = kind === 'date' && isDateString(literal) ? dayBeginningAt(parseDate(literal)) : null
+    if (day) return day
     throw new Unreadable(3, `value (${literal}) not supported for ${kind}`)
   }
   if (kind === 'number' && text !== '' && !Number.isNaN(Number(text))) return { value: Number(text) }
   const field = findField(text)
   if (!field) throw new Unreadable(1, `unknown field name (${text})`)
   return { value: field.name, type: 'field', label: field.label }
-}
-
-/** A moment inside a day can't be shown as a day; taking it for one would change the filter. */
-function toDay(date: Date): string {
-  if (!isDayStart(date)) throw new Unreadable(3, `value (${date.toISOString()}) not supported for date`)
-  return date.toDateString()
 }

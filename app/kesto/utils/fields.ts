@@ -1,15 +1,10 @@
-import { localizeDate, localizeNumber } from './texts'
-
-export interface CodedValue {
-  code: string | number
-  name: string
-}
+import fieldText, { type CodedDomain } from 'corvane/layers/fieldText'
 
 export interface FieldInfo {
   name: string
   alias?: string
   type?: string
-  domain?: { type?: string; codedValues?: CodedValue[] } | null
+  domain?: CodedDomain | null
 }
 
 type Attributes = Record<string, unknown>
@@ -18,21 +13,14 @@ export function getFieldInfoByFieldName<T extends FieldInfo>(fields: T[], name: 
   return fields.find((field) => field.name === name)
 }
 
-/** An attribute as a person reads it: dates and numbers in the page's locale, coded values by their names. */
+/** An attribute as a person reads it; nothing for a field that isn't described. */
 export function getBestDisplayValue(
   name: string,
   attributes: Attributes,
   fields: FieldInfo | FieldInfo[],
 ): string {
   const field = getFieldInfoByFieldName([fields].flat(), name)
-  if (!field) return ''
-  const value = attributes[name]
-  if (value == null) return ''
-  if (field.type === 'corvaneFieldTypeDate')
-    return localizeDate(new Date(Number.parseInt(String(value), 10))) ?? ''
-  if (typeof value !== 'number') return String(value)
-  if (field.domain?.type !== 'codedValue') return localizeNumber(value) ?? ''
-  return field.domain.codedValues?.find((coded) => coded.code === value)?.name ?? ''
+  return field ? fieldText(attributes, name, { fields: [field] }) : ''
 }
 
 export function getBestDisplayAttributes(

@@ -38,11 +38,14 @@ const kind = {
 const size = { name: 'SIZE', type: 'corvaneFieldTypeDouble' }
 
 test.each([
-  ['DAY', 0, /^Dec 31, 1969/],
+  ['DAY', 0, /^12\/31\/1969 7:00\sPM$/],
   ['DAY', null, /^$/],
   ['KIND', 0, /^Oak$/],
-  ['KIND', 7, /^$/],
+  // What has no name is still a value.
+  ['KIND', 7, /^7$/],
   ['SIZE', 1234.5, /^1,234\.5$/],
+  ['SIZE', 3990456, /^3,990,456$/],
+  ['SIZE', 1990, /^1990$/],
   ['SIZE', 0, /^0$/],
   ['OTHER', 5, /^$/],
 ])('the value of %s, %s, reads %s', (name, value, text) => {

@@ -1,4 +1,5 @@
-import { dateFormat, numberFormat } from 'toolkit/formats'
+import { dateText } from 'corvane/layers/fieldText'
+import { numberFormat } from 'toolkit/formats'
 
 export function containsNonLatinCharacter(text: string): boolean {
   return [...text].some((character) => character.codePointAt(0)! > 0xff)
@@ -26,9 +27,7 @@ export function localizeNumber(value: unknown, { places }: { places?: number } =
 }
 
 export function localizeDate(value: unknown): string | null {
-  const date = value instanceof Date ? value : new Date(Number.NaN)
-  if (Number.isNaN(date.getTime())) return null
-  return dateFormat({ dateStyle: 'medium', timeStyle: 'medium' }).format(date)
+  return value instanceof Date && !Number.isNaN(value.getTime()) ? dateText(value) : null
 }
 
 /** Fit for ids of elements and names of radio groups. */

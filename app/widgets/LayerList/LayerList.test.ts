@@ -85,6 +85,8 @@ const choose = (menu: HTMLElement, key: string) => userEvent.click(menu.querySel
 test('switches layers, follows others who do, and tells what is off with its parent', async () => {
   const { map } = await open('every-kind')
   const land = map.getLayer('land') as OrluneDynamicMapServiceLayer
+  // On a busy machine some layers join the map late.
+  await expect.poll(topRows).toHaveLength(10)
   const rows = [...document.querySelectorAll('.layer-row')]
   await userEvent.click(part('land', '.div-content'))
   await userEvent.click(part('land', '.checkbox'))
@@ -101,7 +103,7 @@ test('switches layers, follows others who do, and tells what is off with its par
   expect([rowOf('land').ariaChecked, isPale('land_7')]).toEqual(['true', false])
   await userEvent.click(part('land_5', '.checkbox'))
   expect([isPale('land_5'), isPale('land_7'), land.visibleLayers.includes(7)]).toEqual([false, true, false])
-  // All of it in the rows that were there; a slow layer may have brought more.
+  // All of it in the rows that were there.
   expect(rows.every((row) => row.isConnected)).toBe(true)
 
   await userEvent.click(part('atlas', '.checkbox'))
@@ -207,6 +209,16 @@ test('each kind of layer has a menu of what can be done with it', async () => {
   expect([link.href, link.target]).toEqual([`${server}/Planning/LandAndBuildings/MapServer/6`, '_blank'])
 })
 
+test('says why a layer is not on the map, for as long as it is not', async () => {
+  const { map } = await open('demonstration')
+  const land = map.getLayer('land')!
+  land._drew(new Error('The service is resting.'))
+  expect(rowOf('land').textContent).toContain('drawn at the moment: The service is resting.')
+  expect(rowOf('land').ariaDescription).toContain('The service is resting.')
+  land._drew()
+  expect(rowOf('land').textContent).not.toContain('at the moment')
+})
+
 test('opens one menu at a time, however late the layers answer', async () => {
   await open('demonstration')
   const answers: (() => void)[] = []
@@ -223,12 +235,15 @@ test('opens one menu at a time, however late the layers answer', async () => {
   for (const answer of answers) answer()
   await expect.poll(() => openMenus().length).toBe(1)
   expect(openMenus()).toEqual([part(second, '.drop-menu')])
+  vi.mocked(PopupMenuInfo.prototype.getDeniedItems).mockRestore()
 
-  // A box is switched beside an open menu; a title closes it.
-  await userEvent.click(part(second, '.checkbox'))
-  expect(openMenus()).toHaveLength(1)
-  await userEvent.click(part(first, '.div-content'))
-  expect(openMenus()).toHaveLength(0)
+  // It lies over the list, so it leaves those alone who go on in that.
+  for (const place of ['.checkbox', '.div-content']) {
+    await userEvent.click(part(first, place))
+    expect(openMenus()).toHaveLength(0)
+    await openMenu(second)
+  }
+  await userEvent.keyboard('{Escape}')
 
   // After a failure the next click tries again.
   vi.spyOn(PopupMenuInfo, 'create').mockRejectedValueOnce(new Error('no'))
@@ -236,7 +251,6 @@ test('opens one menu at a time, however late the layers answer', async () => {
   await userEvent.click(part(third, '.kesto-icon-btn'))
   const loading = part(third, '.kesto-loading-indicator')
   await expect.poll(() => loading.style.display).toBe('none')
-  vi.mocked(PopupMenuInfo.prototype.getDeniedItems).mockRestore()
   await openMenu(third)
 })
 

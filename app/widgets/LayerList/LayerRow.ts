@@ -1,6 +1,7 @@
 import type BaseWidget from 'kesto/BaseWidget'
 import CheckBox from 'kesto/controls/CheckBox'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import { isPlaceholder } from 'kesto/LayerInfos/records'
 import Control from 'toolkit/Control'
 import { toElement } from 'toolkit/template'
 import type { LayerListConfig } from './LayerListConfig'
@@ -13,7 +14,10 @@ const template = `
     <div class="div-select" data-attach-point="select"></div>
     <div class="noLegend-div"><i class="noLegend-image"></i></div>
   </td>
-  <td class="col col2" role="none"><div class="div-content" data-attach-point="content"></div></td>
+  <td class="col col2" role="none">
+    <div class="div-content" data-attach-point="content"></div>
+    <small class="not-drawn" data-attach-point="failure" hidden></small>
+  </td>
   <td class="col col3" role="none"><div class="layers-list-popupMenu-div" data-attach-point="menu"></div></td>
 </tr>`
 
@@ -56,6 +60,7 @@ export default class LayerRow extends Control {
       this.checkBox.boxNode.ariaLabel = title
       this.followVisibility()
     }
+    this.followDrawing(String(layerListWidget.nls['notDrawn']))
     const box = layerListWidget.domNode.parentElement
     this.menu = this.own(new PopupMenu({ _layerInfo: layerInfo, box, layerListWidget, _config: config }))
     this.menu.placeAt(this.attached('menu'))
@@ -69,6 +74,22 @@ export default class LayerRow extends Control {
     checkBox.setValue(layerInfo.isVisible())
     domNode.ariaChecked = String(checkBox.checked)
     domNode.classList.toggle('parent-hidden', layerInfo.parentLayerInfo?.isShowInMap() === false)
+  }
+
+  /** Says why the map lacks the layer, for as long as it does. */
+  private followDrawing(sentence: string): void {
+    const { layerObject, originOperLayer } = this.layerInfo
+    // What is drawn in one picture with others is told at the service's own row.
+    if (isPlaceholder(layerObject) || originOperLayer.wms) return
+    const show = () => {
+      const { drawingError } = layerObject
+      const text = drawingError ? sentence.replace('${reason}', () => drawingError) : null
+      const failure = this.attached('failure')
+      failure.textContent = this.domNode.ariaDescription = text
+      failure.hidden = !text
+    }
+    this.own(layerObject.on('drawing-error-change', show))
+    show()
   }
 
   get isChecked(): boolean {

@@ -2,6 +2,7 @@ import goTo from 'corvane/map/goTo'
 import type { WidgetElement } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
 import type { DropMenuItem } from 'kesto/controls/DropMenu'
+import Message from 'kesto/controls/Message'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type { DeniedItem } from './deniedItems'
 import type LayerListView from './LayerListView'
@@ -79,9 +80,12 @@ export default class PopupMenuInfo {
   private async zoomTo(): Promise<void> {
     try {
       const [extent] = (await this.layerInfo.getExtent()) ?? []
-      if (extent) await goTo(this.widget.map, extent)
+      if (!extent) throw new Error(`Layer "${this.layerInfo.id}" has no extent.`)
+      await goTo(this.widget.map, extent)
     } catch (error) {
+      if (this.widget.destroyed) return
       console.error(error)
+      new Message({ message: String(this.widget.nls['noExtent']) })
     }
   }
 

@@ -18,7 +18,7 @@ export default class Widget extends BaseWidget {
 
   override startup(): void {
     super.startup()
-    void this.findLayers()
+    this.findLayers()
   }
 
   /** What was changed while nobody saw the list is drawn now. */
@@ -31,18 +31,17 @@ export default class Widget extends BaseWidget {
     super.destroy()
   }
 
-  private async findLayers(): Promise<void> {
+  private findLayers(): void {
     const { map } = this
     const itemInfo = map.itemId ? map.itemInfo : this._obtainMapLayers()
-    try {
-      const model = await LayerInfos.getInstance(map, itemInfo)
-      if (this.destroyed) return
-      this.operLayerInfos = model
-      this._refresh()
-      this.bindEvents(model)
-    } catch (error) {
-      console.error(error)
-    }
+    void this.load(
+      () => LayerInfos.getInstance(map, itemInfo),
+      (model) => {
+        this.operLayerInfos = model
+        this._refresh()
+        this.bindEvents(model)
+      },
+    )
   }
 
   /** The record of a web map, for a map that was made without one. */
@@ -63,9 +62,7 @@ export default class Widget extends BaseWidget {
     for (const type of ['layerInfosChanged', 'tableInfosChanged', 'updated'] as const)
       this.own(model.on(type, () => this.refreshSoon()))
     for (const type of ['layerInfosIsVisibleChanged', 'layerInfosIsShowInMapChanged'] as const) {
-      this.own(
-        model.on(type, ({ changedLayerInfos }) => this.layerListView?.followVisibility(changedLayerInfos)),
-      )
+      this.own(model.on(type, (layerInfos) => this.layerListView?.followVisibility(layerInfos)))
     }
   }
 

@@ -78,20 +78,23 @@ it('shows the operational layers, but for those that the web map keeps out, howe
 
   for (const id of ['planning', 'states', 'seen']) widget.map.getLayer(id)!.hide()
   await expect.poll(titles).toEqual([])
-  const message = widget.domNode.querySelector('.corvaneLegendMsg')!
-  expect([message.textContent, message.checkVisibility()]).toEqual(['No legend', true])
+  const message = () => widget.domNode.querySelector('.corvaneLegendMsg')!
+  // The base map's own symbols may still be on their way.
+  await expect.poll(() => message().textContent).toBe('No legend')
+  expect(message().checkVisibility()).toBe(true)
 })
 
 it('tells when the layer model fails, and builds nothing once it is gone', async () => {
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   const model = vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No layers today'))
   await open({ operationalLayers: [] })
-  await expect.poll(() => document.querySelector('.kesto-message')?.textContent).toContain('No layers today')
+  const alert = () => widget.domNode.querySelector('[role="alert"]')
+  await expect.poll(() => alert()?.textContent).toContain('No layers today')
   expect(error).toHaveBeenCalled()
   expect(widget.legend).toBeNull()
 
   model.mockRestore()
-  widget.startup()
+  alert()!.querySelector('button')!.click()
   widget.destroy()
   await LayerInfos.getInstance(widget.map, widget.map.itemInfo)
   expect(widget.legend).toBeNull()

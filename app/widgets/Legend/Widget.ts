@@ -2,7 +2,6 @@ import Legend, { type LegendOptions } from 'corvane/controls/Legend'
 import { partsOf } from 'corvane/controls/legend/layers'
 import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import BaseWidget from 'kesto/BaseWidget'
-import Message from 'kesto/controls/Message'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { after } from 'toolkit/aspect'
 
@@ -15,24 +14,20 @@ export default class Widget extends BaseWidget {
 
   override startup(): void {
     super.startup()
-    void this.showLegend()
+    void this.load(
+      () => LayerInfos.getInstance(this.map, this.map.itemInfo),
+      (layerInfos) => this.showLegend(layerInfos),
+    )
   }
 
-  private async showLegend(): Promise<void> {
-    try {
-      const layerInfos = await LayerInfos.getInstance(this.map, this.map.itemInfo)
-      if (this.destroyed) return
-      const options = { ...(this.config['legend'] as LegendOptions | undefined), map: this.map }
-      const legend = this.own(new Legend(options, this.attached('legendDiv')))
-      this.legend = legend
-      legend.hideLayersInLegend = this.hiddenSublayers
-      this.own(after(legend, '_createLegend', () => this.removeLegendOfBasemap()))
-      legend.startup()
-      this.own(layerInfos.on('layerInfosIsShowInMapChanged', () => this.onLayersVisibilityChange()))
-    } catch (error) {
-      console.error(error)
-      new Message({ message: String((error as Error | undefined)?.message ?? error) })
-    }
+  private showLegend(layerInfos: LayerInfos): void {
+    const options = { ...(this.config['legend'] as LegendOptions | undefined), map: this.map }
+    const legend = this.own(new Legend(options, this.attached('legendDiv')))
+    this.legend = legend
+    legend.hideLayersInLegend = this.hiddenSublayers
+    this.own(after(legend, '_createLegend', () => this.removeLegendOfBasemap()))
+    legend.startup()
+    this.own(layerInfos.on('layerInfosIsShowInMapChanged', () => this.onLayersVisibilityChange()))
   }
 
   onLayersVisibilityChange(): void {

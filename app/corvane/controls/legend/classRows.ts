@@ -1,5 +1,5 @@
 import type FeatureLayer from '../../layers/FeatureLayer'
-import numberUtils from '../../numberUtils'
+import fieldText, { numberTexts } from '../../layers/fieldText'
 import type ClassBreaksRenderer from '../../renderers/ClassBreaksRenderer'
 import type SimpleRenderer from '../../renderers/SimpleRenderer'
 import type UniqueValueRenderer from '../../renderers/UniqueValueRenderer'
@@ -21,21 +21,33 @@ export default function classRows(renderer: SymbolRenderer, layer: Partial<Featu
     const template = isEditable ? layer.templates?.[0] : null
     return [{ symbol: draw(renderer.symbol, template), label: renderer.label }]
   }
-  if (renderer.type === 'classBreaks')
+  if (renderer.type === 'classBreaks') {
+    const texts = numberTexts(renderer.infos.flatMap(({ minValue, maxValue }) => [minValue, maxValue]))
     return renderer.infos
-      .map(({ symbol, label, minValue, maxValue }) => {
-        const range = [minValue, maxValue].map((value) => numberUtils.format(value)).join(' - ')
+      .map(({ symbol, label }, index) => {
+        const range = texts.slice(2 * index, 2 * index + 2).join(' - ')
         return { symbol: draw(symbol), label: label ?? (isUnclassed(renderer) ? '' : range) }
       })
       .reverse()
+  }
 
   const rows = new Map<string, Row>()
   for (const { value, label: given, symbol } of renderer.infos) {
-    const label = given ?? String(value)
+    const label = given ?? valueLabel(renderer, value, layer)
     // Values that share a name are one thing to the reader.
     if (rows.has(label)) continue
     const type = isEditable ? layer.types?.find(({ id }) => String(id) === String(value)) : null
     rows.set(label, { symbol: draw(symbol, type?.templates[0]), label })
   }
   return [...rows.values()]
+}
+
+/** The name of a code; what several fields make up together has none. */
+function valueLabel(
+  { attributeField: field, attributeField2 }: UniqueValueRenderer,
+  value: string | number,
+  layer: Partial<FeatureLayer>,
+): string {
+  const isSingle = typeof field === 'string' && !attributeField2
+  return (isSingle && fieldText({ [field]: value }, field, layer)) || String(value)
 }

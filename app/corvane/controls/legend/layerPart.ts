@@ -20,15 +20,18 @@ export interface PartLook {
   respectVisibility: boolean
   alignRight: boolean
   /** Ids of sublayers to leave out. */
-  hidden: number[]
+  hidden: (number | string)[]
   hover: HoverLabel
 }
+
+/** "Impatient" is who asks although an answer is still on its way. */
+export type Ask = (isImpatient?: boolean) => Promise<() => void>
 
 /** What a legend says of one layer: hidden while that is nothing. */
 export interface LayerPart {
   element: HTMLElement
-  /** Where the service has to be asked: what then fills the part. */
-  answer: Promise<() => void> | null
+  /** Where the service has to be asked: does so, and answers what then fills the part. */
+  ask: Ask | null
 }
 
 /** None for a layer that has no symbols. */
@@ -40,21 +43,21 @@ export default function layerPart(info: LegendLayerInfo, look: PartLook): LayerP
 
   const element = make('div', 'corvaneLegendService', { id: `${look.id}_${layer.id}` })
   const title = titleOf(info)
-  const fill = (content: HTMLElement[]) => {
-    element.replaceChildren(title, ...content)
-    element.hidden = !content.length
-  }
+  const fill = (content: HTMLElement[]) => element.replaceChildren(title, ...content)
   const isInScale = !look.respectCurrentMapScale || layer.isVisibleAtScale(look.scale)
   if (isWMS(layer) || renderer) {
     const content = isWMS(layer) ? picturesOf(layer) : drawnRows(info, element.id, look)
     fill(isInScale ? content : [])
-    return { element, answer: null }
+    return { element, ask: null }
   }
   const fillFrom = (legend: ServiceLegend[]) => fill(serviceRows(info, element.id, legend, look))
   const known = serviceLegendOf(layer)
   fillFrom(known?.legend ?? [])
-  const answer = known?.isCurrent ? null : readServiceLegend(layer).then((legend) => () => fillFrom(legend))
-  return { element, answer }
+  const ask: Ask = async (isImpatient) => {
+    const legend = await readServiceLegend(layer, isImpatient)
+    return () => fillFrom(legend)
+  }
+  return { element, ask: known?.isCurrent ? null : ask }
 }
 
 export function isWMS(layer: Layer): layer is WMSLayer {

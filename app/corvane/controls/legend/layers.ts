@@ -9,8 +9,8 @@ export interface LegendLayerInfo {
   title?: string
   /** False leaves out the symbol of all other values. */
   defaultSymbol?: boolean
-  /** Ids of sublayers to leave out, with all below them. */
-  hideLayers?: number[]
+  /** Ids of sublayers to leave out, with all below them; of a feed, those of its feature layers. */
+  hideLayers?: (number | string)[]
   /** Shows beside the mouse on the layer's symbols. */
   hoverLabel?: string
   /** By sublayer id. */

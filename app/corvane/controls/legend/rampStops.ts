@@ -1,4 +1,5 @@
 import Color from '../../Color'
+import { numberTexts } from '../../layers/fieldText'
 import numberUtils from '../../numberUtils'
 import type Renderer from '../../renderers/Renderer'
 import type { VisualVariable } from '../../renderers/visualVariables'
@@ -18,8 +19,7 @@ export const signs = { lowest: '<', highest: '>' }
 
 /** The values of a series as texts, the first of which is the lowest. */
 export function labelled(values: number[]): string[] {
-  return values.map((value, index) => {
-    const text = numberUtils.format(value)
+  return numberTexts(values).map((text, index) => {
     if (values.length < 2) return text
     if (!index) return `${signs.lowest} ${text}`
     return index === values.length - 1 ? `${signs.highest} ${text}` : text

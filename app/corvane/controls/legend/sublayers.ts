@@ -20,7 +20,7 @@ export interface SublayerLook {
   respectVisibility: boolean
   alignRight: boolean
   hidesDefault: boolean
-  hidden: number[]
+  hidden: (number | string)[]
   /** Called with each table of symbols. */
   watch(table: HTMLElement, sublayer: number): void
 }

@@ -1,3 +1,5 @@
+import type { ValueFormat } from '../../layers/fieldText'
+
 /** A web map's description of a layer's pop-up. `{FIELD}` in its texts stands for a feature's value. */
 export interface PopupInfo {
   title?: string | null
@@ -18,13 +20,6 @@ export interface PopupFieldInfo {
   tooltip?: string
   format?: ValueFormat | null
   stringFieldOption?: string
-}
-
-export interface ValueFormat {
-  places?: number
-  digitSeparator?: boolean
-  /** Such as "shortDate", "longMonthDayYear" or "dayShortMonthYearShortTime24". */
-  dateFormat?: string
 }
 
 export interface PopupMediaInfo {

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import fieldText, { type DescribedFields, linkedText, numberTexts } from './fieldText'
+
+const coded = (...names: string[]) => ({
+  type: 'codedValue',
+  codedValues: names.map((name, code) => ({ code, name })),
+})
+const tree: DescribedFields = {
+  fields: [
+    { name: 'OBJECTID', type: 'corvaneFieldTypeOID' },
+    { name: 'KIND', type: 'corvaneFieldTypeSmallInteger' },
+    { name: 'STATE', type: 'corvaneFieldTypeInteger', domain: coded('Dead', 'Alive') },
+    { name: 'LEAVES', type: 'corvaneFieldTypeInteger', domain: coded('None', 'Green') },
+    { name: 'PLANTED', type: 'corvaneFieldTypeDate' },
+    { name: 'PEOPLE', type: 'corvaneFieldTypeInteger' },
+  ],
+  typeIdField: 'KIND',
+  types: [
+    { id: 4, name: 'Conifer', domains: { LEAVES: coded('Bare', 'Needles'), STATE: { type: 'inherited' } } },
+  ],
+}
+const noon = Date.UTC(2020, 4, 17, 16)
+
+test.each([
+  ['an id, which has no separators', 'OBJECTID', 1234567, undefined, '1234567'],
+  ['a sub-type by its name', 'KIND', 4, undefined, 'Conifer'],
+  ['a code by its name', 'STATE', '1', undefined, 'Alive'],
+  ["a code by its sub-type's name for it", 'LEAVES', 1, undefined, 'Needles'],
+  ['a code that nothing names', 'STATE', 9, undefined, '9'],
+  ['a date with its time', 'PLANTED', noon, undefined, '5/17/2020 12:00 PM'],
+  ['a date as it is wanted', 'PLANTED', noon, { dateFormat: 'longMonthDayYear' }, 'May 17, 2020'],
+  ['a large number', 'PEOPLE', 3990456, undefined, '3,990,456'],
+  ['what may be a year', 'PEOPLE', 1990, undefined, '1990'],
+  ['a number as it is wanted', 'PEOPLE', 3990456, { places: 1, digitSeparator: false }, '3990456.0'],
+  ['nothing for nothing', 'PEOPLE', null, undefined, ''],
+  ['a zero', 'PEOPLE', 0, undefined, '0'],
+  ['a field that nobody described', 'OTHER', 'as it is', undefined, 'as it is'],
+])('writes %s', (_, name, value, format, text) => {
+  const attributes = { KIND: 4, [name]: value }
+  expect(fieldText(attributes, name, tree, format).replace('\u202f', ' ')).toBe(text)
+})
+
+test('numbers beside each other are written in one way', () => {
+  expect(numberTexts([1950, 2000])).toEqual(['1950', '2000'])
+  expect(numberTexts([0, 5000, 12500])).toEqual(['0', '5,000', '12,500'])
+})
+
+test('an address becomes a link, and a script stays text', () => {
+  expect(linkedText('https://example.org/?a=1&b=2')).toMatch(
+    /^<a href="https:\/\/example.org\/\?a=1&amp;b=2" /,
+  )
+  for (const text of ['javascript:alert(1)', 'see https://example.org', '<b>bold</b>'])
+    expect(linkedText(text)).not.toContain('<')
+})
