@@ -94,12 +94,12 @@ export default class Graphic {
 
   show(): void {
     this.visible = true
-    this._shape?.drawing.redraw()
+    this._shape?.drawing.restyle(this)
   }
 
   hide(): void {
     this.visible = false
-    this._shape?.drawing.redraw()
+    this._shape?.drawing.restyle(this)
   }
 
   /** Draws it anew after its geometry or its symbol was changed in place. */

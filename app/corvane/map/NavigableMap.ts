@@ -165,6 +165,11 @@ export default abstract class NavigableMap extends MapSwitches {
     return { x: left + window.scrollX, y: top + window.scrollY }
   }
 
+  /** Where the map will stand when it rests. */
+  get _target(): Stand | undefined {
+    return this.#navigator?.target
+  }
+
   /** What the map shows; one object until that changes, as "extent-change" tells. */
   get extent(): Extent {
     return this.#navigator?.extent as Extent

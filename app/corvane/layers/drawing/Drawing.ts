@@ -1,19 +1,22 @@
 import EngineLayer from 'ol/layer/Layer'
 import type { FrameState } from 'ol/Map'
+import Source from 'ol/source/Source'
 import { mappingBetween } from '../../geometry/projection'
 import transform from '../../geometry/transform'
 import { worldWidth } from '../../geometry/worlds'
 import type Graphic from '../../graphic'
 import type CorvaneMap from '../../map'
+import type { Stand } from '../../map/Stand'
 import type Renderer from '../../renderers/Renderer'
 import type MapSymbol from '../../symbols/MapSymbol'
 import DrawnShape, { type ShapeChild } from './DrawnShape'
-import { type Frame, placeOf } from './Frame'
+import { type Frame, isSame, placeOf } from './Frame'
 import { isHit } from './hitTest'
 import Looks, { type Look } from './looks'
 import { asMatrix, type Matrix, type Pixel } from './matrix'
 import Painter from './Painter'
-import partAround from './partAround'
+import Panorama from './Panorama'
+import partAround, { type Spot } from './partAround'
 import Sheet from './Sheet'
 
 /** What a drawing asks of its layer. */
@@ -22,15 +25,12 @@ export interface Drawn {
   _getSymbol(graphic: Graphic): MapSymbol | null
 }
 
-/** With more coordinates than this, a moving map moves the layer's last picture. */
+/** With more coordinates than this, a layer is drawn as a picture. */
 const crowd = 2000
-/** Pixels of the largest picture. */
-const largest = 4096 * 4096
 
 /**
- * The graphics of one layer on canvases. Few are drawn exactly, anew for each frame. Many are drawn when the
- * map rests, on a picture twice as wide and high as the map, which follows the map while it moves; what has a
- * transform of its own then lies on a canvas above.
+ * The graphics of one layer on canvases. Few are drawn exactly, anew for each frame. Of many there is a picture that
+ * follows the map; what has a transform of its own then lies on a canvas above.
  */
 export default class Drawing {
   readonly element = document.createElement('div')
@@ -39,11 +39,14 @@ export default class Drawing {
   #shapes = new Set<DrawnShape>()
   #coordinates = 0
   #looks = new Looks(() => this.restyleAll())
-  #picture = new Sheet(this.element)
-  #top: Sheet | null = null
+  /** What is drawn anew for each frame. */
+  #sheet = new Sheet()
+  #panorama: Panorama
+  /** Tells the engine whether something is still to be drawn. */
+  #source = new Source({})
   #moved = new Set<DrawnShape>()
   #isStale = true
-  #last = { at: 0, took: 0 }
+  /** What the renderer's sizes go by, 0 when the map's scale doesn't matter. */
   #scale = 0
 
   constructor(
@@ -53,7 +56,21 @@ export default class Drawing {
   ) {
     this.element.className = className
     this.element.style.cssText = 'position: absolute; inset: 0; overflow: hidden; pointer-events: none'
-    this.engineLayer = new EngineLayer({ className, render: (state) => this.#render(state) })
+    this.element.append(this.#sheet.canvas)
+    this.#panorama = new Panorama(
+      this.element,
+      () => this.#shapes,
+      (shape) => shape.graphic.visible && !this.#moved.has(shape) && this.dress(shape),
+      () => {
+        this.#source.loading = false
+        this.engineLayer.changed()
+      },
+    )
+    this.engineLayer = new EngineLayer({
+      className,
+      source: this.#source,
+      render: (state) => this.#render(state),
+    })
   }
 
   // The graphics
@@ -62,16 +79,16 @@ export default class Drawing {
     const shape = (graphic._shape = new DrawnShape(graphic, this))
     this.#shapes.add(shape)
     this.#takeGeometry(shape)
-    this.redraw()
+    this.#touch(shape)
   }
 
   remove(graphic: Graphic): void {
     const shape = graphic._shape
     if (!shape || !this.#shapes.delete(shape)) return
-    this.#coordinates -= sizeOf(shape)
+    this.#coordinates -= shape.size
     this.#moved.delete(shape)
     graphic._shape = null
-    this.redraw()
+    this.#touch(shape.spot)
   }
 
   clear(): void {
@@ -86,17 +103,20 @@ export default class Drawing {
   reshape(graphic: Graphic): void {
     const shape = graphic._shape
     if (!shape) return
-    this.#coordinates -= sizeOf(shape)
+    this.#touch(shape.spot)
+    this.#coordinates -= shape.size
     this.#takeGeometry(shape)
-    this.redraw()
+    this.#touch(shape)
   }
 
   /** Takes what a graphic looks like anew, also when only the inside of its symbol was changed. */
   restyle(graphic: Graphic): void {
-    if (!graphic._shape) return
+    const shape = graphic._shape
+    if (!shape) return
+    this.#touch(shape.spot)
     if (graphic.symbol) this.#looks.forget(graphic.symbol)
-    graphic._shape.look = undefined
-    this.redraw()
+    shape.look = undefined
+    this.#touch(shape)
   }
 
   restyleAll(): void {
@@ -113,20 +133,32 @@ export default class Drawing {
   }
 
   redraw(): void {
-    this.#isStale = true
-    this.engineLayer.changed()
+    this.#panorama.expire()
+    this.#change()
   }
 
   moveToFront(shape: DrawnShape): void {
     if (!this.#shapes.delete(shape)) return
     this.#shapes.add(shape)
-    this.redraw()
+    this.#touch(shape)
   }
 
   moveToBack(shape: DrawnShape): void {
     if (!this.#shapes.delete(shape)) return
     this.#shapes = new Set([shape, ...this.#shapes])
-    this.redraw()
+    this.#touch(shape)
+  }
+
+  /** Has a place drawn anew. */
+  #touch(spot: Spot): void {
+    this.#panorama.touch(spot)
+    this.#change()
+  }
+
+  #change(): void {
+    // The engine is told once for all that changes until it draws.
+    if (!this.#isStale) this.engineLayer.changed()
+    this.#isStale = true
   }
 
   transform(target: DrawnShape | ShapeChild, transform: Partial<Matrix> | null): void {
@@ -139,7 +171,7 @@ export default class Drawing {
     }
     if (isMoved) this.#moved.add(shape)
     else this.#moved.delete(shape)
-    this.redraw()
+    this.#touch(shape.spot)
   }
 
   /** The graphics under a pixel of the map, the topmost first. */
@@ -147,89 +179,69 @@ export default class Drawing {
     const frame = this.frame()
     const place = placeOf(frame, pixel)
     const found: Graphic[] = []
-    for (const shape of this.#shapes)
-      if (shape.graphic.visible && this.dress(shape) && isHit(shape, frame, pixel, place))
-        found.push(shape.graphic)
+    for (const shape of this.#shapes) {
+      // It is found as it was drawn last.
+      if (shape.look === undefined) this.dress(shape)
+      if (shape.graphic.visible && isHit(shape, frame, pixel, place)) found.push(shape.graphic)
+    }
     return found.reverse()
   }
 
   // The frames
 
-  /** What the map shows now. */
-  frame(): Frame {
+  /** What the map shows now, or where it stands otherwise. */
+  frame(stand?: Stand): Frame {
     const engineMap = this.engineLayer.getMapInternal()
     const [width = 0, height = 0] = engineMap?.getSize() ?? []
     const { center = [0, 0], resolution = 1 } = engineMap?.getView().getState() ?? {}
     const map = this.map()
     const world = map?.wrapAround180 ? worldWidth(map.spatialReference) : 0
     const [x = 0, y = 0] = center
-    return { x, y, resolution, width, height, ratio: window.devicePixelRatio || 1, world }
+    const ratio = window.devicePixelRatio || 1
+    return { x, y, resolution, ...stand, width, height, ratio, world }
   }
 
   #render({ viewHints, layerStatesArray, layerIndex }: FrameState): HTMLElement {
     const frame = this.frame()
     this.element.style.opacity = String(layerStatesArray[layerIndex]?.opacity ?? 1)
-    const scale = this.map()?.getScale() ?? 0
-    if (scale !== this.#scale) {
-      this.#scale = scale
-      if (this.layer.renderer?.isByScale) for (const shape of this.#shapes) shape.look = undefined
-    }
+    const scale = this.layer.renderer?.isByScale ? (this.map()?.getScale() ?? 0) : 0
+    if (scale !== this.#scale) this.#panorama.expire()
+    this.#scale = scale
     const isMoving = viewHints.some((hint) => hint > 0)
-    if (!this.#shapes.size) for (const sheet of [this.#picture, this.#top]) sheet?.release()
-    else if (this.#coordinates <= crowd) this.#drawAll(frame)
-    else this.#drawCrowd(frame, isMoving)
+    if (this.#coordinates > crowd) {
+      const isReady = this.#panorama.show(frame, this.frame(this.map()?._target), isMoving)
+      // A layer that has just become a crowd shows what it had until then.
+      if (isReady) this.#drawAlone(frame, this.#moved)
+      else this.#sheet.place(frame)
+    } else {
+      this.#panorama.release()
+      this.#drawAlone(frame, this.#shapes)
+    }
+    this.#isStale = false
+    this.#source.loading = this.#panorama.isBusy
     return this.element
   }
 
-  #drawAll(frame: Frame): void {
-    if (this.#isStale || this.#moved.size || !isSame(this.#picture.drawn, frame))
-      this.#paint(this.#picture, frame, this.#shapes, false)
-    this.#picture.place(frame)
-    this.#isStale = false
-    this.#top?.release()
-  }
-
-  #drawCrowd(frame: Frame, isMoving: boolean): void {
-    const picture = this.#picture
-    const wide = widened(frame)
-    const isOld = this.#isStale || (isMoving ? !picture.covers(frame) : !isSame(picture.drawn, wide))
-    // A moving map leaves most of its time to moving.
-    const isDue = !isMoving || performance.now() - this.#last.at > 10 * this.#last.took
-    if (isOld && isDue) {
-      const start = performance.now()
-      const moved = this.#moved
-      this.#paint(
-        picture,
-        wide,
-        moved.size ? [...this.#shapes].filter((s) => !moved.has(s)) : this.#shapes,
-        true,
+  #drawAlone(frame: Frame, shapes: ReadonlySet<DrawnShape>): void {
+    const sheet = this.#sheet
+    if (!shapes.size) sheet.release()
+    else if (this.#isStale || this.#moved.size || !isSame(sheet.drawn, frame)) {
+      const shown = [...shapes].filter(
+        (shape) => shape.graphic.visible && this.dress(shape) && shape.isIn(frame),
       )
-      this.#isStale = false
-      this.#last = { at: performance.now(), took: performance.now() - start }
-    }
-    picture.place(frame)
-    if (this.#moved.size) {
-      this.#top ??= new Sheet(this.element)
-      this.#paint(this.#top, frame, this.#moved, false)
-      this.#top.place(frame)
-    } else this.#top?.release()
-  }
-
-  #paint(sheet: Sheet, frame: Frame, shapes: Iterable<DrawnShape>, stamps: boolean): void {
-    const shown: DrawnShape[] = []
-    for (const shape of shapes)
-      if (shape.graphic.visible && this.dress(shape) && shape.isIn(frame)) shown.push(shape)
-    // Transforms count from the map's own corner.
-    const part = this.#moved.size ? frame : partAround(shown, frame)
-    sheet.draw(frame, part, (context) => {
-      const painter = new Painter(context, part, stamps)
+      // Transforms count from the map's own corner.
+      const part = this.#moved.size ? frame : partAround(shown, frame)
+      sheet.begin(frame, part)
+      const painter = new Painter(sheet.context, part, false)
       for (const shape of shown) painter.paint(shape)
-    })
+    }
+    sheet.place(frame)
   }
 
   /** Gives a shape its look; false when it has none. */
   dress(shape: DrawnShape): boolean {
-    if (shape.look === undefined) {
+    if (shape.look === undefined || shape.scale !== this.#scale) {
+      shape.scale = this.#scale
       try {
         shape.look = this.#lookFor(shape.graphic)
       } catch (error) {
@@ -258,33 +270,6 @@ export default class Drawing {
       const mapping = mappingBetween(geometry.spatialReference, reference)
       shape.take(mapping && transform(geometry, mapping, reference))
     }
-    this.#coordinates += sizeOf(shape)
+    this.#coordinates += shape.size
   }
-}
-
-function sizeOf({ parts }: DrawnShape): number {
-  let size = 0
-  for (const part of parts) size += part.length / 2
-  return size
-}
-
-function isSame(a: Frame | null, b: Frame): boolean {
-  return (
-    !!a &&
-    a.x === b.x &&
-    a.y === b.y &&
-    a.resolution === b.resolution &&
-    a.width === b.width &&
-    a.height === b.height &&
-    a.ratio === b.ratio
-  )
-}
-
-/** Twice as wide and high, as far as a canvas can be. */
-function widened(frame: Frame): Frame {
-  const pixels = frame.width * frame.height * frame.ratio ** 2
-  const factor = Math.max(1, Math.min(2, Math.sqrt(largest / pixels)))
-  // Whole pixels on every side keep the picture sharp.
-  const more = (length: number) => length + 2 * Math.round((length * (factor - 1)) / 2)
-  return { ...frame, width: more(frame.width), height: more(frame.height) }
 }

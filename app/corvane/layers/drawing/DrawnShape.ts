@@ -11,6 +11,7 @@ import { copiesIn, type Frame, pixelOf } from './Frame'
 import { cornersOf, markerAt } from './hitTest'
 import type { Look } from './looks'
 import type { Matrix, Pixel } from './matrix'
+import type { Spot } from './partAround'
 import ShapeNode from './ShapeNode'
 
 /** What can be moved on the screen apart from its geometry. */
@@ -26,12 +27,16 @@ export default class DrawnShape implements Movable {
   kind: 'places' | 'lines' | 'areas' = 'places'
   /** Coordinates one after the other, x before y. */
   parts: number[][] = []
+  /** How many coordinates it has. */
+  size = 0
   xmin = Number.NaN
   ymin = Number.NaN
   xmax = Number.NaN
   ymax = Number.NaN
   /** Worked out when it is needed. */
   look: Look | null | undefined
+  /** The scale that the look is for, 0 for all. */
+  scale = 0
   transform: Matrix | null = null
   /** The points of a multipoint that somebody took hold of. */
   children: (ShapeChild | undefined)[] | null = null
@@ -48,8 +53,10 @@ export default class DrawnShape implements Movable {
     const [kind, parts] = partsOf(geometry)
     this.kind = kind
     this.parts = parts
+    this.size = 0
     let [xmin, ymin, xmax, ymax] = [Infinity, Infinity, -Infinity, -Infinity]
     for (const part of parts) {
+      this.size += part.length / 2
       for (let i = 0; i < part.length; i += 2) {
         const [x, y] = [part[i]!, part[i + 1]!]
         if (x < xmin) xmin = x
@@ -58,7 +65,16 @@ export default class DrawnShape implements Movable {
         if (y > ymax) ymax = y
       }
     }
-    Object.assign(this, { xmin, ymin, xmax, ymax })
+    this.xmin = xmin
+    this.ymin = ymin
+    this.xmax = xmax
+    this.ymax = ymax
+  }
+
+  /** Where it is drawn now, whatever becomes of it. */
+  get spot(): Spot {
+    const { xmin, ymin, xmax, ymax, look } = this
+    return { xmin, ymin, xmax, ymax, reachIn: () => look?.reach ?? 0 }
   }
 
   /** How many pixels beside its geometry it may be drawn in a frame. */

@@ -14,6 +14,26 @@ export interface Frame {
   world: number
 }
 
+/** A part of a frame, or of a canvas, in its pixels. */
+export interface Rectangle {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+export function isSame(a: Frame | null, b: Frame): boolean {
+  return (
+    !!a &&
+    a.x === b.x &&
+    a.y === b.y &&
+    a.resolution === b.resolution &&
+    a.width === b.width &&
+    a.height === b.height &&
+    a.ratio === b.ratio
+  )
+}
+
 export function pixelOf({ x, y, resolution, width, height }: Frame, px: number, py: number): Pixel {
   return { x: width / 2 + (px - x) / resolution, y: height / 2 - (py - y) / resolution }
 }

@@ -5,6 +5,7 @@ import { useFill } from './fills'
 import type { Look, Stamp } from './looks'
 import type { Matrix } from './matrix'
 import type { Box } from './paths'
+import { markCanvas } from './pixels'
 import { useStroke } from './strokes'
 
 /** Shapes of more pixels are cut off around the canvas. */
@@ -153,16 +154,8 @@ function trace(
 
 function stampOf(look: Look, ratio: number): Stamp {
   if (look.stamp?.ratio === ratio) return look.stamp
-  const side = Math.ceil(look.reach * ratio) + 1
-  const canvas = new OffscreenCanvas(2 * side, 2 * side)
-  // Both kinds of canvas draw alike.
-  const context = canvas.getContext('2d') as unknown as CanvasRenderingContext2D
-  context.translate(side, side)
-  context.scale(ratio, ratio)
-  context.translate(look.x, look.y)
-  context.rotate(look.angle)
-  look.mark!.paint(context)
+  const canvas = markCanvas(look, ratio)
   // A finished bitmap is drawn faster than a canvas, which might have changed.
-  look.stamp = { image: canvas.transferToImageBitmap(), side, ratio }
+  look.stamp = { side: canvas.width / 2, image: canvas.transferToImageBitmap(), ratio }
   return look.stamp
 }

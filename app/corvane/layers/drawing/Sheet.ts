@@ -1,59 +1,96 @@
-import type { Frame } from './Frame'
+import { type Frame, pixelOf, type Rectangle } from './Frame'
+import type { Box } from './paths'
 
-/** A canvas of a layer, with the frame that was drawn on it last; it is as large as what is drawn there. */
+/** A canvas of a layer, with the frame that was drawn on it last; it is about as large as what is drawn there. */
 export default class Sheet {
   readonly canvas = document.createElement('canvas')
+  readonly context: CanvasRenderingContext2D
   drawn: Frame | null = null
-  #part: Frame | null = null
-  #context = this.canvas.getContext('2d')!
+  /** What the canvas itself holds of the frame. */
+  part: Frame | null = null
 
-  constructor(parent: HTMLElement) {
+  /** A plain one is drawn by the processor, at a time that can be chosen and measured. */
+  constructor(isPlain = false) {
+    this.context = this.canvas.getContext('2d', { willReadFrequently: isPlain })!
+    this.canvas.width = this.canvas.height = 0
     this.canvas.style.cssText =
       'position: absolute; left: 0; top: 0; transform-origin: 0 0; pointer-events: none'
-    parent.append(this.canvas)
   }
 
-  /** Clears the canvas for the part of a frame in which something lies, and has `paint` draw it. */
-  draw(frame: Frame, part: Frame, paint: (context: CanvasRenderingContext2D) => void): void {
-    const { canvas } = this
+  /** Clears the canvas for the part of a frame in which something lies. */
+  begin(frame: Frame, part: Frame): void {
+    const { canvas, context } = this
     const [width, height] = [Math.round(part.width * part.ratio), Math.round(part.height * part.ratio)]
-    this.#context.setTransform(1, 0, 0, 1, 0, 0)
-    // Setting a size clears it, too.
-    if (canvas.width !== width || canvas.height !== height) {
+    context.setTransform(1, 0, 0, 1, 0, 0)
+    // To get memory for a new size takes longer than to clear one that is a little too large.
+    const isFit = canvas.width >= width && canvas.height >= height
+    if (isFit && canvas.width * canvas.height <= 2 * width * height)
+      context.clearRect(0, 0, canvas.width, canvas.height)
+    else {
       canvas.width = width
       canvas.height = height
-      canvas.style.width = `${width / frame.ratio}px`
-      canvas.style.height = `${height / frame.ratio}px`
-    } else this.#context.clearRect(0, 0, width, height)
-    paint(this.#context)
+    }
+    canvas.style.width = `${canvas.width / frame.ratio}px`
+    canvas.style.height = `${canvas.height / frame.ratio}px`
     this.drawn = frame
-    this.#part = part
+    this.part = part
+  }
+
+  /** Draws now what the canvas has only taken note of so far. */
+  flush(): void {
+    try {
+      this.context.getImageData(0, 0, 1, 1)
+    } catch {
+      // With a picture of another server on it, it can't be read; it is drawn when it is shown.
+    }
+  }
+
+  /** Where a part of the drawn frame lies on the canvas, in its own pixels; null when some of it lies beside. */
+  regionOf({ x, y, width, height }: Rectangle): Rectangle | null {
+    const { drawn, part } = this
+    if (!drawn || !part) return null
+    const middle = pixelOf(drawn, part.x, part.y)
+    const [left, top] = [x - middle.x + part.width / 2, y - middle.y + part.height / 2]
+    const [right, bottom] = [left + width, top + height]
+    if (Math.min(left, top, part.width - right, part.height - bottom) < -0.5) return null
+    const [x1, y1, x2, y2] = [left, top, right, bottom].map((at) => Math.round(at * part.ratio)) as Box
+    return { x: x1, y: y1, width: x2 - x1, height: y2 - y1 }
   }
 
   /** Gives the canvas's memory back until it is drawn on again. */
   release(): void {
     if (!this.drawn) return
     this.canvas.width = this.canvas.height = 0
-    this.drawn = this.#part = null
+    this.drawn = this.part = null
   }
 
   /** Moves the finished picture to where it belongs in another frame. */
   place(frame: Frame): void {
-    const part = this.#part
+    const { part } = this
     if (!part) return
     const scale = part.resolution / frame.resolution
-    const x = frame.width / 2 + (part.x - frame.x) / frame.resolution - (part.width / 2) * scale
+    const x = frame.width / 2 + across(part, frame) / frame.resolution - (part.width / 2) * scale
     const y = frame.height / 2 - (part.y - frame.y) / frame.resolution - (part.height / 2) * scale
-    const isThere = scale === 1 && Math.abs(x) < 1e-3 && Math.abs(y) < 1e-3
-    this.canvas.style.transform = isThere ? '' : `matrix(${scale}, 0, 0, ${scale}, ${x}, ${y})`
+    // Between two pixels a picture gets blurred.
+    const at = (length: number) => (scale === 1 ? Math.round(length * frame.ratio) / frame.ratio : length)
+    const isThere = scale === 1 && !at(x) && !at(y)
+    this.canvas.style.transform = isThere ? '' : `matrix(${scale}, 0, 0, ${scale}, ${at(x)}, ${at(y)})`
   }
 
   /** Whether the picture still fills a frame. */
   covers(frame: Frame): boolean {
     const { drawn } = this
     if (!drawn) return false
-    const x = (drawn.width * drawn.resolution - frame.width * frame.resolution) / 2
-    const y = (drawn.height * drawn.resolution - frame.height * frame.resolution) / 2
-    return Math.abs(drawn.x - frame.x) <= x && Math.abs(drawn.y - frame.y) <= y
+    // A thousandth of a pixel is no gap.
+    const most = 1e-3 * frame.resolution
+    const x = (drawn.width * drawn.resolution - frame.width * frame.resolution) / 2 + most
+    const y = (drawn.height * drawn.resolution - frame.height * frame.resolution) / 2 + most
+    return Math.abs(across(drawn, frame)) <= x && Math.abs(drawn.y - frame.y) <= y
   }
+}
+
+/** How far a picture lies beside a frame. A world that goes round looks the same from each of its copies. */
+export function across(drawn: Frame, { x, world }: Frame): number {
+  const distance = drawn.x - x
+  return world ? distance - Math.round(distance / world) * world : distance
 }

@@ -133,6 +133,79 @@ it('shows a crowd in the same place, at rest and on the way, and what is moved a
   expect([colorAt(layer, 300, 200), colorAt(layer, 330, 200)]).toEqual([blue, ''])
 })
 
+/** More points than are drawn for each frame, 20 pixels apart, most of them below the map. */
+function addCrowd(map: CorvaneMap, symbol: SimpleMarkerSymbol): GraphicsLayer {
+  const layer = new GraphicsLayer()
+  layer.setRenderer(new SimpleRenderer(symbol))
+  for (let i = 0; i < 3000; i++)
+    layer.add(new Graphic(at(map, 10 + 20 * (i % 20), 10 + 20 * Math.floor(i / 20))))
+  map.addLayer(layer)
+  return layer
+}
+
+it('shows in the next frame what changes in a crowd, in its place in the order', async () => {
+  const map = makeMap()
+  const layer = addCrowd(map, dot('red', 16))
+  await drawn(map)
+  const [graphic, next] = layer.graphics as [Graphic, Graphic]
+  const seen = () => {
+    map.engineMap.renderSync()
+    return [10, 19, 30].map((x) => colorAt(layer, x, 10))
+  }
+  expect(seen()).toEqual([red, '', red])
+  // It lies under its neighbour.
+  graphic.setSymbol(dot('blue', 30))
+  expect(seen()).toEqual([blue, blue, red])
+  graphic.setGeometry(at(map, 30, 10))
+  expect(seen()).toEqual(['', blue, red])
+  next.hide()
+  expect(seen()).toEqual(['', blue, blue])
+  next.show()
+  layer.remove(graphic)
+  expect(seen()).toEqual(['', '', red])
+})
+
+it('mixes the colours of a crowd as those of a few', async () => {
+  const map = makeMap()
+  const [red, blue] = [
+    [255, 0, 0, 0.5],
+    [0, 0, 255, 0.5],
+  ].map((color) => new SimpleMarkerSymbol('circle', 12, null, color as [number, number, number, number]))
+  const few = map.graphics
+  const crowd = addCrowd(map, red!)
+  for (const layer of [few, crowd]) {
+    if (layer === few) layer.add(new Graphic(at(map, 50, 50), red))
+    layer.add(new Graphic(at(map, 50, 50), blue))
+  }
+  await drawn(map)
+  const pixel = (layer: GraphicsLayer) => {
+    const canvas = [...layer.getNode()!.querySelectorAll('canvas')].find(({ width }) => width)!
+    const { x, y } = new DOMMatrix(canvas.style.transform || undefined)
+      .inverse()
+      .transformPoint({ x: 50, y: 50 })
+    return [...canvas.getContext('2d')!.getImageData(x, y, 1, 1).data]
+  }
+  const expected = pixel(few)
+  expect(expected[3]).toBeGreaterThan(180)
+  for (const [i, value] of pixel(crowd).entries()) expect(Math.abs(value - expected[i]!)).toBeLessThan(4)
+})
+
+it('shows a crowd in its place in every frame of a move', async () => {
+  const map = makeMap()
+  const layer = addCrowd(map, dot('red'))
+  await drawn(map)
+  const { x, y } = layer.graphics[6 * 20 + 9]!.geometry as Point
+  const seen = new Set<string>()
+  map.engineMap.on('postrender', () => {
+    const [px, py] = map.engineMap.getPixelFromCoordinate([x, y]) as [number, number]
+    seen.add(colorAt(layer, px, py))
+  })
+  await map.setExtent(map.extent.expand(0.25))
+  await map.setExtent(map.extent.expand(4).offset(5e4, 0))
+  await drawn(map)
+  expect([...seen]).toEqual([red])
+})
+
 it('draws what reaches far beyond the map as exactly as all else', async () => {
   const map = plainMap(400, 300, { extent: new Extent(-20, -15, 20, 15, mercator) })
   maps.push(map)

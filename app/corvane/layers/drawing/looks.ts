@@ -5,6 +5,7 @@ import type MarkerSymbol from '../../symbols/MarkerSymbol'
 import { isFill, isLine, isMarker, isPicture, isText } from '../../symbols/shapes'
 import { type Fill, fillOf, pictureFillOf } from './fills'
 import { type Mark, markOf } from './marks'
+import type { Print } from './pixels'
 import { type Stroke, strokeOf } from './strokes'
 
 /** How a symbol is drawn: worked out once and used for all graphics that have it. */
@@ -23,6 +24,8 @@ export interface Look {
   reach: number
   /** The mark's finished picture for layers of many points. */
   stamp?: Stamp
+  /** The same as pixels; none when its picture can't be read. */
+  print?: Print | null
   uses: number
 }
 

@@ -1,22 +1,25 @@
 import type DrawnShape from './DrawnShape'
-import { copiesIn, type Frame, pixelOf } from './Frame'
+import { copiesIn, type Frame, pixelOf, type Rectangle } from './Frame'
+
+/** Where a shape is drawn, or was before it changed. */
+export type Spot = Pick<DrawnShape, 'xmin' | 'ymin' | 'xmax' | 'ymax' | 'reachIn'>
 
 /** Pixels of the page that are whole pixels of the screen, too, at all usual zooms. */
 const step = 60
 /** What a line's corners may stick out by. */
 const rim = 10
 
-/** The part of a frame that shapes lie in. Most layers fill little of a map, and the memory of canvases is dear. */
-export default function partAround(shapes: DrawnShape[], frame: Frame): Frame {
-  const { width, height, resolution } = frame
+/** The room that shapes take in a frame. */
+export function roomAround(spots: Iterable<Spot>, frame: Frame): Rectangle {
+  const { width, height } = frame
   let [left, top, right, bottom] = [width, height, 0, 0]
-  for (const shape of shapes) {
+  for (const spot of spots) {
     if (left <= 0 && top <= 0 && right >= width && bottom >= height) break
-    const reach = shape.reachIn(frame) + rim
-    const copies = copiesIn(frame, shape.xmin, shape.xmax, reach)
+    const reach = spot.reachIn(frame) + rim
+    const copies = copiesIn(frame, spot.xmin, spot.xmax, reach)
     if (!copies.length) continue
-    const low = pixelOf(frame, shape.xmin + copies[0]!, shape.ymin)
-    const high = pixelOf(frame, shape.xmax + copies.at(-1)!, shape.ymax)
+    const low = pixelOf(frame, spot.xmin + copies[0]!, spot.ymin)
+    const high = pixelOf(frame, spot.xmax + copies.at(-1)!, spot.ymax)
     left = Math.min(left, low.x - reach)
     right = Math.max(right, high.x + reach)
     top = Math.min(top, high.y - reach)
@@ -24,13 +27,23 @@ export default function partAround(shapes: DrawnShape[], frame: Frame): Frame {
   }
   const [x, wide] = onGrid(left, right, width)
   const [y, high] = onGrid(top, bottom, height)
+  return { x, y, width: wide, height: high }
+}
+
+/** The part of a frame that a rectangle cuts out. */
+export function partOf(frame: Frame, { x, y, width, height }: Rectangle): Frame {
   return {
     ...frame,
-    x: frame.x + (x + wide / 2 - width / 2) * resolution,
-    y: frame.y - (y + high / 2 - height / 2) * resolution,
-    width: wide,
-    height: high,
+    x: frame.x + (x + width / 2 - frame.width / 2) * frame.resolution,
+    y: frame.y - (y + height / 2 - frame.height / 2) * frame.resolution,
+    width,
+    height,
   }
+}
+
+/** The part of a frame that shapes lie in. Most layers fill little of a map, and the memory of canvases is dear. */
+export default function partAround(spots: Iterable<Spot>, frame: Frame): Frame {
+  return partOf(frame, roomAround(spots, frame))
 }
 
 /** Start and length of what lies within a side. */

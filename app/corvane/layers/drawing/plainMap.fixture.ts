@@ -33,7 +33,9 @@ export function plainMap(
 }
 
 /** The map's graphics as they are once all changes are drawn. */
-export async function drawn(map: CorvaneMap): Promise<void> {
-  await new Promise(requestAnimationFrame)
-  map.engineMap.renderSync()
+export async function drawn({ engineMap }: CorvaneMap): Promise<void> {
+  await new Promise((resolve) => {
+    engineMap.once('rendercomplete', resolve)
+    engineMap.render()
+  })
 }

@@ -67,5 +67,7 @@ export function renew(
   const values = attributes ?? {}
   if (Object.keys(values).some((name) => values[name] !== graphic.attributes[name]))
     graphic.setAttributes({ ...graphic.attributes, ...values })
-  if (geometry !== undefined) graphic.setGeometry(featureGeometry(geometry, reference))
+  if (geometry === undefined) return
+  const shape = featureGeometry(geometry, reference)
+  if (JSON.stringify(shape) !== JSON.stringify(graphic.geometry)) graphic.setGeometry(shape)
 }

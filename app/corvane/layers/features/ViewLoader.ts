@@ -7,6 +7,7 @@ import type FeatureLayer from '../FeatureLayer'
 import LoadCount from '../LoadCount'
 import { cellsAround, cellsOf } from './cells'
 import type KnownFeatures from './KnownFeatures'
+import nextTask from './nextTask'
 import readPages from './readPages'
 
 /** What one question was answered by. */
@@ -14,6 +15,8 @@ interface Piece {
   ids: Set<string>
   stop: AbortController
   isRead: boolean
+  /** Whether all that it holds stands on the map. */
+  isShown: boolean
 }
 
 interface Question {
@@ -23,6 +26,10 @@ interface Question {
 
 /** More features than this stand on no map at once. */
 const most = 250_000
+/** Of more than this, those that left the view stay: to take them away and bring them back would hold up the page. */
+const few = 10_000
+/** Features that are taken in before the page gets a turn. */
+const portion = 500
 /** A map that is moved on at once asks only for where it ends. */
 const patience = 50
 
@@ -35,6 +42,8 @@ export default class ViewLoader {
   #needed = new Set<string>()
   /** What is shown answers an earlier question. */
   #isStale = false
+  /** What is shown may be gone from the service. */
+  #isRenewed = false
   #timer = 0
   #loads: LoadCount
 
@@ -62,6 +71,7 @@ export default class ViewLoader {
     this.stop()
     this.#pieces.clear()
     this.#isStale ||= isOtherQuestion
+    this.#isRenewed = true
     this.update()
   }
 
@@ -98,7 +108,10 @@ export default class ViewLoader {
     for (const question of questions) {
       const piece = this.#pieces.get(question.key)
       if (!piece) void this.#read(question)
-      else if (piece.isRead) this.#show([...piece.ids].flatMap((id) => this.known.get(id) ?? []))
+      else if (piece.isRead && !piece.isShown) {
+        this.#show([...piece.ids].flatMap((id) => this.known.get(id) ?? []))
+        piece.isShown = true
+      }
     }
     this.#settle()
   }
@@ -123,7 +136,7 @@ export default class ViewLoader {
 
   async #read({ key, query }: Question): Promise<void> {
     const { layer } = this
-    const piece: Piece = { ids: new Set(), stop: new AbortController(), isRead: false }
+    const piece: Piece = { ids: new Set(), stop: new AbortController(), isRead: false, isShown: true }
     const { signal } = piece.stop
     this.#pieces.set(key, piece)
     this.#loads.begin()
@@ -145,10 +158,17 @@ export default class ViewLoader {
   }
 
   /** False when there are more than a map can show. */
-  #take(page: FeatureSetJSON, piece: Piece): boolean {
-    const graphics = this.known.take(page, (graphic) => this.layer.isSelected(graphic))
-    for (const graphic of graphics) piece.ids.add(this.known.idOf(graphic))
-    this.#show(graphics)
+  async #take(page: FeatureSetJSON, piece: Piece): Promise<boolean> {
+    const { features = [] } = page
+    for (let start = 0; start < features.length; start += portion) {
+      await nextTask()
+      piece.stop.signal.throwIfAborted()
+      const part = { ...page, features: features.slice(start, start + portion) }
+      const graphics = this.known.take(part, (graphic) => this.layer.isSelected(graphic))
+      for (const graphic of graphics) piece.ids.add(this.known.idOf(graphic))
+      this.#show(graphics)
+    }
+    if (this.layer.graphics.length >= most) this.#tidy()
     if (this.layer.graphics.length < most) return true
     console.warn(`"${this.layer.name}" has more features here than a map can show; some are missing.`)
     return false
@@ -164,18 +184,28 @@ export default class ViewLoader {
     if (pieces.some((piece) => piece && !piece.isRead)) return
     // Where an answer is missing, what was there before is better than nothing, if it still answers the question.
     if ((failure || pieces.includes(undefined)) && !this.#isStale) return
+    if (this.#isRenewed || this.layer.graphics.length <= few) this.#tidy()
+    this.#isStale = this.#isRenewed = false
+    this.#forgetSome()
+  }
+
+  /** Takes from the map what the view doesn't need. */
+  #tidy(): void {
     const { layer, known } = this
+    const pieces: Piece[] = []
+    for (const [key, piece] of this.#pieces) {
+      if (this.#needed.has(key)) pieces.push(piece)
+      else piece.isShown = false
+    }
     // A pop-up still pages through features that have left the view.
     const popup = layer.getMap()?.infoWindow as Partial<PopupBase> | undefined
     const shown = new Set(this.#isStale ? [] : popup?.features)
-    this.#isStale = false
     const gone = layer.graphics.filter((graphic) => {
       const id = known.idOf(graphic)
       if (known.get(id) !== graphic || layer.isSelected(graphic)) return false
-      return !shown.has(graphic) && !pieces.some((piece) => piece?.ids.has(id))
+      return !shown.has(graphic) && !pieces.some(({ ids }) => ids.has(id))
     })
     layer.removeAll(gone)
-    this.#forgetSome()
   }
 
   /** What lies far from the view is forgotten when there is too much of it, but not what somebody has changed. */

@@ -22,7 +22,7 @@ export default async function readPages(
   query: Query,
   paging: Paging,
   signal: AbortSignal,
-  take: (page: FeatureSetJSON) => boolean,
+  take: (page: FeatureSetJSON) => Promise<boolean>,
 ): Promise<void> {
   const ask = async <T>(content: object) => {
     const all = { f: 'json', ...query.toJson(), ...content }
@@ -35,7 +35,7 @@ export default async function readPages(
   const order = supportsPagination ? { orderByFields: objectIdField } : {}
   const first = await ask<FeatureSetJSON>(order)
   const size = first.features?.length ?? 0
-  if (!take(first) || !first.exceededTransferLimit || !size) return
+  if (!(await take(first)) || !first.exceededTransferLimit || !size) return
 
   if (!supportsPagination) {
     const { objectIds } = await ask<{ objectIds: number[] | null }>({ returnIdsOnly: true })
@@ -48,7 +48,8 @@ export default async function readPages(
     const pages = await Promise.all(
       offsets.map((resultOffset) => ask<FeatureSetJSON>({ ...order, resultOffset, resultRecordCount: size })),
     )
-    more = pages.map(take).every(Boolean) && !!pages.at(-1)!.exceededTransferLimit
+    more = !!pages.at(-1)!.exceededTransferLimit
+    for (const page of pages) if (!(await take(page))) return
   }
 }
 

@@ -1,0 +1,43 @@
+import type DrawnShape from './DrawnShape'
+import type { Frame, Rectangle } from './Frame'
+import Painter from './Painter'
+import { canPrint, printPlaces } from './pixels'
+
+/** Coordinates that are drawn before the page gets a turn. */
+const portion = 500
+
+/**
+ * Draws a region of a canvas anew, with shapes in their order. It yields when some of the work is done, so that many
+ * of them can be drawn over several frames of the page.
+ */
+export default function* paintShapes(
+  context: CanvasRenderingContext2D,
+  frame: Frame,
+  shapes: readonly DrawnShape[],
+  region: Rectangle,
+): Generator<void> {
+  if (canPrint(shapes, frame.ratio)) {
+    yield* printPlaces(context, frame, shapes, region)
+    return
+  }
+  const { x, y, width, height } = region
+  context.save()
+  context.setTransform(1, 0, 0, 1, 0, 0)
+  context.beginPath()
+  context.rect(x, y, width, height)
+  context.clip()
+  context.clearRect(x, y, width, height)
+  try {
+    const painter = new Painter(context, frame, true)
+    let count = 0
+    for (const shape of shapes) {
+      painter.paint(shape)
+      count += shape.size
+      if (count < portion) continue
+      count = 0
+      yield
+    }
+  } finally {
+    context.restore()
+  }
+}

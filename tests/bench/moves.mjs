@@ -1,0 +1,65 @@
+/**
+ * Measures how smoothly the map of `crowds.html` moves while it is dragged and while the wheel turns: frames a second
+ * and the longest frame, until a second after the move, and the milliseconds from its end until all is drawn.
+ */
+export default async function measureMoves(browser, address) {
+  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
+  await page.goto(address)
+  await page.waitForFunction(() => window.crowd?.isReady, null, { timeout: 300_000 })
+  await page.mouse.move(640, 400)
+  const found = {}
+  for (const [name, move] of Object.entries({ drag, zoomIn: wheel(-120), zoomOut: wheel(120) }))
+    found[name] = await measure(page, () => move(page))
+  await page.close()
+  return found
+}
+
+async function drag(page) {
+  await page.mouse.down()
+  const end = Date.now() + 2000
+  for (let step = 0; Date.now() < end; step++) {
+    await page.mouse.move(640 + 300 * Math.sin(step / 40), 400 + 200 * Math.sin(step / 25))
+    await page.waitForTimeout(8)
+  }
+  await page.mouse.up()
+}
+
+function wheel(turn) {
+  return async (page) => {
+    for (let notch = 0; notch < 3; notch++) {
+      await page.mouse.wheel(0, turn)
+      await page.waitForTimeout(250)
+    }
+  }
+}
+
+async function measure(page, move) {
+  await page.evaluate(() => {
+    const { map } = window.crowd
+    const state = { frames: [], isOn: true, ended: 0, drawn: 0 }
+    const count = (now) => {
+      state.frames.push(now)
+      if (state.isOn) requestAnimationFrame(count)
+    }
+    requestAnimationFrame(count)
+    map.on('extent-change', () => (state.ended = performance.now()))
+    map.engineMap.on('rendercomplete', () => {
+      if (state.drawn < state.ended) state.drawn = performance.now()
+    })
+    window.crowd.moved = state
+  })
+  await move()
+  await page.waitForFunction(() => window.crowd.moved.drawn > window.crowd.moved.ended)
+  await page.waitForTimeout(1000)
+  return page.evaluate(() => {
+    const { moved } = window.crowd
+    moved.isOn = false
+    const { frames, ended, drawn } = moved
+    const gaps = frames.slice(1).map((now, i) => now - frames[i])
+    return {
+      frames: Math.round((gaps.length * 1000) / (frames.at(-1) - frames[0])),
+      longest: Math.round(Math.max(...gaps)),
+      drawnAfter: Math.round(drawn - ended),
+    }
+  })
+}
