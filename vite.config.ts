@@ -2,9 +2,12 @@ import { fileURLToPath } from 'node:url'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import compressedFiles from './build/compressedFiles.ts'
+import directImports from './build/directImports.ts'
 import fewFiles from './build/fewFiles.ts'
 import plainFiles from './build/plainFiles.ts'
 import publishedModules from './build/publishedModules.ts'
+import quietEngine from './build/quietEngine.ts'
+import widgetManifests from './build/widgetManifests.ts'
 import { findBrowser } from './scripts/browser.mjs'
 
 const app = fileURLToPath(new URL('./app/', import.meta.url))
@@ -16,9 +19,23 @@ export default defineConfig({
   appType: 'mpa',
   cacheDir: fileURLToPath(new URL('./node_modules/.vite/', import.meta.url)),
   resolve: { alias: [{ find: /^(toolkit|corvane|kesto|themes|widgets|libs)\//, replacement: `${app}$1/` }] },
-  plugins: [plainFiles(app), publishedModules(app), fewFiles(app), compressedFiles()],
+  plugins: [
+    plainFiles(app),
+    widgetManifests(app),
+    publishedModules(app),
+    fewFiles(app),
+    directImports(),
+    quietEngine(),
+    compressedFiles(),
+  ],
   server: { proxy: { '^/(portal|server|demo|files|switch|builder)(/|$)': services() } },
-  build: { outDir: '../dist', emptyOutDir: true, target: 'es2022', sourcemap: true },
+  build: {
+    outDir: '../dist',
+    emptyOutDir: true,
+    target: 'es2022',
+    sourcemap: true,
+    modulePreload: { polyfill: false },
+  },
   test: {
     projects: [
       {

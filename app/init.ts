@@ -2,8 +2,8 @@ import './env'
 import './simpleLoader'
 import { loadBundle, locale, type Texts } from 'toolkit/i18n'
 import { loadingTexts } from 'toolkit/Loading'
+import { initApp } from 'kesto/main'
 import { _setRTL, chooseLocale } from './env'
-import 'kesto/css/kesto-theme.css'
 
 declare global {
   /** The start page's own word that nothing will come; a late start takes it back. */
@@ -36,7 +36,6 @@ async function start(): Promise<void> {
       'kesto/nls/main.json',
       async () => takeTexts(await loadBundle(new URL('kesto/nls/main.json', document.baseURI).href)),
     ],
-    ['kesto/main', () => import('kesto/main')],
     ['libs/main.js', () => importFile('libs/main.js')],
     ['dynamic-modules/preload.js', () => importFile('dynamic-modules/preload.js')],
   ]
@@ -47,8 +46,8 @@ async function start(): Promise<void> {
     return result
   })
   try {
-    const [, main] = (await Promise.all(loads)) as [unknown, typeof import('kesto/main')]
-    main.initApp()
+    await Promise.all(loads)
+    initApp()
   } catch (error) {
     console.error(error)
     tellStartFailure()

@@ -3,9 +3,18 @@ import type { Plugin } from 'vite'
 
 /** What loads together is one file: its name, and the modules that it holds with all that they import. */
 const bundlesOf = (app: string): [name: string, isRoot: (path: string) => boolean][] => {
-  const first = ['kesto/main', 'kesto/BaseWidget', 'kesto/OnScreenWidgetPanel', ...widgetsAtStart(app)]
+  const first = [
+    'kesto/main.ts',
+    'kesto/BaseWidget.ts',
+    'kesto/OnScreenWidgetPanel.ts',
+    'corvane/layers/OrluneTiledMapServiceLayer.ts',
+    'corvane/layers/OrluneDynamicMapServiceLayer.ts',
+  ]
+  const folders = foldersAtStart(app)
+  const isAtStart = (path: string) =>
+    folders.includes(path.replace(/(main\.ts|Widget\.(ts|html\?raw)|css\/style\.css\?raw)$/, ''))
   return [
-    ['application', (path) => first.includes(path.replace(/\.ts$/, ''))],
+    ['application', (path) => first.includes(path) || isAtStart(path)],
     ['layers', (path) => /^corvane\/layers\/\w+\.ts$/.test(path)],
   ]
 }
@@ -43,11 +52,6 @@ export default function fewFiles(app: string): Plugin {
         },
       },
     }),
-    // Every map has layers: their code comes along with the application's, not after it.
-    transformIndexHtml: (_, { bundle = {} }) =>
-      Object.values(bundle)
-        .filter(({ name }) => name === 'layers')
-        .map(({ fileName }) => ({ tag: 'link', attrs: { rel: 'modulepreload', href: `./${fileName}` } })),
     buildEnd() {
       const ids = [...this.getModuleIds()]
       for (const [name, isRoot] of bundles) {
@@ -64,13 +68,15 @@ export default function fewFiles(app: string): Plugin {
   }
 }
 
-/** The widgets that the application's own configuration shows without a click. */
-function widgetsAtStart(app: string): string[] {
+/** Where the theme lies that the application's own configuration names, and the widgets that it shows without a click. */
+function foldersAtStart(app: string): string[] {
   const read = (path: string) => JSON.parse(readFileSync(app + path, 'utf8'))
-  const { widgets } = read('config.json').widgetOnScreen as { widgets: { uri?: string }[] }
-  return widgets
+  const { theme, widgetOnScreen } = read('config.json')
+  const widgets = (widgetOnScreen.widgets as { uri?: string }[])
     .flatMap(({ uri = [] }) => uri)
-    .filter((uri) => !read(uri.replace(/\w+$/, 'manifest.json')).properties.inPanel)
+    .map((uri) => uri.replace(/\w+$/, ''))
+    .filter((folder) => read(`${folder}manifest.json`).properties.inPanel === false)
+  return [`themes/${theme.name}/`, ...widgets]
 }
 
 /** `widgets/Demo/Widget.ts` belongs to "Demo", `widgets/Demo/setting/Setting.ts` to "DemoSetting". */

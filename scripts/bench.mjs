@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { addManyTools, measureStart, printStarts } from './benchStart.mjs'
 import { findBrowser } from './browser.mjs'
 import { root } from './execute.mjs'
 import install from './install.mjs'
@@ -18,29 +19,37 @@ export default async function bench() {
   await installBrowser()
   const application = mkdtempSync(join(tmpdir(), 'bench-'))
   await build(application)
+  const manyTools = addManyTools(application)
   const services = await startServices(0, { folder: join(root, 'node_modules/.cache/bench'), application })
   const { chromium } = await import('playwright-core')
   const browser = await chromium.launch({ executablePath: findBrowser() })
   try {
     const at = await findStart(browser, `${services.address}/`)
     const bench = `${services.address}/bench`
-    const pages = {
-      ours: { first: `${services.address}/`, other: `${bench}/ours.html` },
-      bare: { first: `${bench}/bare.html?at=${at}`, other: `${bench}/bare.html` },
+    const starts = {
+      ours: `${services.address}/`,
+      many: `${services.address}/?config=${manyTools}`,
+      bare: `${bench}/bare.html?at=${at}`,
     }
+    const pages = { ours: `${bench}/ours.html`, bare: `${bench}/bare.html` }
+    const started = { office: {}, phone: {} }
     const found = { ours: {}, bare: {} }
     const note = (which, name, value) => (found[which][name] ??= []).push(value)
     // In turn, so that whatever else the machine does meets both alike.
     for (let run = 0; run < runs; run++) {
       console.log(`Run ${run + 1} of ${runs}`)
-      for (const [which, { first, other }] of Object.entries(pages)) {
-        for (const [name, value] of Object.entries(await measureStart(browser, first)))
-          note(which, name, value)
+      for (const device of Object.keys(started)) {
+        for (const [which, address] of Object.entries(starts))
+          (started[device][which] ??= []).push(await measureStart(browser, address, device))
+      }
+      for (const [which, address] of Object.entries(pages)) {
         for (const kind of ['points', 'polygons'])
-          note(which, kind, await measurePan(browser, `${other}?at=${views[kind]}`, kind))
-        note(which, 'query', await measureQuery(browser, other))
+          note(which, kind, await measurePan(browser, `${address}?at=${views[kind]}`, kind))
+        note(which, 'query', await measureQuery(browser, address))
       }
     }
+    console.log(`\nMedians of ${runs} runs`)
+    printStarts(started)
     print(found)
   } finally {
     await browser.close()
@@ -53,6 +62,7 @@ async function build(outDir) {
   const vite = await import('vite')
   const { tsImport } = await import('tsx/esm/api')
   const { default: compressedFiles } = await tsImport('../build/compressedFiles.ts', import.meta.url)
+  const { default: quietEngine } = await tsImport('../build/quietEngine.ts', import.meta.url)
   const quiet = { logLevel: 'error' }
   await vite.build({
     ...quiet,
@@ -65,7 +75,7 @@ async function build(outDir) {
     configFile: false,
     root: pages,
     base: './',
-    plugins: [compressedFiles()],
+    plugins: [quietEngine(), compressedFiles()],
     resolve: { alias: [{ find: /^(toolkit|corvane)\//, replacement: join(root, 'app/$1/') }] },
     build: {
       outDir: join(outDir, 'bench'),
@@ -95,37 +105,6 @@ async function openPage(browser, address) {
   await page.addInitScript(() => performance.setResourceTimingBufferSize(5000))
   await page.goto(address)
   return page
-}
-
-/**
- * The first map stands when the last tile of the first view has come; both pages are timed by the browser.
- * Coarser tiles, read ahead for zooming out, don't count.
- */
-async function measureStart(browser, address) {
-  const page = await openPage(browser, address)
-  const found = await page.evaluate(async () => {
-    const requests = (pattern) =>
-      performance.getEntriesByType('resource').filter(({ name }) => pattern.test(new URL(name).pathname))
-    const levelOf = ({ name }) => Number(/\/tile\/(\d+)/.exec(name)?.[1])
-    let tiles = []
-    const isWaiting = () => !tiles.length || performance.now() - tiles.at(-1) < 700
-    while (isWaiting()) {
-      if (performance.now() > 30_000) throw new Error('No map came within 30 seconds.')
-      await new Promise((resolve) => setTimeout(resolve, 50))
-      const all = requests(/\/MapServer\/tile\//)
-      const finest = Math.max(...all.map(levelOf))
-      tiles = all
-        .filter((tile) => levelOf(tile) === finest)
-        .map(({ responseEnd }) => responseEnd)
-        .sort((a, b) => a - b)
-    }
-    const first = tiles.at(-1)
-    const scripts = requests(/\.js$/).filter(({ responseEnd }) => responseEnd <= first)
-    const size = scripts.reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0) / 1000
-    return { first, size, files: scripts.length }
-  })
-  await page.close()
-  return found
 }
 
 /** Frames a second while the mouse drags the map about. */
@@ -174,9 +153,6 @@ async function measureQuery(browser, address) {
 
 function print(found) {
   const rows = {
-    first: ['First map (ms)', 'at most twice'],
-    size: ['Compressed script before it (kB)', 'at most 300'],
-    files: ['Script files before it', 'at most 15'],
     points: ['Panning over 50,000 points (frames/s)', '60'],
     polygons: ['Panning over 10,000 polygons (frames/s)', '60'],
     query: ['Query of 2,000 records (ms)', ''],
@@ -185,14 +161,13 @@ function print(found) {
     const [ours, bare] = [median(found.ours[name]), median(found.bare[name])]
     return [what, { ours: round(ours), bare: round(bare), ratio: round(ours / bare), aim }]
   })
-  console.log(`\nMedians of ${runs} runs`)
   console.table(Object.fromEntries(table))
 }
 
-function median(values) {
+export function median(values) {
   return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]
 }
 
-function round(value) {
+export function round(value) {
   return Number(value.toPrecision(3))
 }

@@ -363,27 +363,34 @@ export default class ConfigLoader {
 
   /** A manifest that can't be read is named on the console; one that hangs is left behind after some seconds. */
   async loadWidgetsManifest(loaded: AppConfig): Promise<AppConfig> {
-    const merged = loaded._buildInfo?.widgetManifestsMerged ? await this._loadMergedWidgetManifests() : {}
+    // The build makes one file of all; an application may say that it is to be left alone.
+    const isMerged = loaded._buildInfo?.widgetManifestsMerged ?? import.meta.env.PROD
+    const merged = isMerged ? this._loadMergedWidgetManifests() : Promise.resolve({})
     const loads: Promise<unknown>[] = []
     utils.visitElement(loaded, (element) => {
       if (!element.uri || element.widgets) return
-      const widget = element as WidgetElement
-      const manifest = merged[element.uri]
-      const taken =
-        manifest && !widget.manifest
-          ? takeManifest(widget, manifest)
-          : this.widgetManager.loadWidgetManifest(widget)
-      loads.push(taken.catch((error) => console.error(error)))
+      loads.push(this.loadManifest(element as WidgetElement, merged).catch((error) => console.error(error)))
     })
     await settleWithin(kestoConfig.timeout, loads)
     return loaded
+  }
+
+  /** What the merged file doesn't know, such as a folder that was added later, has its own. */
+  private async loadManifest(
+    widget: WidgetElement,
+    merged: Promise<Record<string, Manifest>>,
+  ): Promise<unknown> {
+    const manifest = (await merged)[widget.uri!]
+    return manifest && !widget.manifest
+      ? takeManifest(widget, manifest)
+      : this.widgetManager.loadWidgetManifest(widget)
   }
 
   async _loadMergedWidgetManifests(): Promise<Record<string, Manifest>> {
     try {
       return await readJSON('widgets/widgets-manifest.json')
     } catch (error) {
-      console.error(error)
+      console.warn(error)
       return {}
     }
   }

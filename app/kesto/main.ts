@@ -8,6 +8,7 @@ import LayoutManager from './LayoutManager'
 import shared from './shared/utils'
 import tokenUtils from './tokenUtils'
 import { getAncestorWindow } from './utils/dom'
+import './css/kesto-theme.css'
 
 const defaults: KestoConfig = {
   loadingId: 'main-loading',

@@ -1,9 +1,11 @@
+import fetchOnce from './fetchOnce'
+
 /** Milliseconds; a file that takes longer is as good as missing. */
 const limit = 30000
 
 /** Reads a file of the application, named by its path below the start page, or one from elsewhere. */
 export async function readText(path: string, options: RequestInit = {}): Promise<string> {
-  const response = await fetch(path, { ...options, signal: AbortSignal.timeout(limit) })
+  const response = await fetchOnce(path, { ...options, signal: AbortSignal.timeout(limit) })
   if (!response.ok) throw new Error(`${path} answered ${response.status}.`)
   return response.text()
 }

@@ -1,3 +1,4 @@
+import fetchOnce from 'toolkit/fetchOnce'
 import config from '../config'
 import type { RequestOptions } from '../request'
 import { absolute, findProxy, isSameHost } from '../urlUtils'
@@ -29,7 +30,7 @@ export async function send<T>(options: RequestOptions<T>, signal?: AbortSignal):
   try {
     signal?.throwIfAborted()
     const [url, init] = describe(options)
-    const response = await fetch(url, { ...init, signal: stop.signal })
+    const response = await fetchOnce(url, { ...init, signal: stop.signal })
     return (await readAnswer(response, (options.handleAs ?? 'json') as AnswerKind)) as T
   } catch (error) {
     if (stop.signal.aborted) throw stop.signal.reason

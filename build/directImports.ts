@@ -1,0 +1,58 @@
+import { posix } from 'node:path'
+import { decode, encode } from '@jridgewell/sourcemap-codec'
+import type { Plugin, Rolldown } from 'vite'
+
+/** Where a module is, and what its default is called there. */
+interface Place {
+  fileName: string
+  name: string
+}
+
+/**
+ * A module that lies in a file with others gets one more file for `import()`, which only passes it on. Here the
+ * import goes to the module itself: one request less for each widget's class, template and style.
+ */
+export default function directImports(): Plugin {
+  return {
+    name: 'direct-imports',
+    apply: 'build',
+    generateBundle: {
+      // Before the build notes which files an import needs.
+      order: 'pre',
+      handler(_, bundle) {
+        const chunks = Object.values(bundle).filter((file) => file.type === 'chunk')
+        const places = new Map(chunks.flatMap((chunk) => placeBehind(chunk) ?? []))
+        for (const chunk of chunks) redirect(chunk, places)
+      },
+    },
+  }
+}
+
+function placeBehind({ fileName, code }: Rolldown.OutputChunk): [[string, Place]] | undefined {
+  const [, name, path] = /^export\s*{\s*([\w$]+) as default\s*}\s*from\s*"([^"]+)";?\s*$/.exec(code) ?? []
+  return name && path ? [[fileName, { fileName: resolve(fileName, path), name }]] : undefined
+}
+
+function redirect(chunk: Rolldown.OutputChunk, places: Map<string, Place>): void {
+  const mappings = decode(chunk.map?.mappings ?? '')
+  const lines = chunk.code.split('\n').map((line, index) => {
+    let moved = 0
+    return line.replace(/\bimport\([`'"]([^`'"]+)[`'"]\)/g, (whole, path: string, column: number) => {
+      const place = places.get(resolve(chunk.fileName, path))
+      if (!place) return whole
+      const file = posix.relative(posix.dirname(chunk.fileName), place.fileName)
+      const direct = `import("./${file}").then(e=>({default:e.${place.name}}))`
+      const more = direct.length - whole.length
+      // What stands behind it in the line is found again by a debugger.
+      for (const segment of mappings[index] ?? []) if (segment[0] > column + moved) segment[0] += more
+      moved += more
+      return direct
+    })
+  })
+  chunk.code = lines.join('\n')
+  if (chunk.map) chunk.map.mappings = encode(mappings)
+}
+
+function resolve(from: string, path: string): string {
+  return posix.join(posix.dirname(from), path)
+}

@@ -1,0 +1,51 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { Plugin } from 'vite'
+
+const fileName = 'widgets/widgets-manifest.json'
+
+/**
+ * Puts the manifests of all widgets into one file, with the names that their texts give them, so that the page
+ * starts as fast with fifty tools as with five.
+ */
+export default function widgetManifests(app: string): Plugin {
+  return {
+    name: 'widget-manifests',
+    apply: 'build',
+    generateBundle() {
+      const folders = ['widgets', 'themes'].flatMap((place) => foldersIn(app, place))
+      const manifests = Object.fromEntries(folders.map((folder) => [`${folder}/Widget`, read(app + folder)]))
+      this.emitFile({ type: 'asset', fileName, source: JSON.stringify(manifests) })
+    },
+    transformIndexHtml: () => [
+      { tag: 'link', attrs: { rel: 'preload', as: 'fetch', crossorigin: true, href: `./${fileName}` } },
+    ],
+  }
+}
+
+/** A theme has a manifest, too, in the folder right below `themes`. */
+function foldersIn(app: string, place: string): string[] {
+  return readdirSync(app + place, { encoding: 'utf8', recursive: true })
+    .map((file) => `${place}/${file.replaceAll('\\', '/')}`)
+    .filter((file) => file.endsWith('/manifest.json') && !/^themes\/[^/]+\/[^/]+$/.test(file))
+    .map(dirname)
+}
+
+function read(folder: string): object {
+  return { ...readJSON(`${folder}/manifest.json`), i18nLabels: labelsIn(`${folder}/nls`) }
+}
+
+/** The widget's name by locale. */
+function labelsIn(folder: string): Record<string, string> {
+  if (!existsSync(`${folder}/strings.json`)) return {}
+  const { _widgetLabel, _locales = [] } = readJSON(`${folder}/strings.json`)
+  const translated = (_locales as string[]).map((locale) => [
+    locale,
+    readJSON(`${folder}/${locale}/strings.json`)['_widgetLabel'],
+  ])
+  return { defaultLabel: _widgetLabel, ...Object.fromEntries(translated.filter(([, label]) => label)) }
+}
+
+function readJSON(path: string) {
+  return JSON.parse(readFileSync(path, 'utf8'))
+}

@@ -1,0 +1,92 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { median, round } from './bench.mjs'
+
+const tools = 45
+/** Milliseconds without a further tile after which the first view is complete. */
+const quiet = 1000
+const tile = /\/MapServer\/tile\//
+
+const devices = {
+  office: { viewport: { width: 1280, height: 800 } },
+  phone: { viewport: { width: 390, height: 780 }, isMobile: true, hasTouch: true },
+}
+
+/** Gives the built application a configuration with many tools in its pool, and says where it lies. */
+export function addManyTools(application) {
+  const read = (path) => JSON.parse(readFileSync(`${application}/${path}`, 'utf8'))
+  const write = (path, content) => writeFileSync(`${application}/${path}`, JSON.stringify(content))
+  const config = read('config.json')
+  const manifests = read('widgets/widgets-manifest.json')
+  for (let index = 1; index <= tools; index++) {
+    const uri = `widgets/Tool${index}/Widget`
+    manifests[uri] = { ...manifests['widgets/About/Widget'], name: `Tool${index}` }
+    config.widgetPool.widgets.push({ uri, icon: 'widgets/About/images/icon.png' })
+  }
+  write('widgets/widgets-manifest.json', manifests)
+  write('configs/many.json', config)
+  return 'configs/many.json'
+}
+
+/** What comes before a page's first tile, timed by the browser. */
+export async function measureStart(browser, address, device) {
+  const context = await browser.newContext(devices[device])
+  const page = await context.newPage()
+  if (device === 'phone') await slowDown(await context.newCDPSession(page))
+  // Nothing of ours runs in the page before its map stands.
+  let latest = 0
+  page.on('requestfinished', (request) => {
+    if (tile.test(request.url())) latest = performance.now()
+  })
+  const end = performance.now() + 60_000
+  await page.goto(address, { waitUntil: 'commit' })
+  while (!latest || performance.now() - latest < quiet) {
+    if (performance.now() > end) throw new Error(`${address} shows no map within a minute.`)
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+  const entries = await page.evaluate(() =>
+    performance.getEntriesByType('resource').map(({ name, startTime, responseEnd, encodedBodySize }) => ({
+      ...{ name, startTime, responseEnd, encodedBodySize },
+    })),
+  )
+  await context.close()
+  const tiles = entries.filter(({ name }) => tile.test(name))
+  const asked = Math.min(...tiles.map(({ startTime }) => startTime))
+  const before = entries.filter(({ startTime }) => startTime < asked)
+  const scripts = before.filter(({ name }) => /\.js$/.test(name))
+  return {
+    time: Math.min(...tiles.map(({ responseEnd }) => responseEnd)),
+    requests: before.length,
+    size: scripts.reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0) / 1000,
+  }
+}
+
+/** A phone on a mobile network: 100 ms, 9 Mbit/s, a quarter of the processor. */
+async function slowDown(session) {
+  const throughput = 9_000_000 / 8
+  await session.send('Network.enable')
+  await session.send('Network.emulateNetworkConditions', {
+    offline: false,
+    latency: 100,
+    downloadThroughput: throughput,
+    uploadThroughput: throughput,
+  })
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 4 })
+}
+
+export function printStarts(started) {
+  const rows = {
+    time: ['first tile (ms)', 'at most 1.5 times'],
+    requests: ['requests before it', 'at most 20'],
+    size: ['compressed script before it (kB)', 'at most 300'],
+  }
+  const table = Object.entries(started).flatMap(([device, pages]) =>
+    Object.entries(rows).map(([name, [what, aim]]) => {
+      const [ours, many, bare] = ['ours', 'many', 'bare'].map((which) =>
+        median(pages[which].map((run) => run[name])),
+      )
+      const figures = { ours: round(ours), [`with ${tools} more tools`]: round(many), bare: round(bare) }
+      return [`${device}: ${what}`, { ...figures, ratio: round(ours / bare), aim }]
+    }),
+  )
+  console.table(Object.fromEntries(table))
+}
