@@ -6,6 +6,9 @@ import { nearestOn } from './snapping'
 
 const targets = { snapToPoint: true, snapToVertex: false, snapToEdge: true }
 
+/** Pixels that nobody aims better than: where marks lie on one another as closely, the largest is meant. */
+const aim = 1.5
+
 /**
  * Puts what lies under a place first, then the rest by distance. Of several under it those of the upper lists come
  * first, and in a list the one that was aimed at best: a large mark is easier to hit than the small ones on it.
@@ -15,20 +18,34 @@ export default function nearestFirst(lists: Graphic[][], place: Point, resolutio
     .flatMap((features, order) =>
       features.map((feature) => ({ feature, order, ...missOf(feature, place, resolution) })),
     )
-    .sort((a, b) => a.beside - b.beside || a.order - b.order || a.aside - b.aside)
+    .sort((a, b) => a.beside - b.beside || a.order - b.order || a.aside - b.aside || b.reach - a.reach)
     .map(({ feature }) => feature)
 }
 
-/** Pixels beside what is drawn, and the part of the way from its middle to its edge. */
-function missOf(feature: Graphic, place: Point, resolution: number): { beside: number; aside: number } {
+interface Miss {
+  /** Pixels beside what is drawn. */
+  beside: number
+  /** The part of the way from its middle to its edge. */
+  aside: number
+  /** Pixels from its middle to its edge. */
+  reach: number
+}
+
+const hit: Miss = { beside: 0, aside: 0, reach: 0 }
+
+function missOf(feature: Graphic, place: Point, resolution: number): Miss {
   const { geometry } = feature
-  if (!geometry) return { beside: Number.MAX_VALUE, aside: 0 }
-  if (geometry.type === 'polygon' && (geometry as Polygon).contains(place)) return { beside: 0, aside: 0 }
+  if (!geometry) return { ...hit, beside: Number.MAX_VALUE }
+  if (geometry.type === 'polygon' && (geometry as Polygon).contains(place)) return hit
   const nearest = nearestOn(geometry, place, Number.POSITIVE_INFINITY, targets)
-  if (!nearest) return { beside: 0, aside: 0 }
+  if (!nearest) return hit
   const distance = Math.hypot(nearest.x - place.x, nearest.y - place.y) / resolution
   const reach = Math.max(2, widthOf(feature) / 2)
-  return { beside: Math.max(0, Math.round(distance - reach)), aside: distance / reach }
+  return {
+    beside: Math.max(0, Math.round(distance - reach)),
+    aside: Math.max(0, distance - aim) / reach,
+    reach,
+  }
 }
 
 /** Pixels across the mark or the line that a feature is drawn with. */

@@ -1,8 +1,11 @@
 import utils from 'kesto/utils'
+import showIcon from 'kesto/utils/showIcon'
 import Control from 'toolkit/Control'
 
 export interface ImageNodeOptions {
-  img: string
+  img?: string
+  /** Shows where there is no picture, or where it doesn't come. */
+  standIn: string
   /** May hold markup, which is sanitised. */
   label: string
   /** Lie over the picture, which shows until they have come. */
@@ -19,10 +22,10 @@ const template = `
 export default class ImageNode extends Control {
   label: string
 
-  constructor({ img, label, tiles = [] }: ImageNodeOptions) {
+  constructor({ img, standIn, label, tiles = [] }: ImageNodeOptions) {
     super({ template, baseClass: 'kesto-bookmark-image-node' })
     this.label = label
-    this.attached<HTMLImageElement>('image').src = img
+    showIcon(this.attached<HTMLImageElement>('image'), img, standIn)
     this.attached('picture').append(...tiles)
     const node = this.attached('labelNode')
     node.innerHTML = utils.sanitizeHTML(label)

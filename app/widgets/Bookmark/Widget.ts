@@ -114,7 +114,8 @@ export default class Widget extends Tour {
   _createBookMarkNode(bookmark: Bookmark): ImageNode {
     const { thumbnail, displayName = '' } = bookmark
     const node = new ImageNode({
-      img: utils.processUrlInWidgetConfig(thumbnail || 'images/thumbnail_default.png', this.folderUrl),
+      img: thumbnail && utils.processUrlInWidgetConfig(thumbnail, this.folderUrl),
+      standIn: `${this.folderUrl}images/thumbnail_default.png`,
       label: displayName,
       tiles: thumbnail || this.is3D ? [] : preview(this.map, bookmark, { width: 100, height: 62 }),
     })

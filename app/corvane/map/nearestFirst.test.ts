@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import Point from '../geometry/Point'
+import Graphic from '../graphic'
+import SpatialReference from '../SpatialReference'
+import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
+import nearestFirst from './nearestFirst'
+
+const reference = new SpatialReference(102100)
+const mark = (x: number, size: number) =>
+  new Graphic(new Point(x, 0, reference), new SimpleMarkerSymbol('circle', size), { size })
+
+test.each([
+  ['the larger of marks that lie on one another', 0, [0.2, 5], [1, 16], 16],
+  ['a small mark on the side of a large one', 5, [5, 5], [0, 16], 5],
+  ['what is hit, before what is near', 12, [14, 5], [0, 16], 5],
+])('a click means %s', (_, x, small, large, first) => {
+  const marks = [small, large].map(([place, size]) => mark(place!, size!))
+  const [found] = nearestFirst([marks], new Point(x, 0, reference), 1)
+  expect(found!.attributes['size']).toBe(first)
+})
