@@ -1,7 +1,7 @@
 import type { Frame, Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import { openApplication } from './openPage'
-import town from './town'
+import town, { headerOf, mapBelowHeader } from './town'
 
 const config = {
   ...town,
@@ -14,18 +14,19 @@ const config = {
 }
 
 test('the builder changes the running application, and keeps what was changed', async () => {
-  const { page, errors } = await openApplication('builder/', { config })
+  const { page, errors } = await openApplication('builder/#tools', { config })
   const application = page.frameLocator('#application')
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Demo"]').click()
   await application.locator('text=some configuration text').waitFor()
 
-  await page.click('#widgets li:has-text("Demo") button')
+  await page.click('#widgets li:has-text("Demo") .settings')
   const field = application.locator('.kesto-widget-demo-setting input')
   await field.fill('<b>mine</b>')
   await application.locator('.kesto-popup .kesto-btn:visible >> text=OK').click()
   // The panel was open, so it is open again, with the new configuration.
   await application.locator('text=This is configurable..[<b>mine</b>]').waitFor()
 
+  await page.click('nav >> text=Look')
   await page.check('#styles [value=red]')
   const titleColour = () =>
     application
@@ -37,15 +38,20 @@ test('the builder changes the running application, and keeps what was changed', 
   const icon = application.locator('.kesto-widget-onscreen-icon[data-widget-name="Demo"]')
   await expect.poll(async () => (await icon.boundingBox())!.x).toBeGreaterThan(1000)
 
+  await page.click('nav >> text=Tools')
   await page.uncheck('#widgets li:has-text("Widget A") input')
   await application
     .locator('.kesto-widget-onscreen-icon[data-widget-name="WidgetA"]')
     .waitFor({ state: 'detached' })
 
-  const [download] = await Promise.all([page.waitForEvent('download'), page.click('#download')])
-  const text = await (await download.createReadStream()).toArray()
-  const saved = JSON.parse(Buffer.concat(text).toString())
+  const saved = await save(page)
   expect(saved.theme.styles[0]).toBe('red')
+  // What is configured opens on any computer, and so does what is saved.
+  expect([saved.portalUrl, saved.map.portalUrl, saved.geometryService]).toEqual([
+    '/portal',
+    undefined,
+    undefined,
+  ])
   const find = (name: string) =>
     saved.widgetOnScreen.widgets.find((widget: { name?: string }) => widget.name === name)
   expect(find('Demo')).toMatchObject({ config: { configText: '<b>mine</b>' } })
@@ -61,15 +67,14 @@ test('the builder changes the running application, and keeps what was changed', 
   await frameWithMap(page, 'config')
   const places = application.locator('.kesto-widget-placeholder')
   await expect.poll(async () => (await places.allInnerTexts()).join()).toBe('1,2,3,4,5,6,7,8,9,10')
-  await page.fill('#uri', 'widgets/samplewidgets/Simple/Widget')
-  await page.click('#add')
+  await page.click('#more li:has-text("Simple") button')
   await application.locator('.kesto-widget-onscreen-icon[data-widget-name="Simple"]').waitFor()
   await expect.poll(() => places.count()).toBe(9)
   expect(errors).toEqual([])
 })
 
 test('settings stay as they were confirmed, also under another theme', async () => {
-  const { page, errors } = await openApplication('builder/', {
+  const { page, errors } = await openApplication('builder/#tools', {
     config: {
       ...config,
       theme: { name: 'FoldableTheme' },
@@ -85,7 +90,7 @@ test('settings stay as they were confirmed, also under another theme', async () 
   const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
   /** What is ticked once the boxes were clicked. */
   const edit = async (widget: string, button: 'OK' | 'Cancel', ...boxes: string[]) => {
-    await page.locator(`#widgets li:has-text("${widget}") button`).click()
+    await page.locator(`#widgets li:has-text("${widget}") .settings`).click()
     await dialog.waitFor()
     for (const box of boxes) await dialog.getByText(box, { exact: true }).click()
     const ticked = await dialog.locator('.kesto-checkbox:has([aria-checked=true])').allInnerTexts()
@@ -102,11 +107,16 @@ test('settings stay as they were confirmed, also under another theme', async () 
   await edit('Layer List', 'Cancel', 'Zoom To')
   expect(await edit('Layer List', 'Cancel')).toEqual(ticked)
 
+  const useTheme = async (name: string) => {
+    await page.click('nav >> text=Look')
+    await page.selectOption('#theme', name)
+    await page.click('nav >> text=Tools')
+  }
   const isShown = (selector: string) => page.frameLocator('#application').locator(selector).waitFor()
-  await page.selectOption('#theme', 'BillboardTheme')
+  await useTheme('BillboardTheme')
   await isShown('.kesto-widget-onscreen-icon[title="Layer List"]')
   const other = await edit('Layer List', 'OK', 'Zoom To')
-  await page.selectOption('#theme', 'FoldableTheme')
+  await useTheme('FoldableTheme')
   await isShown('.icon-node[title="Layer List"]')
   expect(await edit('Layer List', 'Cancel')).toEqual(other)
   expect(other).not.toEqual(ticked)
@@ -128,6 +138,7 @@ test('an application that was saved in the portal opens there', async () => {
   await application.locator('input[type="password"]').fill(password)
   await application.locator('dialog button[type="submit"]').click()
   await page.waitForSelector('#message >> text=Saved as item')
+  const [, id] = /item (\w+)/.exec(await page.innerText('#message'))!
 
   // The preview is another page, and its user the same.
   await page.click('#preview')
@@ -136,7 +147,6 @@ test('an application that was saved in the portal opens there', async () => {
     `import('kesto/tokenUtils').then((module) => module.default.getPortalCredential('/portal')?.userId)`,
   )
   expect(known).toBe(username)
-  const [, id] = /item (\w+)/.exec(await page.innerText('#message'))!
 
   await page.goto(
     `${inject('services')}/portal/apps/panelview/?id=${id}&token=${await tokenOf(username, password)}`,
@@ -145,6 +155,91 @@ test('an application that was saved in the portal opens there', async () => {
   expect(await page.title()).toBe(title)
   expect(errors).toEqual([])
 })
+
+test('every settings page gives back what it was shown, and whatever else is stored', async () => {
+  const read = async (path: string) => (await fetch(`${inject('services')}/${path}`)).json()
+  const uris: string[] = await read('builder/widgets.json')
+  const widgets = uris.map(async (uri) => {
+    const stored = await read(uri.replace(/Widget$/, 'config.json')).catch(() => ({}))
+    return { uri, config: { ...stored, theirs: { kept: 1 } } }
+  })
+  const { page, errors } = await openApplication('builder/#tools', {
+    config: {
+      ...town,
+      theme: { name: 'FoldableTheme' },
+      map: mapBelowHeader,
+      widgetOnScreen: { widgets: [headerOf('FoldableTheme', { theirs: { kept: 1 } })] },
+      widgetPool: { widgets: await Promise.all(widgets) },
+    },
+  })
+  await frameWithMap(page, 'config')
+  const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
+  const buttons = page.locator('#widgets .settings')
+  await buttons.first().waitFor()
+  const confirmAll = async () => {
+    for (const key of await buttons.evaluateAll((all) => all.map((button) => button.dataset['key']!))) {
+      await page.click(`[data-key="${key}"]`)
+      await dialog.waitFor()
+      await expect.poll(() => dialog.locator('[aria-busy=true]').count(), { message: key }).toBe(0)
+      await dialog.locator('.kesto-btn:visible', { hasText: 'OK' }).click()
+      await dialog.waitFor({ state: 'detached' })
+    }
+    const { widgetOnScreen, widgetPool } = await save(page)
+    return [...widgetOnScreen.widgets, ...widgetPool.widgets] as { config: object }[]
+  }
+  const confirmed = await confirmAll()
+  expect(confirmed).toHaveLength(uris.length + 1)
+  for (const { config } of confirmed) expect(config).toMatchObject({ theirs: { kept: 1 } })
+  expect(await confirmAll()).toEqual(confirmed)
+  expect(errors.filter((text) => !text.includes('404'))).toEqual([])
+
+  // A theme without a menu has places for some; the others are no less there, and can be put on the map.
+  await page.click('nav >> text=Look')
+  await page.selectOption('#theme', 'BillboardTheme')
+  await page.click('nav >> text=Tools')
+  const waiting = page.locator('#widgets section:has-text("Not shown") li')
+  await expect.poll(() => waiting.count()).toBeGreaterThan(1)
+  const [count, name] = [await waiting.count(), await waiting.first().locator('.name').innerText()]
+  await waiting.first().locator('button').click()
+  await expect.poll(() => waiting.count()).toBe(count - 1)
+  await page.frameLocator('#application').locator(`.kesto-widget-onscreen-icon[title="${name}"]`).waitFor()
+}, 180_000)
+
+test('nothing is dropped unasked, and a file that can’t be read tells its line', async () => {
+  const { page } = await openApplication('builder/', { config })
+  await frameWithMap(page, 'config')
+  const asked: string[] = []
+  page.on('dialog', (dialog) => {
+    asked.push(dialog.type())
+    void dialog.dismiss()
+  })
+  const openFile = (text: string) =>
+    page.setInputFiles('#file', {
+      name: 'mine.json',
+      mimeType: 'application/json',
+      buffer: Buffer.from(text),
+    })
+  await openFile('{\n  "title": "Mine",\n  map }')
+  await page.waitForSelector('#message >> text=/mine.json .*line 3/')
+  await openFile(JSON.stringify({ ...config, title: 'Mine' }))
+  await expect.poll(() => page.inputValue('#title')).toBe('Mine')
+
+  await page.fill('#title', 'Changed')
+  await page.press('#title', 'Enter')
+  await page.selectOption('#source', '../config.json')
+  await page.evaluate('void location.reload()')
+  await expect.poll(() => asked).toEqual(['confirm', 'beforeunload'])
+  expect(await page.inputValue('#title')).toBe('Changed')
+  expect(await save(page)).toMatchObject({ title: 'Changed' })
+  await page.reload()
+  expect(asked).toHaveLength(2)
+})
+
+async function save(page: Page) {
+  const [download] = await Promise.all([page.waitForEvent('download'), page.click('#download')])
+  const text = await (await download.createReadStream()).toArray()
+  return JSON.parse(Buffer.concat(text).toString())
+}
 
 /** The framed application in one of its modes, once its map is there. */
 async function frameWithMap(page: Page, mode: 'config' | 'preview'): Promise<Frame> {

@@ -39,7 +39,7 @@ const themes = ['ZavazidOduTheme', 'BillboardTheme', 'PlateauTheme', 'DemoTheme'
 const tool = (title: string) => `:is(.icon-node, .kesto-widget-onscreen-icon)[title="${title}"]`
 
 test('every theme takes over the application as it is, and everybody can read all of its styles', async () => {
-  const { page, errors } = await openApplication('builder/', { config })
+  const { page, errors } = await openApplication('builder/#look', { config })
   const frame = await frameWithMap(page)
   await frame.waitForSelector(tool('Layer List'))
   for (const theme of themes) {

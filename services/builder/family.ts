@@ -1,13 +1,12 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { Family } from '../Family'
 
-const files = {
-  '': ['page.html', 'text/html; charset=utf-8'],
-  'builder.js': ['builder.js', 'text/javascript; charset=utf-8'],
-  'furnish.js': ['furnish.js', 'text/javascript; charset=utf-8'],
-  'builder.css': ['builder.css', 'text/css; charset=utf-8'],
-} as const
+const types = { html: 'text/html', css: 'text/css', js: 'text/javascript' }
+
+/** The application's sources, and the built one, to which widgets can have been added. */
+const applications = ['app', 'dist'].map((name) => fileURLToPath(new URL(`../../${name}/`, import.meta.url)))
 
 /** Where a portal keeps the application and its builder; the address names the item to open. */
 const [viewer, editor] = ['/portal/apps/panelview', '/portal/apps/panelforge']
@@ -17,10 +16,11 @@ const [viewer, editor] = ['/portal/apps/panelview', '/portal/apps/panelforge']
  * builder modes, sends it changes and saves what comes of them.
  */
 const family: Family = (server) => {
-  server.get('/builder', (request, reply) => inFolder(request, reply) ?? send(reply, ''))
-  for (const name of ['builder.js', 'furnish.js', 'builder.css'] as const) {
+  server.get('/builder', (request, reply) => inFolder(request, reply) ?? send(reply, 'page.html'))
+  for (const name of readdirSync(new URL('.', import.meta.url)).filter((name) => /\.(js|css)$/.test(name))) {
     server.get(`/builder/${name}`, (_, reply) => send(reply, name))
   }
+  server.get('/builder/widgets.json', () => listWidgets())
   server.get(viewer, (request, reply) => inFolder(request, reply) ?? reply.sendFile('index.html'))
   server.get(`${viewer}/*`, (request, reply) => reply.sendFile((request.params as { '*': string })['*']))
   server.get(editor, (request, reply) => reply.redirect(`/builder/${queryOf(request)}`))
@@ -37,7 +37,17 @@ function queryOf({ url }: FastifyRequest): string {
   return url.includes('?') ? url.slice(url.indexOf('?')) : ''
 }
 
-function send(reply: FastifyReply, name: keyof typeof files): FastifyReply {
-  const [file, type] = files[name]
-  return reply.type(type).send(readFileSync(new URL(file, import.meta.url), 'utf8'))
+function send(reply: FastifyReply, name: string): FastifyReply {
+  const type = types[name.split('.').at(-1) as keyof typeof types]
+  return reply.type(`${type}; charset=utf-8`).send(readFileSync(new URL(name, import.meta.url), 'utf8'))
+}
+
+/** The module ids of all widgets that lie in the application's folder. */
+function listWidgets(): string[] {
+  const found = applications.filter(existsSync).flatMap((application) =>
+    readdirSync(`${application}widgets`, { recursive: true, encoding: 'utf8' })
+      .filter((path) => path.endsWith('manifest.json'))
+      .map((path) => `widgets/${path.replaceAll('\\', '/').replace('manifest.json', 'Widget')}`),
+  )
+  return [...new Set(found)]
 }

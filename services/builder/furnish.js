@@ -31,7 +31,7 @@ export default function furnish(layoutConfig, live) {
       const { id: _id, ...own } = all.find(({ uri }) => uri === widget.uri) ?? {}
       Object.assign(widget, own)
     }
-    const tools = all.filter((tool) => !isIn(fixed, tool))
+    const tools = all.filter((tool) => tool.visible !== false && !isIn(fixed, tool))
     // What opens without a panel gets an icon, too, in the place of standing there for good.
     fill(places, [...others, ...tools.map((tool) => (inPanel(tool) ? tool : { ...tool, closeable: true }))])
     return layout
@@ -64,3 +64,19 @@ export const taskOf = ({ uri, label, config }) => JSON.stringify([uri, label, co
 
 /** A theme's header shows the pool. */
 export const isMenu = ({ uri }) => /^themes\/.*Controller\/Widget$/.test(uri)
+
+/**
+ * A theme without a menu shows the pool's tools in places of their own. The pool keeps them for the next menu,
+ * with the same settings.
+ */
+export function twinsOf(element, live) {
+  const widgets = []
+  live.visitElement((other) => other.uri && widgets.push(other))
+  if (hasMenu(live)) return []
+  return widgets.filter(
+    (other) => other.isOnScreen !== element.isOnScreen && taskOf(other) === taskOf(element),
+  )
+}
+
+export const hasMenu = ({ widgetOnScreen }) =>
+  !!widgetOnScreen.widgets?.some((widget) => widget.uri && isMenu(widget))

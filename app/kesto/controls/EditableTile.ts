@@ -9,6 +9,8 @@ export interface EditableTileOptions {
   prefix: string
   /** Why the thing can't be used as it is; shown with a sign. */
   warning?: string
+  /** What shows the thing where there is no picture. */
+  drawing?: Node[]
   onEdit(): void
   onDelete(): void
 }
@@ -25,13 +27,12 @@ const template = `
 
 /** One thing of a settings page's list, with its picture and the buttons to edit and delete it. */
 export default class EditableTile extends Control {
-  pictureNode = this.attached('pictureNode')
-
-  constructor({ picture, warning, onEdit, onDelete, ...texts }: EditableTileOptions) {
+  constructor({ picture, warning, drawing = [], onEdit, onDelete, ...texts }: EditableTileOptions) {
     const { edit, deleteRow: remove } = kestoNls.simpleTable ?? {}
     super({ template, texts: { ...texts, edit, remove } })
-    const { pictureNode } = this
+    const pictureNode = this.attached('pictureNode')
     pictureNode.style.backgroundImage = `url(${JSON.stringify(picture)})`
+    pictureNode.append(...drawing)
     if (warning) {
       pictureNode.style.border = '1px solid red'
       const className = `warning ${texts.prefix}-warning-icon kesto-icon kesto-icon-error`

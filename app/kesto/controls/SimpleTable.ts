@@ -252,6 +252,7 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
   private makeHeading(field: SimpleTableField): HTMLElement {
     const cell = make('th', `simple-table-field ${classesOf(field)}`)
     cell.setAttribute('role', 'columnheader')
+    if (field.hidden) cell.ariaHidden = 'true'
     cell.title = stripHTML(field.title)
     const title = make('div', 'simple-table-field-div')
     cell.append(title)

@@ -15,7 +15,7 @@ export function keepFocusInside(
   return listen(element, 'keydown', (event) => {
     if (event.key !== 'Tab') return
     const inPage = [...element.querySelectorAll<HTMLElement>(focusable)].filter(
-      (stop) => !stop.matches(':disabled') && stop.offsetParent !== null,
+      (stop) => !stop.matches(':disabled') && stop.offsetParent !== null && !isPassed(stop),
     )
     const stops = inOrder(inPage)
     const active = document.activeElement as HTMLElement
@@ -29,4 +29,10 @@ export function keepFocusInside(
     event.preventDefault()
     next?.focus()
   })
+}
+
+/** Of radio buttons that exclude each other, the browser stops at the checked one only. */
+function isPassed(stop: HTMLElement): boolean {
+  if (!(stop instanceof HTMLInputElement) || stop.type !== 'radio' || stop.checked || !stop.name) return false
+  return !!document.querySelector(`input[type="radio"][name="${CSS.escape(stop.name)}"]:checked`)
 }

@@ -140,8 +140,8 @@ const ok = () =>
 
 it('takes the list of the portal where none is configured', async () => {
   const page = await openSetting()
-  await expect.poll(() => page.getConfig().basemapGallery!.basemaps!.length).toBeGreaterThan(4)
-  const [first] = page.getConfig().basemapGallery!.basemaps!
+  await expect.poll(() => page.basemaps.length).toBeGreaterThan(4)
+  const [first] = page.basemaps
   expect(first).toMatchObject({ title: 'Light', thumbnailUrl: expect.stringMatching(/^\/\//) })
 })
 
@@ -169,7 +169,7 @@ it('accepts free titles and services that fit the map, and keeps what is known o
   await check(`${at('World').url}/`)
   await expect.poll(() => ok().disabled).toBe(false)
   await userEvent.click(ok())
-  expect(page.getConfig().basemapGallery!.basemaps).toMatchObject([
+  expect(page.basemaps).toMatchObject([
     { title: 'Three', layers: [quiet, { url: at('World').url }] },
     { title: 'Two' },
   ])

@@ -173,7 +173,7 @@ it('edits the configured bookmarks on a small map', async () => {
   document.getElementById(kestoConfig.layoutId)!.append(page.domNode)
   document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
   page.startup()
-  const titles = () => page.getConfig().bookmarks2D!.map(({ displayName }) => displayName)
+  const titles = () => page.bookmarks.map(({ displayName }) => displayName)
   const count = titles().length
   expect(titles()).toContain('Florida')
 
@@ -191,6 +191,8 @@ it('edits the configured bookmarks on a small map', async () => {
   expect(JSON.parse(JSON.stringify(page.bookmarks.at(-1)!.extent))).toHaveProperty('spatialReference.wkid')
 
   await userEvent.click(page.domNode.querySelector('[aria-label="Delete: Florida"]')!)
+  // The next one stands there now.
+  expect(document.activeElement?.ariaLabel).toMatch(/^Delete: /)
   expect(titles()).toHaveLength(count)
   expect(titles().at(-1)).toBe('Florida')
 

@@ -10,7 +10,6 @@ import { removeSuffixSlashes } from 'kesto/utils/texts'
 import make from 'toolkit/make'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
 import utils, { type BasemapRecord } from '../utils'
-import type Setting from './Setting'
 
 interface EditOptions extends SettingOptions {
   /** None for a new one. */
@@ -205,23 +204,13 @@ export default class Edit extends EntryEditor {
       layer && layer.url === url ? layer : { url: url && removeSuffixSlashes(url) },
     )
     return {
+      ...basemap,
       title: appUtils.stripHTML(this.#title.value),
-      thumbnailUrl:
-        basemap?.thumbnailUrl && !isChosen
-          ? basemap.thumbnailUrl
-          : utils.getStanderdUrl(imageChooser.imageData),
+      // The picture for those that have none isn't stored: the widget knows it, wherever it runs.
+      ...(isChosen && { thumbnailUrl: utils.getStanderdUrl(imageChooser.imageData) }),
       layers: utils.isNoUrlLayerMap(basemap) ? basemap!.layers : layers,
       spatialReference: basemap?.spatialReference ?? this.map.spatialReference.toJson(),
     }
-  }
-
-  _onEditOk(setting: Setting): void {
-    const edited = this._getEditedBaseMap()
-    const { basemaps } = setting
-    if (this.basemap) basemaps.splice(setting._findBaseMapByTitle(this.#formerTitle), 1, edited)
-    else basemaps.push(edited)
-    this.popup?.close()
-    setting.refreshMapGallary()
   }
 }
 

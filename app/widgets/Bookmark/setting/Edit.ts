@@ -1,3 +1,4 @@
+import type Extent from 'corvane/geometry/Extent'
 import type { MapOptions } from 'kesto/AppConfig'
 import type { SettingOptions } from 'kesto/BaseWidgetSetting'
 import ExtentChooser from 'kesto/controls/ExtentChooser'
@@ -36,8 +37,9 @@ export default class Edit extends EntryEditor {
   displayName: ValidationTextBox
   imageChooser: ImageChooser
   extentChooser?: ExtentChooser
-  isInWebmap = false
-  #thumbnail = ''
+  #bookmark: Bookmark = { name: '' }
+  /** What the map showed at first. */
+  #shown?: Extent
 
   constructor(options: EditOptions) {
     super(options)
@@ -69,11 +71,11 @@ export default class Edit extends EntryEditor {
     this.displayName.focus()
   }
 
-  override setConfig({ displayName, thumbnail, extent, isInWebmap }: Bookmark): void {
+  override setConfig(bookmark: Bookmark): void {
+    this.#bookmark = bookmark
+    const { displayName, thumbnail, extent } = bookmark
     if (displayName) this.displayName.value = displayName
-    this.#thumbnail = thumbnail ?? ''
     if (thumbnail) this.imageChooser.setDefaultSelfSrc(this.addressOf(thumbnail))
-    this.isInWebmap = !!isInWebmap
     const { portalUrl, itemId, mapOptions } = this
     const initExtent = extent && { ...extent, spatialReference: extent.spatialReference ?? { wkid: 4326 } }
     this.extentChooser = this.own(
@@ -82,21 +84,32 @@ export default class Edit extends EntryEditor {
         this.attached('extentChooserNode'),
       ),
     )
+    this.extentChooser.on('map-load', ({ extent: shown }) => {
+      this.#shown = shown
+    })
   }
 
   override getConfig(): Bookmark {
-    const { displayName, imageChooser, isInWebmap } = this
-    const name = displayName.value
+    const { imageChooser } = this
+    const { thumbnail = '', isInWebmap = false } = this.#bookmark
+    const name = this.displayName.value
     // A picture that was only shown keeps the address that it was stored under.
     const isChosen = imageChooser.imageData !== imageChooser.defaultSelfSrc
-    const thumbnail = isChosen ? imageChooser.imageData : this.#thumbnail
     return {
+      ...this.#bookmark,
       displayName: name,
       name,
-      extent: this.extentChooser?.getExtent()?.toJson(),
-      thumbnail,
+      extent: this.chosenExtent(),
+      thumbnail: isChosen ? imageChooser.imageData : thumbnail,
       isInWebmap,
     }
+  }
+
+  /** The map shows more than the extent; it would grow each time that somebody only mends the name. */
+  private chosenExtent(): Bookmark['extent'] {
+    const extent = this.extentChooser?.getExtent()?.toJson()
+    const isMoved = JSON.stringify(extent) !== JSON.stringify(this.#shown?.toJson())
+    return extent && !isMoved ? (this.#bookmark.extent ?? extent) : extent
   }
 
   _checkRequiredField(): void {

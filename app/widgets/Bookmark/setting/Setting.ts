@@ -1,7 +1,7 @@
-import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
-import EditableTile from 'kesto/controls/EditableTile'
 import Message from 'kesto/controls/Message'
 import type Popup from 'kesto/controls/Popup'
+import TileList from 'kesto/controls/TileList'
+import SettingForm from 'kesto/SettingForm'
 import utils from 'kesto/utils'
 import store from 'toolkit/store'
 import { type Bookmark, bookmarksOf, listKey, nameApart } from '../bookmarks'
@@ -13,104 +13,83 @@ interface Config extends Record<string, unknown> {
 }
 
 /** The views that the widget offers to everybody. */
-export default class Setting extends BaseWidgetSetting {
+export default class Setting extends SettingForm<Config> {
   static override baseClass = 'kesto-widget-bookmark-setting'
 
-  declare config: Config
   declare name: string
-  /** The configuration's own list. */
-  bookmarks: Bookmark[] = []
-  popupState: '' | 'ADD' | 'EDIT' = ''
-  editIndex: number | null = null
   edit?: Edit
   popup?: Popup
-  #tiles: EditableTile[] = []
+  private list = this.bound(
+    'bookmarks2D',
+    this.own(
+      new TileList<Bookmark>(
+        {
+          add: String(this.nls['add']),
+          show: (bookmark) => this.tileOf(bookmark),
+          edit: (bookmark) => this.openEdit(bookmark),
+          arrange: nameApart,
+        },
+        this.attached('bookmarksDiv'),
+      ),
+    ),
+  )
 
   override startup(): void {
     super.startup()
-    this.listen(this.attached('addNode'), 'click', () => this.onAddBookmarkClick())
     this.own({ remove: () => this.popup?.close() })
-    this.setConfig(this.config)
   }
 
-  override setConfig(config: Config): void {
-    this.config = config
-    this.bookmarks = config.bookmarks2D ??= []
-    if (!this.bookmarks.length && this.map) this.bookmarks.push(...bookmarksOf(this.map))
-    this.displayBookmarks()
+  get bookmarks(): Bookmark[] {
+    return this.list.getValue()
   }
 
   /** With the flag, this browser forgets what was kept in it, so that the widget shows the configured list again. */
-  override getConfig(forgetsKept?: boolean): Config {
+  override getConfig(forgetsKept?: boolean): Config | false {
     if (forgetsKept === true) {
       const key = listKey(this.name, !!this.appConfig.map['3D'])
       for (const entry of store.getAll()) if (entry.key.startsWith(key)) store.remove(entry.key)
     }
-    this.config.bookmarks2D = this.bookmarks
-    return this.config
+    return super.getConfig()
   }
 
-  displayBookmarks(): void {
-    nameApart(this.bookmarks)
-    for (const tile of this.#tiles.splice(0)) tile.destroy()
-    this.#tiles = this.bookmarks.map((bookmark) => {
-      const { thumbnail, displayName = '' } = bookmark
-      const tile = new EditableTile({
-        prefix: 'mark-item',
-        picture: utils.processUrlInWidgetConfig(thumbnail || 'images/thumbnail_default.png', this.folderUrl),
-        title: displayName,
-        onEdit: () => this._onmarkItemEditClick(bookmark),
-        onDelete: () => this._onmarkItemDeleteClick(bookmark),
-      })
-      if (!thumbnail && this.map)
-        tile.pictureNode.append(...preview(this.map, bookmark, { width: 130, height: 84 }))
-      return tile.placeAt(this.attached('addNode'), 'before')
-    })
+  /** An empty list begins with what comes with the map. */
+  protected override complete(config: Config): Config {
+    return config.bookmarks2D?.length || !this.map
+      ? config
+      : { ...config, bookmarks2D: bookmarksOf(this.map) }
   }
 
-  onAddBookmarkClick(): void {
-    this.popupState = 'ADD'
-    this.openEdit(this.nls['addBookmark'], { name: '', thumbnail: '', extent: this.map.extent.toJson() })
+  private tileOf(bookmark: Bookmark) {
+    const { thumbnail, displayName = '' } = bookmark
+    return {
+      prefix: 'mark-item',
+      picture: utils.processUrlInWidgetConfig(thumbnail || 'images/thumbnail_default.png', this.folderUrl),
+      title: displayName,
+      drawing: thumbnail || !this.map ? [] : preview(this.map, bookmark, { width: 130, height: 84 }),
+    }
   }
 
-  _onmarkItemEditClick(bookmark: Bookmark): void {
-    this.editIndex = this.bookmarks.indexOf(bookmark)
-    this.popupState = 'EDIT'
-    this.openEdit(this.nls['edit'], bookmark)
-  }
-
-  _onmarkItemDeleteClick(bookmark: Bookmark): void {
-    this.bookmarks.splice(this.bookmarks.indexOf(bookmark), 1)
-    this.displayBookmarks()
-  }
-
-  private openEdit(title: unknown, bookmark: Bookmark): void {
+  private openEdit(bookmark?: Bookmark): void {
     const { nls, folderUrl } = this
     const { portalUrl, itemId, mapOptions } = this.appConfig.map
     const edit = new Edit({ nls, folderUrl, portalUrl, itemId, mapOptions })
     this.edit = edit
-    edit.setConfig(bookmark)
+    edit.setConfig(bookmark ?? { name: '', thumbnail: '', extent: this.map.extent.toJson() })
     this.popup = edit.openDialog({
-      title: String(title),
+      title: String(bookmark ? nls['edit'] : nls['addBookmark']),
       width: 640,
-      onOk: () => this._onEditOk(),
+      onOk: () => {
+        const edited = edit.getConfig()
+        if (!edited.name || !edited.extent) {
+          new Message({ message: String(nls['warning']) })
+          return
+        }
+        this.popup!.close()
+        this.list.keep(edited, bookmark)
+      },
       onClose: () => {
         this.popup = this.edit = undefined
       },
     })
-  }
-
-  _onEditOk(): void {
-    const bookmark = this.edit!.getConfig()
-    if (!bookmark.name || !bookmark.extent) {
-      new Message({ message: String(this.nls['warning']) })
-      return
-    }
-    if (this.popupState === 'ADD') this.bookmarks.push(bookmark)
-    else this.bookmarks.splice(this.editIndex!, 1, bookmark)
-    this.displayBookmarks()
-    this.popup!.close()
-    this.popupState = ''
-    this.editIndex = null
   }
 }

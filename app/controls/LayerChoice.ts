@@ -1,0 +1,30 @@
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import CorvaneMap from 'corvane/map'
+import LayerChoice from 'kesto/controls/LayerChoice'
+import type { Section } from '../controls'
+
+/** A map with layers of these names. */
+function makeMap(...names: string[]): CorvaneMap {
+  const map = new CorvaneMap(document.createElement('div'))
+  map.loadNow()
+  const operationalLayers = names.map((title, index) => {
+    const layerDefinition = { geometryType: 'corvaneGeometryPoint' as const, fields: [] }
+    const layerObject = new FeatureLayer({ layerDefinition }, { id: `layer${index}` })
+    map.addLayer(layerObject)
+    return { id: layerObject.id, title, layerObject }
+  })
+  map.itemInfo = { item: {}, itemData: { operationalLayers } }
+  return map
+}
+
+export default ((show) => {
+  const room = { width: 300 }
+  const label = 'Layer'
+  const map = makeMap('Parks', 'Streets', 'All that was reported by citizens in the last hundred years')
+  show('the first one', new LayerChoice({ map, label }), room)
+  show('chosen', new LayerChoice({ map, label }), room).setValue('layer1')
+  show('or none', new LayerChoice({ map, label, none: 'All layers' }), room)
+  show('no layers', new LayerChoice({ map: makeMap(), label }), room)
+  const late = () => new Promise<never>(() => {})
+  show('on their way', new LayerChoice({ map, label, layersOf: late }), room)
+}) satisfies Section

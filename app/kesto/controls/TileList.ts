@@ -1,0 +1,74 @@
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import EditableTile, { type EditableTileOptions } from './EditableTile'
+
+export interface TileListOptions<Entry> {
+  /** The text of the way to one more. */
+  add: string
+  show(entry: Entry): Omit<EditableTileOptions, 'onEdit' | 'onDelete'>
+  /** Opens what edits an entry or, without one, makes a new one; `keep` takes what comes of it. */
+  edit(entry?: Entry): void
+  /** Runs before the entries are shown, at each change. */
+  arrange?(entries: Entry[]): void
+}
+
+/** A settings page's list of things that are known by their pictures: each can be edited and deleted, and more added. */
+export default class TileList<Entry> extends Control {
+  #entries: Entry[] = []
+  #tiles: EditableTile[] = []
+  #addNode: HTMLElement
+
+  constructor(
+    private options: TileListOptions<Entry>,
+    node?: HTMLElement | null,
+  ) {
+    super({ baseClass: 'kesto-editable-tiles' }, node)
+    const { add, edit } = options
+    this.#addNode = make('button', 'kesto-editable-tile-add', { type: 'button', textContent: add })
+    this.listen(this.#addNode, 'click', () => edit())
+    this.domNode.append(this.#addNode)
+  }
+
+  getValue(): Entry[] {
+    return this.#entries
+  }
+
+  setValue(entries: readonly Entry[]): void {
+    this.#entries = [...entries]
+    this.show()
+  }
+
+  /** In the place of a former one, or at the end. */
+  keep(entry: Entry, former?: Entry): void {
+    const index = former ? this.#entries.indexOf(former) : -1
+    if (index < 0) this.#entries.push(entry)
+    else this.#entries[index] = entry
+    this.show()
+  }
+
+  private delete(entry: Entry): void {
+    this.#entries.splice(this.#entries.indexOf(entry), 1)
+    this.show()
+  }
+
+  private show(): void {
+    const { show, edit, arrange } = this.options
+    const { activeElement } = document
+    const focused = this.#tiles.findIndex(({ domNode }) => domNode.contains(activeElement))
+    const isDeleting = !!activeElement?.matches('.kesto-icon-delete')
+    arrange?.(this.#entries)
+    for (const tile of this.#tiles.splice(0)) tile.destroy()
+    this.#tiles = this.#entries.map((entry) =>
+      new EditableTile({
+        ...show(entry),
+        onEdit: () => edit(entry),
+        onDelete: () => this.delete(entry),
+      }).placeAt(this.#addNode, 'before'),
+    )
+    // Who works with the keyboard goes on with the tile that stands there now.
+    if (focused < 0) return
+    const tile = this.#tiles[focused]?.domNode
+    const next = tile?.querySelector<HTMLElement>(`.kesto-icon-${isDeleting ? 'delete' : 'edit'}`)
+    ;(next ?? this.#addNode).focus()
+  }
+}
