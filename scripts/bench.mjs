@@ -1,9 +1,11 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import measureMoves from '../tests/bench/moves.mjs'
 import { addManyTools, measureStart, printStarts } from './benchStart.mjs'
 import { findBrowser } from './browser.mjs'
 import { root } from './execute.mjs'
+import { median, round } from './figures.mjs'
 import install from './install.mjs'
 import installBrowser from './installBrowser.mjs'
 import startServices from './services.mjs'
@@ -51,6 +53,8 @@ export default async function bench() {
     console.log(`\nMedians of ${runs} runs`)
     printStarts(started)
     print(found)
+    console.log('Moving the map over 135,000 points')
+    console.table(await measureMoves(browser, `${bench}/crowds.html`))
   } finally {
     await browser.close()
     await services.close()
@@ -80,7 +84,7 @@ async function build(outDir) {
     build: {
       outDir: join(outDir, 'bench'),
       target: 'es2022',
-      rolldownOptions: { input: ['bare', 'ours'].map((name) => join(pages, `${name}.html`)) },
+      rolldownOptions: { input: ['bare', 'ours', 'crowds'].map((name) => join(pages, `${name}.html`)) },
     },
   })
 }
@@ -162,12 +166,4 @@ function print(found) {
     return [what, { ours: round(ours), bare: round(bare), ratio: round(ours / bare), aim }]
   })
   console.table(Object.fromEntries(table))
-}
-
-export function median(values) {
-  return values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]
-}
-
-export function round(value) {
-  return Number(value.toPrecision(3))
 }

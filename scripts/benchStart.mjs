@@ -1,5 +1,5 @@
 import { readFileSync, writeFileSync } from 'node:fs'
-import { median, round } from './bench.mjs'
+import { median, round } from './figures.mjs'
 
 const tools = 45
 /** Milliseconds without a further tile after which the first view is complete. */
