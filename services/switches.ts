@@ -8,7 +8,7 @@ type Disturbance = { what: string; value: string }
 
 const disturbed = new WeakMap<IncomingMessage, Disturbance[]>()
 
-/** Takes `/switch/<what>` off an address and remembers it for the answer. */
+/** Where an address leads: `/switch/<what>` is taken off and remembered for the answer. */
 export function rewriteUrl(request: IncomingMessage): string {
   let url = request.url ?? '/'
   const found: Disturbance[] = []
@@ -20,6 +20,8 @@ export function rewriteUrl(request: IncomingMessage): string {
     url = url.slice(match[0].length)
     if (!url.startsWith('/')) url = '/' + url
   }
+  // An application looks for its own portal beside its page, and here that lies at the root.
+  if (/^\/sharing\//i.test(url)) url = `/portal${url}`
   if (found.length) {
     disturbed.set(request, found)
     // What is cut or replaced has to be readable, so it goes out as it is.

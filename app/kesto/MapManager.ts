@@ -167,7 +167,9 @@ export default class MapManager {
       if (!infoWindow?.map) infoWindow?.destroy()
       if (creation !== this.#creation) return
       console.error(`The web map "${element.itemId}" can't be created.`, error)
-      new Message({ message: this.nls.mapManager?.['notCreated'] ?? '' })
+      new Message({
+        message: (this.nls.mapManager?.['notCreated'] ?? '').replace('${map}', () => element.itemId ?? ''),
+      })
       this.removeLoading()
       topic.publish('mapCreatedFailed')
     }

@@ -137,6 +137,10 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
     for (const [index, layer] of layers.entries()) {
       this.mark(layer, 'basemap')
       map.addLayer(layer, index)
+      // A service that says what it is may still send no pictures.
+      layer.once('update-end', () => {
+        if (layer.drawingError && map.layers.includes(layer)) this.fail(layer.drawingError)
+      })
     }
     this.isSelecting = false
     this.onSelectionChange()
