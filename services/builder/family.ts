@@ -1,4 +1,5 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { Family } from '../Family'
@@ -46,7 +47,7 @@ function send(reply: FastifyReply, name: string): FastifyReply {
 function listWidgets(): string[] {
   const found = applications.filter(existsSync).flatMap((application) =>
     readdirSync(`${application}widgets`, { recursive: true, encoding: 'utf8' })
-      .filter((path) => path.endsWith('manifest.json'))
+      .filter((path) => basename(path) === 'manifest.json')
       .map((path) => `widgets/${path.replaceAll('\\', '/').replace('manifest.json', 'Widget')}`),
   )
   return [...new Set(found)]
