@@ -6,7 +6,6 @@ import directImports from './build/directImports.ts'
 import fewFiles from './build/fewFiles.ts'
 import plainFiles from './build/plainFiles.ts'
 import publishedModules from './build/publishedModules.ts'
-import quietEngine from './build/quietEngine.ts'
 import widgetManifests from './build/widgetManifests.ts'
 import { findBrowser } from './scripts/browser.mjs'
 
@@ -25,7 +24,6 @@ export default defineConfig({
     publishedModules(app),
     fewFiles(app),
     directImports(),
-    quietEngine(),
     compressedFiles(),
   ],
   server: { proxy: { '^/(portal|server|demo|files|switch|builder)(/|$)': services() } },

@@ -66,11 +66,12 @@ async function build(outDir) {
   const vite = await import('vite')
   const { tsImport } = await import('tsx/esm/api')
   const { default: compressedFiles } = await tsImport('../build/compressedFiles.ts', import.meta.url)
-  const { default: quietEngine } = await tsImport('../build/quietEngine.ts', import.meta.url)
+  const { default: quietEngine } = await tsImport('../tests/bench/quietEngine.ts', import.meta.url)
   const quiet = { logLevel: 'error' }
   await vite.build({
     ...quiet,
     configFile: join(root, 'vite.config.ts'),
+    plugins: [quietEngine()],
     build: { outDir, emptyOutDir: true },
   })
   const pages = join(root, 'tests/bench')

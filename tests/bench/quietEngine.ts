@@ -4,8 +4,9 @@ const made = "new Error('disposed')"
 const same = "Object.create(Error.prototype, { message: { value: 'disposed' } })"
 
 /**
- * The engine makes an error as soon as it is read, for later use. A browser that is watched, by its own tools or
- * a test, then parses all of our script again to tell where: a quarter of the start on a phone.
+ * Takes out of both measured pages what only measuring costs. The engine makes an error as soon as it is read, for
+ * later use, and a browser that is watched then parses all of the page's script again to tell where. Visitors'
+ * browsers don't, so the application is delivered without this.
  */
 export default function quietEngine(): Plugin {
   return {
