@@ -104,7 +104,11 @@ test.each([
   ['is cut off', '{"map": {"item', 'is damaged'],
   ['is a list', [], 'This is no configuration'],
   ['names no portal that there is', configWith({ portalUrl: '/nowhere' }), "/nowhere can't be reached"],
-  ['names no map that there is', configWith({ map: { itemId: 'nothing' } }), "The map can't be opened"],
+  [
+    'names no map that there is',
+    configWith({ map: { itemId: 'nothing' } }),
+    'The map "nothing" can\'t be opened',
+  ],
 ])('the user reads what is wrong with a configuration that %s', async (_, config, message) => {
   const { page } = await openApplication('', { config })
   await page.waitForSelector(`.kesto-message >> text=${message}`)
