@@ -15,11 +15,14 @@ export default async function setup(project: TestProject) {
     cpSync(process.env.BUILT_APPLICATION, builtApplication, { recursive: true })
   else {
     const { build } = await import('vite')
+    // A test run's own environment would make another application than the one that is delivered.
+    process.env.NODE_ENV = 'production'
     await build({
       configFile: `${root}vite.config.ts`,
       logLevel: 'error',
       build: { outDir: builtApplication, emptyOutDir: true, sourcemap: false },
     })
+    process.env.NODE_ENV = 'test'
   }
   return () => rmSync(builtApplication, { recursive: true, force: true })
 }

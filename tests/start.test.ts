@@ -12,8 +12,8 @@ function withTools(count: number) {
 }
 
 test('twenty requests lead to the map, however many tools there are, and none is made twice', async () => {
-  const { page, asked, errors } = await openApplication('', { config: withTools(45) })
-  await page.waitForResponse(/\/tile\//)
+  const { asked, errors } = await openApplication('', { config: withTools(45) })
+  await expect.poll(() => asked.some((url) => url.includes('/tile/'))).toBe(true)
   const first = asked.findIndex((url) => /\/tile\/|\/export\?/.test(url))
   const before = asked.slice(1, first).filter((url) => !url.endsWith('/images/shortcut.png'))
   expect(before.length, before.join('\n')).toBeLessThanOrEqual(20)
