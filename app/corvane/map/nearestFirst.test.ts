@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import Point from '../geometry/Point'
+import Polygon from '../geometry/Polygon'
 import Graphic from '../graphic'
 import SpatialReference from '../SpatialReference'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
@@ -17,4 +18,23 @@ test.each([
   const marks = [small, large].map(([place, size]) => mark(place!, size!))
   const [found] = nearestFirst([marks], new Point(x, 0, reference), 1)
   expect(found!.attributes['size']).toBe(first)
+})
+
+test('puts the area that holds the place before a neighbour whose edge is near', () => {
+  const box = (west: number) =>
+    new Graphic(
+      new Polygon({
+        rings: [
+          [
+            [west, 0],
+            [west, 10],
+            [west + 10, 10],
+            [west + 10, 0],
+            [west, 0],
+          ],
+        ],
+      }),
+    )
+  const [neighbour, holder] = [box(-10), box(0)]
+  expect(nearestFirst([[neighbour, holder]], new Point(0.5, 5), 1)).toEqual([holder, neighbour])
 })

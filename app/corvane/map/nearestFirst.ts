@@ -31,7 +31,8 @@ interface Miss {
   reach: number
 }
 
-const hit: Miss = { beside: 0, aside: 0, reach: 0 }
+/** The area that a place lies in comes before its neighbours, however near their edges are. */
+const hit: Miss = { beside: 0, aside: 0, reach: Number.MAX_VALUE }
 
 function missOf(feature: Graphic, place: Point, resolution: number): Miss {
   const { geometry } = feature
