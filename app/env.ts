@@ -1,3 +1,5 @@
+import decode from 'toolkit/decode'
+
 /** Where the page is, and what its address and cookies say: the first thing that runs. */
 
 /** The address's parameters as the start scripts read them: decoded first, then cut at "=". */
@@ -9,15 +11,6 @@ export function readQuery(search: string): Record<string, string | undefined> {
     record[name!] = value
   }
   return record
-}
-
-/** A broken escape stays as it was written; the page starts all the same. */
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
 }
 
 export function readCookies(text: string): Record<string, string> {

@@ -1,4 +1,5 @@
 import type { ExtentJSON } from 'corvane/geometry/Geometry'
+import { escapeHTML } from 'toolkit/template'
 import topic from 'toolkit/topic'
 import type {
   AppConfig,
@@ -111,7 +112,8 @@ export default class ConfigManager {
 
   _showErrorMessage(error: Error): void {
     const text = typeof error?.message === 'string' && error.message
-    new Message({ message: text || (kestoNls.configLoader?.['notLoaded'] ?? '') })
+    // It may quote the page's address, which anybody can write.
+    new Message({ message: escapeHTML(text || kestoNls.configLoader?.['notLoaded']) })
   }
 
   /** A new copy at every call: on a phone in the phone's form, with the desktop's beside it. */

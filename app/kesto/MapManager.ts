@@ -9,6 +9,7 @@ import type InfoWindowBase from 'corvane/InfoWindowBase'
 import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
 import GeometryService from 'corvane/tasks/GeometryService'
+import { escapeHTML } from 'toolkit/template'
 import topic from 'toolkit/topic'
 import './css/map.css'
 import type { LiveAppConfig, MapOptions, Position } from './AppConfig'
@@ -168,7 +169,9 @@ export default class MapManager {
       if (creation !== this.#creation) return
       console.error(`The web map "${element.itemId}" can't be created.`, error)
       new Message({
-        message: (this.nls.mapManager?.['notCreated'] ?? '').replace('${map}', () => element.itemId ?? ''),
+        message: (this.nls.mapManager?.['notCreated'] ?? '').replace('${map}', () =>
+          escapeHTML(element.itemId),
+        ),
       })
       this.removeLoading()
       topic.publish('mapCreatedFailed')

@@ -1,3 +1,4 @@
+import decode from 'toolkit/decode'
 import { readJSON } from 'toolkit/files'
 import { locale, type Texts } from 'toolkit/i18n'
 import { isOwnFile } from 'toolkit/registry'
@@ -183,12 +184,4 @@ function loadStyle(path: string): Promise<unknown> {
     style.catch(() => styles.delete(path))
   }
   return style
-}
-
-function decode(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
 }
