@@ -1,8 +1,8 @@
 import './env'
 import './simpleLoader'
+import { initApp } from 'kesto/main'
 import { loadBundle, locale, type Texts } from 'toolkit/i18n'
 import { loadingTexts } from 'toolkit/Loading'
-import { initApp } from 'kesto/main'
 import { _setRTL, chooseLocale } from './env'
 
 declare global {
@@ -56,7 +56,7 @@ async function start(): Promise<void> {
 
 function takeTexts(texts: Texts): void {
   globalThis.kestoNls = texts as typeof kestoNls
-  Object.assign(loadingTexts, kestoNls['waiting'])
+  Object.assign(loadingTexts, kestoNls.waiting)
 }
 
 /** Files that a deployment may replace; the build doesn't touch them. */

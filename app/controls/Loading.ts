@@ -10,7 +10,7 @@ export default ((show, open) => {
   show('with a text of its own', new LoadingShelter({ loadingText: 'Reading 12 layers' }), room)
   show('text alone', new LoadingShelter({ showLoading: false }), room)
   open('Saved state', () => {
-    const { title, restoreMap } = kestoNls['appState'] as { title: string; restoreMap: string }
+    const { title, restoreMap } = kestoNls.appState as { title: string; restoreMap: string }
     const prompt = new AppStatePopup({ nls: { title, restoreMap } }).placeAt(document.body)
     prompt.startup()
     prompt.show()

@@ -7,7 +7,7 @@ const value = `<h2>Trees of our town</h2>
 <table border="1"><tr><td>Lime</td><td>1,204</td></tr><tr><td>Plane</td><td>873</td></tr></table>`
 
 export default ((show) => {
-  const texts = kestoNls['richText']
+  const texts = kestoNls.richText
   const commands = [
     ...[
       'bold',

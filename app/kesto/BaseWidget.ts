@@ -24,11 +24,13 @@ export interface WidgetOptions extends Partial<WidgetElement> {
 /**
  * Base of every widget. The class may bring its style class and template; the folder's template wins:
  *
- *     export default class Widget extends BaseWidget {
+ *     import type texts from './nls/strings.json'
+ *
+ *     export default class Widget extends BaseWidget<typeof texts> {
  *       static override baseClass = 'kesto-widget-demo'
  *     }
  */
-export default class BaseWidget extends Control {
+export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   static baseClass = ''
   static templateString = '<div></div>'
 
@@ -40,7 +42,7 @@ export default class BaseWidget extends Control {
   declare isController?: boolean
   declare isOnScreen?: boolean
   declare folderUrl: string
-  declare nls: Texts
+  declare nls: Nls
   declare rawConfig?: WidgetElement['config']
   declare widgetManager: WidgetManager
   /** `LayerInfos` tells of its layers and tables. */

@@ -24,11 +24,11 @@ export type EditedConfig = Record<string, unknown> | false
  * Base of every settings page. The builder's host makes it, shows a configuration with `setConfig` and
  * asks for the edited one with `getConfig`; a page that answers false has told the user why.
  */
-export default class BaseWidgetSetting extends Control {
+export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Control {
   static baseClass = ''
   static templateString = '<div></div>'
 
-  declare nls: Texts
+  declare nls: Nls
   declare appConfig: LiveAppConfig
   declare map: CorvaneMap
   declare folderUrl: string
@@ -65,18 +65,26 @@ export default class BaseWidgetSetting extends Control {
   }
 
   /** A check box at an attach point, with the text of the same name or another one. */
-  protected checkBox(place: string, text = place, options: CheckBoxOptions = {}): CheckBox {
+  protected checkBox(
+    place: string,
+    text: string & keyof Nls = place,
+    options: CheckBoxOptions = {},
+  ): CheckBox {
     return this.own(new CheckBox({ label: String(this.nls[text]), ...options }, this.attached(place)))
   }
 
   /** A field for a text, at an attach point and with a name of the page's texts; so is the next one. */
-  protected textBox(place: string, text: string, options: TextBoxOptions = {}): ValidationTextBox {
+  protected textBox(
+    place: string,
+    text: '' | (string & keyof Nls),
+    options: TextBoxOptions = {},
+  ): ValidationTextBox {
     return this.own(
       new ValidationTextBox({ label: String(this.nls[text]), ...options }, this.attached(place)),
     )
   }
 
-  protected numberBox(place: string, text: string, options: NumberBoxOptions = {}): NumberBox {
+  protected numberBox(place: string, text: string & keyof Nls, options: NumberBoxOptions = {}): NumberBox {
     return this.own(new NumberBox({ label: String(this.nls[text]), ...options }, this.attached(place)))
   }
 
@@ -91,7 +99,7 @@ export default class BaseWidgetSetting extends Control {
    */
   protected choice<Value extends string>(
     group: string,
-    values: Record<Value, string> | readonly Value[],
+    values: Record<Value, string & keyof Nls> | readonly (Value & keyof Nls)[],
   ): Choice<Value> {
     const texts = Array.isArray(values) ? values.map((value) => [value, value]) : Object.entries(values)
     const buttons = texts.map(([value, text]) => [
@@ -105,7 +113,12 @@ export default class BaseWidgetSetting extends Control {
   }
 
   /** A radio button before the text in the element at an attach point; a click anywhere in that chooses it. */
-  protected radioButton(place: string, text: string, group: string, choose: () => void): RadioBtn {
+  protected radioButton(
+    place: string,
+    text: string & keyof Nls,
+    group: string,
+    choose: () => void,
+  ): RadioBtn {
     const node = this.attached(place)
     const button = this.own(new RadioBtn({ group: `${this.id}_${group}`, label: String(this.nls[text]) }))
     button.placeAt(node.querySelector('span')!, 'before')

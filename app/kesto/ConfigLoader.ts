@@ -11,8 +11,11 @@ import type { PortalSelf } from './Portal'
 import portalUrlUtils from './portalUrlUtils'
 import portalUtils from './portalUtils'
 import type AppVersionManager from './shared/AppVersionManager'
+import shared from './shared/utils'
 import tokenUtils from './tokenUtils'
-import utils from './utils'
+import { processWidgetSetting } from './utils/manifest'
+import { deleteMapOptions } from './utils/mapOptions'
+import { mergeTemplateAppConfigToAppConfig } from './utils/template'
 import { reCreateObject } from './utils/values'
 import WidgetManager from './WidgetManager'
 import { takeManifest } from './widgetResources'
@@ -122,7 +125,7 @@ export default class ConfigLoader {
 
   /** The reason why a configuration can't be used. */
   checkConfig(loaded: unknown): string | undefined {
-    const texts = kestoNls.configLoader ?? {}
+    const texts = kestoNls.configLoader
     if (!isRecord(loaded)) return texts['notAConfig']
     const { map, theme = {}, widgetOnScreen = {}, widgetPool = {} } = loaded as Partial<AppConfig>
     if (!map) return texts['noMap']
@@ -134,7 +137,7 @@ export default class ConfigLoader {
     const stored = loaded.pfbVersion
     const manager = this.versionManager
     if (stored && !manager.versions.some((entry) => entry.version === stored)) {
-      const text = kestoNls.configLoader?.['newerVersion'] ?? ''
+      const text = kestoNls.configLoader.newerVersion
       new Message({ message: text.replace('${version}', String(stored)) })
     }
     if (manager.getVersionIndex(stored) === manager.getVersionIndex(pfbVersion)) return loaded
@@ -155,7 +158,7 @@ export default class ConfigLoader {
     const { map } = loaded
     const itemId = this.parameter('itemid') ?? this.parameter('webmap')
     if (itemId && itemId !== map.itemId) {
-      if (map.mapOptions) utils.deleteMapOptions(map.mapOptions)
+      if (map.mapOptions) deleteMapOptions(map.mapOptions)
       map.itemId = itemId
     }
     const mode = this.parameter('mode')
@@ -182,7 +185,7 @@ export default class ConfigLoader {
   addNeedValues(loaded: AppConfig): void {
     const taken = new Set<string>(['map'])
     const nameless: { id: string }[] = []
-    utils.visitElement(loaded, (element) => {
+    shared.visitElement(loaded, (element) => {
       if (element.id && !taken.has(element.id)) taken.add(element.id)
       else nameless.push(element)
     })
@@ -193,8 +196,8 @@ export default class ConfigLoader {
       element.id = `_${next}`
       taken.add(element.id)
     }
-    utils.visitElement(loaded, (element) => {
-      if (element.uri) utils.processWidgetSetting(element as WidgetElement)
+    shared.visitElement(loaded, (element) => {
+      if (element.uri) processWidgetSetting(element as WidgetElement)
     })
   }
 
@@ -358,7 +361,7 @@ export default class ConfigLoader {
     const item = values?.webmap
       ? await portalUtils.getPortal(loaded.portalUrl ?? '')!.getItemById(values.webmap)
       : undefined
-    utils.template.mergeTemplateAppConfigToAppConfig(loaded, loaded._appData!, item)
+    mergeTemplateAppConfigToAppConfig(loaded, loaded._appData!, item)
   }
 
   /** A manifest that can't be read is named on the console; one that hangs is left behind after some seconds. */
@@ -367,7 +370,7 @@ export default class ConfigLoader {
     const isMerged = loaded._buildInfo?.widgetManifestsMerged ?? import.meta.env.PROD
     const merged = isMerged ? this._loadMergedWidgetManifests() : Promise.resolve({})
     const loads: Promise<unknown>[] = []
-    utils.visitElement(loaded, (element) => {
+    shared.visitElement(loaded, (element) => {
       if (!element.uri || element.widgets) return
       loads.push(this.loadManifest(element as WidgetElement, merged).catch((error) => console.error(error)))
     })
@@ -399,7 +402,7 @@ export default class ConfigLoader {
     if (!loaded.isUpgraded) return
     delete loaded.isUpgraded
     const upgrades: Promise<unknown>[] = []
-    utils.visitElement(loaded, (element) => {
+    shared.visitElement(loaded, (element) => {
       if (!element.uri) return
       const widget = element as WidgetElement
       if (widget.config) {
@@ -415,7 +418,7 @@ export default class ConfigLoader {
 
   showError(error: Error): void {
     console.error(error)
-    new Message({ message: error.message || (kestoNls.configLoader?.['notReadable'] ?? '') })
+    new Message({ message: error.message || kestoNls.configLoader.notReadable })
   }
 }
 
@@ -423,7 +426,7 @@ async function readPortal(portalUrl: string): Promise<PortalSelf> {
   try {
     return await portalUtils.getPortalSelfInfo(portalUrl)
   } catch (cause) {
-    const text = kestoNls.configLoader?.['noPortal'] ?? ''
+    const text = kestoNls.configLoader.noPortal
     throw new Error(text.replace('${portal}', portalUrlUtils.getStandardPortalUrl(portalUrl)), { cause })
   }
 }
@@ -439,12 +442,12 @@ function modeFor(file: string): RequestMode {
   // That also stops this server from sending the request on to another.
   if (isWeb && address.origin === location.origin) return 'same-origin'
   if (isWeb && kestoConfig.configOrigins?.includes(address.origin)) return 'cors'
-  throw new Error(kestoNls.configLoader?.['otherServer']?.replace('${file}', file))
+  throw new Error(kestoNls.configLoader.otherServer.replace('${file}', file))
 }
 
 async function readConfig(address: string, mode?: RequestMode): Promise<AppConfig> {
-  const fail = (key: string, cause: unknown, line = '') =>
-    new Error(kestoNls.configLoader?.[key]?.replace('${file}', () => address).replace('${line}', line), {
+  const fail = (key: 'notReadable' | 'notJSON' | 'notJSONAt' | 'notAConfig', cause: unknown, line = '') =>
+    new Error(kestoNls.configLoader[key].replace('${file}', () => address).replace('${line}', line), {
       cause,
     })
   const text = await readText(address, mode && { mode }).catch((error) => {

@@ -21,10 +21,12 @@ import Message from './controls/Message'
 import type { PortalSelf } from './Portal'
 import portalUrlUtils from './portalUrlUtils'
 import AppVersionManager from './shared/AppVersionManager'
+import shared from './shared/utils'
 import tokenUtils from './tokenUtils'
-import utils from './utils'
+import { processWidgetSetting } from './utils/manifest'
+import { deleteMapOptions } from './utils/mapOptions'
 import { type LayoutConfig, mixinAppConfigPosition } from './utils/position'
-import { reCreateObject } from './utils/values'
+import { isEqual, reCreateObject } from './utils/values'
 import WidgetManager from './WidgetManager'
 
 /** What the builder hands over when another theme is chosen. */
@@ -113,7 +115,7 @@ export default class ConfigManager {
   _showErrorMessage(error: Error): void {
     const text = typeof error?.message === 'string' && error.message
     // It may quote the page's address, which anybody can write.
-    new Message({ message: escapeHTML(text || kestoNls.configLoader?.['notLoaded']) })
+    new Message({ message: escapeHTML(text || kestoNls.configLoader.notLoaded) })
   }
 
   /** A new copy at every call: on a phone in the phone's form, with the desktop's beside it. */
@@ -121,9 +123,9 @@ export default class ConfigManager {
     const desktop = withLayout(this.appConfig!)
     const config = (appInfo.isRunInMobile ? this._getMobileConfig(this.appConfig!) : desktop) as LiveAppConfig
     if (appInfo.isRunInMobile) config._originConfig = desktop
-    config.getConfigElementById = (id) => utils.getConfigElementById(config, id)
-    config.getConfigElementsByName = (name) => utils.getConfigElementsByName(config, name)
-    config.visitElement = (callback) => utils.visitElement(config, callback)
+    config.getConfigElementById = (id) => shared.getConfigElementById(config, id)
+    config.getConfigElementsByName = (name) => shared.getConfigElementsByName(config, name)
+    config.visitElement = (callback) => shared.visitElement(config, callback)
     config.getCleanConfig = () => cleanConfig(config._originConfig ?? config)
     return config
   }
@@ -171,11 +173,11 @@ export default class ConfigManager {
     config.widgetPool ??= {}
     completeOnScreen(config.widgetOnScreen)
     completePool(config.widgetPool)
-    utils.visitElement(config, (element, info) => {
+    shared.visitElement(config, (element, info) => {
       element.visible = element.visible !== false
       element.isOnScreen = info.isOnScreen
       element.gid = info.groupId
-      if (info.isWidget) utils.processWidgetSetting(element as WidgetElement)
+      if (info.isWidget) processWidgetSetting(element as WidgetElement)
     })
     for (const section of [config.widgetOnScreen, config.widgetPool]) {
       for (const [index, group] of (section.groups ?? []).entries()) completeGroup(group, index)
@@ -249,7 +251,7 @@ export default class ConfigManager {
       topic.publish('appConfigLoaded', this.getAppConfig())
       return
     }
-    if (complete.map.mapOptions) utils.deleteMapOptions(complete.map.mapOptions)
+    if (complete.map.mapOptions) deleteMapOptions(complete.map.mapOptions)
     this.appConfig = complete
     this.publish('resetConfig', complete)
   }
@@ -283,7 +285,7 @@ export default class ConfigManager {
       pool.widgets = change.widgets
       pool.groups = change.groups
     } else {
-      const controller = utils.getConfigElementById(config, change.controllerId) as WidgetElement | undefined
+      const controller = shared.getConfigElementById(config, change.controllerId) as WidgetElement | undefined
       const { controlledWidgets = 'all', controlledGroups = 'all' } = controller ?? {}
       pool.widgets = [...without(pool.widgets, controlledWidgets), ...(change.widgets ?? [])]
       pool.groups = [...without(pool.groups, controlledGroups), ...(change.groups ?? [])]
@@ -325,7 +327,7 @@ export default class ConfigManager {
 
   _onMapChanged(map: MapElement): void {
     const current = this.appConfig!.map
-    if (current.mapOptions) utils.deleteMapOptions(current.mapOptions)
+    if (current.mapOptions) deleteMapOptions(current.mapOptions)
     this.appConfig!.map = { ...current, ...map, position: map.position ?? current.position }
     this.publish('mapChange', map)
   }
@@ -417,7 +419,7 @@ export default class ConfigManager {
   _getPoolWidgetsWithoutDuplicated(widgets: WidgetElement[], onScreen: WidgetElement[]): WidgetElement[] {
     const placed = new Set(onScreen.filter((entry) => entry.uri).map(nameOf))
     return widgets.filter((widget) => {
-      const element = utils.getConfigElementById(this.appConfig!, widget.id) as WidgetElement | undefined
+      const element = shared.getConfigElementById(this.appConfig!, widget.id) as WidgetElement | undefined
       if (!placed.has(nameOf(widget)) || element?.supportMultiInstance !== false) return true
       console.info(
         'Widget',
@@ -442,7 +444,7 @@ interface LoadingPageChange {
 }
 
 function nameOf(element: WidgetElement): string {
-  return element.name ?? utils.getWidgetNameFromUri(element.uri ?? '')
+  return element.name ?? shared.getWidgetNameFromUri(element.uri ?? '')
 }
 
 /** The elements that a controller with this list leaves alone. */
@@ -460,7 +462,7 @@ function withLayout(config: AppConfig, layout?: LayoutConfig): AppConfig {
   const moved = mixinAppConfigPosition(config, layout)
   const { widgets = [], groups = [], panel } = moved.widgetPool ?? {}
   for (const element of [...widgets, ...groups, ...groups.flatMap((group) => group.widgets)]) {
-    if (utils.isEqual(element.panel, config.widgetPool.panel)) element.panel = reCreateObject(panel)
+    if (isEqual(element.panel, config.widgetPool.panel)) element.panel = reCreateObject(panel)
   }
   for (const [index, widget] of (config.widgetOnScreen?.widgets ?? []).entries()) {
     const copy = moved.widgetOnScreen.widgets![index]!
@@ -493,7 +495,7 @@ function completeOnScreen(section: Section): void {
     const position = completePosition(widget)
     // The panel follows its icon: both have the same record.
     if (widget.inPanel && !widget.panel) widget.panel = { ...reCreateObject(panel), position }
-    else if (widget.inPanel && widget.panel && utils.isEqual(widget.panel.position, position))
+    else if (widget.inPanel && widget.panel && isEqual(widget.panel.position, position))
       widget.panel.position = position
   }
   completeGroupPanels(section, panel)
@@ -522,7 +524,7 @@ function completeGroup(group: GroupElement, index: number): void {
   const single = only && !more.length ? only : undefined
   group.label ??= single ? (single.label ?? 'Group') : `Group_${index}`
   group.icon ??= single?.uri
-    ? `${utils.getAmdFolderFromUri(single.uri)}images/icon.png`
+    ? `${shared.getAmdFolderFromUri(single.uri)}images/icon.png`
     : 'kesto/images/group_icon.png'
 }
 

@@ -1,3 +1,4 @@
+import type { Texts } from 'toolkit/i18n'
 import BaseWidgetSetting from './BaseWidgetSetting'
 import Popup from './controls/Popup'
 
@@ -10,8 +11,10 @@ export interface EntryDialogOptions {
   onClose?(): void
 }
 
+type Words = Texts & Record<'ok' | 'cancel', string>
+
 /** Base of what edits one entry of a settings page's list, in a dialog of its own. */
-export default class EntryEditor extends BaseWidgetSetting {
+export default class EntryEditor<Nls extends Words = Words> extends BaseWidgetSetting<Nls> {
   /** Set by the dialog that shows this. */
   popup?: Popup
 
@@ -23,8 +26,8 @@ export default class EntryEditor extends BaseWidgetSetting {
       content: this,
       container: kestoConfig.mainPageId,
       buttons: [
-        { label: String(nls['ok']), onClick: onOk, disable: true },
-        { label: String(nls['cancel']), classNames: ['kesto-btn-vacation'] },
+        { label: nls.ok, onClick: onOk, disable: true },
+        { label: nls.cancel, classNames: ['kesto-btn-vacation'] },
       ],
     })
     popup.domNode.classList.add('widget-setting-popup')

@@ -96,7 +96,7 @@ export default class LayoutManager extends Control {
       await loadModule(`themes/${name}/main`)
     } catch (error) {
       console.error(error)
-      new Message({ message: kestoNls.layoutManager?.['noTheme']?.replace('${theme}', name) ?? '' })
+      new Message({ message: kestoNls.layoutManager.noTheme.replace('${theme}', name) })
       return
     }
     // Another theme or style was chosen meanwhile.

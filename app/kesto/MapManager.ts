@@ -11,6 +11,8 @@ import type CorvaneMap from 'corvane/map'
 import GeometryService from 'corvane/tasks/GeometryService'
 import { escapeHTML } from 'toolkit/template'
 import topic from 'toolkit/topic'
+import { createWebMap } from './utils/layers'
+import { getPositionStyle } from './utils/position'
 import './css/map.css'
 import type { LiveAppConfig, MapOptions, Position } from './AppConfig'
 import AppStateManager, { type AppState } from './AppStateManager'
@@ -24,7 +26,6 @@ import { loadLayerClass } from './mapLayers'
 import PopupManager from './PopupManager'
 import portalUrlUtils from './portalUrlUtils'
 import followPrinting from './printPage'
-import utils from './utils'
 
 /** The pair of pop-ups that every map has. */
 export interface PopupUnion {
@@ -112,7 +113,7 @@ export default class MapManager {
     this.loading.startup()
     const { map } = this.appConfig
     const creation = ++this.#creation
-    if (map['3D']) this.fail(new Error(this.nls.mapManager?.['no3D']))
+    if (map['3D']) this.fail(new Error(this.nls.mapManager.no3D))
     else if (map.itemId) void this.showWebMap(creation)
     else {
       console.error('No webmap found. Please set map.itemId in config.json.')
@@ -138,7 +139,7 @@ export default class MapManager {
     let mapOptions: Record<string, unknown> = {}
     try {
       mapOptions = this.prepareOptions()
-      const response = await utils.createWebMap(element.portalUrl!, element.itemId!, this.mapDivId, {
+      const response = await createWebMap(element.portalUrl!, element.itemId!, this.mapDivId, {
         mapOptions,
         bingMapsKey,
         usePopupManager: true,
@@ -169,9 +170,7 @@ export default class MapManager {
       if (creation !== this.#creation) return
       console.error(`The web map "${element.itemId}" can't be created.`, error)
       new Message({
-        message: (this.nls.mapManager?.['notCreated'] ?? '').replace('${map}', () =>
-          escapeHTML(element.itemId),
-        ),
+        message: this.nls.mapManager.notCreated.replace('${map}', () => escapeHTML(element.itemId)),
       })
       this.removeLoading()
       topic.publish('mapCreatedFailed')
@@ -239,7 +238,7 @@ export default class MapManager {
 
   private offerState(map: CorvaneMap, state: AppState): void {
     const prompt = new AppStatePopup({
-      nls: this.nls.appState as unknown as { title: string; restoreMap: string },
+      nls: this.nls.appState,
     })
     prompt.placeAt(kestoConfig.mainPageId)
     prompt.on('applyAppState', () => {
@@ -334,7 +333,7 @@ export default class MapManager {
 
   setMapPosition(position: Position): void {
     this.mapPosition = position
-    Object.assign(this.element.style, utils.getPositionStyle(position))
+    Object.assign(this.element.style, getPositionStyle(position))
     this.map?.resize()
   }
 

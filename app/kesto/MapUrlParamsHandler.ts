@@ -18,7 +18,9 @@ import topic from 'toolkit/topic'
 import type { UrlParams } from './ConfigLoader'
 import type LayerInfo from './LayerInfos/LayerInfo'
 import LayerInfos from './LayerInfos/LayerInfos'
-import utils from './utils'
+import shared from './shared/utils'
+import { getImagesSize } from './utils/dom'
+import { containsNonLatinCharacter } from './utils/texts'
 
 const defaultPin = {
   url: 'kesto/images/CorvaneBluePinCircle26.png',
@@ -112,7 +114,7 @@ async function showMarker(value: string, map: CorvaneMap): Promise<void> {
 
 /** The given picture in its own size, or the framework's pin with its point on the place. */
 async function markerSymbol(image?: string): Promise<PictureMarkerSymbol> {
-  const size = image && (await utils.getImagesSize(image).catch(() => undefined))
+  const size = image && (await getImagesSize(image).catch(() => undefined))
   if (image && size) return new PictureMarkerSymbol(image, ...size)
   const { url, width, height, xoffset, yoffset } = defaultPin
   return new PictureMarkerSymbol(new URL(url, document.baseURI).href, width, height).setOffset(
@@ -245,7 +247,7 @@ function compare(
     if (numberTypes.includes(type) && /^\s*[-+]?(\d+\.?\d*|\.\d+)\s*$/.test(value))
       clause = `${name}=${Number(value)}`
     if (textTypes.includes(type)) {
-      const isNational = utils.isHostedService(layer.url ?? '') && utils.containsNonLatinCharacter(value)
+      const isNational = shared.isHostedService(layer.url ?? '') && containsNonLatinCharacter(value)
       clause = `${name}=${isNational ? 'N' : ''}'${value.replaceAll("'", "''")}'`
     }
   }

@@ -46,7 +46,7 @@ export default class OnScreenWidgetPanel extends BaseWidgetPanel {
   constructor(options: PanelOptions) {
     super(options, { template, baseClass: 'kesto-on-screen-widget-panel' })
     const closeNode = this.attached('closeNode')
-    const buttons: [HTMLElement, string, () => void][] = [
+    const buttons: [HTMLElement, 'close' | 'maximize' | 'fold', () => void][] = [
       [closeNode, 'close', () => void this.panelManager.closePanel(this)],
       [this.maxNode, 'maximize', () => this._onMaxBtnClicked()],
       [this.foldableNode, 'fold', () => this._onFoldableNodeClicked()],
@@ -217,7 +217,7 @@ export default class OnScreenWidgetPanel extends BaseWidgetPanel {
       minWidth: this._originalBox.w,
       minHeight: this._originalBox.h,
       onResize: (size) => this.resize(size),
-      label: kestoNls.panel?.['resize'],
+      label: kestoNls.panel.resize,
     })
   }
 

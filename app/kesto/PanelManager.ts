@@ -13,7 +13,7 @@ import Message from './controls/Message'
 import coverOfMap from './coverOfMap'
 import { loadModule, loadTexts } from './modules'
 import { raise, restoreLayer } from './placing'
-import utils from './utils'
+import { setVerticalCenter } from './utils/dom'
 import WidgetManager from './WidgetManager'
 
 export interface PhonePosition extends Position {
@@ -132,7 +132,7 @@ export default class PanelManager {
       throw error
     }
     panel.setPosition(position)
-    utils.setVerticalCenter(panel.domNode)
+    setVerticalCenter(panel.domNode)
     void this.openPanel(panel)
     this.panels.push(panel)
     panel.own(listen(panel.domNode, 'click', () => this._onPanelClick(panel)))
@@ -424,7 +424,7 @@ function startClosing(panel: BaseWidgetPanel): Fade | undefined {
 }
 
 function tellFailure({ id, label = id }: ConfigElement): void {
-  new Message({ message: kestoNls.panel?.['failure']?.replace('${label}', label) ?? '' })
+  new Message({ message: kestoNls.panel.failure.replace('${label}', label) })
 }
 
 function loadThemeTexts(uri: string): Promise<Texts> {

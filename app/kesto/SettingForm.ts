@@ -1,3 +1,4 @@
+import type { Texts } from 'toolkit/i18n'
 import BaseWidgetSetting from './BaseWidgetSetting'
 import Message from './controls/Message'
 
@@ -32,7 +33,7 @@ interface Checked {
  * A settings page whose fields are bound to places of the configuration, from which `setConfig` and
  * `getConfig` follow:
  *
- *     export default class Setting extends SettingForm<Config> {
+ *     export default class Setting extends SettingForm<Config, typeof texts> {
  *       unit = this.bound('scalebar.unit', this.choice('unit', ['english', 'metric']))
  *       places = this.bound('places', this.numberBox('places', 'placesText', { min: 0, value: 3 }))
  *     }
@@ -43,7 +44,8 @@ interface Checked {
  */
 export default class SettingForm<
   Config extends Record<string, unknown> = Record<string, unknown>,
-> extends BaseWidgetSetting {
+  Nls extends Texts = Texts,
+> extends BaseWidgetSetting<Nls> {
   declare config: Config
   #bindings: Binding[] = []
   #isFilled = false

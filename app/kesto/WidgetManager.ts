@@ -13,7 +13,7 @@ import { loadModule } from './modules'
 import type PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { raise, restoreLayer } from './placing'
-import utils from './utils'
+import { processWidgetSetting, replacePlaceHolder } from './utils/manifest'
 import {
   loadWidgetManifest,
   loadWidgetResources,
@@ -75,7 +75,7 @@ export default class WidgetManager extends Evented<{
    */
   async loadWidget(given: WidgetElement): Promise<BaseWidget> {
     const element = { ...given }
-    if (!element.folderUrl) utils.processWidgetSetting(element)
+    if (!element.folderUrl) processWidgetSetting(element)
     const existing = this.getWidgetById(element.id)
     if (existing) return existing
 
@@ -123,8 +123,7 @@ export default class WidgetManager extends Evented<{
     const existing = this.getWidgetById(element.id)
     if (existing) return existing
     const { i18n, template } = resources
-    const config =
-      resources.config && i18n ? utils.replacePlaceHolder(resources.config, i18n) : resources.config
+    const config = resources.config && i18n ? replacePlaceHolder(resources.config, i18n) : resources.config
     const widget = new WidgetClass({
       ...element,
       rawConfig: element.config,
@@ -331,7 +330,7 @@ export default class WidgetManager extends Evented<{
   /** A widget's settings page, for the builder's host. */
   async loadWidgetSettingPage(given: WidgetElement): Promise<BaseWidgetSetting> {
     const element = { ...given, id: `${given.id}_setting` }
-    if (!element.folderUrl) utils.processWidgetSetting(element)
+    if (!element.folderUrl) processWidgetSetting(element)
     const PageClass = (await loadModule(`${element.amdFolder}setting/Setting`)) as SettingClass
     const { i18n, template } = await loadWidgetSettingPageResources(element)
     try {

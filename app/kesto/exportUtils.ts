@@ -40,7 +40,7 @@ export abstract class ExportDataSource {
   filename: string
   suffix = '.txt'
   format?: ExportFormat
-  nls = kestoNls.exportTo ?? {}
+  nls = kestoNls.exportTo
   protected abstract writers: Partial<Record<ExportFormat, Writer>>
 
   constructor({ filename }: { filename: string }) {

@@ -1,9 +1,9 @@
-import type { Texts } from 'toolkit/i18n'
+import type texts from './nls/main.json'
 
 /** What the start scripts leave on the page for every part of the application, bundled or not. */
 declare global {
   /** The framework's texts, in the locale chosen at start. */
-  var kestoNls: Record<string, Record<string, string>> & Texts
+  var kestoNls: typeof texts
   var kestoConfig: KestoConfig
   var appInfo: { isRunInPortal: boolean; appPath: string; isRunInMobile: boolean; [key: string]: unknown }
   var isRTL: boolean

@@ -93,9 +93,9 @@ const tokenUtils = {
       // The request's own words may hold its address, and so the token.
       console.error(`The token of the page's address can't be checked: ${(error as Error).name}`)
       const isRefused = error instanceof ServiceError && (error.code === 498 || error.code === 499)
-      throw new Error(kestoNls.urlParams?.[isRefused ? 'invalidToken' : 'validateTokenError'])
+      throw new Error(kestoNls.urlParams[isRefused ? 'invalidToken' : 'validateTokenError'])
     }
-    if (!self.user) throw new Error(kestoNls.urlParams?.['invalidToken'])
+    if (!self.user) throw new Error(kestoNls.urlParams.invalidToken)
     return {
       server: portalUrlUtils.getSharingUrl(portalUrl),
       ssl: !!self.allSSL,

@@ -6,7 +6,14 @@ import type { Manifest, WidgetElement } from './AppConfig'
 import Message from './controls/Message'
 import { loadModule, loadTemplate, loadTexts } from './modules'
 import type BaseVersionManager from './shared/BaseVersionManager'
-import utils from './utils'
+import {
+  addI18NLabel,
+  addManifest2WidgetJson,
+  addManifestProperies,
+  processManifestLabel,
+  processUrlInAppConfig,
+} from './utils/manifest'
+import { loadStyleLink } from './utils/styles'
 import { reCreateObject } from './utils/values'
 
 type Config = Record<string, unknown>
@@ -56,13 +63,13 @@ export async function takeManifest(element: WidgetElement, read: Manifest): Prom
   manifest.url = element.folderUrl
   manifest.category = 'widget'
   if (!element.label) {
-    await utils
-      .addI18NLabel(manifest)
-      .catch((error) => console.error(`The texts of ${element.uri} can't be read.`, error))
+    await addI18NLabel(manifest).catch((error) =>
+      console.error(`The texts of ${element.uri} can't be read.`, error),
+    )
   }
-  utils.addManifestProperies(manifest)
-  utils.processManifestLabel(manifest, locale.current)
-  utils.addManifest2WidgetJson(element, manifest)
+  addManifestProperies(manifest)
+  processManifestLabel(manifest, locale.current)
+  addManifest2WidgetJson(element, manifest)
   return element
 }
 
@@ -138,7 +145,7 @@ async function loadStoredConfig(element: WidgetElement): Promise<Config | undefi
   if (typeof element.config === 'object') return element.config
   if (typeof element.config !== 'string')
     return tryLoadResource(element, 'config') as Promise<Config | undefined>
-  const url = utils.processUrlInAppConfig(element.config)
+  const url = processUrlInAppConfig(element.config)
   return readJSON(url.replace(/[^/]+$/, (file) => encodeURIComponent(decode(file))))
 }
 
@@ -179,7 +186,7 @@ const styles = new Map<string, Promise<unknown>>()
 function loadStyle(path: string): Promise<unknown> {
   let style = styles.get(path)
   if (!style) {
-    style = utils.loadStyleLink(`style-${path.replace(/[^\w-]+/g, '-')}`, path)
+    style = loadStyleLink(`style-${path.replace(/[^\w-]+/g, '-')}`, path)
     styles.set(path, style)
     style.catch(() => styles.delete(path))
   }

@@ -3,8 +3,8 @@ import { addressOf, linkTo, pathTo } from '../pages/addresses'
 import frame from '../pages/frame'
 import html, { type Markup } from '../pages/html'
 import list from '../pages/list'
-import { fieldTable } from './layerPage'
 import { kindNames, wordsOf } from '../pages/names'
+import { fieldTable } from './layerPage'
 
 interface LayerLine {
   id: number

@@ -5,9 +5,9 @@ import html from '../pages/html'
 import list from '../pages/list'
 import sendPage from '../pages/sendPage'
 import { home, type Item } from './Items'
+import { account, opensAt, pictureOf } from './itemParts'
 import type Portal from './Portal'
 import { mayRead } from './Portal'
-import { account, opensAt, pictureOf } from './itemParts'
 import { sessionUser } from './session'
 
 /** The page that links to an item lead to. */

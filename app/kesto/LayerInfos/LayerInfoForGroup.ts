@@ -1,7 +1,7 @@
 import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
 import LayerInfo from './LayerInfo'
-import { isPlaceholder, type LayerObject, type LayerInfoOptions, type OperLayer } from './records'
+import { isPlaceholder, type LayerInfoOptions, type LayerObject, type OperLayer } from './records'
 
 /** A group in a map service. */
 export default class LayerInfoForGroup extends LayerInfo {

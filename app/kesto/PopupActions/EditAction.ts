@@ -10,7 +10,7 @@ interface EditWidget extends BaseWidget {
 /** Opens the edit widget on the selected feature, as if it had been clicked there. */
 export default class EditAction extends WidgetAction {
   constructor(options: ActionOptions) {
-    super(options, 'Edit', kestoNls.popupManager?.['edit'] ?? '', 'edit')
+    super(options, 'Edit', kestoNls.popupManager.edit, 'edit')
   }
 
   get editWidgetState() {

@@ -14,7 +14,7 @@ export default class RelatedRecordAction extends WidgetAction {
   layerInfos?: LayerInfos
 
   constructor(options: ActionOptions) {
-    super(options, 'AttributeTable', kestoNls.popupManager?.['showRelatedRecords'] ?? '', 'relationship')
+    super(options, 'AttributeTable', kestoNls.popupManager.showRelatedRecords, 'relationship')
     const { map } = options
     LayerInfos.getInstance(map, map.itemInfo).then(
       (layerInfos) => {

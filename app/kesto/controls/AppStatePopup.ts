@@ -25,7 +25,7 @@ export default class AppStatePopup extends Control<{ applyAppState: object }> {
   #movement?: Fade
 
   constructor({ nls }: { nls: { title: string; restoreMap: string } }) {
-    super({ template, texts: { close: kestoNls.panel?.['close'], ...nls } })
+    super({ template, texts: { close: kestoNls.panel.close, ...nls } })
     this.domNode.classList.toggle('mobile', this.#isPhone)
     this.listen(this.attached('offerNode'), 'click', () => {
       this.emit('applyAppState', {})

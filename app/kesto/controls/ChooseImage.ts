@@ -23,7 +23,7 @@ export default class ChooseImage extends Control implements EditorPlugin {
   }
 
   createFileInput(): void {
-    const button = new ImageChooser({ label: kestoNls['richText']?.['chooseImage'] })
+    const button = new ImageChooser({ label: kestoNls.richText.chooseImage })
     // The chooser lies over the tool's picture.
     Object.assign(button.domNode.style, { position: 'absolute', inset: '0' })
     button.on('image-change', (source) => this.insertTempImage(source))

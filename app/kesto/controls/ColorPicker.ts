@@ -35,7 +35,7 @@ export default class ColorPicker extends Control<{ change: Color }> {
     this.showHex = showHex
     this.showRgb = showRgb
     this.showHsv = showHsv
-    const label = options.label ?? kestoNls.colorPicker?.['color'] ?? ''
+    const label = options.label ?? kestoNls.colorPicker.color
     this.domNode.ariaLabel = label
     this.domNode.ariaHasPopup = 'dialog'
     this.paint()

@@ -74,7 +74,7 @@ const template = `
 /** A strip of drawing tools, and a layer of its own for what is drawn with them. */
 export default class DrawBox extends Control<Events> {
   declaredClass = 'kesto.controls.DrawBox'
-  nls = kestoNls.drawBox ?? {}
+  nls = kestoNls.drawBox
   map: CorvaneMap | null = null
   types: CommonType[] | null
   geoTypes: GeoType[]
@@ -97,7 +97,7 @@ export default class DrawBox extends Control<Events> {
   #items = [...this.attached('itemsNode').children] as HTMLElement[]
 
   constructor(options: DrawBoxOptions = {}, node?: HTMLElement | string | null) {
-    super({ template, texts: kestoNls.drawBox ?? {}, baseClass: 'kesto-draw-box' }, node)
+    super({ template, texts: kestoNls.drawBox, baseClass: 'kesto-draw-box' }, node)
     applyWidgetOptions(this, options)
     const { types, geoTypes, drawLayerId } = options
     this.types = geoTypes?.length ? null : types?.length ? types : ['point', 'polyline', 'polygon']

@@ -48,7 +48,7 @@ export default class DropMenu extends Control<Events> {
     super({ template, baseClass: 'kesto-dropmenu' }, node)
     applyWidgetOptions(this, options)
     this.items = options.items ?? []
-    this.btnNode.ariaLabel = options.label ?? kestoNls['dropMenu']?.['menu'] ?? ''
+    this.btnNode.ariaLabel = options.label ?? kestoNls.dropMenu.menu
     this.box = options.box ?? this.domNode.parentElement
     if (this.box) this.listenToBox(this.box)
     this.listen(this.btnNode, 'click', (event) => this._onBtnClick(event))

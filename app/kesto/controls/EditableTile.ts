@@ -28,7 +28,7 @@ const template = `
 /** One thing of a settings page's list, with its picture and the buttons to edit and delete it. */
 export default class EditableTile extends Control {
   constructor({ picture, warning, drawing = [], onEdit, onDelete, ...texts }: EditableTileOptions) {
-    const { edit, deleteRow: remove } = kestoNls.simpleTable ?? {}
+    const { edit, deleteRow: remove } = kestoNls.simpleTable
     super({ template, texts: { ...texts, edit, remove } })
     const pictureNode = this.attached('pictureNode')
     pictureNode.style.backgroundImage = `url(${JSON.stringify(picture)})`

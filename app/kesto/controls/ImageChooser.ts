@@ -51,7 +51,7 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
   #dialog?: Popup
 
   constructor(options: ImageChooserOptions = {}, node?: HTMLElement | string | null) {
-    super({ template, texts: kestoNls.imageChooser ?? {}, baseClass: 'kesto-image-chooser' }, node)
+    super({ template, texts: kestoNls.imageChooser, baseClass: 'kesto-image-chooser' }, node)
     applyWidgetOptions(this, options)
     const { GIF, JPEG, PNG } = ImageChooser
     this.cropImage = options.cropImage ?? false
@@ -99,7 +99,7 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
   }
 
   private async take(file: File): Promise<void> {
-    const { notReadable = '', wrongFormat = '' } = kestoNls.imageChooser ?? {}
+    const { notReadable = '', wrongFormat = '' } = kestoNls.imageChooser
     if (!this.format.includes(file.type)) {
       const formats = this.format.map((type) => type.replace('image/', '').toUpperCase()).join(', ')
       new Message({ message: substitute({ formats }, wrongFormat) })
@@ -121,7 +121,7 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
   }
 
   private crop(imageSrc: string, type: string): void {
-    const nls = kestoNls.imageChooser ?? {}
+    const nls = kestoNls.imageChooser
     const { goldenWidth: realWidth, goldenHeight: realHeight } = this
     const view = new CropImage({ imageSrc, realWidth, realHeight, nls })
     const cut = () => {
@@ -132,13 +132,13 @@ export default class ImageChooser extends Control<{ 'image-change': string }> {
       popup.close()
     }
     const popup = new Popup({
-      titleLabel: nls['crop'],
+      titleLabel: nls.crop,
       content: view,
       width: 520,
       height: 460,
       buttons: [
-        { label: nls['ok'] ?? 'OK', onClick: cut, disable: true },
-        { label: nls['cancel'] ?? '', classNames: ['kesto-btn-vacation'] },
+        { label: nls.ok ?? 'OK', onClick: cut, disable: true },
+        { label: nls.cancel ?? '', classNames: ['kesto-btn-vacation'] },
       ],
     })
     popup.own(view)

@@ -130,7 +130,7 @@ export default class Popup extends Control {
     this.domNode.setAttribute('aria-labelledby', label.id)
     const close = make('button', closeClasses, {
       type: 'button',
-      ariaLabel: kestoNls.panel?.['close'] ?? '',
+      ariaLabel: kestoNls.panel.close,
     })
     // On the click, or the same tap would also hit what lies below.
     this.listen(close, 'click', () => this.close())

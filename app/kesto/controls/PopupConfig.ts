@@ -55,7 +55,7 @@ export default class PopupConfig extends Control {
   #pending?: CancellablePromise<LayerDescription>
 
   constructor(options: PopupConfigOptions = {}, node?: HTMLElement | string | null) {
-    const texts = kestoNls['popupConfig'] ?? {}
+    const texts = kestoNls.popupConfig
     super({ template, texts, baseClass: 'kesto-popup-config' }, node)
     applyWidgetOptions(this, options)
     this.url = options.url ?? null
@@ -131,7 +131,7 @@ export default class PopupConfig extends Control {
   }
 
   private fillMenu(): void {
-    const texts = kestoNls['popupConfig']
+    const texts = kestoNls.popupConfig
     const place = this.attached('menuNode')
     const names = new Map<DropMenuItem, string>()
     for (const { name } of this.fields)

@@ -77,7 +77,7 @@ export default class RendererChooser extends Control {
   #defaultSymbol: MapSymbol | null = null
 
   constructor(options: RendererChooserOptions = {}, node?: HTMLElement | string | null) {
-    super({ template, texts: kestoNls.rendererChooser ?? {}, baseClass: 'kesto-renderer-chooser' }, node)
+    super({ template, texts: kestoNls.rendererChooser, baseClass: 'kesto-renderer-chooser' }, node)
     applyWidgetOptions(this, options)
     this.fields = options.fields ?? []
     this.defaultSymbolChooser = this.own(new SymbolChooser({}, this.attached('defaultSymbolChooser')))
@@ -244,7 +244,7 @@ export default class RendererChooser extends Control {
     this.type = type
     const kinds: Kind[] = ['simple', 'unique', 'color']
     if (type === 'marker') kinds.push('size')
-    const texts = kestoNls.rendererChooser ?? {}
+    const texts = kestoNls.rendererChooser
     this.rendererSelect.replaceChildren(...kinds.map((kind) => new Option(texts[kind], kind)))
   }
 
@@ -319,7 +319,7 @@ export default class RendererChooser extends Control {
 
   private addUniqueValue(): void {
     const { lines } = this.#uniqueLines
-    const name = kestoNls.rendererChooser?.['newValue'] ?? ''
+    const name = kestoNls.rendererChooser.newValue
     let number = lines.length + 1
     while (lines.some(({ value }) => value === `${name} ${number}`)) number++
     const colors = this.uniqueColors()
@@ -467,7 +467,8 @@ function readRange(low: HTMLInputElement, high: HTMLInputElement): [number, numb
 
 /** The chosen colours show below their name. */
 function fillWithColors(select: HTMLSelectElement, colors: Record<string, string[]>): void {
-  for (const name of Object.keys(colors)) select.add(new Option(kestoNls.rendererChooser?.[name], name))
+  const names = kestoNls.rendererChooser as Record<string, string>
+  for (const name of Object.keys(colors)) select.add(new Option(names[name], name))
   const stripe = select.nextElementSibling as HTMLElement
   const show = () => (stripe.style.background = stripeOf(colors[select.value]!, colors === ramps))
   select.addEventListener('change', show)

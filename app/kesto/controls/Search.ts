@@ -29,7 +29,7 @@ export default class Search extends Control {
   inputNode = this.attached<HTMLInputElement>('inputNode')
 
   constructor(options: SearchOptions = {}, node?: HTMLElement | string | null) {
-    super({ template, texts: kestoNls['search'], baseClass: 'kesto-search' }, node)
+    super({ template, texts: kestoNls.search, baseClass: 'kesto-search' }, node)
     applyWidgetOptions(this, options)
     this.onSearch = options.onSearch ?? null
     this.inputNode.placeholder = options.placeholder ?? ''

@@ -1,6 +1,6 @@
 import Color from 'corvane/Color'
-import type MapSymbol from 'corvane/symbols/MapSymbol'
 import { fromJson } from 'corvane/symbols/jsonUtils'
+import type MapSymbol from 'corvane/symbols/MapSymbol'
 import type PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
 import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'

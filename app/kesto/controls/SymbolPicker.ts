@@ -21,7 +21,7 @@ export default class SymbolPicker extends Control<{ change: MapSymbol }> {
     const { symbol = null, type = null } = options
     this.symbol = symbol
     this.type = type
-    const label = kestoNls.symbolChooser?.['chooseSymbol'] ?? ''
+    const label = kestoNls.symbolChooser.chooseSymbol
     Object.assign(this.domNode, { ariaLabel: label, ariaHasPopup: 'dialog' })
 
     this.symbolChooser = this.own(new SymbolChooser({ symbol, type }))

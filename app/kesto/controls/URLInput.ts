@@ -18,7 +18,7 @@ export default class URLInput extends ValidationTextBox {
   allowLocal: boolean
 
   constructor(options: URLInputOptions = {}, node?: HTMLElement | string | null) {
-    const invalidMessage = kestoNls['urlInput']?.['invalidUrl'] ?? 'Invalid Url'
+    const invalidMessage = kestoNls.urlInput.invalidUrl
     super({ required: true, trim: true, ...options, invalidMessage }, node)
     this.domNode.classList.add('kesto-url-input')
     applyWidgetOptions(this, options)

@@ -76,14 +76,14 @@ export default class CropImage extends Control<{ ready: object }> {
   zoomInBtn = this.attached<HTMLButtonElement>('zoomInBtn')
 
   constructor(options: CropImageOptions, node?: HTMLElement | string | null) {
-    super({ template, texts: kestoNls.imageChooser ?? {}, baseClass: 'kesto-crop-image' }, node)
+    super({ template, texts: kestoNls.imageChooser, baseClass: 'kesto-crop-image' }, node)
     this.realWidth = options.realWidth ?? 30
     this.realHeight = options.realHeight ?? 30
     this.ratio = options.ratio ?? this.realWidth / this.realHeight
-    this.nls = options.nls ?? kestoNls.imageChooser ?? {}
+    this.nls = options.nls ?? kestoNls.imageChooser
     this.popup = options.popup
     this.listen(this.baseImage, 'load', () => this._init())
-    this.listen(this.baseImage, 'error', () => this.refuse(kestoNls.imageChooser?.['notReadable'] ?? ''))
+    this.listen(this.baseImage, 'error', () => this.refuse(kestoNls.imageChooser.notReadable))
     this.listen(this.viewerBox, 'pointerdown', (event) => this._onViewerMouseDown(event))
     this.listen(this.viewerBox, 'keydown', (event) => this.moveByKey(event))
     this.listen(this.sliderNode, 'pointerdown', (event) => this._onSliderMouseDown(event))

@@ -22,7 +22,7 @@ export default class Transparency extends Control<{ change: number }> {
   #shown = 0
 
   constructor(options: TransparencyOptions = {}, node?: HTMLElement | string | null) {
-    super({ template, texts: kestoNls.transparency ?? {}, baseClass: 'kesto-transparency' }, node)
+    super({ template, texts: kestoNls.transparency, baseClass: 'kesto-transparency' }, node)
     applyWidgetOptions(this, options)
     this.setAlpha(options.alpha ?? 1)
     this.listen(this.opacitySlider, 'input', () => this._onAlphaChanged())

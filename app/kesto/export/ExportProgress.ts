@@ -54,7 +54,7 @@ export default class ExportProgress extends Control {
     if (!total) return
     this.bar.max = total
     this.bar.value = done
-    this.countNode.textContent = (kestoNls.exportTo?.['progress'] ?? '')
+    this.countNode.textContent = kestoNls.exportTo.progress
       .replace('${done}', localizeNumber(done) ?? '')
       .replace('${total}', localizeNumber(total) ?? '')
   }

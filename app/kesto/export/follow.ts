@@ -58,7 +58,7 @@ export default function follow(
 
 function tell(fileName: string, error: Error): void {
   console.error(`${fileName} could not be exported.`, error)
-  const text = kestoNls.exportTo?.['failed'] ?? ''
+  const text = kestoNls.exportTo.failed
   new Message({ message: fillTemplate(text, { fileName, reason: error.message }) })
 }
 

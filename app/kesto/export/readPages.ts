@@ -33,7 +33,7 @@ export default async function* readPages(
   // By their ids the records come each once, even if others are added or deleted meanwhile.
   const ids = await ask(task.executeForIds(new Query(query)))
   const size = first.features.length
-  if (!ids.length || !size) throw new Error(kestoNls.exportTo?.['incomplete'])
+  if (!ids.length || !size) throw new Error(kestoNls.exportTo.incomplete)
   expect(ids.length)
   const pages: Promise<FeatureSet>[] = []
   try {

@@ -1,6 +1,6 @@
 import { expect, inject, test } from 'vitest'
 import FilterUtils, { type FieldDescription } from '../filterUtils'
-import utils from '../utils'
+import shared from '../shared/utils'
 import type { FieldKind, FilterPart, FilterValue } from './FilterObject'
 import { operatorsByKind } from './operators'
 
@@ -116,7 +116,7 @@ test.each(layers)(
     const own = url.includes('Requests') ? 'OBJECTID <= 400' : '1=1'
     const records = await read(url, own)
     const filters = new FilterUtils()
-    filters.isHosted = utils.isHostedService(url)
+    filters.isHosted = shared.isHostedService(url)
     expect(filters.isHosted).toBe(url.includes('/demo/'))
     filters.setFieldsStoreByFieldInfos(fields)
 

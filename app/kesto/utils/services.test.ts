@@ -1,7 +1,12 @@
 import { afterEach, beforeEach, expect, inject, test, vi } from 'vitest'
 import freshPage, { setDirection } from '../testPage'
-import utils from '../utils'
-import { rebase } from './styles'
+import { bindClickAndDblclickEvents, getImagesSize } from './dom'
+import { getBestDisplayAttributes, getBestDisplayValue } from './fields'
+import { getUniqueValues } from './layers'
+import { processUrlInWidgetConfig } from './manifest'
+import { getItemQueryStringByTypes } from './portalItems'
+import { loadStyleLink, rebase } from './styles'
+import { localizeNumber } from './texts'
 
 const services = inject('services')
 
@@ -10,23 +15,23 @@ afterEach(() => setDirection('ltr'))
 
 test('the distinct values of a field come from the layer', async () => {
   const layer = `${services}/server/rest/services/World/MapServer/2//`
-  const values = await utils.getUniqueValues(layer, 'CONTINENT')
+  const values = await getUniqueValues(layer, 'CONTINENT')
   expect(values.length).toBeGreaterThan(3)
   expect(new Set(values).size).toBe(values.length)
-  await expect(utils.getUniqueValues(layer, 'NO_SUCH_FIELD')).rejects.toThrow()
+  await expect(getUniqueValues(layer, 'NO_SUCH_FIELD')).rejects.toThrow()
 })
 
 test('pictures measured at the same time get each their own size', async () => {
   const address = (name: string) => new URL(`kesto/images/${name}`, location.origin).href
   const names = ['CorvaneBluePinCircle26.png', 'loading2.gif', 'none.png', 'CorvaneBluePinCircle26.png']
-  const sizes = await Promise.allSettled(names.map((name) => utils.getImagesSize(address(name))))
+  const sizes = await Promise.allSettled(names.map((name) => getImagesSize(address(name))))
   expect(sizes.map(({ status }) => status)).toEqual(['fulfilled', 'fulfilled', 'rejected', 'fulfilled'])
   const [pin, loading, , again] = sizes.map((size) => 'value' in size && size.value)
   expect(pin).toEqual([26, 26])
   expect(loading).not.toEqual(pin)
   expect(again).toEqual(pin)
   for (const url of ['images/a.png', 'data:image/png;base64,xx', '', undefined])
-    await expect(utils.getImagesSize(url as string)).rejects.toBeUndefined()
+    await expect(getImagesSize(url as string)).rejects.toBeUndefined()
 })
 
 const date = { name: 'DAY', type: 'corvaneFieldTypeDate' }
@@ -49,11 +54,11 @@ test.each([
   ['SIZE', 0, /^0$/],
   ['OTHER', 5, /^$/],
 ])('the value of %s, %s, reads %s', (name, value, text) => {
-  expect(utils.getBestDisplayValue(name, { [name]: value }, [date, kind, size])).toMatch(text)
+  expect(getBestDisplayValue(name, { [name]: value }, [date, kind, size])).toMatch(text)
 })
 
 test('numbers are written for the reader, also those that come as texts', () => {
-  expect(['12345.5', 0, ' ', 'many', null, Number.NaN].map((value) => utils.localizeNumber(value))).toEqual([
+  expect(['12345.5', 0, ' ', 'many', null, Number.NaN].map((value) => localizeNumber(value))).toEqual([
     '12,345.5',
     '0',
     null,
@@ -61,24 +66,24 @@ test('numbers are written for the reader, also those that come as texts', () => 
     null,
     null,
   ])
-  expect(utils.localizeNumber(2, { places: 1 })).toBe('2.0')
+  expect(localizeNumber(2, { places: 1 })).toBe('2.0')
 })
 
 test("a widget's files lie in its folder, unless its configuration says where", () => {
   const folder = 'https://x.org/app/widgets/Bookmark/'
-  const resolve = (url: string) => utils.processUrlInWidgetConfig(url, folder)
+  const resolve = (url: string) => processUrlInWidgetConfig(url, folder)
   expect(resolve('images/a.png')).toBe(`${folder}images/a.png`)
   for (const url of ['https://y.org/a.png', 'data:image/png;base64,AAAA', '']) expect(resolve(url)).toBe(url)
 })
 
 test('a record is shown as it came, each value for the reader', () => {
-  const shown = utils.getBestDisplayAttributes({ KIND: 0, SIZE: 1234.5, OTHER: 1 }, [date, kind, size])
+  const shown = getBestDisplayAttributes({ KIND: 0, SIZE: 1234.5, OTHER: 1 }, [date, kind, size])
   expect(shown).toEqual({ KIND: 'Oak', SIZE: '1,234.5', OTHER: '' })
 })
 
 test('a search for types names them, and leaves out those that are merely alike', () => {
-  expect(utils.getItemQueryStringByTypes([])).toBe('')
-  const query = utils.getItemQueryStringByTypes(['Web Map', 'WMS'])
+  expect(getItemQueryStringByTypes([])).toBe('')
+  const query = getItemQueryStringByTypes(['Web Map', 'WMS'])
   expect(query).toMatch(/^ \( {2}type:"Web Map" {2}OR {2}type:"WMS" {2}\) /)
   expect(query).toContain(' -type:"Web Mapping Application" ')
   expect(query).not.toContain('-type:"Web Map"')
@@ -89,12 +94,12 @@ test('a sheet is loaded once per id, before another, and one that is missing is 
   document.head.append(Object.assign(document.createElement('style'), { id: 'next' }))
   const file = `data:text/css,${encodeURIComponent('#kesto-layout-manager { color: rgb(1, 2, 3) }')}`
   // The first one goes before it has loaded.
-  const loads = [1, 2].map(() => utils.loadStyleLink('mine', file, 'next'))
+  const loads = [1, 2].map(() => loadStyleLink('mine', file, 'next'))
   expect(await Promise.all(loads)).toEqual(['load', 'load'])
   expect(document.querySelectorAll('#mine')).toHaveLength(1)
   expect(document.getElementById('mine')!.nextElementSibling!.id).toBe('next')
   expect(getComputedStyle(document.getElementById('kesto-layout-manager')!).color).toBe('rgb(1, 2, 3)')
-  await expect(utils.loadStyleLink('other', `${services}/files/none.css`)).rejects.toThrow('none.css')
+  await expect(loadStyleLink('other', `${services}/files/none.css`)).rejects.toThrow('none.css')
   for (const id of ['mine', 'next']) document.getElementById(id)!.remove()
 })
 
@@ -108,7 +113,7 @@ test("a sheet's own addresses lead to where it lay", () => {
 test('a click and a double click reach their own handlers', async () => {
   const [onClick, onDouble] = [vi.fn(), vi.fn()]
   const node = document.createElement('div')
-  const handle = utils.bindClickAndDblclickEvents(node, onClick, onDouble)
+  const handle = bindClickAndDblclickEvents(node, onClick, onDouble)
   const click = (type: string, detail: number) => node.dispatchEvent(new MouseEvent(type, { detail }))
   click('click', 1)
   await vi.waitFor(() => expect(onClick).toHaveBeenCalledOnce(), 5000)

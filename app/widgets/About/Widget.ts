@@ -1,13 +1,14 @@
 import BaseWidget from 'kesto/BaseWidget'
 import fitPictures from 'kesto/utils/fitPictures'
 import { sanitizePage } from 'toolkit/html'
+import type texts from './nls/strings.json'
 
 interface Config extends Record<string, unknown> {
   about?: { aboutContent?: string }
 }
 
 /** One page that the application's author wrote. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-about'
 
   declare config: Config

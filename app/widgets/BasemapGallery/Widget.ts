@@ -10,6 +10,7 @@ import portalUtils from 'kesto/portalUtils'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
 import within from 'toolkit/within'
+import type texts from './nls/strings.json'
 import utils, { type BasemapRecord } from './utils'
 
 interface Config extends Record<string, unknown> {
@@ -20,7 +21,7 @@ interface Config extends Record<string, unknown> {
 const patience = 5000
 
 /** Lets the user choose the map's ground. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-basemapgallery'
 
   declare config: Config
@@ -75,7 +76,7 @@ export default class Widget extends BaseWidget {
   }
 
   private nameMissing(titles: string[]): void {
-    const text = substitute({ titles: titles.join(', ') }, String(this.nls['missing']))
+    const text = substitute({ titles: titles.join(', ') }, this.nls.missing)
     this.attached('missingText').textContent = titles.length ? text : ''
     this.attached('missingDiv').hidden = !titles.length
   }

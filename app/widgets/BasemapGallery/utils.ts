@@ -6,7 +6,7 @@ import type Portal from 'kesto/Portal'
 import type { PortalItem } from 'kesto/Portal'
 import portalUtils from 'kesto/portalUtils'
 import wkidUtils from 'kesto/SpatialReference/wkidUtils'
-import utils from 'kesto/utils'
+import { processUrlInWidgetConfig } from 'kesto/utils/manifest'
 import { locale } from 'toolkit/i18n'
 import within from 'toolkit/within'
 
@@ -141,7 +141,7 @@ function getStanderdUrl(url?: string | null): string | null {
 /** The address that a record's thumbnail is shown from. A private one needs the reader's token. */
 function getThumbnail(url: string | null | undefined, folderUrl: string): string {
   if (!url) return `${folderUrl}images/default.jpg`
-  return addressWithToken(utils.processUrlInWidgetConfig(url, folderUrl))
+  return addressWithToken(processUrlInWidgetConfig(url, folderUrl))
 }
 
 /** What the widget and its settings page share. */

@@ -1,6 +1,6 @@
-import utils from 'kesto/utils'
 import showIcon from 'kesto/utils/showIcon'
 import Control from 'toolkit/Control'
+import { sanitizeHTML, stripHTML } from 'toolkit/html'
 
 export interface ImageNodeOptions {
   img?: string
@@ -28,8 +28,8 @@ export default class ImageNode extends Control {
     showIcon(this.attached<HTMLImageElement>('image'), img, standIn)
     this.attached('picture').append(...tiles)
     const node = this.attached('labelNode')
-    node.innerHTML = utils.sanitizeHTML(label)
-    this.domNode.title = utils.stripHTML(label)
+    node.innerHTML = sanitizeHTML(label)
+    this.domNode.title = stripHTML(label)
     this.listen(this.domNode, 'click', () => this.highLight())
   }
 

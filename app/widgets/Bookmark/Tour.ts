@@ -1,9 +1,10 @@
 import type SpatialReference from 'corvane/SpatialReference'
 import BaseWidget from 'kesto/BaseWidget'
-import utils from 'kesto/utils'
 import showDisabled from 'kesto/utils/showDisabled'
 import { after } from 'toolkit/aspect'
+import { stripHTML } from 'toolkit/html'
 import type { Bookmark } from './bookmarks'
+import type texts from './nls/strings.json'
 
 /** What is needed of a map with a camera. */
 interface Scene {
@@ -22,7 +23,7 @@ export interface TourConfig extends Record<string, unknown> {
 type PlayStatus = 'none' | 'playing' | 'stop'
 
 /** The part of the widget that flies over a 3D map, on the Play button from one view to the next. */
-export default abstract class Tour extends BaseWidget {
+export default abstract class Tour extends BaseWidget<typeof texts> {
   declare config: TourConfig
   bookmarks: Bookmark[] = []
   currentIndex = -1
@@ -70,7 +71,7 @@ export default abstract class Tour extends BaseWidget {
     clearTimeout(this.#pause)
     this._playStatus = status
     const text = this.nls[status === 'playing' ? 'labelStop' : 'labelPlay']
-    this.btnPlay.textContent = utils.stripHTML(String(text))
+    this.btnPlay.textContent = stripHTML(String(text))
   }
 
   _onPlayBtnClicked(): void {

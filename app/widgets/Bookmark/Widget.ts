@@ -1,9 +1,10 @@
 import Extent from 'corvane/geometry/Extent'
 import SpatialReference from 'corvane/SpatialReference'
 import TileLayoutContainer from 'kesto/controls/TileLayoutContainer'
-import utils from 'kesto/utils'
+import { processUrlInWidgetConfig } from 'kesto/utils/manifest'
 import showDisabled from 'kesto/utils/showDisabled'
 import { listen } from 'toolkit/Handle'
+import { stripHTML } from 'toolkit/html'
 import { type Bookmark, bookmarksOf, keepBookmarks, listKey, nameApart, readBookmarks } from './bookmarks'
 import ImageNode from './ImageNode'
 import preview from './preview'
@@ -107,14 +108,14 @@ export default class Widget extends Tour {
       keepBookmarks(this._getKeysKey(), this.bookmarks)
     } catch (error) {
       console.error('The browser keeps no bookmarks.', error)
-      this.say(this.nls['errorNotKept'])
+      this.say(this.nls.errorNotKept)
     }
   }
 
   _createBookMarkNode(bookmark: Bookmark): ImageNode {
     const { thumbnail, displayName = '' } = bookmark
     const node = new ImageNode({
-      img: thumbnail && utils.processUrlInWidgetConfig(thumbnail, this.folderUrl),
+      img: thumbnail && processUrlInWidgetConfig(thumbnail, this.folderUrl),
       standIn: `${this.folderUrl}images/thumbnail_default.png`,
       label: displayName,
       tiles: thumbnail || this.is3D ? [] : preview(this.map, bookmark, { width: 100, height: 62 }),
@@ -130,14 +131,14 @@ export default class Widget extends Tour {
   }
 
   private say(text: unknown): void {
-    this.errorNode.textContent = text ? utils.stripHTML(String(text)) : noText
+    this.errorNode.textContent = text ? stripHTML(String(text)) : noText
   }
 
   // Adding and deleting
 
   _onAddBtnClicked(): void {
     if (!this.bookmarkName.value.trim()) {
-      this.say(this.nls['errorNameNull'])
+      this.say(this.nls.errorNameNull)
       this.bookmarkName.focus()
       return
     }

@@ -45,7 +45,7 @@ export default abstract class Readout extends SystemChoice {
     const isMercator = spatialReference.isWebMercator()
     // A map in degrees may show room beyond the poles.
     if (spatialReference.isGeographic() && Math.abs(place.y) > 90) {
-      this.write(String(this.nls['projectError']))
+      this.write(this.nls.projectError)
       return
     }
     const [longitude, latitude] = [place.getLongitude(), place.getLatitude()]
@@ -71,7 +71,7 @@ export default abstract class Readout extends SystemChoice {
     const { selectedItem, selectedWkid: wkid, selectedTfWkid: tfWkid, forward } = this
     const { options } = selectedItem!
     this.forgetProjection()
-    this.write(String(this.nls['computing']))
+    this.write(this.nls.computing)
     let projection: CancellablePromise<Geometry[]> | null = null
     try {
       projection = this.#projection = projectPoint(point, { wkid, tfWkid, forward, options })
@@ -87,7 +87,7 @@ export default abstract class Readout extends SystemChoice {
     const { outputUnit: unit, options } = this.selectedItem
     const { x, y } = point as Point
     // Where a system ends there are no numbers.
-    if (!Number.isFinite(x + y)) this.write(String(this.nls['projectError']))
+    if (!Number.isFinite(x + y)) this.write(this.nls.projectError)
     else if (isGridReference(unit)) this._displayUsngOrMgrs(unit, y, x)
     else if (options.isGeographicUnit) this._displayDegOrDms(unit, y, x)
     else this._displayProject(unit, y, x)
@@ -95,7 +95,7 @@ export default abstract class Readout extends SystemChoice {
 
   onProjectError(error: Error): void {
     console.error(error)
-    this.write(String(this.nls['projectError']))
+    this.write(this.nls.projectError)
   }
 
   protected forgetProjection(): void {

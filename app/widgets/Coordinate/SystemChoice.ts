@@ -1,11 +1,12 @@
 import BaseWidget from 'kesto/BaseWidget'
 import portalUtils from 'kesto/portalUtils'
 import { findBaseMapSystem, systemOfMap } from './baseMapSystem'
+import type texts from './nls/strings.json'
 import { nameOfUnit, type OutputSystem, readWkid } from './OutputSystem'
 import SystemMenu, { type SystemItem } from './SystemMenu'
 
 /** The part of the widget that offers coordinate systems, and knows which one is selected. */
-export default abstract class SystemChoice extends BaseWidget {
+export default abstract class SystemChoice extends BaseWidget<typeof texts> {
   selectedItem: SystemItem | null = null
   selectedWkid = 0
   selectedTfWkid: number | null = null
@@ -58,7 +59,7 @@ export default abstract class SystemChoice extends BaseWidget {
   }
 
   initPopMenu(systems: OutputSystem[] | OutputSystem): void {
-    this.popMenu = this.own(new SystemMenu(String(this.nls['systems'])))
+    this.popMenu = this.own(new SystemMenu(this.nls.systems))
     this.popMenu.on('choose', (item) => this.onClickMenu(item))
     this.popMenu.on('leave', () => this.showMenu(false))
     this.popMenu.placeAt(this.attached('coordinateMenu'))

@@ -74,11 +74,11 @@ export default class Widget extends Readout {
     const { nls, locateButton, coordinateInfo } = this
     this.forgetClick()
     this.enableRealtime = !isOn && this.canShowInClient(this.selectedWkid)
-    const text = isOn ? nls['hintMessage'] : this.enableRealtime ? nls['realtimeLabel'] : ''
+    const text = isOn ? nls.hintMessage : this.enableRealtime ? nls.realtimeLabel : ''
     this.write(String(text))
     this.locateContainer.classList.toggle('coordinate-locate-container-active', isOn)
     locateButton.ariaPressed = String(isOn)
-    locateButton.title = String(isOn ? nls['disableClick'] : nls['enableClick'])
+    locateButton.title = isOn ? nls.disableClick : nls.enableClick
     // What follows the pointer would never let a screen reader finish.
     coordinateInfo.ariaLive = isOn ? 'polite' : 'off'
     if (isOn) this.disableWebMapPopup()

@@ -3,9 +3,10 @@ import Extent from 'corvane/geometry/Extent'
 import type { ExtentJSON } from 'corvane/geometry/Geometry'
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
+import type texts from './nls/strings.json'
 
 /** A button on the map that returns it to where the application begins. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-homebutton'
 
   private homeButton?: HomeButton

@@ -6,12 +6,13 @@ import Control, { controlOf } from 'toolkit/Control'
 import topic from 'toolkit/topic'
 import type { LayerListConfig } from './LayerListConfig'
 import LayerRow from './LayerRow'
+import type texts from './nls/strings.json'
 import type PopupMenu from './PopupMenu'
 import pressInTree from './treeKeys'
 
 interface Options {
   operLayerInfos: LayerInfos
-  layerListWidget: BaseWidget
+  layerListWidget: BaseWidget<typeof texts>
   config: LayerListConfig
 }
 
@@ -29,7 +30,7 @@ export default class LayerListView extends Control {
   private layerListTable = this.attached<HTMLTableSectionElement>('layerListTable')
   private tableListTable = this.attached<HTMLTableSectionElement>('tableListTable')
   private operLayerInfos: LayerInfos
-  private layerListWidget: BaseWidget
+  private layerListWidget: BaseWidget<typeof texts>
   private config: LayerListConfig
   #rows = new Map<LayerInfo, LayerRow>()
   #current?: LayerRow

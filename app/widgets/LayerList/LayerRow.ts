@@ -5,6 +5,7 @@ import { isPlaceholder } from 'kesto/LayerInfos/records'
 import Control from 'toolkit/Control'
 import { toElement } from 'toolkit/template'
 import type { LayerListConfig } from './LayerListConfig'
+import type texts from './nls/strings.json'
 import PopupMenu from './PopupMenu'
 
 const template = `
@@ -28,7 +29,7 @@ export interface RowOptions {
   layerInfo: LayerInfo
   /** 0 for the top layers. */
   depth: number
-  layerListWidget: BaseWidget
+  layerListWidget: BaseWidget<typeof texts>
   config: LayerListConfig
 }
 
@@ -60,7 +61,7 @@ export default class LayerRow extends Control {
       this.checkBox.boxNode.ariaLabel = title
       this.followVisibility()
     }
-    this.followDrawing(String(layerListWidget.nls['notDrawn']))
+    this.followDrawing(layerListWidget.nls.notDrawn)
     const box = layerListWidget.domNode.parentElement
     this.menu = this.own(new PopupMenu({ _layerInfo: layerInfo, box, layerListWidget, _config: config }))
     this.menu.placeAt(this.attached('menu'))

@@ -7,6 +7,7 @@ import { sanitizeHTML } from 'toolkit/html'
 import { type DeniedItem, denyItems } from './deniedItems'
 import { deniedByConfig, type LayerListConfig, offersMenu } from './LayerListConfig'
 import { itemsOf } from './menuItems'
+import type texts from './nls/strings.json'
 import PopupMenuInfo from './PopupMenuInfo'
 import TransparencyPanel from './TransparencyPanel'
 
@@ -14,7 +15,7 @@ interface Options {
   _layerInfo: LayerInfo
   /** A click in it closes the menu. */
   box: HTMLElement | null
-  layerListWidget: BaseWidget
+  layerListWidget: BaseWidget<typeof texts>
   _config: LayerListConfig
 }
 
@@ -23,7 +24,7 @@ export default class PopupMenu extends DropMenu {
   popupMenuInfo?: PopupMenuInfo
   _deniedItems: DeniedItem[] = []
   _layerInfo: LayerInfo
-  #widget: BaseWidget
+  #widget: BaseWidget<typeof texts>
   #deniedByConfig: DeniedItem[]
   #loading?: LoadingIndicator
   #transparency?: TransparencyPanel
@@ -150,7 +151,7 @@ export default class PopupMenu extends DropMenu {
     for (const item of this.items) {
       if (item.key === 'controlPopup') {
         const isOn = this._layerInfo.controlPopupInfo.enablePopup === true
-        item.label = String(nls[isOn ? 'removePopup' : 'enablePopup'])
+        item.label = nls[isOn ? 'removePopup' : 'enablePopup']
       } else if (item.key !== 'url') continue
       this.dropMenuNode!.querySelector(`[itemId="${item.key}"]`)!.innerHTML = sanitizeHTML(item.label)
     }

@@ -7,11 +7,12 @@ import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type { DeniedItem } from './deniedItems'
 import type LayerListView from './LayerListView'
 import { itemsOf } from './menuItems'
+import type texts from './nls/strings.json'
 
 export interface MenuClick {
   itemKey: string
   extraData?: Record<string, unknown>
-  layerListWidget: BaseWidget
+  layerListWidget: BaseWidget<typeof texts>
   layerListView: LayerListView
 }
 
@@ -20,13 +21,16 @@ const patience = 2000
 
 /** What the menu of one layer offers at the moment, and does. */
 export default class PopupMenuInfo {
-  static async create(layerInfo: LayerInfo, layerListWidget: BaseWidget): Promise<PopupMenuInfo> {
+  static async create(
+    layerInfo: LayerInfo,
+    layerListWidget: BaseWidget<typeof texts>,
+  ): Promise<PopupMenuInfo> {
     return new PopupMenuInfo(layerInfo, layerListWidget)
   }
 
   constructor(
     private readonly layerInfo: LayerInfo,
-    private readonly widget: BaseWidget,
+    private readonly widget: BaseWidget<typeof texts>,
   ) {}
 
   getDisplayItems(): DropMenuItem[] {
@@ -85,7 +89,7 @@ export default class PopupMenuInfo {
     } catch (error) {
       if (this.widget.destroyed) return
       console.error(error)
-      new Message({ message: String(this.widget.nls['noExtent']) })
+      new Message({ message: this.widget.nls.noExtent })
     }
   }
 

@@ -6,9 +6,10 @@ import { titleOf } from 'kesto/LayerInfos/LayerInfoWithLayers'
 import make from 'toolkit/make'
 import type { LayerListConfig } from './LayerListConfig'
 import LayerListView from './LayerListView'
+import type texts from './nls/strings.json'
 
 /** Lists the map's layers and tables, to switch, unfold, order and more. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-layerList'
 
   declare config: LayerListConfig
@@ -85,10 +86,7 @@ export default class Widget extends BaseWidget {
       .filter(([id]) => !map.getLayer(id) && !operLayerInfos!.getLayerInfoById(id))
       .map(([, title]) => {
         const line = make('li')
-        line.append(
-          make('span', '', { textContent: title }),
-          make('small', '', { textContent: String(nls['missing']) }),
-        )
+        line.append(make('span', '', { textContent: title }), make('small', '', { textContent: nls.missing }))
         return line
       })
   }

@@ -59,9 +59,9 @@ function linksOf(layerInfo: LayerInfo, nls: Texts, portalUrl: string): string[] 
   const { itemId } = originOperLayer
   const item = itemId ? webAddress(portalUrlUtils.getItemDetailsPageUrl(portalUrl, itemId)) : null
   return [
-    isFile ? null : link(url, nls['itemDesc']),
-    link(item, nls['itemShowItemDetails']),
-    isFile ? link(url, nls['itemDownload']) : null,
+    isFile ? null : link(url, nls.itemDesc),
+    link(item, nls.itemShowItemDetails),
+    isFile ? link(url, nls.itemDownload) : null,
   ].filter((markup) => markup !== null)
 }
 

@@ -4,9 +4,10 @@ import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { after } from 'toolkit/aspect'
+import type texts from './nls/strings.json'
 
 /** The legend of the map's operational layers. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-legend'
 
   override name = 'Legend'

@@ -5,9 +5,10 @@ import BaseWidget from 'kesto/BaseWidget'
 import { pausePopups, resumePopups } from 'kesto/utils/popups'
 import { after } from 'toolkit/aspect'
 import { type MeasurementConfig, setUnits } from './defaultUnits'
+import type texts from './nls/strings.json'
 
 /** Measures distances and areas on the map, and tells where places lie. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-measurement'
 
   override name = 'Measurement'

@@ -1,9 +1,10 @@
 import LocateButton, { type LocateButtonOptions, type LocateEvent } from 'corvane/controls/LocateButton'
 import BaseWidget from 'kesto/BaseWidget'
 import Message from 'kesto/controls/Message'
+import type texts from './nls/strings.json'
 
 /** A button that takes the map to where the device is and, unless configured otherwise, follows it. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-mylocation'
 
   geoLocate: LocateButton | null = null
@@ -14,14 +15,14 @@ export default class Widget extends BaseWidget {
     const { placeHolder, nls } = this
     placeHolder.type = 'button'
     placeHolder.className = 'place-holder kesto-map-tool'
-    placeHolder.title = String(nls['title'])
+    placeHolder.title = nls.title
     this.domNode.append(placeHolder)
     if (navigator.geolocation as Geolocation | undefined) {
       placeHolder.ariaPressed = 'false'
       this.listen(placeHolder, 'click', () => this.onLocationClick())
     } else {
       placeHolder.ariaDisabled = 'true'
-      placeHolder.title = String(nls['browserError'])
+      placeHolder.title = nls.browserError
     }
   }
 
@@ -69,7 +70,7 @@ export default class Widget extends BaseWidget {
     const isRefused = 'code' in error && error.code === error.PERMISSION_DENIED
     if (isRefused || !isFollowing) this.stop()
     // A position that fails now and then on the way is no news.
-    if (isFirst) new Message({ message: String(this.nls['failureFinding']) })
+    if (isFirst) new Message({ message: this.nls.failureFinding })
   }
 
   _destroyGeoLocate(): void {

@@ -1,9 +1,10 @@
 import OverviewMap, { type OverviewMapOptions } from 'corvane/controls/OverviewMap'
 import type { Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
-import type Handle from 'toolkit/Handle'
 import { after } from 'toolkit/aspect'
+import type Handle from 'toolkit/Handle'
 import cornerOf from './corner'
+import type texts from './nls/strings.json'
 
 export interface Config extends Record<string, unknown> {
   overviewMap?: OverviewMapOptions
@@ -12,7 +13,7 @@ export interface Config extends Record<string, unknown> {
 const size = { width: 200, height: 200 }
 
 /** A small map of the surroundings in a corner of the map, always of the map's present ground. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-overview'
 
   declare config: Config

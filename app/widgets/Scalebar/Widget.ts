@@ -1,9 +1,10 @@
 import Scalebar, { type ScalebarOptions } from 'corvane/controls/Scalebar'
 import BaseWidget from 'kesto/BaseWidget'
 import portalUtils from 'kesto/portalUtils'
+import type texts from './nls/strings.json'
 
 /** A scale bar in the units that are configured, else in those of the user or the portal. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-scalebar'
 
   scalebar: Scalebar | null = null

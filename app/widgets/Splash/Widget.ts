@@ -7,6 +7,7 @@ import { fadeOut } from 'toolkit/fade'
 import { sanitizePage, stripHTML } from 'toolkit/html'
 import { escapeHTML } from 'toolkit/template'
 import confirmation, { type Config } from './confirmation'
+import type texts from './nls/strings.json'
 import textColorOn from './textColorOn'
 
 const fadeTime = 200
@@ -14,7 +15,7 @@ const fadeTime = 200
 const zIndex = 150
 
 /** A page over the whole application that greets at the start, or asks to agree with something. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-splash'
 
   declare config: Config
@@ -58,7 +59,7 @@ export default class Widget extends BaseWidget {
     const place = this.attached('confirmCheck')
     place.hidden = !this._requireConfirm && !this._showOption
     if (place.hidden) return
-    const label = stripHTML(this._requireConfirm ? confirmText : this.nls['notShowAgain'])
+    const label = stripHTML(this._requireConfirm ? confirmText : this.nls.notShowAgain)
     const check = this.own(new CheckBox({ label: escapeHTML(label) }, place))
     check.domNode.title = label
     this.listen(check.domNode, 'click', () => this.onCheckBoxClick())

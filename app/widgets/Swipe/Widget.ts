@@ -3,6 +3,7 @@ import type Layer from 'corvane/layers/layer'
 import BaseWidget from 'kesto/BaseWidget'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import type texts from './nls/strings.json'
 
 export interface Config extends Record<string, unknown> {
   style?: 'vertical' | 'horizontal' | 'scope' | (string & {})
@@ -11,7 +12,7 @@ export interface Config extends Record<string, unknown> {
 }
 
 /** Lets the user wipe a layer aside to compare it with what lies beneath; without layers, the base map. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-swipe'
 
   declare config: Config
@@ -30,8 +31,7 @@ export default class Widget extends BaseWidget {
 
   override postCreate(): void {
     super.postCreate()
-    if (this.config.style === 'scope')
-      this.attached('hintNode').textContent = String(this.nls['spyglassText'])
+    if (this.config.style === 'scope') this.attached('hintNode').textContent = this.nls.spyglassText
     this.listen(this.swipeLayers, 'change', () => this.onSwipeLayersChange())
     this.listen(this.swipeIcon, 'click', () => this.toggle())
     this.showState()
@@ -94,7 +94,7 @@ export default class Widget extends BaseWidget {
 
   private showState(): void {
     const { open, nls, swipeIcon } = this
-    swipeIcon.title = swipeIcon.ariaLabel = String(open ? nls['disableTips'] : nls['enableTips'])
+    swipeIcon.title = swipeIcon.ariaLabel = open ? nls.disableTips : nls.enableTips
     swipeIcon.ariaPressed = String(open)
     this.swipeLayers.disabled = !open
   }
@@ -130,7 +130,7 @@ export default class Widget extends BaseWidget {
   }
 
   _setOptionsOfSwipeLayers(infos: LayerInfo[]): void {
-    const invisible = String(this.nls['invisible'])
+    const invisible = this.nls.invisible
     this.swipeLayers.replaceChildren(
       ...infos.map((info) => {
         const isChosen = info.id === this._currentLayerId

@@ -9,6 +9,7 @@ import nameButton from 'kesto/utils/nameButton'
 import { fadeIn } from 'toolkit/fade'
 import { numberFormat } from 'toolkit/formats'
 import describeTime from './describeTime'
+import type texts from './nls/strings.json'
 import { readProperties, type TimeSliderProperties } from './playedRange'
 
 interface Config extends Record<string, unknown> {
@@ -23,7 +24,7 @@ const mostTicks = 25
 const speeds = [0.5, 1, 2, 4]
 
 /** Plays the map through the time that its web map names. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-timeslider'
 
   declare config: Config
@@ -99,7 +100,7 @@ export default class Widget extends BaseWidget {
   /** Without visible layers there is nothing to play. */
   private followLayers(): void {
     const { button, hasVisibleLayers } = this
-    button.title = String(this.nls[hasVisibleLayers ? 'enableTips' : 'disableTips'])
+    button.title = this.nls[hasVisibleLayers ? 'enableTips' : 'disableTips']
     button.ariaDisabled = String(!hasVisibleLayers)
     this.attached('hintNode').textContent = button.title
     this.updateLayerLabel()
@@ -138,7 +139,7 @@ export default class Widget extends BaseWidget {
     this.timeContentNode.hidden = false
     this.domNode.classList.add('show-time-slider')
     if (properties) this.createTimeSlider(properties)
-    else this.attached('timeExtentLabelNode').textContent = String(this.nls['noProperties'])
+    else this.attached('timeExtentLabelNode').textContent = this.nls.noProperties
     this._adaptResponsive()
     fadeIn(this.timeContentNode, fadeTime)
     if (hadFocus) (this.timeSlider?.playPauseBtn ?? this.attached('closeNode')).focus()
@@ -196,7 +197,7 @@ export default class Widget extends BaseWidget {
     // Or the numbers of one date go to the other's side.
     const apart = (date: string) => (isRTL ? `\u2068${date}\u2069` : date)
     label.textContent = to
-      ? substitute({ FROMTIME: apart(from), ENDTIME: apart(to) }, String(this.nls['timeExtent']))
+      ? substitute({ FROMTIME: apart(from), ENDTIME: apart(to) }, this.nls.timeExtent)
       : from
     label.title = label.textContent
   }
@@ -205,7 +206,7 @@ export default class Widget extends BaseWidget {
     const names = this.config.showLabels ? this._getVisibleTemporalLayerNames() : []
     const label = this.attached('layerLabelsNode')
     label.hidden = !names.length
-    label.textContent = label.title = `${this.nls['layers']}${names.join(', ')}`
+    label.textContent = label.title = `${this.nls.layers}${names.join(', ')}`
   }
 
   _getVisibleTemporalLayerNames(): string[] {

@@ -2,9 +2,10 @@ import jsapi from 'corvane/nls/jsapi'
 import type { Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import showDisabled from 'kesto/utils/showDisabled'
+import type texts from './nls/strings.json'
 
 /** Two buttons that take the map one level closer or farther. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-zoomslider'
 
   private btnZoomIn = this.attached('btnZoomIn')

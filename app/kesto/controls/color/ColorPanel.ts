@@ -25,9 +25,11 @@ const template = `
 </div>`
 
 /** A field of the panel: its short name, its largest value, and how it reads and changes the colour. */
+type ColorText = keyof typeof kestoNls.colorPicker
+
 interface Field {
   name: string
-  title: string
+  title: ColorText
   max: number
   read: (panel: ColorPanel) => number
   change: (panel: ColorPanel, value: number) => void
@@ -46,7 +48,7 @@ export default class ColorPanel extends Control<{ change: string }> {
   #fields: { input: HTMLInputElement; read: Field['read'] }[] = []
 
   constructor(options: ColorPanelOptions = {}, node?: HTMLElement | string | null) {
-    const texts = kestoNls.colorPicker ?? {}
+    const texts = kestoNls.colorPicker
     super({ template, texts }, node)
     const { value = '#cccccc', showHex = true, showRgb = true, showHsv = true } = options
     if (showHex) this.addHexField(texts['hex'] ?? '')
@@ -153,7 +155,7 @@ export default class ColorPanel extends Control<{ change: string }> {
 
   private addFields(fields: Field[]): void {
     for (const { name, title, max, read, change } of fields) {
-      const input = this.addInput(name, 'number', kestoNls.colorPicker?.[title])
+      const input = this.addInput(name, 'number', kestoNls.colorPicker[title])
       Object.assign(input, { type: 'number', min: '0', max: String(max) })
       this.listen(input, 'input', () => {
         if (input.value !== '') change(this, Math.min(max, Math.max(0, input.valueAsNumber)))
@@ -172,7 +174,7 @@ export default class ColorPanel extends Control<{ change: string }> {
   }
 }
 
-const rgbField = (name: string, title: string, index: 0 | 1 | 2): Field => ({
+const rgbField = (name: string, title: ColorText, index: 0 | 1 | 2): Field => ({
   name,
   title,
   max: 255,
@@ -185,7 +187,7 @@ const rgbField = (name: string, title: string, index: 0 | 1 | 2): Field => ({
 })
 const rgbFields = [rgbField('R', 'red', 0), rgbField('G', 'green', 1), rgbField('B', 'blue', 2)]
 
-const hsvField = (name: string, title: string, key: keyof HSV, max: number): Field => {
+const hsvField = (name: string, title: ColorText, key: keyof HSV, max: number): Field => {
   const unit = key === 'h' ? 1 : 100
   return {
     name,

@@ -41,7 +41,7 @@ export default class SymbolLines<T extends LineData> extends Control<{
   add(data: T): Line<T> {
     const { className, cellName } = this.options
     const line = Object.assign(make('tr', className, { tabIndex: 0 }), data)
-    const ariaLabel = kestoNls.rendererChooser?.['delete'] ?? ''
+    const ariaLabel = kestoNls.rendererChooser.delete
     const remove = make('button', 'delete-div', { type: 'button', ariaLabel })
     remove.append(make('span', 'kesto-icon kesto-icon-delete'))
     line.append(

@@ -3,7 +3,7 @@ import make from 'toolkit/make'
 import type { Action, SimpleTableField } from './fields'
 
 /** Names and icons of the row actions. */
-const actions: Record<Action, { text: string; icon: string }> = {
+const actions: Record<Action, { text: keyof typeof kestoNls.simpleTable; icon: string }> = {
   up: { text: 'moveUp', icon: 'up' },
   down: { text: 'moveDown', icon: 'down' },
   edit: { text: 'edit', icon: 'edit' },
@@ -71,7 +71,7 @@ function makeActions(names: Action[]): HTMLElement {
     )
     button.type = 'button'
     button.dataset['action'] = name
-    button.title = kestoNls['simpleTable']?.[text] ?? ''
+    button.title = kestoNls.simpleTable[text]
     holder.append(button)
   }
   return holder

@@ -30,7 +30,7 @@ export default class FillSection extends Section<SimpleFillSymbol> {
   #isBound = false
 
   constructor() {
-    const texts = kestoNls.symbolChooser ?? {}
+    const texts = kestoNls.symbolChooser
     super({ template, texts })
     const { color, outlineColor } = texts
     this.fillColor = this.own(new ColorPicker({ label: color }, this.attached('fillColor')))

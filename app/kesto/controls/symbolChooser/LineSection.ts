@@ -40,7 +40,7 @@ export default class LineSection extends Section<SimpleLineSymbol> {
   #isBound = false
 
   constructor() {
-    const texts = kestoNls.symbolChooser ?? {}
+    const texts = kestoNls.symbolChooser
     super({ template, texts })
     this.lineColor = this.own(new ColorPicker({ label: texts['color'] }, this.attached('lineColor')))
     this.lineAlpha = this.own(new Transparency({}, this.attached('lineAlpha')))

@@ -44,7 +44,7 @@ export default class PointSection extends Section<PointSymbol> {
   #tables: IconTable[] = []
 
   constructor() {
-    const texts = kestoNls.symbolChooser ?? {}
+    const texts = kestoNls.symbolChooser
     super({ template, texts })
     const { color, outlineColor } = texts
     this.pointColor = this.own(new ColorPicker({ label: color }, this.attached('pointColor')))

@@ -30,7 +30,7 @@ export default class TextSection extends Section<TextSymbol> {
   textColor: ColorPicker
 
   constructor() {
-    const texts = kestoNls.symbolChooser ?? {}
+    const texts = kestoNls.symbolChooser
     super({ template, texts })
     this.textColor = this.own(new ColorPicker({ label: texts['color'] }, this.attached('textColor')))
     const { textInput, textSize, textBold, textItalic, textUnderline } = this
@@ -75,6 +75,6 @@ export default class TextSection extends Section<TextSymbol> {
 /** Readable on any map: dark letters with a light rim. */
 export function makeDefaultText(): TextSymbol {
   const font = new Font(16, 'normal', 'normal', 'normal', 'sans-serif')
-  const symbol = new TextSymbol(kestoNls.symbolChooser?.['defaultText'] ?? '', font, '#1f2933')
+  const symbol = new TextSymbol(kestoNls.symbolChooser.defaultText, font, '#1f2933')
   return symbol.setHaloColor('#fff').setHaloSize(1.5)
 }

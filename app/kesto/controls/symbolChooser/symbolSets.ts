@@ -13,7 +13,7 @@ export interface SetEntry {
 /** The point sets have numbers; lines and areas have a set of their own. */
 export type SetName = number | 'line' | 'fill'
 
-export const pointSets = Array.from({ length: 11 }, (_, number) => number)
+export const pointSets = [0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10] as const
 
 /** An entry of a kind that isn't known is passed over. */
 export async function readSet(name: SetName): Promise<SetEntry[]> {

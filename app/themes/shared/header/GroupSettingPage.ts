@@ -13,7 +13,9 @@ interface Config extends Record<string, unknown> {
 }
 
 /** How the header opens each group: as a whole, or by a menu of its widgets. */
-export default class GroupSettingPage extends BaseWidgetSetting {
+export default class GroupSettingPage extends BaseWidgetSetting<
+  Record<'group' | 'openAll' | 'dropDown', string>
+> {
   static override baseClass = 'kesto-widget-headercontroller-setting'
   static override templateString = `
     <div>
@@ -39,12 +41,12 @@ export default class GroupSettingPage extends BaseWidgetSetting {
   private getFields(): SimpleTableField[] {
     const choice = (name: 'openAll' | 'dropDown'): SimpleTableField => ({
       name,
-      title: String(this.nls[name]),
+      title: this.nls[name],
       type: 'radio',
       radio: 'row',
     })
     return [
-      { name: 'group', title: String(this.nls['group']), type: 'text', width: 120 },
+      { name: 'group', title: this.nls.group, type: 'text', width: 120 },
       choice(this.openAll),
       choice(this.dropDown),
     ]

@@ -3,6 +3,7 @@ import Message from 'kesto/controls/Message'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import tokenUtils from 'kesto/tokenUtils'
 import HeaderLinks from './HeaderLinks'
+import type { HeaderWords } from './HeaderTexts'
 
 /** What users call the online portal. */
 const onlinePortal = 'Orlune Online'
@@ -31,7 +32,7 @@ export default abstract class HeaderAccount extends HeaderLinks {
   private describeSignIn(): void {
     const server = portalUrlUtils.getServerByUrl(this.appConfig.portalUrl ?? '')
     const name = portalUrlUtils.isOrlunecom(server) ? onlinePortal : server
-    this.signinLinkNode.title = name && `${this.nls['signInTo']} ${name}`
+    this.signinLinkNode.title = name && `${this.nls.signInTo} ${name}`
   }
 
   protected async signIn(): Promise<void> {
@@ -46,7 +47,7 @@ export default abstract class HeaderAccount extends HeaderLinks {
   }
 
   protected signOut(): void {
-    if (this.appConfig.mode) new Message({ message: String(this.nls['cantSignOutTip']) })
+    if (this.appConfig.mode) new Message({ message: this.nls.cantSignOutTip })
     else tokenUtils.signOutAll()
   }
 
@@ -58,7 +59,7 @@ export default abstract class HeaderAccount extends HeaderLinks {
 
   override onSignOut(): void {
     super.onSignOut()
-    this._onSignOut(String(this.nls['signin']))
+    this._onSignOut(this.nls.signin)
   }
 
   _onSignOut(signInText: string): void {
@@ -98,8 +99,8 @@ export default abstract class HeaderAccount extends HeaderLinks {
   }
 
   /** An entry of the panel of links that does something here instead of leading elsewhere. */
-  protected createAction(panel: HTMLElement, key: string, action: () => void): HTMLElement {
-    const entry = this._createLinkNode(panel, { label: String(this.nls[key]), url: '#' }, true)
+  protected createAction(panel: HTMLElement, key: keyof HeaderWords, action: () => void): HTMLElement {
+    const entry = this._createLinkNode(panel, { label: this.nls[key], url: '#' }, true)
     const anchor = entry.querySelector('a')!
     anchor.removeAttribute('target')
     anchor.setAttribute('role', 'button')

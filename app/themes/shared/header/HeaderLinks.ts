@@ -1,4 +1,4 @@
-import utils from 'kesto/utils'
+import { sanitizeHTML, stripHTML } from 'toolkit/html'
 import { safeUrl } from 'toolkit/links'
 import make from 'toolkit/make'
 import HeaderTexts, { type Link, makeLink, type SwitchableName } from './HeaderTexts'
@@ -15,7 +15,7 @@ export default abstract class HeaderLinks extends HeaderTexts {
 
   override postCreate(): void {
     super.postCreate()
-    this.logoButtonNode.title = String(this.nls['menu'])
+    this.logoButtonNode.title = this.nls.menu
     this.listen(this.logoButtonNode, 'click', () => this._onLogoClick())
   }
 
@@ -42,7 +42,7 @@ export default abstract class HeaderLinks extends HeaderTexts {
 
   _createPopupLinkNode(): HTMLDialogElement {
     const { logo = '', title = '', links = [] } = this.appConfig
-    const panel = make('dialog', 'popup-links kesto-main-background', { ariaLabel: utils.stripHTML(title) })
+    const panel = make('dialog', 'popup-links kesto-main-background', { ariaLabel: stripHTML(title) })
     panel.style.setProperty('--header-height', `${this.height}px`)
     const bar = make('div', 'popup-title')
     const picture = make('img', 'logo kesto-float-leading kesto-leading-margin1', {
@@ -50,7 +50,7 @@ export default abstract class HeaderLinks extends HeaderTexts {
       alt: '',
     })
     const name = make('div', 'title kesto-float-leading kesto-leading-margin1 kesto-ellipsis')
-    name.innerHTML = utils.sanitizeHTML(title)
+    name.innerHTML = sanitizeHTML(title)
     bar.append(picture, name)
     panel.append(bar)
     for (const link of links) this._createLinkNode(panel, link)
@@ -67,7 +67,7 @@ export default abstract class HeaderLinks extends HeaderTexts {
     const entry = make('div', 'kesto-link')
     const section = make('div', `link-section${isSignIn ? ' signin' : ''}`)
     const anchor = makeLink(link, 'kesto-ellipsis')
-    anchor.title = utils.stripHTML(link.label)
+    anchor.title = stripHTML(link.label)
     section.append(anchor)
     entry.append(make('div', 'line'), section)
     container.append(entry)

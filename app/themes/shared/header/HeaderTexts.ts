@@ -1,6 +1,6 @@
 import type { LiveAppConfig, Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
-import utils from 'kesto/utils'
+import { sanitizeHTML } from 'toolkit/html'
 import { safeUrl } from 'toolkit/links'
 import make from 'toolkit/make'
 import template from './template'
@@ -12,6 +12,12 @@ export interface Link {
   label: string
   url: string
 }
+
+/** The texts of every theme's header. */
+export type HeaderWords = Record<
+  'signin' | 'signout' | 'signInTo' | 'cantSignOutTip' | 'about' | 'menu' | 'more',
+  string
+>
 
 /** The content box of the header. */
 export interface Box {
@@ -25,7 +31,7 @@ const everything: SwitchableName[] = ['title', 'links', 'subtitle']
 const gap = 16
 
 /** Logo, title, subtitle and links: what gives way, in turn, when the icons need the room. */
-export default abstract class HeaderTexts extends BaseWidget {
+export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
   static override baseClass = 'kesto-widget-header-controller'
   static override templateString = template
 
@@ -48,8 +54,8 @@ export default abstract class HeaderTexts extends BaseWidget {
     const { title = '', subtitle = '', logo = '', links = [] } = this.appConfig
     this.takeHeight(this.position)
     this.showLogo(logo)
-    this.titleNode.innerHTML = utils.sanitizeHTML(title)
-    this.subtitleNode.innerHTML = utils.sanitizeHTML(subtitle)
+    this.titleNode.innerHTML = sanitizeHTML(title)
+    this.subtitleNode.innerHTML = sanitizeHTML(subtitle)
     this._createDynamicLinks(links)
   }
 
@@ -82,8 +88,8 @@ export default abstract class HeaderTexts extends BaseWidget {
 
   /** By now the configuration holds the new texts; those that didn't change are shown again as they were. */
   _onAttributeChange(_appConfig: LiveAppConfig, changes: Partial<LiveAppConfig>): void {
-    if ('title' in changes) this.titleNode.innerHTML = utils.sanitizeHTML(changes.title)
-    if ('subtitle' in changes) this.subtitleNode.innerHTML = utils.sanitizeHTML(changes.subtitle)
+    if ('title' in changes) this.titleNode.innerHTML = sanitizeHTML(changes.title)
+    if ('subtitle' in changes) this.subtitleNode.innerHTML = sanitizeHTML(changes.subtitle)
     if ('logo' in changes) this.showLogo(changes.logo ?? '')
     if (changes.links) this._createDynamicLinks(changes.links)
     this.resize()
@@ -141,6 +147,6 @@ export function makeLink({ label, url }: Link, className: string): HTMLAnchorEle
   const anchor = make('a', className, { target: '_blank', rel: 'noopener' })
   const address = safeUrl(url)
   if (address) anchor.href = address
-  anchor.innerHTML = utils.sanitizeHTML(label)
+  anchor.innerHTML = sanitizeHTML(label)
   return anchor
 }

@@ -1,11 +1,11 @@
 import type { ConfigElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
 import PoolControllerMixin from 'kesto/PoolControllerMixin'
-import utils from 'kesto/utils'
 import goByKeys, { alongLine } from 'kesto/utils/goByKeys'
 import showIcon from 'kesto/utils/showIcon'
 import { after } from 'toolkit/aspect'
 import type Handle from 'toolkit/Handle'
+import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import makeDropMenu from './dropMenu'
 import type { GroupSetting } from './GroupSettingPage'
@@ -171,7 +171,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
   }
 
   protected getMoreConfig(): ConfigElement {
-    return { label: String(this.nls['more']), name: '__more' } as ConfigElement
+    return { label: this.nls.more, name: '__more' } as ConfigElement
   }
 
   _createIconNode(config: ConfigElement): IconNode {
@@ -265,7 +265,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     item.setAttribute('role', 'menuitem')
     if (isOpen) item.ariaCurrent = 'true'
     const text = make('span', 'label kesto-float-leading')
-    text.innerHTML = utils.sanitizeHTML(label)
+    text.innerHTML = sanitizeHTML(label)
     item.append(showIcon(make('img', 'kesto-float-leading', { alt: '' }), icon), text)
     item.addEventListener('click', () => {
       // The item goes with the menu; the focus mustn't.

@@ -1,11 +1,12 @@
 import type { ConfigElement, Position } from 'kesto/AppConfig'
 import ViewStack from 'kesto/controls/ViewStack'
-import utils from 'kesto/utils'
 import { keepFocusInside } from 'kesto/utils/focus'
 import goByKeys, { alongColumn, alongLine } from 'kesto/utils/goByKeys'
 import nameButton from 'kesto/utils/nameButton'
+import { getPositionStyle } from 'kesto/utils/position'
 import showIcon from 'kesto/utils/showIcon'
 import Control from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import './css/popupTileNodes.css'
 
@@ -100,7 +101,7 @@ export default class PopupTileNodes extends Control {
     const grid = this._calculateGridParam()
     this.nodeWidth = grid ? grid.cellSize - margin : 0
     const position = grid?.position ?? { left: 0, top: 0, width: 0, height: 0, zIndex }
-    Object.assign(this.domNode.style, utils.getPositionStyle(position))
+    Object.assign(this.domNode.style, getPositionStyle(position))
     this.domNode.classList.toggle('no-room', !grid)
     const { oldGridParam: old } = this
     this.oldGridParam = grid
@@ -163,7 +164,7 @@ export default class PopupTileNodes extends Control {
   createItemNode(index: number, pageNode: HTMLElement): TileNode {
     const config = this.items[index]!
     const { id, label = '', icon = '' } = config
-    const text = utils.stripHTML(label)
+    const text = stripHTML(label)
     const tile = Object.assign(
       make('button', 'icon-node kesto-float-leading', { type: 'button', title: label }),
       {

@@ -2,21 +2,22 @@ import PageEditor from 'kesto/controls/PageEditor'
 import SettingForm from 'kesto/SettingForm'
 import { escapeHTML } from 'toolkit/template'
 import untouched from '../config.json'
+import type texts from './nls/strings.json'
 
 interface Config extends Record<string, unknown> {
   about?: { aboutContent?: string }
 }
 
-export default class Setting extends SettingForm<Config> {
+export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-about-setting'
 
   _defaultContent = untouched.about.aboutContent
   editor = this.initEditor()
 
   initEditor(): PageEditor {
-    const editor = this.own(new PageEditor(String(this.nls['label']), this.attached('editor')))
+    const editor = this.own(new PageEditor(this.nls.label, this.attached('editor')))
     return this.bound('about.aboutContent', editor, {
-      show: (content) => content || String(this.nls['defaultContent']),
+      show: (content) => content || this.nls.defaultContent,
     })
   }
 

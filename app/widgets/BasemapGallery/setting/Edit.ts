@@ -5,11 +5,12 @@ import type { SettingOptions } from 'kesto/BaseWidgetSetting'
 import ImageChooser from 'kesto/controls/ImageChooser'
 import ServiceURLInput, { type ServiceAnswer } from 'kesto/controls/ServiceURLInput'
 import EntryEditor from 'kesto/EntryEditor'
-import appUtils from 'kesto/utils'
 import { removeSuffixSlashes } from 'kesto/utils/texts'
+import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
 import utils, { type BasemapRecord } from '../utils'
+import type texts from './nls/strings.json'
 
 interface EditOptions extends SettingOptions {
   /** None for a new one. */
@@ -33,7 +34,7 @@ interface Field {
 }
 
 /** One base map: its title, its picture, and the services that it is made of, the lowest first. */
-export default class Edit extends EntryEditor {
+export default class Edit extends EntryEditor<typeof texts> {
   static override baseClass = 'kesto-basemapgallery-Edit'
   static override templateString = `
     <div>
@@ -63,10 +64,9 @@ export default class Edit extends EntryEditor {
 
   constructor(options: EditOptions) {
     super(options)
-    const text = (name: string) => String(this.nls[name])
     this.#title = this.own(
       new ValidationTextBox(
-        { required: true, placeholder: text('titlePH'), label: text('title') },
+        { required: true, placeholder: this.nls.titlePH, label: this.nls.title },
         this.attached('titleNode'),
       ),
     )
@@ -80,7 +80,7 @@ export default class Edit extends EntryEditor {
           showSelfImg: true,
           goldenWidth: 84,
           goldenHeight: 67,
-          label: text('thumbnailHint'),
+          label: this.nls.thumbnailHint,
         },
         this.attached('imageChooserBase'),
       ),
@@ -152,7 +152,7 @@ export default class Edit extends EntryEditor {
     row.append(make('td'), make('td'), make('td'))
     this.attached('firstTable').querySelector('tbody')!.append(row)
     const field = this.addField(row)
-    const { deleteRow = '' } = kestoNls.simpleTable ?? {}
+    const { deleteRow = '' } = kestoNls.simpleTable
     const remove = make('button', 'delete-layer-url-icon kesto-icon-delete', {
       type: 'button',
       title: deleteRow,
@@ -171,7 +171,7 @@ export default class Edit extends EntryEditor {
   }
 
   private addField(row: HTMLTableRowElement): Field {
-    const placeholder = String(this.nls['urlPH'])
+    const placeholder = this.nls.urlPH
     const input = this.own(
       new ServiceURLInput({ required: true, placeholder, label: placeholder, class: 'url_field_dom' }),
     )
@@ -185,7 +185,7 @@ export default class Edit extends EntryEditor {
       () => {
         // An answer that won't do has said why.
         const message = this.attached('errorMassage')
-        if (input.value.trim() && !message.textContent) message.textContent = String(this.nls['noService'])
+        if (input.value.trim() && !message.textContent) message.textContent = this.nls.noService
       },
     )
     return field
@@ -205,7 +205,7 @@ export default class Edit extends EntryEditor {
     )
     return {
       ...basemap,
-      title: appUtils.stripHTML(this.#title.value),
+      title: stripHTML(this.#title.value),
       // The picture for those that have none isn't stored: the widget knows it, wherever it runs.
       ...(isChosen && { thumbnailUrl: utils.getStanderdUrl(imageChooser.imageData) }),
       layers: utils.isNoUrlLayerMap(basemap) ? basemap!.layers : layers,

@@ -1,16 +1,17 @@
 import type Popup from 'kesto/controls/Popup'
 import TileList from 'kesto/controls/TileList'
 import SettingForm from 'kesto/SettingForm'
-import appUtils from 'kesto/utils'
+import { stripHTML } from 'toolkit/html'
 import utils, { type BasemapRecord } from '../utils'
 import Edit from './Edit'
+import type texts from './nls/strings.json'
 
 interface Config extends Record<string, unknown> {
   basemapGallery?: { basemaps?: BasemapRecord[] }
 }
 
 /** The base maps that the widget offers. */
-export default class Setting extends SettingForm<Config> {
+export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-basemapgallery-setting'
 
   popup?: Popup
@@ -19,7 +20,7 @@ export default class Setting extends SettingForm<Config> {
     this.own(
       new TileList<BasemapRecord>(
         {
-          add: String(this.nls['add']),
+          add: this.nls.add,
           show: (basemap) => this.tileOf(basemap),
           edit: (basemap) => this._openEdit(basemap),
         },
@@ -61,8 +62,8 @@ export default class Setting extends SettingForm<Config> {
     return {
       prefix: 'map-item',
       picture: utils.getThumbnail(thumbnailUrl, this.folderUrl),
-      title: appUtils.stripHTML(title),
-      warning: fits ? undefined : String(this.nls['invalidBasemapUrl2']),
+      title: stripHTML(title),
+      warning: fits ? undefined : this.nls.invalidBasemapUrl2,
     }
   }
 
@@ -70,7 +71,7 @@ export default class Setting extends SettingForm<Config> {
     const { nls, folderUrl, map, basemaps } = this
     const edit = new Edit({ nls, folderUrl, map, basemap, basemaps })
     this.popup = edit.openDialog({
-      title: appUtils.stripHTML(basemap?.title || String(nls['addlayer'])),
+      title: stripHTML(basemap?.title || nls.addlayer),
       width: 840,
       onOk: () => {
         const edited = edit._getEditedBaseMap()

@@ -4,9 +4,10 @@ import type { SettingOptions } from 'kesto/BaseWidgetSetting'
 import ExtentChooser from 'kesto/controls/ExtentChooser'
 import ImageChooser from 'kesto/controls/ImageChooser'
 import EntryEditor from 'kesto/EntryEditor'
-import utils from 'kesto/utils'
+import { processUrlInWidgetConfig } from 'kesto/utils/manifest'
 import type ValidationTextBox from 'toolkit/ValidationTextBox'
 import type { Bookmark } from '../bookmarks'
+import type texts from './nls/strings.json'
 
 interface EditOptions extends SettingOptions {
   portalUrl?: string
@@ -15,7 +16,7 @@ interface EditOptions extends SettingOptions {
 }
 
 /** One bookmark: its name, its picture, and a map to find its view in. */
-export default class Edit extends EntryEditor {
+export default class Edit extends EntryEditor<typeof texts> {
   static override baseClass = 'kesto-Bookmark-Edit'
   static override templateString = `
     <div>
@@ -43,10 +44,10 @@ export default class Edit extends EntryEditor {
 
   constructor(options: EditOptions) {
     super(options)
-    const label = String(this.nls['title'])
+    const label = this.nls.title
     this.displayName = this.textBox('displayName', 'title', {
       ...{ required: true, trim: true, placeholder: label },
-      invalidMessage: String(this.nls['errorNameNull']),
+      invalidMessage: this.nls.errorNameNull,
     })
     this.listen(this.displayName.inputNode, 'input', () => this._checkRequiredField())
     this.imageChooser = this.own(
@@ -58,7 +59,7 @@ export default class Edit extends EntryEditor {
           defaultSelfSrc: this.addressOf('images/thumbnail_default.png'),
           goldenWidth: 100,
           goldenHeight: 60,
-          label: String(this.nls['thumbnailHint']),
+          label: this.nls.thumbnailHint,
         },
         this.attached('imageChooserBase'),
       ),
@@ -117,6 +118,6 @@ export default class Edit extends EntryEditor {
   }
 
   private addressOf(file: string): string {
-    return utils.processUrlInWidgetConfig(file, this.folderUrl)
+    return processUrlInWidgetConfig(file, this.folderUrl)
   }
 }

@@ -2,18 +2,19 @@ import Message from 'kesto/controls/Message'
 import type Popup from 'kesto/controls/Popup'
 import TileList from 'kesto/controls/TileList'
 import SettingForm from 'kesto/SettingForm'
-import utils from 'kesto/utils'
+import { processUrlInWidgetConfig } from 'kesto/utils/manifest'
 import store from 'toolkit/store'
 import { type Bookmark, bookmarksOf, listKey, nameApart } from '../bookmarks'
 import preview from '../preview'
 import Edit from './Edit'
+import type texts from './nls/strings.json'
 
 interface Config extends Record<string, unknown> {
   bookmarks2D?: Bookmark[]
 }
 
 /** The views that the widget offers to everybody. */
-export default class Setting extends SettingForm<Config> {
+export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-bookmark-setting'
 
   declare name: string
@@ -24,7 +25,7 @@ export default class Setting extends SettingForm<Config> {
     this.own(
       new TileList<Bookmark>(
         {
-          add: String(this.nls['add']),
+          add: this.nls.add,
           show: (bookmark) => this.tileOf(bookmark),
           edit: (bookmark) => this.openEdit(bookmark),
           arrange: nameApart,
@@ -63,7 +64,7 @@ export default class Setting extends SettingForm<Config> {
     const { thumbnail, displayName = '' } = bookmark
     return {
       prefix: 'mark-item',
-      picture: utils.processUrlInWidgetConfig(thumbnail || 'images/thumbnail_default.png', this.folderUrl),
+      picture: processUrlInWidgetConfig(thumbnail || 'images/thumbnail_default.png', this.folderUrl),
       title: displayName,
       drawing: thumbnail || !this.map ? [] : preview(this.map, bookmark, { width: 130, height: 84 }),
     }
@@ -76,12 +77,12 @@ export default class Setting extends SettingForm<Config> {
     this.edit = edit
     edit.setConfig(bookmark ?? { name: '', thumbnail: '', extent: this.map.extent.toJson() })
     this.popup = edit.openDialog({
-      title: String(bookmark ? nls['edit'] : nls['addBookmark']),
+      title: bookmark ? nls.edit : nls.addBookmark,
       width: 640,
       onOk: () => {
         const edited = edit.getConfig()
         if (!edited.name || !edited.extent) {
-          new Message({ message: String(nls['warning']) })
+          new Message({ message: nls.warning })
           return
         }
         this.popup!.close()

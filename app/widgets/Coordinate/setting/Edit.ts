@@ -5,6 +5,7 @@ import make from 'toolkit/make'
 import type ValidationTextBox from 'toolkit/ValidationTextBox'
 import { nameOfUnit, type OutputSystem } from '../OutputSystem'
 import template from './Edit.html?raw'
+import type texts from './nls/strings.json'
 
 const linearUnits = [
   ...['INCHES', 'FOOT', 'YARDS', 'MILES', 'NAUTICAL_MILES'],
@@ -14,7 +15,7 @@ const angularUnits = ['DECIMAL_DEGREES', 'DEGREE_MINUTE_SECONDS']
 const gridReferences = ['MGRS', 'USNG']
 
 /** Edits one system of the list; the dialog around it takes its OK only for a system that there is. */
-export default class Edit extends EntryEditor {
+export default class Edit extends EntryEditor<typeof texts> {
   static override baseClass = 'kesto-coordinate-edit'
   static override templateString = template
 
@@ -24,7 +25,7 @@ export default class Edit extends EntryEditor {
   enhanceVersion = 10.1
   currentWkid: number | null = null
   wkid = this.idBox('wkid', 'WKID', 'warning')
-  transformationWkid = this.idBox('transformationWkid', String(this.nls['tWKIDPlaceHolder']), 'tfWarning')
+  transformationWkid = this.idBox('transformationWkid', this.nls.tWKIDPlaceHolder, 'tfWarning')
   outputUnit = this.attached<HTMLSelectElement>('outputUnit')
   transformForward = this.checkBox('transformForward', 'forward')
   _config: OutputSystem | null = null
@@ -59,7 +60,7 @@ export default class Edit extends EntryEditor {
     this.wkidLabel.textContent = config.label
     const way = toInteger(config.transformationWkid)
     if (!Number.isNaN(way)) this.transformationWkid.value = String(way)
-    this.transformationLabel.textContent = config.transformationLabel || String(this.nls['tName'])
+    this.transformationLabel.textContent = config.transformationLabel || this.nls.tName
     this.transformForward.setValue(String(config.transformForward) === 'true')
   }
 
@@ -89,7 +90,7 @@ export default class Edit extends EntryEditor {
   }
 
   private showName(wkid: number): void {
-    this.wkidLabel.textContent = srUtils.getSRLabel(wkid) ?? String(this.nls['cName'])
+    this.wkidLabel.textContent = srUtils.getSRLabel(wkid) ?? this.nls.cName
     this.allowOk(!!srUtils.isValidWkid(wkid))
   }
 
@@ -101,7 +102,7 @@ export default class Edit extends EntryEditor {
     const isAngular = isGeographic || !this._isDefaultSR() || srUtils.isWebMercator(wkid)
     const groups = [isGeographic ? [] : linearUnits, ...(isAngular ? [angularUnits, gridReferences] : [])]
     this.outputUnit.replaceChildren(
-      new Option(String(this.nls['Default']), ''),
+      new Option(this.nls.Default, ''),
       ...groups
         .filter((units) => units.length)
         .flatMap((units) => [
@@ -121,7 +122,7 @@ export default class Edit extends EntryEditor {
       this.transformationWkid.value = ''
       return
     }
-    const name = isValid ? srUtils.getTransformationLabel(wkid) : this.nls['tName']
+    const name = isValid ? srUtils.getTransformationLabel(wkid) : this.nls.tName
     this.transformationLabel.textContent = String(name)
     this.transformForward.domNode.hidden = !isValid
   }
@@ -166,9 +167,9 @@ export default class Edit extends EntryEditor {
     return srUtils.standardizeWkid(this.map.spatialReference.wkid ?? 0)
   }
 
-  private idBox(place: string, label: string, warning: string): ValidationTextBox {
+  private idBox(place: string, label: string, warning: keyof typeof texts): ValidationTextBox {
     const options = { required: true, trim: true, placeholder: label, label }
-    const box = this.textBox(place, '', { ...options, invalidMessage: String(this.nls[warning]) })
+    const box = this.textBox(place, '', { ...options, invalidMessage: this.nls[warning] })
     box.inputNode.inputMode = 'numeric'
     return box
   }

@@ -7,6 +7,7 @@ import srUtils from 'kesto/SpatialReference/srUtils'
 import { getServices } from 'kesto/utils/geometry'
 import { nameOfUnit, type OutputSystem } from '../OutputSystem'
 import Edit from './Edit'
+import type texts from './nls/strings.json'
 
 interface Config extends Record<string, unknown> {
   spatialReferences?: OutputSystem[]
@@ -16,7 +17,7 @@ interface Config extends Record<string, unknown> {
 
 type Row = HTMLTableRowElement
 
-export default class Setting extends SettingForm<Config> {
+export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-coordinate-setting'
 
   private table = this.bound('spatialReferences', this.makeTable())
@@ -45,12 +46,12 @@ export default class Setting extends SettingForm<Config> {
     if (this.destroyed) return
     const edit = new Edit({ nls, map }, version ?? null)
     const popup = edit.openDialog({
-      title: String(row ? nls['edit'] : nls['add']),
+      title: row ? nls.edit : nls.add,
       width: 480,
       onOk: () => {
         const system = edit.getConfig()
         if (this.table.keep(system, row).success) popup.close()
-        else new Message({ message: `${system.label}:${nls['REPEATING_ERROR']}` })
+        else new Message({ message: `${system.label}:${nls.REPEATING_ERROR}` })
       },
     })
     if (row) void edit.setConfig({ ...this.table.entryOf(row)! })
@@ -65,21 +66,21 @@ export default class Setting extends SettingForm<Config> {
       return currentVersion
     } catch (error) {
       console.error(error)
-      if (!this.destroyed) new Message({ message: String(this.nls['getVersionError']) })
+      if (!this.destroyed) new Message({ message: this.nls.getVersionError })
       return null
     }
   }
 
   private makeTable(): SimpleTable<OutputSystem> {
-    const text = (name: string, more: Partial<SimpleTableField> = {}): SimpleTableField => ({
-      ...{ name, title: String(this.nls[name]), type: 'text' },
+    const text = (name: keyof typeof texts, more: Partial<SimpleTableField> = {}): SimpleTableField => ({
+      ...{ name, title: this.nls[name], type: 'text' },
       ...more,
     })
     const fields = [
       text('wkid', { unique: true, width: 130 }),
       text('label'),
       text('outputUnit', { width: 190 }),
-      ...['transformationWkid', 'transformationLabel', 'transformForward'].map((name) =>
+      ...(['transformationWkid', 'transformationLabel', 'transformForward'] as const).map((name) =>
         text(name, { hidden: true }),
       ),
       text('actions', { type: 'actions', actions: ['up', 'down', 'edit', 'delete'], width: 130 }),

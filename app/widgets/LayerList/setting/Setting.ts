@@ -1,8 +1,9 @@
 import type CheckBox from 'kesto/controls/CheckBox'
 import SettingForm from 'kesto/SettingForm'
 import type { LayerListConfig, MenuSwitches } from '../LayerListConfig'
+import type texts from './nls/strings.json'
 
-export default class Setting extends SettingForm<LayerListConfig> {
+export default class Setting extends SettingForm<LayerListConfig, typeof texts> {
   static override baseClass = 'kesto-widget-layerList-setting'
 
   showLegend = this.bound('showLegend', this.checkBox('showLegend'))
@@ -13,7 +14,7 @@ export default class Setting extends SettingForm<LayerListConfig> {
   table = this.menuSwitch('OpenAttributeTable', 'table', 'attributeTable')
   url = this.menuSwitch('DescriptionOrShowItemDetailsOrDownload', 'url')
 
-  private menuSwitch(name: keyof MenuSwitches, place: string, text?: string): CheckBox {
+  private menuSwitch(name: keyof MenuSwitches, place: string, text?: keyof typeof texts): CheckBox {
     return this.bound(`contextMenu.${name}`, this.checkBox(place, text), {
       // A configuration that says nothing of the menu offers all of it.
       show: (isOn) => !this.config.contextMenu || isOn === true,

@@ -1,11 +1,12 @@
 import type { LegendOptions } from 'corvane/controls/Legend'
 import SettingForm from 'kesto/SettingForm'
+import type texts from './nls/strings.json'
 
 interface Config extends Record<string, unknown> {
   legend?: LegendOptions
 }
 
-export default class Setting extends SettingForm<Config> {
+export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-legend-setting'
 
   selectArrangement = this.bound(

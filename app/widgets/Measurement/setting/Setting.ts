@@ -1,11 +1,12 @@
 import SettingForm from 'kesto/SettingForm'
 import { type MeasurementConfig, setUnits } from '../defaultUnits'
+import type texts from './nls/strings.json'
 
 interface Config extends Record<string, unknown> {
   measurement?: MeasurementConfig
 }
 
-export default class Setting extends SettingForm<Config> {
+export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-measurement-setting'
 
   selectAreaUnit = this.unitChoice('defaultAreaUnit', 'selectAreaUnit')

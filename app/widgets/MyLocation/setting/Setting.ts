@@ -2,12 +2,13 @@ import type { LocateButtonOptions } from 'corvane/controls/LocateButton'
 import type CheckBox from 'kesto/controls/CheckBox'
 import type NumberBox from 'kesto/controls/NumberBox'
 import SettingForm from 'kesto/SettingForm'
+import type texts from './nls/strings.json'
 
 interface Config extends Record<string, unknown> {
   locateButton?: LocateButtonOptions
 }
 
-export default class Setting extends SettingForm<Config> {
+export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-mylocation-setting'
 
   // Nobody can be found in no time or less.
@@ -21,9 +22,9 @@ export default class Setting extends SettingForm<Config> {
   highlightLocation = this.usuallyOn('highlightLocation')
   useTracking = this.usuallyOn('useTracking')
 
-  private positive(place: string, text: string, min?: number): NumberBox {
+  private positive(place: string, text: keyof typeof texts, min?: number): NumberBox {
     return this.numberBox(place, text, {
-      ...{ required: true, min, invalidMessage: String(this.nls['warning']) },
+      ...{ required: true, min, invalidMessage: this.nls.warning },
       validator: (value) => Number(value) > 0,
     })
   }

@@ -2,15 +2,16 @@ import type { Position } from 'kesto/AppConfig'
 import SettingForm from 'kesto/SettingForm'
 import cornerOf from '../corner'
 import type { Config } from '../Widget'
+import type texts from './nls/strings.json'
 
 const corners = {
   'top-left': 'topLeft',
   'top-right': 'topRight',
   'bottom-left': 'bottomLeft',
   'bottom-right': 'bottomRight',
-}
+} as const
 
-export default class Setting extends SettingForm<Config> {
+export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-overviewmap-setting'
 
   declare position?: Position

@@ -1,12 +1,13 @@
 import type { ScalebarOptions } from 'corvane/controls/Scalebar'
 import portalUtils from 'kesto/portalUtils'
 import SettingForm from 'kesto/SettingForm'
+import type texts from './nls/strings.json'
 
 interface Config extends Record<string, unknown> {
   scalebar?: ScalebarOptions
 }
 
-export default class Setting extends SettingForm<Config> {
+export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-scalebar-setting'
 
   private unit = this.bound('scalebar.scalebarUnit', this.choice('unit', ['english', 'metric', 'dual']))

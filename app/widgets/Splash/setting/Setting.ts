@@ -5,8 +5,9 @@ import SettingForm from 'kesto/SettingForm'
 import { stripHTML } from 'toolkit/html'
 import confirmation, { type Config } from '../confirmation'
 import textColorOn from '../textColorOn'
+import type texts from './nls/strings.json'
 
-export default class Setting extends SettingForm<Config> {
+export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-splash-setting'
 
   _defaultColor = '#485566'
@@ -20,12 +21,10 @@ export default class Setting extends SettingForm<Config> {
     this.checkBox('confirmOption', 'confirmOption', { class: 'confirm-option' }),
   )
   confirmText = this.bound('splash.confirmText', this.attached<HTMLInputElement>('confirmText'), {
-    show: (text) => stripHTML(text || this.nls['defaultConfirmText']),
+    show: (text) => stripHTML(text || this.nls.defaultConfirmText),
     store: (text) => (this.requireConfirm ? stripHTML(text) : ''),
   })
-  colorPicker = this.own(
-    new ColorPicker({ label: String(this.nls['background']) }, this.attached('colorPicker')),
-  )
+  colorPicker = this.own(new ColorPicker({ label: this.nls.background }, this.attached('colorPicker')))
   private choices = {
     yes: this.closing('requireConfirm', true),
     no: this.closing('noRequireConfirm', false),
@@ -48,9 +47,9 @@ export default class Setting extends SettingForm<Config> {
   }
 
   initEditor(): PageEditor {
-    const editor = this.own(new PageEditor(String(this.nls['label']), this.attached('editor')))
+    const editor = this.own(new PageEditor(this.nls.label, this.attached('editor')))
     return this.bound('splash.splashContent', editor, {
-      show: (content) => content || String(this.nls['defaultContent']),
+      show: (content) => content || this.nls.defaultContent,
     })
   }
 
@@ -87,7 +86,7 @@ export default class Setting extends SettingForm<Config> {
     Object.assign(this.editor.area.style, { background, color: textColorOn(background) })
   }
 
-  private closing(text: string, isRequired: boolean) {
+  private closing(text: keyof typeof texts, isRequired: boolean) {
     return this.radioButton(`${text}Splash`, text, 'confirm', () => (this.requireConfirm = isRequired))
   }
 }

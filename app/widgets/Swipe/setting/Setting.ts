@@ -1,7 +1,8 @@
 import SettingForm from 'kesto/SettingForm'
 import type { Config } from '../Widget'
+import type texts from './nls/strings.json'
 
-export default class Setting extends SettingForm<Config> {
+export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-swipe-setting'
 
   private style = this.bound('style', this.choice('style', ['vertical', 'horizontal', 'scope']), {
@@ -13,7 +14,7 @@ export default class Setting extends SettingForm<Config> {
   override postCreate(): void {
     super.postCreate()
     this.style.on('change', ({ value }) => {
-      const text = String(this.nls[value === 'scope' ? 'spyglassText' : 'layerText'])
+      const text = this.nls[value === 'scope' ? 'spyglassText' : 'layerText']
       this.attached('layerTextNode').textContent = this.swipeLayers.ariaLabel = text
     })
   }

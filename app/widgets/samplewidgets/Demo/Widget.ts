@@ -1,7 +1,8 @@
 import BaseWidget from 'kesto/BaseWidget'
+import type texts from './nls/strings.json'
 
 /** Shows when each hook of a widget runs, and what a widget is given. */
-export default class Widget extends BaseWidget {
+export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-demo'
 
   override postCreate(): void {

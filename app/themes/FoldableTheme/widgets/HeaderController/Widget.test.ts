@@ -3,10 +3,10 @@ import type { ConfigElement, GroupElement } from 'kesto/AppConfig'
 import { setDirection } from 'kesto/testPage'
 import { trialWidget } from 'kesto/trialWidgets.fixture'
 import WidgetManager from 'kesto/WidgetManager'
+import { groupOf, openHeader, poolOf } from 'themes/shared/header/trialHeader.fixture'
 import { afterEach, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import nls from './nls/strings.json'
-import { groupOf, openHeader, poolOf } from 'themes/shared/header/trialHeader.fixture'
 import Widget from './Widget'
 
 const manager = WidgetManager.getInstance()

@@ -1,11 +1,11 @@
-import utils from 'kesto/utils'
 import Section, { type Foldable } from 'themes/shared/panels/foldable/FoldableSection'
+import { sanitizeHTML } from 'toolkit/html'
 
 /** The theme's own look of a foldable control: a line under what is folded, and labels with markup. */
 export function plateau<T extends Foldable>(Base: T) {
   return class extends Base {
     protected override showLabel(text: string): void {
-      this.titleLabelNode.innerHTML = utils.sanitizeHTML(text)
+      this.titleLabelNode.innerHTML = sanitizeHTML(text)
     }
 
     protected override showFolded(): void {

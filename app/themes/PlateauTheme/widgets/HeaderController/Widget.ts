@@ -1,12 +1,12 @@
 import type { ConfigElement, LiveAppConfig, Position, WidgetElement } from 'kesto/AppConfig'
 import type BaseWidgetPanel from 'kesto/BaseWidgetPanel'
-import utils from 'kesto/utils'
 import type { Box } from 'themes/shared/header/HeaderTexts'
 import PoolHeader, { type IconNode } from 'themes/shared/header/PoolHeader'
 import { isOffPanel } from 'themes/shared/header/PoolOpener'
 import MapMover from 'themes/shared/MapMover'
 import { after } from 'toolkit/aspect'
 import { controlOf } from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import { areaAbove, areaBeside, isNarrowPage } from './mapArea'
 import PopupTileNodes from './PopupTileNodes'
@@ -28,8 +28,8 @@ export default class Widget extends PoolHeader {
 
   override postCreate(): void {
     super.postCreate()
-    this.titleNode.title = utils.stripHTML(this.appConfig.title)
-    this.aboutNode.textContent = String(this.nls['about'])
+    this.titleNode.title = stripHTML(this.appConfig.title)
+    this.aboutNode.textContent = this.nls.about
     this.aboutNode.visible = !!this.appConfig.about
     this.aboutNode.hidden = !this.aboutNode.visible
     this.dynamicLinksNode.after(this.aboutNode)
@@ -43,7 +43,7 @@ export default class Widget extends PoolHeader {
 
   override _onAttributeChange(appConfig: LiveAppConfig, changes: Partial<LiveAppConfig>): void {
     super._onAttributeChange(appConfig, changes)
-    if ('title' in changes) this.titleNode.title = utils.stripHTML(changes.title)
+    if ('title' in changes) this.titleNode.title = stripHTML(changes.title)
   }
 
   override resize(): void {
@@ -119,7 +119,7 @@ export default class Widget extends PoolHeader {
   private get aboutElement(): WidgetElement | undefined {
     const { about: uri, widgetPool } = this.appConfig
     if (!uri) return undefined
-    const label = String(this.nls['about'])
+    const label = this.nls.about
     return { id: `${uri}_1`, uri, label, gid: 'widgetPool', visible: true, panel: widgetPool.panel }
   }
 

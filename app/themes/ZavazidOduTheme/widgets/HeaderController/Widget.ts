@@ -5,7 +5,7 @@ import PopupTileNodes from './PopupTileNodes'
 /** The same header, whose icons and tiles don't tell the names of their widgets. */
 export default class Widget extends PoolHeader {
   protected override getMoreConfig(): ConfigElement {
-    return { label: String(this.nls['more']) } as ConfigElement
+    return { label: this.nls.more } as ConfigElement
   }
 
   override _createIconNode(config: ConfigElement): IconNode {

@@ -1,6 +1,6 @@
-import utils from 'kesto/utils'
 import nameButton from 'kesto/utils/nameButton'
 import Control from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 
 export const template = `
@@ -64,7 +64,7 @@ export function foldable<T extends Class<Control>>(Base: T) {
     }
 
     protected showLabel(text: string): void {
-      this.titleLabelNode.textContent = utils.stripHTML(text)
+      this.titleLabelNode.textContent = stripHTML(text)
     }
 
     createFoldableBtn(): void {
