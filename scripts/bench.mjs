@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import measureMoves from '../tests/bench/moves.mjs'
+import measureSuggestions from '../tests/bench/suggestions.mjs'
 import { addManyTools, measureStart, printStarts } from './benchStart.mjs'
 import { findBrowser } from './browser.mjs'
 import { root } from './execute.mjs'
@@ -55,6 +56,7 @@ export default async function bench() {
     print(found)
     console.log('Moving the map over 135,000 points')
     console.table(await measureMoves(browser, `${bench}/crowds.html`))
+    printSuggestions(await measureSuggestions(services.address))
   } finally {
     await browser.close()
     await services.close()
@@ -154,6 +156,11 @@ async function measureQuery(browser, address) {
   })
   await page.close()
   return time
+}
+
+function printSuggestions(times) {
+  const [usual, longest] = [median(times), Math.max(...times)].map(round)
+  console.table({ 'Suggestions for each letter typed (ms)': { usual, longest, aim: 'at most 50' } })
 }
 
 function print(found) {

@@ -111,7 +111,7 @@ function signedArea(ring: Coordinates[]): number {
   return sum / 2
 }
 
-function isInside([x, y]: Coordinates, ring: Coordinates[]): boolean {
+export function isInside([x, y]: Coordinates, ring: Coordinates[]): boolean {
   let inside = false
   for (let i = 0, j = ring.length - 1; i < ring.length; j = i++) {
     const [ax, ay] = ring[i]

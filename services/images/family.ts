@@ -1,4 +1,5 @@
 import { type Family, originOf, type Page } from '../Family'
+import readPoint from '../geometry/readPoint'
 import { readReference } from '../geometry/references'
 import { currentVersion } from '../layers/describe'
 import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
@@ -103,23 +104,4 @@ function describe(service: ServiceCall['service'], raster: Raster) {
     ...{ allowRasterFunction: false, rasterFunctionInfos: [], fields: [], objectIdField: null },
     ...{ defaultMosaicMethod: 'None', mosaicOperator: 'First', sortField: '', sortValue: '' },
   }
-}
-
-interface PointJson {
-  x: number
-  y: number
-  spatialReference?: object
-}
-
-/** A point as JSON text, or its two numbers. */
-function readPoint(text = ''): PointJson {
-  const numbers = text.split(',').map(Number)
-  if (numbers.length === 2 && numbers.every(Number.isFinite)) return { x: numbers[0], y: numbers[1] }
-  try {
-    const point = JSON.parse(text) as PointJson
-    if (Number.isFinite(point.x) && Number.isFinite(point.y)) return point
-  } catch {
-    // The fault below says what is wrong.
-  }
-  throw new ServiceFault(400, 'The parameter "geometry" is not a point.')
 }

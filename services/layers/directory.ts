@@ -1,5 +1,6 @@
 import type { FastifyInstance } from 'fastify'
 import { type Context, type Handler, operation } from '../Family'
+import locators from '../geocode/locators'
 import ServiceFault from '../ServiceFault'
 import { currentVersion } from './describe'
 import directoryPage from './directoryPage'
@@ -23,6 +24,7 @@ export default function directory(server: FastifyInstance, { catalog }: Context)
       .filter((service) => !!service.hosted === hosted)
       .flatMap(({ name, kinds }) => kinds.map((type) => ({ name, type: type as string })))
     if (!hosted) services.push({ name: 'Utilities/Geometry', type: 'GeometryServer' })
+    if (!hosted) services.push(...Object.keys(locators).map((name) => ({ name, type: 'GeocodeServer' })))
     const folderOf = (name: string) => name.slice(0, Math.max(0, name.indexOf('/')))
     const folders = [...new Set(services.map(({ name }) => folderOf(name)))].filter(Boolean).sort()
     return {

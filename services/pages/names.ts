@@ -12,4 +12,5 @@ export const kindNames: Record<string, string> = {
   ImageServer: 'Image Service',
   StreamServer: 'Stream Service',
   GeometryServer: 'Geometry Service',
+  GeocodeServer: 'Geocode Service',
 }

@@ -51,6 +51,14 @@ function describe(portal: Portal, request: FastifyRequest) {
     },
     helperServices: {
       geometry: { url: `${origin}/server/rest/services/Utilities/Geometry/GeometryServer` },
+      geocode: [
+        {
+          url: `${origin}/server/rest/services/World/GeocodeServer`,
+          name: 'World',
+          placeholder: 'Find address or place',
+          singleLineFieldName: 'SingleLine',
+        },
+      ],
     },
     ...(user && { user: userRecord(portal, user, user), appInfo: null }),
   }

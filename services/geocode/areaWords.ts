@@ -1,0 +1,19 @@
+import { getCountryData, type TCountryCode } from 'countries-list'
+import type { Area } from './Place'
+import wordsOf from './wordsOf'
+
+/** What people write behind a name to say where it lies. */
+export default function areaWords({
+  country,
+  countryName = '',
+  region = '',
+  regionCode = '',
+  city = '',
+  postal = '',
+}: Area): string[] {
+  const known = country ? getCountryData(country as TCountryCode) : undefined
+  const names = known ? [known.native, known.iso2, known.iso3, ...(known.alias ?? [])] : []
+  return [countryName, region, regionCode, city, postal, ...names]
+    .flatMap(wordsOf)
+    .filter((word) => !['and', 'of', 'the'].includes(word))
+}

@@ -1,0 +1,208 @@
+import { expect, inject, test } from 'vitest'
+
+const services = inject('services')
+const root = '/server/rest/services'
+const world = `${root}/World/GeocodeServer`
+const addresses = `${root}/Planning/Addresses/GeocodeServer`
+
+// biome-ignore lint/suspicious/noExplicitAny: answers of several kinds.
+async function ask(path: string, parameters: Record<string, string | object> = {}): Promise<any> {
+  const texts = Object.entries(parameters).map(([name, value]): [string, string] => [
+    name,
+    typeof value === 'string' ? value : JSON.stringify(value),
+  ])
+  const body = new URLSearchParams([['f', 'json'], ...texts])
+  return (await fetch(services + path, { method: 'POST', body })).json()
+}
+
+async function suggest(text: string, more: Record<string, string | object> = {}): Promise<string[]> {
+  const { suggestions } = await ask(`${world}/suggest`, { text, ...more })
+  return suggestions.map((one: { text: string }) => one.text)
+}
+
+async function find(text: string, more: Record<string, string | object> = {}) {
+  return (await ask(`${world}/findAddressCandidates`, { SingleLine: text, ...more })).candidates
+}
+
+test.each([
+  ['par', 'Paris, Île-de-France, France'],
+  ['PARIS TEX', 'Paris, Texas, United States'],
+  ['copnhag', 'Copenhagen, Capital Region, Denmark'],
+  ['new yrok', 'New York City, New York, United States'],
+  ['san fran calif', 'San Francisco, California, United States'],
+  ['110 o str', '1102 O Street, Lincoln, NE 68508'],
+  ['muller caf', /^Café Müller Gallery, \d+ \w+ Street, Lincoln, NE 68508$/],
+])('somebody who has typed "%s" is offered what is meant', async (text, expected) => {
+  expect((await suggest(text))[0]).toEqual(
+    typeof expected === 'string' ? expected : expect.stringMatching(expected),
+  )
+})
+
+test.each([
+  ['paris', 'Paris, Île-de-France, France'],
+  ['Texas Paris', 'Paris, Texas, United States'],
+  ['pariss france', 'Paris, Île-de-France, France'],
+  ['londn', 'London, England, United Kingdom'],
+  ['sao paulo', 'São Paulo, Brazil'],
+  ['MÜNCHEN', 'Munich, Bavaria, Germany'],
+  ['st louis missouri', 'St. Louis, Missouri, United States'],
+  ['laquila', "L'Aquila, Abruzzo, Italy"],
+  ['kansas', 'Kansas, United States'],
+  ['new york', 'New York City, New York, United States'],
+  ['washington', 'Washington, D.C., District of Columbia, United States'],
+  ['deutschland', 'Germany'],
+  ['usa', 'United States'],
+  ['1102 O Street', '1102 O Street, Lincoln, NE 68508'],
+  ['o st 1102, lincoln nebraska', '1102 O Street, Lincoln, NE 68508'],
+  // Between two houses that are there.
+  ['1110 O Street', '1110 O Street, Lincoln, NE 68508'],
+  ['14th and O', 'O Street & 14th Street, Lincoln, NE 68508'],
+  ['12 Rue de Rivoli, Paris, France', 'Paris, Île-de-France, France'],
+  ['2.35, 48.85', '2.35 48.85'],
+  ['48.85 N 2.35 E', '2.35 48.85'],
+])('"%s" finds %s first', async (text, expected) => {
+  expect((await find(text))[0].address).toBe(expected)
+})
+
+test('a suggestion leads to its own place, whatever the text beside it', async () => {
+  const { suggestions } = await ask(`${world}/suggest`, { text: 'springfield', maxSuggestions: '3' })
+  expect(suggestions).toHaveLength(3)
+  for (const { text, magicKey } of suggestions) {
+    const found = await find('springfield', { magicKey })
+    expect(found.map(({ address }: { address: string }) => address)).toEqual([text])
+  }
+  // A key of yesterday's data leaves the text.
+  expect((await find('Oslo', { magicKey: 'm23--nothing' }))[0].address).toContain('Norway')
+})
+
+test('a candidate tells what was asked for, in the reference system that was asked for', async () => {
+  const outSR = { wkid: 102100 }
+  const answer = await ask(`${world}/findAddressCandidates`, {
+    Address: '1102 O St',
+    City: 'Lincoln',
+    outSR,
+    outFields: 'addr_type,StAddr,City',
+  })
+  expect(answer.spatialReference).toEqual(outSR)
+  const [{ location, extent, score, attributes }] = answer.candidates
+  expect(attributes).toEqual({ Addr_type: 'PointAddress', StAddr: '1102 O Street', City: 'Lincoln' })
+  expect(score).toBe(100)
+  expect(location.x).toBeCloseTo(-10766443, -1)
+  expect(extent.xmin < location.x && location.x < extent.xmax && extent.ymin < location.y).toBe(true)
+  const lambert = await ask(`${world}/findAddressCandidates`, { SingleLine: 'paris', outSR: '2154' })
+  expect(lambert.candidates[0].location.x).toBeCloseTo(652216, -2)
+})
+
+test('what lies near comes first, and limits are kept', async () => {
+  const springfield = { x: -89.64, y: 39.8, spatialReference: { wkid: 4326 } }
+  expect((await suggest('springf', { location: springfield, distance: '50000' }))[0]).toContain('Illinois')
+  const texas = { xmin: -106, ymin: 26, xmax: -94, ymax: 36, spatialReference: { wkid: 4326 } }
+  expect(await suggest('paris', { searchExtent: texas })).toEqual(['Paris, Texas, United States'])
+  for (const countryCode of ['CA', 'CAN', 'Canada'])
+    expect((await find('paris', { countryCode }))[0].address).toBe('Paris, Ontario, Canada')
+  const parks = await find('heron', { category: 'Park', outFields: 'Type' })
+  expect(parks.map(({ attributes }: { attributes: object }) => attributes)).toEqual([{ Type: 'Park' }])
+  expect(await find('paris', { maxLocations: '2' })).toHaveLength(2)
+})
+
+test.each<[string, object, object]>([
+  ['a house', { x: -96.71661, y: 40.81176 }, { Address: '1102 O Street', City: 'Lincoln', Postal: '68508' }],
+  ['a town', { x: 2.35, y: 48.85 }, { Match_addr: 'Paris, Île-de-France, France', Address: '' }],
+  ['a country', { x: 10, y: 25 }, { Match_addr: 'Algeria', City: '' }],
+  [
+    'the open sea, where a sight has no address at all',
+    { x: -123.39, y: -48.88, spatialReference: { wkid: 4326 } },
+    { Match_addr: 'Point Nemo', Addr_type: 'POI', Address: '', City: '', Region: '' },
+  ],
+])('a point leads back to %s', async (_, location, address) => {
+  const answer = await ask(`${world}/reverseGeocode`, { location, distance: '1500' })
+  expect(answer).toMatchObject({ address, location: { spatialReference: { wkid: 4326 } } })
+})
+
+test('a file’s addresses come back in their order, also those that nobody knows', async () => {
+  const records = Array.from({ length: 1000 }, (_, index) => ({
+    attributes: {
+      OBJECTID: index + 1,
+      ...(index % 10
+        ? { Address: `${(index % 40) + 1}02 O Street`, City: 'Lincoln' }
+        : { Address: 'Xyzzyx' }),
+    },
+  }))
+  const { locations } = await ask(`${world}/geocodeAddresses`, {
+    addresses: { records },
+    sourceCountry: 'USA',
+  })
+  expect(
+    locations.map(({ attributes }: { attributes: { ResultID: number } }) => attributes.ResultID),
+  ).toEqual(records.map(({ attributes }) => attributes.OBJECTID))
+  expect(locations[0]).toMatchObject({
+    score: 0,
+    location: { x: 'NaN', y: 'NaN' },
+    attributes: { Status: 'U' },
+  })
+  expect(locations[5]).toMatchObject({ score: 100, attributes: { StAddr: '602 O Street' } })
+  const tooMany = { records: [...records, ...records] }
+  expect(await ask(`${world}/geocodeAddresses`, { addresses: tooMany })).toMatchObject({
+    error: { code: 400 },
+  })
+})
+
+test('the smaller locator knows the sample town alone', async () => {
+  expect((await ask(`${addresses}/suggest`, { text: 'city hall' })).suggestions).toHaveLength(1)
+  expect((await ask(`${addresses}/findAddressCandidates`, { SingleLine: 'Paris' })).candidates).toEqual([])
+  expect(await ask(`${addresses}/reverseGeocode`, { location: '2.35,48.85' })).toMatchObject({
+    error: { code: 404 },
+  })
+})
+
+test('both are listed and described, and the portal names the first', async () => {
+  const { helperServices } = await ask('/portal/sharing/rest/portals/self')
+  expect(helperServices.geocode).toMatchObject([{ url: services + world, singleLineFieldName: 'SingleLine' }])
+  for (const address of [world, addresses]) {
+    expect(await ask(address)).toMatchObject({
+      singleLineAddressField: { name: 'SingleLine' },
+      locatorProperties: { MaxBatchSize: 1000 },
+      capabilities: 'Geocode,ReverseGeocode,Suggest',
+    })
+    const folder = address.slice(0, address.lastIndexOf('/', address.lastIndexOf('/') - 1))
+    expect(JSON.stringify(await ask(folder))).toContain('GeocodeServer')
+    expect(await (await fetch(`${services}${address}?f=html`)).text()).toContain('sample town')
+  }
+  expect(await ask(`/switch/error:503${world}/suggest`, { text: 'a' })).toMatchObject({
+    error: { code: 503 },
+  })
+})
+
+test.each<[string, Record<string, string | object>]>([
+  ['findAddressCandidates', {}],
+  ['findAddressCandidates', { SingleLine: 'a', maxLocations: 'many' }],
+  ['findAddressCandidates', { SingleLine: 'a', searchExtent: '[null]' }],
+  ['findAddressCandidates', { SingleLine: 'a', searchExtent: 'null' }],
+  ['findAddressCandidates', { SingleLine: 'a', countryCode: 'Atlantis' }],
+  ['findAddressCandidates', { SingleLine: 'a', outSR: 'here' }],
+  ['suggest', { text: 'a', location: { x: 1e300, y: 0 } }],
+  ['suggest', { text: 'a', location: '0,0', distance: '-1' }],
+  ['reverseGeocode', {}],
+  ['reverseGeocode', { location: 'null' }],
+  ['reverseGeocode', { location: '0,91' }],
+  ['geocodeAddresses', {}],
+  ['geocodeAddresses', { addresses: '{"records":' }],
+  ['geocodeAddresses', { addresses: 'null' }],
+])('%s refuses %j', async (operation, parameters) => {
+  expect(await ask(`${world}/${operation}`, parameters)).toMatchObject({ error: { code: 400 } })
+})
+
+test.each([
+  '',
+  ' \0 ',
+  '"; DROP TABLE cities; --',
+  'a'.repeat(100_000),
+  'ab '.repeat(30_000),
+  '\ud800',
+  '東京',
+])('%j is a text like any other', async (text) => {
+  const start = performance.now()
+  expect(await suggest(text)).toBeInstanceOf(Array)
+  expect(await find(text)).toBeInstanceOf(Array)
+  expect(performance.now() - start).toBeLessThan(5000)
+})

@@ -1,0 +1,119 @@
+import { countries, getCountryCode, getCountryData, type TCountryCode } from 'countries-list'
+import { feature } from 'topojson-client'
+import { readUnitedStates, readWorld, unrolled } from '../database/atlas'
+import type { Shape } from '../database/Table'
+import { isInside } from '../geometry/json'
+import type { Box, Place, Position } from './Place'
+import regions from './regions'
+
+export interface Land extends Place {
+  polygons: Position[][][]
+}
+
+/** The countries that the atlas writes shorter than others do. */
+const shortened: Record<string, TCountryCode> = {
+  ...{ 'Marshall Is.': 'MH', 'N. Mariana Is.': 'MP', 'U.S. Virgin Is.': 'VI', 'S. Geo. and the Is.': 'GS' },
+  ...{ 'Br. Indian Ocean Ter.': 'IO', 'Pitcairn Is.': 'PN', 'Falkland Is.': 'FK', 'Cayman Is.': 'KY' },
+  ...{ 'British Virgin Is.': 'VG', 'Turks and Caicos Is.': 'TC', 'S. Sudan': 'SS', 'Solomon Is.': 'SB' },
+  ...{ 'São Tomé and Principe': 'ST', 'St. Vin. and Gren.': 'VC', 'St. Kitts and Nevis': 'KN' },
+  ...{ 'Cook Is.': 'CK', 'W. Sahara': 'EH', 'St. Pierre and Miquelon': 'PM', 'Wallis and Futuna Is.': 'WF' },
+  ...{ 'St-Martin': 'MF', 'St-Barthélemy': 'BL', 'Fr. Polynesia': 'PF', 'Fr. S. Antarctic Lands': 'TF' },
+  ...{ 'Eq. Guinea': 'GQ', 'Dominican Rep.': 'DO', 'Faeroe Is.': 'FO', 'Dem. Rep. Congo': 'CD', Congo: 'CG' },
+  ...{ 'Central African Rep.': 'CF', 'Bosnia and Herz.': 'BA', 'Heard I. and McDonald Is.': 'HM' },
+  ...{ 'Antigua and Barb.': 'AG' },
+}
+
+/** The countries of the world and the states of the United States. */
+export default function lands(towns: Place[]): Land[] {
+  const people = peopleIn(towns)
+  const world = readWorld()
+  const found = feature(world, world.objects.countries).features.map(({ geometry, properties: { name } }) => {
+    const code = shortened[name] ?? (getCountryCode(name) || undefined)
+    const known = code && getCountryData(code)
+    const area = { country: code, countryName: known ? known.name : name }
+    const also = known ? [name, known.native, ...(known.alias ?? [])] : []
+    return landOf(
+      { kind: 'country', name: area.countryName, also, area, fame: people(code) },
+      geometry as Shape,
+    )
+  })
+  const union = readUnitedStates()
+  const codes = new Map(Object.entries(regions.US).map(([code, name]) => [name, code]))
+  for (const { geometry, properties } of feature(union, union.objects.states).features) {
+    const region = properties.name
+    const regionCode = codes.get(region)
+    if (!regionCode) continue
+    const area = { country: 'US', countryName: countries.US.name, region, regionCode }
+    found.push(
+      landOf({ kind: 'region', name: region, area, fame: people('US', region) - 1.6 }, geometry as Shape),
+    )
+  }
+  return found
+}
+
+/** The power of ten of those who live in the towns of a country or a region. */
+function peopleIn(towns: Place[]): (country?: string, region?: string) => number {
+  const sums = new Map<string, number>()
+  for (const { area, fame } of towns) {
+    for (const key of [area.country ?? '', `${area.country} ${area.region}`])
+      sums.set(key, (sums.get(key) ?? 0) + 10 ** fame)
+  }
+  return (country = '', region) => Math.log10(sums.get(region ? `${country} ${region}` : country) ?? 1000)
+}
+
+export function contains({ polygons }: Land, [x, y]: Position): boolean {
+  // Land that goes on over the date line is told of beyond it; a hole is a ring inside another.
+  return [x, x + 360, x - 360].some((longitude) =>
+    polygons.some((rings) => rings.filter((ring) => isInside([longitude, y], ring)).length % 2),
+  )
+}
+
+function landOf(place: Omit<Place, 'at' | 'box'>, given: Shape): Land {
+  const shape = unrolled(given)
+  const polygons = (shape.type === 'MultiPolygon' ? shape.coordinates : [shape.coordinates]) as Position[][][]
+  const bySize = (a: Part, b: Part) => b.size - a.size
+  // Around the pole, the coast is a hole of the polygon.
+  const parts = polygons.map((rings) => rings.map(partOf).sort(bySize)[0]).sort(bySize)
+  return { ...place, polygons, at: parts[0].middle, box: mainBox(parts) }
+}
+
+interface Part {
+  size: number
+  middle: Position
+  box: Box
+}
+
+function partOf(outline: Position[]): Part {
+  let [size, x, y] = [0, 0, 0]
+  const box: Box = [180, 90, -180, -90]
+  outline.forEach(([bx, by], index) => {
+    const [ax, ay] = outline[index ? index - 1 : outline.length - 1]
+    const cross = ax * by - bx * ay
+    size += cross / 2
+    x += ((ax + bx) * cross) / 6
+    y += ((ay + by) * cross) / 6
+    if (index) box[0] = Math.min(box[0], bx)
+    else box.splice(0, 4, bx, by, bx, by)
+    box[1] = Math.min(box[1], by)
+    box[2] = Math.max(box[2], bx)
+    box[3] = Math.max(box[3], by)
+  })
+  return { size: Math.abs(size), middle: [round(x / size), round(y / size)], box: box.map(round) as Box }
+}
+
+/** What people mean by a country on a map: its large parts, without those beyond an ocean. */
+function mainBox(parts: Part[]): Box {
+  const near = 12
+  return parts.reduce((whole, { size, box }) => {
+    const gap = Math.max(box[0] - whole[2], whole[0] - box[2], box[1] - whole[3], whole[1] - box[3])
+    if (gap > near || size < parts[0].size / 100) return whole
+    return [
+      ...[Math.min(whole[0], box[0]), Math.min(whole[1], box[1])],
+      ...[Math.max(whole[2], box[2]), Math.max(whole[3], box[3])],
+    ] as Box
+  }, parts[0].box)
+}
+
+function round(degrees: number): number {
+  return Math.round(degrees * 1e6) / 1e6
+}

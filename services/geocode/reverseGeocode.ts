@@ -1,0 +1,34 @@
+import { readReference } from '../geometry/references'
+import ServiceFault from '../ServiceFault'
+import { attributesOf, nameOf, streetAddressOf } from './fields'
+import { fromDegrees } from './inDegrees'
+import type { Operation } from './Operation'
+import type { Box } from './Place'
+import { readLocation, readNumber } from './readQuestion'
+
+const usualDistance = 100
+
+/** The address of a point; where there is none near, the town or the country that it lies in. */
+const reverseGeocode: Operation = async (call) => {
+  const { database, geocoder, locator, parameters } = call
+  const reference = await readReference(database, parameters.outsr || '4326', 'outSR')
+  const distance = readNumber('distance', parameters.distance) || usualDistance
+  const place = await geocoder.ask(locator, 'around', await readLocation(call), distance)
+  const at = place && (await fromDegrees(database, reference, [...place.at, ...place.at] as Box))
+  if (!at) throw new ServiceFault(404, 'There is no address near this place.')
+  const { Country, ...attributes } = attributesOf(
+    place,
+    100,
+    'LongLabel,ShortLabel,Addr_type,Type,PlaceName,City,Region,Postal,Country',
+  )
+  return {
+    address: {
+      Match_addr: nameOf(place),
+      Address: streetAddressOf(place),
+      ...attributes,
+      CountryCode: Country,
+    },
+    location: { x: at[0], y: at[1], spatialReference: reference.json },
+  }
+}
+export default reverseGeocode

@@ -1,0 +1,100 @@
+import { blockSize, blocks, Chance, lots, place, streets, type Zone } from '../database/town'
+import { type Area, boxAround, type Place, type Position } from './Place'
+
+interface Sort {
+  type: string
+  zones: Zone[]
+  names: string[]
+}
+
+/** A few names each: the town has one sight of every name, in a part of the town that fits. */
+const sorts: Sort[] = [
+  {
+    type: 'Government Office',
+    zones: ['B-4'],
+    names: ['City Hall', 'County Court House', 'Tax Office', 'Planning Department'],
+  },
+  { type: 'Library', zones: ['B-4', 'R-6'], names: ['Central Library', 'Eastside Library', 'South Library'] },
+  {
+    type: 'Museum',
+    zones: ['B-4'],
+    names: ['Prairie History Museum', 'Museum of Telephones', 'Children’s Museum', 'Café Müller Gallery'],
+  },
+  { type: 'Hospital', zones: ['B-1', 'R-6'], names: ['Saint Agnes Hospital', 'Antelope Creek Clinic'] },
+  {
+    type: 'School',
+    zones: ['R-4', 'R-2'],
+    names: ['Hawthorn', 'Prescott', 'Clover Hill', 'Riverbend', 'Maplewood', 'Eastridge'].map(
+      (name) => `${name} Elementary School`,
+    ),
+  },
+  {
+    type: 'Restaurant',
+    zones: ['B-4', 'B-1'],
+    names: [
+      'The Blue Plate',
+      'Casa Muñoz',
+      'Pho Linh',
+      'Old Mill Grill',
+      'Olson’s Kitchen',
+      'Trattoria Elena',
+    ],
+  },
+  {
+    type: 'Coffee Shop',
+    zones: ['B-4', 'B-1'],
+    names: ['Corner Café', 'The Daily Bean', 'Haymarket Coffee', 'Second Cup of Joy'],
+  },
+  { type: 'Hotel', zones: ['B-4'], names: ['Hotel Capitol', 'Depot Inn', 'Prairie Star Hotel'] },
+  {
+    type: 'Pharmacy',
+    zones: ['B-1', 'B-4'],
+    names: ['Schmidt Pharmacy', 'Northside Pharmacy', 'Novak Drugs'],
+  },
+  { type: 'Gas Station', zones: ['B-1', 'I-1'], names: ['Westgate Fuel', 'Sunrise Gas', 'Fuel and Go'] },
+  {
+    type: 'Fire Station',
+    zones: ['B-1', 'R-4'],
+    names: ['Fire Station 1', 'Fire Station 2', 'Fire Station 3'],
+  },
+  { type: 'Train Station', zones: ['I-1'], names: ['Lincoln Depot'] },
+]
+
+const parks =
+  'Heron Oak Prairie Willow Pioneer Antelope Meadow Cottonwood Bluestem Lilac Harvest Orchard Linden Creekside Veterans Larkspur'.split(
+    ' ',
+  )
+
+export const sightTypes = [...sorts.map(({ type }) => type), 'Park']
+
+/** What people go to in the sample town. */
+export default function sights(area: Area): Place[] {
+  const chance = new Chance(211)
+  const free = lots()
+  const found = sorts.flatMap(({ type, zones, names }) =>
+    names.map((name): Place => {
+      const fitting = free.filter(({ zone }) => zones.includes(zone))
+      const lot = chance.pick(fitting)
+      free.splice(free.indexOf(lot), 1)
+      const at = place(lot.west + lot.width / 2, lot.south + lot.height / 2) as Position
+      return sight(name, type, at, area, lot.address)
+    }),
+  )
+  const green = blocks().filter(({ zone }) => zone === 'P')
+  const along = streets()
+  for (const [index, name] of parks.entries()) {
+    const { column, row, west, south } = green[Math.floor((index * green.length) / parks.length)]
+    const at = place(west + blockSize / 2, south + blockSize / 2) as Position
+    found.push(sight(`${name} Park`, 'Park', at, area, `${(column + 1) * 100} ${along[row].name}`))
+  }
+  return found
+}
+
+/** Places of the open sea, which have no address at all. */
+export function seaMarks(): Place[] {
+  return [sight('Point Nemo', 'Ocean', [-123.3933, -48.8767], {}), sight('Null Island', 'Ocean', [0, 0], {})]
+}
+
+function sight(name: string, type: string, at: Position, area: Area, address?: string): Place {
+  return { kind: 'sight', name, type, at, area, address, box: boxAround(at, 200), fame: 3 }
+}

@@ -1,0 +1,15 @@
+import type { Place } from './Place'
+
+/** A place with where it lies, as people write it on an envelope. */
+export default function textOf(place: Place): string {
+  const { kind, name, address, area } = place
+  const { city, region, regionCode, postal, countryName } = area
+  if (kind === 'country' || kind === 'coordinates') return name
+  if (kind === 'region') return join([name, countryName])
+  if (kind === 'city') return join([name, region === name ? '' : region, countryName])
+  return join([name, address, city, join([regionCode, postal], ' ')])
+}
+
+function join(parts: (string | undefined)[], between = ', '): string {
+  return parts.filter(Boolean).join(between)
+}

@@ -1,0 +1,33 @@
+const letters: Record<string, string> = {
+  ...{ ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', đ: 'd', ð: 'd', þ: 'th', ł: 'l', ı: 'i', ħ: 'h', ŋ: 'n', ə: 'a' },
+}
+
+/** What is written in several ways, in one of them. */
+const short: Record<string, string> = {
+  ...{ street: 'st', str: 'st', saint: 'st', sankt: 'st', avenue: 'ave', av: 'ave', road: 'rd' },
+  ...{ boulevard: 'blvd', drive: 'dr', fort: 'ft', mount: 'mt' },
+}
+
+const abbreviations = new Set(Object.values(short))
+
+/** Whether a word stands for a longer one that is written so. */
+export function isAbbreviation(word: string): boolean {
+  return abbreviations.has(word)
+}
+
+/** The words of a text as they are compared: without capitals, accents and marks. */
+export default function wordsOf(text: string): string[] {
+  // D.C. is DC.
+  const lower = text.toLowerCase().replace(/\b([a-z])\.(?=[a-z]\b)/g, '$1')
+  const words = /\P{ASCII}/u.test(lower)
+    ? withoutAccents(lower).match(/[\p{L}\p{N}]+/gu)
+    : lower.match(/[a-z\d]+/g)
+  return (words ?? []).map((word) => short[word] ?? word)
+}
+
+function withoutAccents(text: string): string {
+  return text
+    .normalize('NFKD')
+    .replace(/\p{M}/gu, '')
+    .replace(/\P{ASCII}/gu, (letter) => letters[letter] ?? letter)
+}
