@@ -28,3 +28,9 @@ test("without the file of all manifests, each widget's own counts", async () => 
   })
   await page.getByRole('button', { name: 'What the colours mean' }).waitFor()
 })
+
+test('the title stands before the map', async () => {
+  const { page } = await openApplication('', { fails: [/\/content\/items\/[^/]+\/data/, 'silence'] })
+  await page.getByRole('heading', { name: config.title }).waitFor()
+  expect(await page.locator('.corvane-map').count()).toBe(0)
+})

@@ -21,6 +21,7 @@ import OnScreenWidgetIcon from './OnScreenWidgetIcon'
 import PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { containerOf } from './placing'
+import showTitleBar from './showTitleBar'
 import { getPositionStyle } from './utils/position'
 import { loadStyleLink, removeStyle } from './utils/styles'
 import WidgetManager from './WidgetManager'
@@ -58,6 +59,7 @@ export default class LayoutManager extends Control {
   #era = 0
   /** The map doesn't wait for the theme; what stands on the map does. */
   #theme: Promise<void> = Promise.resolve()
+  #titleBar?: HTMLElement
   /** What the controllers had open when the map went. */
   #openedIds = new Map<string, string[]>()
 
@@ -107,6 +109,8 @@ export default class LayoutManager extends Control {
         for (const result of results) if (result.status === 'rejected') console.error(result.reason)
       },
     )
+    this.#titleBar?.remove()
+    if (!this.map) this.#titleBar = showTitleBar(latest)
   }
 
   _loadThemeCommonStyle(config: LiveAppConfig): Promise<unknown> {
@@ -195,6 +199,7 @@ export default class LayoutManager extends Control {
     for (const load of loads) load.catch((error) => era === this.#era && console.error(error))
     await settleWithin(kestoConfig.timeout, loads)
     loading.destroy()
+    this.#titleBar?.remove()
     console.timeEnd('Load widgetOnScreen')
     if (era !== this.#era) return
     topic.publish('preloadWidgetsLoaded')

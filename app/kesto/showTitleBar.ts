@@ -1,0 +1,18 @@
+import { sanitizeHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import type { AppConfig } from './AppConfig'
+import { place } from './placing'
+
+/** The header is made with the map. Until then its place has its colour and the title; nothing without a header. */
+export default function showTitleBar({ title = '', widgetOnScreen }: AppConfig): HTMLElement | undefined {
+  const header = widgetOnScreen?.widgets?.find(
+    ({ uri, visible }) => uri?.endsWith('/HeaderController/Widget') && visible !== false,
+  )
+  if (!header?.position) return undefined
+  const bar = make('header', 'kesto-title-bar kesto-main-background')
+  const heading = make('h1', 'kesto-ellipsis')
+  heading.innerHTML = sanitizeHTML(title)
+  bar.append(heading)
+  place(bar, header.position)
+  return bar
+}
