@@ -1,4 +1,4 @@
-import { typesOf } from 'corvane/layers/fieldKinds'
+import kindOf, { typesOf } from 'corvane/layers/fieldKinds'
 import { buildClause } from './filter/buildClause'
 import { addDay, formatDate, isDateString, isDay, parseDate, subtractDay } from './filter/days'
 import {
@@ -9,7 +9,7 @@ import {
   type FilterSet,
   isSet,
 } from './filter/FilterObject'
-import { operators } from './filter/operators'
+import { operators, operatorsByKind, shapeOf } from './filter/operators'
 import { parseClause } from './filter/parseClause'
 import { containsNonLatinCharacter, isNotEmptyString, isValidNumber } from './utils/texts'
 
@@ -28,129 +28,142 @@ export interface FieldItem extends FieldDescription {
   shortType: FieldKind
 }
 
-/** Turns a layer's filters into where clauses and back, by the rules of the service that the layer lies in. */
-export default class FilterUtils {
-  OPERATORS = { ...operators }
-  _stringFieldType = typesOf('string')[0]!
-  _dateFieldType = typesOf('date')[0]!
-  _numberFieldTypes = typesOf('number')
-  _supportFieldTypes = [this._stringFieldType, this._dateFieldType, ...this._numberFieldTypes]
-  /** Hosted services know no timestamp keyword and no difference of letter case, but want non-Latin texts marked. */
-  isHosted = false
-  fieldsStore: FieldItem[] | null = null
+// biome-ignore lint/suspicious/noExplicitAny: a mixin's constructor takes what its base takes
+type AnyClass = new (...args: any[]) => object
 
-  setFieldsStoreByFieldInfos(fields: FieldDescription[]): number {
-    const supported = fields.filter(({ type }) => this._supportFieldTypes.includes(type))
-    this.fieldsStore = supported.map(({ name, type, alias, editable, nullable }, id) => ({
-      id,
-      label: name,
-      shortType: this.kindOf(type),
-      alias,
-      editable,
-      name,
-      nullable,
-      type,
-    }))
-    return this.fieldsStore.length
-  }
+/**
+ * Gives a class what turns a layer's filters into where clauses and back, by the rules of the service that the
+ * layer lies in.
+ */
+export function FilterUtilsMixin<Base extends AnyClass>(base: Base) {
+  class Utils extends base {
+    OPERATORS = { ...operators }
+    _stringFieldType = typesOf('string')[0]!
+    _dateFieldType = typesOf('date')[0]!
+    _numberFieldTypes = typesOf('number')
+    _supportFieldTypes = [this._stringFieldType, this._dateFieldType, ...this._numberFieldTypes]
+    /** Hosted services know no timestamp keyword and no difference of letter case, but want non-Latin texts marked. */
+    isHosted = false
+    fieldsStore: FieldItem[] | null = null
 
-  private kindOf(type: string): FieldKind {
-    if (type === this._stringFieldType) return 'string'
-    return type === this._dateFieldType ? 'date' : 'number'
-  }
-
-  getFieldItemByName(name: string): FieldItem | undefined {
-    const fields = this.fieldsStore ?? []
-    return (
-      fields.find((field) => field.name === name) ??
-      fields.find((field) => field.name.toLowerCase() === name.toLowerCase())
-    )
-  }
-
-  /** Null for an invalid filter, the empty text for an incomplete one. */
-  getExprByFilterObj(filter: FilterObject): string | null {
-    if (filter.parts.some((part) => !part) || comparisonsOf(filter).some((part) => !part)) return null
-    if (!this.isPartsObjReadyToBuild(filter)) {
-      filter.expr = ''
-      return ''
+    setFieldsStoreByFieldInfos(fields: FieldDescription[]): number {
+      const supported = fields.filter(({ type }) => this._supportFieldTypes.includes(type))
+      this.fieldsStore = supported.map(({ name, type, alias, editable, nullable }, id) => ({
+        id,
+        label: name,
+        shortType: shortTypeOf(type)!,
+        alias,
+        editable,
+        name,
+        nullable,
+        type,
+      }))
+      return this.fieldsStore.length
     }
-    const clauses = filter.parts.map((part) => this.builtFilterString(part))
-    if (clauses.some((clause) => clause === null)) return null
-    filter.expr =
-      clauses.length > 1
-        ? clauses.map((clause) => `(${clause})`).join(` ${filter.logicalOperator} `)
-        : (clauses[0] ?? '1=1')
-    return filter.expr
-  }
 
-  isPartsObjReadyToBuild(filter: FilterObject): boolean {
-    return comparisonsOf(filter).every((part) => this._isPartReadyToBuild(part))
-  }
+    getFieldItemByName(name: string): FieldItem | undefined {
+      const fields = this.fieldsStore ?? []
+      return (
+        fields.find((field) => field.name === name) ??
+        fields.find((field) => field.name.toLowerCase() === name.toLowerCase())
+      )
+    }
 
-  _isPartReadyToBuild({ fieldObj, operator, valueObj }: FilterPart): boolean {
-    const { type = 'value', value, value1, value2 } = valueObj
-    const { shortType } = fieldObj
-    const fits = { string: isNotEmptyString, number: isValidNumber, date: isDay }[shortType]
-    if (type === 'field') return isNotEmptyString(value)
-    if (type === 'unique') return shortType !== 'date' && fits(value)
-    if (/Operator(IsBlank|IsNotBlank)$/.test(operator)) return true
-    return /Operator(IsBetween|IsNotBetween)$/.test(operator) ? fits(value1) && fits(value2) : fits(value)
-  }
+    /** Null for an invalid filter, the empty text for an incomplete one. */
+    getExprByFilterObj(filter: FilterObject): string | null {
+      if (filter.parts.some((part) => !part) || comparisonsOf(filter).some((part) => !part)) return null
+      if (!this.isPartsObjReadyToBuild(filter)) {
+        filter.expr = ''
+        return ''
+      }
+      const clauses = filter.parts.map((part) => this.builtFilterString(part))
+      if (clauses.some((clause) => clause === null)) return null
+      filter.expr =
+        clauses.length > 1
+          ? clauses.map((clause) => `(${clause})`).join(` ${filter.logicalOperator} `)
+          : (clauses[0] ?? '1=1')
+      return filter.expr
+    }
 
-  builtFilterString(part: FilterPart | FilterSet, placeholder?: number): string | null {
-    if (!isSet(part)) return this.builtSingleFilterString(part, placeholder).whereClause
-    const clauses = part.parts.map((member) => this.builtFilterString(member, placeholder))
-    if (clauses.some((clause) => clause === null)) return null
-    part.expr =
-      clauses.length > 1
-        ? clauses.map((clause) => `(${clause})`).join(` ${part.logicalOperator} `)
-        : clauses[0]!
-    return part.expr
-  }
+    isPartsObjReadyToBuild(filter: FilterObject): boolean {
+      return comparisonsOf(filter).every((part) => this._isPartReadyToBuild(part))
+    }
 
-  builtSingleFilterString(part: FilterPart, placeholder?: number): { whereClause: string | null } {
-    if (this.isHosted) part.caseSensitive = false
-    if (part.valueObj.isValid === false) return { whereClause: null }
-    return { whereClause: buildClause(part, this.isHosted, placeholder) }
-  }
+    _isPartReadyToBuild({ fieldObj, operator, valueObj }: FilterPart): boolean {
+      const { type = 'value', value, value1, value2 } = valueObj
+      const { shortType } = fieldObj
+      const fits = { string: isNotEmptyString, number: isValidNumber, date: isDay }[shortType]
+      if (type === 'field') return isNotEmptyString(value)
+      if (type === 'unique') return shortType !== 'date' && fits(value)
+      const shape = shapeOf(operator)
+      if (shape === 'blank') return true
+      return shape === 'range' ? fits(value1) && fits(value2) : fits(value)
+    }
 
-  /** Whether the user has to be asked before the filter can be used. */
-  isAskForValues(filter: FilterObject): boolean {
-    return comparisonsOf(filter).some((part) => !!part.interactiveObj)
-  }
+    builtFilterString(part: FilterPart | FilterSet, placeholder?: number): string | null {
+      if (!isSet(part)) return this.builtSingleFilterString(part, placeholder).whereClause
+      const clauses = part.parts.map((member) => this.builtFilterString(member, placeholder))
+      if (clauses.some((clause) => clause === null)) return null
+      part.expr =
+        clauses.length > 1
+          ? clauses.map((clause) => `(${clause})`).join(` ${part.logicalOperator} `)
+          : clauses[0]!
+      return part.expr
+    }
 
-  /** Null for a clause that can't be shown as comparisons. */
-  getFilterObjByExpr(clause?: string): FilterObject | null | undefined {
-    if (!clause || !this.fieldsStore) return undefined
-    const { parts, logicalOperator } = parseClause(clause, {
-      isHosted: this.isHosted,
-      findField: (name) => this.getFieldItemByName(name),
-    })
-    const filter: FilterObject = { expr: clause, parts, logicalOperator }
-    return this.isPartsObjHasError(filter) ? null : filter
-  }
+    builtSingleFilterString(part: FilterPart, placeholder?: number): { whereClause: string | null } {
+      if (this.isHosted) part.caseSensitive = false
+      if (part.valueObj.isValid === false) return { whereClause: null }
+      return { whereClause: buildClause(part, this.isHosted, placeholder) }
+    }
 
-  isPartsObjHasError(filter: FilterObject): boolean {
-    return comparisonsOf(filter).some((part) => !!part.error)
-  }
+    /** Whether the user has to be asked before the filter can be used. */
+    isAskForValues(filter: FilterObject): boolean {
+      return comparisonsOf(filter).some((part) => !!part.interactiveObj)
+    }
 
-  /** Whether the filter builder can show it. */
-  _validatePartsObj(value: unknown): value is FilterObject {
-    return this._isObject(value) && 'parts' in value && Array.isArray(value.parts)
-  }
+    /** Null for a clause that can't be shown as comparisons. */
+    getFilterObjByExpr(clause?: string): FilterObject | null | undefined {
+      if (!clause || !this.fieldsStore) return undefined
+      const { parts, logicalOperator } = parseClause(clause, {
+        isHosted: this.isHosted,
+        findField: (name) => this.getFieldItemByName(name),
+      })
+      const filter: FilterObject = { expr: clause, parts, logicalOperator }
+      return this.isPartsObjHasError(filter) ? null : filter
+    }
 
-  _isString(value: unknown): value is string {
-    return typeof value === 'string'
-  }
+    isPartsObjHasError(filter: FilterObject): boolean {
+      return comparisonsOf(filter).some((part) => !!part.error)
+    }
 
-  _isObject(value: unknown): value is object {
-    return typeof value === 'object' && value !== null
-  }
+    /** Whether the filter builder can show it. */
+    _validatePartsObj(value: unknown): value is FilterObject {
+      return this._isObject(value) && 'parts' in value && Array.isArray(value.parts)
+    }
 
-  formatDate = formatDate
-  parseDate = parseDate
-  isDateString = isDateString
-  addDay = (date: Date) => addDay(date)
-  subtractDay = subtractDay
-  containsNonLatinCharacter = containsNonLatinCharacter
+    _isString(value: unknown): value is string {
+      return typeof value === 'string'
+    }
+
+    _isObject(value: unknown): value is object {
+      return typeof value === 'object' && value !== null
+    }
+
+    formatDate = formatDate
+    parseDate = parseDate
+    isDateString = isDateString
+    addDay = (date: Date) => addDay(date)
+    subtractDay = subtractDay
+    containsNonLatinCharacter = containsNonLatinCharacter
+  }
+  return Utils
+}
+
+export default class FilterUtils extends FilterUtilsMixin(Object) {}
+
+/** How filters call a field's type; nothing for one that they can't compare. */
+export function shortTypeOf(type = ''): FieldKind | undefined {
+  const kind = kindOf(type)
+  return typesOf(kind).includes(type) && kind in operatorsByKind ? (kind as FieldKind) : undefined
 }

@@ -28,7 +28,6 @@ const template = `
 export default class ValidationTextBox extends Control<{ change: { value: string } }> {
   onChange = this.hook<[value: string]>('change', 'value')
   inputNode = this.attached<HTMLInputElement>('inputNode')
-  required: boolean
   trim: boolean
   invalidMessage: string
   validator?: (value: string) => boolean
@@ -38,14 +37,13 @@ export default class ValidationTextBox extends Control<{ change: { value: string
   constructor(options: TextBoxOptions = {}, node?: HTMLElement | string | null) {
     super({ template }, node)
     const { inputNode } = this
-    this.required = options.required ?? false
     this.trim = options.trim ?? false
     this.invalidMessage = options.invalidMessage ?? ''
     this.validator = options.validator
     inputNode.value = options.value ?? ''
     inputNode.disabled = options.disabled ?? false
     inputNode.placeholder = options.placeholder ?? ''
-    inputNode.required = this.required
+    this.required = options.required ?? false
     if (options.label) inputNode.ariaLabel = options.label
     this.#told = this.value
 
@@ -73,6 +71,14 @@ export default class ValidationTextBox extends Control<{ change: { value: string
     this.inputNode.disabled = disabled
   }
 
+  get required(): boolean {
+    return this.inputNode.required
+  }
+
+  set required(required: boolean) {
+    this.inputNode.required = required
+  }
+
   isValid(): boolean {
     const { value } = this
     return value ? this.accepts(value) : !this.required
@@ -83,6 +89,14 @@ export default class ValidationTextBox extends Control<{ change: { value: string
     const isValid = this.isValid()
     this.inputNode.ariaInvalid = String(!isValid)
     this.#messageNode.textContent = isValid ? '' : this.invalidMessage
+    if (isValid) this.domNode.classList.remove('insists')
+    return isValid
+  }
+
+  /** What is wrong stays to be read below the field, wherever the user goes, until it is put right. */
+  insist(): boolean {
+    const isValid = this.validate()
+    this.domNode.classList.toggle('insists', !isValid)
     return isValid
   }
 

@@ -2,6 +2,7 @@ import Control from 'toolkit/Control'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
 import { keepFocusInside } from '../utils/focus'
+import stayBeside, { placeBeside } from '../utils/stayBeside'
 import './css/tooltipDialog.css'
 
 export interface TooltipDialogOptions {
@@ -54,10 +55,10 @@ export default class TooltipDialog extends Control<{ open: object; close: object
     const host = around.closest('.kesto-popup') ?? document.body
     host.append(domNode)
     domNode.showPopover()
-    this.place()
+    const staying = stayBeside(domNode, around)
     const opener = document.activeElement
     domNode.focus({ preventScroll: true })
-    this.#watch = handles(this.watchClicks(), this.watchRoom(), {
+    this.#watch = handles(this.watchClicks(), staying, {
       remove: () => {
         const { activeElement } = document
         const isInside = domNode.contains(activeElement)
@@ -83,15 +84,7 @@ export default class TooltipDialog extends Control<{ open: object; close: object
 
   /** Beside its element again, when its own size or the page has changed. */
   place(): void {
-    if (!this.around) return
-    const { style } = this.domNode
-    const { offsetWidth: width, offsetHeight: height } = this.domNode
-    const anchor = this.around.getBoundingClientRect()
-    const room = { width: document.documentElement.clientWidth, height: window.innerHeight }
-    const isRight = getComputedStyle(this.around).direction === 'rtl'
-    const { left, top } = besideOf(anchor, { width, height }, room, isRight)
-    style.left = `${left}px`
-    style.top = `${top}px`
+    if (this.around) placeBeside(this.domNode, this.around)
   }
 
   private watchClicks(): Handle {
@@ -113,39 +106,4 @@ export default class TooltipDialog extends Control<{ open: object; close: object
       ),
     )
   }
-
-  private watchRoom(): Handle {
-    const place = () => this.place()
-    const sizes = new ResizeObserver(place)
-    sizes.observe(this.domNode)
-    return handles(
-      listen(window, 'resize', place),
-      listen(window, 'scroll', place, { capture: true, passive: true }),
-      { remove: () => sizes.disconnect() },
-    )
-  }
-}
-
-interface Size {
-  width: number
-  height: number
-}
-
-const gap = 6
-const margin = 8
-
-/** Below the anchor if there is room, else above it, else where the most of it can be seen. */
-export function besideOf(
-  anchor: { left: number; right: number; top: number; bottom: number },
-  size: Size,
-  room: Size,
-  isRight = false,
-): { left: number; top: number } {
-  const below = anchor.bottom + gap
-  const above = anchor.top - gap - size.height
-  const top = below + size.height <= room.height - margin ? below : above >= margin ? above : below
-  const left = isRight ? anchor.right - size.width : anchor.left
-  const keep = (value: number, length: number, all: number) =>
-    Math.max(margin, Math.min(value, all - margin - length))
-  return { left: keep(left, size.width, room.width), top: keep(top, size.height, room.height) }
 }

@@ -44,3 +44,12 @@ export const operators = Object.fromEntries(
     .flat()
     .map((name) => [name, name]),
 ) as Record<Operator, string>
+
+/** What an operator compares a field with: nothing, one value, a part of one, or the two ends of a range. */
+export type Shape = 'blank' | 'value' | 'pattern' | 'range'
+
+export function shapeOf(operator: string): Shape {
+  if (/Operator(IsBlank|IsNotBlank)$/.test(operator)) return 'blank'
+  if (/Operator(IsBetween|IsNotBetween)$/.test(operator)) return 'range'
+  return /Operator(StartsWith|EndsWith|Contains|DoesNotContain)$/.test(operator) ? 'pattern' : 'value'
+}

@@ -1,17 +1,22 @@
 import type { MapOptions } from 'corvane/map'
 import orluneUtils from 'corvane/orlune/utils'
-import request from 'corvane/request'
+import request, { type RequestOptions } from 'corvane/request'
 import portalUrlUtils from '../portalUrlUtils'
 import { removeSuffixSlashes } from './texts'
 
 /** The distinct values of a field, as the layer's own renderer would class them. */
-export async function getUniqueValues(layerUrl: string, fieldName: string): Promise<unknown[]> {
+export async function getUniqueValues(
+  layerUrl: string,
+  fieldName: string,
+  options: Pick<RequestOptions, 'signal' | 'timeout'> = {},
+): Promise<unknown[]> {
   const definition = { type: 'uniqueValueDef', uniqueValueFields: [fieldName] }
   const answer = await request<{ uniqueValueInfos?: { value: unknown }[] }>({
     url: `${removeSuffixSlashes(layerUrl)}/generateRenderer`,
     content: { classificationDef: JSON.stringify(definition), f: 'json' },
     handleAs: 'json',
     callbackParamName: 'callback',
+    ...options,
   })
   return (answer.uniqueValueInfos ?? []).map((info) => info.value)
 }

@@ -1,0 +1,104 @@
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import OrluneTiledMapServiceLayer from 'corvane/layers/OrluneTiledMapServiceLayer'
+import CorvaneMap from 'corvane/map'
+import request from 'corvane/request'
+import Filter from 'kesto/controls/Filter'
+import FilterParameters from 'kesto/controls/FilterParameters'
+import type { FilteredLayer } from 'kesto/filter/FilterFields'
+import type { FilterObject } from 'kesto/filter/FilterObject'
+import make from 'toolkit/make'
+import type { Section, Show } from '../controls'
+
+const server = `${location.origin}/server/rest/services`
+const cities = `${server}/World/MapServer`
+const requests = `${location.origin}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
+
+interface Example {
+  caption: string
+  url: string
+  center: [number, number]
+  zoom: number
+  where: string
+  /** Adds the layer to the map, and hands back what filters it. */
+  addTo(map: CorvaneMap): (clause: string) => void
+}
+
+const examples: Example[] = [
+  {
+    caption: '135,000 cities',
+    url: `${cities}/0`,
+    center: [10, 40],
+    zoom: 2,
+    where: "POPULATION >= 1000000 AND COUNTRY_NAME <> 'China'",
+    addTo(map) {
+      const layer = new OrluneDynamicMapServiceLayer(cities)
+      layer.setVisibleLayers([0])
+      map.addLayer(layer)
+      return (clause) => layer.setLayerDefinitions([clause])
+    },
+  },
+  {
+    caption: 'requests of citizens, with names for codes and with days',
+    url: requests,
+    center: [-96.7, 40.82],
+    zoom: 13,
+    where: "STATUS = 'new'",
+    addTo(map) {
+      const layer = new FeatureLayer(requests, { outFields: ['*'] })
+      map.addLayer(layer)
+      return (clause) => layer.setDefinitionExpression(clause)
+    },
+  },
+]
+
+/** A filter is built, changes the map, is stored and opened again, and asks for what it leaves open. */
+function showExample(show: Show, { caption, url, center, zoom, where, addTo }: Example): void {
+  const filter = show(caption, new Filter({ enableAskForValues: true }), { width: 640 })
+  void filter.buildByExpr(url, where)
+
+  const side = make('div')
+  const ground = make('div')
+  ground.style.blockSize = '280px'
+  const buttons = make('p')
+  const stored = make('output')
+  const form = new FilterParameters()
+  side.append(ground, buttons, form.domNode, stored)
+  show('what it changes', side, { width: 400 })
+  const map = new CorvaneMap(ground, { center, zoom })
+  map.addLayer(new OrluneTiledMapServiceLayer(`${server}/Light/MapServer`))
+  const apply = addTo(map)
+  apply(where)
+
+  const use = (clause: string | null) => {
+    if (!clause) return
+    apply(clause)
+    stored.textContent = clause
+  }
+  const addButton = (textContent: string, onclick: () => void) => {
+    const button = make('button', 'kesto-btn', { type: 'button', textContent, onclick })
+    buttons.append(button, ' ')
+    return button
+  }
+  let saved: FilterObject | null = null
+  addButton('Use', async () => {
+    saved = filter.toJson()
+    if (!saved) return
+    const isAsking = filter.isAskForValues(saved)
+    answer.hidden = form.domNode.hidden = !isAsking
+    if (isAsking) form.build(url, await request<FilteredLayer>({ url, content: { f: 'json' } }), saved)
+    else use(saved.expr ?? null)
+  })
+  const answer = addButton('Answer', () => use(form.getFilterExpr()))
+  answer.hidden = true
+  addButton('Open again', () => {
+    if (saved) void filter.buildByFilterObj(url, saved)
+  })
+}
+
+export default ((show) => {
+  for (const example of examples) showExample(show, example)
+  const gone = show('a layer that is not there', new Filter(), { width: 390 })
+  void gone.buildByExpr(`${server}/World/MapServer/99`)
+  void show('no expression yet', new Filter(), { width: 390 }).buildByExpr(requests)
+}) satisfies Section

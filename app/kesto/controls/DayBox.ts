@@ -1,0 +1,28 @@
+import ValidationTextBox, { type TextBoxOptions } from 'toolkit/ValidationTextBox'
+
+/** A box for a day, which it gives and takes as the day's start in the user's own time. */
+export default class DayBox extends ValidationTextBox {
+  constructor(options: Omit<TextBoxOptions, 'value'> = {}, node?: HTMLElement | null) {
+    super(options, node)
+    this.inputNode.type = 'date'
+  }
+
+  /** Undefined where there is no day. */
+  getValue(): Date | undefined {
+    return this.value ? new Date(`${this.value}T00:00`) : undefined
+  }
+
+  setValue(day: Date | undefined): void {
+    const isDay = day && !Number.isNaN(day.getTime())
+    this.value = isDay ? [day.getFullYear(), day.getMonth() + 1, day.getDate()].map(twoDigits).join('-') : ''
+  }
+
+  /** The browser gives no text for a day that isn't whole. */
+  override isValid(): boolean {
+    return !this.inputNode.validity.badInput && super.isValid()
+  }
+}
+
+function twoDigits(number: number, place: number): string {
+  return String(number).padStart(place ? 2 : 4, '0')
+}

@@ -1,0 +1,276 @@
+import request from 'corvane/request'
+import { after } from 'toolkit/aspect'
+import Control, { controlOf } from 'toolkit/Control'
+import { sanitizeHTML } from 'toolkit/html'
+import type { FilteredLayer } from '../filter/FilterFields'
+import { type FilterObject, isSet } from '../filter/FilterObject'
+import fillMatchLine from '../filter/fillMatchLine'
+import { FilterUtilsMixin } from '../filterUtils'
+import shared from '../shared/utils'
+import { reCreateObject } from '../utils/values'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import _FilterSet from './_FilterSet'
+import _SingleFilter from './_SingleFilter'
+import './css/filter.css'
+
+export interface FilterOptions extends WidgetOptions {
+  /** Markup shown while there is no expression; it is sanitised. */
+  noFilterTip?: string
+  /** Values can be left for the user of the filter to say. */
+  enableAskForValues?: boolean
+}
+
+type Entry = _SingleFilter | _FilterSet
+
+const template = `
+<div>
+  <div data-attach-point="contentSection">
+    <div class="match" data-attach-point="matchMsg"></div>
+    <div class="allExpsBox" data-attach-point="allExpsBox"></div>
+    <p class="no-filter" data-attach-point="noFilterTipSection">\${noFilterTip}</p>
+    <div class="adding">
+      <button type="button" class="kesto-state-disabled" disabled data-attach-point="btnAddExp"><span class="kesto-icon kesto-icon-plus kesto-state-disabled" data-attach-point="iconAddExp"></span>\${addExpression}</button>
+      <button type="button" class="kesto-state-disabled" disabled data-attach-point="btnAddSet"><span class="kesto-icon kesto-icon-plus kesto-state-disabled" data-attach-point="iconAddSet"></span>\${addSet}</button>
+    </div>
+  </div>
+  <div class="error" role="alert" hidden data-attach-point="errorSection">
+    <span class="kesto-icon kesto-icon-error"></span><span data-attach-point="errorTip"></span>
+  </div>
+</div>`
+
+/** Milliseconds after which a filter that is shown counts as built. */
+const settling = 1500
+
+/**
+ * Builds the filter of a layer without a word of SQL: expressions and sets of them, of which all or any have to
+ * be true. It is also a filter utility for the layer that it shows.
+ */
+export default class Filter extends FilterUtilsMixin(Control) {
+  declaredClass = 'kesto.controls.Filter'
+  nls = kestoNls.filterBuilder
+  url: string | null = null
+  expr: string | null = null
+  partsObj: FilterObject | null = null
+  contentSection = this.attached('contentSection')
+  matchMsg = this.attached('matchMsg')
+  allAnySelect = fillMatchLine(this.matchMsg, this.nls.matchMsg)
+  allExpsBox = this.attached('allExpsBox')
+  btnAddExp = this.attached<HTMLButtonElement>('btnAddExp')
+  btnAddSet = this.attached<HTMLButtonElement>('btnAddSet')
+  noFilterTipSection = this.attached('noFilterTipSection')
+  errorSection = this.attached('errorSection')
+  errorTip = this.attached('errorTip')
+  #options: FilterOptions
+  #layerInfo: FilteredLayer | null = null
+  #isBuilding = false
+  /** Whether the rows say all that was given. */
+  #isShown = true
+
+  constructor(options: FilterOptions = {}, node?: HTMLElement | string | null) {
+    super({ template, texts: kestoNls.filterBuilder, baseClass: 'kesto-filter' }, node)
+    applyWidgetOptions(this, options)
+    this.#options = options
+    if (options.noFilterTip) this.noFilterTipSection.innerHTML = sanitizeHTML(options.noFilterTip)
+    this.listen(this.btnAddExp, 'click', () => this._onBtnAddExpClick())
+    this.listen(this.btnAddSet, 'click', () => this._onBtnAddSetClick())
+    this.count()
+  }
+
+  /** Shows a where clause; without one, no filter. Who gives no description of the layer lets it be asked for. */
+  buildByExpr(url: string, expr?: string | null, layerInfo?: FilteredLayer | null): Promise<void> {
+    return this.build(url, layerInfo, () => {
+      this.expr = expr || '1=1'
+      return () => this.showClause(this.expr)
+    })
+  }
+
+  /** Shows a stored filter. */
+  buildByFilterObj(url: string, partsObj: FilterObject, layerInfo?: FilteredLayer | null): Promise<void> {
+    return this.build(url, layerInfo, () => {
+      this.partsObj = partsObj
+      return () => {
+        if (this._validatePartsObj(partsObj)) return this.showFilter(partsObj)
+        return this.fail('cantParseSQL')
+      }
+    })
+  }
+
+  isBuilding(): boolean {
+    return this.#isBuilding
+  }
+
+  reset(): void {
+    if (this.#isBuilding) return
+    this.removeAllFilters()
+    this.url = this.expr = this.partsObj = this.#layerInfo = null
+    this.isHosted = false
+    this.#isShown = true
+  }
+
+  removeAllFilters(): void {
+    for (const entry of this.entries) entry.destroy()
+    this.count()
+  }
+
+  /**
+   * The filter as configurations store it; null, and each row says why, while something is missing. One that isn't
+   * shown yet, or couldn't be, comes back as it was given.
+   */
+  toJson(): FilterObject | null {
+    if (!this.#isShown && !isEmpty(this.expr)) return reCreateObject(this.partsObj)
+    const parts = this.entries.map((entry) => entry.toJson())
+    if (!parts.every((part) => part !== null)) {
+      this.domNode.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus()
+      return null
+    }
+    const logicalOperator = this.allAnySelect.value as FilterObject['logicalOperator']
+    const filter: FilterObject = { logicalOperator, parts, expr: '1=1' }
+    if (parts.length) filter.expr = this.getExprByFilterObj(filter)
+    return filter
+  }
+
+  _onBtnAddExpClick(): void {
+    this.add(_SingleFilter, {})?.domNode.focus()
+  }
+
+  _onBtnAddSetClick(): void {
+    this.add(_FilterSet, {})?.domNode.focus()
+  }
+
+  /** In their order on the page. */
+  private get entries(): Entry[] {
+    const nodes = this.allExpsBox.querySelectorAll(':scope > :is(.kesto-single-filter, .kesto-filter-set)')
+    return [...nodes].map((node) => controlOf(node) as Entry)
+  }
+
+  /** The outcome says what became of the first try; after a failure the user may have another one. */
+  private build(
+    url: string,
+    layerInfo: FilteredLayer | null | undefined,
+    keep: () => () => boolean,
+  ): Promise<void> {
+    if (this.#isBuilding) return Promise.reject('Filter is already building.')
+    this.reset()
+    this.#isBuilding = true
+    this.url = url
+    this.isHosted = shared.isHostedService(String(url))
+    const show = keep()
+    this.#isShown = false
+    this.contentSection.hidden = this.errorSection.hidden = true
+    const built = new Promise<void>((resolve, reject) => {
+      let end = (isBuilt: boolean) => {
+        end = () => {}
+        if (isBuilt) setTimeout(resolve, settling)
+        else reject()
+      }
+      if (!this._isString(url) || this.destroyed) return end(false)
+      const describe = async (signal: AbortSignal) => {
+        signal.addEventListener('abort', () => this.destroyed && end(false))
+        if (this._isObject(layerInfo)) return layerInfo
+        return request<FilteredLayer>({ url, content: { f: 'json' }, signal }).catch((error) => {
+          // Who tries again has only ended the waiting.
+          if (!signal.aborted) end(false)
+          throw error
+        })
+      }
+      const open = (found: FilteredLayer) => {
+        try {
+          this.#isShown = this.openLayer(found) && show()
+          end(this.#isShown)
+        } catch (error) {
+          end(false)
+          throw error
+        }
+      }
+      void this.load(describe, open, this.domNode)
+    }).finally(() => (this.#isBuilding = false))
+    // The page has said it.
+    built.catch(() => {})
+    return built
+  }
+
+  private openLayer(layerInfo: FilteredLayer): boolean {
+    this.#layerInfo = layerInfo
+    this.contentSection.hidden = false
+    this.errorSection.hidden = true
+    this.removeAllFilters()
+    if (!this.setFieldsStoreByFieldInfos([...(layerInfo.fields ?? [])] as never))
+      return this.fail('noFilterFields')
+    for (const button of [this.btnAddExp, this.btnAddSet]) {
+      button.disabled = false
+      for (const node of [button, ...button.children]) node.classList.remove('kesto-state-disabled')
+    }
+    return true
+  }
+
+  private showClause(clause: unknown): boolean {
+    if (!this._isString(clause)) return this.fail('invalidSQL')
+    if (isEmpty(clause)) return true
+    const filter = this.read(clause)
+    return filter ? this.showFilter(filter) : this.fail('cantParseSQL')
+  }
+
+  private read(clause: string): FilterObject | null | undefined {
+    try {
+      return this.getFilterObjByExpr(clause)
+    } catch (error) {
+      console.error(error)
+      return null
+    }
+  }
+
+  private showFilter({ logicalOperator, parts }: FilterObject): boolean {
+    this.allAnySelect.value = logicalOperator
+    for (const part of parts) {
+      if (!part) continue
+      if (isSet(part)) this.add(_FilterSet, { partsObj: part })
+      else if (part.fieldObj && part.operator && part.valueObj) this.add(_SingleFilter, { part })
+    }
+    return true
+  }
+
+  private add<E extends Entry, Options>(
+    Class: new (options: Options) => E,
+    content: Partial<Options>,
+  ): E | undefined {
+    if (!this.#layerInfo || this.btnAddExp.disabled) return undefined
+    const { url, isHosted } = this
+    const { enableAskForValues } = this.#options
+    const options = { url, layerInfo: this.#layerInfo, enableAskForValues, isHosted, ...content } as Options
+    const entry = this.own(new Class(options))
+    entry.placeAt(this.allExpsBox)
+    entry.startup()
+    after(entry as Entry, '_destroySelf', () => {
+      this.count()
+      // The button that was pressed is gone.
+      if (document.activeElement === document.body) this.btnAddExp.focus()
+    })
+    this.count()
+    return entry
+  }
+
+  /** One expression needs no "all" or "any". */
+  private count(): void {
+    const { entries } = this
+    this.matchMsg.hidden = entries.length < 2
+    this.noFilterTipSection.hidden = entries.length > 0
+    for (const [index, { domNode }] of entries.entries()) {
+      domNode.classList.toggle('odd-filter', index % 2 === 0)
+      domNode.classList.toggle('even-filter', index % 2 === 1)
+    }
+  }
+
+  private fail(key: keyof typeof this.nls.error): false {
+    const message = this.nls.error[key]
+    console.error(message)
+    this.contentSection.hidden = true
+    this.errorSection.hidden = false
+    this.errorTip.textContent = message
+    return false
+  }
+}
+
+/** Whether a clause lets everything through. */
+function isEmpty(clause: string | null): boolean {
+  return clause?.replace(/\s/g, '') === '1=1'
+}

@@ -1,0 +1,59 @@
+import Control from 'toolkit/Control'
+import { type FilteredLayer, filterFieldsOf } from '../filter/FilterFields'
+import { comparisonsOf, type FilterObject, type FilterPart } from '../filter/FilterObject'
+import FilterUtils from '../filterUtils'
+import shared from '../shared/utils'
+import { reCreateObject } from '../utils/values'
+import _SingleFilterParameter from './_SingleFilterParameter'
+import './css/filter.css'
+
+/** Asks for the values that a stored filter leaves open, and gives the where clause with the answers. */
+export default class FilterParameters extends Control {
+  declaredClass = 'kesto.controls.FilterParameters'
+  url: string | null = null
+  layerInfo: FilteredLayer | null = null
+  /** A copy of its own, which takes the answers. */
+  partsObj: FilterObject | null = null
+  #utils = new FilterUtils()
+  #questions = new Map<FilterPart, _SingleFilterParameter>()
+
+  constructor(_options: object = {}, node?: HTMLElement | string | null) {
+    super({ baseClass: 'kesto-filter-parameters' }, node)
+  }
+
+  build(url: string, layerInfo: FilteredLayer, partsObj?: FilterObject | null): void {
+    this.clear()
+    this.url = url
+    this.layerInfo = layerInfo
+    this.partsObj = reCreateObject(partsObj ?? null)
+    const fields = filterFieldsOf(layerInfo)
+    for (const part of comparisonsOf(this.partsObj ?? { parts: [] })) {
+      if (!part?.interactiveObj) continue
+      const fieldInfo = fields.find(({ name }) => name === part.fieldObj.name)
+      const question = this.own(new _SingleFilterParameter({ part, fieldInfo, url })).placeAt(this)
+      question.startup()
+      this.#questions.set(part, question)
+    }
+  }
+
+  /** Null while an answer is missing; the question says so. */
+  getFilterExpr(): string | null {
+    if (!this.partsObj) return null
+    for (const [part, question] of this.#questions) {
+      const answer = question.getValueObj()
+      if (!answer) {
+        question.domNode.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus()
+        return null
+      }
+      part.valueObj = answer
+    }
+    this.#utils.isHosted = shared.isHostedService(this.url ?? '')
+    return this.#utils.getExprByFilterObj(this.partsObj)
+  }
+
+  clear(): void {
+    for (const question of this.#questions.values()) question.destroy()
+    this.#questions.clear()
+    this.url = this.layerInfo = this.partsObj = null
+  }
+}

@@ -1,0 +1,83 @@
+import freshPage from 'kesto/testPage'
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import FilteringSelect, { type FilteringSelectOptions } from './FilteringSelect'
+
+const names = ['Altenburg', 'Bad Urach', 'Burgdorf', 'Zürich', 'Hamburg']
+const entries = names.map((label, value) => ({ value, label }))
+const field = page.getByRole('combobox')
+const options = page.getByRole('option')
+const offered = () => options.elements().map((option) => option.textContent)
+
+function open(more: Partial<FilteringSelectOptions<number>> = {}) {
+  const select = new FilteringSelect<number>({ label: 'Town', entries, ...more }).placeAt(freshPage())
+  const change = vi.fn()
+  select.on('change', ({ value }) => change(value))
+  return { select, change }
+}
+
+test('typing narrows the list down, best matches first, and whoever writes without accents finds them too', async () => {
+  const { select, change } = open()
+  await field.click()
+  expect(offered()).toEqual(names)
+  await userEvent.keyboard('bur')
+  expect(offered()).toEqual(['Burgdorf', 'Altenburg', 'Hamburg'])
+  await expect.element(field).toHaveAttribute('aria-expanded', 'true')
+  const active = () => document.getElementById(select.inputNode.getAttribute('aria-activedescendant')!)
+  expect(active()!.textContent).toBe('Burgdorf')
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  expect([select.getValue(), select.inputNode.value]).toEqual([0, 'Altenburg'])
+  await userEvent.clear(field)
+  await userEvent.keyboard('zuri{Tab}')
+  await field.click()
+  await options.nth(4).click()
+  expect(change.mock.calls.flat()).toEqual([0, 3, 4])
+  expect(options.elements()).toEqual([])
+})
+
+test('who leaves without choosing gets back what was chosen; Escape closes the list and nothing else', async () => {
+  const { select, change } = open({ value: 1 })
+  const dialogHears = vi.fn()
+  document.body.addEventListener('keydown', ({ key }) => key === 'Escape' && dialogHears(), { once: true })
+  await field.click()
+  await userEvent.keyboard('nowhere')
+  expect(page.getByText('Nothing found').elements()).toHaveLength(1)
+  await userEvent.keyboard('{Escape}')
+  expect([select.inputNode.value, dialogHears.mock.calls]).toEqual(['Bad Urach', []])
+  await userEvent.fill(field, 'x')
+  select.inputNode.blur()
+  expect([select.inputNode.value, select.getValue()]).toEqual(['Bad Urach', 1])
+  await userEvent.clear(field)
+  select.inputNode.blur()
+  expect(change.mock.calls).toEqual([[undefined]])
+})
+
+test('a value that the list does not have is shown; whether it counts is for the owner to say', async () => {
+  const { select } = open({ value: 77 })
+  expect([select.inputNode.value, select.isValid()]).toEqual(['77', false])
+  select.insist()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('“77” is no longer in the list.')
+  select.entries = [...entries, { value: 77, label: 'Ulm' }]
+  expect([select.inputNode.value, select.isValid(), select.getValue()]).toEqual(['Ulm', true, 77])
+  expect(open({ value: 77, keepsUnlisted: true }).select.validate()).toBe(true)
+})
+
+test('entries on their way say so, and after a failure can be asked for again', async () => {
+  const { select } = open({ entries: [], value: 3, keepsUnlisted: true })
+  const ask = vi.fn().mockRejectedValueOnce(new Error('Out of order.')).mockResolvedValue(entries)
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {})
+  await select.loadEntries(ask)
+  await expect.element(page.getByText('Out of order.')).toBeVisible()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await expect.element(field).toHaveValue('Zürich')
+})
+
+test('of ten thousand entries only those in sight are laid out, wherever the list stands', async () => {
+  const many = Array.from({ length: 10_000 }, (_, value) => ({ value, label: `Parcel ${value}` }))
+  const { select } = open({ entries: many, value: 9000 })
+  await field.click()
+  expect(options.elements().length).toBeLessThan(30)
+  await expect.element(page.getByRole('option', { name: 'Parcel 9000' })).toBeVisible()
+  await userEvent.keyboard('{PageDown}{Enter}')
+  expect(select.getValue()).toBe(9008)
+})

@@ -1,0 +1,263 @@
+import Control from 'toolkit/Control'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
+import {
+  type FilteredLayer,
+  type FilterFieldInfo,
+  filterFieldsOf,
+  goneField,
+  listsValues,
+} from '../filter/FilterFields'
+import type { FilterPart, FilterValue } from '../filter/FilterObject'
+import { type Operator, operatorsByKind, shapeOf } from '../filter/operators'
+import ValueInput from '../filter/ValueInput'
+import { getRandomString } from '../utils/texts'
+import CheckBox from './CheckBox'
+import FilteringSelect from './FilteringSelect'
+
+/** What every expression and set of a filter is made with. */
+export interface FilterEntryOptions {
+  /** The layer's address, which is asked for the values of its fields. */
+  url: string
+  layerInfo: FilteredLayer
+  /** Values can be left for the user of the filter to say. */
+  enableAskForValues?: boolean
+  isHosted?: boolean
+}
+
+export interface SingleFilterOptions extends FilterEntryOptions {
+  part?: FilterPart
+}
+
+type Source = NonNullable<FilterValue['type']>
+
+const template = `
+<div class="kesto-single-filter" role="group" tabindex="-1" aria-label="\${expression}">
+  <div class="field" data-attach-point="fieldNode"></div>
+  <select class="kesto-input operator" required aria-label="\${operator}" data-attach-point="operatorsSelect"></select>
+  <div class="value" data-attach-point="attributeValueContainer"></div>
+  <button type="button" class="tool kesto-icon-delete" title="\${remove}" aria-label="\${remove}" data-attach-point="deleteNode"></button>
+  <div class="more">
+    <fieldset class="sources" data-attach-point="sourcesNode">
+      <legend>\${compareWith}</legend>
+      <label><input type="radio" value="value" checked data-attach-point="valueRadio">\${value}</label>
+      <label><input type="radio" value="field" data-attach-point="fieldRadio">\${field}</label>
+      <label><input type="radio" value="unique" data-attach-point="uniqueRadio">\${unique}</label>
+    </fieldset>
+    <div data-attach-point="caseNode"></div>
+    <div data-attach-point="askNode"></div>
+  </div>
+  <div class="prompt" data-attach-point="promptSection" hidden>
+    <div class="line"><span>\${prompt}</span><div data-attach-point="promptNode"></div></div>
+    <div class="line"><span>\${hint}</span><div data-attach-point="hintNode"></div></div>
+  </div>
+</div>`
+
+/** One expression of a filter, to be read as a sentence: a field, how it compares, and with what. */
+export default class _SingleFilter extends Control {
+  declaredClass = 'kesto.controls._SingleFilter'
+  fieldsSelect: FilteringSelect<string>
+  operatorsSelect = this.attached<HTMLSelectElement>('operatorsSelect')
+  attributeValueContainer = this.attached('attributeValueContainer')
+  valueRadio = this.attached<HTMLInputElement>('valueRadio')
+  fieldRadio = this.attached<HTMLInputElement>('fieldRadio')
+  uniqueRadio = this.attached<HTMLInputElement>('uniqueRadio')
+  cbxCaseSensitive: CheckBox
+  cbxAskValues: CheckBox
+  promptSection = this.attached('promptSection')
+  promptTB: ValidationTextBox
+  hintTB: ValidationTextBox
+  #options: SingleFilterOptions
+  #texts = kestoNls.filterBuilder
+  #fields: FilterFieldInfo[]
+  #field: FilterFieldInfo | undefined
+  #input?: ValueInput
+
+  constructor(options: SingleFilterOptions, node?: HTMLElement | null) {
+    super({ template, texts: kestoNls.filterBuilder }, node)
+    this.#options = options
+    this.#fields = filterFieldsOf(options.layerInfo)
+    const texts = this.#texts
+    this.fieldsSelect = this.own(
+      new FilteringSelect<string>(
+        {
+          label: texts.fieldToCompare,
+          entries: this.#fields.map(({ name, displayName }) => ({ value: name, label: displayName })),
+          required: true,
+        },
+        this.attached('fieldNode'),
+      ),
+    )
+    const { isHosted, enableAskForValues = false } = options
+    this.cbxCaseSensitive = this.own(
+      new CheckBox({ label: texts.caseSensitive, status: !isHosted }, this.attached('caseNode')),
+    )
+    if (isHosted) this.cbxCaseSensitive.domNode.title = texts.notSupportCaseSensitiveTip
+    this.cbxAskValues = this.own(new CheckBox({ label: texts.askForValues }, this.attached('askNode')))
+    this.cbxAskValues.domNode.hidden = !enableAskForValues
+    const textBox = (name: 'prompt' | 'hint') => {
+      const given = { label: texts[name], invalidMessage: texts.needPrompt }
+      return this.own(new ValidationTextBox(given, this.attached(`${name}Node`)))
+    }
+    this.promptTB = textBox('prompt')
+    this.hintTB = textBox('hint')
+
+    const name = `radio_${getRandomString()}`
+    for (const radio of this.radios) {
+      radio.name = name
+      this.listen(radio, 'change', () => this._resetByFieldAndOperation())
+    }
+    this.own(this.fieldsSelect.on('change', () => this._onFieldsSelectChange()))
+    this.listen(this.operatorsSelect, 'change', () => this._resetByFieldAndOperation())
+    this.listen(this.attached('deleteNode'), 'click', () => this._destroySelf())
+    this.cbxAskValues.onChange = () => this._updatePrompt()
+    this.own({ remove: () => this.#input?.destroy() })
+
+    const { part } = options
+    if (part?.fieldObj && part.operator && part.valueObj) this._showPart(part)
+    else {
+      this.fieldsSelect.setValue(this.#fields[0]?.name)
+      this._onFieldsSelectChange()
+    }
+  }
+
+  /** The expression as a filter stores it; null, and the row says why, when it isn't complete. */
+  toJson(): FilterPart | null {
+    if (!this.fieldsSelect.insist() || !this.#field) return null
+    if (this.isAsking && !this.promptTB.insist()) return null
+    if (!this.operatorsSelect.reportValidity() || !this.#input?.validate()) return null
+    const { name, shortType, type } = this.#field
+    const { isValid, ...values } = this.#input.getValue()
+    const { operator, source } = this
+    return {
+      fieldObj: { name, label: name, shortType, type },
+      operator,
+      valueObj: {
+        ...{ isValid, type: source, ...values },
+        ...(source === 'field' && { label: String(values.value) }),
+      },
+      interactiveObj: this.isAsking ? { prompt: this.promptTB.value, hint: this.hintTB.value } : '',
+      caseSensitive: shapeOf(operator) === 'pattern' && this.cbxCaseSensitive.getValue(),
+    }
+  }
+
+  showDelteIcon(): void {
+    this.attached('deleteNode').hidden = false
+  }
+
+  hideDeleteIcon(): void {
+    this.attached('deleteNode').hidden = true
+  }
+
+  /** For owners to attach to. */
+  _destroySelf(): void {
+    this.destroy()
+  }
+
+  /** Another field compares in other ways. */
+  _onFieldsSelectChange(): void {
+    const name = this.fieldsSelect.getValue()
+    this.chooseField(this.#fields.find((field) => field.name === name))
+    this.valueRadio.checked = true
+    this._resetByFieldAndOperation()
+  }
+
+  /** Another field, operator or source wants another value, and another question for it. */
+  _resetByFieldAndOperation(part?: FilterPart): void {
+    const { operator } = this
+    const sources = this.possibleSources()
+    const wanted = part ? (part.valueObj.type ?? 'value') : this.source
+    for (const radio of this.radios) {
+      const value = radio.value as Source
+      radio.disabled = !sources.includes(value)
+      radio.checked = value === (sources.includes(wanted) ? wanted : 'value')
+    }
+    this.attached('sourcesNode').hidden = sources.length < 2
+    this.operatorsSelect.title = this.operatorsSelect.selectedOptions[0]?.text ?? ''
+    this.cbxCaseSensitive.domNode.hidden = shapeOf(operator) !== 'pattern'
+    this.cbxCaseSensitive.setValue(!!part?.caseSensitive)
+
+    this.#input?.destroy()
+    this.#input = undefined
+    if (this.#field && operator) this.#input = this.makeInput(this.#field)
+    if (part) this.#input?.setValue(part.valueObj)
+    this._updatePrompt()
+  }
+
+  /** The question is the sentence so far, until the user writes a better one. */
+  _updatePrompt(): void {
+    const { operator, source } = this
+    this.cbxAskValues.setStatus(!!this.#field && source !== 'field' && shapeOf(operator) !== 'blank')
+    const { isAsking } = this
+    this.promptSection.hidden = !isAsking
+    this.promptTB.required = isAsking
+    this.promptTB.value = isAsking ? this.beginning : ''
+    this.hintTB.value = ''
+    // Who is asked for a day begins with one.
+    if (this.#input) this.#input.required = !isAsking || this.#field?.shortType === 'date'
+  }
+
+  /** What was stored and is no more, a field or a code, is shown and has to be replaced. */
+  _showPart(part: FilterPart): void {
+    const { name } = part.fieldObj
+    this.fieldsSelect.setValue(name)
+    this.chooseField(this.#fields.find((field) => field.name === name) ?? goneField(part.fieldObj))
+    this.operatorsSelect.value = part.operator
+    this._resetByFieldAndOperation(part)
+    if (part.interactiveObj) {
+      const { prompt = '', hint = '' } = part.interactiveObj
+      this.cbxAskValues.check()
+      this.promptTB.value = prompt
+      this.hintTB.value = hint
+    }
+    if (this.fieldsSelect.insist()) this.#input?.validate()
+  }
+
+  private get radios(): HTMLInputElement[] {
+    return [this.valueRadio, this.fieldRadio, this.uniqueRadio]
+  }
+
+  private get source(): Source {
+    return (this.radios.find((radio) => radio.checked)?.value ?? 'value') as Source
+  }
+
+  /** Empty where the stored one doesn't suit the field. */
+  private get operator(): Operator | '' {
+    return this.#field ? (this.operatorsSelect.value as Operator | '') : ''
+  }
+
+  /** The sentence without its end. */
+  private get beginning(): string {
+    const { operator } = this
+    return `${this.#field?.alias} ${operator && this.#texts[operator]}`
+  }
+
+  private get isAsking(): boolean {
+    const { status, checked } = this.cbxAskValues
+    return !!this.#options.enableAskForValues && status && checked
+  }
+
+  private possibleSources(): Source[] {
+    const { url, layerInfo } = this.#options
+    const field = this.#field
+    if (!field || !this.#fields.includes(field) || shapeOf(this.operator) !== 'value') return ['value']
+    const isListed = field.shortType !== 'date' && listsValues(url, layerInfo)
+    return isListed ? ['value', 'field', 'unique'] : ['value', 'field']
+  }
+
+  /** The operator stays where the new field has it, too. */
+  private chooseField(field: FilterFieldInfo | undefined): void {
+    const { operatorsSelect } = this
+    const former = operatorsSelect.value
+    this.#field = field
+    const names = field ? (operatorsByKind[field.shortType] ?? []) : (['none'] as const)
+    operatorsSelect.replaceChildren(...names.map((name) => new Option(this.#texts[name], name)))
+    if (names.some((name) => name === former)) operatorsSelect.value = former
+  }
+
+  private makeInput(field: FilterFieldInfo): ValueInput {
+    const { operator, source, beginning: label } = this
+    const { url } = this.#options
+    const comparison = { field, fields: this.#fields, url, label, operator, source }
+    return new ValueInput(comparison, 'building').placeAt(this.attributeValueContainer, 'only')
+  }
+}

@@ -1,0 +1,63 @@
+import Control from 'toolkit/Control'
+import type { FilterFieldInfo } from '../filter/FilterFields'
+import type { FilterPart, FilterValue } from '../filter/FilterObject'
+import ValueInput from '../filter/ValueInput'
+
+export interface SingleFilterParameterOptions {
+  /** The expression whose value is asked for. */
+  part: FilterPart
+  /** Nothing where the layer has the field no more. */
+  fieldInfo?: FilterFieldInfo | null
+  /** The layer's address, which is asked for the values of its fields. */
+  url: string
+}
+
+const template = `
+<div class="kesto-single-filter-parameter" role="group" aria-label="\${prompt}">
+  <div class="prompt">\${prompt}</div>
+  <div class="hint" data-attach-point="hintNode">\${hint}</div>
+  <div data-attach-point="inputNode"></div>
+</div>`
+
+/** One question of a filter, with the stored value as the answer that it begins with. */
+export default class _SingleFilterParameter extends Control {
+  declaredClass = 'kesto.controls._SingleFilterParameter'
+  #part: FilterPart
+  #input?: ValueInput
+
+  constructor({ part, fieldInfo, url }: SingleFilterParameterOptions, node?: HTMLElement | null) {
+    const { prompt = '', hint = '' } = part.interactiveObj || {}
+    super({ template, texts: { prompt, hint } }, node)
+    this.#part = part
+    this.attached('hintNode').hidden = !hint
+    if (fieldInfo) this.ask(fieldInfo, url)
+    else this.sayGone()
+  }
+
+  /** Null, and the row says why, while there is no answer. */
+  getValueObj(): FilterValue | null {
+    if (!this.#input?.validate()) return null
+    const { isValid: _, ...values } = this.#input.getValue()
+    return { ...values, type: this.#part.valueObj.type, isValid: true }
+  }
+
+  private ask(field: FilterFieldInfo, url: string): void {
+    const { operator, valueObj } = this.#part
+    const label = this.domNode.ariaLabel || field.alias
+    const source = valueObj.type ?? 'value'
+    this.#input = this.own(new ValueInput({ field, fields: [], url, label, operator, source }, 'asking'))
+    this.#input.placeAt(this.attached('inputNode'))
+    const stored = [valueObj.value, valueObj.value1, valueObj.value2]
+    // Without a stored one, a list of names begins with its first.
+    if (stored.some((value) => value !== undefined && value !== null && value !== ''))
+      this.#input.setValue(valueObj)
+  }
+
+  private sayGone(): void {
+    const { gone } = kestoNls.filterBuilder
+    const place = this.attached('inputNode')
+    place.className = 'gone'
+    place.role = 'alert'
+    place.textContent = gone.replace('${field}', () => this.#part.fieldObj.name)
+  }
+}

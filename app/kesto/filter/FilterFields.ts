@@ -1,0 +1,51 @@
+import type { CodedDomain } from 'corvane/layers/fieldText'
+import { shortTypeOf } from '../filterUtils'
+import type { FieldKind, FilterField } from './FilterObject'
+
+/** What a filter needs of a layer's description. */
+export interface FilteredLayer {
+  currentVersion?: number | string
+  fields?: DescribedField[] | null
+}
+
+interface DescribedField {
+  name: string
+  type: string
+  alias?: string | null
+  domain?: CodedDomain | null
+}
+
+/** A field that can be compared. */
+export interface FilterFieldInfo extends DescribedField {
+  alias: string
+  shortType: FieldKind
+  /** With its type: "Population (Number)". */
+  displayName: string
+}
+
+/** Those that filters know, in the layer's order. */
+export function filterFieldsOf({ fields }: FilteredLayer): FilterFieldInfo[] {
+  return (fields ?? []).flatMap((field) => {
+    const shortType = shortTypeOf(field.type)
+    return shortType ? [describe(field, shortType)] : []
+  })
+}
+
+/** A field that a filter names, though the layer has it no more. */
+export function goneField({ name, type = '', shortType }: FilterField): FilterFieldInfo {
+  return { name, type, shortType, alias: name, displayName: name }
+}
+
+function describe(field: DescribedField, shortType: FieldKind): FilterFieldInfo {
+  const alias = field.alias || field.name
+  return { ...field, alias, shortType, displayName: `${alias} (${kestoNls.filterBuilder[shortType]})` }
+}
+
+export function isCoded({ domain }: FilterFieldInfo): boolean {
+  return domain?.type === 'codedValue' && !!domain.codedValues?.length
+}
+
+/** Older services and streams don't list a field's distinct values. */
+export function listsValues(url: string, { currentVersion }: FilteredLayer): boolean {
+  return Number(currentVersion ?? 0) >= 10.1 && !/\/StreamServer(\/|$)/i.test(url)
+}

@@ -1,0 +1,102 @@
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import { isValidNumber } from '../utils/texts'
+import boxes, { type Box, type Compared, type Stored } from './boxes'
+import { isCoded } from './FilterFields'
+import type { FilterValue } from './FilterObject'
+import { type Shape, shapeOf } from './operators'
+
+type Source = NonNullable<FilterValue['type']>
+
+export interface Comparison extends Compared {
+  operator: string
+  source: Source
+}
+
+/** Where the value is asked for: of whoever builds a filter, or of whoever uses it. */
+type Use = 'building' | 'asking'
+
+/** What a comparison is answered with; the first line that fits counts. */
+type Line = [(comparison: Comparison, shape: Shape) => boolean, input: keyof typeof boxes | 'none']
+
+const bySource: Line[] = [
+  [({ source }) => source === 'field', 'field'],
+  [({ source }) => source === 'unique', 'distinct'],
+]
+const byKind: Line[] = [
+  [({ field }) => field.shortType === 'string', 'string'],
+  [({ field }) => field.shortType === 'number', 'number'],
+  [() => true, 'date'],
+]
+const lines: Record<Use, Line[]> = {
+  building: [
+    [(_, shape) => shape === 'blank', 'none'],
+    ...bySource,
+    [({ field, operator }) => isCoded(field) && /^(string|number)OperatorIs$/.test(operator), 'code'],
+    ...byKind,
+  ],
+  asking: [
+    [({ field }, shape) => isCoded(field) && field.shortType !== 'date' && shape !== 'range', 'code'],
+    ...bySource,
+    ...byKind,
+  ],
+}
+
+/** The part of a comparison that comes after the operator: no field, one, or two for a range. */
+export default class ValueInput extends Control {
+  #boxes: Box[]
+
+  constructor(comparison: Comparison, use: Use) {
+    super({ baseClass: 'kesto-filter-value' })
+    const shape = shapeOf(comparison.operator)
+    const kind = lines[use].find(([fits]) => fits(comparison, shape))![1]
+    const count = kind === 'none' ? 0 : shape === 'range' ? 2 : 1
+    this.#boxes = Array.from({ length: count }, () => boxes[kind as keyof typeof boxes](comparison))
+    for (const { control } of this.#boxes) this.own(control).placeAt(this)
+    this.domNode.hidden = !count
+    this.required = true
+    if (count < 2) return
+    this.#boxes[0]!.control.domNode.after(make('span', 'and', { textContent: kestoNls.filterBuilder.and }))
+    this.listen(this.domNode, 'focusout', ({ relatedTarget }) => {
+      // Between the two, the user is still changing them.
+      if (!this.domNode.contains(relatedTarget as Node | null)) this.putInOrder()
+    })
+  }
+
+  set required(required: boolean) {
+    for (const { control } of this.#boxes) control.required = required
+  }
+
+  /** As a filter stores it, but for where it comes from. */
+  getValue(): FilterValue {
+    const [value = null, other] = this.#boxes.map((box) => box.read())
+    const isValid = !this.#boxes.length || (value !== null && other !== null)
+    return other === undefined ? { isValid, value } : { isValid, value1: value, value2: other }
+  }
+
+  setValue({ value, value1, value2 }: FilterValue): void {
+    const [first, second] = this.#boxes
+    first?.write(second ? value1 : value)
+    second?.write(value2)
+    if (second && isValidNumber(value1)) this.putInOrder()
+  }
+
+  /** Whether everything is there that has to be; the first box where it isn't says so. */
+  validate(): boolean {
+    const wrong = this.#boxes.find(({ control }) => !control.insist())
+    wrong?.control.focus()
+    return !wrong
+  }
+
+  private putInOrder(): void {
+    const [first, second] = this.#boxes as [Box, Box]
+    const [from, to] = [first.read(), second.read()]
+    if (from === null || to === null || rank(from) <= rank(to)) return
+    first.write(to)
+    second.write(from)
+  }
+}
+
+function rank(value: Stored): number {
+  return typeof value === 'number' ? value : Date.parse(String(value))
+}

@@ -1,0 +1,119 @@
+import { nameOf } from 'corvane/layers/fieldText'
+import type Control from 'toolkit/Control'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
+import DayBox from '../controls/DayBox'
+import FilteringSelect, { type Entry } from '../controls/FilteringSelect'
+import NumberBox from '../controls/NumberBox'
+import { getUniqueValues } from '../utils/layers'
+import { isValidNumber, localizeNumber } from '../utils/texts'
+import type { FilterFieldInfo } from './FilterFields'
+
+/** A value as filters store it; null where there is none. */
+export type Stored = string | number | null
+
+/** A field of the page that reads and writes one stored value. */
+export interface Box {
+  control: Control & { required: boolean; insist(): boolean; focus(): void }
+  read(): Stored
+  write(value: Stored | undefined): void
+}
+
+/** What is compared, and the layer that it belongs to. */
+export interface Compared {
+  field: FilterFieldInfo
+  fields: FilterFieldInfo[]
+  url: string
+  /** The box's name for screen readers. */
+  label: string
+}
+
+/** Milliseconds until a list of values counts as lost. */
+const patience = 15_000
+
+function textBox({ label }: Compared): Box {
+  const control = new ValidationTextBox({ label, invalidMessage: kestoNls.filterBuilder.needText })
+  return { control, read: () => control.value, write: (value) => (control.value = String(value ?? '')) }
+}
+
+function numberBox({ label }: Compared): Box {
+  const control = new NumberBox({ label, invalidMessage: kestoNls.filterBuilder.needNumber })
+  return {
+    control,
+    read: () => control.getValue() ?? null,
+    write: (value) => control.setValue(toNumber(value) ?? undefined),
+  }
+}
+
+function dayBox({ label }: Compared): Box {
+  const control = new DayBox({ label, invalidMessage: kestoNls.filterBuilder.needDay })
+  return {
+    control,
+    read: () => control.getValue()?.toDateString() ?? null,
+    write: (value) => control.setValue(value ? new Date(value) : undefined),
+  }
+}
+
+/** The codes of the field's domain by their names, the first one chosen from the start. */
+function codeBox({ field, label }: Compared): Box {
+  const codes = field.domain?.codedValues ?? []
+  const entries = codes.map(({ code, name }) => ({ value: storedAs(field, code), label: name }))
+  return selectBox(field, new FilteringSelect({ label, entries, value: entries[0]?.value }))
+}
+
+/** The values that the field's records have; a stored one counts whether or not the service names it. */
+function distinctBox({ field, label, url }: Compared): Box {
+  const show = (value: Stored) =>
+    nameOf(value, field.domain) ??
+    (field.shortType === 'number' ? localizeNumber(value) : null) ??
+    String(value ?? '')
+  const empty = kestoNls.filterBuilder.notListed
+  const control = new FilteringSelect<Stored>({ label, keepsUnlisted: true, show, empty })
+  void control.loadEntries(async (signal) => {
+    const values = await getUniqueValues(url, field.name, { signal, timeout: patience })
+    const entries = values.map((given) => {
+      const value = storedAs(field, given)
+      return { value, label: show(value) }
+    })
+    return entries.filter((entry) => entry.label !== '')
+  })
+  return selectBox(field, control)
+}
+
+/** The other fields of the same kind. */
+function fieldBox({ field, fields, label }: Compared): Box {
+  const others = fields.filter(({ name, shortType }) => name !== field.name && shortType === field.shortType)
+  const entries: Entry<Stored>[] = others.map(({ name, displayName }) => ({
+    value: name,
+    label: displayName,
+  }))
+  return selectBox(field, new FilteringSelect({ label, entries, value: entries[0]?.value }))
+}
+
+function selectBox({ shortType }: FilterFieldInfo, control: FilteringSelect<Stored>): Box {
+  return {
+    control,
+    read: () => control.getValue() ?? (shortType === 'string' ? '' : null),
+    // Some clauses were read from texts.
+    write: (value) => control.setValue((shortType === 'number' ? toNumber(value) : null) ?? value),
+  }
+}
+
+function storedAs({ shortType }: FilterFieldInfo, value: unknown): Stored {
+  return shortType === 'number' ? toNumber(value) : String(value ?? '')
+}
+
+function toNumber(value: unknown): number | null {
+  const number = value === '' || value === null ? Number.NaN : Number(value)
+  return isValidNumber(number) ? number : null
+}
+
+const boxes = {
+  string: textBox,
+  number: numberBox,
+  date: dayBox,
+  code: codeBox,
+  distinct: distinctBox,
+  field: fieldBox,
+} satisfies Record<string, (compared: Compared) => Box>
+
+export default boxes
