@@ -8,7 +8,7 @@ test('the page of all controls stands from right to left in a phone, and nothing
   // The others ask the services that stand behind the page in development.
   const withoutServices = Object.keys(import.meta.glob('./controls/*.ts'))
     .map((file) => /(\w+)\.ts$/.exec(file)![1]!)
-    .filter((name) => !['DrawBox', 'ExtentChooser', 'Filter', 'TextInputs'].includes(name))
+    .filter((name) => !['DrawBox', 'ExtentChooser', 'Filter', 'ServiceBrowser', 'TextInputs'].includes(name))
   await page.viewport(390, 844)
   history.replaceState(null, '', `?locale=ar&only=${withoutServices}`)
   document.body.innerHTML = '<div id="kesto-layout-manager"></div><main id="main-page"></main>'

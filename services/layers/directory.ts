@@ -5,6 +5,9 @@ import ServiceFault from '../ServiceFault'
 import { currentVersion } from './describe'
 import directoryPage from './directoryPage'
 
+/** Nothing is published in them yet. */
+const emptyFolders = ['Archive']
+
 /** The lists of folders and services that lead to every service. */
 export default function directory(server: FastifyInstance, { catalog }: Context) {
   for (const hosted of [false, true]) {
@@ -12,9 +15,9 @@ export default function directory(server: FastifyInstance, { catalog }: Context)
     operation(server, root, () => list(hosted, ''), directoryPage)
     const openFolder: Handler = (request) => {
       const { folder } = request.params as { folder: string }
-      const answer = list(hosted, folder)
-      if (!answer.services.length) throw new ServiceFault(404, 'There is no such folder.')
-      return answer
+      const isThere = list(hosted, '').folders.some((name) => name.toLowerCase() === folder.toLowerCase())
+      if (!isThere) throw new ServiceFault(404, 'There is no such folder.')
+      return list(hosted, folder)
     }
     operation(server, `${root}/:folder`, openFolder, directoryPage)
   }
@@ -26,7 +29,8 @@ export default function directory(server: FastifyInstance, { catalog }: Context)
     if (!hosted) services.push({ name: 'Utilities/Geometry', type: 'GeometryServer' })
     if (!hosted) services.push(...Object.keys(locators).map((name) => ({ name, type: 'GeocodeServer' })))
     const folderOf = (name: string) => name.slice(0, Math.max(0, name.indexOf('/')))
-    const folders = [...new Set(services.map(({ name }) => folderOf(name)))].filter(Boolean).sort()
+    const names = [...services.map(({ name }) => folderOf(name)), ...(hosted ? [] : emptyFolders)]
+    const folders = [...new Set(names)].filter(Boolean).sort()
     return {
       currentVersion,
       folders: folder ? [] : folders,

@@ -22,6 +22,7 @@ const directoryPage: Page = ({ folders, services }: Directory, request) => {
     ${folders.length > 0 && html`<h2>Folders</h2>`}
     <ul>${folders.map((name) => html`<li><a href="${linkTo(request, `${root}/${name}`)}">${name}</a></li>`)}</ul>
     <h2>Services</h2>
+    ${!services.length && html`<p class="soft">Nothing is published here yet.</p>`}
     <ul>${services.map(
       ({
         name,

@@ -1,6 +1,7 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import TypeAhead from './TypeAhead'
 import './css/recordList.css'
 
 export interface RecordListOptions<Entry> extends WidgetOptions {
@@ -22,8 +23,6 @@ interface Events<Entry> {
   open: [entry: Entry]
 }
 
-/** Milliseconds in which letters typed one after the other look for one beginning. */
-const typingPause = 700
 /** So many rows are laid out together, and not at all while they are out of sight. */
 const sectionSize = 50
 
@@ -41,7 +40,7 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
   #stop = 0
   /** Where a selection with Shift begins. */
   #anchor = 0
-  #typed = { text: '', at: 0 }
+  #typing = new TypeAhead()
 
   constructor(options: RecordListOptions<Entry>, node?: HTMLElement | null) {
     super({ template: '<div role="listbox"></div>', baseClass: 'kesto-record-list' }, node)
@@ -157,7 +156,7 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
     const steps: Record<string, number> = { ArrowDown: at + 1, ArrowUp: at - 1, Home: 0, End: last }
     const { multiple } = this.#options
     const isCommand = event.ctrlKey || event.metaKey
-    const to = steps[key] ?? (isCommand ? undefined : this.find(key, at))
+    const to = steps[key] ?? (isCommand ? undefined : this.#typing.find(key, this.#rows, at))
     if (to !== undefined) this.goTo(Math.max(0, Math.min(last, to)), event.shiftKey)
     else if (key === 'Enter') this.open(at)
     else if (key === ' ') this.choose(at, event.shiftKey, true)
@@ -173,16 +172,5 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
     this.moveStop(index)
     this.#rows[index]!.focus()
     if (!this.#options.multiple || isRange) this.choose(index, isRange, false)
-  }
-
-  /** The next entry that begins with what is being typed. */
-  private find(key: string, at: number): number | undefined {
-    const isGoingOn = Date.now() - this.#typed.at < typingPause && !!this.#typed.text
-    if (key.length !== 1 || (key === ' ' && !isGoingOn)) return undefined
-    const text = (isGoingOn ? this.#typed.text : '') + key.toLocaleLowerCase()
-    this.#typed = { text, at: Date.now() }
-    const { length } = this.#rows
-    const order = Array.from({ length }, (_, step) => (at + step + (isGoingOn ? 0 : 1)) % length)
-    return order.find((index) => this.#rows[index]!.textContent?.trim().toLocaleLowerCase().startsWith(text))
   }
 }

@@ -31,7 +31,8 @@ export default class URLInput extends ValidationTextBox {
 
   protected override accepts(value: string): boolean {
     if (Number.isFinite(Number(value)) || !this.beginsWithHost(value)) return false
-    return !this.rest || /\/rest\/services/i.test(value)
+    if (this.rest && !/\/rest\/services/i.test(value)) return false
+    return super.accepts(value)
   }
 
   private beginsWithHost(value: string): boolean {

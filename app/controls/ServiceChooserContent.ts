@@ -1,0 +1,31 @@
+import FeaturelayerServiceChooserContent from 'kesto/controls/_FeaturelayerServiceChooserContent'
+import GeocodeServiceChooserContent from 'kesto/controls/_GeocodeServiceChooserContent'
+import GpServiceChooserContent from 'kesto/controls/_GpServiceChooserContent'
+import QueryableServiceChooserContent from 'kesto/controls/_QueryableServiceChooserContent'
+import Message from 'kesto/controls/Message'
+import Popup from 'kesto/controls/Popup'
+import type { Section } from '../controls'
+
+export default ((show, open) => {
+  const own = `${location.origin}/server/rest/services`
+  const hosted = `${location.origin}/demo/server/rest/services`
+  const specimens = {
+    'layers and tables, any number': new FeaturelayerServiceChooserContent({ url: own, multiple: true }),
+    'what can be queried': new QueryableServiceChooserContent({ url: hosted }),
+    tasks: new GpServiceChooserContent({ url: own }),
+    'geocoding services': new GeocodeServiceChooserContent({ url: own }),
+    'a server that fails': new FeaturelayerServiceChooserContent({
+      url: own.replace('/server', '/switch/status:503/server'),
+    }),
+  }
+  for (const [caption, content] of Object.entries(specimens)) {
+    content.on('ok', (items) => new Message({ message: items.map(({ url }) => url).join('<br>') }))
+    show(caption, content, { width: 560 })
+  }
+  open('in a pop-up', () => {
+    const content = new FeaturelayerServiceChooserContent({ url: hosted, style: 'width: 100%; height: 100%' })
+    const popup = new Popup({ titleLabel: 'Choose a layer', width: 640, height: 560, content })
+    for (const end of ['ok', 'cancel'] as const) content.on(end, () => popup.close())
+    void content.setUrl(hosted)
+  })
+}) satisfies Section

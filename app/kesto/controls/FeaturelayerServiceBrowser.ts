@@ -1,0 +1,25 @@
+import serviceBrowserRuleUtils from '../serviceBrowserRuleUtils'
+import BasicServiceBrowser, { type ChosenItem, type ServiceBrowserOptions } from './_BasicServiceBrowser'
+
+export interface FeaturelayerServiceBrowserOptions extends ServiceBrowserOptions {
+  /** Of "point", "polyline" and "polygon"; all three if none is named. */
+  types?: string[]
+  /** False: layers that can't be queried are shown, too. */
+  isSupportQuery?: boolean
+}
+
+/** Lists map and feature services, to choose layers and tables. */
+export default class FeaturelayerServiceBrowser extends BasicServiceBrowser {
+  declaredClass = 'kesto.controls.FeaturelayerServiceBrowser'
+
+  constructor(options: FeaturelayerServiceBrowserOptions = {}, node?: HTMLElement | string | null) {
+    const { types, isSupportQuery = true } = options
+    const rule = serviceBrowserRuleUtils.getFeaturelayerServiceBrowserRule(types, isSupportQuery)
+    super({ ...options, rule }, node)
+    this.domNode.classList.add('kesto-featurelayer-service-browser')
+  }
+
+  override getSelectedItems(): ChosenItem[] {
+    return super.getSelectedItems().map(({ name, url, definition }) => ({ name, url, definition }))
+  }
+}

@@ -1,0 +1,16 @@
+import serviceBrowserRuleUtils from '../serviceBrowserRuleUtils'
+import BasicServiceBrowser, { type ChosenItem, type ServiceBrowserOptions } from './_BasicServiceBrowser'
+
+/** Lists services to choose what can be queried: layers, tables and image services. */
+export default class QueryableServiceBrowser extends BasicServiceBrowser {
+  declaredClass = 'kesto.controls.QueryableServiceBrowser'
+
+  constructor(options: ServiceBrowserOptions = {}, node?: HTMLElement | string | null) {
+    super({ ...options, rule: serviceBrowserRuleUtils.getQueryableServiceBrowserRule() }, node)
+    this.domNode.classList.add('kesto-queryable-service-browser')
+  }
+
+  override getSelectedItems(): ChosenItem[] {
+    return super.getSelectedItems().map(({ name, url, definition }) => ({ name, url, definition }))
+  }
+}

@@ -1,0 +1,172 @@
+import { SignInCancelled } from 'corvane/identity/SignInCancelled'
+import kernel from 'corvane/kernel'
+import { beforeEach, expect, inject, onTestFinished, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import ServiceBrowserRule from '../ServiceBrowserRule'
+import freshPage from '../testPage'
+import type BasicServiceBrowser from './_BasicServiceBrowser'
+import FeaturelayerServiceBrowser from './FeaturelayerServiceBrowser'
+import GeocodeServiceBrowser from './GeocodeServiceBrowser'
+import GpServiceBrowser from './GpServiceBrowser'
+import QueryableServiceBrowser from './QueryableServiceBrowser'
+
+const address = inject('services')
+const own = `${address}/server/rest/services`
+const hosted = `${address}/demo/server/rest/services`
+
+/** Addresses whose answers are others for a test; everything else is asked for real. */
+const answers = new Map<string, () => Response | Promise<Response>>()
+const asked: string[] = []
+const realFetch = window.fetch
+
+beforeEach(() => {
+  const { _restInfoCache } = new ServiceBrowserRule()
+  for (const url of Object.keys(_restInfoCache)) delete _restInfoCache[url]
+  answers.clear()
+  asked.length = 0
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.spyOn(window, 'fetch').mockImplementation((input, init) => {
+    const url = String(input instanceof Request ? input.url : input).replace(/\?.*/, '')
+    asked.push(url)
+    return Promise.resolve(answers.get(url)?.() ?? realFetch(input, init))
+  })
+  const signIn = vi.spyOn(kernel.id, 'getCredential').mockRejectedValue(new SignInCancelled())
+  onTestFinished(() => signIn.mockRestore())
+})
+
+const failing = () => Response.json({ error: { code: 500, message: 'The disk is full.', details: [] } })
+
+function show<B extends BasicServiceBrowser>(browser: B) {
+  browser.placeAt(freshPage())
+  const node = (name: string) => browser.tree.getAllTreeNodeWidgets().find(({ item }) => item.name === name)!
+  const names = () => browser.tree.getAllTreeNodeWidgets().map(({ item }) => item.name)
+  const open = async (name: string) => {
+    await expect.poll(names).toContain(name)
+    await userEvent.click(node(name).labelNode)
+  }
+  return { browser, node, names, open }
+}
+
+test('a layer is found through folder, service and groups; each is asked for once, what is empty goes', async () => {
+  const { browser, names, open, node } = show(new FeaturelayerServiceBrowser())
+  const click = vi.fn((_item, _node, _event) => expect(browser.getSelectedItems()).toHaveLength(1))
+  browser.on('tree-click', click)
+  await browser.setUrl(`${own}/`)
+  expect(names().slice(0, 4)).toEqual(['Planning', 'Settlement', 'Transportation', 'Utilities'])
+  expect(names()).toContain('World')
+  await open('Planning')
+  await open('LandAndBuildings')
+  await open('Streets and trees')
+  await open('Streets')
+  const [chosen] = browser.getSelectedItems()
+  expect(chosen).toMatchObject({ name: 'Streets', url: `${own}/Planning/LandAndBuildings/MapServer/4` })
+  expect(chosen!.definition!.type).toBe('Feature Layer')
+  for (let times = 0; times < 2; times++) await open('Planning')
+  expect(click).toHaveBeenCalledTimes(1)
+  expect(asked.length).toBe(new Set(asked).size)
+
+  // Who declined to sign in for the directory is asked once more at the folder itself.
+  expect(kernel.id.getCredential).not.toHaveBeenCalledWith(`${own}/Utilities`)
+  await open('Utilities')
+  await expect.poll(() => node('Utilities').domNode.textContent).toContain('Sign in')
+  expect(kernel.id.getCredential).toHaveBeenCalledWith(`${own}/Utilities`)
+})
+
+test('what can not be read is left out, and its neighbours stay', async () => {
+  answers.set(`${hosted}/CitizenRequests/FeatureServer`, failing)
+  const { browser, names, open } = show(new QueryableServiceBrowser({ multiple: true }))
+  const onError = vi.fn()
+  browser.on('error', onError)
+  await browser.setUrl(hosted)
+  expect(names().sort()).toEqual(['NewRequests', 'OwnRequests', 'PublicTransport', 'UnitedStatesCounties'])
+  await browser.setUrl(`${own}/Surveys/MapServer`)
+  expect([names(), browser.getSelectedItems().length]).toEqual([['Pavement condition'], 1])
+
+  answers.set(`${own}/Settlement/Land/MapServer`, failing)
+  await browser.setUrl(`${own}/Settlement`)
+  expect(names()).toEqual(['Cities'])
+  expect(onError).not.toHaveBeenCalled()
+
+  await open('Cities')
+  answers.set(`${own}/Transportation`, failing)
+  await expect(browser.setUrl(`${own}/Transportation`)).rejects.toMatchObject({ errorCode: 'NETWORK_ERROR' })
+  expect(onError.mock.calls).toEqual([[kestoNls.basicServiceBrowser.invalidUrlTip]])
+})
+
+test('a branch that failed can be opened again', async () => {
+  const { browser, names, open, node } = show(new FeaturelayerServiceBrowser())
+  await browser.setUrl(hosted)
+  const group = `${hosted}/PublicTransport/FeatureServer/0`
+  answers.set(group, failing)
+  await open('PublicTransport')
+  await expect.poll(() => node('PublicTransport').domNode.textContent).toContain('The disk is full.')
+  answers.clear()
+  await open('PublicTransport')
+  await open('PublicTransport')
+  await open('Транспорт')
+  await open('Городской транспорт')
+  await expect
+    .poll(names)
+    .toEqual(expect.arrayContaining(['Остановки', 'Routes <b>A</b> & <img src=x onerror=alert(1)>']))
+  expect(browser.domNode.querySelector('img[src=x]')).toBeNull()
+})
+
+test('a listing that another one replaces adds nothing, nor does one whose browser is gone', async () => {
+  const { browser, names } = show(new FeaturelayerServiceBrowser())
+  const { promise, resolve } = gate()
+  answers.set(`${own}/World/MapServer`, () => promise.then(() => realFetch(`${own}/World/MapServer?f=json`)))
+  const first = browser.setUrl(own)
+  await expect.poll(names).toContain('Surveys')
+  const second = browser.setUrl(`${hosted}/PublicTransport/FeatureServer/2`)
+  await expect(first).rejects.toMatchObject({ name: 'AbortError' })
+  await second
+  resolve()
+  await new Promise((done) => setTimeout(done, 300))
+  expect([names(), browser.getSelectedItems().map(({ name }) => name)]).toEqual([
+    ['Остановки'],
+    ['Остановки'],
+  ])
+  expect(browser.shelter.hidden).toBe(true)
+
+  const third = browser.setUrl(`${own}/World/MapServer`)
+  browser.destroy()
+  await expect(third).rejects.toMatchObject({ name: 'AbortError' })
+})
+
+test('what is no address of services is refused without a question, and the tree stays', async () => {
+  const { browser, names } = show(new FeaturelayerServiceBrowser())
+  await browser.setUrl(`${own}/Surveys/MapServer/1`)
+  const before = asked.length
+  for (const url of ['', 'http://x.org', null as never])
+    await expect(browser.setUrl(url).catch((reason) => ({ reason }))).resolves.toEqual({ reason: undefined })
+  expect([asked.length - before, names()]).toEqual([0, ['Pavement condition']])
+})
+
+test('geocoding services are leaves, on the first level and in folders', async () => {
+  const { browser, names, open } = show(new GeocodeServiceBrowser())
+  await browser.setUrl(own)
+  expect(names()).toEqual(['Planning', 'World'])
+  await open('Planning')
+  await open('Addresses')
+  expect(browser.getSelectedItems()).toEqual([
+    { name: 'Addresses', url: `${own}/Planning/Addresses/GeocodeServer` },
+  ])
+})
+
+test('the only task of a service is chosen; where there is none, the page says so', async () => {
+  const tasks = `${own}/Terrain/GPServer`
+  answers.set(tasks, () => Response.json({ tasks: ['Slope'] }))
+  answers.set(`${tasks}/Slope`, () => Response.json({ name: 'Slope', displayName: 'How steep it is' }))
+  const { browser } = show(new GpServiceBrowser())
+  await browser.setUrl(tasks)
+  expect(browser.getSelectedItems()).toEqual([{ name: 'How steep it is', url: `${tasks}/Slope` }])
+  await browser.setUrl(hosted)
+  expect(browser.domNode.textContent).toContain('nothing to choose')
+})
+
+function gate() {
+  let resolve = () => {}
+  const promise = new Promise<void>((done) => (resolve = done))
+  return { promise, resolve: () => resolve() }
+}

@@ -1,0 +1,77 @@
+import { expect, inject, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import freshPage from '../testPage'
+import FeaturelayerServiceChooserContent from './_FeaturelayerServiceChooserContent'
+import GpServiceChooserContent from './_GpServiceChooserContent'
+
+const hosted = `${inject('services')}/demo/server/rest/services`
+
+function open(options = {}) {
+  const content = new FeaturelayerServiceChooserContent(options).placeAt(freshPage())
+  const [ok, cancel, validate] = [vi.fn(), vi.fn(), vi.fn()]
+  content.on('ok', (items) => ok(items.map(({ name }) => name)))
+  content.on('cancel', cancel)
+  content.on('validate-click', validate)
+  const button = (label: string) =>
+    [...content.domNode.querySelectorAll('button')].find(({ textContent }) => textContent === label)!
+  const isOff = (label: string) => button(label).classList.contains('kesto-state-disabled')
+  return { content, ok, cancel, validate, button, isOff }
+}
+
+test('a layer is chosen with the keyboard alone', async () => {
+  const { content, ok, cancel, validate, isOff } = open({ multiple: true })
+  content.focusInput()
+  await userEvent.keyboard('somewhere')
+  expect([isOff('Validate'), isOff('OK')]).toEqual([true, true])
+  await userEvent.keyboard('{Enter}')
+  expect(validate).not.toHaveBeenCalled()
+  await userEvent.keyboard(`{Control>}a{/Control}${hosted}/PublicTransport/FeatureServer`)
+  expect(isOff('Validate')).toBe(false)
+  await userEvent.keyboard('{Enter}')
+  expect(validate).toHaveBeenCalledTimes(1)
+  const names = () => content.serviceBrowser.tree.getAllTreeNodeWidgets().map(({ item }) => item.name)
+  await expect.poll(names).toEqual(['Транспорт'])
+  await userEvent.tab()
+  await userEvent.tab()
+  await userEvent.keyboard('{ArrowRight}')
+  await expect.poll(() => names().length).toBe(3)
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}')
+  await expect.poll(() => names().length).toBe(4)
+  await userEvent.keyboard('{ArrowDown} {End} ')
+  expect(isOff('OK')).toBe(false)
+  await userEvent.tab()
+  await userEvent.keyboard('{Enter}')
+  expect(ok).toHaveBeenCalledExactlyOnceWith(['Остановки', names()[3]])
+  await userEvent.tab()
+  await userEvent.keyboard('{Enter}')
+  expect(cancel).toHaveBeenCalledTimes(1)
+})
+
+test('an address that leads to one layer needs no more than OK; one that fails says so', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const { content, ok, button, isOff } = open({ url: `${hosted}/PublicTransport/FeatureServer/2` })
+  await userEvent.click(button('OK'))
+  expect(ok).not.toHaveBeenCalled()
+  await userEvent.click(button('Validate'))
+  await expect.poll(() => isOff('OK')).toBe(false)
+  await userEvent.click(button('OK'))
+  expect(ok).toHaveBeenCalledWith(['Остановки'])
+
+  await expect(content.setUrl(`${hosted}/Nothing/FeatureServer`)).rejects.toBeDefined()
+  expect(content.domNode.querySelector('.error-section.visible')!.textContent).toContain('No services')
+  expect(isOff('OK')).toBe(true)
+  await expect(content.setUrl('')).rejects.toBeUndefined()
+  await content.setUrl(`${hosted}/PublicTransport/FeatureServer`)
+  expect(content.domNode.querySelector('.error-section.visible')).toBeNull()
+})
+
+test('each kind of content takes the services that it is for', () => {
+  const content = new GpServiceChooserContent({ url: 'http://x.org/a/rest/services/Terrain/GpServer' })
+  expect([content.urlInput.isValid(), content.domNode.querySelectorAll('.example-url').length]).toEqual([
+    true,
+    3,
+  ])
+  content.urlInput.value = 'http://x.org/a/rest/services/Terrain/MapServer'
+  expect(content.urlInput.isValid()).toBe(false)
+})

@@ -1,0 +1,20 @@
+/** Milliseconds in which letters typed one after the other look for one beginning. */
+const typingPause = 700
+
+/** Finds rows of a list by their first letters. */
+export default class TypeAhead {
+  #text = ''
+  #typedAt = 0
+
+  /** The next row after `at` that begins with what is being typed; nothing for other keys. */
+  find(key: string, rows: HTMLElement[], at: number): number | undefined {
+    const isGoingOn = Date.now() - this.#typedAt < typingPause && !!this.#text
+    if (key.length !== 1 || (key === ' ' && !isGoingOn)) return undefined
+    const text = (isGoingOn ? this.#text : '') + key.toLocaleLowerCase()
+    this.#text = text
+    this.#typedAt = Date.now()
+    const { length } = rows
+    const order = Array.from({ length }, (_, step) => (at + step + (isGoingOn ? 0 : 1)) % length)
+    return order.find((index) => rows[index]!.textContent?.trim().toLocaleLowerCase().startsWith(text))
+  }
+}

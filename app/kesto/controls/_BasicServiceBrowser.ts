@@ -1,0 +1,303 @@
+import { needsToken } from 'corvane/io/ServiceError'
+import kernel from 'corvane/kernel'
+import Control from 'toolkit/Control'
+import type ServiceBrowserRule from '../ServiceBrowserRule'
+import type { RestInfo } from '../ServiceBrowserRule'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import Tree, { type CheckTreeItem, type TreeNode } from './_Tree'
+import LoadingShelter from './LoadingShelter'
+import { isServicesRoot, readServiceAddress, servicesRootOf } from './serviceBrowser/addresses'
+import readItems, { logFailure, reasonOf } from './serviceBrowser/readItems'
+import TreeModel from './TreeModel'
+import './css/serviceBrowser.css'
+
+/** What stands in the tree: the root, a folder, a service, or what lies in one. */
+export interface ServiceBrowserItem extends CheckTreeItem {
+  id: string
+  name: string
+  type: string
+  /** All but the root have one. */
+  url?: string
+  /** As the service describes it; shared by all items of one address. */
+  definition?: RestInfo
+  /** What lies in it is being read. */
+  checking?: boolean
+  /** It was read, well or badly. */
+  checked?: boolean
+}
+
+export interface ChosenItem {
+  name: string
+  url?: string
+  definition?: RestInfo
+}
+
+type Node = TreeNode<ServiceBrowserItem>
+type ClickArguments = [item: ServiceBrowserItem, node: Node, event: Event]
+
+export interface ServiceBrowserOptions extends WidgetOptions {
+  /** A services directory, one of its folders, a service, or something in one; it is listed at once. */
+  url?: string
+  /** Any number of leaves can be chosen. */
+  multiple?: boolean
+  /** Told of every click, when the choice shows it already. */
+  _onTreeClick?: (...click: ClickArguments) => void
+}
+
+const template = `
+<div>
+  <div class="service-browser-tree" data-attach-point="treeNode"></div>
+  <p class="nothing" role="status" data-attach-point="nothingNode"></p>
+</div>`
+
+/**
+ * Lists a services directory, level by level, to choose from. A rule tells what counts as a service, what lies in
+ * it, and what can be chosen.
+ */
+export default class BasicServiceBrowser extends Control<{
+  'tree-open': [item: ServiceBrowserItem, node: Node]
+  'tree-click': ClickArguments
+  error: string
+}> {
+  url: string
+  readonly multiple: boolean
+  readonly rule: ServiceBrowserRule
+  readonly tree: Tree<ServiceBrowserItem>
+  readonly shelter = new LoadingShelter({ hidden: true })
+  #model = new TreeModel<ServiceBrowserItem>({ id: 'root', name: 'Services Root', type: 'root' })
+  #count = 0
+  /** Ends when what it lists is no longer wanted. */
+  #listing = new AbortController()
+  /** Refuses the promise of the listing under way. */
+  #cancel = () => {}
+  /** Folders that are read together with their directory. */
+  #folders = new Map<ServiceBrowserItem, Promise<void>>()
+  /** What nobody may see who isn't signed in. */
+  #secured = new Set<ServiceBrowserItem>()
+
+  constructor(
+    options: ServiceBrowserOptions & { rule: ServiceBrowserRule },
+    node?: HTMLElement | string | null,
+  ) {
+    super({ template, baseClass: 'kesto-basic-service-browser' }, node)
+    applyWidgetOptions(this, options)
+    this.url = options.url ?? ''
+    this.multiple = !!options.multiple
+    this.rule = options.rule
+    if (options._onTreeClick) this._onTreeClick = options._onTreeClick
+    this.tree = this.own(
+      new Tree<ServiceBrowserItem>(
+        {
+          model: this.#model,
+          label: kestoNls.basicServiceBrowser.services,
+          multiple: this.multiple,
+          isLeafItem: (item) => this.isLeafItem(item),
+          loadChildren: (item, signal) => this.open(item, signal),
+          getIcon: (item, isOpen) => iconOf(this.rule, item, isOpen),
+          getNote: ({ type }) => (this.isServiceTypeSupported(type) ? type : ''),
+          onOpen: (item, treeNode) => this.emit('tree-open', item, treeNode),
+          onClick: (...click) => {
+            this._onTreeClick(...click)
+            this.emit('tree-click', ...click)
+          },
+        },
+        this.attached('treeNode'),
+      ),
+    )
+    this.own(this.shelter.placeAt(this, 'first'))
+    this.own({
+      remove: () => {
+        this.#listing.abort()
+        this.#cancel()
+      },
+    })
+    if (this.url) void this.setUrl(this.url)
+  }
+
+  /**
+   * Lists what lies at an address. The promise ends with the listing; it is refused without a value where the
+   * address can't be one of a services directory, and with an `AbortError` when another address takes its place.
+   */
+  setUrl(url: string): Promise<void> {
+    this.#cancel()
+    const address = readServiceAddress(url)
+    const promise = address ? this.show(address) : Promise.reject()
+    // Owners who only listen to "error" have dealt with it.
+    promise.catch(() => {})
+    return promise
+  }
+
+  reset(): void {
+    this.url = ''
+    this.clear()
+  }
+
+  getSelectedItems(): ChosenItem[] {
+    return this.tree.getSelectedItems()
+  }
+
+  isLeafItem({ type }: ServiceBrowserItem): boolean {
+    return this.rule.leafTypes.includes(type)
+  }
+
+  isServiceTypeSupported(type: string): boolean {
+    return this.rule.isServiceTypeSupported(type)
+  }
+
+  /** For owners to replace. */
+  _onTreeClick(..._click: ClickArguments): void {}
+
+  private clear(): void {
+    this.#listing.abort()
+    this.#listing = new AbortController()
+    this.#folders.clear()
+    this.#secured.clear()
+    this.#model.empty()
+    this.shelter.hide()
+    this.attached('nothingNode').textContent = ''
+  }
+
+  private show(address: string): Promise<void> {
+    this.clear()
+    const { signal } = this.#listing
+    this.shelter.show()
+    return new Promise((resolve, reject) => {
+      this.#cancel = () => reject(new DOMException('Another address is listed.', 'AbortError'))
+      this.list(address, signal).then(
+        () => {
+          if (!signal.aborted) this.finish()
+          resolve()
+        },
+        (failure) => {
+          if (!signal.aborted) {
+            this.shelter.hide()
+            this.emit('error', kestoNls.basicServiceBrowser.invalidUrlTip)
+          }
+          reject(failure)
+        },
+      )
+    })
+  }
+
+  private finish(): void {
+    this.shelter.hide()
+    const leaves = this.tree.getAllLeafTreeNodeWidgets()
+    if (leaves.length === 1) this.tree.selectNodeWidget(leaves[0]!)
+    const isEmpty = !this.#model.getChildren(this.#model.root).length
+    this.attached('nothingNode').textContent = isEmpty ? kestoNls.basicServiceBrowser.nothing : ''
+  }
+
+  private async list(address: string, signal: AbortSignal): Promise<void> {
+    const { root } = this.#model
+    if (isServicesRoot(address)) await this.listRoot(address, signal)
+    else if (this.rule.isUrlContainsServiceType(address)) {
+      const items = await this.readChildren(address)
+      const found = items.length ? items : [await this.rule.getItem(address)]
+      for (const item of found) if (item) this.add(item, root, signal)
+    } else for (const item of await this.readFolder(address)) this.add(item, root, signal)
+  }
+
+  /** The folders come first, though their services are only known later; one without any goes again. */
+  private async listRoot(address: string, signal: AbortSignal): Promise<void> {
+    const { folders, services } = await this.describe(address)
+    if (signal.aborted) return
+    const { root } = this.#model
+    const reading = (folders ?? []).map((name) => {
+      const folder = this.add({ name, type: 'folder', url: `${address}/${name}` }, root, signal)!
+      const isFilled = this.fill(folder, signal)
+      this.#folders.set(folder, isFilled)
+      return this.judgeFolder(folder, isFilled)
+    })
+    const addresses = this.addressesOf(services, address)
+    let failure: unknown
+    const isRead = readItems(this.rule, addresses, (item) => this.add(item, root, signal))
+    await Promise.all([...reading, isRead.catch((error) => (failure = error))])
+    if (failure && !this.#model.getChildren(root).length) throw failure
+  }
+
+  /** A folder that can't be read stays, and is asked again when somebody opens it. */
+  private async judgeFolder(folder: ServiceBrowserItem, isFilled: Promise<void>): Promise<void> {
+    try {
+      await isFilled
+      if (!this.#model.getChildren(folder).length) this.#model.remove(folder.id)
+    } catch (error) {
+      logFailure(folder.url!, error)
+    }
+    this.#folders.delete(folder)
+  }
+
+  /** Who declined to sign in for the whole directory is asked once more for what he opens himself. */
+  private async open(item: ServiceBrowserItem, signal: AbortSignal): Promise<void> {
+    if (this.#secured.has(item)) await kernel.id.getCredential(item.url!).catch(() => null)
+    await this.fill(item, signal)
+  }
+
+  /** Reads what lies in an item, and adds it. */
+  private async fill(item: ServiceBrowserItem, signal: AbortSignal): Promise<void> {
+    const underWay = this.#folders.get(item)
+    if (underWay) return underWay
+    item.checking = true
+    try {
+      const read = item.type === 'folder' ? this.readFolder(item.url!) : this.readChildren(item.url!)
+      for (const child of await read) this.add(child, item, signal)
+      this.#secured.delete(item)
+    } catch (failure) {
+      const reason = reasonOf(failure)
+      if (!needsToken(reason)) throw reason
+      this.#secured.add(item)
+      throw new Error(kestoNls.basicServiceBrowser.signIn)
+    } finally {
+      item.checking = false
+      item.checked = true
+    }
+  }
+
+  private async readFolder(address: string) {
+    const { services } = await this.describe(address)
+    return readItems(this.rule, this.addressesOf(services, servicesRootOf(address)))
+  }
+
+  private async readChildren(address: string) {
+    return readItems(this.rule, await this.rule.getSubItemUrls(address))
+  }
+
+  private async describe(address: string): Promise<Directory> {
+    try {
+      return (await this.rule.getRestInfo(address)) as Directory
+    } catch (error) {
+      console.error(error)
+      throw { errorCode: 'NETWORK_ERROR', error }
+    }
+  }
+
+  private addressesOf(services: Directory['services'], root: string): string[] {
+    return (services ?? [])
+      .filter(({ type }) => this.isServiceTypeSupported(type))
+      .map(({ name, type }) => `${root}/${name}/${type}`)
+  }
+
+  /** Nothing where the listing isn't wanted any more. */
+  private add(
+    item: Omit<ServiceBrowserItem, 'id'>,
+    parent: ServiceBrowserItem,
+    signal: AbortSignal,
+  ): ServiceBrowserItem | undefined {
+    if (signal.aborted || !this.#model.get(parent.id)) return undefined
+    this.#count += 1
+    const added = { ...item, id: String(this.#count), parent: parent.id }
+    this.#model.add(added)
+    return added
+  }
+}
+
+interface Directory extends RestInfo {
+  folders?: string[] | null
+  services?: { name: string; type: string }[] | null
+}
+
+function iconOf(rule: ServiceBrowserRule, item: ServiceBrowserItem, isOpen: boolean): string {
+  const isFolder = item.type === 'folder' || rule.isServiceTypeSupported(item.type)
+  const folder = isFolder ? `folder_${isOpen ? 'open' : 'close'}_default.png` : ''
+  const name = rule.getIconImageName(item as Parameters<typeof rule.getIconImageName>[0], isOpen) || folder
+  return name && `kesto/css/images/${name}`
+}

@@ -1,0 +1,142 @@
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import type BasicServiceBrowser from './_BasicServiceBrowser'
+import type { ChosenItem, ServiceBrowserOptions } from './_BasicServiceBrowser'
+import { mayHoldServices } from './serviceBrowser/addresses'
+import URLInput from './URLInput'
+import './css/serviceChooserContent.css'
+
+export interface ServiceChooserOptions extends WidgetOptions {
+  /** Stands in the address box at first; nothing is asked of it yet. */
+  url?: string
+  /** Any number of entries can be chosen. */
+  multiple?: boolean
+}
+
+const template = `
+<div>
+  <div class="address">
+    <div data-attach-point="urlNode"></div>
+    <button type="button" class="kesto-btn" data-attach-point="validateButton">\${validate}</button>
+  </div>
+  <div class="examples" data-attach-point="examplesNode"><span>\${example}</span></div>
+  <div class="error-section" role="alert" data-attach-point="errorNode"></div>
+  <div class="browser" data-attach-point="browserNode"></div>
+  <div class="buttons">
+    <button type="button" class="kesto-btn" data-attach-point="okButton">\${ok}</button>
+    <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="cancelButton">\${cancel}</button>
+  </div>
+</div>`
+
+/** Chooses from a services directory by its address. Whoever shows it closes it, too, when it says "ok" or "cancel". */
+export default abstract class BasicServiceChooserContent extends Control<{
+  'validate-click': undefined
+  ok: [items: ChosenItem[]]
+  cancel: undefined
+}> {
+  url: string
+  readonly multiple: boolean
+  readonly serviceBrowser: BasicServiceBrowser
+  readonly urlInput: URLInput
+  private validateButton = this.attached<HTMLButtonElement>('validateButton')
+  private okButton = this.attached<HTMLButtonElement>('okButton')
+  private errorNode = this.attached('errorNode')
+
+  constructor(options: ServiceChooserOptions = {}, node?: HTMLElement | string | null) {
+    const texts = { ...kestoNls.common, ...kestoNls.basicServiceChooser }
+    super({ template, texts, baseClass: 'kesto-basic-service-chooser-content' }, node)
+    applyWidgetOptions(this, options)
+    this.url = options.url ?? ''
+    this.multiple = !!options.multiple
+    this.showExamples()
+
+    const { multiple } = this
+    const _onTreeClick = () => this.showWhetherOk()
+    this.serviceBrowser = this.own(this._createServiceBrowser({ multiple, _onTreeClick }))
+    this.serviceBrowser.placeAt(this.attached('browserNode')).startup()
+    this.own(this.serviceBrowser.on('error', (message) => this.showError(message)))
+
+    const isSupported = (type: string) => this.serviceBrowser.isServiceTypeSupported(type)
+    const validator = (url: string) => mayHoldServices(url, isSupported)
+    this.urlInput = this.own(new URLInput({ label: texts.url, validator }, this.attached('urlNode')))
+    this.own(this.urlInput.on('change', () => this.showWhetherValid()))
+    this.listen(this.urlInput.inputNode, 'input', () => this.showWhetherValid())
+    this.listen(this.urlInput.inputNode, 'keydown', ({ key }) => key === 'Enter' && this.browse())
+    this.listen(this.validateButton, 'click', () => this.browse())
+    this.listen(this.okButton, 'click', () => this.choose())
+    this.listen(this.attached('cancelButton'), 'click', () => this.emit('cancel', undefined))
+    if (this.url) this.urlInput.value = this.url
+    this.showWhetherValid()
+    this.showWhetherOk()
+  }
+
+  /** Addresses that show what can be typed. */
+  get _examples(): string[] {
+    return [
+      'http://myserver/orlune/rest/services',
+      'http://myserver/orlune/rest/services/folder',
+      'http://myserver/orlune/rest/services/myservice/servicetype',
+    ]
+  }
+
+  abstract _createServiceBrowser(options: ServiceBrowserOptions): BasicServiceBrowser
+
+  /** Lists what lies at an address; refused where it isn't one of a service. */
+  setUrl(url: string): Promise<void> {
+    this.url = url
+    if (typeof url !== 'string' || !url) return refuse()
+    this.urlInput.value = url
+    return this.browse()
+  }
+
+  focusInput(): void {
+    this.urlInput.focus()
+  }
+
+  getSelectedItems(): ChosenItem[] {
+    return this.serviceBrowser.getSelectedItems()
+  }
+
+  private browse(): Promise<void> {
+    this.showError('')
+    if (!this.urlInput.validate()) return refuse()
+    const isListed = this.serviceBrowser.setUrl(this.urlInput.value).finally(() => this.showWhetherOk())
+    // Failures stand in the error line.
+    isListed.catch(() => {})
+    this.emit('validate-click', undefined)
+    return isListed
+  }
+
+  private choose(): void {
+    const items = this.getSelectedItems()
+    if (items.length) this.emit('ok', ...([items] as [items: ChosenItem[]]))
+  }
+
+  private showExamples(): void {
+    const examples = this.attached('examplesNode')
+    examples.hidden = !this._examples.length
+    for (const textContent of this._examples)
+      examples.append(make('div', 'example-url', { textContent, dir: 'ltr' }))
+  }
+
+  private showError(message: string): void {
+    this.errorNode.textContent = message
+    this.errorNode.classList.toggle('visible', !!message)
+  }
+
+  private showWhetherValid(): void {
+    this.validateButton.classList.toggle('kesto-state-disabled', !this.urlInput.isValid())
+  }
+
+  private showWhetherOk(): void {
+    this.okButton.classList.toggle('kesto-state-disabled', !this.getSelectedItems().length)
+  }
+}
+
+/** Who doesn't wait for the result has seen what is wrong beside the address. */
+function refuse(): Promise<void> {
+  const refused = Promise.reject<void>()
+  refused.catch(() => {})
+  return refused
+}

@@ -1,0 +1,116 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import freshPage, { setDirection } from '../testPage'
+import Tree, { type CheckTreeItem, type TreeOptions } from './_Tree'
+import TreeModel from './TreeModel'
+
+afterEach(() => setDirection('ltr'))
+
+function open(options: Partial<TreeOptions<CheckTreeItem>> = {}) {
+  const model = new TreeModel<CheckTreeItem>({ id: 'root' })
+  model.add({ id: 1, name: 'Roads' })
+  for (const [index, name] of ['Bridges', 'Streets', 'Дороги'].entries())
+    model.add({ id: 7 + index, name, parent: 1, isLeaf: true })
+  model.add({ id: 2, name: 'Water' })
+  model.add({ id: 3, name: '<b>Parks</b>', isLeaf: true })
+  const onClick = vi.fn()
+  const tree = new Tree({ model, label: 'Layers', onClick, ...options }).placeAt(freshPage())
+  const row = (name: string) => tree.getAllTreeNodeWidgets().find(({ item }) => item.name === name)!
+  const click = (name: string) => userEvent.click(row(name).labelNode)
+  const chosen = () => tree.getSelectedItems().map(({ name }) => name)
+  return { tree, model, onClick, row, click, chosen, current: () => document.activeElement!.ariaLabel }
+}
+
+test('leaves are chosen by their rows and by their boxes, and the owner hears of it afterwards', async () => {
+  const { tree, onClick, row, click, chosen } = open()
+  onClick.mockImplementation((item) =>
+    expect(chosen().includes(item.name)).toBe(row(item.name).checkNode.checked),
+  )
+  expect(tree.getTreeNodeByItemId('7')).toBe(null)
+  await click('Roads')
+  expect(onClick).not.toHaveBeenCalled()
+  await click('Bridges')
+  await userEvent.click(row('Streets').checkNode)
+  await expect.poll(chosen).toEqual(['Bridges', 'Streets'])
+  expect([onClick.mock.calls.length, row('Streets').domNode.ariaChecked]).toEqual([2, 'true'])
+  await click('Bridges')
+  await userEvent.click(row('Streets').checkNode)
+  await expect.poll(chosen).toEqual([])
+  expect(onClick).toHaveBeenCalledTimes(4)
+  await click('Roads')
+  tree.selectItem('7')
+  tree.selectItem(1)
+  row('Water').toggleSelect()
+  expect(chosen()).toEqual(['Bridges'])
+  expect(tree.getAllItems().map(({ selected }) => selected)).toEqual([
+    false,
+    true,
+    false,
+    false,
+    false,
+    false,
+  ])
+})
+
+test('of radio buttons, one is chosen at a time', async () => {
+  const { tree, row, click, chosen } = open({ multiple: false })
+  await click('Roads')
+  for (const name of ['Bridges', '<b>Parks</b>', '<b>Parks</b>']) await click(name)
+  expect([chosen(), row('Bridges').domNode.ariaSelected]).toEqual([['<b>Parks</b>'], 'false'])
+  expect(tree.domNode.querySelectorAll('.kesto-tree-selected-leaf-node')).toHaveLength(1)
+  expect(row('Bridges').checkNode.checkVisibility()).toBe(false)
+  tree.unselectItem(3)
+  expect(chosen()).toEqual([])
+})
+
+test.for(['ltr', 'rtl'] as const)('keys go through the tree, %s', async (direction) => {
+  setDirection(direction)
+  const [inward, outward] =
+    direction === 'rtl' ? ['{ArrowLeft}', '{ArrowRight}'] : ['{ArrowRight}', '{ArrowLeft}']
+  const { chosen, current, row, tree } = open()
+  await userEvent.tab()
+  await userEvent.keyboard(`${inward}${inward}{ArrowDown} `)
+  expect([current(), chosen()]).toEqual(['Streets', ['Streets']])
+  await userEvent.keyboard('br{Enter}{End}{Enter}')
+  expect(chosen()).toEqual(['Bridges', 'Streets', '<b>Parks</b>'])
+  await userEvent.keyboard(`{Home}{ArrowDown}${outward}${outward}{ArrowDown}`)
+  expect([current(), row('Roads').isOpen]).toEqual(['Water', false])
+  expect(tree.domNode.querySelectorAll('[tabindex="0"]')).toHaveLength(1)
+})
+
+test('a branch is asked for once, says that it failed, and is asked again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const answers: { resolve: () => void; reject: (error: Error) => void }[] = []
+  const loadChildren = vi.fn(() => new Promise<void>((resolve, reject) => answers.push({ resolve, reject })))
+  const { click, row, model } = open({ loadChildren })
+  const water = () => row('Water').domNode
+  for (let times = 0; times < 3; times++) await click('Water')
+  await expect.poll(() => water().textContent).toContain('Loading')
+  expect(loadChildren).toHaveBeenCalledTimes(1)
+  answers[0]!.reject(new Error('The pipe broke.'))
+  await expect.poll(() => water().textContent).toContain('The pipe broke.')
+  await userEvent.click(water().querySelector('button')!)
+  answers[1]!.reject(new Error('Again.'))
+  await expect.poll(() => water().textContent).toContain('Again.')
+  await click('Water')
+  await click('Water')
+  model.add({ id: 20, name: 'Wells', parent: 2, isLeaf: true })
+  answers[2]!.resolve()
+  await expect.poll(() => water().querySelector('.state')!.textContent).toBe('')
+  for (let times = 0; times < 2; times++) await click('Water')
+  expect([loadChildren.mock.calls.length, row('Wells').isLeaf]).toEqual([3, true])
+})
+
+test('rows follow the model, and the focus stays in the tree', async () => {
+  const { tree, model, click, current } = open()
+  await click('Roads')
+  await click('Streets')
+  model.add({ id: 10, name: 'Paths', parent: 1, isLeaf: true })
+  tree.removeItem('8')
+  const names = tree.getAllTreeNodeWidgets().map(({ item }) => item.name)
+  expect([names.slice(0, 4), current()]).toEqual([['Roads', 'Bridges', 'Дороги', 'Paths'], 'Roads'])
+  model.empty()
+  expect([tree.getAllTreeNodeWidgets(), model.get(10)]).toEqual([[], undefined])
+  model.add({ id: 1, name: 'Roads' })
+  expect(tree.getTreeNodeByItemId(1)!.domNode.tabIndex).toBe(0)
+})

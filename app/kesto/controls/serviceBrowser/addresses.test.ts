@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest'
+import { mayHoldServices, readServiceAddress, servicesRootOf } from './addresses'
+
+test.for([
+  ['https://x.org/a/rest/services', 'https://x.org/a/rest/services'],
+  [' x.org/a/rest/services// ', 'http://x.org/a/rest/services'],
+  ['x.org/a/rest/services/ /', 'http://x.org/a/rest/services'],
+  ['HTTP://x.org/a/REST/Services/Parks', 'HTTP://x.org/a/REST/Services/Parks'],
+  ['x.org/a/rest', null],
+  ['//', null],
+  ['', null],
+  [undefined, null],
+  [7, null],
+] as const)('the address %j is read as %j', ([typed, address]) => {
+  expect(readServiceAddress(typed)).toBe(address)
+})
+
+test.for([
+  ['/rest/services/', true],
+  ['/rest/services/Parks', true],
+  ['/rest/services/Parks/MapServer', true],
+  ['/REST/Services/Parks/mapserver/', true],
+  ['/rest/services/Parks/MapServer/0', true],
+  ['/rest/services/City/Parks/MapServer/0', true],
+  ['/rest/services/City/Parks', false],
+  ['/rest/services/City/Parks/GPServer', false],
+  ['/rest/services/Parks/MapServer?f=json', false],
+  ['/rest/Parks', false],
+] as const)('whether %s may lead to a map service: %s', ([path, may]) => {
+  expect(mayHoldServices(`http://x.org/a${path}`, (type) => type.toLowerCase() === 'mapserver')).toBe(may)
+})
+
+test('the directory of an address is found however it is written', () => {
+  expect(servicesRootOf('http://x.org/a/REST/services/City')).toBe('http://x.org/a/REST/services')
+})

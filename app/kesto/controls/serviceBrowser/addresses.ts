@@ -1,0 +1,26 @@
+const root = /^.*?\/rest\/services/i
+
+/** An address as somebody typed it, made whole; nothing where it can't lead into a services directory. */
+export function readServiceAddress(url: unknown): string | null {
+  if (typeof url !== 'string') return null
+  const address = url.trim().replace(/[\s/]+$/, '')
+  const whole = /^https?:\/\//i.test(address) ? address : `http://${address}`
+  return root.test(whole) ? whole : null
+}
+
+export function isServicesRoot(address: string): boolean {
+  return /rest\/services$/i.test(address)
+}
+
+/** The directory that an address lies in. */
+export function servicesRootOf(address: string): string {
+  return root.exec(address)?.[0] ?? ''
+}
+
+/** Whether an address names the directory, a folder, or a service of a supported type, perhaps with what lies in it. */
+export function mayHoldServices(url: string, isSupported: (type: string) => boolean): boolean {
+  const below = /\/rest\/services(?<path>.*)$/i.exec(url)?.groups?.['path']
+  if (below === undefined) return false
+  const [, type, other] = below.replace(/^\/+|\/+$/g, '').split('/')
+  return type === undefined || isSupported(type) || (other !== undefined && isSupported(other))
+}
