@@ -2,13 +2,14 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 
 const address = location.href
+/** These ask the services that stand behind the page in development. */
+const asking = ['DrawBox', 'ExtentChooser', 'Filter', 'Search', 'ServiceBrowser', 'TextInputs']
 afterAll(() => history.replaceState(null, '', address))
 
 test('the page of all controls stands from right to left in a phone, and nothing sticks out', async () => {
-  // The others ask the services that stand behind the page in development.
   const withoutServices = Object.keys(import.meta.glob('./controls/*.ts'))
     .map((file) => /(\w+)\.ts$/.exec(file)![1]!)
-    .filter((name) => !['DrawBox', 'ExtentChooser', 'Filter', 'ServiceBrowser', 'TextInputs'].includes(name))
+    .filter((name) => !asking.includes(name))
   await page.viewport(390, 844)
   history.replaceState(null, '', `?locale=ar&only=${withoutServices}`)
   document.body.innerHTML = '<div id="kesto-layout-manager"></div><main id="main-page"></main>'

@@ -12,6 +12,7 @@ const folders = [
     '/nls',
     '/orlune',
     '/renderers',
+    '/styles',
     '/symbols',
     '/tasks',
     '/toolbars',

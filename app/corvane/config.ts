@@ -38,6 +38,8 @@ const config = {
     geoRSSService: '',
     /** What draws legends for map services before version 10.1, which have none of their own; none by default. */
     legendService: '',
+    /** What finds places for a search without sources; the page's own server if nothing is named. */
+    geocodeService: '',
     /** Where the street map lies that overviews show for vector tiles; the page's own host if none is named. */
     streetMapHost: '',
   },

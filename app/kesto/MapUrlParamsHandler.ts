@@ -6,6 +6,7 @@ import InfoTemplate from 'corvane/InfoTemplate'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import { typesOf } from 'corvane/layers/fieldKinds'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import textLiteral from 'corvane/layers/textLiteral'
 import type CorvaneMap from 'corvane/map'
 import goTo from 'corvane/map/goTo'
 import { openPopupFor } from 'corvane/map/showFeatures'
@@ -18,9 +19,7 @@ import topic from 'toolkit/topic'
 import type { UrlParams } from './ConfigLoader'
 import type LayerInfo from './LayerInfos/LayerInfo'
 import LayerInfos from './LayerInfos/LayerInfos'
-import shared from './shared/utils'
 import { getImagesSize } from './utils/dom'
-import { containsNonLatinCharacter } from './utils/texts'
 
 const defaultPin = {
   url: 'kesto/images/CorvaneBluePinCircle26.png',
@@ -246,10 +245,7 @@ function compare(
     if (name.toLowerCase() !== wanted && alias?.toLowerCase() !== wanted) continue
     if (numberTypes.includes(type) && /^\s*[-+]?(\d+\.?\d*|\.\d+)\s*$/.test(value))
       clause = `${name}=${Number(value)}`
-    if (textTypes.includes(type)) {
-      const isNational = shared.isHostedService(layer.url ?? '') && containsNonLatinCharacter(value)
-      clause = `${name}=${isNational ? 'N' : ''}'${value.replaceAll("'", "''")}'`
-    }
+    if (textTypes.includes(type)) clause = `${name}=${textLiteral(value, layer.url)}`
   }
   return clause
 }

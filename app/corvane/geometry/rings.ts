@@ -43,3 +43,26 @@ export function liesWithin([x, y]: [number, number], rings: Position[][]): boole
   }
   return isIn
 }
+
+/**
+ * A place within the area that stands for it: the middle of its largest part, or if that lies outside of a bent
+ * shape, beside it where the area is widest.
+ */
+export function placeWithin(rings: Position[][]): [number, number] | null {
+  const sizeOf = (ring: Position[]) => Math.abs(signedArea(ring))
+  const largest = rings.reduce((one, other) => (sizeOf(other) > sizeOf(one) ? other : one), rings[0] ?? [])
+  const middle = centroidOf([largest])
+  if (!middle || liesWithin(middle, rings)) return middle
+  const y = middle[1]
+  const edges = rings.flatMap((ring) => ring.map((to, i) => [ring.at(i - 1)!, to] as [number[], number[]]))
+  const crossings = edges
+    .filter(([[, ay], [, by]]) => ay! > y !== by! > y)
+    .map(([[ax, ay], [bx, by]]) => ax! + ((y - ay!) / (by! - ay!)) * (bx! - ax!))
+    .sort((a, b) => a - b)
+  let [width, x] = [0, middle[0]]
+  for (let i = 1; i < crossings.length; i += 2) {
+    const [from, to] = [crossings[i - 1]!, crossings[i]!]
+    if (to - from > width) [width, x] = [to - from, (from + to) / 2]
+  }
+  return [x, y]
+}

@@ -1,6 +1,4 @@
-import type Geometry from '../geometry/Geometry'
-import type Multipoint from '../geometry/Multipoint'
-import Point from '../geometry/Point'
+import pointIn from '../geometry/pointIn'
 import type Graphic from '../graphic'
 import type CorvaneMap from '../map'
 import PopupBase from '../PopupBase'
@@ -29,12 +27,6 @@ export async function openPopupFor(map: CorvaneMap, features: Graphic[]): Promis
     const [title, content] = await Promise.all([first.getTitle(), first.getContent()])
     infoWindow.setTitle(title).setContent(content)
   }
-  const anchor = anchorOf(first.geometry)
+  const anchor = pointIn(first.geometry)
   if (anchor) infoWindow.show(anchor)
-}
-
-function anchorOf(geometry: Geometry | null): Point | null {
-  if (geometry instanceof Point) return geometry
-  if (geometry?.type === 'multipoint') return (geometry as Multipoint).getPoint(0) ?? null
-  return geometry?.getExtent()?.getCenter() ?? null
 }

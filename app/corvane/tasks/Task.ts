@@ -104,8 +104,8 @@ export default class Task extends Evented {
         throw error
       },
     )
-    // Who gave an errback has dealt with the failure.
-    if (errback) result.catch(() => undefined)
+    // Who gave an errback or listens to "error" has dealt with the failure.
+    if (errback || this.hasListeners('error')) result.catch(() => undefined)
     return derive(asked, result)
   }
 }

@@ -1,3 +1,4 @@
+import { isHostedService } from 'corvane/layers/textLiteral'
 import type {
   AppConfig,
   ConfigElement,
@@ -69,11 +70,6 @@ function findElements(config: AppConfig, test: (element: ConfigElement) => boole
 /** The segment before the last one: "widgets/Query/Widget" gives "Query". */
 function getWidgetNameFromUri(uri: string): string {
   return uri.split('/').at(-2) ?? ''
-}
-
-/** Between its host and the interface, a hosted service has two segments. */
-function isHostedService(url: string): boolean {
-  return /^(?:(?:https?:)?\/\/)?(?:[^/]+\/){3}rest\/services/i.test(url)
 }
 
 /** Walks and searches the configuration's elements, and completes manifests. */

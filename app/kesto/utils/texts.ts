@@ -1,9 +1,7 @@
 import { dateText } from 'corvane/layers/fieldText'
 import { numberFormat } from 'toolkit/formats'
 
-export function containsNonLatinCharacter(text: string): boolean {
-  return [...text].some((character) => character.codePointAt(0)! > 0xff)
-}
+export { containsNonLatinCharacter } from 'corvane/layers/textLiteral'
 
 export function isStringEndWith(text: string, suffix: string): boolean {
   return text.endsWith(suffix)

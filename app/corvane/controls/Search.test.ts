@@ -1,0 +1,235 @@
+import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import config from '../config'
+import Point from '../geometry/Point'
+import FeatureLayer from '../layers/FeatureLayer'
+import OrluneTiledMapServiceLayer from '../layers/OrluneTiledMapServiceLayer'
+import CorvaneMap from '../map'
+import Locator, { type AddressFields, type AddressParameters } from '../tasks/locator'
+import type Popup from './Popup'
+import Search, { type SearchAnswer, type SearchOptions, type SearchSource } from './Search'
+
+const services = inject('services')
+const layerAt = (path: string) =>
+  new FeatureLayer(`${services}${path}`, { mode: FeatureLayer.MODE_SELECTION })
+const parcels: SearchSource = {
+  name: 'Parcels',
+  featureLayer: layerAt('/server/rest/services/Planning/LandAndBuildings/MapServer/6'),
+  searchFields: ['PARCEL_NO', 'ADDRESS', 'OWNER', 'ZONE', 'AREA_M2'],
+  outFields: ['*'],
+}
+const countries: SearchSource = {
+  name: 'Countries',
+  featureLayer: layerAt('/server/rest/services/World/MapServer/2'),
+}
+const disturbed = (how: string): SearchSource => ({
+  name: how,
+  locator: new Locator(`${services}/switch/${how}/server/rest/services/World/GeocodeServer`),
+  singleLineFieldName: 'SingleLine',
+})
+
+/** Hands out its answers when the test says so. */
+class SlowLocator extends Locator {
+  held: (() => Promise<unknown>)[] = []
+
+  override suggestLocations(...args: Parameters<Locator['suggestLocations']>) {
+    return this.#hold(super.suggestLocations(...args))
+  }
+
+  override addressToLocations(parameters: AddressParameters | AddressFields) {
+    return this.#hold(super.addressToLocations(parameters as AddressParameters))
+  }
+
+  #hold<T>(asked: Promise<T>) {
+    const answer = new Promise<T>((resolve, reject) => {
+      this.held.push(() => asked.then(resolve, reject).then(() => new Promise((next) => setTimeout(next))))
+    })
+    return Object.assign(answer, { cancel: () => {} })
+  }
+}
+
+let map: CorvaneMap
+let search: Search
+let answers: SearchAnswer[]
+
+beforeEach(async () => {
+  config.defaults.geocodeService = `${services}/server/rest/services/World/GeocodeServer`
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 700px; height: 500px'
+  document.body.append(box)
+  map = new CorvaneMap(box, { center: [10, 50], zoom: 4 })
+  map.addLayer(new OrluneTiledMapServiceLayer(`${services}/server/rest/services/Light/MapServer`))
+  await vi.waitUntil(() => map.loaded)
+})
+afterEach(() => {
+  search.destroy()
+  map.destroy()
+  map.container.remove()
+  config.defaults.geocodeService = ''
+})
+
+function open(options: SearchOptions = {}): Search {
+  search = new Search({ map, ...options })
+  document.body.prepend(search.domNode)
+  answers = []
+  search.on('search-results', (answer) => answers.push(answer))
+  search.startup()
+  return search
+}
+
+const popupText = () => (map.infoWindow as Popup)._content.textContent
+const options = () => [...search.domNode.querySelectorAll<HTMLElement>('[role=option]')]
+const isShown = (menu: 'Suggestions' | 'NoResults') => search.containerNode.classList.contains(`show${menu}`)
+const nameOfActive = () => {
+  const id = search.inputNode.getAttribute('aria-activedescendant')
+  return id && document.getElementById(id)!.textContent
+}
+
+async function type(text: string): Promise<void> {
+  await userEvent.fill(search.inputNode, text)
+  await expect.poll(() => isShown('Suggestions')).toBe(true)
+}
+
+it('takes a mistyped name by keys to its place, with its pop-up', async () => {
+  open()
+  await type('amstrdam')
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}')
+  const name = options()[1]!.textContent!
+  expect([nameOfActive(), name]).toEqual([name, expect.stringContaining('Amsterdam')])
+  const selected = new Promise<object>((resolve) => search.on('select-result', resolve))
+  await userEvent.keyboard('{Enter}')
+  expect(await selected).toMatchObject({ result: { name }, source: search.defaultSource, sourceIndex: 0 })
+  await expect.poll(() => map.infoWindow.isShowing).toBe(true)
+  expect(popupText()).toContain(name)
+  const place = search.selectedResult!.feature!.geometry as Point
+  expect([map.extent.contains(place), map.getScale() < 1_000_000]).toEqual([true, true])
+  expect(map.graphics.graphics).toEqual([search.highlightGraphic])
+  expect([search.value, isShown('Suggestions')]).toEqual([name, false])
+  expect(search.magicKey).toBeTruthy()
+
+  // The key belongs to the suggestion, not to what is typed after it.
+  await userEvent.fill(search.inputNode, 'Vienna, Austria')
+  expect(search.magicKey).toBe(null)
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(popupText).toContain('Vienna')
+
+  const cleared = vi.fn()
+  search.on('clear-search', cleared)
+  await userEvent.click(search.clearNode)
+  expect([search.value, map.graphics.graphics.length, map.infoWindow.isShowing]).toEqual(['', 0, false])
+  expect(cleared).toHaveBeenCalledOnce()
+})
+
+it('finds records of a layer by name, coded name and number, and by a text with quotes', async () => {
+  open({ sources: [parcels], maxResults: 3 })
+  const found = async (text: string) => {
+    const results = (await search.search(text))?.[0] ?? []
+    return results.map(({ feature }) => feature!.attributes)
+  }
+  const [first] = await found("O'Brien")
+  expect(first!['OWNER']).toContain("O'Brien")
+  const central = await found('central business')
+  expect(central.map(({ ZONE }) => ZONE)).toEqual(['B-4', 'B-4', 'B-4'])
+  const area = first!['AREA_M2']
+  expect((await found(String(area))).some(({ AREA_M2 }) => AREA_M2 === area)).toBe(true)
+  expect(await found("x' or '1'='1")).toEqual([])
+  expect(search.noResultsMenuNode.textContent).toContain(`"x' or '1'='1"`)
+  expect(answers.map(({ numErrors }) => numErrors)).toEqual([0, 0, 0, 0])
+
+  // A record that was suggested is found by its id, wherever the text occurs besides.
+  await type(String(first!['ADDRESS']).slice(0, 8))
+  const name = options()[1]!.textContent
+  await userEvent.click(options()[1]!)
+  await expect.poll(() => search.selectedResult?.name).toBe(name)
+  expect(search.searchResults![0]).toHaveLength(1)
+})
+
+it('searches several sources at once; one that fails or says nothing holds up none', async () => {
+  open({ sources: [disturbed('never'), countries, disturbed('error:500')], activeSourceIndex: 'all' })
+  await type('land')
+  const headers = [...search.suggestionsNode.querySelectorAll('.menuHeader')]
+  expect(headers.map(({ textContent }) => textContent)).toEqual(['Countries'])
+  expect(search.suggestionsNode.textContent).toContain('“error:500” did not answer.')
+
+  await userEvent.keyboard('{Enter}')
+  await vi.waitUntil(() => answers.length)
+  expect(answers[0]).toMatchObject({ activeSourceIndex: 'all', value: 'land', numErrors: 2 })
+  expect(Object.keys(answers[0]!.results!)).toEqual(['1'])
+  expect(search.selectedResult!.name).toMatch(/land/i)
+  expect(search.noResultsMenuNode.textContent).toContain('“never” did not answer.')
+
+  search.activeSourceIndex = 2
+  await search.search()
+  expect(search.noResultsMenuNode.textContent).not.toContain('No results')
+  await userEvent.click(search.noResultsMenuNode.querySelector('button')!)
+  await vi.waitUntil(() => answers.length === 3)
+})
+
+it('lets neither late suggestions nor an older search change what is there now', async () => {
+  const locator = new SlowLocator(config.defaults.geocodeService)
+  open({ sources: [{ locator, singleLineFieldName: 'SingleLine' }, countries], suggestionDelay: 1 })
+  await userEvent.fill(search.inputNode, 'par')
+  await vi.waitUntil(() => locator.held.length === 1)
+  await userEvent.fill(search.inputNode, 'vienn')
+  await vi.waitUntil(() => locator.held.length === 2)
+  await locator.held[1]!()
+  await expect.poll(() => options()[0]?.textContent).toMatch(/^Vienn/)
+  await locator.held[0]!()
+  expect(options()[0]!.textContent).toMatch(/^Vienn/)
+
+  // The older of two searches gets its results all the same.
+  const older = search.search('Paris, France')
+  const newer = search.search({ text: 'Norway', index: 1 })
+  expect((await newer)![1]![0]!.name).toBe('Norway')
+  await locator.held[2]!()
+  expect((await older)![0]![0]!.name).toMatch(/Paris/)
+  expect([answers.length, search.selectedResult!.name]).toEqual([1, 'Norway'])
+
+  await userEvent.fill(search.inputNode, 'swed')
+  await vi.waitUntil(() => locator.held.length === 4)
+  await userEvent.keyboard('{Escape}')
+  await locator.held[3]!()
+  expect(isShown('Suggestions')).toBe(false)
+})
+
+it('names what lies at a place', async () => {
+  open({ activeSourceIndex: 'all' })
+  search.sources = [search.defaultSource, countries]
+  const results = await search.search([16.37, 48.21])
+  expect(results![0]![0]!.name).toBe('Vienna, Austria')
+  expect(results![1]!.map(({ name }) => name)).toEqual(['Austria'])
+  expect((await search._reverseGeocodePoint(0, new Point(16.37, 48.21)))[0]!.feature!.attributes).toEqual({
+    score: 100,
+  })
+})
+
+it('shows a result as its source wants it, each time anew', async () => {
+  const plain: SearchSource = { ...countries, enableHighlight: false, enableLabel: true, autoNavigate: false }
+  open({ sources: [countries, plain], activeSourceIndex: 'all', autoSelect: false })
+  const results = await search.search('Norway')
+  const { extent } = map
+  search.select(results![1]![0]!)
+  expect(map.graphics.graphics).toEqual([search.labelGraphic])
+  expect(search.labelGraphic!.symbol).toMatchObject({ text: 'Norway' })
+  expect(map.extent).toEqual(extent)
+  search.select(results![0]![0]!)
+  expect(map.graphics.graphics).toEqual([search.highlightGraphic])
+  await expect.poll(popupText).toContain('Show other results')
+  await expect.poll(() => map.extent.contains(results![0]![0]!.extent!)).toBe(true)
+})
+
+it('has a menu of sources for mouse and keys, and says what is searched', async () => {
+  open({ sources: [{ ...countries, placeholder: 'A country' }, parcels] })
+  const watched = vi.fn()
+  search.watch('activeSourceIndex', watched)
+  expect(search.inputNode.placeholder).toBe('A country')
+  await userEvent.click(search.sourcesBtnNode)
+  await userEvent.keyboard('{ArrowUp}{Enter}')
+  expect(watched).toHaveBeenCalledWith('activeSourceIndex', 0, 'all')
+  expect([search.inputNode.placeholder, document.activeElement]).toEqual([
+    'Find address or place',
+    search.inputNode,
+  ])
+  search.set('sources', [countries])
+  expect(search.containerNode.classList.contains('hasMultipleSources')).toBe(false)
+})

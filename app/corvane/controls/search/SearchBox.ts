@@ -1,0 +1,415 @@
+import '../../css/Search.css'
+import { loadingTexts } from 'toolkit/Loading'
+import make from 'toolkit/make'
+import jsapi from '../../nls/jsapi'
+import _StatefulWidget from '../_StatefulWidget'
+import css from './css'
+import { failureNote, sourceItems, suggestionGroups } from './menus'
+import SuggestionList from './SuggestionList'
+import type { AnySuggestion, BySource, SearchSource, SourceIndex } from './types'
+
+const texts = jsapi.widgets.Search.main
+
+const template = `
+<div class="corvaneSearch">
+  <div class="searchContainer" data-attach-point="containerNode">
+    <form class="\${searchGroup}" data-attach-point="formNode">
+      <button type="button" class="\${searchBtn} \${searchToggle}" title="\${searchIn}" aria-haspopup="menu" aria-expanded="false" data-attach-point="sourcesBtnNode">
+        <span class="\${searchSourceName}" data-attach-point="sourceNameNode"></span>
+        <span class="\${searchToggleIcon}"></span>
+      </button>
+      <div class="\${searchInputGroup}">
+        <input class="\${searchInput}" type="text" dir="auto" role="combobox" aria-autocomplete="list" aria-expanded="false" autocomplete="off" autocorrect="off" autocapitalize="off" spellcheck="false" enterkeyhint="search" data-attach-point="inputNode">
+        <span class="\${searchSpinner}"></span>
+        <button type="button" class="\${searchBtn} \${searchClear}" aria-label="\${clear}" data-attach-point="clearNode"><span class="\${searchClearIcon}"></span></button>
+      </div>
+      <button type="submit" class="\${searchBtn} \${searchSubmit}" title="\${search}" aria-label="\${search}" data-attach-point="submitNode"><span class="\${searchIcon}"></span></button>
+    </form>
+    <div class="\${searchMenu} \${suggestionsMenu}" data-attach-point="suggestionsNode">
+      <div role="listbox" aria-label="\${suggestions}" data-attach-point="list"></div>
+      <div data-attach-point="failures"></div>
+    </div>
+    <div class="\${searchMenu} \${sourcesMenu}" data-attach-point="sourcesNode"></div>
+    <div class="\${searchMenu} \${searchNoResultsMenu}" data-attach-point="noResultsMenuNode"></div>
+    <div class="searchStatus" role="status" data-attach-point="status"></div>
+  </div>
+</div>`
+
+const menus = {
+  suggestions: css.showSuggestions,
+  sources: css.showSources,
+  noResults: css.showNoResults,
+} as const
+
+let count = 0
+
+/** The visible side of the search control: its text box with the keys, and the menus below it. */
+export default abstract class SearchBox<Events extends object> extends _StatefulWidget<Events> {
+  readonly css = css
+  declare allPlaceholder: string
+  declare enableSourcesMenu: boolean
+  declare enableSuggestionsMenu: boolean
+  declare enableSearchingAll: boolean
+  declare maxSuggestions: number
+  suggestResults: BySource<AnySuggestion> | null = null
+
+  formNode = this.attached<HTMLFormElement>('formNode')
+  inputNode = this.attached<HTMLInputElement>('inputNode')
+  submitNode = this.attached<HTMLButtonElement>('submitNode')
+  clearNode = this.attached<HTMLButtonElement>('clearNode')
+  sourcesBtnNode = this.attached<HTMLButtonElement>('sourcesBtnNode')
+  sourceNameNode = this.attached('sourceNameNode')
+  suggestionsNode = this.attached('suggestionsNode')
+  sourcesNode = this.attached('sourcesNode')
+  noResultsMenuNode = this.attached('noResultsMenuNode')
+  protected id: string
+
+  #status = this.attached('status')
+  #failures = this.attached('failures')
+  #list: SuggestionList
+  #theme = ''
+  #value = ''
+  #sources: SearchSource[] = []
+  #active: SourceIndex = 0
+  #hasButtonMode = false
+  #isExpanded = false
+
+  constructor(node?: HTMLElement | string | null) {
+    super({ template, texts: { ...texts, ...css } }, node)
+    this.id = this.domNode.id ||= `corvaneSearch_${count++}`
+    const list = this.attached('list')
+    list.id = `${this.id}_suggestions`
+    this.inputNode.setAttribute('aria-controls', list.id)
+    this.#list = new SuggestionList(this.inputNode, list)
+
+    this.listen(this.formNode, 'submit', (event) => {
+      event.preventDefault()
+      this.#submit()
+    })
+    this.listen(this.inputNode, 'input', () => {
+      this.value = this.inputNode.value
+      this.#hide('noResults')
+      this.suggestSoon()
+    })
+    this.listen(this.inputNode, 'keydown', (event) => event.isComposing || this.#inputKey(event))
+    this.listen(this.inputNode, 'click', () => this.#offerSuggestions())
+    this.listen(this.clearNode, 'click', () => {
+      this.clear()
+      this.inputNode.focus()
+    })
+    this.listen(this.suggestionsNode, 'click', ({ target }) =>
+      this.#pick((target as Element).closest<HTMLElement>('[role=option]')),
+    )
+    // The keyboard stays in the text box, and with it the menu.
+    this.listen(this.suggestionsNode, 'mousedown', (event) => event.preventDefault())
+    this.listen(this.sourcesBtnNode, 'click', () => this.#toggleSources())
+    this.listen(this.sourcesBtnNode, 'keydown', (event) => this.#sourcesKey(event))
+    this.listen(this.sourcesNode, 'keydown', (event) => this.#sourcesKey(event))
+    this.listen(this.sourcesNode, 'click', ({ target }) => this.#chooseSource(target as Element))
+    const leave = (target: EventTarget | null) => {
+      if (this.domNode.contains(target as Node | null)) return
+      this.stopSuggesting()
+      this._hideMenus()
+    }
+    this.listen(document, 'pointerdown', ({ target }) => leave(target), { capture: true })
+    this.listen(this.domNode, 'focusout', ({ relatedTarget }) => relatedTarget && leave(relatedTarget))
+  }
+
+  abstract clear(): void
+  /** Searches for what stands in the box. */
+  protected abstract searchValue(): void
+  protected abstract pickSuggestion(sourceIndex: number, index: number): void
+  protected abstract suggestSoon(): void
+  protected abstract stopSuggesting(): void
+
+  // Properties
+
+  get value(): string {
+    return this.#value
+  }
+
+  set value(value: string) {
+    const old = this.#value
+    this.#value = value ?? ''
+    if (this.inputNode.value !== this.#value) this.inputNode.value = this.#value
+    this.containerNode.classList.toggle(css.hasValue, !!this.#value)
+    this.changed('value', old)
+  }
+
+  get sources(): SearchSource[] {
+    return this.#sources
+  }
+
+  set sources(sources: SearchSource[]) {
+    const old = this.#sources
+    this.#sources = sources ?? []
+    this.#updateSources()
+    this.changed('sources', old)
+  }
+
+  /** The source that is searched, or "all". */
+  get activeSourceIndex(): SourceIndex {
+    return this.#active
+  }
+
+  set activeSourceIndex(index: SourceIndex) {
+    const old = this.#active
+    this.#active = index
+    this.#updateSources()
+    this.changed('activeSourceIndex', old)
+  }
+
+  get theme(): string {
+    return this.#theme
+  }
+
+  set theme(theme: string) {
+    this.domNode.classList.remove(...this.#theme.split(' ').filter(Boolean))
+    this.domNode.classList.add(...theme.split(' ').filter(Boolean))
+    this.#theme = theme
+  }
+
+  get visible(): boolean {
+    return !this.domNode.hidden
+  }
+
+  set visible(visible: boolean) {
+    this.domNode.hidden = !visible
+  }
+
+  get maxLength(): number {
+    return this.inputNode.maxLength
+  }
+
+  set maxLength(length: number) {
+    this.inputNode.maxLength = length
+  }
+
+  /** Whether the box folds up to its button. */
+  get enableButtonMode(): boolean {
+    return this.#hasButtonMode
+  }
+
+  set enableButtonMode(hasButtonMode: boolean) {
+    this.#hasButtonMode = hasButtonMode
+    this.#fold()
+  }
+
+  get expanded(): boolean {
+    return this.#isExpanded
+  }
+
+  set expanded(expanded: boolean) {
+    const old = this.#isExpanded
+    this.#isExpanded = expanded
+    this.#fold()
+    this.changed('expanded', old)
+  }
+
+  toggle(expanded = !this.expanded): void {
+    this.expanded = expanded
+  }
+
+  /** Takes the keyboard from the box. */
+  blur(): void {
+    this.inputNode.blur()
+  }
+
+  // Menus
+
+  _setPlaceholder(index: SourceIndex): void {
+    const source = index === 'all' ? undefined : this.sources[index]
+    const placeholder = index === 'all' ? this.allPlaceholder || texts.allPlaceholder : source?.placeholder
+    this.sourceNameNode.textContent = index === 'all' ? texts.all : (source?.name ?? '')
+    this.inputNode.placeholder = this.inputNode.title = placeholder ?? ''
+    this.inputNode.ariaLabel = placeholder || source?.name || texts.search
+  }
+
+  _hideSuggestionsMenu(): void {
+    this.#hide('suggestions')
+    this.#list.activate(null)
+  }
+
+  _hideMenus(): void {
+    this._hideSuggestionsMenu()
+    this.#hide('sources')
+    this.#hide('noResults')
+  }
+
+  /** Shows suggestions for what was typed, and which sources gave none because they failed. */
+  protected showSuggestions(typed: string, errors: Record<number, Error> | null): void {
+    if (!this.enableSuggestionsMenu) return
+    const { sources, suggestResults, id } = this
+    const limitOf = (source: SearchSource) => source.maxSuggestions || this.maxSuggestions
+    const hasHeaders = sources.length > 1 && this.activeSourceIndex === 'all'
+    const groups = suggestionGroups(suggestResults ?? {}, typed, { id, sources, limitOf, hasHeaders })
+    this.#list.fill(groups)
+    this.#failures.replaceChildren(...(errors ? [failureNote(errors, sources)] : []))
+    if (groups.length || errors) this.#show('suggestions')
+    else this._hideSuggestionsMenu()
+    const options = this.suggestionsNode.querySelectorAll('[role=option]').length
+    this.say(options ? texts.suggestionCount.replace('${count}', String(options)) : '')
+  }
+
+  /** Says that nothing was found, and what didn't answer, with a way to try again. */
+  protected showNoResults(
+    notice: HTMLElement[],
+    errors: Record<number, Error> | null,
+    again: () => void,
+  ): void {
+    const body = make('div', css.searchNoResultsBody)
+    body.append(...notice)
+    if (errors) {
+      const button = make('button', 'searchLink', { type: 'button', textContent: loadingTexts.tryAgain })
+      button.addEventListener('click', () => {
+        again()
+        this.#makeRoom()
+      })
+      body.append(failureNote(errors, this.sources), button)
+    }
+    this.noResultsMenuNode.replaceChildren(body)
+    this.#show('noResults')
+    this.say([...body.children].map(({ textContent }) => textContent).join(' '))
+  }
+
+  protected showLoading(isLoading: boolean): void {
+    this.containerNode.classList.toggle(css.searchLoading, isLoading)
+    this.say(isLoading ? texts.searching : '')
+  }
+
+  /** For those who can't see it. */
+  protected say(text: string): void {
+    this.#status.textContent = text
+  }
+
+  #show(menu: keyof typeof menus): void {
+    for (const other of Object.keys(menus) as (keyof typeof menus)[]) if (other !== menu) this.#hide(other)
+    this.containerNode.classList.add(menus[menu])
+    if (menu === 'suggestions') this.inputNode.ariaExpanded = 'true'
+    if (menu === 'sources') this.sourcesBtnNode.ariaExpanded = 'true'
+  }
+
+  #hide(menu: keyof typeof menus): void {
+    this.containerNode.classList.remove(menus[menu])
+    if (menu === 'suggestions') this.inputNode.ariaExpanded = 'false'
+    if (menu === 'sources') this.sourcesBtnNode.ariaExpanded = 'false'
+  }
+
+  #isShown(menu: keyof typeof menus): boolean {
+    return this.containerNode.classList.contains(menus[menu])
+  }
+
+  #fold(): void {
+    const { classList } = this.containerNode
+    classList.toggle(css.hasButtonMode, this.#hasButtonMode)
+    classList.toggle(css.searchExpanded, this.#hasButtonMode && this.#isExpanded)
+    classList.toggle(css.searchCollapsed, this.#hasButtonMode && !this.#isExpanded)
+  }
+
+  // The text box
+
+  /** In button mode the button also opens the box, and folds it up again when it is empty. */
+  #submit(): void {
+    const isFolded = this.#hasButtonMode && !this.expanded
+    if (this.#hasButtonMode && (isFolded || !this.value)) {
+      this.toggle()
+      if (isFolded) this.inputNode.focus()
+      return
+    }
+    this.searchValue()
+    this.#makeRoom()
+  }
+
+  /** A keyboard on the screen would cover what was found. */
+  #makeRoom(): void {
+    if (matchMedia('(pointer: coarse)').matches) this.blur()
+    else this.inputNode.focus()
+  }
+
+  #inputKey(event: KeyboardEvent): void {
+    const { key } = event
+    const { active } = this.#list
+    if (key === 'ArrowDown' || key === 'ArrowUp') {
+      stop(event)
+      this.stopSuggesting()
+      if (this.#offerSuggestions()) this.#list.step(key === 'ArrowDown' ? 1 : -1)
+    } else if (key === 'Enter' && active) {
+      event.preventDefault()
+      this.#pick(active)
+    } else if (key === 'Tab' || key === 'Escape') {
+      this.stopSuggesting()
+      const isOpen = Object.values(menus).some((name) => this.containerNode.classList.contains(name))
+      // What the box stands in may close with the same key.
+      if (key === 'Escape' && isOpen) stop(event)
+      // What didn't answer can be tried again with the next keys.
+      if (key === 'Tab') this._hideSuggestionsMenu()
+      else this._hideMenus()
+    }
+  }
+
+  #offerSuggestions(): boolean {
+    const hasAny = !!this.suggestionsNode.querySelector('[role=option]')
+    if (hasAny && !this.#isShown('suggestions')) this.#show('suggestions')
+    return hasAny
+  }
+
+  #pick(option: HTMLElement | null): void {
+    if (!option) return
+    const { sourceIndex, index } = option.dataset
+    this.pickSuggestion(Number(sourceIndex), Number(index))
+    this.#makeRoom()
+  }
+
+  // Sources
+
+  #updateSources(): void {
+    const { sources, activeSourceIndex } = this
+    const hasMenu = this.enableSourcesMenu && sources.length > 1
+    this.containerNode.classList.toggle(css.hasMultipleSources, hasMenu)
+    this.sourcesNode.replaceChildren(
+      ...(hasMenu ? [sourceItems(sources, activeSourceIndex, this.enableSearchingAll)] : []),
+    )
+    this._setPlaceholder(activeSourceIndex)
+  }
+
+  #toggleSources(): void {
+    if (this.#isShown('sources')) this.#hide('sources')
+    else {
+      this.stopSuggesting()
+      this.#show('sources')
+      this.sourcesNode.querySelector<HTMLElement>('[aria-checked=true]')?.focus()
+    }
+  }
+
+  #chooseSource(target: Element): void {
+    const index = target.closest<HTMLElement>('[data-index]')?.dataset['index']
+    if (!index) return
+    this.#hide('sources')
+    this.activeSourceIndex = index === 'all' ? 'all' : Number(index)
+    this.inputNode.focus()
+  }
+
+  /** The button stands before the first source and after the last. */
+  #sourcesKey(event: KeyboardEvent): void {
+    const { key, target } = event
+    const stops = [this.sourcesBtnNode, ...this.sourcesNode.querySelectorAll<HTMLElement>('[data-index]')]
+    if (key === 'ArrowDown' || key === 'ArrowUp') {
+      stop(event)
+      this.#show('sources')
+      const next = stops.indexOf(target as HTMLButtonElement) + (key === 'ArrowDown' ? 1 : -1)
+      stops.at(next % stops.length)!.focus()
+    } else if (key === 'Escape' && this.#isShown('sources')) {
+      stop(event)
+      this.#hide('sources')
+      this.inputNode.focus()
+    } else if ((key === 'Enter' || key === ' ') && target !== this.sourcesBtnNode) {
+      stop(event)
+      this.#chooseSource(target as Element)
+    }
+  }
+}
+
+function stop(event: Event): void {
+  event.preventDefault()
+  event.stopPropagation()
+}

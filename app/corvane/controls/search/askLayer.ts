@@ -1,0 +1,84 @@
+import Point from '../../geometry/Point'
+import { getUnitValueForSR } from '../../geometry/scaleUtils'
+import type Graphic from '../../graphic'
+import type FeatureLayer from '../../layers/FeatureLayer'
+import Query from '../../tasks/query'
+import { type Asking, searchExtentOf } from './askLocator'
+import { checkFields, displayFieldOf, namingFields, searchFieldsOf } from './fields'
+import stoppedBy from './stoppedBy'
+import { referenceOf } from './toResult'
+import type { SearchRequest, SearchSource } from './types'
+import whereClause from './whereClause'
+
+/** Records in which a text occurs, with what names them and no more; nothing when no field can hold it. */
+export async function suggestRecords(
+  source: SearchSource,
+  text: string,
+  { map, limit: num, signal }: Asking,
+): Promise<Graphic[] | undefined> {
+  const layer = source.featureLayer!
+  const outFields = namingFields(source, true)
+  const searchFields = searchFieldsOf(source)
+  checkFields(layer, [displayFieldOf(source), ...outFields, ...searchFields])
+  const where = whereClause(text, layer, searchFields)
+  if (!where) return undefined
+  const query = new Query({
+    ...source.suggestQueryParams,
+    ...{ where, num },
+    outFields: [...new Set([...outFields, layer.objectIdField])],
+    returnGeometry: false,
+    outSpatialReference: referenceOf(map),
+    geometry: searchExtentOf(source, map),
+  })
+  return featuresOf(layer, query, signal)
+}
+
+/** Records by a text, by what lies at a place, or one by its id. */
+export async function findRecords(
+  source: SearchSource,
+  request: SearchRequest,
+  { map, limit, signal }: Asking,
+): Promise<Graphic[] | undefined> {
+  const layer = source.featureLayer!
+  const searchFields = searchFieldsOf(source)
+  checkFields(layer, [displayFieldOf(source), ...searchFields])
+  const reference = referenceOf(map)
+  const query = new Query({
+    ...source.searchQueryParams,
+    outSpatialReference: reference,
+    // As fine as a metre, in the units of the map.
+    maxAllowableOffset: 1 / getUnitValueForSR(reference),
+    returnGeometry: true,
+    outFields: outFieldsOf(source),
+  })
+  const { text, geometry, point, latlon, _objectId: id } = request
+  if (id != null) query.objectIds = [id]
+  else {
+    if (isPaged(source)) query.num = limit
+    query.geometry = searchExtentOf(source, map)
+    if (text) {
+      query.where = whereClause(text, layer, searchFields, source.exactMatch)
+      if (!query.where) return undefined
+    } else if (geometry || point || latlon) query.geometry = geometry ?? point ?? new Point(latlon!, 4326)
+    else if (text === '') return []
+    else throw new Error('Invalid query type for FeatureLayer')
+  }
+  return featuresOf(layer, query, signal)
+}
+
+/** Those that are wanted, and those without which a record would have no name. */
+function outFieldsOf(source: SearchSource): string[] {
+  const layer = source.featureLayer!
+  const wanted = source.outFields ?? layer.outFields
+  if (wanted.includes('*')) return ['*']
+  return [...new Set([...wanted, ...namingFields(source, false).filter((name) => layer.getField(name))])]
+}
+
+/** Whether a source hands out as few answers as are wanted: without that nothing is suggested while typing. */
+export function isPaged({ locator, featureLayer }: SearchSource): boolean {
+  return !!locator || !!featureLayer?.supportsPagination || !featureLayer?.url
+}
+
+async function featuresOf(layer: FeatureLayer, query: Query, signal?: AbortSignal): Promise<Graphic[]> {
+  return (await stoppedBy(signal, layer.queryFeatures(query))).features
+}

@@ -1,0 +1,86 @@
+import type Geometry from '../../geometry/Geometry'
+import Point from '../../geometry/Point'
+import pointIn from '../../geometry/pointIn'
+import type CorvaneMap from '../../map'
+import type AddressCandidate from '../../tasks/AddressCandidate'
+import type { Suggestion } from '../../tasks/locator'
+import stoppedBy from './stoppedBy'
+import { referenceOf } from './toResult'
+import type { SearchRequest, SearchSource } from './types'
+
+/** What a source is asked with, apart from what is searched. */
+export interface Asking {
+  map?: CorvaneMap | null
+  /** How many answers are wanted. */
+  limit: number
+  signal?: AbortSignal
+}
+
+/** Completions of a text by a geocoding service. */
+export function suggestPlaces(source: SearchSource, text: string, asking: Asking): Promise<Suggestion[]> {
+  const { map, limit: maxSuggestions, signal } = asking
+  const locator = locatorFor(source, map)
+  return stoppedBy(signal, locator.suggestLocations({ ...whereabouts(source, map), text, maxSuggestions }))
+}
+
+/** Places for a text, or the address of a place. */
+export async function findPlaces(
+  source: SearchSource,
+  { text, magicKey, geometry, point, latlon }: SearchRequest,
+  asking: Asking & { distance: number },
+): Promise<AddressCandidate[]> {
+  const { map, limit: maxLocations, signal } = asking
+  if (text) {
+    const { singleLineFieldName, outFields } = source
+    const address = { [singleLineFieldName || 'Single Line Input']: text }
+    return stoppedBy(
+      signal,
+      locatorFor(source, map).addressToLocations({
+        ...whereabouts(source, map),
+        ...{ address, magicKey, maxLocations, outFields },
+      }),
+    )
+  }
+  if (geometry) return addressAt(source, placeIn(geometry), asking)
+  if (point || latlon) return addressAt(source, point ?? new Point(latlon!, 4326), asking)
+  if (text === '') return []
+  throw new Error('Invalid query type for Locator')
+}
+
+/** The address of a place, as a list of one. */
+export async function addressAt(
+  source: SearchSource | undefined,
+  point: Point | null | undefined,
+  { map, distance, signal }: Pick<Asking, 'map' | 'signal'> & { distance: number },
+): Promise<AddressCandidate[]> {
+  if (!point || !source?.locator) throw new Error('No point or source defined for reverse geocoding')
+  const within = source.locationToAddressDistance || distance
+  return [await stoppedBy(signal, locatorFor(source, map).locationToAddress(point, within))]
+}
+
+function locatorFor({ locator }: SearchSource, map?: CorvaneMap | null) {
+  locator!.outSpatialReference = referenceOf(map)
+  return locator!
+}
+
+function whereabouts(source: SearchSource, map?: CorvaneMap | null) {
+  const { categories, countryCode, sourceCountry, localSearchOptions } = source
+  const { distance, minScale } = localSearchOptions ?? {}
+  const isNear = !!map && !!distance && minScale != null && (!minScale || map.getScale() <= minScale)
+  return {
+    categories,
+    countryCode: countryCode || sourceCountry,
+    searchExtent: searchExtentOf(source, map),
+    ...(isNear && { location: map.extent.getCenter(), distance }),
+  }
+}
+
+export function searchExtentOf({ searchExtent, useMapExtent }: SearchSource, map?: CorvaneMap | null) {
+  return searchExtent ?? (useMapExtent ? map?.extent : null) ?? null
+}
+
+function placeIn(geometry: Geometry): Point {
+  const place = pointIn(geometry)
+  if (!place) throw new Error('Invalid point to reverse geocode')
+  return place
+}

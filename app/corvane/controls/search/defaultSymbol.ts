@@ -1,0 +1,20 @@
+import type { GeometryKind } from '../../geometry/Geometry'
+import { getSchemes } from '../../styles/basic'
+import type MapSymbol from '../../symbols/MapSymbol'
+import SimpleFillSymbol from '../../symbols/SimpleFillSymbol'
+import SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
+
+/** What a result of that kind is marked with, so that it stands out on the base map; none for an unknown one. */
+export default function defaultSymbol(kind: GeometryKind | undefined, basemap = 'topo'): MapSymbol | null {
+  const geometryType = kind === 'polyline' ? 'line' : (kind ?? '')
+  const scheme = getSchemes({ theme: 'default', basemap, geometryType })?.primaryScheme
+  if (!scheme) return null
+  const { color, opacity, outline, size, width } = scheme
+  color.a = opacity
+  if (kind === 'polyline') return new SimpleLineSymbol('solid', color, width)
+  const edge = new SimpleLineSymbol('solid', outline!.color, outline!.width)
+  return kind === 'point'
+    ? new SimpleMarkerSymbol('circle', size, edge, color)
+    : new SimpleFillSymbol('solid', edge, color)
+}

@@ -1,0 +1,94 @@
+import make from 'toolkit/make'
+import jsapi from '../../nls/jsapi'
+import css from './css'
+import type { AnySuggestion, BySource, SearchSource, SourceIndex } from './types'
+
+const texts = jsapi.widgets.Search.main
+
+export function nameOfSuggestion(suggestion: AnySuggestion): string {
+  return 'text' in suggestion ? suggestion.text : suggestion.name
+}
+
+/** A text with every part of it that was typed in bold. */
+export function marked(text: string, typed: string): (Node | string)[] {
+  const wanted = typed.trim()
+  if (!wanted) return [text]
+  const pattern = new RegExp(`(${wanted.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')})`, 'giu')
+  return text
+    .split(pattern)
+    .map((part, index) => (index % 2 ? make('strong', '', { textContent: part }) : part))
+    .filter((part) => part !== '')
+}
+
+interface SuggestionSetting {
+  /** What the options' ids begin with. */
+  id: string
+  sources: SearchSource[]
+  hasHeaders: boolean
+  limitOf(source: SearchSource): number
+}
+
+/** The options of the suggestions' list, under the names of their sources where there are several. */
+export function suggestionGroups(
+  suggestions: BySource<AnySuggestion>,
+  typed: string,
+  { id, sources, hasHeaders, limitOf }: SuggestionSetting,
+): HTMLElement[] {
+  return Object.entries(suggestions).flatMap(([key, list]) => {
+    const source = sources[Number(key)]
+    if (!source || !list.length) return []
+    const options = list.slice(0, limitOf(source)).map((suggestion, index) => {
+      const option = make('li', '', { id: `${id}_${key}_${index}`, role: 'option', ariaSelected: 'false' })
+      Object.assign(option.dataset, { index, sourceIndex: key })
+      const name = make('bdi')
+      name.append(...marked(nameOfSuggestion(suggestion), typed))
+      option.append(name)
+      return option
+    })
+    const group = make('ul', '', { role: 'group', ariaLabel: source.name ?? '' })
+    group.append(...options)
+    if (!hasHeaders) return [group]
+    // The group has the name already.
+    const header = make('div', css.searchMenuHeader, { textContent: source.name ?? '', ariaHidden: 'true' })
+    return [header, group]
+  })
+}
+
+/** All sources to choose from, the active one marked. */
+export function sourceItems(sources: SearchSource[], active: SourceIndex, hasAll: boolean): HTMLElement {
+  const item = (index: SourceIndex, textContent: string) => {
+    const isActive = index === active
+    const node = make('li', isActive ? css.activeSource : '', {
+      ...{ role: 'menuitemradio', ariaChecked: String(isActive), tabIndex: 0, textContent },
+    })
+    node.dataset['index'] = String(index)
+    return node
+  }
+  const list = make('ul', '', { role: 'menu', ariaLabel: texts.searchIn })
+  if (hasAll) list.append(item('all', texts.all))
+  list.append(...sources.map(({ name }, index) => item(index, name || texts.untitled)))
+  return list
+}
+
+/** What to say when nothing was found, or nothing was searched for. */
+export function noResults(text?: string): HTMLElement[] {
+  const header = make('div', css.searchNoResultsHeader, { textContent: texts.noResults })
+  // A place was searched, which has no text.
+  if (text === undefined) return [header]
+  if (text.trim()) {
+    const textContent = texts.noResultsFound.replace('${value}', () => `"${text}"`)
+    return [header, make('div', css.searchNoResultsText, { textContent })]
+  }
+  const icon = make('span', css.searchNoValueIcon, { ariaHidden: 'true' })
+  return [icon, make('span', css.searchNoValueText, { textContent: texts.emptyValue })]
+}
+
+/** Names the sources that gave no answer. */
+export function failureNote(errors: Record<number, Error>, sources: SearchSource[]): HTMLElement {
+  const note = make('div', 'searchFailures')
+  for (const index of Object.keys(errors)) {
+    const name = sources[Number(index)]?.name || texts.untitled
+    note.append(make('p', '', { textContent: texts.noAnswer.replace('${name}', () => name) }))
+  }
+  return note
+}

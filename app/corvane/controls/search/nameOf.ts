@@ -1,0 +1,42 @@
+import type Geometry from '../../geometry/Geometry'
+import type Point from '../../geometry/Point'
+import type { Attributes } from '../../graphic'
+import { substitute } from '../../lang'
+import fieldText from '../../layers/fieldText'
+import { namingFields, templateOf } from './fields'
+import type { SearchSource } from './types'
+
+/** Names a record of a layer as a person reads its values. */
+export function nameOfRecord(attributes: Attributes, source: SearchSource, isSuggestion: boolean): string {
+  const textOf = (field: string) =>
+    fieldText(attributes, field, source.featureLayer, { digitSeparator: false })
+  const fields = namingFields(source, isSuggestion)
+  const template = templateOf(source, isSuggestion)
+  if (!template) return textOf(fields[0]!)
+  return substitute(Object.fromEntries(fields.map((field) => [field, textOf(field)])), template)
+}
+
+/** What a geocoding service tells of a place. */
+interface NamedPlace {
+  address?: string | Record<string, unknown>
+  name?: string
+}
+
+/** Names a place by the first of these that there is: template, name, matched address, address, coordinates. */
+export function nameOfPlace(
+  { address, name }: NamedPlace,
+  attributes: Attributes,
+  geometry: Geometry | null,
+  source?: SearchSource,
+): string {
+  if (address && source?.searchTemplate) return substitute(Object(address), source.searchTemplate)
+  if (name) return name
+  const { Match_addr: match, Addr_type: type, StAddr: street, City: city } = attributes
+  if (match) return type === 'POI' && street && city ? `${match} - ${street}, ${city}` : String(match)
+  if (typeof address === 'string' && address) return address
+  // A town has no street address, but a name.
+  const own = typeof address === 'object' && (address?.['Address'] || address?.['Match_addr'])
+  if (own) return String(own)
+  const { x, y } = (geometry ?? {}) as Partial<Point>
+  return x == null ? '' : `${x},${y}`
+}

@@ -1,0 +1,208 @@
+import { describe, expect, it } from 'vitest'
+import Point from '../../geometry/Point'
+import Polygon from '../../geometry/Polygon'
+import Polyline from '../../geometry/Polyline'
+import pointIn from '../../geometry/pointIn'
+import Graphic from '../../graphic'
+import FeatureLayer from '../../layers/FeatureLayer'
+import { getAvailableThemes, getSchemes } from '../../styles/basic'
+import askAll from './askAll'
+import { coordinatesOf, switched } from './coordinates'
+import { marked } from './menus'
+import sortAnswers from './sortAnswers'
+import toResult, { type Answer } from './toResult'
+import type { SearchSource } from './types'
+import whereClause from './whereClause'
+
+const field = (name: string, type: string, names?: Record<string, string | number>) => ({
+  ...{ name, type: `corvaneFieldType${type}` },
+  domain: names && {
+    type: 'codedValue' as const,
+    codedValues: Object.entries(names).map(([label, code]) => ({ name: label, code })),
+  },
+})
+const layer = new FeatureLayer({
+  layerDefinition: {
+    ...{ objectIdField: 'ID', displayField: 'STATE', geometryType: 'corvaneGeometryPoint' },
+    fields: [
+      field('ID', 'OID'),
+      field('NAME', 'String'),
+      field('FLOORS', 'SmallInteger'),
+      field('STATE', 'Integer', { Open: 1, 'Still open': 10, Closed: 11 }),
+      field('ZONE', 'String', { "Mayor's land": "M'1" }),
+      field('BUILT', 'Date'),
+      field('KEY', 'GUID'),
+      field('SHAPE', 'Geometry'),
+    ],
+  },
+  featureSet: { features: [] },
+})
+
+describe('the condition for a typed text', () => {
+  const guid = '{A5218420-FC64-447B-AB76-256629BB72FB}'
+  const cases: [text: string, field: string, clause: string | null, isExact?: boolean][] = [
+    ["O'Brien", 'NAME', "UPPER(NAME) LIKE '%O''BRIEN%'"],
+    ["O'Brien", 'NAME', "NAME = 'O''Brien'", true],
+    ['12 Main Street', 'FLOORS', 'FLOORS = 12'],
+    ['Infinity', 'FLOORS', null],
+    ['1 or 1=1', 'ID', 'ID = 1'],
+    ['x or 1=1', 'ID', null],
+    ['open', 'STATE', 'STATE = 1 or STATE = 10'],
+    ['Open', 'STATE', 'STATE = 1', true],
+    ['1', 'STATE', null],
+    ["mayor's", 'ZONE', "ZONE = 'M''1'"],
+    ['soon', 'BUILT', null],
+    [guid, 'KEY', `KEY = '${guid}'`],
+    ["' or 1=1", 'KEY', null],
+    ['x', 'SHAPE', null],
+    ['', 'NAME', null],
+  ]
+  it.each(cases)('%s in %s: %s', (text, name, clause, isExact) => {
+    expect(whereClause(text, layer, [name], isExact)).toBe(clause)
+  })
+
+  it('takes a day as the user has it, and joins what several fields can hold', () => {
+    expect(whereClause('2026-05-03', layer, ['BUILT', 'KEY', 'FLOORS'])).toBe(
+      "(BUILT >= timestamp '2026-05-03 04:00:00' AND BUILT < timestamp '2026-05-04 04:00:00') or FLOORS = 2026",
+    )
+  })
+
+  it('marks other than Latin letters for hosted services alone', () => {
+    const at = (url: string) => ({ url, getField: () => layer.getField('NAME'), getDomain: () => null })
+    const hosted = at('https://a.example/x/y/rest/services/Z/FeatureServer/0')
+    expect(whereClause('Žižkov', hosted, ['NAME'])).toBe("UPPER(NAME) LIKE N'%ŽIŽKOV%'")
+    expect(whereClause('Köln', hosted, ['NAME'])).toBe("UPPER(NAME) LIKE '%KÖLN%'")
+    expect(whereClause('Žižkov', at('https://a.example/x/rest/services/Z'), ['NAME'])).not.toContain('N%')
+  })
+})
+
+describe('the name of a result', () => {
+  const location = new Point(1, 2)
+  const sight = { Match_addr: 'Museum', Addr_type: 'POI', StAddr: '1 Main St', City: 'Lincoln' }
+  const record = (attributes: object) => new Graphic(null, null, { ...attributes })
+  const template = { searchTemplate: '${Address}, ${City}' }
+  const cases: [name: string, answer: Answer, source?: SearchSource, isSuggestion?: boolean][] = [
+    ['Museum - 1 Main St, Lincoln', { location, attributes: sight, address: 'x' }],
+    ['Museum', { location, attributes: { ...sight, City: '' }, address: 'x' }],
+    ['Main St', { location, attributes: {}, address: 'Main St' }],
+    ['5 Elm St', { location, address: { Address: '5 Elm St', City: 'Lincoln' } }],
+    ['5 Elm St, Lincoln', { location, address: { Address: '5 Elm St', City: 'Lincoln' } }, template],
+    [', ', { location, address: 'A text' }, template],
+    ['Vienna', { location, address: { Address: '', Match_addr: 'Vienna' } }],
+    ['1,2', { location, address: { Address: '' } }],
+    ['Own', { name: 'Own' }],
+    ['Still open', record({ STATE: 10 }), { featureLayer: layer }],
+    ['12500', record({ FLOORS: 12500 }), { featureLayer: layer, displayField: 'floors' }],
+    [
+      '0 floors, Open',
+      record({ FLOORS: 0, STATE: 1 }),
+      {
+        ...{ featureLayer: layer, searchTemplate: '${FLOORS} floors, ${STATE}' },
+      },
+    ],
+    ['Hall', record({ NAME: 'Hall' }), { featureLayer: layer, suggestionTemplate: '${NAME}' }, true],
+  ]
+  it.each(cases)('%s', (name, answer, source, isSuggestion) => {
+    expect(toResult(answer, { source, zoomScale: 1000, isSuggestion })).toMatchObject({ name })
+  })
+})
+
+it('offers coordinates the other way round where they can be meant so', () => {
+  const read = (name: string, Addr_type = 'LatLong') =>
+    coordinatesOf({ feature: new Graphic(new Point(0, 0), null, { Addr_type }), extent: null, name })
+  expect(read('34.5 -118.2')).toEqual([34.5, -118.2])
+  expect([read('34.5 -118.2', 'POI'), read('34.5'), read('a b'), read('1  2')]).toEqual([
+    null,
+    null,
+    null,
+    null,
+  ])
+  expect(switched([34.5, -118.2])).toEqual([-118.2, 34.5])
+  expect([switched([200, 45]), switched([10, 10]), switched([-118.2, 34.5])]).toEqual([null, null, null])
+})
+
+it('takes a place on a shape for all of it', () => {
+  const square = (x: number, size: number) => [
+    ...[
+      [x, 0],
+      [x + size, 0],
+      [x + size, size],
+      [x, size],
+      [x, 0],
+    ],
+  ]
+  // Open to the east, with an island there.
+  const bay = [
+    [0, 0],
+    [9, 0],
+    [9, 2],
+    [1, 2],
+    [1, 7],
+    [9, 7],
+    [9, 9],
+    [0, 9],
+    [0, 0],
+  ]
+  const at = (rings: number[][][]) => pointIn(new Polygon({ rings }))
+  expect(at([square(20, 1), square(0, 4)])).toMatchObject({ x: 2, y: 2 })
+  expect(at([bay, square(20, 1)])).toMatchObject({ x: 0.5 })
+  expect(
+    pointIn(
+      new Polyline({
+        paths: [
+          [
+            [0, 0],
+            [5, 5],
+            [9, 0],
+          ],
+        ],
+      }),
+    ),
+  ).toMatchObject({ x: 5, y: 5 })
+  expect(pointIn(new Polygon({ rings: [] }))).toBe(null)
+})
+
+it('keeps the answers of sources apart', () => {
+  const [gone, one] = [new Error('gone'), { name: 'a', feature: null, extent: null }]
+  expect(sortAnswers([[one], gone, undefined, [one, one]], 'all', 'x')).toEqual({
+    ...{ activeSourceIndex: 'all', value: 'x', numResults: 3, numErrors: 1 },
+    errors: { 1: gone },
+    results: { 0: [one], 3: [one, one] },
+  })
+  expect(sortAnswers([[]], 2, 'x')).toMatchObject({ numResults: 0, errors: null, results: null })
+})
+
+it('waits for one that does not answer only a moment longer than for the others', async () => {
+  let isEnded = false
+  const never = (signal: AbortSignal) => {
+    signal.addEventListener('abort', () => (isEnded = true))
+    return new Promise<never>(() => {})
+  }
+  const answers = await askAll([never, async () => 'a', async () => undefined], { whole: 60_000, more: 20 })
+  expect(answers).toEqual([expect.any(Error), 'a', undefined])
+  expect(isEnded).toBe(true)
+})
+
+it('shows what was typed in bold, whatever signs it has', () => {
+  const bold = (text: string, typed: string) =>
+    marked(text, typed).map((part) => (typeof part === 'string' ? part : `*${part.textContent}*`))
+  expect(bold('Main Street, Maine', 'main')).toEqual(['*Main*', ' Street, ', '*Main*', 'e'])
+  expect(bold('A (b.) c', '(b.)')).toEqual(['A ', '*(b.)*', ' c'])
+  expect(bold('<b>', ' ')).toEqual(['<b>'])
+})
+
+it('has colours that stand out on each base map', () => {
+  const scheme = (basemap: string, geometryType: string) =>
+    getSchemes({ theme: 'default', basemap, geometryType })?.primaryScheme
+  const area = scheme('topo', 'corvaneGeometryPolygon')!
+  expect([area.color.toRgb(), area.opacity, area.outline!.color.toRgb()]).toEqual([
+    [227, 139, 79],
+    0.8,
+    [255, 255, 255],
+  ])
+  area.color.setColor('red')
+  expect(scheme('topo', 'polygon')!.color.toRgb()).toEqual([227, 139, 79])
+  expect(scheme('dark-gray', 'point')).toMatchObject({ opacity: 1, size: 8, outline: { color: { r: 26 } } })
+  expect([scheme('topo', 'polyline'), scheme('mine', 'point')]).toEqual([undefined, undefined])
+  expect([getAvailableThemes('satellite')[0]!.basemaps.length, getAvailableThemes('x')]).toEqual([10, []])
+})

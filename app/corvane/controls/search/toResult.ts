@@ -1,0 +1,98 @@
+import Extent from '../../geometry/Extent'
+import type Geometry from '../../geometry/Geometry'
+import type { ExtentJSON, PointJSON } from '../../geometry/Geometry'
+import Point from '../../geometry/Point'
+import { isLoaded, project } from '../../geometry/projection'
+import { getExtentForScale } from '../../geometry/scaleUtils'
+import Graphic, { type Attributes } from '../../graphic'
+import type InfoTemplate from '../../InfoTemplate'
+import type CorvaneMap from '../../map'
+import SpatialReference from '../../SpatialReference'
+import type MapSymbol from '../../symbols/MapSymbol'
+import type { Suggestion } from '../../tasks/locator'
+import { nameOfPlace, nameOfRecord } from './nameOf'
+import type { AnySuggestion, SearchResult, SearchSource } from './types'
+
+/** A record of a layer, or a place that a geocoding service found. */
+interface Found {
+  geometry?: Geometry | null
+  attributes?: Attributes | null
+  symbol?: MapSymbol | null
+  infoTemplate?: InfoTemplate | null
+  location?: Point | PointJSON
+  score?: number
+  extent?: ExtentJSON | null
+  address?: string | Record<string, unknown>
+  name?: string
+}
+
+export type Answer = Suggestion | Found
+
+export interface Context {
+  map?: CorvaneMap | null
+  /** Where the answer comes from, if that is known. */
+  source?: SearchSource
+  /** The scale to see a single place at. */
+  zoomScale: number
+  isSuggestion?: boolean
+}
+
+/** The system in which results are: the map's, or longitude and latitude. */
+export function referenceOf(map?: CorvaneMap | null): SpatialReference {
+  return map?.spatialReference ?? new SpatialReference(4326)
+}
+
+/** One result of what a source answered. The suggestions of geocoding services stay what they are. */
+export default function toResult(answer: Answer, context: Context & { isSuggestion?: false }): SearchResult
+export default function toResult(answer: Answer, context: Context): AnySuggestion
+export default function toResult(answer: Answer, context: Context): AnySuggestion {
+  if ('magicKey' in answer) return answer
+  const { map, source, isSuggestion = false } = context
+  const reference = referenceOf(map)
+  const feature = featureOf(answer, reference)
+  const { geometry = null, attributes = {} } = feature ?? {}
+  const name = source?.featureLayer
+    ? nameOfRecord(attributes, source, isSuggestion)
+    : nameOfPlace(answer, attributes, geometry, source)
+  const own = ownExtent(answer.extent, reference)
+  if (own || !(geometry instanceof Point))
+    return { feature, extent: own ?? geometry?.getExtent() ?? null, name }
+  const scale = source?.zoomScale || context.zoomScale
+  return { feature, extent: extentAround(geometry, scale, map), name, scale }
+}
+
+function featureOf(
+  { geometry, location, attributes, score, symbol, infoTemplate }: Found,
+  reference: SpatialReference,
+): Graphic | null {
+  if (location) {
+    const known = score == null ? { ...attributes } : { ...attributes, score }
+    return new Graphic(inReference(new Point(location as PointJSON), reference), null, known)
+  }
+  if (geometry === undefined) return null
+  return new Graphic(geometry && inReference(geometry, reference), symbol, { ...attributes }, infoTemplate)
+}
+
+/** Services answer in the system that was asked for; records that lie in the page have their own. */
+function inReference<T extends Geometry>(geometry: T, reference: SpatialReference): T {
+  const { spatialReference: own } = geometry
+  return own.equals(reference) || !isLoaded(own) || !isLoaded(reference)
+    ? geometry
+    : project(geometry, reference)
+}
+
+/** Some services send one without any size for a single place. */
+function ownExtent(json: ExtentJSON | null | undefined, reference: SpatialReference): Extent | null {
+  if (!json) return null
+  const extent = new Extent({ ...json, spatialReference: json.spatialReference ?? reference.toJson() })
+  return extent.getWidth() > 0 && extent.getHeight() > 0 ? inReference(extent, reference) : null
+}
+
+/** What the map shows with a place in its middle: at least as close as `scale`. */
+function extentAround(place: Point, scale: number, map?: CorvaneMap | null): Extent {
+  if (!map) {
+    const { x, y, spatialReference } = place
+    return new Extent(x - 0.25, y - 0.25, x + 0.25, y + 0.25, spatialReference)
+  }
+  return (map.getScale() > scale ? getExtentForScale(map, scale) : map.extent).centerAt(place)
+}

@@ -1,0 +1,65 @@
+import type { CodedValue } from '../../layers/Domain'
+import type FeatureLayer from '../../layers/FeatureLayer'
+import kindOf from '../../layers/fieldKinds'
+import textLiteral, { isHostedService } from '../../layers/textLiteral'
+
+type DescribedLayer = Pick<FeatureLayer, 'url' | 'getField' | 'getDomain'>
+
+/**
+ * The condition for records that have a text in one of some fields; none when no field can hold it. What was typed
+ * only gets into it as a number or as a quoted text.
+ */
+export default function whereClause(
+  text: string,
+  layer: DescribedLayer,
+  fields: string[],
+  isExact = false,
+): string | null {
+  if (!text) return null
+  return fields.flatMap((field) => termsFor(text, layer, field, isExact)).join(' or ') || null
+}
+
+function termsFor(text: string, layer: DescribedLayer, field: string, isExact: boolean): string[] {
+  const { url } = layer
+  const domain = layer.getDomain(field)
+  if (domain?.type === 'codedValue')
+    return codesOf(text, domain.codedValues ?? [], isExact).map(
+      (code) => `${field} = ${typeof code === 'number' ? code : textLiteral(code, url)}`,
+    )
+  const type = layer.getField(field)?.type ?? ''
+  const kind = kindOf(type)
+  if (kind === 'string')
+    return isExact
+      ? [`${field} = ${textLiteral(text, url)}`]
+      : [`UPPER(${field}) LIKE ${textLiteral(`%${text.toUpperCase()}%`, url)}`]
+  if (kind === 'date') return dayTerm(text, field, isHostedService(url ?? ''))
+  if (kind === 'data') return []
+  // Some services refuse a whole question for one value that is no id.
+  if (/(GlobalID|GUID)$/.test(type)) return isGuid(text) ? [`${field} = ${textLiteral(text, url)}`] : []
+  const number = Number.parseFloat(text)
+  return Number.isFinite(number) ? [`${field} = ${number}`] : []
+}
+
+/** The codes whose names a person may mean. */
+function codesOf(text: string, codedValues: CodedValue[], isExact: boolean): CodedValue['code'][] {
+  const wanted = text.toLowerCase()
+  return codedValues
+    .filter(({ name }) => (isExact ? name === text : name.toLowerCase().includes(wanted)))
+    .map(({ code }) => code)
+}
+
+/** All moments of a day that is written as "2026-05-03", in the user's own time. */
+function dayTerm(text: string, field: string, isHosted: boolean): string[] {
+  const [, year, month, day] = /^(\d{4})-(\d\d?)-(\d\d?)$/.exec(text.trim())?.map(Number) ?? []
+  if (!year || !month || !day) return []
+  const literal = (date: Date) =>
+    `${isHosted ? '' : 'timestamp '}'${date.toISOString().slice(0, 19).replace('T', ' ')}'`
+  const [start, end] = [new Date(year, month - 1, day), new Date(year, month - 1, day + 1)]
+  return [`(${field} >= ${literal(start)} AND ${field} < ${literal(end)})`]
+}
+
+function isGuid(text: string): boolean {
+  return /^(\{[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\}|[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12})$/i.test(
+    text.trim(),
+  )
+}

@@ -1,0 +1,14 @@
+/** A text as it stands in a clause. Hosted services want it marked when it has other than Latin letters. */
+export default function textLiteral(text: string, url: string | null): string {
+  const isMarked = isHostedService(url ?? '') && containsNonLatinCharacter(text)
+  return `${isMarked ? 'N' : ''}'${text.replaceAll("'", "''")}'`
+}
+
+/** Between its host and the interface, a hosted service has two segments. */
+export function isHostedService(url: string): boolean {
+  return /^(?:(?:https?:)?\/\/)?(?:[^/]+\/){3}rest\/services/i.test(url)
+}
+
+export function containsNonLatinCharacter(text: string): boolean {
+  return [...text].some((character) => character.codePointAt(0)! > 0xff)
+}

@@ -1,0 +1,141 @@
+import Color from '../Color'
+
+type Rgba = readonly [red: number, green: number, blue: number, alpha: number]
+
+/** A colour that stands out on a kind of base map, with what goes with it for points, lines or areas. */
+interface StoredScheme {
+  color: Rgba
+  outline?: { color: Rgba; width: number }
+  size?: number
+  width?: number
+  opacity?: number
+}
+
+interface StoredSchemes {
+  primary: StoredScheme
+  secondary: StoredScheme[]
+}
+
+type Ground = 'light' | 'dark'
+type Kind = 'point' | 'line' | 'polygon'
+
+interface Theme {
+  name: string
+  label: string
+  description: string
+  basemapGroups: Record<Ground, string[]>
+  pointSchemes: Record<Ground, StoredSchemes>
+  lineSchemes: Record<Ground, StoredSchemes>
+  polygonSchemes: Record<Ground, StoredSchemes>
+}
+
+export interface Scheme {
+  color: Color
+  opacity: number
+  outline?: { color: Color; width: number }
+  /** Pixels: of a point, of a line. */
+  size?: number
+  width?: number
+}
+
+export interface Schemes {
+  primaryScheme: Scheme
+  secondarySchemes: Scheme[]
+}
+
+const grey = (value: number): Rgba => [value, value, value, 1]
+const orange: Rgba = [226, 119, 40, 1]
+
+const schemes = (make: (...colors: Rgba[]) => StoredScheme, ...colors: Rgba[][]): StoredSchemes => {
+  const [primary, ...secondary] = colors.map((each) => make(...each))
+  return { primary: primary!, secondary }
+}
+const point = (color: Rgba, outline: Rgba) => ({ color, outline: { color: outline, width: 1 }, size: 8 })
+const line = (color: Rgba) => ({ color, width: 2 })
+const polygon = (color: Rgba, outline: Rgba) => ({
+  color,
+  outline: { color: outline, width: 1 },
+  opacity: 0.8,
+})
+
+const themes: Theme[] = [
+  {
+    name: 'default',
+    label: 'Default',
+    description: 'Default theme for basic visualization of features.',
+    basemapGroups: {
+      light: ['streets', 'gray', 'topo', 'terrain', 'national-geographic', 'oceans', 'osm'],
+      dark: ['satellite', 'hybrid', 'dark-gray'],
+    },
+    pointSchemes: {
+      light: schemes(point, [grey(77), grey(255)], [orange, grey(255)], [grey(255), grey(51)]),
+      dark: schemes(point, [grey(255), grey(26)], [orange, grey(26)], [grey(26), grey(178)]),
+    },
+    lineSchemes: {
+      light: schemes(line, [grey(77)], [orange], [grey(255)]),
+      dark: schemes(line, [grey(255)], [orange], [grey(26)]),
+    },
+    polygonSchemes: {
+      light: schemes(polygon, [[227, 139, 79, 1], grey(255)], [grey(128), grey(255)], [grey(255), grey(128)]),
+      dark: schemes(polygon, [[227, 139, 79, 1], grey(51)], [grey(178), grey(51)], [grey(26), grey(128)]),
+    },
+  },
+]
+
+const kinds: Record<string, Kind> = {
+  corvaneGeometryPoint: 'point',
+  corvaneGeometryMultipoint: 'point',
+  corvaneGeometryPolyline: 'line',
+  corvaneGeometryPolygon: 'polygon',
+  point: 'point',
+  line: 'line',
+  polygon: 'polygon',
+}
+
+export interface SchemesWanted {
+  theme: string
+  basemap: string
+  /** "point", "line" or "polygon", or the services' name of the type. */
+  geometryType: string
+}
+
+/** The schemes that stand out on a base map; none where theme, base map or type are unknown. */
+export function getSchemes({ theme: name, basemap, geometryType }: SchemesWanted): Schemes | null {
+  const theme = themes.find((one) => one.name === name)
+  const kind = Object.hasOwn(kinds, geometryType) ? kinds[geometryType] : undefined
+  const ground = theme && grounds.find((one) => theme.basemapGroups[one].includes(basemap))
+  if (!theme || !kind || !ground) return null
+  const { primary, secondary } = theme[`${kind}Schemes`][ground]
+  return { primaryScheme: copyOf(primary), secondarySchemes: secondary.map(copyOf) }
+}
+
+const grounds: Ground[] = ['light', 'dark']
+
+/** The themes made for a base map, or all of them. */
+export function getAvailableThemes(basemap?: string | null) {
+  return themes
+    .map(({ name, label, description, basemapGroups }) => ({
+      ...{ name, label, description },
+      basemaps: grounds.flatMap((ground) => basemapGroups[ground]),
+    }))
+    .filter(({ basemaps }) => !basemap || basemaps.includes(basemap))
+}
+
+export function cloneScheme(scheme: Scheme): Scheme
+export function cloneScheme(scheme?: Scheme | null): Scheme | null
+export function cloneScheme(scheme?: Scheme | null): Scheme | null {
+  return scheme ? copyOf(scheme) : null
+}
+
+/** With colours of its own, which may be changed. */
+function copyOf({ color, opacity = 1, outline, ...size }: StoredScheme | Scheme): Scheme {
+  return {
+    ...{ color: new Color(color), opacity },
+    ...(outline && { outline: { color: new Color(outline.color), width: outline.width } }),
+    ...size,
+  }
+}
+
+const basic = { getSchemes, getAvailableThemes, cloneScheme }
+
+export default basic

@@ -1,0 +1,88 @@
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import Extent from '../geometry/Extent'
+import type Geometry from '../geometry/Geometry'
+import Point from '../geometry/Point'
+import { setRequestPreCallback } from '../request'
+import Locator, { type AddressFields, type AddressParameters } from './locator'
+
+const service = `${inject('services')}/server/rest/services/World/GeocodeServer`
+afterEach(() => setRequestPreCallback(null))
+
+/** The last request's own parameters. */
+function record() {
+  const asked = { url: '', content: {} as Record<string, unknown> }
+  setRequestPreCallback((options) => {
+    Object.assign(asked, { url: options.url, content: options.content })
+    return options
+  })
+  return asked
+}
+
+it('finds, suggests and names places, and tells of it by promise, callback and event', async () => {
+  const locator = new Locator(`${service}/?outFields=City`)
+  const told: unknown[] = []
+  for (const name of ['suggest-locations', 'address-to-locations', 'location-to-address'])
+    locator.on(`${name}-complete`, (event) => told.push(Object.keys(event)[0]))
+  const [suggestion] = await locator.suggestLocations({ text: 'pari', maxSuggestions: 3 })
+  locator.setOutSpatialReference({ wkid: 102100 })
+  const callback = vi.fn()
+  const { text, magicKey } = suggestion!
+  const found = await locator.addressToLocations(
+    { address: { SingleLine: text }, magicKey, outFields: ['*'] },
+    callback,
+  )
+  expect(callback).toHaveBeenCalledWith(found)
+  const [paris] = found
+  expect(paris!.attributes).toMatchObject({ City: 'Paris' })
+  expect(paris!.location.spatialReference.isWebMercator()).toBe(true)
+  expect(paris!.location.getLatitude()).toBeCloseTo(48.85, 1)
+  const named = await locator.locationToAddress(paris!.location, 100_000)
+  expect([named.score, (named.address as Record<string, string>)['City']]).toEqual([100, expect.any(String)])
+  expect(told).toEqual(['suggestions', 'addresses', 'address'])
+
+  const batch = await locator.addressesToLocations({
+    addresses: [{ OBJECTID: 1, SingleLine: 'Vienna, Austria' }],
+  })
+  expect(batch[0]!.location.getLongitude()).toBeCloseTo(16.4, 0)
+})
+
+const textOf = (geometry: Geometry) => JSON.stringify(geometry.toJson())
+
+it('sends what is set and nothing else, places always within the one world', async () => {
+  const asked = record()
+  const locator = new Locator(`${service}?sourceCountry=FR`)
+  const extent = new Extent(350, 40, 370, 50, 4326)
+  const place = { SingleLine: 'Paris' }
+  const cases: [AddressParameters | AddressFields, object][] = [
+    [{ address: place, outFields: [], distance: 0, maxLocations: 0, forStorage: false }, {}],
+    [place, {}],
+    [
+      { address: place, outFields: ['City', 'Region'], categories: ['City', 'POI'], searchExtent: extent },
+      {
+        outFields: 'City,Region',
+        category: 'City,POI',
+        searchExtent: textOf(extent.offset(-360, 0)),
+      },
+    ],
+    [
+      { address: place, location: new Point(190, 10), distance: 50, magicKey: 'x', countryCode: 'FR' },
+      { location: textOf(new Point(-170, 10)), distance: 50, magicKey: 'x', countryCode: 'FR' },
+    ],
+  ]
+  for (const [given, sent] of cases) {
+    await locator.addressToLocations(given as AddressFields).catch(() => undefined)
+    expect(asked.content).toEqual({ sourceCountry: 'FR', f: 'json', SingleLine: 'Paris', ...sent })
+  }
+  expect(asked.url).toBe(`${service}/findAddressCandidates`)
+})
+
+it('tells of a failure in every way, also of an answer that makes no sense', async () => {
+  for (const fault of ['error:500', 'html']) {
+    const locator = new Locator(service.replace('/server/', `/switch/${fault}/server/`))
+    const [event, errback] = [vi.fn(), vi.fn()]
+    locator.on('error', event)
+    await expect(locator.locationToAddress(new Point(0, 0), 100, null, errback)).rejects.toThrow()
+    await expect(locator.suggestLocations({ text: 'a' })).rejects.toThrow()
+    expect([event.mock.calls.length, errback.mock.calls.length]).toEqual([2, 1])
+  }
+})
