@@ -3,7 +3,18 @@ import { page } from 'vitest/browser'
 
 const address = location.href
 /** These ask the services that stand behind the page in development. */
-const asking = ['DrawBox', 'ExtentChooser', 'Filter', 'Search', 'ServiceBrowser', 'TextInputs']
+const asking = [
+  'DrawBox',
+  'ExtentChooser',
+  'Filter',
+  'ItemSelector',
+  'LayerChoosers',
+  'Search',
+  'ServiceBrowser',
+  'SourcePickers',
+  'TextInputs',
+]
+/** These ask the services that stand behind the page in development. */
 afterAll(() => history.replaceState(null, '', address))
 
 test('the page of all controls stands from right to left in a phone, and nothing sticks out', async () => {

@@ -47,6 +47,7 @@ export default class TabContainer3 extends Control<{ tabChanged: string }> {
     this.own(listenToKeys(this.#row))
     this.attached('controlTable').style.tableLayout = this.average ? 'fixed' : 'auto'
     this.#filler.classList.add('filler')
+    this.#filler.setAttribute('role', 'presentation')
     if (!this.average) this.#row.append(this.#filler)
     for (const tab of this.tabs) this.addCell(tab)
     const title = options.selected || this.tabs[0]?.title

@@ -1,12 +1,10 @@
 import { type Credential, SignInCancelled } from 'corvane/IdentityManager'
 import Message from 'kesto/controls/Message'
+import onlinePortal from 'kesto/onlinePortal'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import tokenUtils from 'kesto/tokenUtils'
 import HeaderLinks from './HeaderLinks'
 import type { HeaderWords } from './HeaderTexts'
-
-/** What users call the online portal. */
-const onlinePortal = 'Orlune Online'
 
 /** Signing in and out, in the bar and in the panel of links. */
 export default abstract class HeaderAccount extends HeaderLinks {
@@ -31,7 +29,7 @@ export default abstract class HeaderAccount extends HeaderLinks {
 
   private describeSignIn(): void {
     const server = portalUrlUtils.getServerByUrl(this.appConfig.portalUrl ?? '')
-    const name = portalUrlUtils.isOrlunecom(server) ? onlinePortal : server
+    const name = portalUrlUtils.isOrlunecom(server) ? onlinePortal.name : server
     this.signinLinkNode.title = name && `${this.nls.signInTo} ${name}`
   }
 

@@ -1,0 +1,18 @@
+import FeaturelayerChooserFromMap from 'kesto/controls/FeaturelayerChooserFromMap'
+import LayerChooserFromMap from 'kesto/controls/LayerChooserFromMap'
+import LayerChooserFromMapWithDropbox from 'kesto/controls/LayerChooserFromMapWithDropbox'
+import QueryableLayerChooserFromMap from 'kesto/controls/QueryableLayerChooserFromMap'
+import type { Section } from '../controls'
+import openMap from './maps/openMap'
+
+export default (async (show) => {
+  const room = { width: 320 }
+  const [createMapResponse, many] = await Promise.all([openMap('planning'), openMap('every-kind')])
+  show('feature layers', new FeaturelayerChooserFromMap({ createMapResponse }), room)
+  const tables = { showTable: true, showLayerFromFeatureSet: true, multiple: true }
+  show('any number, tables too', new FeaturelayerChooserFromMap({ createMapResponse, ...tables }), room)
+  show('what can be queried', new QueryableLayerChooserFromMap({ createMapResponse: many }), room)
+  show('any layer', new LayerChooserFromMap({ createMapResponse: many }), room)
+  const layerChooser = new FeaturelayerChooserFromMap({ createMapResponse, types: ['polygon'] })
+  show('in a box', new LayerChooserFromMapWithDropbox({ layerChooser }), { width: 320, height: 320 })
+}) satisfies Section

@@ -1,0 +1,28 @@
+import FeaturelayerSourcePopup from 'kesto/controls/_FeaturelayerSourcePopup'
+import type { SourcePopupItem } from 'kesto/controls/_LayerSourcePopup'
+import QueryableLayerSourcePopup from 'kesto/controls/_QueryableLayerSourcePopup'
+import FeaturelayerSource from 'kesto/controls/FeaturelayerSource'
+import GpSource from 'kesto/controls/GpSource'
+import Message from 'kesto/controls/Message'
+import type { Section } from '../controls'
+import openMap from './maps/openMap'
+
+export default (async (show, open) => {
+  const portalUrl = `${location.origin}/portal`
+  const createMapResponse = await openMap('planning')
+  const controlArgs = { portalUrl, createMapResponse, style: { height: '100%' } }
+  for (const Popup of [FeaturelayerSourcePopup, QueryableLayerSourcePopup])
+    open(Popup === FeaturelayerSourcePopup ? 'a feature layer' : 'what can be queried', () => {
+      const popup = new Popup({ titleLabel: 'Choose a layer', controlArgs })
+      popup.on('cancel', () => popup.close())
+      popup.on('ok', ({ name, url, definition }: SourcePopupItem) => {
+        popup.close()
+        new Message({ titleLabel: name, message: `${url}\n${definition.type}` })
+      })
+    })
+  show('any number of layers', new FeaturelayerSource({ portalUrl, createMapResponse, multiple: true }), {
+    width: 770,
+    height: 560,
+  })
+  show('tasks', new GpSource({ portalUrl }), { width: 770 })
+}) satisfies Section

@@ -1,0 +1,21 @@
+import type { ServiceBrowserOptions } from './_BasicServiceBrowser'
+import ServiceChooserFromPortal, { type ChooserFromPortalOptions } from './_ServiceChooserFromPortal'
+import GpServiceBrowser from './GpServiceBrowser'
+
+/** Chooses tasks of a portal's geoprocessing services. */
+export default class GpChooserFromPortal extends ServiceChooserFromPortal {
+  declaredClass = 'kesto.controls.GpChooserFromPortal'
+
+  constructor(options: ChooserFromPortalOptions = {}, node?: HTMLElement | string | null) {
+    super(options, node)
+    this.domNode.classList.add('kesto-gp-chooser-from-portal')
+  }
+
+  override _getItemTypes(): string[] {
+    return ['Geoprocessing Service']
+  }
+
+  override _createServiceBrowser(options: ServiceBrowserOptions): GpServiceBrowser {
+    return new GpServiceBrowser(options)
+  }
+}

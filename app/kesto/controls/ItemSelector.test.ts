@@ -1,0 +1,173 @@
+import { locale } from 'toolkit/i18n'
+import { afterEach, beforeEach, expect, inject, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import onlinePortal from '../onlinePortal'
+import { type PortalItem, PortalUser } from '../Portal'
+import portalUtils from '../portalUtils'
+import signIn from '../signIn.fixture'
+import freshPage from '../testPage'
+import tokenUtils from '../tokenUtils'
+import ItemSelector, { type ItemSelectorOptions } from './ItemSelector'
+import itemQueries from './itemSelector/itemQueries'
+
+const portalUrl = `${inject('services')}/portal`
+const itemTypes = ['Feature Service', 'Map Service']
+const onlineUrl = onlinePortal.url
+
+beforeEach(() => page.viewport(1280, 800))
+afterEach(() => {
+  tokenUtils.signOutAll()
+  vi.restoreAllMocks()
+  onlinePortal.url = onlineUrl
+  locale.current = 'en'
+})
+
+function open(options: ItemSelectorOptions = {}, width = 770) {
+  const selector = new ItemSelector({ portalUrl, itemTypes, showOnlineItems: false, ...options })
+  selector.placeAt(freshPage({ width, height: 600 }))
+  const told: string[] = []
+  selector.on('item-selected', ({ title }) => told.push(title))
+  selector.on('none-item-selected', () => told.push('none'))
+  const shown = () =>
+    [...selector.domNode.querySelectorAll<HTMLElement>('.item')].filter((node) => node.offsetParent)
+  const names = () => shown().map((node) => node.title)
+  const tab = (name: string) => userEvent.click(page.getByRole('tab', { name }))
+  const isSaid = (text: string | RegExp) =>
+    [...selector.domNode.querySelectorAll('p, [role="status"]')].some(
+      (node) => node.checkVisibility() && node.textContent!.match(text),
+    )
+  return { selector, told, shown, names, tab, isSaid }
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+
+test('whoever is not signed in chooses among the public items, sixteen at a time', async () => {
+  const { names, tab, selector, told, isSaid } = open()
+  expect(isSaid('Sign in to the portal')).toBe(true)
+  await tab('Public')
+  await expect.poll(names).toHaveLength(16)
+  const first = names()
+  await expect.poll(() => isSaid(/^1 to 16 of \d+$/)).toBe(true)
+
+  await userEvent.click(button(/^Atlas/))
+  expect(told).toEqual(['Atlas'])
+  expect(selector.getSelectedItem()).toMatchObject({
+    title: 'Atlas',
+    url: expect.stringMatching(/Atlas\/MapServer$/),
+  })
+  await userEvent.click(button('Next page'))
+  await expect.poll(names).not.toEqual(first)
+  expect(names().some((name) => first.includes(name) && name === 'Atlas')).toBe(false)
+  // What can't be seen any more isn't chosen any more.
+  expect([told.at(-1), selector.getSelectedItem()]).toEqual(['none', null])
+  await userEvent.click(button('Previous page'))
+  await expect.poll(names).toEqual(first)
+})
+
+test('a text finds items of the wanted types alone, and no text shows all again', async () => {
+  const { names, tab, shown, isSaid } = open()
+  await tab('Public')
+  await expect.poll(names).toHaveLength(16)
+  const search = page.getByRole('textbox', { name: 'Search' })
+  // Taken for itself, the second word would also find web maps.
+  await userEvent.fill(search, 'planning OR city')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(names).toContain('City Projects')
+  const types = shown().map((node) => (node as HTMLElement & { item: PortalItem }).item.type)
+  expect(new Set(types)).toEqual(new Set(itemTypes))
+  await userEvent.fill(search, 'nothing is called like this')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => isSaid('Nothing was found.')).toBe(true)
+  await userEvent.fill(search, '  ')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(names).toHaveLength(16)
+})
+
+test('keys lead to an item on a phone, choose it and take it back', async () => {
+  await page.viewport(390, 844)
+  const { tab, shown, told, selector } = open({}, 390)
+  await tab('Public')
+  await expect.poll(shown).toHaveLength(16)
+  expect(selector.domNode.scrollWidth).toBeLessThanOrEqual(390)
+  const third = shown()[2]!
+  // From the tab over the portal, the search and its button to the list.
+  await userEvent.keyboard('{Tab}{Tab}{Tab}{Tab}{ArrowDown}{ArrowDown}{Enter}')
+  expect(third.contains(document.activeElement)).toBe(true)
+  expect(told).toEqual([third.title])
+  await userEvent.keyboard('{Tab}')
+  expect((document.activeElement as HTMLAnchorElement).href).toContain('/portal/home/item.html?id=')
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift} ')
+  expect([told.at(-1), selector.getSelectedItem()]).toEqual(['none', null])
+})
+
+test('who is signed in has tabs of their own, with one item chosen in all of them', async () => {
+  await signIn('publisher')
+  const { names, tab, told, selector } = open({ itemTypes: ['Web Map'] })
+  await expect.poll(names).toContain('City Map')
+  await userEvent.click(button(/^City Map/))
+  await tab('My organization')
+  await expect.poll(names).toContain('Water Network')
+  await tab('My groups')
+  await expect.poll(names).not.toContain('City Map')
+  await userEvent.selectOptions(page.getByRole('combobox'), 'City Planning')
+  await expect.poll(names).toEqual(['Planning and Traffic'])
+  await userEvent.click(button(/^Planning and Traffic/))
+  expect(told).toEqual(['City Map', 'Planning and Traffic'])
+  expect(selector.domNode.querySelectorAll('.kesto-state-active.item, [aria-pressed="true"]')).toHaveLength(2)
+  await tab('My content')
+  expect(selector.getSelectedItem()!.title).toBe('Planning and Traffic')
+})
+
+test('who signs in while it is open finds their items at the next tab, and who is in no group is told', async () => {
+  const { names, tab, isSaid } = open()
+  await signIn('viewer')
+  vi.spyOn(PortalUser.prototype, 'getGroups').mockReturnValue([])
+  await tab('My organization')
+  await expect.poll(names).toHaveLength(16)
+  await tab('My content')
+  await expect.poll(() => isSaid('Nothing was found.')).toBe(true)
+  await tab('My groups')
+  await expect.element(page.getByRole('combobox')).toHaveTextContent('You are in no group.')
+  expect(page.getByRole('textbox').elements()).toEqual([])
+})
+
+test('the online portal has a list of its own, which follows the search once it is seen', async () => {
+  onlinePortal.url = portalUrl.replace(/^https?:/, '').replace('localhost', '127.0.0.1')
+  const { names, tab } = open({ showOnlineItems: true })
+  await tab('Public')
+  await expect.poll(names).toHaveLength(16)
+  await userEvent.fill(page.getByRole('textbox', { name: 'Search' }), 'atlas')
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(names).toEqual(['Atlas'])
+  await userEvent.click(page.getByLabelText('Orlune Online'))
+  await expect.poll(names).toEqual(['Atlas'])
+})
+
+test('a portal that fails says so in its tab, with a way to try again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const failing = `${inject('services')}/switch/status:503/portal`
+  const { tab, names, isSaid } = open({ portalUrl: failing })
+  await tab('Public')
+  await expect.poll(() => isSaid('503')).toBe(true)
+  portalUtils.getPortal(failing)!.portalUrl = portalUrl
+  await userEvent.click(button('Try again'))
+  await expect.poll(names).toHaveLength(16)
+})
+
+test.each([
+  ['fr-ca', 'fr'],
+  ['', 'en'],
+])('in the locale "%s" the items of other languages are left out', (language, own) => {
+  locale.current = language
+  const { publicPortal, publicOnline, anyOnline } = itemQueries({
+    itemTypes: ['Web Map'],
+    typeKeywords: [],
+    orgId: 'city',
+    onlyFeatured: true,
+  })
+  expect(publicPortal.match(/-owner:corvane_/g)).toHaveLength(26)
+  expect(publicPortal).not.toContain(`corvane_${own} `)
+  expect(publicPortal).toMatch(/^ orgid:city .* AND access:public /)
+  expect(publicOnline).toMatch(/^ \(group:"[\da-f]{32}" {2}OR group:"[\da-f]{32}"\) /)
+  expect(anyOnline).not.toContain('group:')
+})

@@ -1,0 +1,266 @@
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import onlinePortal from '../onlinePortal'
+import type Portal from '../Portal'
+import type { PortalItem, PortalQuery, PortalUser } from '../Portal'
+import portalUrlUtils from '../portalUrlUtils'
+import portalUtils from '../portalUtils'
+import tokenUtils from '../tokenUtils'
+import { getRandomString } from '../utils/texts'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import ItemTable, { type ItemContentHook, type ItemNode, isMarked, markedItems, markItem } from './_ItemTable'
+import './css/itemSelector.css'
+import itemQueries from './itemSelector/itemQueries'
+import Search from './Search'
+import TabContainer3 from './TabContainer3'
+
+export interface ItemSelectorOptions extends WidgetOptions {
+  portalUrl?: string
+  /** The types and keywords that an item must have one of; without them, any will do. */
+  itemTypes?: string[]
+  typeKeywords?: string[]
+  /** False: another portal than the online one offers its own public items alone. */
+  showOnlineItems?: boolean
+  /** Of the online portal's items, those that are featured there. */
+  onlyShowOnlineFeaturedItems?: boolean
+  /** Adds to what stands in each item's element. */
+  onCreateItemContent?: ItemContentHook | null
+}
+
+interface Events {
+  'item-selected': PortalItem
+  'none-item-selected': []
+  update: []
+}
+
+/** A tab for those who have signed in. */
+interface OwnTab {
+  view: HTMLElement
+  main: HTMLElement
+  invitation: HTMLElement
+}
+
+const pageSize = 16
+
+/** Chooses an item of a portal: the user's own, the organization's, a group's or a public one. */
+export default class ItemSelector extends Control<Events> {
+  declaredClass = 'kesto.controls.ItemSelector'
+  portalUrl: string
+  portal: Portal | null
+  #queries: ReturnType<typeof itemQueries>
+  #tables = {
+    content: this.makeTable(),
+    organization: this.makeTable(),
+    group: this.makeTable(),
+    portal: this.makeTable(),
+    online: this.makeTable(),
+  }
+  #groupList = make('select', 'kesto-input', { ariaLabel: kestoNls.itemSelector.myGroup })
+  #groupSearch = this.makeSearch((text) => this.#tables.group.filter(text))
+  #ownTabs = {
+    content: this.makeOwnTab(
+      this.makeSearch((text) => this.#tables.content.filter(text)).domNode,
+      this.#tables.content.domNode,
+    ),
+    organization: this.makeOwnTab(
+      this.makeSearch((text) => this.#tables.organization.filter(text)).domNode,
+      this.#tables.organization.domNode,
+    ),
+    group: this.makeOwnTab(this.#groupList, this.#groupSearch.domNode, this.#tables.group.domNode),
+  }
+  #radios = { portal: makeRadio(), online: makeRadio() }
+  #publicText = ''
+  #user?: Promise<PortalUser>
+  #hasSearchedOwn = false
+  #hasActive = false
+
+  constructor(options: ItemSelectorOptions = {}, node?: HTMLElement | string | null) {
+    super({ baseClass: 'kesto-item-selector' }, node)
+    applyWidgetOptions(this, options)
+    this.portalUrl = portalUrlUtils.getStandardPortalUrl(options.portalUrl ?? '')
+    this.portal = portalUtils.getPortal(this.portalUrl)
+    this.#queries = itemQueries({
+      itemTypes: options.itemTypes ?? [],
+      typeKeywords: options.typeKeywords ?? [],
+      orgId: this.portal?.user?.orgId,
+      onlyFeatured: options.onlyShowOnlineFeaturedItems ?? false,
+    })
+    for (const table of Object.values(this.#tables)) {
+      table.portalUrl = this.portalUrl
+      table.onCreateItemContent = options.onCreateItemContent ?? null
+    }
+    const isOnline = portalUrlUtils.isOnline(this.portalUrl)
+    const offersOnline = !isOnline && options.showOnlineItems !== false
+    this.makeTabs(this.makePublicView(isOnline, offersOnline))
+    this.searchPublic(offersOnline)
+    this.listen(this.#groupList, 'change', () => this.searchGroup(this.#groupList.value))
+    this.showOwn()
+  }
+
+  /** A copy of the item that is marked. */
+  getSelectedItem(): PortalItem | null {
+    const [node] = markedItems(this.domNode)
+    return node ? { ...node.item } : null
+  }
+
+  private makeTabs(publicView: HTMLElement): void {
+    const { content, organization, group } = this.#ownTabs
+    const tabs = this.own(
+      new TabContainer3({
+        tabs: [
+          { title: kestoNls.itemSelector.myContent, content: content.view },
+          { title: kestoNls.itemSelector.myOrganization, content: organization.view },
+          { title: kestoNls.itemSelector.myGroup, content: group.view },
+          { title: kestoNls.itemSelector.publicMap, content: publicView },
+        ],
+      }),
+    )
+    tabs.placeAt(this)
+    tabs.startup()
+    // Somebody may have signed in meanwhile, or out.
+    tabs.on('tabChanged', () => this.showOwn())
+  }
+
+  private makeTable(): ItemTable {
+    const table = this.own(new ItemTable())
+    table.on('item-dom-clicked', (node) => this.choose(node))
+    table.on('update', () => {
+      // The item that was marked may have made room for others.
+      if (this.#hasActive && !markedItems(this.domNode).length) this.tellChoice()
+      this.emit('update')
+    })
+    return table
+  }
+
+  private makeSearch(onSearch: (text: string) => void): Search {
+    return this.own(new Search({ placeholder: kestoNls.itemSelector.search, onSearch }))
+  }
+
+  private makeOwnTab(...parts: HTMLElement[]): OwnTab {
+    const [view, main] = [make('div'), make('div', 'items-of')]
+    const invitation = make('p', 'sign-in', { textContent: kestoNls.itemSelector.signIn })
+    main.append(...parts)
+    view.append(main, invitation)
+    return { view, main, invitation }
+  }
+
+  private makePublicView(isOnline: boolean, offersOnline: boolean): HTMLElement {
+    const { portal, online } = this.#tables
+    const sources = make('div', 'sources', { role: 'radiogroup', ariaLabel: kestoNls.itemSelector.publicMap })
+    const name = `itemSources_${getRandomString()}`
+    const server = portalUrlUtils.getServerByUrl(this.portalUrl)
+    for (const [radio, text, isOffered] of [
+      [this.#radios.portal, isOnline ? onlinePortal.name : server, true],
+      [this.#radios.online, onlinePortal.name, offersOnline],
+    ] as const) {
+      Object.assign(radio, { name, disabled: !isOffered })
+      const label = make('label', '', { hidden: !isOffered })
+      label.append(radio, text)
+      sources.append(label)
+      this.listen(radio, 'change', () => this.showSource())
+    }
+    this.#radios.portal.checked = true
+    const search = this.makeSearch((text) => {
+      this.#publicText = text
+      this.showSource(true)
+    })
+    const [view, main] = [make('div'), make('div', 'items-of')]
+    main.append(sources, search.domNode, portal.domNode, online.domNode)
+    view.append(main)
+    return view
+  }
+
+  private searchPublic(offersOnline: boolean): void {
+    const { portal, online } = this.#tables
+    const order = { sortField: 'numViews', sortOrder: 'desc' } as const
+    portal.filteredQuery = queryOf(this.#queries.publicPortal)
+    portal.searchAllItems({ ...portal.filteredQuery, ...order })
+    if (offersOnline) {
+      online.portalUrl = `${location.protocol}${onlinePortal.url}`
+      online.filteredQuery = queryOf(this.#queries.anyOnline)
+      online.searchAllItems({ ...queryOf(this.#queries.publicOnline), ...order })
+    }
+    this.showSource()
+  }
+
+  /** Shows the public items of the portal that is chosen, as far as the text finds them. */
+  private showSource(searchesAnew = false): void {
+    const { portal, online } = this.#tables
+    const [shown, other] = this.#radios.online.checked ? [online, portal] : [portal, online]
+    shown.show()
+    other.hide()
+    if (searchesAnew || shown.filteredText !== this.#publicText) shown.filter(this.#publicText)
+  }
+
+  /** What needs a user is shown, and searched once, as soon as there is one. */
+  private showOwn(): void {
+    const isSignedIn = tokenUtils.userHaveSignInPortal(this.portalUrl)
+    const { content, organization, group } = this.#ownTabs
+    for (const { main, invitation } of [content, organization, group]) {
+      main.hidden = !isSignedIn
+      invitation.hidden = isSignedIn
+    }
+    if (!isSignedIn || this.#hasSearchedOwn) return
+    this.#hasSearchedOwn = true
+    const withUser = (place: HTMLElement, show: (user: PortalUser) => void) =>
+      void this.load(() => this.getUser(), show, place)
+    withUser(organization.main, ({ orgId = '' }) =>
+      searchIn(this.#tables.organization, this.#queries.ofOrganization(orgId)),
+    )
+    withUser(content.main, ({ username }) => searchIn(this.#tables.content, this.#queries.ofUser(username)))
+    withUser(group.main, (user) => this.listGroups(user))
+  }
+
+  /** One answer serves all tabs; after a failure the next one that tries asks again. */
+  private getUser(): Promise<PortalUser> {
+    this.#user ??= this.portal!.getUser()
+    this.#user.catch(() => {
+      this.#user = undefined
+    })
+    return this.#user
+  }
+
+  private listGroups(user: PortalUser): void {
+    const groups = user.getGroups().map(({ id, title }) => new Option(title, id))
+    this.#groupList.replaceChildren(
+      ...(groups.length ? groups : [new Option(kestoNls.itemSelector.noneGroups, 'nodata')]),
+    )
+    this.searchGroup(this.#groupList.value)
+  }
+
+  private searchGroup(id: string): void {
+    const { group: table } = this.#tables
+    const isGroup = id !== 'nodata'
+    table.clear()
+    this.#groupSearch.inputNode.value = ''
+    this.#groupSearch.domNode.hidden = table.domNode.hidden = !isGroup
+    if (isGroup) searchIn(table, this.#queries.ofGroup(id))
+  }
+
+  /** One item is marked in all tables together. */
+  private choose(clicked: ItemNode): void {
+    const isActive = isMarked(clicked)
+    for (const node of markedItems(this.domNode)) if (node !== clicked || !isActive) markItem(node, false)
+    this.tellChoice()
+  }
+
+  private tellChoice(): void {
+    const item = this.getSelectedItem()
+    this.#hasActive = !!item
+    if (item) this.emit('item-selected', item)
+    else this.emit('none-item-selected')
+  }
+}
+
+function makeRadio(): HTMLInputElement {
+  return make('input', '', { type: 'radio' })
+}
+
+function queryOf(q: string): PortalQuery {
+  return { q, start: 1, num: pageSize, f: 'json' }
+}
+
+function searchIn(table: ItemTable, q: string): void {
+  table.filteredQuery = queryOf(q)
+  table.searchAllItems(table.filteredQuery)
+}

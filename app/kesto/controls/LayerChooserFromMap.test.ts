@@ -1,0 +1,170 @@
+import type CorvaneMap from 'corvane/map'
+import { afterEach, beforeEach, expect, inject, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type LayerInfo from '../LayerInfos/LayerInfo'
+import LayerInfos from '../LayerInfos/LayerInfos'
+import openWebMap from '../openWebMap.fixture'
+import FeaturelayerChooserFromMap from './FeaturelayerChooserFromMap'
+import LayerChooserFromMap, { type LayerChooserOptions } from './LayerChooserFromMap'
+import LayerChooserFromMapWithDropbox from './LayerChooserFromMapWithDropbox'
+import QueryableLayerChooserFromMap from './QueryableLayerChooserFromMap'
+
+const services = `${inject('services')}/server/rest/services`
+let map: CorvaneMap | undefined
+
+beforeEach(() => page.viewport(1280, 800))
+afterEach(() => {
+  map?.destroy()
+  vi.restoreAllMocks()
+})
+
+async function openMap(
+  webMap: string | object,
+): Promise<NonNullable<LayerChooserOptions['createMapResponse']>> {
+  map = await openWebMap(webMap)
+  return map.webMapResponse as never
+}
+
+function place<T extends LayerChooserFromMap | LayerChooserFromMapWithDropbox>(control: T): T {
+  const layout = document.getElementById('kesto-layout-manager')!
+  layout.style.width = `${innerWidth}px`
+  control.placeAt(layout, 'only')
+  control.startup()
+  return control
+}
+
+const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
+
+/** Opens all branches, and lists what stands there with its depth. */
+async function outline(chooser: LayerChooserFromMap): Promise<string[]> {
+  await vi.waitUntil(() => chooser.domNode.querySelector('[role="treeitem"]'))
+  await expect.poll(() => chooser.domNode.querySelector<HTMLElement>('.notice')!.hidden).toBe(true)
+  for (let at = 0; at < chooser.tree!.getAllTreeNodeWidgets().length; at++)
+    chooser.tree!.getAllTreeNodeWidgets()[at]!.open()
+  return chooser.tree!.getAllTreeNodeWidgets().map(({ depth, item }) => '-'.repeat(depth) + item.name)
+}
+
+test('the choosers offer the layers that fit, and only branches that hold one', async () => {
+  const createMapResponse = await openMap('planning')
+  const polygons = place(new FeaturelayerChooserFromMap({ createMapResponse, types: ['polygon'] }))
+  expect(await outline(polygons)).toEqual([
+    'Land and Buildings',
+    '-Buildings',
+    '--Houses',
+    '-Land',
+    '--Parcels',
+    '--Zoning',
+  ])
+  const points = place(
+    new FeaturelayerChooserFromMap({ createMapResponse, types: ['point'], showTable: true }),
+  )
+  expect(await outline(points)).toEqual([
+    'Traffic in 2025',
+    '-Collisions',
+    'Land and Buildings',
+    '-Streets and trees',
+    '--Trees',
+    'Inspections',
+  ])
+  const { andCombineFilters, createFeaturelayerFilter, createQueryableLayerFilter } = LayerChooserFromMap
+  const filter = andCombineFilters([createFeaturelayerFilter(['polyline']), createQueryableLayerFilter()])
+  const lines = new LayerChooserFromMap({ createMapResponse, showLayerTypes: ['FeatureLayer'], filter })
+  expect((await outline(place(lines))).filter((name) => name.startsWith('-'))).toEqual([
+    '-Road works',
+    '-Streets and trees',
+    '--Streets',
+  ])
+})
+
+test.each([1280, 390])('a layer is chosen by mouse and by keyboard in a page %i wide', async (width) => {
+  await page.viewport(width, 800)
+  const createMapResponse = await openMap('planning')
+  const chooser = place(new QueryableLayerChooserFromMap({ createMapResponse }))
+  const chosen: string[][] = []
+  chooser.on('tree-click', () => chosen.push(chooser.getSelectedItems().map(({ name }) => name)))
+  await userEvent.click(row('Traffic in 2025'))
+  await userEvent.click(row('Road works'))
+  await userEvent.keyboard('{ArrowUp}{Enter}')
+  expect(chosen).toEqual([['Road works'], ['Collisions']])
+  const [item] = chooser.getSelectedItems()
+  expect(item).toMatchObject({ name: 'Collisions', url: `${services}/Transportation/Traffic/MapServer/0` })
+  // Whoever gets it can ask it at once.
+  expect(item!.layerInfo.layerObject).toMatchObject({ loaded: true, geometryType: 'corvaneGeometryPoint' })
+})
+
+test('layers that the page holds itself have no address, and are offered on request', async () => {
+  const createMapResponse = await openMap('every-kind')
+  const names = async (options: object) =>
+    outline(place(new FeaturelayerChooserFromMap({ createMapResponse, ...options })))
+  const others = await names({})
+  const all = await names({ showLayerFromFeatureSet: true })
+  expect(all.filter((name) => !others.includes(name))).toEqual(['Sketch', '-Ways', '-Areas'])
+})
+
+test('filters by type look below, and each filter settles', async () => {
+  const { map: shown, itemInfo } = await openMap('every-kind')
+  const infos = (await LayerInfos.getInstance(shown, itemInfo)).getLayerInfoArray()
+  const accepted = async (filter: (info: LayerInfo) => Promise<boolean>) => {
+    const answers = await Promise.all(infos.map(filter))
+    return infos.filter((_, index) => answers[index]).map(({ title }) => title)
+  }
+  const { createFilterByLayerType, createImageServiceLayerFilter } = LayerChooserFromMap
+  expect(await accepted(createFilterByLayerType([]))).toHaveLength(infos.length)
+  expect(await accepted(createFilterByLayerType(['GroupLayer']))).toEqual(['Land and Buildings', 'Atlas'])
+  expect(await accepted(createImageServiceLayerFilter())).toEqual(['Population'])
+  expect(await accepted(createImageServiceLayerFilter(true))).toEqual([])
+})
+
+test('layers that are late or fail are named, and the others can be chosen meanwhile', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const createMapResponse = await openMap('planning')
+  const infos = await LayerInfos.getInstance(createMapResponse.map, createMapResponse.itemInfo)
+  const [traffic] = infos.getLayerInfoArray()
+  const [collisions] = traffic!.getSubLayers()
+  let fail = (_: Error) => {}
+  vi.spyOn(collisions!, 'getLayerType').mockReturnValueOnce(
+    new Promise((_, reject) => {
+      fail = reject
+    }),
+  )
+  const chooser = place(new FeaturelayerChooserFromMap({ createMapResponse }))
+  await expect.element(page.getByText('More layers are on their way.')).toBeVisible()
+  await expect.element(row('Land and Buildings')).toBeVisible()
+  fail(new Error('Gone.'))
+  await expect.element(page.getByText("Some layers can't be read.")).toBeVisible()
+  await userEvent.click(page.getByRole('button', { name: 'Try again' }))
+  expect((await outline(chooser)).slice(0, 3)).toEqual(['Traffic in 2025', '-Collisions', '-Road works'])
+})
+
+test('a map without anything to choose says so', async () => {
+  const chooser = place(new LayerChooserFromMap({ createMapResponse: await openMap('light-base-map') }))
+  await expect.element(page.getByText('The map has no layer')).toBeVisible()
+  expect(chooser.getSelectedItems()).toEqual([])
+})
+
+test('a box names the chosen layers, tells of other choices alone, and folds its tree', async () => {
+  const createMapResponse = await openMap('planning')
+  const layerChooser = new FeaturelayerChooserFromMap({ createMapResponse, multiple: true })
+  const box = place(new LayerChooserFromMapWithDropbox({ layerChooser }))
+  const changes: number[] = []
+  box.on('selection-change', (layers) => changes.push(layers.length))
+  const button = page.getByRole('button', { name: 'Choose a layer' })
+  await userEvent.click(button)
+  await userEvent.click(row('Traffic in 2025'))
+  await userEvent.click(row('Collisions'))
+  expect([changes, box.layerChooseNode.hidden, box.layerNameNode.textContent]).toEqual([
+    [1],
+    true,
+    'Collisions',
+  ])
+  expect(document.activeElement).toBe(box.domNode.firstElementChild)
+  await userEvent.keyboard('{Enter}')
+  // Nothing chosen is no choice to tell of.
+  await userEvent.click(row('Collisions'))
+  expect([changes, box.layerChooseNode.hidden]).toEqual([[1], false])
+  await userEvent.click(row('Collisions'))
+  expect(changes).toEqual([1, 1])
+  await userEvent.keyboard('{Enter}{Tab}{Escape}')
+  expect(box.layerChooseNode.hidden).toBe(true)
+})

@@ -1,0 +1,194 @@
+import type CorvaneMap from 'corvane/map'
+import { afterEach, beforeEach, expect, inject, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import onlinePortal from '../onlinePortal'
+import openWebMap from '../openWebMap.fixture'
+import Portal from '../Portal'
+import portalUtils from '../portalUtils'
+import ServiceBrowserRule from '../ServiceBrowserRule'
+import freshPage from '../testPage'
+import FeaturelayerSourcePopup from './_FeaturelayerSourcePopup'
+import type { LayerSourcePopupOptions, SourcePopupItem } from './_LayerSourcePopup'
+import QueryableLayerSourcePopup from './_QueryableLayerSourcePopup'
+import FeaturelayerChooserFromPortal from './FeaturelayerChooserFromPortal'
+import GpSource from './GpSource'
+
+const portalUrl = `${inject('services')}/portal`
+const services = `${inject('services')}/server/rest/services`
+let map: CorvaneMap | undefined
+
+onlinePortal.url = portalUrl.replace(/^https?:/, '').replace('localhost', '127.0.0.1')
+
+beforeEach(() => page.viewport(1280, 800))
+afterEach(() => {
+  map?.destroy()
+  map = undefined
+  vi.restoreAllMocks()
+})
+
+const click = (role: 'button' | 'radio' | 'tab' | 'treeitem', name: string | RegExp) =>
+  userEvent.click(page.getByRole(role, { name, exact: true }))
+/** What looks disabled can be pressed all the same. */
+const press = (name: string) =>
+  (page.getByRole('button', { name, exact: true }).element() as HTMLElement).click()
+const tip = () => document.querySelector('.operation-tip')!.textContent
+
+async function open(
+  Popup: typeof FeaturelayerSourcePopup | typeof QueryableLayerSourcePopup,
+  { controlArgs, ...options }: LayerSourcePopupOptions = {},
+) {
+  map = await openWebMap('planning')
+  const layout = document.getElementById('kesto-layout-manager')!
+  layout.style.width = `${innerWidth}px`
+  const createMapResponse = map.webMapResponse as never
+  const popup = new Popup({ titleLabel: 'Layer', controlArgs: { portalUrl, createMapResponse }, ...options })
+  const chosen: SourcePopupItem[] = []
+  popup.on('ok', (item: SourcePopupItem) => chosen.push(item))
+  const cancelled = vi.fn()
+  popup.on('cancel', cancelled)
+  return { popup, chosen, cancelled }
+}
+
+test.each([1280, 390])(
+  "a layer of the map comes with its service's description, in a page %i wide",
+  async (width) => {
+    await page.viewport(width, 800)
+    const { popup, chosen, cancelled } = await open(FeaturelayerSourcePopup)
+    expect(tip()).toBe('Choose a layer of the map')
+    press('OK')
+    await click('treeitem', 'Traffic in 2025')
+    await click('treeitem', 'Collisions')
+    expect(chosen).toEqual([])
+    // From the tree the way leads to the button.
+    await userEvent.keyboard('{Tab}{Enter}')
+    await expect.poll(() => chosen).toHaveLength(1)
+    const url = `${services}/Transportation/Traffic/MapServer/0`
+    const definition = {
+      name: 'Collisions',
+      url,
+      type: 'Feature Layer',
+      geometryType: 'corvaneGeometryPoint',
+    }
+    expect(chosen[0]).toMatchObject({ name: 'Collisions', url, definition })
+    expect(chosen[0]!.definition['fields']).toBeInstanceOf(Array)
+    expect(chosen[0]!.layerInfo!.title).toBe('Collisions')
+    expect(popup.getSelectedRadioType()).toBe('map')
+    expect(popup.destroyed).toBe(false)
+    await click('button', 'Cancel')
+    expect(cancelled).toHaveBeenCalledOnce()
+    popup.close()
+  },
+)
+
+test('a description that fails is told in the dialog, and asked again', async () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { popup, chosen } = await open(QueryableLayerSourcePopup)
+  await click('treeitem', 'Traffic in 2025')
+  await click('treeitem', 'Collisions')
+  const fetching = vi.spyOn(window, 'fetch').mockRejectedValueOnce(new TypeError('No way there.'))
+  await click('button', 'OK')
+  await expect.element(page.getByText("The layer's description can't be read.")).toBeVisible()
+  expect([chosen, error.mock.calls.length]).toEqual([[], 1])
+  await click('button', 'Try again')
+  await expect.poll(() => chosen).toHaveLength(1)
+  expect(fetching).toHaveBeenCalledTimes(2)
+
+  // An answer that comes when the dialog is gone is nobody's.
+  press('OK')
+  popup.close()
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(chosen).toHaveLength(1)
+})
+
+test("a layer of a portal's item and one of an address are chosen with the keyboard alone", async () => {
+  const { popup, chosen } = await open(QueryableLayerSourcePopup)
+  const radio = page.getByRole('radio', { name: 'Map' }).element() as HTMLElement
+  radio.focus()
+  await userEvent.keyboard('{ArrowRight}{Tab}{End}')
+  await expect.element(page.getByRole('button', { name: /^Atlas/ })).toBeVisible()
+  // Past the choice of the portal and the search.
+  await userEvent.keyboard('{Tab}{Tab}{Tab}{Tab}{Enter}')
+  await vi.waitUntil(() => document.querySelector('.item [aria-pressed="true"]'))
+  ;(page.getByRole('button', { name: 'Next', exact: true }).element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  expect(tip()).toBe('Choose an item -> Choose a layer')
+  await vi.waitUntil(() => document.activeElement!.role === 'treeitem')
+  await userEvent.keyboard('{End}{Enter}{Tab}{Tab}{Enter}')
+  await expect.poll(() => chosen).toHaveLength(1)
+  expect(chosen[0]).toMatchObject({ name: 'Countries', url: `${services}/Atlas/MapServer/2` })
+  expect(chosen[0]!.definition).toMatchObject({
+    name: 'Countries',
+    url: chosen[0]!.url,
+    type: 'Feature Layer',
+  })
+  expect(popup.getSelectedRadioType()).toBe('portal')
+
+  const fetching = vi.spyOn(window, 'fetch')
+  await click('radio', 'Service address')
+  expect(tip()).toBe('Enter the address of a service')
+  await userEvent.keyboard(`{Tab}${services}/World/MapServer/0{Enter}`)
+  const ok = page.getByRole('button', { name: 'OK' })
+  await expect.element(ok).not.toHaveClass('kesto-state-disabled')
+  const asked = fetching.mock.calls.length
+  await userEvent.click(ok)
+  expect(chosen[1]).toMatchObject({ name: 'Cities', definition: { type: 'Feature Layer' } })
+  expect([popup.getSelectedRadioType(), fetching.mock.calls.length]).toEqual(['url', asked])
+  await click('radio', 'Portal')
+  expect(tip()).toBe('Choose an item -> Choose a layer')
+  popup.close()
+})
+
+test("an item's service that can't be read says so, and the way back is open", async () => {
+  for (const method of ['error', 'warn'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  const portal = portalUtils.getPortal(portalUrl)!
+  const found = await portal.queryItems({ q: 'title:"Light" type:"Map Service"', num: 1 })
+  found.results[0]!['url'] = `${inject('services')}/switch/status:503/server/rest/services/World/MapServer`
+  vi.spyOn(Portal.prototype, 'queryItems').mockResolvedValue({ ...found, nextStart: -1 })
+  const chooser = new FeaturelayerChooserFromPortal({ portalUrl }).placeAt(freshPage())
+  const events: string[] = []
+  for (const type of ['next', 'back', 'ok'] as const) chooser.on(type, () => events.push(type))
+  press('Next')
+  expect(events).toEqual([])
+  await click('tab', 'Public')
+  await userEvent.click(page.getByRole('button', { name: /^Light/ }))
+  await click('button', 'Next')
+  await expect.element(page.getByText("The layers of this item can't be read.")).toBeVisible()
+  press('OK')
+  await click('button', 'Back')
+  expect(events).toEqual(['next', 'back'])
+  await expect.element(page.getByRole('button', { name: /^Light/ })).toHaveFocus()
+
+  // Who goes back while it is read hears nothing of it later.
+  found.results[0]!['url'] = `${inject('services')}/switch/late:300/server/rest/services/World/MapServer`
+  await click('button', 'Next')
+  await click('button', 'Back')
+  await new Promise((resolve) => setTimeout(resolve, 600))
+  expect(chooser.getSelectedItems()).toEqual([])
+  expect(page.getByRole('alert').elements()).toEqual([])
+})
+
+test('a task is chosen from an item, and the address box has the focus when it is wanted', async () => {
+  const url = `${services}/Elevation/GPServer`
+  Object.assign(new ServiceBrowserRule()._restInfoCache, {
+    [url]: { tasks: ['Viewshed'] },
+    [`${url}/Viewshed`]: { name: 'Viewshed', displayName: 'What is seen from here' },
+  })
+  const item = { id: 'elevation', title: 'Elevation', type: 'Geoprocessing Service', url, thumbnailUrl: '' }
+  vi.spyOn(Portal.prototype, 'queryItems').mockResolvedValue({
+    ...{ total: 1, start: 1, num: 1, nextStart: -1 },
+    results: [{ ...item, getItemData: vi.fn() }],
+  })
+  const source = new GpSource({ portalUrl }).placeAt(freshPage())
+  source.startup()
+  const chosen = vi.fn()
+  source.on('ok', chosen)
+  await click('tab', 'Public')
+  await userEvent.click(page.getByRole('button', { name: /Elevation/ }))
+  await click('button', 'Next')
+  expect(tip()).toBe('Choose an item -> Choose a task')
+  await expect.element(page.getByRole('treeitem')).toHaveAttribute('aria-selected', 'true')
+  await click('button', 'OK')
+  expect(chosen).toHaveBeenCalledWith([{ name: 'What is seen from here', url: `${url}/Viewshed` }])
+  await click('radio', 'Service address')
+  await expect.element(page.getByRole('textbox')).toHaveFocus()
+})

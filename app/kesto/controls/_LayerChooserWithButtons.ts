@@ -1,0 +1,53 @@
+import Control from 'toolkit/Control'
+import showDisabled from '../utils/showDisabled'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import type LayerChooserFromMap from './LayerChooserFromMap'
+import type { LayerChooserItem } from './LayerChooserFromMap'
+import './css/layerSource.css'
+
+const template = `
+<div>
+  <div class="layer-chooser" data-attach-point="chooserNode"></div>
+  <div class="footer">
+    <button type="button" class="kesto-btn" data-attach-point="okButton">\${ok}</button>
+    <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="cancelButton">\${cancel}</button>
+  </div>
+</div>`
+
+/** A chooser of the map's layers, whose choice is taken or given up by a button. */
+export default class LayerChooserWithButtons extends Control<{
+  ok: [items: LayerChooserItem[]]
+  cancel: []
+}> {
+  private okButton = this.attached('okButton')
+
+  constructor(
+    private chooser: LayerChooserFromMap,
+    options: WidgetOptions = {},
+    node?: HTMLElement | string | null,
+  ) {
+    super({ template, texts: kestoNls.common, baseClass: 'kesto-layer-chooser-with-buttons' }, node)
+    applyWidgetOptions(this, options)
+    this.own(chooser).placeAt(this.attached('chooserNode'))
+    this.own(chooser.on('tree-click', () => this.showWhetherOk()))
+    this.listen(this.okButton, 'click', () => {
+      const items = this.getSelectedItems()
+      if (items.length) this.emit('ok', ...([items] as [items: LayerChooserItem[]]))
+    })
+    this.listen(this.attached('cancelButton'), 'click', () => this.emit('cancel'))
+    this.showWhetherOk()
+  }
+
+  override startup(): void {
+    super.startup()
+    this.chooser.startup()
+  }
+
+  getSelectedItems(): LayerChooserItem[] {
+    return this.chooser.getSelectedItems()
+  }
+
+  private showWhetherOk(): void {
+    showDisabled(this.okButton, !this.getSelectedItems().length)
+  }
+}

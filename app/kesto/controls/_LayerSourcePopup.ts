@@ -1,0 +1,74 @@
+import request from 'corvane/request'
+import make from 'toolkit/make'
+import type { RestInfo } from '../ServiceBrowserRule'
+import tellFailure from '../utils/tellFailure'
+import type LayerSource from './_LayerSource'
+import type { LayerSourceItem, LayerSourceOptions } from './_LayerSource'
+import type { SourceWay } from './_SourcePicker'
+import LoadingIndicator from './LoadingIndicator'
+import Popup, { type PopupOptions } from './Popup'
+
+export interface LayerSourcePopupOptions extends PopupOptions {
+  /** What the picker is made with. */
+  controlArgs?: LayerSourceOptions
+}
+
+/** One layer, with its service's whole description of it. */
+export interface SourcePopupItem extends LayerSourceItem {
+  url: string
+  definition: RestInfo & { name: string; url: string }
+}
+
+/**
+ * A dialog to choose one layer in. It says "ok" with a `SourcePopupItem`, or "cancel"; whoever opened it closes it.
+ */
+export default abstract class LayerSourcePopup extends Popup {
+  readonly source: LayerSource
+  #indicator = this.own(new LoadingIndicator({ hidden: true }))
+  #failure = make('p', '', { hidden: true })
+  /** The item that is wanted: descriptions of others come too late. */
+  #wanted?: LayerSourceItem
+
+  constructor(
+    makeSource: (options: LayerSourceOptions) => LayerSource,
+    { controlArgs = {}, ...options }: LayerSourcePopupOptions,
+  ) {
+    super({ width: 830, height: 560, ...options })
+    this.#failure.setAttribute('role', 'alert')
+    this.source = this.own(makeSource(controlArgs))
+    this.contentContainerNode.append(this.#failure, this.source.domNode)
+    // The way out of the dialog stays free.
+    this.#indicator.placeAt(this.contentContainerNode)
+    this.source.on('ok', ([item]) => item && void this.choose(item))
+    this.source.on('cancel', () => this.emit('cancel', undefined))
+    this.source.startup()
+  }
+
+  getSelectedRadioType(): SourceWay | undefined {
+    return this.source.getSelectedRadioType()
+  }
+
+  private async choose(item: LayerSourceItem): Promise<void> {
+    this.#wanted = item
+    const isWanted = () => this.#wanted === item && !this.destroyed
+    tellFailure(this.#failure)
+    this.#indicator.show()
+    try {
+      const { name, url = '' } = item
+      const definition = item.definition ?? (await describe(url))
+      if (!isWanted()) return
+      this.#indicator.hide()
+      // The description is shared by all who have read it.
+      this.emit('ok', { ...item, definition: { ...definition, name, url } })
+    } catch (error) {
+      console.error(error)
+      if (!isWanted()) return
+      this.#indicator.hide()
+      tellFailure(this.#failure, kestoNls.featureLayerSource.failed, () => void this.choose(item))
+    }
+  }
+}
+
+function describe(url: string): Promise<RestInfo> {
+  return request<RestInfo>({ url, content: { f: 'json' }, callbackParamName: 'callback' })
+}

@@ -1,0 +1,127 @@
+import Control from 'toolkit/Control'
+import portalUrlUtils from '../portalUrlUtils'
+import showDisabled from '../utils/showDisabled'
+import tellFailure from '../utils/tellFailure'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import type BasicServiceBrowser from './_BasicServiceBrowser'
+import type { ChosenItem, ServiceBrowserOptions } from './_BasicServiceBrowser'
+import ItemSelector from './ItemSelector'
+import './css/serviceChooserFromPortal.css'
+
+export interface ChooserFromPortalOptions extends WidgetOptions {
+  portalUrl?: string
+  /** Any number of leaves can be chosen. */
+  multiple?: boolean
+}
+
+const template = `
+<div>
+  <div class="selector" data-attach-point="selectorNode"></div>
+  <div class="browser" tabindex="-1" hidden data-attach-point="browserNode">
+    <p role="alert" hidden data-attach-point="errorNode"></p>
+  </div>
+  <div class="footer">
+    <button type="button" class="kesto-btn kesto-btn-vacation" hidden data-attach-point="backButton">\${back}</button>
+    <button type="button" class="kesto-btn" data-attach-point="nextButton">\${next}</button>
+    <button type="button" class="kesto-btn" hidden data-attach-point="okButton">\${ok}</button>
+    <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="cancelButton">\${cancel}</button>
+  </div>
+</div>`
+
+/**
+ * Chooses an item of a portal, then something of the service that it stands for. Whoever shows it closes it, too,
+ * when it says "ok" or "cancel".
+ */
+export default abstract class ServiceChooserFromPortal extends Control<{
+  next: []
+  back: []
+  ok: [items: ChosenItem[]]
+  cancel: []
+}> {
+  readonly selector: ItemSelector
+  readonly serviceBrowser: BasicServiceBrowser
+  private selectorNode = this.attached('selectorNode')
+  private browserNode = this.attached('browserNode')
+  private errorNode = this.attached('errorNode')
+  private nextButton = this.attached('nextButton')
+  private okButton = this.attached('okButton')
+  /** Counts what was browsed: what ends later counts no more. */
+  #browsed = 0
+
+  constructor(options: ChooserFromPortalOptions = {}, node?: HTMLElement | string | null) {
+    super({ template, texts: kestoNls.common, baseClass: 'kesto-chooser-from-portal' }, node)
+    applyWidgetOptions(this, options)
+    const portalUrl = portalUrlUtils.getStandardPortalUrl(options.portalUrl ?? '')
+    this.selector = this.own(new ItemSelector({ portalUrl, itemTypes: this._getItemTypes() }))
+    this.selector.on('item-selected', () => showDisabled(this.nextButton, false))
+    this.selector.on('none-item-selected', () => showDisabled(this.nextButton, true))
+    this.selector.placeAt(this.selectorNode).startup()
+    this.serviceBrowser = this.own(this._createServiceBrowser({ multiple: options.multiple === true }))
+    this.serviceBrowser.on('tree-click', () => this.showWhetherOk())
+    this.serviceBrowser.placeAt(this.browserNode).startup()
+    this.listen(this.nextButton, 'click', () => this.goOn())
+    this.listen(this.attached('backButton'), 'click', () => this.goBack())
+    this.listen(this.okButton, 'click', () => {
+      const items = this.getSelectedItems()
+      if (items.length) this.emit('ok', ...([items] as [items: ChosenItem[]]))
+    })
+    this.listen(this.attached('cancelButton'), 'click', () => this.emit('cancel'))
+    showDisabled(this.nextButton, true)
+    this.showWhetherOk()
+  }
+
+  /** The types of the items to choose from. */
+  abstract _getItemTypes(): string[]
+
+  abstract _createServiceBrowser(options: ServiceBrowserOptions): BasicServiceBrowser
+
+  getSelectedItems(): ChosenItem[] {
+    return this.serviceBrowser.getSelectedItems()
+  }
+
+  private goOn(): void {
+    const item = this.selector.getSelectedItem()
+    if (!item) return
+    this.showStep(2)
+    this.browserNode.focus()
+    void this.browse(String(item['url'] || item['item'] || ''))
+    this.emit('next')
+  }
+
+  private goBack(): void {
+    this.#browsed++
+    this.serviceBrowser.reset()
+    this.showStep(1)
+    this.selector.domNode.querySelector<HTMLElement>('[aria-pressed="true"]')?.focus()
+    this.emit('back')
+  }
+
+  private showStep(step: 1 | 2): void {
+    this.selectorNode.hidden = this.nextButton.hidden = step === 2
+    this.browserNode.hidden = this.attached('backButton').hidden = this.okButton.hidden = step === 1
+    tellFailure(this.errorNode)
+    this.showWhetherOk()
+  }
+
+  private async browse(url: string): Promise<void> {
+    tellFailure(this.errorNode)
+    const browser = this.serviceBrowser
+    browser.reset()
+    const browsed = ++this.#browsed
+    const isCurrent = () => browsed === this.#browsed && !this.destroyed
+    try {
+      await browser.setUrl(url)
+      // Who came by the keyboard goes on in the tree.
+      if (isCurrent() && document.activeElement === this.browserNode)
+        browser.tree.getAllTreeNodeWidgets()[0]?.focus()
+    } catch {
+      const text = kestoNls.featureLayerChooserFromPortal.failed
+      if (isCurrent()) tellFailure(this.errorNode, text, () => void this.browse(url))
+    }
+    if (isCurrent()) this.showWhetherOk()
+  }
+
+  private showWhetherOk(): void {
+    showDisabled(this.okButton, !this.getSelectedItems().length)
+  }
+}

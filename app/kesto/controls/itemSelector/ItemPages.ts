@@ -1,0 +1,140 @@
+import addressWithToken from 'corvane/io/addressWithToken'
+import lang from 'corvane/lang'
+import { dateText } from 'corvane/layers/fieldText'
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import type { PortalItem, PortalQuery, SearchResult } from '../../Portal'
+import portalUrlUtils from '../../portalUrlUtils'
+import portalUtils from '../../portalUtils'
+import goByKeys, { alongColumn, alongLine } from '../../utils/goByKeys'
+import showDisabled from '../../utils/showDisabled'
+import { localizeNumber } from '../../utils/texts'
+
+/** The element that an item stands in. */
+export type ItemNode = HTMLElement & { item: PortalItem }
+
+/** Adds something of its owner's to an item's element. */
+export type ItemContentHook = (node: ItemNode, item: PortalItem) => void
+
+const template = `
+<div>
+  <div class="items" data-attach-point="itemsNode"></div>
+  <div class="pager" hidden data-attach-point="pagerNode">
+    <button type="button" aria-label="\${previous}" title="\${previous}" data-attach-point="previousNode"></button>
+    <span role="status" data-attach-point="rangeNode"></span>
+    <button type="button" aria-label="\${next}" title="\${next}" data-attach-point="nextNode"></button>
+  </div>
+</div>`
+
+/** What one search of a portal finds, page by page. */
+export default class ItemPages extends Control<{ update: [] }> {
+  onCreateItemContent: ItemContentHook | null = null
+  #portalUrl = ''
+  #query: PortalQuery = { q: '' }
+  #shown: SearchResult<PortalItem> | null = null
+  #items = this.attached('itemsNode')
+  #previous = this.attached('previousNode')
+  #next = this.attached('nextNode')
+
+  constructor() {
+    super({ template, texts: kestoNls.itemSelector, baseClass: 'kesto-item-pages' })
+    this.own(goByKeys(this.#items, '.choose', () => this.steps()))
+    this.listen(this.#previous, 'click', () => {
+      const { start = 1 } = this.#shown ?? {}
+      if (start > 1) this.show(Math.max(1, start - this.#query.num!))
+    })
+    this.listen(this.#next, 'click', () => {
+      const { nextStart = -1 } = this.#shown ?? {}
+      if (nextStart > 0) this.show(nextStart)
+    })
+  }
+
+  search(portalUrl: string, query: PortalQuery): void {
+    this.#portalUrl = portalUrl
+    this.#query = query
+    this.show(query.start ?? 1)
+  }
+
+  clear(): void {
+    this.list(null)
+    // Nothing that is still on its way counts any more.
+    void this.load(
+      () => {},
+      () => {},
+    )
+  }
+
+  private show(start: number): void {
+    void this.load(
+      () => this.ask(start),
+      (found) => this.list(found),
+    )
+  }
+
+  private async ask(start: number): Promise<SearchResult<PortalItem>> {
+    const portal = portalUtils.getPortal(this.#portalUrl)
+    if (!portal) throw new Error(kestoNls.itemSelector.noPortal)
+    return portal.queryItems({ ...this.#query, start })
+  }
+
+  private list(found: SearchResult<PortalItem> | null): void {
+    this.#shown = found
+    const { results = [], total = 0, start = 1, nextStart = -1 } = found ?? {}
+    this.#items.replaceChildren(...results.map((item, index) => this.makeItem(item, !index)))
+    this.#items.scrollTop = 0
+    const { noItems, range } = kestoNls.itemSelector
+    if (found && !results.length) this.#items.append(make('p', 'empty', { textContent: noItems }))
+
+    this.attached('pagerNode').hidden = start === 1 && nextStart < 0
+    showDisabled(this.#previous, start === 1)
+    showDisabled(this.#next, nextStart < 0)
+    const numbers = { first: start, last: start + results.length - 1, total }
+    this.attached('rangeNode').textContent = lang.substitute(
+      Object.fromEntries(Object.entries(numbers).map(([name, value]) => [name, localizeNumber(value)])),
+      range,
+    )
+    this.emit('update')
+  }
+
+  private makeItem(item: PortalItem, isFirst: boolean): ItemNode {
+    const { details, by } = kestoNls.itemSelector
+    const { title, type, owner, modified } = item as PortalItem & { owner?: string; modified?: number }
+    const node = Object.assign(make('div', 'item', { title }), { item })
+    const choose = make('button', 'choose', {
+      type: 'button',
+      ariaPressed: 'false',
+      tabIndex: isFirst ? 0 : -1,
+    })
+    choose.append(
+      pictureOf(item),
+      make('span', 'name', { dir: 'auto', textContent: title }),
+      make('span', 'type', { dir: 'auto', textContent: owner ? lang.substitute({ type, owner }, by) : type }),
+      make('span', 'date', { textContent: modified ? dateText(modified, 'dayShortMonthYear') : '' }),
+    )
+    const link = make('a', 'details', {
+      href: portalUrlUtils.getItemDetailsPageUrl(this.#portalUrl, item.id),
+      target: '_blank',
+      rel: 'noopener noreferrer',
+      textContent: details,
+    })
+    node.append(choose, link)
+    this.onCreateItemContent?.(node, item)
+    return node
+  }
+
+  /** Up and down lead to the item that stands there. */
+  private steps(): Record<string, number> {
+    const columns = getComputedStyle(this.#items).gridTemplateColumns.split(' ').length
+    const { ArrowDown, ArrowUp } = alongColumn()
+    return { ...alongLine(), ArrowDown: ArrowDown! * columns, ArrowUp: ArrowUp! * columns }
+  }
+}
+
+/** An item without a picture, or with one that can't be had, says so in its place. */
+function pictureOf({ thumbnailUrl }: PortalItem): HTMLElement {
+  const missing = () => make('span', 'picture missing', { textContent: kestoNls.itemSelector.noThumbnail })
+  if (!thumbnailUrl) return missing()
+  const picture = make('img', 'picture', { alt: '', loading: 'lazy', src: addressWithToken(thumbnailUrl) })
+  picture.addEventListener('error', () => picture.replaceWith(missing()), { once: true })
+  return picture
+}

@@ -1,0 +1,17 @@
+import { inject } from 'vitest'
+import tokenUtils from './tokenUtils'
+
+/** Signs a person in to a portal, ours if no other is named, as the sign-in page would. */
+export default async function signIn(
+  who: 'publisher' | 'viewer',
+  portalUrl = `${inject('services')}/portal`,
+): Promise<void> {
+  const { username, password } = inject('accounts')[who]
+  const content = { f: 'json', username, password, client: 'referer', referer: location.origin }
+  const response = await fetch(`${inject('services')}/portal/sharing/rest/generateToken`, {
+    method: 'POST',
+    body: new URLSearchParams(content),
+  })
+  tokenUtils.setPortalUrl(portalUrl)
+  await tokenUtils.registerToken((await response.json()).token)
+}
