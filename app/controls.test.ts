@@ -7,6 +7,7 @@ const asking = [
   'DrawBox',
   'ExtentChooser',
   'Filter',
+  'Grid',
   'ItemSelector',
   'LayerChoosers',
   'Search',
@@ -14,6 +15,7 @@ const asking = [
   'SourcePickers',
   'TextInputs',
 ]
+/** These ask the services that stand behind the page in development. */
 /** These ask the services that stand behind the page in development. */
 afterAll(() => history.replaceState(null, '', address))
 

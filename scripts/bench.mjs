@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import measureMoves from '../tests/bench/moves.mjs'
 import measureSuggestions from '../tests/bench/suggestions.mjs'
+import measureTables from '../tests/bench/tables.mjs'
 import { addManyTools, measureStart, printStarts } from './benchStart.mjs'
 import { findBrowser } from './browser.mjs'
 import { root } from './execute.mjs'
@@ -56,6 +57,8 @@ export default async function bench() {
     print(found)
     console.log('Moving the map over 135,000 points')
     console.table(await measureMoves(browser, `${bench}/crowds.html`))
+    console.log('The table of 135,000 cities')
+    console.table(await measureTables(browser, `${services.address}/?itemid=world-cities`))
     printSuggestions(await measureSuggestions(services.address))
   } finally {
     await browser.close()

@@ -66,8 +66,9 @@ test('nothing on the screen covers anything else', async () => {
   for (const options of [{}, phone]) {
     const { page } = await openApplication('', options)
     await page.waitForFunction(ready)
-    const parts = page.locator('.kesto-widget-onscreen-icon, .kesto-widget, .corvane-attribution')
-    await expect.poll(() => parts.count()).toBe(7)
+    const bar = '.kesto-widget-attributetable-bar'
+    const parts = page.locator(`.kesto-widget-onscreen-icon, .kesto-widget, .corvane-attribution, ${bar}`)
+    await expect.poll(() => parts.count()).toBe(9)
     const boxes = await parts.evaluateAll((nodes) => nodes.map((node) => node.getBoundingClientRect()))
     for (const [index, a] of boxes.entries())
       for (const b of boxes.slice(index + 1))

@@ -33,6 +33,14 @@ export function derive<T, R>(source: CancellablePromise<T>, result: Promise<R>):
   return Object.assign(result, { cancel: (reason?: Error) => source.cancel(reason) })
 }
 
+/** The answer to a request that is cancelled when a signal says so. */
+export function heed<T>(request: CancellablePromise<T>, signal?: AbortSignal): Promise<T> {
+  const cancel = () => request.cancel(signal!.reason)
+  if (signal?.aborted) cancel()
+  signal?.addEventListener('abort', cancel)
+  return request.finally(() => signal?.removeEventListener('abort', cancel))
+}
+
 const deferredUtils = { _dfdCanceller, Deferred }
 
 export default deferredUtils

@@ -1,5 +1,6 @@
 import { nameOf, type SubType, typeOf, type ValueFormat } from 'corvane/layers/fieldText'
 import type { CancellablePromise } from 'corvane/request'
+import type Query from 'corvane/tasks/query'
 import { type Column, csvHead, csvLines } from './export/csv'
 import follow, { type Course, inParts } from './export/follow'
 import readPages from './export/readPages'
@@ -28,6 +29,8 @@ export interface ExportOptions {
   fromClient?: boolean
   outFields?: FieldInfo[] | null
   filterExpression?: string | null
+  /** What else the layer's records are limited or ordered by. */
+  query?: Partial<Query>
   formatDate?: boolean
   formatCodedValue?: boolean
   /** Numbers are always written plainly, so that they stay numbers. */
@@ -80,7 +83,7 @@ const CSVUtils = {
   /** The records, part after part, and the columns. */
   _getExportData(
     layer: ExportedLayer,
-    { datas, fromClient, outFields, filterExpression }: ExportOptions,
+    { datas, fromClient, outFields, filterExpression, query }: ExportOptions,
     course: Course,
   ): { data: AsyncIterable<Attributes[]>; outFields: FieldInfo[] } {
     const columns = (outFields?.length ? outFields : layer.fields) ?? []
@@ -89,7 +92,7 @@ const CSVUtils = {
     const isInPage = fromClient || (isFeatureLayer && !layer.url)
     const known = datas?.length ? datas : isInPage ? attributesOf(layer.graphics) : isFeatureLayer ? null : []
     const where = filterExpression || layer.getDefinitionExpression?.() || '1=1'
-    const data = known ? inParts(known, course) : readAttributes(layer, where, columns, course)
+    const data = known ? inParts(known, course) : readAttributes(layer, { ...query, where }, columns, course)
     return { data, outFields: columns }
   },
 
@@ -128,11 +131,16 @@ const CSVUtils = {
 
 export default CSVUtils
 
-async function* readAttributes(layer: ExportedLayer, where: string, columns: FieldInfo[], course: Course) {
+async function* readAttributes(
+  layer: ExportedLayer,
+  which: Partial<Query>,
+  columns: FieldInfo[],
+  course: Course,
+) {
   const names = new Set(columns.map(({ name }) => name))
   // The domain of a value may depend on its record's sub-type.
   if (layer.typeIdField) names.add(layer.typeIdField)
-  const query = { where, outFields: columns.length ? [...names] : ['*'], returnGeometry: false }
+  const query = { ...which, outFields: columns.length ? [...names] : ['*'], returnGeometry: false }
   for await (const { features } of readPages(layer.url!, query, course)) yield attributesOf(features)
 }
 

@@ -144,6 +144,11 @@ export default class Control<Events extends object = Record<string, any>> extend
     this.#loadings.set(place, loading)
     return loading.run()
   }
+
+  /** Gives up what a place was to be filled with, without a word. */
+  protected stopLoading(place: HTMLElement = this.containerNode): void {
+    this.#loadings.get(place)?.end()
+  }
 }
 
 const controls = new WeakMap<Element, Control>()

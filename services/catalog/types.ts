@@ -68,8 +68,18 @@ export interface LayerEntry {
   tracking?: Tracking
   timeInfo?: { startTimeField: string; endTimeField?: string }
   relationships?: RelationshipEntry[]
+  /** What an older or simpler server than this one can't do. */
+  limits?: Limits
   /** A layer whose description can't be read, for seeing what a map does then. */
   broken?: boolean
+}
+
+export interface Limits {
+  version?: number
+  lacksPages?: boolean
+  lacksOrder?: boolean
+  /** So many records come at once, whatever the description says. */
+  records?: number
 }
 
 /** A kind of record, by the value of the layer's `typeIdField`. */

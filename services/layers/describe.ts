@@ -1,4 +1,4 @@
-import type { EditRight, LayerEntry, ServiceEntry } from '../catalog/types'
+import type { EditRight, LayerEntry, Limits, ServiceEntry } from '../catalog/types'
 import type { Field } from '../database/Table'
 import type { Reference } from '../geometry/references'
 import tileInfo from '../maps/tileInfo'
@@ -30,6 +30,12 @@ const queryAbilities = {
   supportsSqlExpression: false,
 }
 
+/** Servers of before 10.1 don't tell. */
+function abilitiesOf({ version = currentVersion, lacksPages, lacksOrder }: Limits = {}) {
+  if (version < 10.1) return undefined
+  return { ...queryAbilities, supportsPagination: !lacksPages, supportsOrderBy: !lacksOrder }
+}
+
 export function describeField({ defaultValue, ...field }: Field) {
   return { domain: null, ...field }
 }
@@ -45,7 +51,7 @@ export function describeLayer(
   const isGroup = layer.type === 'Group Layer'
   const editable = isEditable(service, kind)
   return {
-    currentVersion,
+    currentVersion: layer.limits?.version ?? currentVersion,
     id: layer.id,
     name: layer.name,
     type: layer.type,
@@ -92,7 +98,7 @@ export function describeLayer(
       supportsStatistics: true,
       supportsAdvancedQueries: true,
       supportsRollbackOnFailureParameter: editable,
-      advancedQueryCapabilities: queryAbilities,
+      advancedQueryCapabilities: abilitiesOf(layer.limits),
       isDataVersioned: false,
       hasStaticData: !editable,
     }),

@@ -17,8 +17,9 @@ export default async function query(
   database: Database,
   service: ServiceEntry,
   layer: LayerEntry,
-  parameters: Parameters,
+  given: Parameters,
 ): Promise<string | object> {
+  const parameters = understoodBy(layer, given)
   if (!layer.table) throw new ServiceFault(400, 'A group of layers has no records.')
   const selection = await readSelection(database, layer, parameters)
   const reference = await readReferenceOr(database, parameters.outSR, service.wkid)
@@ -36,6 +37,15 @@ export default async function query(
   return queryFeatures(database, service, layer, selection, reference, parameters)
 }
 
+/** What a server doesn't know it passes over. */
+function understoodBy({ limits = {} }: LayerEntry, parameters: Parameters): Parameters {
+  return {
+    ...parameters,
+    ...(limits.lacksPages && { resultOffset: undefined, resultRecordCount: undefined }),
+    ...(limits.lacksOrder && { orderByFields: undefined }),
+  }
+}
+
 async function queryFeatures(
   database: Database,
   service: ServiceEntry,
@@ -44,7 +54,7 @@ async function queryFeatures(
   reference: Reference,
   parameters: Parameters,
 ): Promise<string> {
-  const most = mostRecords(service)
+  const most = Math.min(mostRecords(service), layer.limits?.records ?? Number.POSITIVE_INFINITY)
   const limit = Math.min(readCount(parameters.resultRecordCount, 'resultRecordCount') || most, most)
   const values = new Values()
   const condition = conditionOf(layer, selection, values)

@@ -22,7 +22,7 @@ export interface SubType {
   id: unknown
   name?: string
   /** By field name; "inherited" stands for the field's own. */
-  domains?: Record<string, CodedDomain | undefined> | null
+  domains?: Record<string, CodedDomain | null | undefined> | null
 }
 
 /** How a web map's pop-ups want a value written. */

@@ -17,6 +17,9 @@ export default class RelationshipQuery {
   maxAllowableOffset: number | null = null
   geometryPrecision: number | null = null
   orderByFields: string[] | null = null
+  /** The first record of a page, from 0, and how many make one. */
+  start: number | null = null
+  num: number | null = null
   gdbVersion: string | null = null
 
   toJson(): Record<string, unknown> {
@@ -31,6 +34,8 @@ export default class RelationshipQuery {
       maxAllowableOffset: this.maxAllowableOffset,
       geometryPrecision: this.geometryPrecision,
       orderByFields: this.orderByFields?.join(',') || undefined,
+      resultOffset: this.start,
+      resultRecordCount: this.num,
       gdbVersion: this.gdbVersion,
     }
     return Object.fromEntries(Object.entries(json).filter(([, value]) => value != null))

@@ -1,3 +1,4 @@
+import { heed } from 'corvane/deferredUtils'
 import type { CancellablePromise } from 'corvane/request'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
 import QueryTask from 'corvane/tasks/QueryTask'
@@ -17,11 +18,10 @@ export default async function* readPages(
   const stop = new AbortController()
   const stopped = AbortSignal.any([signal, stop.signal])
   const ask = <T>(request: CancellablePromise<T>): Promise<T> => {
-    const cancel = () => request.cancel(stopped.reason)
-    stopped.addEventListener('abort', cancel)
+    const answer = heed(request, stopped)
     // Whoever waits for the page hears of its failure; an earlier one may have ended the export already.
-    request.catch(() => undefined).finally(() => stopped.removeEventListener('abort', cancel))
-    return request
+    answer.catch(() => undefined)
+    return answer
   }
 
   signal.throwIfAborted()

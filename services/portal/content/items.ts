@@ -7,6 +7,7 @@ import baseMaps from './baseMaps'
 import city from './city'
 import collections from './collections'
 import everyKind from './everyKind'
+import heritage from './heritage'
 import manyLayers from './manyLayers'
 import people from './people'
 import planning from './planning'
@@ -26,6 +27,7 @@ const maps: WebMap[] = [
   collections,
   unitedStates,
   secured,
+  heritage,
   troubled,
   manyLayers,
   everyKind,

@@ -1,0 +1,65 @@
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import fieldText from 'corvane/layers/fieldText'
+import Grid, { type GridColumn } from 'kesto/controls/Grid'
+import FeatureLayerQueryStore from 'kesto/controls/grid/FeatureLayerQueryStore'
+import MemoryStore from 'kesto/controls/grid/MemoryStore'
+import { escapeHTML } from 'toolkit/template'
+import type { Section } from '../controls'
+
+const cities = '/server/rest/services/World/FeatureServer/0'
+
+export default (async (show) => {
+  const layer = new FeatureLayer(cities)
+  await new Promise((resolve) => layer.once('load', resolve))
+  const columns = layer.fields.map(
+    ({ name, alias, type }): GridColumn => ({
+      ...{ field: name, label: alias || name, sortable: true },
+      align: /Integer|Double/.test(type) ? 'end' : undefined,
+      get: (row) => fieldText(row, name, layer),
+    }),
+  )
+  const totalCount = await layer.queryCount({ where: '1=1' })
+  const open = (url: string) => {
+    const disturbed = new FeatureLayer(url, { resourceInfo: layer._json })
+    return new FeatureLayerQueryStore({ layer: disturbed, where: '1=1', totalCount, batchCount: 100 })
+  }
+  const room = { width: 760, height: 340 }
+  const grid = show(
+    `${totalCount.toLocaleString()} cities of a service`,
+    new Grid({ label: 'Cities', columns, store: open(cities) }),
+    room,
+  )
+  grid.selected = [2, 3, 5]
+  show(
+    'pages that fail',
+    new Grid({ label: 'Cities', columns, store: open(`/switch/error:500${cities}`) }),
+    room,
+  )
+  show(
+    'rows at hand, with markup of their own',
+    new Grid({
+      label: 'Parks',
+      columns: [
+        { field: 'name', label: 'Name', sortable: true },
+        { field: 'size', label: 'Hectares', sortable: true, align: 'end' },
+        {
+          field: 'page',
+          label: 'Page',
+          formatter: (page) => `<a href="${escapeHTML(page)}" target="_blank">${escapeHTML(page)}</a>`,
+        },
+      ],
+      store: new MemoryStore(
+        ['Lakeside', 'North wood', 'Old harbour'].map((name, id) => ({
+          ...{ id, name, size: (id * 37) % 50 },
+          page: `https://example.com/parks/${id}`,
+        })),
+        'id',
+      ),
+    }),
+    { width: 480, height: 180 },
+  )
+  const empty = new MemoryStore([], 'id')
+  show('empty', new Grid({ label: 'None', columns, store: empty, empty: 'Nothing was found.' }), {
+    ...{ width: 480, height: 180 },
+  })
+}) satisfies Section

@@ -1,0 +1,218 @@
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import whenLoaded from 'corvane/layers/whenLoaded'
+import { beforeEach, expect, inject, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import freshPage, { setDirection } from '../testPage'
+import Grid, { type GridColumn, type GridStore, type Row } from './Grid'
+import FeatureLayerQueryStore from './grid/FeatureLayerQueryStore'
+import MemoryStore from './grid/MemoryStore'
+
+const server = `${inject('services')}/server/rest/services`
+const column = (field: string, more?: object): GridColumn => ({
+  field,
+  label: field,
+  sortable: true,
+  ...more,
+})
+const columns = [column('id'), column('name'), column('size', { align: 'end' })]
+const numbered = (count: number): Row[] =>
+  Array.from({ length: count }, (_, id) => ({ id, name: `Row ${id}`, size: (id * 7) % 10 }))
+
+let layout: HTMLElement
+beforeEach(() => {
+  setDirection('ltr')
+  layout = freshPage()
+})
+
+function open(store: GridStore, more = {}) {
+  const style = 'width: 500px; height: 300px'
+  const grid = new Grid({ label: 'Rows', columns, store, style, ...more }).placeAt(layout)
+  const [select, begin] = [vi.fn(), vi.fn()]
+  grid.on('select', select)
+  grid.on('open', begin)
+  const find = (selector: string) => [...grid.domNode.querySelectorAll<HTMLElement>(selector)]
+  return {
+    ...{ grid, select, begin, find },
+    scroller: find('.scroller')[0]!,
+    row: (index: number) => find(`.body [aria-rowindex="${index + 2}"]`)[0]!,
+    titles: () => find('.title').map(({ textContent }) => textContent),
+    /** The texts of a column in the rows that can be seen. */
+    texts: (field: string) => {
+      const at = grid.columns.filter(({ hidden }) => !hidden).findIndex((shown) => shown.field === field)
+      return find('.body .row').map((row) => row.querySelectorAll('.cell')[at]?.textContent)
+    },
+  }
+}
+
+test('rows are selected as everywhere: alone, one by one, in a row, all', async () => {
+  const { grid, row, select, begin } = open(new MemoryStore(numbered(1000), 'id'))
+  await expect.poll(() => row(3)?.textContent).toContain('Row 3')
+  await userEvent.click(row(3))
+  await userEvent.click(row(5), { modifiers: ['Control'] })
+  expect(grid.selected).toEqual([3, 5])
+  await userEvent.click(row(7), { modifiers: ['Shift'] })
+  expect(grid.selected).toEqual([5, 6, 7])
+  await userEvent.click(row(2))
+  await userEvent.keyboard('{Shift>}{ArrowDown}{ArrowDown}{/Shift}')
+  expect(select).toHaveBeenLastCalledWith([2, 3, 4])
+  await userEvent.keyboard('{End}')
+  // What wasn't read yet is selected as soon as it is there.
+  await expect.poll(() => grid.selected).toEqual([999])
+  expect(document.activeElement).toBe(row(999))
+  await userEvent.keyboard('{Enter}{Control>}a{/Control}')
+  await expect.poll(() => grid.selected).toHaveLength(1000)
+  expect(begin).toHaveBeenCalledWith(999)
+  expect(row(998).ariaSelected).toBe('true')
+})
+
+test('a drag over a text selects the text and no row', async () => {
+  const { row, select } = open(new MemoryStore(numbered(9), 'id'))
+  await expect.poll(() => row(8)?.textContent).toContain('Row 8')
+  const cell = row(1).querySelectorAll('.cell')[1]!
+  await userEvent.dragAndDrop(cell, cell, {
+    ...{ sourcePosition: { x: 11, y: 15 }, targetPosition: { x: 45, y: 15 } },
+  })
+  expect(getSelection()!.toString()).not.toBe('')
+  expect(select).not.toHaveBeenCalled()
+})
+
+test('columns are sorted, moved, widened and hidden by mouse and keys, mirrored too', async () => {
+  const { grid, find, titles, texts } = open(new MemoryStore(numbered(40), 'id'))
+  await expect.poll(() => texts('size')[1]).toBe('7')
+  await userEvent.click(find('.title')[2]!)
+  await expect.poll(() => texts('size').slice(0, 5)).toEqual(['0', '0', '0', '0', '1'])
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => texts('size')[0]).toBe('9')
+  expect(find('.title')[2]!.ariaSort).toBe('descending')
+
+  await userEvent.keyboard('{Control>}{ArrowLeft}{/Control}')
+  expect(titles()).toEqual(['id', 'size', 'name'])
+  const { width } = grid.columns[1]!
+  await userEvent.keyboard('{Shift>}{ArrowRight}{/Shift}')
+  expect(grid.columns[1]!.width).toBe(width! + 16)
+  await userEvent.dragAndDrop(find('.title')[0]!, find('.title')[2]!)
+  expect(titles()).toEqual(['size', 'name', 'id'])
+  expect(grid.order).toEqual({ attribute: 'size', descending: true })
+
+  setDirection('rtl')
+  find('.title')[0]!.focus()
+  await userEvent.keyboard('{Control>}{ArrowLeft}{/Control}')
+  expect(titles()).toEqual(['name', 'size', 'id'])
+
+  grid.toggleColumns()
+  const boxes = () => [...document.querySelectorAll<HTMLElement>('.kesto-column-chooser [role="checkbox"]')]
+  await userEvent.click(boxes()[0]!)
+  await userEvent.click(boxes()[1]!)
+  expect(titles()).toEqual(['id'])
+  // The last one stays.
+  expect(boxes()[2]!.ariaDisabled).toBe('true')
+  await userEvent.keyboard('{Escape}')
+  expect(boxes()).toEqual([])
+})
+
+test('markup comes from formatters alone, and does no harm', async () => {
+  const rows = [{ id: 1, name: '<b>A & B</b>' }]
+  const formatter = (value: unknown) => `<a href="javascript:x()" onclick="x()">${value}</a>`
+  const { find } = open(new MemoryStore(rows, 'id'), {
+    columns: [column('name'), column('id', { formatter })],
+  })
+  await expect.poll(() => find('.cell')[0]?.textContent).toBe('<b>A & B</b>')
+  expect(find('.cell')[1]!.innerHTML).toBe('<a>1</a>')
+})
+
+test('a page that fails says so in its place; scrolling on goes on, and trying again fills it', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const rows = new MemoryStore(numbered(5000), 'id')
+  let isDown = false
+  const store: GridStore = {
+    getIdentity: (row) => row['id'] as number,
+    get: (id) => rows.get(id),
+    query: (query, range) => {
+      const answer = rows.query(query, range)
+      const late = isDown && range.start! > 1000 ? Promise.reject(new Error('No power.')) : answer
+      return Object.assign(late, { total: 5000 })
+    },
+  }
+  const { scroller, row, find } = open(store)
+  await expect.poll(() => row(0)?.textContent).toContain('Row 0')
+  isDown = true
+  scroller.scrollTop = 60_000
+  await expect.poll(() => find('.notice')[0]!.textContent).toContain('No power.')
+  scroller.scrollTop = 0
+  await expect.poll(() => find('.notice')[0]!.checkVisibility()).toBe(false)
+  expect(row(0).textContent).toContain('Row 0')
+  scroller.scrollTop = 60_000
+  await expect.poll(() => find('.notice button')[0]?.checkVisibility()).toBe(true)
+  isDown = false
+  await userEvent.click(find('.notice button')[0]!)
+  await expect.poll(() => row(2000)?.textContent).toContain('Row 2000')
+  expect(find('.notice')[0]!.checkVisibility()).toBe(false)
+})
+
+test('rows stay until new ones have come, and what a store changes shows', async () => {
+  const store = new MemoryStore(numbered(3), 'id')
+  const { grid, texts, find } = open(store)
+  await expect.poll(() => texts('name')).toEqual(['Row 0', 'Row 1', 'Row 2'])
+  store.put({ id: 1, name: 'Changed' })
+  store.remove(2)
+  expect(texts('name')).toHaveLength(3)
+  await expect.poll(() => texts('name')).toEqual(['Row 0', 'Changed'])
+  grid.query = [1]
+  await expect.poll(() => texts('name')).toEqual(['Changed'])
+  grid.store = new MemoryStore([], 'id')
+  await expect.poll(() => texts('name')).toEqual([])
+  expect(find('.empty')[0]!.hidden).toBe(false)
+})
+
+test('millions of rows can all be reached', async () => {
+  const count = 2_000_000
+  const query: GridStore['query'] = (_, { start = 0, count: size = 0 }) => {
+    const rows = Array.from({ length: Math.min(size, count - start) }, (_, index) => ({ id: start + index }))
+    return Object.assign(Promise.resolve(rows), { total: count })
+  }
+  const store = { query, get: () => undefined, getIdentity: (row: Row) => row['id'] as number }
+  const { row, scroller, grid } = open(store)
+  await expect.poll(() => row(0)?.textContent).toBe('0')
+  await userEvent.click(row(0))
+  await userEvent.keyboard('{End}')
+  await expect.poll(() => row(count - 1)?.textContent).toBe(String(count - 1))
+  const [last, room] = [row(count - 1), scroller].map((node) => node.getBoundingClientRect())
+  expect(Math.abs(last!.bottom - room!.bottom)).toBeLessThan(20)
+  await expect.poll(() => grid.selected).toEqual([count - 1])
+})
+
+/** The same register from servers that can do more or less. */
+async function openRegister(id: number, more = {}) {
+  const layer = await whenLoaded(new FeatureLayer(`${server}/Heritage/FeatureServer/${id}`))
+  const totalCount = await layer.queryCount({ where: '1=1' })
+  return new FeatureLayerQueryStore({ layer, where: '1=1', totalCount, ...more })
+}
+
+test('a layer comes page by page, in one order, also from a service that hands out fewer than asked', async () => {
+  for (const layer of [0, 4]) {
+    const store = await openRegister(layer, { batchCount: 100 })
+    const sort = [{ attribute: 'KIND', descending: true }]
+    const ids = await store.queryIds(undefined, { start: 150, count: 100, sort })
+    const pages = [
+      await store.query(undefined, { start: 100, sort }),
+      await store.query({}, { start: 200, sort }),
+    ]
+    expect(pages.map(({ length }) => length)).toEqual([100, 100])
+    const read = pages.flat().map((row) => store.getIdentity(row))
+    expect(read.slice(50, 150)).toEqual(ids)
+    expect(store.get(ids[0]!)).toMatchObject({ OBJECTID: ids[0] })
+  }
+})
+
+test('slices of ids keep their order, leave out what is gone, and count only themselves', async () => {
+  const objectIds = [30, 999_999, 7, ...Array.from({ length: 60 }, (_, index) => 100 - index)]
+  const store = await openRegister(3, { objectIds })
+  const page = store.query()
+  expect((await page).map((row) => row['OBJECTID'])).toEqual([30, 7, ...objectIds.slice(3, 25)])
+  expect(await page.total).toBe(63)
+  const some = store.query(() => [9, 3])
+  expect(await some.map((row) => row['OBJECTID'])).toEqual([9, 3])
+  expect(await some.total).toBe(2)
+  const behind = store.query(undefined, { start: 75 })
+  expect(await behind).toEqual([])
+})

@@ -1,0 +1,152 @@
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
+import type { GridColumn } from './grid/GridColumn'
+import GridRows from './grid/GridRows'
+import type { GridStore, Row, RowId } from './grid/GridStore'
+import './css/grid.css'
+
+export type { GridColumn } from './grid/GridColumn'
+export type { GridStore, Row, RowAnswer, RowId, RowOrder, RowRange } from './grid/GridStore'
+
+export interface GridOptions extends WidgetOptions {
+  /** What the rows are, as screen readers say it. */
+  label: string
+  columns?: GridColumn[]
+  store?: GridStore
+  /** What stands in a grid without rows. */
+  empty?: string
+}
+
+/** How a choice changes what is selected: alone, in addition, or all from the last one on. */
+interface Choice {
+  adds?: boolean
+  isRange?: boolean
+}
+
+/** Pixels that a press may slip and still be a click; a longer way selects text. */
+const slack = 4
+
+/**
+ * The one table for records of any number: of a service, of a file, of the page. A click selects a row; with Ctrl, the
+ * space bar or, on touch screens, by its check box it is added, with Shift all up to there are. What is selected is
+ * kept by id, whether its rows have been read or not.
+ */
+export default class Grid extends GridRows {
+  #selected = new Set<RowId>()
+  /** Where a selection with Shift begins. */
+  #anchor = 0
+  /** A choice among rows that aren't there yet. */
+  #waiting: (() => void) | undefined
+  #pressed = { x: 0, y: 0 }
+
+  constructor({ label, columns, store, empty = '', ...options }: GridOptions, node?: HTMLElement | null) {
+    super(label, empty, node)
+    applyWidgetOptions(this, options)
+    const { body } = this
+    this.listen(body, 'pointerdown', ({ clientX: x, clientY: y }) => (this.#pressed = { x, y }))
+    // Shift selects rows here, no text.
+    this.listen(body, 'mousedown', (event) => event.shiftKey && event.preventDefault())
+    this.listen(body, 'click', (event) => this.click(event))
+    this.listen(body, 'dblclick', ({ target }) => this.open(this.indexOf(target)))
+    this.listen(body, 'keydown', (event) => this.press(event))
+    if (columns) this.columns = columns
+    if (store) this.store = store
+  }
+
+  get selected(): RowId[] {
+    return [...this.#selected]
+  }
+
+  /** Marks rows without telling anybody. */
+  set selected(ids: Iterable<RowId>) {
+    this.#selected = new Set(ids)
+    for (const row of this.rows.values()) this.mark(row)
+  }
+
+  protected isSelected(record: Row): boolean {
+    return this.#selected.has(this.store!.getIdentity(record))
+  }
+
+  override refresh(): void {
+    this.#waiting = undefined
+    super.refresh()
+  }
+
+  protected override onRead(): void {
+    this.#waiting?.()
+  }
+
+  protected override goToTop(): void {
+    this.#anchor = 0
+    super.goToTop()
+  }
+
+  private indexOf(target: EventTarget | null): number {
+    const row = (target as Element).closest<HTMLElement>('.row')
+    return row ? Number(row.ariaRowIndex) - 2 : -1
+  }
+
+  private click(event: MouseEvent): void {
+    const { x, y } = this.#pressed
+    const isDrag = event.detail > 0 && Math.hypot(event.clientX - x, event.clientY - y) > slack
+    const target = event.target as Element
+    const index = this.indexOf(target)
+    if (index < 0 || isDrag || event.detail > 1 || target.closest('a')) return
+    const adds = event.ctrlKey || event.metaKey || target.classList.contains('check')
+    this.moveStop(index)
+    this.choose(index, { adds, isRange: event.shiftKey })
+  }
+
+  private open(index: number): void {
+    const record = this.recordAt(index)
+    if (record) this.emit('open', this.store!.getIdentity(record))
+  }
+
+  private choose(index: number, { adds, isRange }: Choice): void {
+    this.#waiting = undefined
+    if (isRange) {
+      this.chooseRange(Math.min(this.#anchor, index), Math.max(this.#anchor, index), adds)
+      return
+    }
+    const record = this.recordAt(index)
+    if (record === undefined) this.#waiting = () => this.choose(index, { adds })
+    if (!record) return
+    this.#anchor = index
+    const id = this.store!.getIdentity(record)
+    const ids = new Set(adds ? this.#selected : [])
+    if (!(adds && ids.delete(id))) ids.add(id)
+    this.select(ids)
+  }
+
+  private chooseRange(from: number, to: number, adds = false): void {
+    this.readIds(from, to, (ids) => this.select(adds ? [...this.#selected, ...ids] : ids))
+  }
+
+  private select(ids: Iterable<RowId>): void {
+    this.selected = ids
+    this.emit('select', this.selected)
+  }
+
+  private press(event: KeyboardEvent): void {
+    const { key, target, shiftKey: isRange } = event
+    const at = this.indexOf(target)
+    // What stands in a row has keys of its own.
+    if (at < 0 || target !== this.rows.get(at) || event.altKey) return
+    const last = this.space.count - 1
+    const screen = Math.max(1, Math.floor(this.space.view / this.space.rowHeight) - 1)
+    const steps: Record<string, number> = {
+      ...{ ArrowDown: at + 1, ArrowUp: at - 1, PageDown: at + screen, PageUp: at - screen },
+      ...{ Home: 0, End: last },
+    }
+    const to = steps[key]
+    const isCommand = event.ctrlKey || event.metaKey
+    if (to !== undefined) {
+      const index = Math.max(0, Math.min(last, to))
+      this.goTo(index)
+      if (isRange || !isCommand) this.choose(index, { isRange })
+    } else if (key === 'Enter') this.open(at)
+    else if (key === ' ') this.choose(at, { adds: true, isRange })
+    else if (isCommand && key === 'a') this.chooseRange(0, last)
+    else return
+    event.preventDefault()
+  }
+}

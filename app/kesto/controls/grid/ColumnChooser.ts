@@ -1,0 +1,32 @@
+import make from 'toolkit/make'
+import { escapeHTML } from 'toolkit/template'
+import CheckBox from '../CheckBox'
+import TooltipDialog from '../TooltipDialog'
+import type { GridColumn } from './GridColumn'
+
+/** Lists the columns that can be shown or hidden; the last one that is shown stays. */
+export default class ColumnChooser extends TooltipDialog {
+  constructor(columns: GridColumn[], onChange: () => void) {
+    const label = kestoNls.grid.columns
+    super({ label })
+    const offered = columns.filter(({ unhidable }) => !unhidable)
+    const boxes = offered.map((column) => {
+      const { hidden } = column
+      const onBoxChange = (checked: boolean) => {
+        if (checked === !column.hidden) return
+        column.hidden = !checked
+        keepOne()
+        onChange()
+      }
+      return new CheckBox({ label: escapeHTML(column.label), checked: !hidden, onChange: onBoxChange })
+    })
+    const keepOne = () => {
+      const checked = boxes.filter((box) => box.checked)
+      for (const box of boxes) box.setStatus(checked.length > 1 || !box.checked)
+    }
+    keepOne()
+    const list = make('div', 'kesto-column-chooser')
+    list.append(make('h3', '', { textContent: label }), ...boxes.map((box) => this.own(box).domNode))
+    this.containerNode.append(list)
+  }
+}

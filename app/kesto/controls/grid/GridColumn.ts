@@ -1,0 +1,45 @@
+import { sanitizeHTML } from 'toolkit/html'
+import type { Row } from './GridStore'
+
+export interface GridColumn {
+  label: string
+  /** The rows' member that is shown, and that the rows are ordered by. */
+  field: string
+  className?: string
+  hidden?: boolean
+  /** The user isn't offered to show it. */
+  unhidable?: boolean
+  sortable?: boolean
+  /** The value to show, where it isn't the member itself. */
+  get?: (row: Row) => unknown
+  /** Markup for the value; it is sanitised. */
+  formatter?: (value: unknown) => string
+  /** Numbers are compared from their ends. */
+  align?: 'end'
+  /** Pixels; without them as wide as its first texts. */
+  width?: number
+}
+
+export function fillCell(cell: HTMLElement, column: GridColumn, row: Row): void {
+  const text = textOf(column, row)
+  if (column.formatter && /[<&]/.test(text)) cell.innerHTML = sanitizeHTML(text)
+  else cell.textContent = text
+}
+
+export function textOf({ field, get, formatter }: GridColumn, row: Row): string {
+  const value = get ? get(row) : row[field]
+  return formatter ? formatter(value) : String(value ?? '')
+}
+
+const [narrowest, widest, padding] = [64, 280, 36]
+
+/** As wide as a column's title and its first texts, written in that font. */
+export function fittingWidth(column: GridColumn, rows: Row[], font: string): number {
+  const pen = (canvas ??= document.createElement('canvas').getContext('2d')!)
+  pen.font = font
+  const texts = rows.map((row) => textOf(column, row).replace(/<[^>]*>/g, ''))
+  const lengths = [column.label, ...texts].map((text) => pen.measureText(text).width)
+  return Math.round(Math.max(narrowest, Math.min(widest, Math.max(...lengths) + padding)))
+}
+
+let canvas: CanvasRenderingContext2D | undefined

@@ -1,0 +1,101 @@
+import Graphic from 'corvane/graphic'
+import type InfoTemplate from 'corvane/InfoTemplate'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import type CorvaneMap from 'corvane/map'
+import goTo from 'corvane/map/goTo'
+import { openPopupFor } from 'corvane/map/showFeatures'
+import PopupBase from 'corvane/PopupBase'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+
+const cyan = [0, 255, 255, 255]
+const line = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: cyan, width: 2 }
+const area = { type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [255, 255, 255, 64], outline: line }
+const marker = { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 16, color: [0, 0, 0, 0], outline: line }
+const symbols: Record<string, SymbolJSON> = { polyline: line, polygon: area, extent: area }
+
+/** Shows on the map where the selected records are. */
+export default class PlacesOnMap {
+  readonly layer = new GraphicsLayer()
+  #feature: Graphic | null = null
+  #watch: Handle | null = null
+
+  /** `letGo` is told when the pop-up of a record closes or goes on to something else. */
+  constructor(
+    private map: CorvaneMap,
+    private letGo: () => void,
+  ) {
+    map.addLayer(this.layer)
+  }
+
+  /** Marks features in the place of those before, or with `adds` beside them. */
+  mark(features: Graphic[], adds = false): void {
+    if (!adds) this.layer.clear()
+    for (const { geometry, attributes } of features) {
+      // The layer's own features answer clicks, each once.
+      if (geometry)
+        this.layer.add(new Graphic(geometry, fromJson(symbols[geometry.type] ?? marker), attributes))
+      else console.error('unable to get geometry of the reocord: ', attributes)
+    }
+  }
+
+  clear(): void {
+    this.layer.clear()
+  }
+
+  /** Goes to the places; a single one opens its pop-up, if its layer has one. */
+  async zoomTo(features: Graphic[], layer: FeatureLayer, template: InfoTemplate | null): Promise<void> {
+    const { map } = this
+    const closest = map.getNumLevels() ? map.getScale(map.getMaxZoom()) : map.getScale() / 10
+    await goTo(map, features, { scale: closest })
+    const [feature, ...more] = features
+    if (!feature?.geometry || more.length || !template || this.#isGone) return
+    this.closePopup()
+    feature._layer = layer
+    feature.setInfoTemplate(template)
+    await openPopupFor(map, [feature])
+    this.#follow(feature)
+  }
+
+  get #isGone(): boolean {
+    return !this.layer.getMap()
+  }
+
+  #follow(feature: Graphic): void {
+    const { infoWindow } = this.map
+    if (!(infoWindow instanceof PopupBase)) return
+    this.#feature = feature
+    const leave = () => {
+      this.#forget()
+      this.letGo()
+    }
+    const isOther = () => infoWindow.getSelectedFeature() !== feature
+    this.#watch = handles(
+      infoWindow.on('hide', () => (isOther() ? this.#forget() : leave())),
+      infoWindow.on('show', () => isOther() && leave()),
+      infoWindow.on('selection-change', () => isOther() && infoWindow.getSelectedFeature() && leave()),
+    )
+  }
+
+  #forget(): void {
+    this.#watch?.remove()
+    this.#watch = this.#feature = null
+  }
+
+  /** Closes the pop-up that `zoomTo` opened, if it still shows the same. */
+  closePopup(): void {
+    const feature = this.#feature
+    this.#forget()
+    const { infoWindow } = this.map
+    if (feature && infoWindow instanceof PopupBase && infoWindow.getSelectedFeature() === feature)
+      infoWindow.hide()
+  }
+
+  destroy(): void {
+    this.#forget()
+    this.map.removeLayer(this.layer)
+  }
+}

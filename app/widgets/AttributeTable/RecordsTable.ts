@@ -1,0 +1,190 @@
+import type { Attributes } from 'corvane/graphic'
+import Grid, { type GridColumn, type GridStore, type RowId } from 'kesto/controls/Grid'
+import LoadingIndicator from 'kesto/controls/LoadingIndicator'
+import { localizeNumber } from 'kesto/utils/texts'
+import Control from 'toolkit/Control'
+import type { Texts } from 'toolkit/i18n'
+import make from 'toolkit/make'
+import type { FieldRecord } from './AttributeTableConfig'
+
+export interface RecordsTableOptions {
+  nls: Texts
+  parentWidget?: unknown
+}
+
+export interface RecordsTableEvents {
+  /** The rows of a new read are there. */
+  'data-loaded': object
+  'row-click': { table: RecordsTable; selectedIds: RowId[] }
+  'clear-selection': object
+}
+
+const template = `
+<div class="kesto-attribute-table">
+  <div class="records" data-attach-point="recordsNode"></div>
+  <div class="footer" role="status" data-attach-point="footer"></div>
+</div>`
+
+/** The records of one tab: a grid over a line that counts them, and what the toolbar does with either kind. */
+export default abstract class RecordsTable extends Control<RecordsTableEvents> {
+  nls: Texts
+  parentWidget: unknown
+  grid: Grid | null = null
+  selectionRows: RowId[] = []
+  /** Whether only the selected records are shown. */
+  showSelected = false
+  tableCreated = false
+  actived = false
+  footer = this.attached('footer')
+  selectedRowsLabel = make('span', 'self-footer', { dir: 'auto' })
+  loading = this.own(new LoadingIndicator({ hidden: true }))
+  _requestStatus: 'initial' | 'processing' | 'fulfilled' | 'canceled' = 'initial'
+  #records = this.attached('recordsNode')
+
+  constructor({ nls, parentWidget = null }: RecordsTableOptions) {
+    super({ template })
+    this.nls = nls
+    this.parentWidget = parentWidget
+    this.loading.placeAt(this.domNode)
+    this.own({ remove: () => this.grid?.destroy() })
+  }
+
+  /** What a file of the records is called, and what the grid is named for screen readers. */
+  protected abstract get title(): string
+  abstract startQuery(request?: object): Promise<void>
+  abstract exportToCSV(fileName?: string): Promise<void> | undefined
+
+  active(): void {
+    this.actived = true
+  }
+
+  deactive(): void {
+    this.actived = false
+  }
+
+  changeHeight(height: number): void {
+    if (height >= 0) this.domNode.style.height = `${height}px`
+  }
+
+  showRefreshing(isBusy: boolean): void {
+    if (isBusy) this.loading.show()
+    else this.loading.hide()
+  }
+
+  cancelThread(): void {
+    this.stopLoading(this.#records)
+    if (this._requestStatus === 'processing') this._requestStatus = 'canceled'
+  }
+
+  isCanceled(): boolean {
+    return this._requestStatus === 'canceled'
+  }
+
+  /** One read at a time: what fails says so in the place of the records, with a way to try again. */
+  protected read<T>(ask: (signal: AbortSignal) => Promise<T>, show: (answer: T) => void): Promise<void> {
+    this.cancelThread()
+    this._requestStatus = 'processing'
+    const take = (answer: T) => {
+      show(answer)
+      this._requestStatus = 'fulfilled'
+    }
+    return this.load(ask, take, this.#records)
+  }
+
+  /** The columns of the first read stay: the user may have moved or hidden some. */
+  protected createTable(columns: GridColumn[], store: GridStore, count: number, sortable: boolean): void {
+    if (!this.grid) {
+      this.#records.replaceChildren()
+      this.grid = new Grid({ label: this.title, columns })
+      this.grid.on('select', (ids) => this.onRowClick(ids))
+      this.grid.on('open', (id) => {
+        if (!this.selectionRows.includes(id)) this.onRowClick([id])
+        void this.zoomTo()
+      })
+      this.grid.placeAt(this.#records)
+      this.grid.startup()
+    }
+    this.grid.sortable = sortable
+    this.grid.store = store
+    this.showSelected = false
+    const counted = make('span', 'self-footer', { dir: 'auto', textContent: this.counted(count, 'features') })
+    this.footer.replaceChildren(counted, this.selectedRowsLabel)
+    this.tableCreated = true
+    this.select(this.selectionRows)
+  }
+
+  /** Takes the grid away, and says why in its place. */
+  protected showInstead(text: string): void {
+    this.grid?.destroy()
+    this.grid = null
+    this.tableCreated = this.showSelected = false
+    this.selectionRows = []
+    this.footer.replaceChildren()
+    this.#records.replaceChildren(make('p', 'notice', { textContent: text }))
+  }
+
+  private counted(count: number, key: string): string {
+    return `\u00a0${localizeNumber(count)}\u00a0${this.nls[key]}\u00a0`
+  }
+
+  protected select(ids: RowId[]): void {
+    this.selectionRows = ids
+    if (this.grid) this.grid.selected = ids
+    this.selectedRowsLabel.textContent = this.counted(ids.length, 'selected')
+  }
+
+  protected onRowClick(ids: RowId[]): void {
+    this.select(ids)
+    this.emit('row-click', { table: this, selectedIds: [...ids] })
+  }
+
+  getSelectedRows(): RowId[] {
+    return this.selectionRows
+  }
+
+  /** As far as they have been read. */
+  getSelectedRowsData(): Attributes[] {
+    return this.selectionRows.map((id) => this.grid?.store?.get(id)).filter((row) => row !== undefined)
+  }
+
+  toggleSelectedRecords(): void {
+    if (this.showSelected) this.showAllRecords()
+    else this.showSelectedRecords()
+  }
+
+  showSelectedRecords(): void {
+    if (!this.grid || !this.selectionRows.length) return
+    this.grid.query = this.selectionRows
+    this.showSelected = true
+  }
+
+  showAllRecords(): void {
+    if (this.grid && this.showSelected) this.grid.query = undefined
+    this.showSelected = false
+  }
+
+  clearSelection(resetQuery = false): void {
+    this.select([])
+    if (resetQuery) this.showAllRecords()
+    this.emit('clear-selection', {})
+  }
+
+  /** Beside the element that somebody opened it by. */
+  toggleColumns(around?: HTMLElement): void {
+    this.grid?.toggleColumns(around)
+  }
+
+  refresh(): Promise<void> {
+    return this.startQuery()
+  }
+
+  zoomTo(): Promise<void> | undefined {
+    return undefined
+  }
+
+  /** The columns that the user sees, as the fields that a file has. */
+  protected shownFields(fields: FieldRecord[]): FieldRecord[] {
+    const shown = (this.grid?.columns ?? []).filter(({ hidden }) => !hidden)
+    return shown.flatMap((column) => fields.find(({ name }) => name === column.field) ?? [])
+  }
+}

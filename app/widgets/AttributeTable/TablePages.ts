@@ -1,0 +1,241 @@
+import type { RowId } from 'kesto/controls/Grid'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import type { Relationship } from './_RelationshipTable'
+import ResourceManager from './_ResourceManager'
+import TableFunctionController from './_TableFunctionController'
+import type { AttributeTableConfig, LayerEntry } from './AttributeTableConfig'
+import type texts from './nls/strings.json'
+import TableTabs from './TableTabs'
+import utils from './utils'
+
+export interface TablePagesOptions {
+  map: LayerInfos['map']
+  nls: typeof texts
+  config: AttributeTableConfig
+}
+
+export interface LayerPage {
+  paneId: string
+  node: HTMLElement
+  /** Came at run time, and can go again. */
+  closable: boolean
+}
+
+interface RelationPage {
+  paneId: string
+  node: HTMLElement
+  /** Whose related records it shows. */
+  oids: RowId[]
+  originalInfoId: string
+}
+
+interface Events {
+  /** The user is done with the tables, or the last one is closed. */
+  close: []
+}
+
+/** The tabs with their tables, and the toolbar that acts on the one that is shown. */
+export default class TablePages extends Control<Events> {
+  layerTabPages: LayerPage[] = []
+  relationTabPagesSet = new Map<string, RelationPage>()
+  _activeLayerInfoId: string | null = null
+  _activeRelationshipKey: string | null = null
+  #nls: typeof texts
+  #map: TablePagesOptions['map']
+  #manager: ResourceManager
+  #toolbar: TableFunctionController
+  #tabs = this.own(new TableTabs())
+
+  constructor({ map, nls, config }: TablePagesOptions) {
+    super({ baseClass: 'kesto-widget-attributetable-main' })
+    this.#nls = nls
+    this.#map = map
+    this.#manager = new ResourceManager(map, nls)
+    this.#manager.setConfig(config)
+    this.own({ remove: () => this.#manager.empty() })
+    this.#toolbar = this.own(new TableFunctionController({ nls, ...config }))
+    this.#toolbar.setResourceManager(this.#manager)
+    this.#toolbar.placeAt(this)
+    this.#toolbar.on('click-close', () => this.emit('close'))
+    this.#toolbar.on('show-related-records', ({ layerInfoId, objectIds }) => {
+      if (layerInfoId && objectIds?.length) void this.showRelatedRecords(layerInfoId, objectIds)
+    })
+    this.#tabs.placeAt(this)
+    this.#tabs.on('select', () => this.tabChanged())
+    this.#tabs.on('close', (id) => {
+      if (this.relationTabPagesSet.has(id)) this.relationTabPageClose(id)
+      else this.layerTabPageClose(id)
+    })
+  }
+
+  override startup(): void {
+    super.startup()
+    this.#toolbar.startup()
+  }
+
+  /** Reads what the map has, and opens the tabs that are configured. */
+  async open(): Promise<void> {
+    await this.#manager.updateLayerInfoResources(true)
+    const model = await utils.readLayerInfosObj(this.#map)
+    if (this.destroyed) return
+    this.own(model.on('layerInfosIsShowInMapChanged', () => this.#toolbar.checkMapInteractiveFeature()))
+    this.addConfigured()
+    const [first] = this.layerTabPages
+    if (first) this.#tabs.select(first.paneId)
+  }
+
+  /** After layers came to the map or left it. */
+  async update(): Promise<void> {
+    await this.#manager.updateLayerInfoResources(false)
+    if (this.destroyed) return
+    const isGone = (id: string) => !this.#manager.getLayerInfoById(id)
+    for (const [key, page] of [...this.relationTabPagesSet])
+      if (isGone(page.originalInfoId)) this.relationTabPageClose(key)
+    for (const { paneId } of [...this.layerTabPages]) if (isGone(paneId)) this.removePage(paneId)
+    this.addConfigured()
+    this.showLast()
+  }
+
+  private addConfigured(): void {
+    for (const { id, name, show } of this.#manager.getConfigInfos() as LayerEntry[])
+      if (show && !this.pageOf(id)) this.addPage(id, name, false)
+  }
+
+  private pageOf(id: string): LayerPage | undefined {
+    return this.layerTabPages.find(({ paneId }) => paneId === id)
+  }
+
+  private addPage(paneId: string, title: string, closable: boolean): void {
+    this.layerTabPages.push({ paneId, closable, node: this.#tabs.add(paneId, title, closable) })
+  }
+
+  tabChanged(): void {
+    const id = this.#tabs.selected
+    if (id === null) return
+    const relation = this.relationTabPagesSet.get(id)
+    if (!relation && id === this._activeLayerInfoId) return
+    this.#toolbar.setActiveTable(null)
+    this._activeLayerInfoId = relation ? null : id
+    this._activeRelationshipKey = relation ? id : null
+    if (relation) this.showRelationTable(relation)
+    else this.showQueryTable(this.pageOf(id)!)
+  }
+
+  /** What comes after another tab was chosen isn't shown any more. */
+  private showQueryTable({ paneId, node }: LayerPage): void {
+    void this.load(
+      () => this.#manager.getQueryTable(paneId),
+      ({ isSupportQuery, table }) => {
+        if (this._activeLayerInfoId !== paneId) return
+        if (isSupportQuery && table) {
+          if (table.domNode.parentElement !== node) node.replaceChildren(table.domNode)
+          this.#toolbar.setActiveTable(table)
+        } else {
+          const text = this.#nls.unsupportQueryWarning
+          node.replaceChildren(make('p', 'notice', { textContent: text }))
+          this.#toolbar.resetButtonStatus()
+        }
+      },
+      node,
+    )
+  }
+
+  private showRelationTable({ paneId, node, oids, originalInfoId }: RelationPage): void {
+    const ask = async () => {
+      const table = await this.#manager.getRelationTable(originalInfoId, paneId)
+      const layer = await this.#manager.getLayerInfoById(originalInfoId)?.getLayerObject()
+      return { table, layer }
+    }
+    void this.load(
+      ask,
+      ({ table, layer }) => {
+        if (this._activeRelationshipKey !== paneId || !table) return
+        if (table.domNode.parentElement !== node) node.replaceChildren(table.domNode)
+        this.#toolbar.setActiveTable(table, { layer: layer as never, selectedIds: oids })
+      },
+      node,
+    )
+  }
+
+  /** Shows a layer that was sent: in its tab, or in a new one that can be closed. */
+  async addNewLayerTab(layerInfoId: string): Promise<void> {
+    if (!this.#manager.getLayerInfoById(layerInfoId)) await this.#manager.updateLayerInfoResources(false)
+    const info = this.#manager.getLayerInfoById(layerInfoId)
+    if (!info || this.destroyed) return
+    if (!this.pageOf(layerInfoId)) {
+      this.#manager.addConfigInfo(info)
+      this.addPage(info.id, titleOf(info), true)
+    }
+    this.#tabs.select(layerInfoId)
+  }
+
+  /** A tab for each relationship; of two requests for one, the later counts. */
+  async showRelatedRecords(layerInfoId: string, oids: RowId[]): Promise<void> {
+    if (!this.#manager.getLayerInfoById(layerInfoId)) await this.#manager.updateLayerInfoResources(false)
+    const relationships = await this.#manager.getRelationships(layerInfoId)
+    if (this.destroyed) return
+    // Those that the map knows, if it does know any.
+    const known = relationships.filter(({ shipInfo }) => shipInfo)
+    for (const relationship of (known.length ? known : relationships).toReversed())
+      this.addNewRelationTab(oids, relationship, layerInfoId)
+  }
+
+  addNewRelationTab(oids: RowId[], { _relKey: key = '', name }: Relationship, originalInfoId: string): void {
+    const page = this.relationTabPagesSet.get(key)
+    if (page) page.oids = oids
+    else {
+      const node = this.#tabs.add(key, name, true)
+      this.relationTabPagesSet.set(key, { paneId: key, node, oids, originalInfoId })
+    }
+    this.#tabs.select(key)
+  }
+
+  layerTabPageClose(id: string): void {
+    const isLast = this.layerTabPages.length === 1
+    this.removePage(id)
+    this.#manager.removeConfigInfo(id)
+    if (isLast) this.emit('close')
+    this.showLast()
+  }
+
+  relationTabPageClose(key: string): void {
+    this.relationTabPagesSet.delete(key)
+    if (this._activeRelationshipKey === key) this.leave()
+    this.#manager.removeRelationTable(key)
+    this.#tabs.remove(key)
+    this.showLast()
+  }
+
+  private removePage(id: string): void {
+    if (this._activeLayerInfoId === id) this.leave()
+    this.layerTabPages = this.layerTabPages.filter(({ paneId }) => paneId !== id)
+    this.#manager.removeLayerInfo(id)
+    this.#tabs.remove(id)
+  }
+
+  /** No table is shown: the toolbar must not act on one that goes. */
+  private leave(): void {
+    this.#toolbar.setActiveTable(null)
+    this._activeLayerInfoId = this._activeRelationshipKey = null
+  }
+
+  private showLast(): void {
+    const last = this.layerTabPages.at(-1)?.paneId ?? this.#tabs.ids.at(-1)
+    if (this.#tabs.selected === null && last !== undefined) this.#tabs.select(last)
+  }
+
+  active(): void {
+    this.#toolbar.active()
+  }
+
+  deactive(): void {
+    this.#toolbar.deactive()
+  }
+}
+
+function titleOf({ title, id }: LayerInfo): string {
+  return title?.trim() || id
+}

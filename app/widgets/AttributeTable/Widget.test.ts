@@ -1,0 +1,213 @@
+import type CorvaneMap from 'corvane/map'
+import type { LiveAppConfig, Position } from 'kesto/AppConfig'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { makeMapElement } from 'kesto/testPage'
+import type WidgetManager from 'kesto/WidgetManager'
+import topic from 'toolkit/topic'
+import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import type { AttributeTableConfig } from './AttributeTableConfig'
+import nls from './nls/strings.json'
+import VersionManager from './VersionManager'
+import Widget from './Widget'
+import './css/style.css'
+
+let map: CorvaneMap
+let widget: Widget | undefined
+const edges: Position[] = []
+topic.subscribe('changeMapPosition', (position) => void edges.push(position))
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  widget?.destroy()
+  widget = undefined
+  map.destroy()
+  edges.length = 0
+})
+
+async function open(webMap: string, config: AttributeTableConfig = {}, element = {}): Promise<Widget> {
+  map = await openWebMap(webMap)
+  document.getElementById(kestoConfig.layoutId)!.append(makeMapElement())
+  const made = new Widget({
+    ...{ id: 'table', name: 'AttributeTable', nls, map, isOnScreen: true, inPanel: false, ...element },
+    config: config as Record<string, unknown>,
+    appConfig: { map: { position: { left: 0, right: 0 } } } as unknown as LiveAppConfig,
+    widgetManager: {
+      closeWidget: (which: Widget) => {
+        which.setState('closed')
+        which.onClose()
+      },
+    } as unknown as WidgetManager,
+  })
+  widget = made
+  made.postCreate()
+  made.setPosition({ bottom: 0 })
+  made.startup()
+  made.setState('opened')
+  made.onOpen()
+  return made
+}
+
+const all = (selector: string) => [...widget!.domNode.querySelectorAll<HTMLElement>(selector)]
+const bar = () => all('.kesto-widget-attributetable-bar')[0]!
+const tabs = () => all('[role="tab"]').map(({ textContent }) => textContent)
+const shownTab = () => all('[role="tab"][aria-selected="true"]')[0]?.textContent
+const rows = () => all('.panel:not([hidden]) .body .row')
+const tool = (text: string) =>
+  [...document.querySelectorAll<HTMLButtonElement>('.table-tools .tool, .table-menu > .item')].find(
+    (button) => button.title === text || button.textContent === text,
+  )!
+/** Opens the menu for one of its items. */
+async function choose(text: string): Promise<void> {
+  await userEvent.click(tool(nls.options))
+  await userEvent.click(tool(text))
+}
+const send = (id: string) =>
+  topic.publish('publishData', 'LayerList', 'list', { target: 'AttributeTable', layer: { id } })
+
+test('unfolds from its bar, takes the height from the map, and gives it back', async () => {
+  const { domNode } = await open('monuments')
+  expect([domNode.offsetHeight, edges]).toEqual([0, []])
+  await userEvent.click(bar())
+  expect(edges).toEqual([{ bottom: domNode.offsetHeight }])
+  await expect.poll(() => rows().length).toBeGreaterThan(3)
+  // What can be seen on the map has a tab.
+  expect(tabs()).toEqual(['Monuments'])
+
+  const { offsetHeight } = domNode
+  all('.kesto-widget-attributetable-move')[0]!.focus()
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}')
+  expect(domNode.offsetHeight).toBe(offsetHeight + 48)
+  await userEvent.click(tool(nls.closeMessage))
+  expect([domNode.offsetHeight, edges.at(-1), bar().ariaExpanded]).toEqual([0, { bottom: 0 }, 'false'])
+  await userEvent.click(bar())
+  expect([domNode.offsetHeight, rows().length > 3]).toEqual([offsetHeight + 48, true])
+
+  topic.publish('changeMapPosition', { left: 30, right: '9px' as never })
+  expect(domNode.style.insetInlineStart).toBe('30px')
+  expect(domNode.style.insetInlineEnd).toBe('0px')
+  widget!.destroy()
+  expect(edges.at(-1)).toEqual({ bottom: 0 })
+})
+
+test('shows the tabs that are configured, and a layer that is sent in one of its own, again and again', async () => {
+  const entry = (id: string, show: boolean) => ({ id, name: id.toUpperCase(), show, layer: {} })
+  const layerInfos = [entry('monuments-0', true), entry('monuments-2', false), entry('gone', true)]
+  await open('monuments', { layerInfos, initiallyExpand: true })
+  await expect.poll(tabs).toEqual(['MONUMENTS-0'])
+  for (const _ of [1, 2]) {
+    send('monuments-3')
+    await expect.poll(shownTab).toBe('Of an old server')
+    await expect.poll(() => rows().length).toBeGreaterThan(3)
+    send('monuments-3')
+    send('monuments-0')
+    await expect.poll(shownTab).toBe('MONUMENTS-0')
+    expect(tabs()).toHaveLength(2)
+    await userEvent.click(all('.table-tabs .close')[0]!)
+    expect(tabs()).toEqual(['MONUMENTS-0'])
+  }
+  map.removeLayer(map.getLayer('monuments-0')!)
+  await expect.poll(tabs).toEqual([])
+  expect(tool(nls.filterByExtent).disabled).toBe(true)
+})
+
+test('a table that comes from the pool takes nothing while it is closed, and closes for all', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const made = await open('monuments', {}, { isOnScreen: false })
+  await expect.poll(() => rows().length).toBeGreaterThan(3)
+  expect(bar().hidden).toBe(true)
+  await userEvent.click(tool(nls.closeMessage))
+  expect([made.state, made.showing]).toEqual(['closed', false])
+  send('monuments-3')
+  expect(warn).toHaveBeenCalledWith('Please open Attribute Table!')
+  expect(tabs()).toEqual(['Monuments'])
+})
+
+test('the tools follow the table, its rows and its layer', async () => {
+  await open('demonstration', { initiallyExpand: true })
+  await expect.poll(() => rows().length).toBeGreaterThan(3)
+  await userEvent.click(all('[role="tab"]').find(({ textContent }) => textContent === 'Citizen Requests')!)
+  await expect.poll(() => rows().length).toBeGreaterThan(3)
+  const names = [
+    nls.showSelectedRecords,
+    nls.showRelatedRecords,
+    nls.columns,
+    nls.exportAll,
+    nls.filterByExtent,
+    nls.zoomto,
+  ]
+  const usable = () => names.map((name) => !!tool(name) && !tool(name).disabled)
+  await userEvent.click(tool(nls.options))
+  expect(usable()).toEqual([false, false, true, true, true, false])
+  await userEvent.keyboard('{Escape}')
+  await userEvent.click(rows()[1]!)
+  await userEvent.click(tool(nls.options))
+  await expect.poll(usable).toEqual([true, true, true, false, true, true])
+  expect(tool(nls.exportSelected).disabled).toBe(false)
+  await userEvent.keyboard('{Escape}')
+
+  const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
+  const requests = layerInfos.getLayerInfoById('requests')!
+  requests.setTopLayerVisible(false)
+  expect(tool(nls.zoomto).disabled).toBe(true)
+  requests.setTopLayerVisible(true)
+  expect(tool(nls.zoomto).disabled).toBe(false)
+
+  await choose(nls.showSelectedRecords)
+  await expect.poll(() => rows()).toHaveLength(1)
+  await choose(nls.showAllRecords)
+  await expect.poll(() => rows().length).toBeGreaterThan(3)
+  await choose(nls.showRelatedRecords)
+  await expect.poll(shownTab).toBe('Comments')
+  await expect.poll(() => all('.panel:not([hidden])')[0]!.textContent).toMatch(/selected|No related records/)
+  expect(tool(nls.zoomto).disabled && tool(nls.filterByExtent).disabled).toBe(true)
+  widget!.showRelatedRecordsFromPopup(requests, [1])
+  await expect.poll(() => tabs().filter((name) => name === 'Comments')).toHaveLength(1)
+})
+
+test('a filter is built, refused while it is incomplete, and found again', async () => {
+  await open('monuments', { initiallyExpand: true })
+  await expect.poll(() => rows().length).toBeGreaterThan(3)
+  const inDialog = (selector: string) =>
+    [...document.querySelectorAll<HTMLElement>(`.kesto-popup ${selector}`)].filter(
+      (node) => node.offsetHeight,
+    )
+  const press = async (text: string) => {
+    await expect.poll(() => inDialog('button').some(({ textContent }) => textContent === text)).toBe(true)
+    await userEvent.click(inDialog('button').findLast(({ textContent }) => textContent === text)!)
+  }
+  const value = () => inDialog('input[type="text"]').at(-1) as HTMLInputElement
+  await choose(nls.filter)
+  await press('Add expression')
+  await press(nls.ok)
+  await expect.poll(() => inDialog('.content').at(-1)!.textContent).toContain(nls.setFilterTip)
+  await press('OK')
+  await expect.poll(() => document.querySelectorAll('.kesto-popup')).toHaveLength(1)
+  await userEvent.fill(value(), 'Union Church')
+  await press(nls.ok)
+  await expect.poll(() => all('.footer')[0]!.textContent).toContain('56')
+  await expect.poll(() => rows()[0]!.textContent).toContain('Union Church')
+  await expect.poll(() => document.querySelectorAll('.kesto-popup')).toHaveLength(0)
+  await choose(nls.filter)
+  await expect.poll(() => value()?.value).toBe('Union Church')
+  await press(nls.cancel)
+})
+
+test('a first load that fails says so, and is tried again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await open('monuments')
+  const getInstance = vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No layers today.'))
+  await userEvent.click(bar())
+  await expect.poll(() => all('.toolkit-loading')[0]?.textContent).toContain('No layers today.')
+  getInstance.mockRestore()
+  await userEvent.click(all('.toolkit-loading button')[0]!)
+  await expect.poll(() => rows().length).toBeGreaterThan(3)
+})
+
+test('older configurations are brought up to now', () => {
+  const upgrade = (version: string | undefined) => new VersionManager().upgrade({}, version, '2.0')
+  expect(upgrade(undefined)).toEqual({ initiallyExpand: false, filterByMapExtent: true })
+  expect(upgrade('1.3')).toEqual({ filterByMapExtent: true })
+  expect(upgrade('2.0')).toEqual({})
+})

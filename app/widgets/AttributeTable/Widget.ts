@@ -1,0 +1,251 @@
+import type { Position } from 'kesto/AppConfig'
+import BaseWidget from 'kesto/BaseWidget'
+import type { RowId } from 'kesto/controls/Grid'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import make from 'toolkit/make'
+import topic from 'toolkit/topic'
+import type { AttributeTableConfig } from './AttributeTableConfig'
+import type texts from './nls/strings.json'
+import type TablePages from './TablePages'
+
+/** What another widget sends to have a layer's table shown. */
+interface SentLayer {
+  target?: string
+  layer?: { id?: string }
+}
+
+/** Pixels that the map keeps, however high somebody draws the table. */
+const leastMap = 100
+/** A table that is drawn lower than this opens at its usual height the next time. */
+const leastHeight = 90
+/** By one press of a key on the handle. */
+const keyStep = 24
+
+/**
+ * Tables of the map's layers along its bottom edge. The panel's height is what the map leaves free. Placed on the
+ * screen for good, it unfolds from a small bar; else the framework opens and closes it.
+ */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-attributetable'
+
+  declare config: AttributeTableConfig & Record<string, unknown>
+  /** Whether the table is unfolded. */
+  showing = false
+  openHeight = 0
+  bottomPosition = 0
+  pages: TablePages | null = null
+  _loadInfoDef: Promise<TablePages> | null = null
+  #bar = make('button', 'kesto-widget-attributetable-bar', { type: 'button' })
+  #handle = make('div', 'kesto-widget-attributetable-move', { role: 'separator', tabIndex: 0 })
+  #place = make('div', 'place')
+  #height = 0
+  /** Layers came or went while nobody was looking. */
+  #isStale = false
+
+  override postCreate(): void {
+    super.postCreate()
+    this.#handle.append(make('div', 'kesto-widget-attributetable-thumb'))
+    this.#handle.ariaLabel = kestoNls.panel.resize
+    this.#bar.append(make('span', 'kesto-icon'))
+    this.domNode.append(this.#bar, this.#handle, this.#place)
+    this.listen(this.#bar, 'click', () => (this.showing ? this.hide() : this._openTable()))
+    this.listen(this.#handle, 'pointerdown', (event) => this._onDragStart(event))
+    this.listen(this.#handle, 'keydown', (event) => {
+      const step = { ArrowUp: keyStep, ArrowDown: -keyStep }[event.key]
+      if (step) this._changeHeight(this.#height + step)
+      if (step) event.preventDefault()
+    })
+    this.own(topic.subscribe('changeMapPosition', (position) => this._onMapPositionChange(position)))
+    this.own({ remove: () => this.showing && this.giveBack() })
+    this.showFolded()
+    LayerInfos.getInstance(this.map, this.map.itemInfo).then(
+      (model) => this.own(model.on('layerInfosChanged', () => this.onLayerInfosChanged())),
+      (error) => console.error(error),
+    )
+  }
+
+  /** Opened and closed by the framework, not by a bar of its own. */
+  get _isOnlyTable(): boolean {
+    return !!this.closeable || !this.isOnScreen
+  }
+
+  // Place and height
+
+  override setPosition(position: Position): void {
+    this.position = position
+    this.bottomPosition = this._isOnlyTable ? 0 : Number.parseInt(String(position.bottom ?? 0), 10) || 0
+    const layout = document.getElementById(kestoConfig.layoutId)!
+    if (this.domNode.parentElement !== layout) {
+      layout.append(this.domNode)
+      this._onMapPositionChange({ left: 0, right: 0, ...this.appConfig.map.position })
+    }
+    this.domNode.style.bottom = `${this.bottomPosition}px`
+    // Whoever laid the page out anew has given the map all of its place.
+    if (this.showing) this._changeHeight(this.#height)
+  }
+
+  _getNormalHeight(): number {
+    return Math.round(Math.max(200, Math.min(300, this.room * 0.4)))
+  }
+
+  /** What the map and the table share. */
+  private get room(): number {
+    const layout = document.getElementById(kestoConfig.layoutId)!
+    const map = document.getElementById(kestoConfig.mapId)
+    return layout.clientHeight - (map?.offsetTop ?? 0) - this.bottomPosition
+  }
+
+  _changeHeight(height: number): void {
+    this.#height = Math.max(0, Math.min(height, this.room - leastMap))
+    this.domNode.style.height = `${this.#height}px`
+    this.#handle.ariaValueNow = String(Math.round(this.#height))
+    if (this.#height) this.openHeight = this.#height >= leastHeight ? this.#height : this._getNormalHeight()
+    topic.publish('changeMapPosition', { bottom: this.#height + this.bottomPosition })
+  }
+
+  private giveBack(): void {
+    topic.publish('changeMapPosition', { bottom: this.bottomPosition })
+  }
+
+  /** Goes along with the map's sides; texts and the other edges are no business of the table's. */
+  _onMapPositionChange({ left, right }: Position): void {
+    const { style } = this.domNode
+    if (Number.isFinite(left)) style.insetInlineStart = `${left}px`
+    if (Number.isFinite(right)) style.insetInlineEnd = `${right}px`
+  }
+
+  override resize(): void {
+    // The window may have become too low for the table.
+    if (this.showing && this.#height > this.room - leastMap) this._changeHeight(this.#height)
+  }
+
+  _onDragStart({ clientY, pointerId, button }: PointerEvent): void {
+    if (button) return
+    const handle = this.#handle
+    const { offsetHeight: before } = this.domNode
+    const drag = new AbortController()
+    const { signal } = drag
+    handle.setPointerCapture(pointerId)
+    handle.classList.add('draging')
+    document.addEventListener('selectstart', (event) => event.preventDefault(), { signal })
+    handle.addEventListener('pointermove', (at) => this._changeHeight(before + clientY - at.clientY), {
+      signal,
+    })
+    handle.addEventListener(
+      'lostpointercapture',
+      () => {
+        drag.abort()
+        handle.classList.remove('draging')
+      },
+      { signal },
+    )
+  }
+
+  // Opening and closing
+
+  override onOpen(): void {
+    if (this._isOnlyTable || this.config.initiallyExpand) void this._openTable()
+  }
+
+  override onClose(): void {
+    this._closeTable()
+  }
+
+  /** The map makes room at once; the tables follow. */
+  _openTable(): Promise<TablePages> {
+    const isFirst = !this._loadInfoDef
+    this._loadInfoDef ??= this.loadPages()
+    // The panel says what failed.
+    this._loadInfoDef.catch(() => undefined)
+    if (!this.showing) {
+      this.showing = true
+      this._changeHeight(this.openHeight || this._getNormalHeight())
+      this.showFolded()
+      this.pages?.active()
+      if (!isFirst && this.#isStale) this.onLayerInfosChanged()
+    }
+    return this._loadInfoDef
+  }
+
+  /** A failure says so in the panel; trying again there or opening it again brings another try. */
+  private loadPages(): Promise<TablePages> {
+    return new Promise((resolve, reject) => {
+      const ask = async () => {
+        try {
+          const { default: Pages } = await import('./TablePages')
+          const { map, nls, config } = this
+          const pages = new Pages({ map, nls, config })
+          await pages.open().catch((error) => {
+            pages.destroy()
+            throw error
+          })
+          return pages
+        } catch (error) {
+          this._loadInfoDef = null
+          reject(error)
+          throw error
+        }
+      }
+      const show = (pages: TablePages) => {
+        this.pages = this.own(pages)
+        pages.on('close', () => this.hide())
+        pages.placeAt(this.#place)
+        pages.startup()
+        this._loadInfoDef = Promise.resolve(pages)
+        resolve(pages)
+      }
+      void this.load(ask, show, this.#place)
+    })
+  }
+
+  _closeTable(): void {
+    if (!this.showing) return
+    this.showing = false
+    this._changeHeight(0)
+    this.pages?.deactive()
+    this.showFolded()
+  }
+
+  /** The framework has to know when a widget that it opened is closed. */
+  private hide(): void {
+    if (this._isOnlyTable) this.widgetManager.closeWidget(this)
+    else this._closeTable()
+  }
+
+  private showFolded(): void {
+    const { showing, nls } = this
+    this.#bar.hidden = this._isOnlyTable
+    this.#bar.classList.toggle('open', showing)
+    this.#bar.classList.toggle('close', !showing)
+    this.#bar.title = showing ? nls.closeTableTip : nls.openTableTip
+    this.#bar.ariaLabel = this.#bar.title
+    this.#bar.ariaExpanded = String(showing)
+    this.#handle.hidden = this.#place.hidden = !showing
+  }
+
+  // What others send
+
+  private onLayerInfosChanged(): void {
+    this.#isStale = !this.showing
+    if (this.showing && this.pages) this.pages.update().catch((error) => console.error(error))
+  }
+
+  override onReceiveData(_name: string, _widgetId: string, data: unknown): void {
+    const { target, layer } = (data ?? {}) as SentLayer
+    if (target !== 'AttributeTable') return
+    if (this._isOnlyTable && this.state === 'closed') console.warn('Please open Attribute Table!')
+    else if (layer?.id) this.show((pages) => pages.addNewLayerTab(layer.id!))
+  }
+
+  /** For the action of the map's pop-up. */
+  showRelatedRecordsFromPopup({ id }: LayerInfo, objectIds: RowId[]): void {
+    this.show((pages) => pages.showRelatedRecords(id, objectIds))
+  }
+
+  private show(what: (pages: TablePages) => Promise<void>): void {
+    this._openTable()
+      .then(what)
+      .catch((error) => console.error(error))
+  }
+}

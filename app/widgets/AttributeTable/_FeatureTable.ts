@@ -1,0 +1,356 @@
+import { heed } from 'corvane/deferredUtils'
+import type Geometry from 'corvane/geometry/Geometry'
+import { normalize } from 'corvane/geometry/normalizeUtils'
+import type Graphic from 'corvane/graphic'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import findInPage from 'corvane/layers/features/findInPage'
+import kindOf from 'corvane/layers/fieldKinds'
+import type StreamLayer from 'corvane/layers/StreamLayer'
+import whenLoaded from 'corvane/layers/whenLoaded'
+import type CorvaneMap from 'corvane/map'
+import QueryTask from 'corvane/tasks/QueryTask'
+import Query from 'corvane/tasks/query'
+import CSVUtils from 'kesto/CSVUtils'
+import type { GridStore, RowId } from 'kesto/controls/Grid'
+import MemoryStore from 'kesto/controls/grid/MemoryStore'
+import Message from 'kesto/controls/Message'
+import readPages from 'kesto/export/readPages'
+import type { FilterObject } from 'kesto/filter/FilterObject'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
+import PlacesOnMap from './PlacesOnMap'
+import RecordsTable, { type RecordsTableOptions } from './RecordsTable'
+import utils, { type PagedLayer } from './utils'
+
+export interface FeatureTableOptions extends RecordsTableOptions {
+  map: CorvaneMap
+  layerInfo: LayerInfo
+  configedInfo: LayerEntry
+  matchingMap?: boolean
+}
+
+/** What a read has found. */
+interface Found {
+  store: GridStore
+  count: number
+  isSortable: boolean
+  /** Of the records that were selected, those that are still there. */
+  selected: RowId[]
+}
+
+const imageServices = ['OrluneImageServiceLayer', 'OrluneImageServiceVectorLayer']
+/** Layers with an address that doesn't answer queries: the page holds what they have. */
+const heldInPage = ['StreamLayer', 'CSVLayer']
+
+/** The records of a layer or a table of the map, in step with the places that they have there. */
+export default class FeatureTable extends RecordsTable {
+  map: CorvaneMap
+  layerInfo: LayerInfo
+  configedInfo: LayerEntry
+  /** Whether the records are limited to what the map shows. */
+  matchingMap: boolean
+  layer: PagedLayer | null = null
+  _defaultBatchCount = 100
+  _batchCount = this._defaultBatchCount
+  #filter: FilterObject | null = null
+  /** Where the records of the last read lie. */
+  #area: Geometry | null = null
+  #places: PlacesOnMap
+  #asking?: AbortController
+  #message?: Message
+
+  constructor(options: FeatureTableOptions) {
+    super(options)
+    this.map = options.map
+    this.layerInfo = options.layerInfo
+    this.configedInfo = options.configedInfo
+    this.matchingMap = !!options.matchingMap
+    this.#places = this.own(new PlacesOnMap(this.map, () => this.clearSelection()))
+    this.own({ remove: () => this.#asking?.abort() })
+  }
+
+  protected get title(): string {
+    return this.configedInfo.name
+  }
+
+  get graphicsLayer() {
+    return this.#places.layer
+  }
+
+  // Reading
+
+  startQuery(): Promise<void> {
+    return this.read(
+      async (signal) => {
+        this.layer = await this.readLayer()
+        this.#area = this.matchingMap && !this.layerInfo.isTable ? normalize(this.map.extent) : null
+        signal.throwIfAborted()
+        return this.isSupportQueryToServer() ? this.readFromService(signal) : this.readFromPage()
+      },
+      (found) => this.queryExecute(found),
+    )
+  }
+
+  /** An image service answers queries like any layer of features. */
+  private async readLayer(): Promise<PagedLayer> {
+    const layer = (await this.layerInfo.getLayerObject()) as FeatureLayer | null
+    if (!layer) throw new Error()
+    return isOneOf(imageServices, layer) ? whenLoaded(new FeatureLayer(layer.url!)) : layer
+  }
+
+  isSupportQueryToServer(): boolean {
+    return !!this.layer?.url && !isOneOf(heldInPage, this.layer)
+  }
+
+  isSupportQueryOnClient(): boolean {
+    return !!this.layer && !this.isSupportQueryToServer()
+  }
+
+  private get graphics(): Graphic[] {
+    const layer = this.layer as unknown as Partial<StreamLayer>
+    return layer.getLatestObservations?.() ?? this.layer!.graphics
+  }
+
+  private async readFromPage(): Promise<Found> {
+    const where = this._getLayerFilterExpression()
+    const found = await findInPage(this.graphics, { where, geometry: this.#area }, this.layer!)
+    return this.inMemory(found)
+  }
+
+  private inMemory(features: Graphic[]): Found {
+    const rows = features.map(({ attributes }) => ({ ...attributes }))
+    const store = utils.generateMemoryStore(rows, this.layer!.objectIdField)
+    const selected = this.selectionRows.filter((id) => store.get(id))
+    return { store, count: rows.length, isSortable: true, selected }
+  }
+
+  /** All at once where the service hands them out so, else page by page. */
+  private async readFromService(signal: AbortSignal): Promise<Found> {
+    const layer = this.layer!
+    const task = new QueryTask(layer.url!)
+    const where = this._getLayerFilterExpression()
+    const query = new Query({ where, geometry: this.#area, returnGeometry: false })
+    const count = await heed(task.executeForCount(query), signal)
+    const limit = layer.maxRecordCount || 1000
+    this._batchCount = Math.min(limit, this._defaultBatchCount)
+    if (count < limit) {
+      const names = new Set(this._getOutFieldsFromLayerInfos(layer.objectIdField).map(({ name }) => name))
+      // The names of other values may depend on it.
+      if (names.size && layer.typeIdField) names.add(layer.typeIdField)
+      const all = new Query({ ...query, outFields: names.size ? [...names] : ['*'] })
+      const { features } = await heed(task.execute(all), signal)
+      // Some services have a lower limit than they say.
+      if (features.length >= count) return this.inMemory(features)
+    }
+    const { supportsPagination, supportsOrderBy } = layer.advancedQueryCapabilities
+    const order = `${layer.objectIdField} ASC`
+    layer._objectIds = supportsPagination
+      ? null
+      : await heed(task.executeForIds(new Query({ ...query, orderByFields: [order] })), signal)
+    const store = utils.generateCacheStore(layer, count, this._batchCount, where, this.#area)
+    const selected = await this.stillThere(task, query, signal)
+    return { store, count, isSortable: !!supportsOrderBy && !!supportsPagination, selected }
+  }
+
+  private async stillThere(task: QueryTask, query: Query, signal: AbortSignal): Promise<RowId[]> {
+    const { selectionRows: objectIds } = this
+    return objectIds.length ? heed(task.executeForIds(new Query({ ...query, objectIds })), signal) : []
+  }
+
+  private queryExecute({ store, count, isSortable, selected }: Found): void {
+    const layer = this.layer!
+    const fields = this._processExecuteFields(
+      layer.fields,
+      this._getOutFieldsFromLayerInfos(layer.objectIdField),
+    )
+    const popupInfo = this.layerInfo.getPopupInfo() as PopupInfo | null
+    const columns = utils.generateColumnsFromFields(
+      popupInfo,
+      fields,
+      layer.typeIdField,
+      layer.types,
+      isSortable,
+    )
+    const isLess = selected.length < this.selectionRows.length
+    this.selectionRows = selected
+    this.createTable(Object.values(columns), store, count, isSortable)
+    if (isLess) void this.markPlaces()
+    this.emit('data-loaded', {})
+  }
+
+  // Fields and conditions
+
+  /** The configured fields that are shown, or the layer's own; with them the one that tells records apart. */
+  _getOutFieldsFromLayerInfos(objectIdField: string): FieldRecord[] {
+    const configured = this.configedInfo.layer.fields
+    const records: FieldRecord[] = configured?.length ? configured : (this.layer?.fields ?? [])
+    const own = records.find(({ name }) => name === objectIdField) ?? { name: objectIdField, show: false }
+    const all = records.includes(own) || !objectIdField ? records : [...records, own]
+    return all
+      .filter((record) => record.show !== false || record === own)
+      .map((record) => (record === own ? { ...record, _pk: true } : { ...record }))
+  }
+
+  /** What the service says of the fields, and over it what is configured; nothing that the layer doesn't have. */
+  _processExecuteFields(layerFields: FieldRecord[], records: FieldRecord[]): FieldRecord[] {
+    return records.flatMap((record) => {
+      const field = layerFields.find(({ name }) => name === record.name)
+      if (!field || kindOf(field.type) === 'data') return []
+      const { type, domain } = field
+      return { ...record, alias: record.alias || field.alias, type, domain }
+    })
+  }
+
+  /** The layer's own condition, and the user's. */
+  _getLayerFilterExpression(): string {
+    const own = this.layer?.getDefinitionExpression?.() || this.layerInfo.getFilterOfWebmap()
+    const clauses = [own, this.#filter?.expr].filter((clause) => clause && clause !== '1=1')
+    return clauses.length > 1 ? `(${clauses.join(') AND (')})` : (clauses[0] ?? '1=1')
+  }
+
+  async getLayerDefinition(): Promise<{ fields?: FieldRecord[]; [key: string]: unknown }> {
+    this.layer ??= await this.readLayer()
+    return JSON.parse(this.layer._json)
+  }
+
+  /** Whoever doesn't see a field doesn't learn its values from a filter either. */
+  getFilterableFields(): FieldRecord[] {
+    const { fields = [], objectIdField = '' } = this.layer ?? {}
+    const shown = this._getOutFieldsFromLayerInfos(objectIdField).filter(({ show }) => show !== false)
+    return this._processExecuteFields(fields, shown)
+  }
+
+  getFilterObj(): FilterObject | null {
+    return this.#filter
+  }
+
+  setFilterObj(filter: FilterObject | null): void {
+    this.#filter = filter
+  }
+
+  // Places
+
+  protected override onRowClick(ids: RowId[]): void {
+    this.#places.closePopup()
+    this.select(ids)
+    void this.markPlaces()
+    this.emit('row-click', { table: this, selectedIds: [...ids] })
+  }
+
+  /** Marks where the selected records are, page by page as their places come. */
+  private async markPlaces(): Promise<void> {
+    if (!this.selectionRows.length || this.layerInfo.isTable) {
+      this.#stopAsking()
+      this.#places.clear()
+      return
+    }
+    let isFirst = true
+    await this.ask([this.layer!.objectIdField], (features) => {
+      if (isFirst) this.selectFeatures('rowclick', features)
+      else this.#places.mark(features, true)
+      isFirst = false
+    })
+  }
+
+  #stopAsking(): AbortSignal {
+    this.#asking?.abort()
+    this.#asking = new AbortController()
+    return this.#asking.signal
+  }
+
+  /** Reads the selected records with their places; an earlier question is given up. */
+  private async ask(outFields: string[], take: (features: Graphic[]) => void): Promise<void> {
+    const signal = this.#stopAsking()
+    const objectIds = this.selectionRows
+    const outSpatialReference = this.map.spatialReference
+    const query = { objectIds, outFields, outSpatialReference, returnGeometry: true }
+    try {
+      if (this.isSupportQueryOnClient()) {
+        const found = await findInPage(this.graphics, { objectIds }, this.layer!)
+        if (!signal.aborted) take(found)
+        return
+      }
+      const course = { signal, expect: () => undefined, advance: () => undefined }
+      for await (const { features } of readPages(this.layer!.url!, query, course)) {
+        if (signal.aborted) return
+        take(features)
+      }
+    } catch (error) {
+      if (signal.aborted) return
+      console.error(error)
+      this.tellMissing()
+    }
+  }
+
+  /** "rowclick" and "selectall" mark the features on the map, "zoom" goes there. */
+  selectFeatures(mode: 'rowclick' | 'selectall' | 'zoom', features: Graphic[]): void {
+    if (!features.length) this.tellMissing()
+    else if (mode !== 'zoom') this.#places.mark(features)
+    else {
+      const template = this.layerInfo.getInfoTemplate()
+      this.#places.zoomTo(features, this.layer!, template).catch((error) => console.error(error))
+    }
+  }
+
+  private tellMissing(): void {
+    if (this.#message?.domNode?.isConnected) return
+    this.#message = new Message({ message: String(this.nls['dataNotAvailable']) })
+  }
+
+  override async zoomTo(): Promise<void> {
+    if (!this.selectionRows.length || !this.layerInfo.isShowInMap()) return
+    const found: Graphic[] = []
+    await this.ask(['*'], (features) => void found.push(...features))
+    if (!found.length || this.destroyed) return
+    this.selectFeatures('selectall', found)
+    this.selectFeatures('zoom', found)
+  }
+
+  override clearSelection(resetQuery = false): void {
+    this.#places.closePopup()
+    this.#stopAsking()
+    this.#places.clear()
+    super.clearSelection(resetQuery)
+  }
+
+  showGraphic(): void {
+    this.graphicsLayer.show()
+  }
+
+  hideGraphic(): void {
+    this.graphicsLayer.hide()
+  }
+
+  // Files
+
+  /** Writes the selected records, or all that the table has, in its order and with the columns that it shows. */
+  override exportToCSV(fileName?: string): Promise<void> | undefined {
+    const { layer, grid } = this
+    if (!layer || !grid || !this.tableCreated) return undefined
+    const { order, store } = grid
+    const name = fileName || this.configedInfo.name
+    const options = {
+      ...{ fromClient: false, formatNumber: false, formatDate: true, formatCodedValue: true },
+      outFields: this.shownFields(layer.fields),
+      popupInfo: this.layerInfo.getPopupInfo() as PopupInfo | null,
+    }
+    const save = (more: object) => CSVUtils.exportCSVFromFeatureLayer(name, layer, { ...options, ...more })
+    const { selectionRows: ids } = this
+    if (store instanceof MemoryStore) {
+      const datas = store.rowsOf(ids.length ? ids : undefined, order ? [order] : [])
+      return datas.length ? save({ datas }) : CSVUtils.exportCSV(name, [], options.outFields)
+    }
+    const { objectIdField } = layer
+    const orderByFields = order
+      ? [`${order.attribute} ${order.descending ? 'DESC' : 'ASC'}`, `${objectIdField} ASC`]
+      : null
+    return save({
+      filterExpression: this._getLayerFilterExpression(),
+      query: { orderByFields, ...(ids.length ? { objectIds: ids } : { geometry: this.#area }) },
+    })
+  }
+}
+
+function isOneOf(kinds: string[], { declaredClass }: { declaredClass: string }): boolean {
+  return kinds.includes(declaredClass.split('.').at(-1)!)
+}

@@ -1,0 +1,170 @@
+import type { Attributes } from 'corvane/graphic'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
+import request from 'corvane/request'
+import RelationshipQuery from 'corvane/tasks/RelationshipQuery'
+import CSVUtils from 'kesto/CSVUtils'
+import type { RowId } from 'kesto/controls/Grid'
+import type MemoryStore from 'kesto/controls/grid/MemoryStore'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import { isEqual } from 'kesto/utils/values'
+import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
+import RecordsTable, { type RecordsTableOptions } from './RecordsTable'
+import utils from './utils'
+
+/** A relationship of a layer, and what the map has of its other side. */
+export interface Relationship {
+  id: number
+  relatedTableId: number
+  name: string
+  /** The related table's; its description says it, too. */
+  objectIdField: string
+  shipInfo?: LayerInfo | null
+  /** Whether its records have been read. */
+  opened?: boolean
+  _relKey?: string
+}
+
+export interface RelationshipTableOptions extends RecordsTableOptions {
+  relationship: Relationship
+  configInfo?: LayerEntry | null
+  originalInfo: LayerInfo
+}
+
+export interface RelatedRequest {
+  layer?: FeatureLayer | null
+  selectedIds?: RowId[] | null
+}
+
+type Definition = Omit<LayerDefinitionJSON, 'fields'> & { fields: FieldRecord[] }
+
+/** The records of one related table that belong to selected records of another. */
+export default class RelationshipTable extends RecordsTable {
+  relationship: Relationship
+  originalInfo: LayerInfo
+  configedInfo: LayerEntry | null
+  relatedTableUrl = ''
+  tableDefinition: Definition | null = null
+  /** Whose records are shown. */
+  _currentSelectedIds: RowId[] | null = null
+  #request: RelatedRequest = {}
+
+  constructor(options: RelationshipTableOptions) {
+    super(options)
+    this.relationship = options.relationship
+    this.originalInfo = options.originalInfo
+    this.configedInfo = options.configInfo ?? null
+    const { classList, dataset } = this.domNode
+    classList.add('kesto-widget-attributetable-relationship-table')
+    dataset['originalinfoid'] = this.originalInfo.id
+    dataset['configedinfoid'] = this.configedInfo?.id ?? ''
+    this.own({ remove: () => (this.relationship.opened = false) })
+  }
+
+  protected get title(): string {
+    return this.relationship.name
+  }
+
+  /** Reads the records of other ids than those whose records are shown. */
+  async startQuery({ layer, selectedIds }: RelatedRequest = {}): Promise<void> {
+    if (!layer || !selectedIds?.length || isEqual(selectedIds, this._currentSelectedIds)) return
+    if (!this.originalInfo.getUrl()) return
+    this.#request = { layer, selectedIds: [...selectedIds] }
+    this.selectionRows = []
+    this._currentSelectedIds = null
+    await this.read(
+      async (signal) => {
+        const definition = await this.readDefinition(signal)
+        return { definition, rows: await this.readRelated(definition, signal) }
+      },
+      ({ definition, rows }) => this.show(definition, rows),
+    )
+  }
+
+  /** The records of the same ids as they are now; none of them is selected. */
+  override refresh(): Promise<void> {
+    this._currentSelectedIds = null
+    this.clearSelection()
+    return this.startQuery(this.#request)
+  }
+
+  private async readDefinition(signal: AbortSignal): Promise<Definition> {
+    const { relatedTableId, shipInfo } = this.relationship
+    this.relatedTableUrl ||= this.originalInfo.getUrl()!.replace(/\/[^/?]+\/?(?=\?|$)/, `/${relatedTableId}`)
+    const definition = await request<Definition>({
+      ...{ url: this.relatedTableUrl, content: { f: 'json' }, handleAs: 'json', signal },
+    })
+    this.relationship.objectIdField ||= definition.objectIdField ?? ''
+    const own = definition.fields ?? []
+    if (!shipInfo) return { ...definition, fields: own }
+    const configured =
+      this.configedInfo?.layer.fields ?? utils.getConfigInfoFromLayerInfo(shipInfo).layer.fields ?? []
+    utils.merge(own, configured, 'name', (field, { alias, show, format }) => {
+      Object.assign(field, { alias: alias || field.alias, show, format })
+    })
+    return { ...definition, fields: utils.syncOrderWith(own, configured, 'name') }
+  }
+
+  /** Source by source in the order of their ids, however few records the service hands out at once. */
+  private async readRelated(
+    { fields, objectIdField }: Definition,
+    signal: AbortSignal,
+  ): Promise<Attributes[]> {
+    const { layer, selectedIds } = this.#request
+    const outFields = fields
+      .filter(
+        ({ name, type, show }) => show !== false || type === 'corvaneFieldTypeOID' || name === objectIdField,
+      )
+      .map(({ name }) => name)
+    const query = Object.assign(new RelationshipQuery(), {
+      ...{ objectIds: selectedIds, relationshipId: this.relationship.id, returnGeometry: false },
+      outFields: outFields.length ? outFields : ['*'],
+    })
+    const found = new Map<string, Map<unknown, Attributes>>()
+    for (let isMore = true, count = 0; isMore; query.start = count) {
+      const asked = layer!.queryRelatedFeatures(query)
+      signal.addEventListener('abort', () => asked.cancel(), { once: true })
+      const sets = Object.entries(await asked)
+      const before = count
+      for (const [source, { features }] of sets) {
+        const rows = found.get(source) ?? new Map()
+        found.set(source, rows)
+        for (const { attributes } of features)
+          rows.set(attributes[this.relationship.objectIdField], attributes)
+      }
+      count = [...found.values()].reduce((sum, rows) => sum + rows.size, 0)
+      isMore = count > before && sets.some(([, { exceededTransferLimit }]) => exceededTransferLimit)
+    }
+    const sources = [...found.keys()].sort((a, b) => Number(a) - Number(b))
+    return sources.flatMap((source) => [...found.get(source)!.values()])
+  }
+
+  private show(definition: Definition, rows: Attributes[]): void {
+    this.relationship.opened = true
+    if (!rows.length) {
+      this.showInstead(String(this.nls['noRelatedRecords']))
+      return
+    }
+    this.tableDefinition = definition
+    const { fields, typeIdField, types } = definition
+    const store = utils.generateMemoryStore(rows, this.relationship.objectIdField)
+    const columns = utils.generateColumnsFromFields(this.popupInfo, fields, typeIdField, types, false)
+    this.createTable(Object.values(columns), store, rows.length, false)
+    this._currentSelectedIds = this.#request.selectedIds ?? null
+    this.emit('data-loaded', {})
+  }
+
+  private get popupInfo(): PopupInfo | null {
+    return (this.relationship.shipInfo?.getPopupInfo() as PopupInfo | null | undefined) ?? null
+  }
+
+  override exportToCSV(fileName?: string): Promise<void> | undefined {
+    const { grid, tableDefinition } = this
+    if (!grid || !tableDefinition) return undefined
+    const datas = this.selectionRows.length ? this.getSelectedRowsData() : (grid.store as MemoryStore).data
+    return CSVUtils.exportCSVFromFeatureLayer(fileName || this.relationship.name, tableDefinition, {
+      ...{ datas, fromClient: false, formatNumber: false, formatDate: true, formatCodedValue: true },
+      ...{ outFields: this.shownFields(tableDefinition.fields), popupInfo: this.popupInfo },
+    })
+  }
+}

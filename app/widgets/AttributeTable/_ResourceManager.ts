@@ -1,0 +1,136 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import type { Texts } from 'toolkit/i18n'
+import FeatureTable from './_FeatureTable'
+import RelationshipTable, { type Relationship } from './_RelationshipTable'
+import type { AttributeTableConfig, LayerEntry } from './AttributeTableConfig'
+import utils from './utils'
+
+export interface QueryTable {
+  isSupportQuery: boolean
+  table: FeatureTable | null
+}
+
+/** The layers that the widget offers, and their tables: each is made once, and again only after it was let go of. */
+export default class ResourceManager {
+  /** Every table of a layer that was made so far, by the layer's id. */
+  featureTableSet: Record<string, FeatureTable> = {}
+  #config: AttributeTableConfig = {}
+  #entries: LayerEntry[] = []
+  #infos = new Map<string, LayerInfo>()
+  #relationTables = new Map<string, RelationshipTable>()
+
+  constructor(
+    private map: CorvaneMap,
+    private nls: Texts,
+  ) {}
+
+  setConfig(config: AttributeTableConfig): void {
+    this.#config = config
+  }
+
+  /** Takes over what the map has by now; entries of layers that it doesn't have any more are left out. */
+  async updateLayerInfoResources(isFirst: boolean): Promise<void> {
+    const infos = await utils.readLayerInfosFromMap(this.map)
+    this.#infos = new Map(infos.map((info) => [info.id, info]))
+    const configured = this.#config.layerInfos ?? []
+    if (configured.length) {
+      const known = isFirst ? configured : this.#entries
+      const late = configured.filter(({ id }) => !known.some((entry) => entry.id === id))
+      this.#entries = [...known, ...late].filter(({ id }) => this.#infos.has(id))
+      return
+    }
+    // Nobody has chosen yet: what can be seen on the map has a table.
+    const shown = await utils.readConfigLayerInfosFromMap(this.map, true, true)
+    const support = await utils.readSupportTableInfoFromLayerInfos(shown)
+    const usual = utils.getConfigInfosFromLayerInfos(shown).map((entry, index) => ({
+      ...entry,
+      show: entry.show && support[index]!.isSupportQuery,
+    }))
+    const own = this.#entries.filter(({ id }) => this.#infos.has(id))
+    const isNew = ({ id }: LayerEntry) => !own.some((entry) => entry.id === id)
+    this.#entries = [...own, ...usual.filter(isNew)]
+  }
+
+  getConfigInfos(): LayerEntry[] {
+    return this.#entries
+  }
+
+  getLayerInfoById(id: string): LayerInfo | undefined {
+    return this.#infos.get(id)
+  }
+
+  addConfigInfo(info: LayerInfo): void {
+    if (!this.#entries.some(({ id }) => id === info.id))
+      this.#entries.push({ ...utils.getConfigInfoFromLayerInfo(info), show: false })
+  }
+
+  removeConfigInfo(id: string): void {
+    const isConfigured = this.#config.layerInfos?.some((entry) => entry.id === id)
+    if (!isConfigured) this.#entries = this.#entries.filter((entry) => entry.id !== id)
+  }
+
+  /** Lets go of a layer's table; one that is asked for later is a new one. */
+  removeLayerInfo(id: string): void {
+    this.featureTableSet[id]?.destroy()
+    delete this.featureTableSet[id]
+  }
+
+  async getQueryTable(id: string): Promise<QueryTable> {
+    const layerInfo = this.#infos.get(id)
+    if (!layerInfo) return { isSupportQuery: false, table: null }
+    const { isSupportQuery, otherReasonCanNotSupport } = await layerInfo.getSupportTableInfo()
+    if (!isSupportQuery && !otherReasonCanNotSupport) return { isSupportQuery, table: null }
+    const { map, nls } = this
+    const configedInfo =
+      this.#entries.find((entry) => entry.id === id) ?? utils.getConfigInfoFromLayerInfo(layerInfo)
+    this.featureTableSet[id] ??= new FeatureTable({ map, layerInfo, configedInfo, nls })
+    return { isSupportQuery: true, table: this.featureTableSet[id] }
+  }
+
+  /** What a layer is related to, with what the map has of the other side. */
+  async getRelationships(id: string): Promise<Relationship[]> {
+    const info = this.#infos.get(id)
+    const layer = (await info?.getLayerObject()) as FeatureLayer | null | undefined
+    if (!info || !layer?.relationships?.length) return []
+    const related = await info.getRelatedTableInfoArray()
+    return layer.relationships.map(({ id: relationshipId, relatedTableId, name }) => ({
+      ...{ id: relationshipId, relatedTableId, name, objectIdField: '' },
+      shipInfo: related.find((other) => endsWith(other.getUrl(), relatedTableId)) ?? null,
+      _relKey: `${id}_${relationshipId}_${relatedTableId}`,
+    }))
+  }
+
+  async getRelationTable(originalInfoId: string, key: string): Promise<RelationshipTable | null> {
+    const known = this.#relationTables.get(key)
+    if (known) return known
+    const originalInfo = this.#infos.get(originalInfoId)
+    const relationship = (await this.getRelationships(originalInfoId)).find(({ _relKey }) => _relKey === key)
+    if (!originalInfo || !relationship) return null
+    const configInfo = this.#entries.find(({ id }) => id === relationship.shipInfo?.id)
+    const table = new RelationshipTable({ relationship, originalInfo, configInfo, nls: this.nls })
+    this.#relationTables.set(key, table)
+    return table
+  }
+
+  removeRelationTable(key: string): void {
+    this.#relationTables.get(key)?.destroy()
+    this.#relationTables.delete(key)
+  }
+
+  isEmpty(): boolean {
+    return !this.#infos.size
+  }
+
+  empty(): void {
+    for (const id of Object.keys(this.featureTableSet)) this.removeLayerInfo(id)
+    for (const key of [...this.#relationTables.keys()]) this.removeRelationTable(key)
+    this.#infos.clear()
+    this.#entries = []
+  }
+}
+
+function endsWith(url: string | undefined, layerId: number): boolean {
+  return new RegExp(`/${layerId}/?(\\?|$)`).test(url ?? '')
+}

@@ -1,0 +1,314 @@
+import type { RowId } from 'kesto/controls/Grid'
+import Message from 'kesto/controls/Message'
+import Popup from 'kesto/controls/Popup'
+import type { FilteredLayer } from 'kesto/filter/FilterFields'
+import type { FilterObject } from 'kesto/filter/FilterObject'
+import Control from 'toolkit/Control'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import make from 'toolkit/make'
+import FeatureTable from './_FeatureTable'
+import type { RelatedRequest } from './_RelationshipTable'
+import type ResourceManager from './_ResourceManager'
+import type texts from './nls/strings.json'
+import type RecordsTable from './RecordsTable'
+import ToolMenu from './ToolMenu'
+
+type Nls = typeof texts
+
+export interface ToolbarOptions {
+  nls: Nls
+  hideExportButton?: boolean
+  filterByMapExtent?: boolean
+}
+
+interface About {
+  /** Null for related records, and while no table is shown. */
+  layerInfoId: string | null
+}
+
+interface Events {
+  'show-selected-records': About
+  'show-related-records': About & { objectIds: RowId[] | null }
+  'show-filter': About
+  'toggle-columns': About
+  'export-csv': About
+  'click-close': object
+}
+
+/** What can be done with the records of the tab that is shown. */
+export default class TableFunctionController extends Control<Events> {
+  activeTable: RecordsTable | null = null
+  /** Whether tables are limited to what the map shows; one switch for all. */
+  matchingMap: boolean
+  nls: Nls
+  selectionMenu: ToolMenu
+  showSelectedRecords: HTMLButtonElement
+  showRelatedRecords: HTMLButtonElement
+  filter: HTMLButtonElement
+  columns: HTMLButtonElement
+  exportButton: HTMLButtonElement | null
+  matchingCheckBox: HTMLButtonElement
+  zoomButton: HTMLButtonElement
+  refreshButton: HTMLButtonElement
+  closeButton: HTMLButtonElement
+  _filterPopup: Popup | null = null
+  #manager: ResourceManager | null = null
+  #watch: Handle | null = null
+  /** Counts the questions for related tables; the last one holds. */
+  #asked = 0
+
+  constructor({ nls, hideExportButton, filterByMapExtent }: ToolbarOptions) {
+    super({ template: '<div role="toolbar"></div>', baseClass: 'table-tools' })
+    this.nls = nls
+    this.matchingMap = !!filterByMapExtent
+    const menu = (this.selectionMenu = this.own(
+      new ToolMenu(nls.options, 'corvaneAttributeTableOptionsImage'),
+    ))
+    const item = (text: string, icon: string, act: () => void) =>
+      menu.add(text, `corvaneAttributeTable${icon}Image`, act)
+    this.showSelectedRecords = item(nls.showSelectedRecords, 'SelectPage', () => this._showSelectedRecords())
+    this.showRelatedRecords = item(nls.showRelatedRecords, 'SelectAll', () => this._showRelatedRecords())
+    this.filter = item(nls.filter, 'Filter', () => this._showFilter())
+    this.columns = item(nls.columns, 'Columns', () => this._toggleColumns())
+    this.exportButton = hideExportButton ? null : item(nls.exportFiles, 'Export', () => this._onExportFiles())
+    menu.placeAt(this)
+    this.matchingCheckBox = this.addTool(nls.filterByExtent, 'Extent', () => this.switchExtent())
+    this.matchingCheckBox.ariaPressed = String(this.matchingMap)
+    this.zoomButton = this.addTool(nls.zoomto, 'Zoom', () => this._zoomTo())
+    this.addTool(nls.clearSelection, 'Clear', () => this._clearSelection())
+    this.refreshButton = this.addTool(nls.refresh, 'Refresh', () => this._refresh())
+    this.closeButton = this.addTool(nls.closeMessage, 'Close', () => this._onCloseBtnClicked())
+    this.closeButton.classList.add('close-button')
+    this.own({ remove: () => this.#watch?.remove() })
+    this.own({ remove: () => this._filterPopup?.domNode?.isConnected && this._filterPopup.close() })
+  }
+
+  private addTool(text: string, icon: string, act: () => void): HTMLButtonElement {
+    const button = make('button', 'tool', { type: 'button', title: text, onclick: act })
+    button.append(
+      make('span', `kesto-icon corvaneAttributeTable${icon}Image`),
+      make('span', 'text', { textContent: text }),
+    )
+    this.domNode.append(button)
+    return button
+  }
+
+  setResourceManager(manager: ResourceManager): void {
+    this.#manager = manager
+  }
+
+  override startup(): void {
+    super.startup()
+    this.resetButtonStatus()
+  }
+
+  getActiveTable(): RecordsTable | null {
+    return this.activeTable
+  }
+
+  active(): void {
+    this.activeTable?.active()
+  }
+
+  deactive(): void {
+    this.activeTable?.deactive()
+  }
+
+  /** What a table shows already stays, unless the map's extent or the source records ask for others. */
+  setActiveTable(table: RecordsTable | null, request?: RelatedRequest): void {
+    const former = this.activeTable
+    if (former && !former.destroyed) {
+      former.cancelThread()
+      former.deactive()
+    }
+    this.#watch?.remove()
+    this.#watch = null
+    this.activeTable = table
+    if (table) {
+      table.active()
+      this.#watch = handles(
+        table.on('data-loaded', () => this.resetButtonStatus()),
+        table.on('clear-selection', () => this.resetButtonStatus()),
+        table.on('row-click', () => this.onRowClick()),
+      )
+      if (this.hasToRead(table)) this.read(table, request)
+      this.checkMapInteractiveFeature()
+    }
+    this.resetButtonStatus()
+  }
+
+  private hasToRead(table: RecordsTable): boolean {
+    if (!table.tableCreated || table.isCanceled() || !(table instanceof FeatureTable)) return true
+    return !table.layerInfo.isTable && (this.matchingMap || table.matchingMap)
+  }
+
+  private read(table: RecordsTable, request?: RelatedRequest): void {
+    if (table instanceof FeatureTable) table.matchingMap = this.matchingMap
+    void table.startQuery(request)
+  }
+
+  private switchExtent(): void {
+    this.matchingMap = !this.matchingMap
+    this.matchingCheckBox.ariaPressed = String(this.matchingMap)
+    if (this.activeTable) this.read(this.activeTable)
+  }
+
+  private onRowClick(): void {
+    this.resetButtonStatus()
+    for (const table of Object.values(this.#manager?.featureTableSet ?? {}))
+      if (table !== this.activeTable && table.getSelectedRows().length) table.clearSelection(false)
+  }
+
+  private get hasSelection(): boolean {
+    return !!this.activeTable?.getSelectedRows().length
+  }
+
+  resetButtonStatus(): void {
+    const { nls, activeTable: table, hasSelection } = this
+    const isMade = !!table?.tableCreated
+    const layerTable = table instanceof FeatureTable ? table : null
+    if (table) this.selectionMenu.rename(this.showSelectedRecords, this.selectedLabel)
+    if (table && this.exportButton)
+      this.selectionMenu.rename(this.exportButton, hasSelection ? nls.exportSelected : nls.exportAll)
+    this.showSelectedRecords.disabled = !isMade || !hasSelection
+    this.filter.disabled = !isMade || !layerTable?.isSupportQueryToServer()
+    this.matchingCheckBox.disabled = !layerTable
+    this.columns.disabled = !isMade
+    if (this.exportButton) this.exportButton.disabled = !isMade
+    this.zoomButton.disabled = !isMade || !hasSelection || !layerTable?.layerInfo.isShowInMap()
+    void this.checkRelatedTables(layerTable)
+  }
+
+  private get selectedLabel(): string {
+    return this.activeTable?.showSelected ? this.nls.showAllRecords : this.nls.showSelectedRecords
+  }
+
+  /** Known only once the layer has said what it is related to; by then, nothing may be selected any more. */
+  private async checkRelatedTables(table: FeatureTable | null): Promise<void> {
+    const question = ++this.#asked
+    this.showRelatedRecords.disabled = true
+    if (!table?.isSupportQueryToServer() || !this.hasSelection) return
+    const related = await table.layerInfo.getRelatedTableInfoArray().catch(() => [])
+    if (question !== this.#asked || this.destroyed) return
+    this.showRelatedRecords.disabled = !table.tableCreated || !related.length || !this.hasSelection
+  }
+
+  checkMapInteractiveFeature(): void {
+    const { activeTable: table } = this
+    if (!(table instanceof FeatureTable)) return
+    const isShown = table.layerInfo.isShowInMap()
+    if (isShown) table.showGraphic()
+    else table.hideGraphic()
+    this.zoomButton.disabled = !isShown || !this.hasSelection
+  }
+
+  private get about(): About {
+    const { activeTable: table } = this
+    return { layerInfoId: table instanceof FeatureTable ? table.layerInfo.id : null }
+  }
+
+  _showSelectedRecords(): void {
+    this.activeTable?.toggleSelectedRecords()
+    this.selectionMenu.rename(this.showSelectedRecords, this.selectedLabel)
+    this.emit('show-selected-records', this.about)
+  }
+
+  _showRelatedRecords(): void {
+    const objectIds = this.activeTable?.getSelectedRows() ?? null
+    this.emit('show-related-records', { ...this.about, objectIds })
+  }
+
+  _toggleColumns(): void {
+    this.activeTable?.toggleColumns(this.selectionMenu.domNode)
+    this.emit('toggle-columns', this.about)
+  }
+
+  _onExportFiles(): void {
+    const { nls, activeTable: table } = this
+    if (table) {
+      const message = new Message({
+        ...{ titleLabel: nls.exportFiles, message: nls.exportMessage, autoHeight: true },
+        buttons: [
+          {
+            label: nls.ok,
+            onClick: () => {
+              void table.exportToCSV()
+              message.close()
+            },
+          },
+          { label: nls.cancel, classNames: ['kesto-btn-vacation'] },
+        ],
+      })
+    }
+    this.emit('export-csv', this.about)
+  }
+
+  _showFilter(): void {
+    const { activeTable: table } = this
+    if (table instanceof FeatureTable) void this.openFilter(table)
+    this.emit('show-filter', this.about)
+  }
+
+  private async openFilter(table: FeatureTable): Promise<void> {
+    table.showRefreshing(true)
+    try {
+      const [definition, { default: Filter }] = await Promise.all([
+        table.getLayerDefinition(),
+        import('kesto/controls/Filter'),
+      ])
+      if (this.destroyed || table.destroyed) return
+      const { nls } = this
+      const builder = new Filter({
+        ...{ noFilterTip: nls.noFilterTip, style: 'width:100%;margin-top:22px;' },
+      })
+      this._filterPopup = new Popup({
+        ...{ titleLabel: nls.filter, width: 720, height: 485, content: builder },
+        buttons: [
+          { label: nls.ok, onClick: () => this.takeFilter(table, builder.toJson()) },
+          { label: nls.cancel, classNames: ['kesto-btn-vacation'] },
+        ],
+      })
+      const url = table.layer!.url!
+      const described = { ...definition, fields: table.getFilterableFields() } as FilteredLayer
+      const known = table.getFilterObj()
+      const built = known
+        ? builder.buildByFilterObj(url, structuredClone(known), described)
+        : builder.buildByExpr(url, null, described)
+      built.catch(() => undefined)
+    } catch (error) {
+      console.error(error)
+      new Message({ message: (error as Error).message || this.nls.dataNotAvailable })
+    } finally {
+      table.showRefreshing(false)
+    }
+  }
+
+  private takeFilter(table: FeatureTable, filter: FilterObject | null): void {
+    if (!filter?.expr) {
+      new Message({ message: this.nls.setFilterTip })
+      return
+    }
+    table.setFilterObj(filter)
+    table.clearSelection(false)
+    void table.startQuery()
+    this._filterPopup?.close()
+    this._filterPopup = null
+  }
+
+  _zoomTo(): void {
+    void this.activeTable?.zoomTo()
+  }
+
+  _clearSelection(): void {
+    this.activeTable?.clearSelection(true)
+  }
+
+  _refresh(): void {
+    void this.activeTable?.refresh()
+  }
+
+  _onCloseBtnClicked(): void {
+    this.emit('click-close', {})
+  }
+}

@@ -1,0 +1,81 @@
+import type CorvaneMap from 'corvane/map'
+import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
+import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import type { AttributeTableConfig } from '../AttributeTableConfig'
+import nls from './nls/strings.json'
+import Setting from './Setting'
+import templateString from './Setting.html?raw'
+import './css/style.css'
+
+let map: CorvaneMap
+afterEach(() => map.destroy())
+
+async function open(webMap: string, config: AttributeTableConfig, element = {}): Promise<Setting> {
+  map = await openWebMap(webMap)
+  const given = config as AttributeTableConfig & Record<string, unknown>
+  const page = new Setting({ nls, templateString, map, isOnScreen: true, config: given, ...element })
+  document.getElementById(kestoConfig.layoutId)!.append(page.domNode)
+  page.postCreate()
+  page.startup()
+  await expect.poll(() => page.displayFieldsTable.getRows().length).toBeGreaterThan(0)
+  return page
+}
+
+const dialog = () => document.querySelector<HTMLElement>('.kesto-popup')!
+const button = (text: string) =>
+  [...dialog().querySelectorAll<HTMLElement>('button')].find(
+    (node) => node.textContent === text && node.offsetHeight,
+  )!
+
+test('lists what the map has, and brings back what it saved', async () => {
+  const page = await open('demonstration', { layerInfos: [] })
+  const first = saved(page)
+  expect(first.layerInfos!.some(({ id, show }) => id === 'projects' && show)).toBe(true)
+  expect(first.layerInfos!.at(-1)).toMatchObject({ id: 'comments', show: false })
+  expect(first).toMatchObject({ hideExportButton: false, filterByMapExtent: false, initiallyExpand: false })
+  const copy = structuredClone(first)
+  page.setConfig(structuredClone(first))
+  expect(saved(page)).toEqual(copy)
+  await expect.poll(() => page.displayFieldsTable.getRows().length).toBe(copy.layerInfos!.length)
+  expect(saved(page)).toEqual(copy)
+})
+
+test('the author chooses columns, also some that the pop-up does not have; they stay', async () => {
+  const fields = [
+    { name: 'OBJECTID', alias: 'Number', show: true },
+    { name: 'NAME', alias: 'Called', show: false },
+    { name: 'LOST', alias: 'Lost', show: true },
+  ]
+  const layerInfos = [{ id: 'great-cities', name: 'x', show: true, layer: { fields } }]
+  const page = await open('world-cities', { layerInfos })
+  const stored = () => saved(page).layerInfos!.find(({ id }) => id === 'great-cities')!
+  expect(stored().name).toBe('Cities of Millions')
+  const names = stored().layer.fields!.map(({ name }) => name)
+  expect(names.slice(0, 2)).toEqual(['OBJECTID', 'NAME'])
+  expect(names).toContain('POPULATION')
+  expect(names).not.toContain('LOST')
+
+  const table = page.displayFieldsTable
+  const row = table.getRows().find((entry) => table.entryOf(entry)!.id === 'great-cities')!
+  await userEvent.click(row.querySelector('[data-action="edit"]')!)
+  await expect.poll(dialog).toBeTruthy()
+  const boxes = dialog().querySelectorAll<HTMLElement>('tbody [role="checkbox"]')
+  await userEvent.click(boxes[1]!)
+  await userEvent.click(dialog().querySelectorAll<HTMLElement>('tbody [data-action="down"]')[0]!)
+  await userEvent.click(button(nls.ok))
+  expect(stored().layer.fields!.slice(0, 2)).toEqual([
+    { name: 'NAME', alias: 'Called', show: true },
+    { name: 'OBJECTID', alias: 'Number', show: true },
+  ])
+})
+
+test('whether it opens at the start is the element’s to say, where the framework opens it', async () => {
+  const config = { layerInfos: [], initiallyExpand: false }
+  const page = await open('monuments', config, { isOnScreen: false, openAtStart: true })
+  await expect.poll(() => page.expand.getValue()).toBe(true)
+  page.expand.boxNode.click()
+  expect(page.expand.getValue()).toBe(true)
+  expect(saved(page).initiallyExpand).toBe(false)
+})

@@ -1,0 +1,149 @@
+import type CheckBox from 'kesto/controls/CheckBox'
+import Message from 'kesto/controls/Message'
+import SimpleTable from 'kesto/controls/SimpleTable'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import SettingForm from 'kesto/SettingForm'
+import { escapeHTML } from 'toolkit/template'
+import type { AttributeTableConfig, FieldRecord, LayerEntry } from '../AttributeTableConfig'
+import utils from '../utils'
+import completeEntries, { readFields } from './completeEntries'
+import type texts from './nls/strings.json'
+import openFieldsDialog from './openFieldsDialog'
+
+type Config = AttributeTableConfig & Record<string, unknown>
+type Row = HTMLTableRowElement
+
+export default class Setting extends SettingForm<Config, typeof texts> {
+  static override baseClass = 'kesto-widget-attributetable-setting'
+
+  declare closeable?: boolean
+  declare isOnScreen?: boolean
+  declare openAtStart?: boolean
+  displayFieldsTable = this.own(
+    new SimpleTable<LayerEntry>({
+      fields: [
+        {
+          ...{ name: 'show', title: this.nls.show, type: 'checkbox', class: 'show', width: 120 },
+          onChange: (row: Row, box: CheckBox) => this._verifiedOnShowClick(row, box),
+        },
+        { name: 'label', title: this.nls.label, type: 'text' },
+        {
+          ...{ name: 'actions', title: this.nls.actions, type: 'actions', class: 'symbol', width: 200 },
+          actions: ['edit'],
+        },
+      ],
+      toRow: ({ show, name }) => ({ show, label: name }),
+    }),
+  )
+  layerInfos = this.bound('layerInfos', {
+    getValue: () => this.entries,
+    setValue: (entries: LayerEntry[]) => this.displayFieldsTable.setValue(entries),
+  })
+  exportcsv = this.bound('hideExportButton', this.checkBox('exportcsv', 'exportCSV', { checked: true }), {
+    show: (isHidden) => !isHidden,
+    store: (isAllowed) => !isAllowed,
+  })
+  // What the element decides isn't this page's to store.
+  expand = this.bound('initiallyExpand', this.checkBox('expand'), {
+    show: (isExpanded) => (this._canUseOpenAtStart() ? undefined : isExpanded),
+    store: (isExpanded) => (this._canUseOpenAtStart() ? undefined : isExpanded),
+  })
+  filterByMapExtent = this.bound('filterByMapExtent', this.checkBox('filterByMapExtent', 'filterByExtent'))
+  #infos = new Map<string, LayerInfo>()
+  /** Layers whose services don't answer queries. */
+  #silent = new Set<string>()
+
+  override postCreate(): void {
+    super.postCreate()
+    this.displayFieldsTable.placeAt(this.attached('layersNode'))
+    this.displayFieldsTable.on('actions-edit', (row) => this.editFieldsClick(row))
+    if (this._canUseOpenAtStart()) {
+      this.expand.setValue(!!this.openAtStart)
+      this.expand.setStatus(false)
+      this.expand.domNode.classList.add('disable-checkbox')
+    }
+    utils.readLayerInfosObj(this.map).then(
+      (model) =>
+        this.own(
+          model.on('layerInfosChanged', (_top, change, info) => {
+            if (change === 'added' && info) void this.addLayer(info)
+          }),
+        ),
+      (error) => console.error(error),
+    )
+  }
+
+  _canUseOpenAtStart(): boolean {
+    return !!this.closeable || !this.isOnScreen
+  }
+
+  /** Shows all layers of the map, whatever was stored. */
+  protected override complete(config: Config): () => Promise<Config> {
+    return async () => {
+      const infos = await utils.readConfigLayerInfosFromMap(this.map, true, true)
+      const support = await utils.readSupportTableInfoFromLayerInfos(infos)
+      this.#infos = new Map(infos.map((info) => [info.id, info]))
+      this.#silent = new Set(support.filter(({ isSupportQuery }) => !isSupportQuery).map(({ id }) => id))
+      const stored = config.layerInfos ?? []
+      const entries = await completeEntries(infos, stored)
+      const refused = entries.filter(({ id, show }) => show && this.#silent.has(id))
+      if (stored.length && refused.length) {
+        const names = refused.map(({ name }) => escapeHTML(name)).join()
+        new Message({ message: `${this.nls.unsupportQueryLayers}<br><br>${names}` })
+      }
+      const layerInfos = entries.map((entry) => ({
+        ...entry,
+        show: entry.show && !this.#silent.has(entry.id),
+      }))
+      return { ...config, layerInfos }
+    }
+  }
+
+  private get entries(): LayerEntry[] {
+    const table = this.displayFieldsTable
+    return table
+      .getRows()
+      .map((row) => ({ ...table.entryOf(row)!, show: table.getRowData(row)!['show'] === true }))
+  }
+
+  /** A layer that comes to the map while the page is open. */
+  private async addLayer(info: LayerInfo): Promise<void> {
+    const { isSupportedLayer } = await info.getSupportTableInfo()
+    if (!isSupportedLayer || this.destroyed || !this.#infos.size || this.#infos.has(info.id)) return
+    this.#infos.set(info.id, info)
+    this.displayFieldsTable.keep(utils.getConfigInfoFromLayerInfo(info))
+  }
+
+  _verifiedOnShowClick(row: Row, box: CheckBox): void {
+    const entry = this.displayFieldsTable.entryOf(row)
+    if (!box.checked || !entry || !this.#silent.has(entry.id)) return
+    new Message({ message: this.nls.unsupportQueryWarning })
+    box.uncheck()
+  }
+
+  editFieldsClick(row: Row): void {
+    const table = this.displayFieldsTable
+    const entry = table.entryOf(row)!
+    if (!table.getRowData(row)!['show']) {
+      new Message({ message: this.nls.warning, buttons: [{ label: this.nls.ok }] })
+      return
+    }
+    const take = (fields: FieldRecord[]) =>
+      table.keep({ ...entry, show: true, layer: { ...entry.layer, fields } }, row)
+    void this.load(
+      () => this.readFieldsOf(entry),
+      (fields) => this.own(openFieldsDialog(this.nls, fields, take)),
+      this.attached('layersNode'),
+    )
+  }
+
+  /** All that the layer has; first what was chosen, as it was chosen. */
+  private async readFieldsOf({ id, layer }: LayerEntry): Promise<FieldRecord[]> {
+    const fields = await readFields(this.#infos.get(id)!)
+    if (!fields) throw new Error()
+    utils.merge(fields, layer.fields ?? [], 'name', (field, { show, alias }) => {
+      Object.assign(field, { show, alias: alias || field.alias })
+    })
+    return utils.syncOrderWith(fields, layer.fields, 'name')
+  }
+}

@@ -1,0 +1,39 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import type { FieldRecord, LayerEntry } from '../AttributeTableConfig'
+import utils from '../utils'
+
+/** The map's layers, in its order, with what was stored for them: the author's choices win. */
+export default function completeEntries(infos: LayerInfo[], stored: LayerEntry[]): Promise<LayerEntry[]> {
+  const entries = utils.getConfigInfosFromLayerInfos(infos)
+  return Promise.all(
+    entries.map(async (entry, index) => {
+      const known = stored.find(({ id }) => id === entry.id)
+      if (!known) return entry
+      const { url = entry.layer.url, fields } = known.layer
+      const chosen = entry.layer.fields?.length && fields?.length
+      const all = chosen ? await mergeFields(infos[index]!, entry.layer.fields!, fields!) : fields
+      return { ...entry, show: known.show, layer: { url, ...(all && { fields: all }) } }
+    }),
+  )
+}
+
+/** A column that the pop-up doesn't have stays, as long as the layer itself has it. */
+async function mergeFields(
+  info: LayerInfo,
+  offered: FieldRecord[],
+  stored: FieldRecord[],
+): Promise<FieldRecord[]> {
+  const extra = stored.filter(({ name }) => !offered.some((field) => field.name === name))
+  const own = extra.length ? await readFields(info) : []
+  const kept = extra.filter(({ name }) => !own || own.some((field) => field.name === name))
+  const all = [...offered.map((field) => ({ ...field })), ...kept]
+  utils.merge(all, stored, 'name', Object.assign)
+  return utils.syncOrderWith(all, stored, 'name')
+}
+
+/** Null for a layer that can't be read now: nothing that was stored for it is doubted. */
+export async function readFields(info: LayerInfo): Promise<FieldRecord[] | null> {
+  const layer = (await info.getLayerObject().catch(() => null)) as FeatureLayer | null
+  return layer?.fields?.map(({ name, alias }) => ({ name, alias, show: true })) ?? null
+}

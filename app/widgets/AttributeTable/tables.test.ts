@@ -1,0 +1,259 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
+import PopupBase from 'corvane/PopupBase'
+import catchDownloads from 'kesto/export/downloads.fixture'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import FeatureTable, { type FeatureTableOptions } from './_FeatureTable'
+import RelationshipTable from './_RelationshipTable'
+import nls from './nls/strings.json'
+import type RecordsTable from './RecordsTable'
+import utils from './utils'
+import './css/style.css'
+
+let map: CorvaneMap
+let table: RecordsTable | undefined
+afterEach(() => {
+  vi.restoreAllMocks()
+  table?.destroy()
+  table = undefined
+  map.destroy()
+})
+
+const infoOf = async (id: string): Promise<LayerInfo> =>
+  (await utils.readLayerInfosFromMap(map)).find((info) => info.id === id)!
+
+function place<T extends RecordsTable>(made: T): T {
+  const box = document.createElement('div')
+  box.style.cssText = 'position: absolute; inset: auto 0 0; height: 300px'
+  document.getElementById(kestoConfig.layoutId)!.append(box)
+  table = made.placeAt(box)
+  made.startup()
+  return made
+}
+
+async function open(webMap: string, layerId: string, more: Partial<FeatureTableOptions> = {}) {
+  map = await openWebMap(webMap)
+  const layerInfo = await infoOf(layerId)
+  const configedInfo = utils.getConfigInfoFromLayerInfo(layerInfo)
+  const made = place(new FeatureTable({ map, layerInfo, configedInfo, nls, ...more }))
+  await made.startQuery()
+  return made
+}
+
+const all = (selector: string) => [...table!.domNode.querySelectorAll<HTMLElement>(selector)]
+const footer = () =>
+  all('.footer')[0]!
+    .textContent!.replace(/\u00a0+/g, ' ')
+    .trim()
+const row = (index: number) => all(`.body [aria-rowindex="${index + 2}"]`)[0]!
+const cells = (index: number) =>
+  [...(row(index)?.querySelectorAll('.cell') ?? [])].map(({ textContent }) => textContent)
+const filterBy = (expr: string) => ({ expr, parts: [], logicalOperator: 'AND' as const })
+
+test.each([
+  { layer: 0, isSortable: true },
+  { layer: 1, isSortable: false },
+  { layer: 2, isSortable: false },
+  { layer: 3, isSortable: false },
+  { layer: 4, isSortable: true },
+])('shows all records of server $layer, and sorts where it can', async ({ layer, isSortable }) => {
+  const { grid } = await open('monuments', `monuments-${layer}`)
+  expect(footer()).toBe('2,600 features 0 selected')
+  expect(!!all('.title.sortable').length).toBe(isSortable)
+  // Names for codes, and days of before 1970 in the reader's own time.
+  await expect
+    .poll(() => cells(1).slice(0, 4))
+    .toEqual(['2', 'Old Capitol Mill', 'Mill', '2/14/1949 7:00 PM'])
+  row(1).focus()
+  await userEvent.keyboard('{End}')
+  await expect.poll(() => cells(2599)[0]).toBe('2600')
+  await expect.poll(() => grid!.selected).toEqual([2600])
+})
+
+test('filter and extent limit the records; what is selected stays as far as it is there', async () => {
+  const made = await open('monuments', 'monuments-0')
+  await expect.poll(() => cells(3)).not.toEqual([])
+  await userEvent.click(row(1))
+  await userEvent.click(row(2), { modifiers: ['Control'] })
+  await expect.poll(() => made.graphicsLayer.graphics).toHaveLength(2)
+  made.setFilterObj(filterBy("KIND = 'mill'"))
+  await made.startQuery()
+  await expect.poll(() => cells(0)[2]).toBe('Mill')
+  expect(made.getSelectedRows()).toEqual([2])
+  await expect.poll(() => made.graphicsLayer.graphics).toHaveLength(1)
+  const mills = made.grid!.rowCount
+
+  await map.centerAndZoom(map.extent.getCenter(), 17)
+  made.matchingMap = true
+  await made.startQuery()
+  await expect.poll(() => made.grid!.rowCount).toBeLessThan(mills)
+  expect(made.grid!.rowCount).toBeGreaterThan(0)
+  made.setFilterObj(null)
+  made.matchingMap = false
+  await made.refresh()
+  await expect.poll(() => made.grid!.rowCount).toBe(2600)
+})
+
+test('a service that hands out fewer than it says still shows all, also of a few', async () => {
+  const made = await open('monuments', 'monuments-4')
+  made.setFilterObj(filterBy('OBJECTID <= 130'))
+  await made.startQuery()
+  await expect.poll(() => made.grid!.rowCount).toBe(130)
+  row(0).focus()
+  await userEvent.keyboard('{End}')
+  await expect.poll(() => cells(129)[0]).toBe('130')
+})
+
+test('only the selected records: as many as there are, and back', async () => {
+  const made = await open('monuments', 'monuments-0')
+  await expect.poll(() => cells(3)).not.toEqual([])
+  for (const index of [1, 3]) await userEvent.click(row(index), { modifiers: ['Control'] })
+  made.toggleSelectedRecords()
+  await expect.poll(() => made.grid!.rowCount).toBe(2)
+  expect([cells(0)[0], cells(1)[0], made.showSelected]).toEqual(['2', '4', true])
+  made.clearSelection(true)
+  await expect.poll(() => made.grid!.rowCount).toBe(2600)
+  expect([footer(), made.showSelected]).toEqual(['2,600 features 0 selected', false])
+  expect(made.graphicsLayer.graphics).toEqual([])
+})
+
+test('a double click goes to the place and opens its pop-up; closing that lets go of the row', async () => {
+  const made = await open('world-cities', 'great-cities')
+  await expect.poll(() => cells(4)).not.toEqual([])
+  const [name] = cells(4)
+  await userEvent.dblClick(row(4))
+  const popup = map.infoWindow as PopupBase
+  expect(popup).toBeInstanceOf(PopupBase)
+  await expect.poll(() => popup.isShowing && popup.getSelectedFeature()?.attributes['NAME']).toBe(name)
+  expect(made.graphicsLayer.graphics).toHaveLength(1)
+  popup.hide()
+  expect([made.getSelectedRows(), made.graphicsLayer.graphics]).toEqual([[], []])
+
+  await userEvent.dblClick(row(3))
+  await expect.poll(() => popup.isShowing).toBe(true)
+  // Another row closes the pop-up, and stays selected.
+  await userEvent.click(row(5))
+  expect(popup.isShowing).toBe(false)
+  expect(made.getSelectedRows()).toHaveLength(1)
+})
+
+test('a file has what the table shows: all pages, its filter, order and columns, or the selected rows', async () => {
+  const files = catchDownloads()
+  const made = await open('monuments', 'monuments-0')
+  made.setFilterObj(filterBy('VISITORS > 5000'))
+  await made.startQuery()
+  const grid = made.grid!
+  grid.columns = grid.columns.map((column) => ({
+    ...column,
+    hidden: !['NAME', 'KIND', 'VISITORS'].includes(column.field),
+  }))
+  await userEvent.click(all('.title')[2]!)
+  await expect.poll(() => Number(cells(0)[2]?.replace(',', ''))).toBeLessThan(5100)
+  await made.exportToCSV('monuments')
+  const lines = (await files[0]!.text).trim().split('\r\n')
+  expect([files[0]!.name, lines[0]]).toEqual(['monuments.csv', 'Name,Kind,Visitors a year'])
+  expect(lines.length).toBe(grid.rowCount + 1)
+  expect(grid.rowCount).toBeGreaterThan(1000)
+  const visitors = lines.slice(1).map((line) => Number(line.split(',')[2]))
+  expect(visitors).toEqual(visitors.toSorted((a, b) => a - b))
+
+  await userEvent.click(row(0))
+  await made.exportToCSV()
+  expect([files[1]!.name, (await files[1]!.text).trim().split('\r\n').length]).toEqual(['Monuments.csv', 2])
+  made.clearSelection()
+  made.setFilterObj(filterBy('VISITORS < 0'))
+  await made.startQuery()
+  await made.exportToCSV()
+  expect((await files[2]!.text).trim().split('\r\n')).toHaveLength(1)
+})
+
+test('features that the page holds are listed, selected and limited without a service', async () => {
+  map = await openWebMap('monuments')
+  const layer = map.getLayer('monuments-0') as FeatureLayer
+  const { features } = await layer.queryFeatures({ where: 'OBJECTID < 40' })
+  const collection = {
+    layerDefinition: JSON.parse(layer._json),
+    featureSet: { features: features.map((feature) => feature.toJson()) },
+  }
+  const { default: Layer } = await import('corvane/layers/FeatureLayer')
+  map.addLayer(new Layer(collection, { id: 'held' }))
+  const layerInfo = await infoOf('held')
+  const configedInfo = utils.getConfigInfoFromLayerInfo(layerInfo)
+  const made = place(new FeatureTable({ map, layerInfo, configedInfo, nls }))
+  await made.startQuery()
+  await expect.poll(() => made.grid!.rowCount).toBe(39)
+  expect([made.isSupportQueryToServer(), made.isSupportQueryOnClient()]).toEqual([false, true])
+  await userEvent.click(row(0))
+  await expect.poll(() => made.graphicsLayer.graphics).toHaveLength(1)
+  await map.centerAndZoom(map.extent.getCenter(), 16)
+  made.matchingMap = true
+  await made.startQuery()
+  await expect.poll(() => made.grid!.rowCount).toBeLessThan(39)
+})
+
+test('what fails says so and can be tried again; what is given up says nothing', async () => {
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const made = await open('monuments', 'monuments-0')
+  await expect.poll(() => cells(3)).not.toEqual([])
+  errors.mockClear()
+  const { fetch } = window
+  const broken = vi
+    .spyOn(window, 'fetch')
+    .mockImplementation(async () => new Response('<html>', { status: 500 }))
+  await made.refresh()
+  const again = () => all('.records > .toolkit-loading button')[0]
+  await expect.poll(again).toBeTruthy()
+  broken.mockImplementation(fetch)
+  await userEvent.click(again()!)
+  await expect.poll(again).toBeUndefined()
+  await expect.poll(() => cells(3)).not.toEqual([])
+
+  errors.mockClear()
+  const reading = made.startQuery()
+  made.cancelThread()
+  await reading
+  expect([made.isCanceled(), errors.mock.calls]).toEqual([true, []])
+})
+
+test('related records come source by source, say when there are none, and are read again', async () => {
+  map = await openWebMap('demonstration')
+  const [originalInfo, shipInfo] = [await infoOf('requests'), await infoOf('comments')]
+  const layer = (await originalInfo.getLayerObject()) as FeatureLayer
+  const { id, relatedTableId, name } = layer.relationships[0]!
+  const relationship = { id, relatedTableId, name, objectIdField: 'OBJECTID', shipInfo, opened: false }
+  const made = place(new RelationshipTable({ relationship, originalInfo, nls }))
+  const everyone = await layer.queryIds({ where: '1=1' })
+  const related = await layer.queryRelatedFeatures(
+    Object.assign(new (await import('corvane/tasks/RelationshipQuery')).default(), {
+      ...{ objectIds: everyone, relationshipId: id, outFields: ['*'] },
+    }),
+  )
+  const sources = Object.keys(related).map(Number)
+  const without = everyone.filter((source) => !sources.includes(Number(source)))
+  const [first, second] = sources as [number, number]
+  const count = related[first]!.features.length + related[second]!.features.length
+
+  await made.startQuery({ layer, selectedIds: [second, first] })
+  expect([footer(), relationship.opened]).toEqual([`${count} features 0 selected`, true])
+  expect(all('.title.sortable')).toEqual([])
+  await expect.poll(() => all('.body .row')).toHaveLength(count)
+  expect(made.getSelectedRows()).toEqual([])
+  await userEvent.click(row(0))
+  const shown = related[first]!.features[0]!.attributes['OBJECTID']
+  expect(made.getSelectedRows()).toEqual([shown])
+
+  const fetches = vi.spyOn(window, 'fetch')
+  await made.startQuery({ layer, selectedIds: [second, first] })
+  expect(fetches).not.toHaveBeenCalled()
+  await made.refresh()
+  expect(fetches).toHaveBeenCalled()
+  expect(made.getSelectedRows()).toEqual([])
+
+  await made.startQuery({ layer, selectedIds: without.slice(0, 1) })
+  expect(all('.notice').map(({ textContent }) => textContent)).toContain(nls.noRelatedRecords)
+  await made.startQuery({ layer, selectedIds: [second, first] })
+  await expect.poll(() => all('.body .row')).toHaveLength(count)
+})

@@ -1,0 +1,93 @@
+import type CorvaneMap from 'corvane/map'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, test } from 'vitest'
+import type { FieldRecord, PopupInfo } from './AttributeTableConfig'
+import utils from './utils'
+
+test('lists layers, then tables; those with one title get their ids', async () => {
+  const map: CorvaneMap = await openWebMap('demonstration')
+  const infos = await utils.readLayerInfosFromMap(map)
+  expect(infos.at(-1)!.id).toBe('comments')
+  const projects = infos.find(({ id }) => id === 'projects')!
+  infos.find(({ id }) => id === 'requests')!.title = projects.title
+  const shown = await utils.readConfigLayerInfosFromMap(map, true, true)
+  const names = shown.filter(({ title }) => title === projects.title).map(({ name }) => name)
+  expect(names.sort()).toEqual(['Building Projects-projects', 'Building Projects-requests'])
+  expect(shown.find(({ id }) => id === 'comments')!.name).toBe('Comments on Requests')
+  expect(shown.some(({ id }) => id === 'land')).toBe(false)
+  map.destroy()
+})
+
+test('an entry takes the fields of the pop-up that the layer has, at least one of them shown', () => {
+  const fields = [{ name: 'A' }, { name: 'B' }]
+  const entryOf = (popupInfo: PopupInfo | null) =>
+    utils.getConfigInfoFromLayerInfo({
+      ...{ id: 'x', title: 'X', layerObject: { fields }, isShowInMap: () => true, getUrl: () => '/x' },
+      getPopupInfo: () => popupInfo,
+    } as unknown as LayerInfo).layer.fields
+  const fieldInfos = ['Gone', 'B', 'A'].map((fieldName) => ({
+    fieldName,
+    label: `${fieldName}!`,
+    visible: false,
+  }))
+  expect(entryOf({ fieldInfos })).toMatchObject([
+    { name: 'B', alias: 'B!', show: true },
+    { name: 'A', show: false },
+  ])
+  expect(entryOf({ fieldInfos: [] })).toBe(fields)
+  expect([entryOf(null), entryOf({ description: '<p>', fieldInfos })]).toEqual([undefined, undefined])
+})
+
+test('columns hide what is hidden, keep the key, and show names for codes', () => {
+  const domain = { codedValues: [{ code: 1, name: 'One' }] }
+  const number = 'corvaneFieldTypeInteger'
+  const fields: FieldRecord[] = [
+    { name: 'ID', type: 'corvaneFieldTypeOID', show: false, _pk: true },
+    { name: 'CODE', alias: 'Code', type: number, domain },
+    { name: 'KIND', type: number, show: false },
+    { name: 'SIZE', type: number, domain: { type: 'range' } },
+    { name: 'LEVEL', type: number },
+    { name: 'DAY', type: 'corvaneFieldTypeDate' },
+  ]
+  const types = [{ id: 7, name: 'Seven', domains: { LEVEL: domain } }]
+  const columns = utils.generateColumnsFromFields(null, fields, 'KIND', types, true)
+  expect(Object.keys(columns)).toEqual(fields.map((_, index) => `field${index}`))
+  const list = Object.values(columns)
+  expect(list.map(({ hidden, unhidable }) => [hidden, unhidable])).toEqual([
+    ...[
+      [true, true],
+      [false, false],
+      [true, false],
+    ],
+    ...[
+      [false, false],
+      [false, false],
+      [false, false],
+    ],
+  ])
+  const record = { ID: 5, CODE: 1, KIND: 7, SIZE: 0, LEVEL: 1, DAY: 0 }
+  expect(list.map(({ get }) => get?.(record))).toEqual([5, 'One', 'Seven', 0, 'One', undefined])
+  expect(list[4]!.get!({ KIND: 8, LEVEL: 1 })).toBe(1)
+  expect(list[3]!.get!({})).toBe('')
+  const [only] = Object.values(utils.generateColumnsFromFields(null, fields.slice(0, 1)))
+  expect([only!.hidden, only!.unhidable]).toEqual([false, false])
+})
+
+test('lists are merged by a key, and put in another order', () => {
+  const items = [...'abcd'].map((key) => ({ key, value: 0 }))
+  utils.merge(
+    items,
+    [
+      { key: 'b', value: 2 },
+      { key: 'x', value: 9 },
+    ],
+    'key',
+    (item, { value }) => {
+      item.value = value
+    },
+  )
+  expect(items.map(({ value }) => value)).toEqual([0, 2, 0, 0])
+  const ordered = utils.syncOrderWith(items, [{ key: 'c' }, { key: 'a' }], 'key')
+  expect(ordered.map(({ key }) => key).join('')).toBe('cabd')
+})

@@ -1,0 +1,43 @@
+import { coded, date, integer, objectId, text } from '../fields'
+import type Table from '../Table'
+import { Chance, place } from '../town'
+
+const kinds = { house: 'House', bridge: 'Bridge', mill: 'Mill', church: 'Church', memorial: 'Memorial' }
+const names = ['Miller', 'Prairie', 'Salt Creek', 'Haymarket', 'Union', 'Old Capitol', 'Weber', 'Riverside']
+
+/** Most of its dates lie before 1970, where they count backwards. */
+const table: Table = {
+  name: 'monuments',
+  geometryType: 'corvaneGeometryPoint',
+  fields: [
+    objectId,
+    text('NAME', 'Name', 60),
+    text('KIND', 'Kind', 10, { domain: coded('MonumentKind', kinds) }),
+    date('BUILT', 'Built on'),
+    date('LISTED', 'Listed on'),
+    integer('VISITORS', 'Visitors a year'),
+    text('PAGE', 'Page', 120),
+  ],
+  *records() {
+    const chance = new Chance(131)
+    for (let i = 1; i <= 2600; i++) {
+      const kind = chance.pick(Object.keys(kinds) as (keyof typeof kinds)[], 0.8)
+      const built = chance.whole(1856, 1978)
+      yield {
+        geometry: {
+          type: 'Point',
+          coordinates: place(chance.between(-2400, 2400), chance.between(-1800, 1800)),
+        },
+        attributes: {
+          NAME: `${chance.pick(names)} ${kinds[kind]}`,
+          KIND: kind,
+          BUILT: Date.UTC(built, chance.whole(0, 11), chance.whole(1, 28)),
+          LISTED: chance.next() < 0.2 ? null : Date.UTC(chance.whole(Math.max(built, 1931), 2024), 5, 1),
+          VISITORS: chance.next() < 0.3 ? null : chance.whole(20, 40_000),
+          PAGE: i % 5 ? null : `https://example.com/monuments/${i}`,
+        },
+      }
+    }
+  },
+}
+export default table
