@@ -38,7 +38,7 @@ const folders = [
  * to the sources: the builder asks for modules by id, too.
  */
 export default function publishedModules(app: string): Plugin {
-  const ids = folders.flatMap((folder) => modulesIn(app, folder))
+  const ids = [...folders, ...themeFolders(app)].flatMap((folder) => modulesIn(app, folder))
   return {
     name: 'published-modules',
     apply: (_, { mode }) => mode !== 'test',
@@ -115,8 +115,15 @@ function sourceOf(file: string, id: string, { environments }: ViteDevServer): st
   return `./${id}.ts${changed ? `?t=${changed}` : ''}`
 }
 
+/** Other themes build on the parts of a theme's panels and headers. */
+function themeFolders(app: string): string[] {
+  return readdirSync(`${app}themes`, { encoding: 'utf8', recursive: true })
+    .map((folder) => `themes/${folder.replaceAll('\\', '/')}`)
+    .filter((folder) => /^themes\/\w+Theme\/(panels|widgets)\/\w+$/.test(folder))
+}
+
 function modulesIn(app: string, folder: string): string[] {
   return readdirSync(`${app}${folder}`)
-    .filter((file) => /^[\w-]+\.ts$/.test(file) && !/^(main|testPage)\.ts$/.test(file))
+    .filter((file) => /^[\w-]+\.ts$/.test(file) && !/^(main|testPage|Widget)\.ts$/.test(file))
     .map((file) => `${folder}/${file.slice(0, -3)}`)
 }

@@ -24,13 +24,16 @@ test('a widget folder copied into the built application runs there, on the same 
       import CorvaneMap from 'corvane/map'
       import LayerSwipe from 'corvane/controls/LayerSwipe'
       import BaseVersionManager from 'kesto/shared/BaseVersionManager'
+      import loadInOrder from 'kesto/loaderplugins/order-loader'
+      import FoldableSection from 'themes/FoldableTheme/panels/FoldablePanel/FoldableSection'
       import { greeting } from './names.js'
 
       export default class Widget extends BaseWidget {
         static baseClass = 'outside'
         startup() {
           super.startup()
-          if (!LayerSwipe || !new BaseVersionManager().versions) throw new Error('A module is missing.')
+          void loadInOrder('corvane/map,kesto/BaseWidgetPanel')
+          if (!LayerSwipe || !FoldableSection || !new BaseVersionManager().versions) throw new Error('A module is missing.')
           this.domNode.textContent = greeting + ', ' + (this.map instanceof CorvaneMap)
         }
       }`,

@@ -106,16 +106,15 @@ test('a click says which layers did not answer, and asks them again', async () =
   expect(await page.getByText('did not answer').count()).toBe(0)
 })
 
-test('the browser prints the map with its title and the open legend', async () => {
+test('the browser prints the map with its title and its legend, which no panel has to show', async () => {
   const { page } = await openApplication()
   await page.waitForFunction(ready)
-  await page.getByRole('button', { name: 'Legend' }).click()
-  await page.getByText('More than 1 million').waitFor()
-  await page.evaluate(() => window.dispatchEvent(new Event('beforeprint')))
-  await page.emulateMedia({ media: 'print' })
   const sheet = page.locator('.kesto-print')
+  const print = () => page.evaluate(() => window.dispatchEvent(new Event('beforeprint')))
+  const printed = () => print().then(() => sheet.getByText('More than 1 million').count())
+  await expect.poll(printed, { timeout: 10000 }).toBe(1)
+  await page.emulateMedia({ media: 'print' })
   await sheet.getByText('Where People Live').waitFor()
-  await sheet.getByText('More than 1 million').waitFor()
   expect((await sheet.locator('canvas').boundingBox())!.width).toBeGreaterThan(500)
   expect(await page.getByRole('button').count()).toBe(0)
   await page.evaluate(() => window.dispatchEvent(new Event('afterprint')))

@@ -52,7 +52,7 @@ export default class BaseWidgetPanel extends Control {
   #failed = new Map<BaseWidgetFrame, WidgetElement>()
   #wasClosed = false
 
-  constructor(options: PanelOptions, { baseClass = '', ...parts }: ControlParts = {}) {
+  constructor(options: PanelOptions, { baseClass = 'kesto-plain-panel', ...parts }: ControlParts = {}) {
     super({ texts: options, ...parts, baseClass: `kesto-panel kesto-container ${baseClass}` })
     Object.assign(this, options)
     this.domNode.id = this.id

@@ -3,6 +3,7 @@ import IdentityManager from 'corvane/IdentityManager'
 import orluneUtils from 'corvane/orlune/utils'
 import { addProxyRule } from 'corvane/urlUtils'
 import { readJSON, readText } from 'toolkit/files'
+import lineOfJSONError from 'toolkit/lineOfJSONError'
 import settleWithin from 'toolkit/settleWithin'
 import type { AppConfig, ConfigElement, Manifest, Section, WidgetElement } from './AppConfig'
 import AppStateManager from './AppStateManager'
@@ -446,7 +447,7 @@ function modeFor(file: string): RequestMode {
 }
 
 async function readConfig(address: string, mode?: RequestMode): Promise<AppConfig> {
-  const fail = (key: 'notReadable' | 'notJSON' | 'notJSONAt' | 'notAConfig', cause: unknown, line = '') =>
+  const fail = (key: 'notReadable' | 'notJSON' | 'notAConfig', cause: unknown, line = '') =>
     new Error(kestoNls.configLoader[key].replace('${file}', () => address).replace('${line}', line), {
       cause,
     })
@@ -457,20 +458,11 @@ async function readConfig(address: string, mode?: RequestMode): Promise<AppConfi
   try {
     stored = JSON.parse(text)
   } catch (error) {
-    const line = lineOfError(text, error as Error)
-    throw fail(line ? 'notJSONAt' : 'notJSON', error, line)
+    throw fail('notJSON', error, String(lineOfJSONError(text)))
   }
   // So a portal says that it doesn't hand out an item.
   if (stored?.error) throw fail('notReadable', stored.error)
   return stored
-}
-
-/** The line of a text that a parser complains of: each browser has a way of its own to name it. */
-function lineOfError(text: string, { message }: Error): string {
-  const [, line] = /line (\d+)/.exec(message) ?? []
-  const [, position] = /position (\d+)/.exec(message) ?? []
-  if (line || !position) return line ?? ''
-  return String(text.slice(0, Number(position)).split('\n').length)
 }
 
 function isRecord(value: unknown): value is object {

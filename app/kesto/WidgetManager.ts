@@ -14,10 +14,12 @@ import type PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { raise, restoreLayer } from './placing'
 import { processWidgetSetting, replacePlaceHolder } from './utils/manifest'
+import { mergeTemplateValuesToWidgetConfig } from './utils/template'
 import {
   loadWidgetManifest,
   loadWidgetResources,
   loadWidgetSettingPageResources,
+  renewWidgetManifest,
   tryLoadWidgetConfig,
   type WidgetResources,
 } from './widgetResources'
@@ -45,6 +47,8 @@ export default class WidgetManager extends Evented<{
   map?: CorvaneMap
   /** Set by the panel manager, which stands on this one. */
   panelManager?: PanelManager
+  /** At the start there is no time for each widget's own manifest. */
+  #isStarted = false
   /** Counts the times that all widgets went; what was asked for before doesn't come any more. */
   #era = 0
 
@@ -63,6 +67,9 @@ export default class WidgetManager extends Evented<{
     hear(ofApp('appConfigChanged'), (config, reason, changed) =>
       this._onAppConfigChanged(config, reason, changed),
     )
+    hear('preloadWidgetsLoaded', () => {
+      this.#isStarted = true
+    })
     hear('userSignIn', (credential) => this.tellAll('onSignIn', (widget) => widget.onSignIn(credential)))
     hear('userSignOut', () => this.tellAll('onSignOut', (widget) => widget.onSignOut()))
     hear('builder/actionTriggered', (info) => this._onActionTriggered(info))
@@ -82,7 +89,7 @@ export default class WidgetManager extends Evented<{
     const era = this.#era
     const [WidgetClass] = await Promise.all([
       this.loadWidgetClass(element),
-      loadWidgetManifest(element),
+      this.#isStarted ? renewWidgetManifest(element) : loadWidgetManifest(element),
     ]).catch((error) => {
       if (era === this.#era) new Message({ message: `load widget resouce error: ${element.uri}` })
       throw error
@@ -123,7 +130,13 @@ export default class WidgetManager extends Evented<{
     const existing = this.getWidgetById(element.id)
     if (existing) return existing
     const { i18n, template } = resources
-    const config = resources.config && i18n ? replacePlaceHolder(resources.config, i18n) : resources.config
+    const { _appData } = this.appConfig ?? {}
+    const isInFile = typeof element.config !== 'object'
+    const chosen =
+      _appData && isInFile
+        ? mergeTemplateValuesToWidgetConfig(element.id, resources.config, _appData)
+        : resources.config
+    const config = chosen && i18n ? replacePlaceHolder(chosen, i18n) : chosen
     const widget = new WidgetClass({
       ...element,
       rawConfig: element.config,

@@ -3,13 +3,33 @@ import pictureOf from 'corvane/map/pictureOf'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
 import make from 'toolkit/make'
+import topic from 'toolkit/topic'
+import type PrintedLegend from './PrintedLegend'
 import './css/print.css'
 
-/** Has the browser print the map with its title, its sources and the open legend, in the place of the page. */
+/** Milliseconds from the map to its legend for the printer, which has no part in how the page begins. */
+const patience = 5000
+
+/** Has the browser print the map with its title, its sources and its legend, in the place of the page. */
 export default function followPrinting(look: () => { title?: string; map?: CorvaneMap }): Handle {
   let sheet: HTMLElement | undefined
+  let legend: PrintedLegend | undefined
+  let timer = 0
   const clear = () => sheet?.remove()
+  const prepare = () => {
+    clearTimeout(timer)
+    legend?.destroy()
+    legend = undefined
+    timer = window.setTimeout(async () => {
+      const { default: PrintedLegend } = await import('./PrintedLegend')
+      const { map } = look()
+      legend?.destroy()
+      legend = map && new PrintedLegend(map)
+    }, patience)
+  }
   return handles(
+    topic.subscribe('mapLoaded', prepare),
+    topic.subscribe('mapChanged', prepare),
     listen(window, 'beforeprint', () => {
       const { title = '', map } = look()
       clear()
@@ -18,14 +38,31 @@ export default function followPrinting(look: () => { title?: string; map?: Corva
       const sources = map.root.querySelector('.corvane-attribution')?.textContent ?? ''
       sheet.append(
         make('h1', '', { textContent: title }),
-        pictureOf(map),
+        flat(pictureOf(map)),
         make('p', '', { textContent: sources }),
+        ...legendsOnPage(),
       )
-      for (const legend of document.querySelectorAll('.corvaneLegendLeft, .corvaneLegendRight'))
-        if (legend.getClientRects().length) sheet.append(legend.cloneNode(true))
+      if (legend && !sheet.querySelector('.corvaneLegend')) sheet.append(legend.draw())
       document.body.append(sheet)
     }),
     listen(window, 'afterprint', clear),
     { remove: clear },
   )
+}
+
+/** Those that a panel shows are set up for this map. */
+function legendsOnPage(): Node[] {
+  return [...document.querySelectorAll('.corvaneLegend')]
+    .filter((legend) => legend.getClientRects().length)
+    .map((legend) => legend.cloneNode(true))
+}
+
+/** Browsers repeat on paper how a canvas was drawn, a little too small; of a single picture they print that. */
+function flat(drawn: HTMLCanvasElement): HTMLCanvasElement {
+  const { width, height } = drawn
+  const sheet = new OffscreenCanvas(width, height)
+  sheet.getContext('2d')!.drawImage(drawn, 0, 0)
+  const picture = Object.assign(make('canvas'), { width, height })
+  picture.getContext('bitmaprenderer')!.transferFromImageBitmap(sheet.transferToImageBitmap())
+  return picture
 }

@@ -2,6 +2,7 @@ import decode from 'toolkit/decode'
 import { readJSON } from 'toolkit/files'
 import { locale, type Texts } from 'toolkit/i18n'
 import { isOwnFile } from 'toolkit/registry'
+import within from 'toolkit/within'
 import type { Manifest, WidgetElement } from './AppConfig'
 import Message from './controls/Message'
 import { loadModule, loadTemplate, loadTexts } from './modules'
@@ -17,6 +18,9 @@ import { loadStyleLink } from './utils/styles'
 import { reCreateObject } from './utils/values'
 
 type Config = Record<string, unknown>
+
+/** Milliseconds after which a widget opens with the manifest that is known. */
+const patience = 2000
 
 export interface WidgetResources {
   config?: Config
@@ -54,6 +58,13 @@ const kinds = {
 /** Reads the folder's manifest and puts its facts on the element. */
 export async function loadWidgetManifest(element: WidgetElement): Promise<WidgetElement> {
   return element.manifest ? element : takeManifest(element, await readManifest(element))
+}
+
+/** Whoever edits the folder's own manifest needn't know of the file that repeats it. */
+export async function renewWidgetManifest(element: WidgetElement): Promise<WidgetElement> {
+  if (!element.manifest) return loadWidgetManifest(element)
+  const own = await within(patience, readManifest(element)).catch(() => undefined)
+  return own ? takeManifest(element, own) : element
 }
 
 /** Completes a manifest, wherever it was read, and puts its facts on the element. */

@@ -5,6 +5,8 @@ const loaders = new Map<string, Loader>()
 
 /** Folders of the application whose files may be run although the build doesn't know them. */
 const openFolders = ['widgets', 'themes', 'libs', 'dynamic-modules']
+/** Whose modules the page's import map leads to. */
+const packages = ['toolkit', 'corvane', 'kesto']
 
 /** Finds a class or an object by its module id, as stored configurations name it. */
 const registry = {
@@ -15,12 +17,15 @@ const registry = {
 
   /**
    * The module's default export. What the build doesn't know is read from the application's own folders:
-   * widgets and themes that were copied into the built application.
+   * widgets and themes that were copied into the built application. The framework's modules are those that
+   * the page publishes.
    */
   async load(id: string): Promise<unknown> {
     const known = loaders.get(id)
-    if (!known && !isOwnFile(id)) throw new Error(`There is no module "${id}" in this application.`)
-    const loaded = (await (known ? known() : importFile(id))) as Module
+    const isPublished = liesIn(packages, id)
+    if (!known && !isPublished && !isOwnFile(id))
+      throw new Error(`There is no module "${id}" in this application.`)
+    const loaded = (await (known ? known() : importFile(id, isPublished))) as Module
     return loaded.default
   },
 }
@@ -29,12 +34,16 @@ export default registry
 
 /** Configurations come from outside: an id must not lead out of the application's folders. */
 export function isOwnFile(id: string): boolean {
-  const [folder, ...names] = String(id).split('/')
-  return openFolders.includes(folder!) && names.length > 0 && names.every((name) => /^\w[\w.-]*$/.test(name))
+  return liesIn(openFolders, id)
 }
 
-async function importFile(id: string): Promise<unknown> {
-  const url = new URL(`${id}.js`, document.baseURI).href
+function liesIn(folders: string[], id: string): boolean {
+  const [folder, ...names] = String(id).split('/')
+  return folders.includes(folder!) && names.length > 0 && names.every((name) => /^\w[\w.-]*$/.test(name))
+}
+
+async function importFile(id: string, isPublished: boolean): Promise<unknown> {
+  const url = isPublished ? id : new URL(`${id}.js`, document.baseURI).href
   try {
     return await import(/* @vite-ignore */ url)
   } catch (cause) {

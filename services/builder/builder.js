@@ -1,6 +1,7 @@
 import application from './application.js'
 import { forgetLayout, listThemes, showLooks } from './looks.js'
 import { $, on, read, tell } from './page.js'
+import parse from './parse.js'
 import { showTools } from './tools.js'
 import { showExample } from './topics.js'
 
@@ -52,15 +53,6 @@ async function open(config) {
   await application.open(config)
   application.noteSaved()
   forgetLayout()
-}
-
-function parse(text, name) {
-  try {
-    return JSON.parse(text)
-  } catch (cause) {
-    // The engine's words tell the line, or the text around it.
-    throw new Error(`${name} is no valid JSON: ${cause.message}`, { cause })
-  }
 }
 
 on($('preview'), 'click', async () => {

@@ -1,5 +1,6 @@
 import application from './application.js'
 import { $, on } from './page.js'
+import parse from './parse.js'
 
 /** What each topic carries, made of what the application shows now. */
 const examples = {
@@ -29,4 +30,4 @@ export async function showExample() {
 
 $('topic').replaceChildren(...Object.keys(examples).map((name) => new Option(name)))
 on($('topic'), 'change', showExample)
-on($('send'), 'click', () => application.publish($('topic').value, JSON.parse($('data').value)))
+on($('send'), 'click', () => application.publish($('topic').value, parse($('data').value, 'This')))

@@ -63,7 +63,7 @@ export default class PopupConfig extends Control {
       new SimpleTable({
         selectable: false,
         fields: [
-          { name: 'visibility', title: texts['visibility'], type: 'checkbox', width: 110 },
+          { name: 'visibility', title: texts['visibility'], type: 'checkbox', width: 126 },
           { name: 'name', title: texts['name'], type: 'text' },
           { name: 'alias', title: texts['alias'], type: 'text', editable: true },
           { name: 'actions', title: texts['actions'], type: 'actions', width: 90, actions: ['up', 'down'] },

@@ -5,6 +5,7 @@ import {
   accessValueByPath,
   mergeObjectsDeep,
   mergeTemplateAppConfigToAppConfig,
+  mergeTemplateValuesToWidgetConfig,
 } from './template'
 
 test.each([
@@ -66,4 +67,13 @@ test("a template's values lie over the configuration", () => {
   expect(config.title).toBe('New')
   expect(config.map.itemId).toBe('n')
   expect(config.widgetOnScreen.widgets![0]!.config).toEqual({ size: 1, list: ['x', 'y'] })
+})
+
+test("a template's values reach the settings that a widget has in a file", () => {
+  const stored = { about: { title: 'Old', text: 'Kept' }, colours: ['red'] }
+  const values = { 'widgets[a]/config/about/title': 'New', 'widgets[b]/config/about/title': 'Other' }
+  const merged = mergeTemplateValuesToWidgetConfig('a', stored, { values })
+  expect(merged).toEqual({ about: { title: 'New', text: 'Kept' }, colours: ['red'] })
+  expect(stored.about.title).toBe('Old')
+  expect(mergeTemplateValuesToWidgetConfig('c', stored, { values })).toBe(stored)
 })

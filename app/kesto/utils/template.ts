@@ -114,14 +114,34 @@ export function mergeTemplateAppConfigToAppConfig(
     config.title ??= title
     config.subtitle ??= snippet
   }
-  for (const [path, value] of Object.entries(values)) {
-    if (value === undefined || value === null) continue
-    const old = accessConfigValueByPath(config, path)
-    accessConfigValueByPath(
-      config,
-      path,
-      isRecord(old) ? mergeObjectsDeep(old, reCreateObject(value)) : value,
-    )
-  }
+  for (const [path, value] of Object.entries(values)) lay(accessConfigValueByPath, config, path, value)
   return config
+}
+
+/** The same for one widget's settings, which weren't there yet when they lie in a file. */
+export function mergeTemplateValuesToWidgetConfig(
+  widgetId: string,
+  config: Keyed | undefined,
+  { values = {} }: TemplateData,
+): Keyed | undefined {
+  const element = { config: reCreateObject(config ?? {}) }
+  const start = `widgets[${widgetId}]_`
+  const own = Object.entries(values).flatMap(([path, value]) => {
+    const [, rest] = path.replaceAll('/', '_').split(start)
+    return rest?.startsWith('config_') ? [[`widgets_${rest}`, value] as const] : []
+  })
+  for (const [path, value] of own) lay(accessValueByPath, element, path, value)
+  return own.length ? element.config : config
+}
+
+/** Chosen records complete those that are there; any other value takes their place. */
+function lay<T>(
+  access: (object: T, path: string, value?: unknown) => unknown,
+  object: T,
+  path: string,
+  value: unknown,
+): void {
+  if (value === undefined || value === null) return
+  const old = access(object, path)
+  access(object, path, isRecord(old) ? mergeObjectsDeep(old, reCreateObject(value)) : value)
 }

@@ -83,13 +83,14 @@ export default class LayerRow extends Control {
     // What is drawn in one picture with others is told at the service's own row.
     if (isPlaceholder(layerObject) || originOperLayer.wms) return
     const show = () => {
-      const { drawingError } = layerObject
-      const text = drawingError ? sentence.replace('${reason}', () => drawingError) : null
+      const { drawingError, visible } = layerObject
+      const text = drawingError && visible ? sentence.replace('${reason}', () => drawingError) : null
       const failure = this.attached('failure')
       failure.textContent = this.domNode.ariaDescription = text
       failure.hidden = !text
     }
     this.own(layerObject.on('drawing-error-change', show))
+    this.own(layerObject.on('visibility-change', show))
     show()
   }
 

@@ -1,0 +1,47 @@
+import { partsOf } from 'corvane/controls/legend/layers'
+import type CorvaneMap from 'corvane/map'
+import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
+
+type Entry = NonNullable<WebMapJSON['operationalLayers']>[number]
+
+/** What a map's legend leaves out: its base map, and whatever its web map says. */
+export default {
+  /** Ids of layers. */
+  layers(map: CorvaneMap): string[] {
+    const webMap = map.itemInfo?.itemData as WebMapJSON | undefined
+    const layers = map.layerIds.map((id) => map.getLayer(id)!)
+    const ids = webMap
+      ? [
+          ...(webMap.baseMap?.baseMapLayers ?? []).map(({ id }) => id),
+          ...(webMap.operationalLayers ?? []).flatMap(unlisted),
+          ...layers.filter((layer) => layer._basemapGalleryLayerType).map(({ id }) => id),
+        ]
+      : layers.filter((layer) => !layer.isOperationalLayer).map(({ id }) => id)
+    const known = [...ids, map.getBasemap()].filter((id): id is string => !!id)
+    // The features of documents and feeds have layers of their own.
+    return known.flatMap((id) => {
+      const layer = map.getLayer(id)
+      return [id, ...((layer && partsOf(layer)) ?? []).map((part) => part.id)]
+    })
+  },
+
+  /** Ids of sublayers, by the id of their layer. */
+  sublayers(map: CorvaneMap): Record<string, number[]> {
+    const entries = (map.itemInfo?.itemData as WebMapJSON | undefined)?.operationalLayers ?? []
+    return Object.fromEntries(
+      entries.map(({ id, layers = [] }) => [
+        id,
+        layers.filter(({ showLegend }) => showLegend === false).map((layer) => layer.id),
+      ]),
+    )
+  },
+}
+
+/** A collection may keep out some of its layers only. */
+function unlisted({ id, showLegend, featureCollection }: Entry): (string | undefined)[] {
+  const isOut = showLegend === false
+  const parts = (featureCollection?.layers ?? []).filter(
+    (part) => isOut || featureCollection!.showLegend === false || part.showLegend === false,
+  )
+  return [...(isOut ? [id] : []), ...parts.map((part) => part.id)]
+}
