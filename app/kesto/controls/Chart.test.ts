@@ -1,0 +1,130 @@
+import freshPage from 'kesto/testPage'
+import { afterEach, expect, it, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import Chart, { type ChartData, type ChartPoint } from './Chart'
+import chartColors from './chart/chartColors'
+import shownCategories from './chart/shownCategories'
+import sliceAt from './chart/sliceAt'
+import valueScale from './chart/valueScale'
+
+const data: ChartData = {
+  kind: 'column',
+  label: 'People by town',
+  categories: ['<b>Ash</b>', 'Birch', 'Cedar'],
+  series: [
+    { name: 'People', values: [10, 2000, 1] },
+    { name: 'Homes', values: [4, null, 2] },
+  ],
+}
+
+let chart: Chart | undefined
+afterEach(() => chart?.destroy())
+
+async function show(given: Partial<ChartData> = {}, width = 400): Promise<HTMLElement> {
+  const layout = freshPage()
+  const room = document.createElement('div')
+  room.style.cssText = `width: ${width}px; height: 300px`
+  layout.append(room)
+  chart = new Chart({ ...data, ...given }).placeAt(room)
+  await expect.poll(() => chart!.domNode.querySelectorAll('.drawing path').length).toBeGreaterThan(2)
+  return chart.domNode
+}
+
+const tip = () => document.querySelector('.kesto-chart-tip')?.textContent ?? ''
+
+test.each<[kind: ChartData['kind'], x: number, y: number, point: ChartPoint]>([
+  ['column', 0.5, 0.1, { category: 1, series: 0 }],
+  ['column', 0.93, 0.1, { category: 2, series: 1 }],
+  ['bar', 0.9, 0.13, { category: 0, series: 0 }],
+  ['line', 0.55, 0.1, { category: 1, series: 0 }],
+  ['pie', 0.55, 0.5, { category: 1, series: 0 }],
+])('a value of a %s chart is pointed at and pressed, however small it is', async (kind, x, y, point) => {
+  const node = await show({ kind })
+  const pressed = vi.fn()
+  chart!.on('point-press', pressed)
+  const drawing = node.querySelector<HTMLElement>('.drawing')!
+  const position = { x: x * drawing.offsetWidth, y: y * drawing.offsetHeight }
+  await userEvent.hover(drawing, { position })
+  expect(tip()).toContain(data.categories[point.category])
+  await userEvent.click(drawing, { position })
+  expect(pressed).toHaveBeenCalledWith(point)
+  await userEvent.hover(document.body, { position: { x: 900, y: 600 } })
+  expect(tip()).toBe('')
+})
+
+it('is gone through by keys, and read as a table', async () => {
+  const node = await show()
+  const [over, pressed] = [vi.fn(), vi.fn()]
+  chart!.on('point-over', over)
+  chart!.on('point-press', pressed)
+  node.querySelector<HTMLElement>('.plot')!.focus()
+  await userEvent.keyboard('{ArrowRight}')
+  // What services say is text, never markup.
+  expect(tip()).toBe('<b>Ash</b>People: 10')
+  await userEvent.keyboard('{ArrowRight}{ArrowDown}{End}{Enter}')
+  expect(over.mock.calls.flat()).toEqual([
+    { category: 0, series: 0 },
+    { category: 1, series: 0 },
+    { category: 1, series: 1 },
+    { category: 2, series: 1 },
+  ])
+  expect(pressed).toHaveBeenCalledExactlyOnceWith({ category: 2, series: 1 })
+  expect(node.querySelector('[aria-live]')!.textContent).toBe('Cedar. Homes: 2')
+  await userEvent.keyboard('{Escape}')
+  expect(tip()).toBe('')
+  const rows = [...node.querySelectorAll('tr')].map((row) => [...row.cells].map((cell) => cell.textContent))
+  expect(rows).toEqual([
+    ['', 'People', 'Homes'],
+    ['<b>Ash</b>', '10', '4'],
+    ['Birch', '2,000', ''],
+    ['Cedar', '1', '2'],
+  ])
+})
+
+it('scrolls where each category needs its room, and follows the keys there', async () => {
+  const categories = Array.from({ length: 100_000 }, (_, index) => `Town ${index + 1}`)
+  const values = categories.map((_, index) => index % 100)
+  const node = await show({ categories, series: [{ name: 'People', values }], categoryRoom: 16.5 })
+  const plot = node.querySelector<HTMLElement>('.plot')!
+  expect(plot.scrollWidth).toBeGreaterThan(1_600_000)
+  expect(node.querySelectorAll('.drawing path').length).toBeLessThan(100)
+  plot.focus()
+  await userEvent.keyboard('{End}')
+  expect(tip()).toBe('Town 100000People: 99')
+})
+
+test.each([
+  [[3, 47], 5, true, { min: 0, max: 50, interval: 10 }],
+  [[3, 47], 5, false, { min: 0, max: 50, interval: 10 }],
+  [[1001, 1004], 5, false, { min: 1001, max: 1004, interval: 1 }],
+  [[-0.12, 0.3], 5, true, { min: -0.2, max: 0.3, interval: 0.1 }],
+  [[1, 2], 10, true, { min: 0, max: 2, interval: 1 }],
+  [[], 5, true, { min: 0, max: 1, interval: 1 }],
+  [[null, 7], 5, false, { min: 2, max: 12, interval: 2 }],
+])('the ticks for %j, %i at most, are round', (values, most, hasZero, scale) => {
+  expect(valueScale(values, most, hasZero)).toEqual(scale)
+})
+
+test('no peak is lost where there are more categories than room', () => {
+  const values = Array.from({ length: 1000 }, (_, index) => (index === 437 ? 9 : 1))
+  const shown = shownCategories([{ name: '', values }], 1000, 100)
+  expect(shown).toHaveLength(100)
+  expect(shown).toContain(437)
+})
+
+test('neighbours of a pie have different colours, also where the list begins anew', () => {
+  for (const colors of [undefined, ['#5d9cd3', '#eb7b3a', '#a5a5a5'], ['#43729b', '#c4d5ea']])
+    for (const count of [2, 4, 7, 9, 13]) {
+      const all = chartColors(colors, count)
+      expect(all.filter((color, index) => color === all[(index + 1) % count])).toEqual([])
+    }
+})
+
+test.each([
+  [1, -1, 0],
+  [1, 1, 1],
+  [-1, 0, 2],
+  [40, 40, -1],
+])('%i right of and %i below the centre lies slice %i', (x, y, slice) => {
+  expect(sliceAt(x, y, 50, [1, 1, 2])).toBe(slice)
+})

@@ -1,0 +1,8 @@
+/** Which slice of a pie lies some pixels right of and below its centre: clockwise from the top, -1 for none. */
+export default function sliceAt(x: number, y: number, radius: number, values: (number | null)[]): number {
+  if (Math.hypot(x, y) > radius) return -1
+  const total = values.reduce<number>((sum, value) => sum + (value ?? 0), 0)
+  const turn = (Math.atan2(x, -y) / (2 * Math.PI) + 1) % 1
+  let end = 0
+  return values.findIndex((value) => turn * total < (end += value ?? 0))
+}

@@ -1,0 +1,35 @@
+/** Where the ticks of a value axis stand. */
+export interface ValueScale {
+  min: number
+  max: number
+  interval: number
+}
+
+/** Round ticks around all values, not more than a number of them; whole numbers have whole ticks. */
+export default function valueScale(
+  values: Iterable<number | null>,
+  most: number,
+  hasZero = true,
+): ValueScale {
+  let [low, high, isWhole] = hasZero ? [0, 0, true] : [Infinity, -Infinity, true]
+  for (const value of values) {
+    if (value === null || !Number.isFinite(value)) continue
+    if (value < low) low = value
+    if (value > high) high = value
+    isWhole &&= Number.isInteger(value)
+  }
+  if (low > high) return { min: 0, max: 1, interval: 1 }
+  // A single value stands in the middle, or on the zero line.
+  if (low === high) [low, high] = low === 0 ? [0, 1] : [low - Math.abs(low) / 2, high + Math.abs(high) / 2]
+  const interval = roundStep((high - low) / Math.max(1, most), isWhole)
+  const digits = Math.max(0, -Math.floor(Math.log10(interval)))
+  const tick = (count: number) => Number((count * interval).toFixed(Math.min(100, digits)))
+  return { min: tick(Math.floor(low / interval)), max: tick(Math.ceil(high / interval)), interval }
+}
+
+/** The next larger one of 1, 2 and 5 with any number of zeros. */
+function roundStep(least: number, isWhole: boolean): number {
+  const power = 10 ** Math.floor(Math.log10(least))
+  const step = [1, 2, 5, 10].find((factor) => factor * power >= least * (1 - 1e-9))! * power
+  return isWhole ? Math.max(1, step) : step
+}

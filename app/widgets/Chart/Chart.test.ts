@@ -1,0 +1,254 @@
+import type CorvaneMap from 'corvane/map'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, inject, it, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import openWidget from '../openWidget.fixture'
+import type { ChartTask } from './ChartConfig'
+import { fieldsOf } from './ChartConfig'
+import chartDataOf from './chartDataOf'
+import Parameters from './common/Parameters'
+import palettes from './common/palettes'
+import FieldTexts, { type LayerDefinition } from './FieldTexts'
+import itemsOf from './itemsOf'
+import nls from './nls/strings.json'
+import popupFormats from './popupFormats'
+import VersionManager from './VersionManager'
+import type Widget from './Widget'
+
+const server = `${inject('services')}/server/rest/services`
+const land = `${server}/Planning/LandAndBuildings/MapServer`
+
+const layer: LayerDefinition = {
+  fields: [
+    { name: 'KIND', alias: 'Kind', type: 'corvaneFieldTypeString' },
+    {
+      ...{ name: 'CODE', type: 'corvaneFieldTypeSmallInteger' },
+      domain: { type: 'codedValue', codedValues: [{ code: 1, name: 'One' }] },
+    },
+    { name: 'DAY', alias: 'Day', type: 'corvaneFieldTypeDate' },
+    { name: 'SIZE', alias: 'Size', type: 'corvaneFieldTypeDouble' },
+    { name: 'COUNT', type: 'corvaneFieldTypeInteger' },
+  ],
+}
+const features = [
+  { KIND: 'b', CODE: 2, DAY: 1_000_000_000_000, SIZE: 0.1, COUNT: 5 },
+  { KIND: 'a', CODE: 1, DAY: 999_999_999_999, SIZE: 0.2, COUNT: null },
+  { KIND: 'b', CODE: null, DAY: -1, SIZE: 1.7, COUNT: 8 },
+  { KIND: null, CODE: 1, DAY: null, SIZE: null, COUNT: 1 },
+].map((attributes) => ({ attributes }))
+const fields = new FieldTexts(layer, features)
+
+function itemsIn(task: Partial<ChartTask>, given = features) {
+  const items = itemsOf({ url: '', name: '', mode: 'count', ...task }, given, fields)
+  return items.map(({ category, values, features: { length } }) => [category, ...values, length])
+}
+
+test.each<[Partial<ChartTask>, unknown[]]>([
+  [
+    { mode: 'count', categoryField: 'KIND' },
+    [
+      ['a', 1, 1],
+      ['b', 2, 2],
+      [null, 1, 1],
+    ],
+  ],
+  [
+    { mode: 'count', categoryField: 'KIND', sortOrder: 'des' },
+    [
+      ['b', 2, 2],
+      ['a', 1, 1],
+      [null, 1, 1],
+    ],
+  ],
+  // Among numbers, what has none is counted, but no category of its own.
+  [
+    { mode: 'count', categoryField: 'CODE' },
+    [
+      [1, 2, 2],
+      [2, 1, 1],
+      [null, 1, 1],
+    ],
+  ],
+  [
+    { mode: 'category', categoryField: 'CODE', valueFields: ['COUNT'], operation: 'sum' },
+    [
+      [1, 1, 2],
+      [2, 5, 1],
+    ],
+  ],
+  [
+    { mode: 'category', categoryField: 'KIND', valueFields: ['SIZE', 'COUNT'], operation: 'average' },
+    [
+      ['a', 0.2, 0, 1],
+      ['b', 0.9, 6.5, 2],
+      [null, 0, 1, 1],
+    ],
+  ],
+  [
+    { mode: 'category', categoryField: 'KIND', valueFields: ['SIZE'], operation: 'median' },
+    [
+      ['a', 0, 1],
+      ['b', 0, 2],
+      [null, 0, 1],
+    ],
+  ],
+  // Dates in the order of time, before and after the year 1970 and September 2001.
+  [
+    { mode: 'feature', labelField: 'DAY', valueFields: ['COUNT'] },
+    [
+      [-1, 8, 1],
+      [999_999_999_999, null, 1],
+      [1_000_000_000_000, 5, 1],
+      [null, 1, 1],
+    ],
+  ],
+  [
+    { mode: 'field', valueFields: ['SIZE', 'COUNT'], operation: 'sum' },
+    [
+      ['SIZE', 2, 4],
+      ['COUNT', 14, 4],
+    ],
+  ],
+  [
+    { mode: 'field', valueFields: ['COUNT', 'SIZE'], operation: 'max' },
+    [
+      ['COUNT', 8, 4],
+      ['SIZE', 1.7, 4],
+    ],
+  ],
+  [{ mode: 'field', valueFields: ['COUNT'], operation: 'min' }, [['COUNT', 1, 4]]],
+  [{ mode: 'field', valueFields: ['COUNT'], operation: 'average' }, [['COUNT', 4.67, 4]]],
+])('%j gives its items', (task, items) => {
+  expect(itemsIn(task)).toEqual(items)
+})
+
+test.each([
+  ['feature', ['POP', 'AREA', 'NAME']],
+  ['category', ['POP', 'AREA', 'KIND']],
+  ['count', ['KIND']],
+  ['field', ['POP', 'AREA']],
+] as const)('a task by %s asks for the fields that it needs', (mode, names) => {
+  const task = { url: '', name: '', labelField: 'NAME', categoryField: 'KIND', valueFields: ['POP', 'AREA'] }
+  expect(fieldsOf({ ...task, mode })).toEqual(names)
+})
+
+test('values are described with the names of codes, fields and their decimals', () => {
+  const describe = (kind: 'column' | 'pie', task: Partial<ChartTask>) => {
+    const whole: ChartTask = { url: '', name: 'Sizes', mode: 'count', ...task }
+    const data = chartDataOf(kind, whole, itemsOf(whole, features, fields), fields, nls, {})
+    return data.describe!({ category: 0, series: 0 })
+  }
+  const byCode = { categoryField: 'CODE', valueFields: ['COUNT', 'SIZE'], operation: 'sum' }
+  expect(describe('column', { ...byCode, mode: 'category' })).toEqual(['Category : One', 'COUNT : 1'])
+  // A pie shows the last field.
+  expect(describe('pie', { ...byCode, mode: 'category' })).toEqual(['Category : One', 'Size : 0.2', '66.7%'])
+  expect(describe('pie', byCode)).toEqual(['CODE : One', 'Count : 2', '50.0%'])
+  expect(describe('column', { ...byCode, mode: 'field' })).toEqual(['COUNT : 14'])
+})
+
+test('the decimals of a web map’s pop-ups are found by the address of the layer', () => {
+  const infos = (places: number) => ({ fieldInfos: [{ fieldName: 'SIZE', format: { places } }] })
+  const layers = [
+    { url: null },
+    { url: 'https://a.test/Land/MapServer/1', popupInfo: infos(1) },
+    { url: 'http://a.test/Land/MapServer/', layers: [{ id: 10, popupInfo: infos(0) }] },
+  ]
+  const placesAt = (url: string) => popupFormats(url, layers)['SIZE']?.places
+  expect(placesAt('http://a.test/Land/MapServer/1/')).toBe(1)
+  expect(placesAt('https://a.test/Land/MapServer/10')).toBe(0)
+  expect(placesAt('https://a.test/Land/MapServer/2')).toBeUndefined()
+})
+
+test('charts of the first version get a record for each kind', () => {
+  const upgrade = (task: object) => {
+    const charts = [{ url: '', name: '', ...task }] as unknown as ChartTask[]
+    return new VersionManager().upgrade({ charts }, null, '1.4').charts[0]!
+  }
+  const axes = { horizontalAxis: true, verticalAxis: true }
+  const old = { mode: 'category', valueFields: ['A', 'B'], types: ['column', 'pie'], colors: ['#ff0000'] }
+  expect(upgrade(old)).toEqual({
+    ...{ url: '', name: '', mode: 'category', valueFields: ['A', 'B'] },
+    column: { ...axes, colors: palettes.c1 },
+    pie: { label: true, colors: palettes.c1 },
+  })
+  expect(upgrade({ ...old, mode: 'count', types: ['bar'] }).bar).toEqual({ ...axes, colors: ['#ff0000'] })
+  const current = { mode: 'count', pie: { label: false } }
+  expect(upgrade(current)).toMatchObject(current)
+})
+
+test.each([
+  ['column', { colors: palettes.c3.map((color) => color.toUpperCase()) }, { colors: palettes.c3 }],
+  ['column', { colors: ['#ff0000', '#00ff00'] }, { colors: palettes.c1 }],
+  ['bar', { colors: ['#ff0000'], horizontalAxis: false }, { colors: ['#ff0000'], horizontalAxis: false }],
+  ['pie', { colors: ['#ff0000'], label: false }, { colors: palettes.c1, label: false }],
+] as const)('the options of a %s chart give back %j', (type, config, record) => {
+  const parameters = new Parameters({ type, config: structuredClone(config) as object, nls })
+  const axes = { horizontalAxis: true, verticalAxis: true }
+  expect(parameters.getConfig()).toEqual(type === 'pie' ? record : { ...axes, ...record })
+  parameters.destroy()
+})
+
+// The widget
+
+const task: ChartTask = {
+  ...{ url: `${land}/6`, name: '<b>Land</b> by zone', mode: 'count', categoryField: 'ZONE' },
+  ...{ filter: { expr: '1=1' }, column: { colors: ['#5d9cd3'] }, pie: {} },
+}
+
+async function open(...charts: ChartTask[]): Promise<{ widget: Widget; map: CorvaneMap }> {
+  const map = await openWebMap('demonstration')
+  return { map, widget: await openWidget<Widget>('Chart', { map, config: { charts } }) }
+}
+
+const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
+
+it('charts more than the service hands out at once, and leads to the places of a column', async () => {
+  const { widget, map } = await open(task)
+  const moves = vi.spyOn(map, 'setExtent')
+  await press('Land by zone')
+  await press('APPLY')
+  await expect.poll(() => widget.previewArgs?.featureSet.features.length).toBeGreaterThan(11_000)
+  expect(map.graphicsLayerIds).toContain(widget.tempResultLayer!.id)
+  const plot = widget.domNode.querySelector<HTMLElement>('.plot')!
+  await expect.poll(() => plot.querySelectorAll('path').length).toBeGreaterThan(5)
+  plot.focus()
+  const layers = map.graphicsLayerIds.length
+  await userEvent.keyboard('{ArrowRight}')
+  expect(map.graphicsLayerIds).toHaveLength(layers + 1)
+  await userEvent.keyboard('{Enter}')
+  await expect.poll(() => moves.mock.calls.length).toBe(2)
+  await Promise.all(moves.mock.results.map(({ value }) => value))
+  widget.onClose()
+  expect(map.graphicsLayerIds).not.toContain(widget.tempResultLayer!.id)
+})
+
+it('says what is missing: an area, features, a service', async () => {
+  const failing = land.replace('/server/', '/switch/status:503/server/')
+  const { widget } = await open(
+    { ...task, name: 'None', filter: { expr: '1=0' } },
+    { ...task, name: 'Broken', url: `${failing}/6` },
+    { ...task, name: 'Refused', url: `${land.replace('/server/', '/switch/error:403/server/')}/6` },
+  )
+  await press('Broken')
+  await expect.element(page.getByText('Query failed.')).toBeVisible()
+  await press('Refused')
+  await expect.element(page.getByText('You do not have permissions to access this service.')).toBeVisible()
+  await press('None')
+  await userEvent.click(page.getByLabelText('Use spatial filter to limit features'))
+  await userEvent.click(page.getByLabelText('Only features intersecting a user-defined area'))
+  await press('APPLY')
+  await expect.element(page.getByText('Please specify spatial filter for this task.')).toBeVisible()
+  await press('OK')
+  await userEvent.click(page.getByLabelText('Only features intersecting the current map area'))
+  await press('APPLY')
+  await expect.element(page.getByText('No feature found.')).toBeVisible()
+  expect(widget.tempResultLayer!.graphics).toEqual([])
+})
+
+test.each([
+  [{ charts: [] }, 'No chart task was configured for this widget.'],
+  [{ charts: null }, 'Invalid configuration.'],
+])('%j is answered by "%s"', async (config, text) => {
+  await openWidget('Chart', { map: await openWebMap('demonstration'), config })
+  await expect.element(page.getByText(text)).toBeVisible()
+})

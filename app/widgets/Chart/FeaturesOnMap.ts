@@ -1,0 +1,70 @@
+import Graphic from 'corvane/graphic'
+import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import type CorvaneMap from 'corvane/map'
+import goTo from 'corvane/map/goTo'
+import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
+import { getTypeByGeometryType } from 'kesto/utils/fields'
+import type { ChartTask } from './ChartConfig'
+
+/** Marks the features of a chart's item on the map, above those of the whole chart, and goes to them. */
+export default class FeaturesOnMap {
+  #marks = new GraphicsLayer()
+
+  constructor(
+    private map: CorvaneMap,
+    private results: GraphicsLayer,
+    task: ChartTask,
+    geometryType: string,
+  ) {
+    const symbol = highlightOf(task, getTypeByGeometryType(geometryType))
+    this.#marks.setRenderer(new SimpleRenderer(fromJson(symbol)))
+    // A mark lies between the pointer and what it marks.
+    this.#marks.disableMouseEvents()
+  }
+
+  mark(features: Graphic[]): void {
+    this.unmark()
+    if (!this.#areShown) return
+    for (const { geometry, attributes } of features)
+      if (geometry) this.#marks.add(new Graphic(geometry, null, attributes))
+    this.map.addLayer(this.#marks)
+  }
+
+  unmark(): void {
+    if (!this.#marks.getMap()) return
+    this.map.removeLayer(this.#marks)
+    this.#marks.clear()
+  }
+
+  async goTo(features: Graphic[]): Promise<void> {
+    if (!this.#areShown) return
+    const { map } = this
+    // A single place is shown from two thirds of the way down.
+    const scale = map.getScale(map.getMinZoom() + Math.floor((2 * map.getNumLevels()) / 3))
+    await goTo(map, features, { expand: 1.4, scale })
+  }
+
+  get #areShown(): boolean {
+    return this.results.visible && !!this.results.getMap()
+  }
+}
+
+function highlightOf({ symbol, highLightColor = '#00ffff' }: ChartTask, kind: string): SymbolJSON {
+  const [r, g, b] = [1, 3, 5].map((at) => Number.parseInt(highLightColor.slice(at, at + 2), 16))
+  const color = [r, g, b, 255] as number[]
+  const { size = 0, width = 0, height = 0 } = (symbol ?? {}) as Record<string, number>
+  const line = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color }
+  if (kind === 'polyline') return { ...line, width: Math.max(4, width + 2) }
+  if (kind === 'polygon')
+    return {
+      ...{ type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [r, g, b, 50] as number[] },
+      outline: { ...line, width: 1.5 },
+    }
+  return {
+    ...{ type: 'corvaneSMS', style: 'corvaneSMSSquare', color: [255, 255, 255, 0] },
+    size: 1 + Math.max(size, width, height, 18),
+    outline: { ...line, width: 0.75 },
+  }
+}

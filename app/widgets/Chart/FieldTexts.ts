@@ -1,0 +1,74 @@
+import type { Attributes } from 'corvane/graphic'
+import kindOf from 'corvane/layers/fieldKinds'
+import fieldText, { type DescribedFields, type ValueFormat } from 'corvane/layers/fieldText'
+import { localizeNumber } from 'kesto/utils/texts'
+
+/** What the service tells of a task's layer. */
+export interface LayerDefinition extends DescribedFields {
+  fields?: (NonNullable<DescribedFields['fields']>[number] & { alias?: string })[] | null
+  geometryType?: string | null
+}
+
+/** The values of a layer's fields as its charts write them. */
+export default class FieldTexts {
+  /** Decimals of the fields that have any. */
+  #places = new Map<string, number>()
+
+  constructor(
+    private layer: LayerDefinition,
+    features: { attributes: Attributes }[],
+    /** By field name, how the web map's pop-ups write it. */
+    private formats: Record<string, ValueFormat | undefined> = {},
+  ) {
+    for (const { name, type = '' } of layer.fields ?? []) {
+      if (!/(Single|Double)$/.test(type)) continue
+      const asked = formats[name]?.places ?? -1
+      this.#places.set(name, asked >= 0 ? asked : placesOf(features, name))
+    }
+  }
+
+  alias(name: string): string {
+    return this.#field(name)?.alias || name
+  }
+
+  /** The name of a category: a code's or a sub-type's, a date, a number, or the text itself. */
+  category(name: string, value: string | number): string {
+    const format = this.formats[name]
+    const places = this.#places.get(name)
+    if (places === undefined) return fieldText({ [name]: value }, name, this.layer, format)
+    return fieldText({ [name]: value }, name, this.layer, { digitSeparator: true, ...format, places })
+  }
+
+  value(name: string, value: number | null): string {
+    return localizeNumber(value, { places: this.#places.get(name) }) ?? ''
+  }
+
+  /** Without the digits that adding and dividing leave behind; whole numbers have averages with two. */
+  round(name: string, value: number): number {
+    return Number(value.toFixed(this.#places.get(name) ?? 2))
+  }
+
+  isNumber(name: string): boolean {
+    return kindOf(this.#field(name)?.type) === 'number'
+  }
+
+  #field(name: string) {
+    return this.layer.fields?.find((field) => field.name === name)
+  }
+}
+
+const most = 6
+
+/** As many decimals as the values have. */
+function placesOf(features: { attributes: Attributes }[], name: string): number {
+  let places = 0
+  for (const { attributes } of features) {
+    const value = attributes[name]
+    if (typeof value !== 'number' || Number.isInteger(value)) continue
+    // Twelve digits leave out what the computer's own way of counting adds.
+    const digits = String(Number(value.toPrecision(12))).split('.')[1] ?? ''
+    places = Math.max(places, /e/.test(digits) ? most : digits.length)
+    if (places >= most) return most
+  }
+  return places
+}

@@ -1,0 +1,212 @@
+import type Graphic from 'corvane/graphic'
+import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import type CorvaneMap from 'corvane/map'
+import Chart, { type ChartData, type ChartKind } from 'kesto/controls/Chart'
+import TooltipDialog from 'kesto/controls/TooltipDialog'
+import goByKeys, { alongLine } from 'kesto/utils/goByKeys'
+import Control from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import { type ChartRecord, type ChartTask, kindsOf } from './ChartConfig'
+import chartDataOf from './chartDataOf'
+import Parameters from './common/Parameters'
+import { colorsOf } from './common/palettes'
+import FeaturesOnMap from './FeaturesOnMap'
+import FieldTexts, { type LayerDefinition } from './FieldTexts'
+import itemsOf, { type ChartItem } from './itemsOf'
+import type texts from './nls/strings.json'
+import popupFormats from './popupFormats'
+import './css/preview.css'
+
+export interface PreviewOptions {
+  nls: typeof texts
+  /** With it, features are marked and gone to, and the user may change how a chart looks. */
+  map?: CorvaneMap | null
+  /** Each category gets its room, and the chart scrolls. */
+  isBigPreview?: boolean
+  showZoomIcon?: boolean
+  /** Of more features, a preview without a map charts the first. */
+  maxPreviewFeaturesCount?: number
+}
+
+export interface ChartArgs {
+  config: ChartTask
+  featureSet: { features: Graphic[] }
+  layerDefinition: LayerDefinition
+  /** Where the features lie on the map. */
+  resultLayer?: GraphicsLayer | null
+}
+
+const template = `
+<div class="kesto-chart-preview">
+  <section class="results-section" data-attach-point="resultsSection" hidden>
+    <div class="results-header">
+      <h3 class="chart-title" data-attach-point="chartTitle"></h3>
+      <div class="paging-section" role="tablist" data-attach-point="pagingNode"></div>
+      <button type="button" class="zoomin" title="\${enlarge}" aria-label="\${enlarge}" data-attach-point="zoominNode"></button>
+      <button type="button" class="settings" title="\${chartParams}" aria-label="\${chartParams}" aria-haspopup="dialog" data-attach-point="settingsNode"></button>
+    </div>
+    <div class="chart-section" data-attach-point="chartSection">
+      <button type="button" class="left-arrow arrow" data-attach-point="leftArrow"></button>
+      <div class="chart-container" data-attach-point="chartContainer"></div>
+      <button type="button" class="right-arrow arrow" data-attach-point="rightArrow"></button>
+    </div>
+    <p class="chart-description" data-attach-point="chartDescription"></p>
+  </section>
+  <p class="noresults-section" role="status" data-attach-point="noresultsSection" hidden>\${noResults}</p>
+</div>`
+
+/** Pixels for each category where a chart scrolls. */
+const categoryRoom = 16.5
+
+/** The charts of one task, one at a time, made from the features that its query found. */
+export default class Preview extends Control<{ zoomin: object }> {
+  onZoomin = this.hook('zoomin')
+  config: ChartTask | null = null
+  currentChartIndex = -1
+
+  private nls: typeof texts
+  private resultsSection = this.attached('resultsSection')
+  private settingsNode = this.attached('settingsNode')
+  private chart?: Chart
+  private kinds: ChartKind[] = []
+  /** How each kind is drawn, also after the user changed it. */
+  private records: Partial<Record<ChartKind, ChartRecord>> = {}
+  private items: ChartItem<Graphic>[] = []
+  private fields?: FieldTexts
+  private onMap?: FeaturesOnMap
+  private dialog?: TooltipDialog
+
+  constructor(private options: PreviewOptions) {
+    super({ template, texts: options.nls })
+    const { map, showZoomIcon, isBigPreview = false, nls } = options
+    this.nls = nls
+    this.domNode.classList.toggle('big-preview', isBigPreview)
+    this.settingsNode.hidden = !map
+    this.attached('zoominNode').hidden = !showZoomIcon
+    this.listen(this.attached('zoominNode'), 'click', () => this.onZoomin())
+    this.listen(this.settingsNode, 'click', () => this.toggleParameters())
+    for (const [name, step, label] of [
+      ['leftArrow', -1, kestoNls.panel.previous],
+      ['rightArrow', 1, kestoNls.panel.next],
+    ] as const) {
+      Object.assign(this.attached(name), { title: label, ariaLabel: label })
+      this.listen(this.attached(name), 'click', () => this.showChart(this.currentChartIndex + step))
+    }
+    this.own(goByKeys(this.attached('pagingNode'), 'button', alongLine))
+    this.own({ remove: () => this.clear() })
+  }
+
+  /** What can't be drawn is named on the console. */
+  createCharts(args: ChartArgs): void {
+    this.clear()
+    try {
+      this.show(args)
+    } catch (error) {
+      console.error(`The chart "${args.config.name}" can't be drawn.`, error)
+    }
+  }
+
+  clear(): void {
+    this.dialog?.destroy()
+    this.onMap?.unmark()
+    this.chart?.destroy()
+    this.chart = this.onMap = this.dialog = this.fields = undefined
+    this.config = null
+    this.items = this.kinds = []
+    this.records = {}
+    this.currentChartIndex = -1
+    this.attached('pagingNode').replaceChildren()
+    this.resultsSection.hidden = this.attached('noresultsSection').hidden = true
+  }
+
+  override resize(): void {
+    this.chart?.resize()
+  }
+
+  private show({ config, featureSet, layerDefinition, resultLayer }: ChartArgs): void {
+    const { map, maxPreviewFeaturesCount = 1000 } = this.options
+    const features = map ? featureSet.features : featureSet.features.slice(0, maxPreviewFeaturesCount)
+    this.attached('noresultsSection').hidden = !!features.length
+    if (!features.length) return
+    this.resultsSection.hidden = false
+    this.config = config
+    const title = stripHTML(config.name)
+    Object.assign(this.attached('chartTitle'), { textContent: title, title })
+    this.attached('chartDescription').textContent = stripHTML(config.description)
+
+    const layers = map?.itemInfo?.itemData?.operationalLayers
+    this.fields = new FieldTexts(layerDefinition, features, popupFormats(config.url, layers))
+    this.items = itemsOf(config, features, this.fields)
+    if (map && resultLayer)
+      this.onMap = new FeaturesOnMap(map, resultLayer, config, layerDefinition.geometryType ?? '')
+    this.kinds = kindsOf(config)
+    for (const kind of this.kinds)
+      this.records[kind] = { ...config[kind], colors: colorsOf(kind, config[kind]!) }
+    this.attached('pagingNode').append(...this.kinds.map((kind, index) => this.makeTab(kind, index)))
+    this.attached('chartSection').classList.toggle('single', this.kinds.length < 2)
+    this.showChart(0)
+  }
+
+  private makeTab(kind: ChartKind, index: number): HTMLElement {
+    const label = this.nls[kind]
+    const tab = make('button', `paging-a ${kind}`, {
+      type: 'button',
+      role: 'tab',
+      title: label,
+      ariaLabel: label,
+    })
+    tab.addEventListener('click', () => this.showChart(index))
+    return tab
+  }
+
+  /** After the last comes the first. */
+  private showChart(index: number): void {
+    const { length } = this.kinds
+    if (!length) return
+    this.dialog?.destroy()
+    this.dialog = undefined
+    this.currentChartIndex = (index + length) % length
+    for (const [place, tab] of [...this.attached('pagingNode').children].entries()) {
+      const isSelected = place === this.currentChartIndex
+      tab.classList.toggle('selected', isSelected)
+      tab.ariaSelected = String(isSelected)
+      ;(tab as HTMLElement).tabIndex = isSelected ? 0 : -1
+    }
+    this.drawChart()
+  }
+
+  private drawChart(): void {
+    const kind = this.kinds[this.currentChartIndex]!
+    const { config, fields, items, nls } = this
+    const data: ChartData = chartDataOf(kind, config!, items, fields!, nls, this.records[kind]!)
+    if (this.options.isBigPreview && config!.mode !== 'field') data.categoryRoom = categoryRoom
+    if (this.chart) this.chart.setData(data)
+    else this.chart = this.makeChart(data)
+  }
+
+  private makeChart(data: ChartData): Chart {
+    const chart = new Chart(data).placeAt(this.attached('chartContainer'))
+    const featuresOf = (category: number) => this.items[category]?.features ?? []
+    chart.on('point-over', ({ category }) => this.onMap?.mark(featuresOf(category)))
+    chart.on('point-out', () => this.onMap?.unmark())
+    chart.on('point-press', ({ category }) => void this.onMap?.goTo(featuresOf(category)))
+    return chart
+  }
+
+  private toggleParameters(): void {
+    const kind = this.kinds[this.currentChartIndex]
+    if (!kind) return
+    if (!this.dialog) {
+      const { nls } = this
+      const content = new Parameters({ type: kind, config: this.records[kind], isInWidget: true, nls })
+      content.on('change', (record) => {
+        this.records[kind] = record
+        this.drawChart()
+      })
+      this.dialog = new TooltipDialog({ content, label: nls.chartParams })
+      this.dialog.own(content)
+    }
+    this.dialog.toggle(this.settingsNode)
+  }
+}

@@ -1,0 +1,45 @@
+import type { ChartKind } from 'kesto/controls/Chart'
+import BaseVersionManager from 'kesto/shared/BaseVersionManager'
+import type ChartConfig from './ChartConfig'
+import type { ChartTask } from './ChartConfig'
+import palettes from './common/palettes'
+
+/** A task as the first version stored it. */
+interface FirstTask extends ChartTask {
+  types?: ChartKind[]
+  colors?: string[]
+}
+
+export default class VersionManager extends BaseVersionManager<ChartConfig> {
+  override versions = [
+    { version: '1.0' },
+    {
+      version: '1.1',
+      upgrader: (config: ChartConfig) => {
+        for (const task of config.charts) giveRecords(task)
+        return config
+      },
+    },
+    { version: '1.2' },
+    { version: '1.3' },
+    { version: '1.4' },
+  ]
+}
+
+/** Each kind of chart gets its own colours and axes; a task that has them already stays as it is. */
+function giveRecords(task: FirstTask): void {
+  const { types, colors, mode, valueFields } = task
+  if (!types || !colors) return
+  delete task.types
+  delete task.colors
+  const hasSeries = (mode === 'feature' || mode === 'category') && valueFields?.length !== 1
+  for (const kind of types) {
+    task[kind] =
+      kind === 'pie'
+        ? { label: true, colors: [...palettes.c1] }
+        : {
+            ...{ horizontalAxis: true, verticalAxis: true },
+            colors: hasSeries ? [...palettes.c1] : colors.slice(0, 1),
+          }
+  }
+}

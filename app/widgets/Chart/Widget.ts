@@ -1,0 +1,271 @@
+import type Geometry from 'corvane/geometry/Geometry'
+import type Graphic from 'corvane/graphic'
+import ServiceError from 'corvane/io/ServiceError'
+import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import goTo from 'corvane/map/goTo'
+import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
+import request from 'corvane/request'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import BaseWidget from 'kesto/BaseWidget'
+import Chart from 'kesto/controls/Chart'
+import DrawBox from 'kesto/controls/DrawBox'
+import Message from 'kesto/controls/Message'
+import Popup from 'kesto/controls/Popup'
+import type { Course } from 'kesto/export/follow'
+import { getRandomString, localizeNumber } from 'kesto/utils/texts'
+import { stripHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import type ChartConfig from './ChartConfig'
+import { type ChartTask, fieldsOf } from './ChartConfig'
+import type { LayerDefinition } from './FieldTexts'
+import type texts from './nls/strings.json'
+import Preview, { type ChartArgs } from './Preview'
+import readFeatures from './readFeatures'
+
+type PageName = 'chartList' | 'chartParams' | 'chartResults'
+
+const pages: PageName[] = ['chartList', 'chartParams', 'chartResults']
+
+/** Draws charts of the features that configured tasks find, and shows these on the map. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-chart'
+
+  declare config: ChartConfig & Record<string, unknown>
+  preview!: Preview
+  drawBox!: DrawBox
+  previewPopup: Popup | null = null
+  /** What the last successful run found. */
+  previewArgs: ChartArgs | null = null
+  tempResultLayer: GraphicsLayer | null = null
+  currentAttrs: { config: ChartTask; layerInfo: LayerDefinition } | null = null
+
+  private page: PageName = 'chartList'
+  /** The descriptions of the tasks' layers, each read once. */
+  private definitions = new Map<ChartTask, LayerDefinition>()
+  private cbxUseSpatial = this.attached<HTMLInputElement>('cbxUseSpatial')
+  private cbxUseMapExtent = this.attached<HTMLInputElement>('cbxUseMapExtent')
+  private cbxDrawGraphic = this.attached<HTMLInputElement>('cbxDrawGraphic')
+  private progressNode = this.attached('progressNode')
+
+  override startup(): void {
+    super.startup()
+    const { map, nls } = this
+    this.cbxUseMapExtent.name = this.cbxDrawGraphic.name = `Chart_${getRandomString()}`
+    this.attached('btnClear').textContent = kestoNls.drawBox.clear
+    this.drawBox = this.own(new DrawBox({ map, types: ['polygon'], showClear: true, keepOneGraphic: true }))
+    this.drawBox.placeAt(this.attached('drawBoxNode'))
+    this.preview = this.own(new Preview({ nls, map, showZoomIcon: true })).placeAt(
+      this.attached('resultNode'),
+    )
+    this.preview.on('zoomin', () => this._createBigPreview())
+    for (const input of [this.cbxUseSpatial, this.cbxUseMapExtent, this.cbxDrawGraphic])
+      this.listen(input, 'change', () => this.showAreas())
+    this.listen(this.attached('btnApply'), 'click', () => this._onBtnApplyClicked())
+    this.listen(this.attached('btnToList'), 'click', () => this.showPage('chartList'))
+    this.listen(this.attached('btnToParams'), 'click', () => this.showPage('chartParams'))
+    this.listen(this.attached('btnClear'), 'click', () => {
+      this.clearResults()
+      this.showPage('chartParams')
+    })
+    this.own({ remove: () => this.clearResults() })
+    this.listTasks()
+  }
+
+  override onOpen(): void {
+    if (this.tempResultLayer) this.map.addLayer(this.tempResultLayer)
+  }
+
+  /** The charts stay for the next time; on the map nothing does. */
+  override onClose(): void {
+    this.previewPopup?.close()
+    this.drawBox?.reset()
+    if (this.tempResultLayer) this.map.removeLayer(this.tempResultLayer)
+  }
+
+  override resize(): void {
+    this.preview?.resize()
+  }
+
+  // The tasks
+
+  private listTasks(): void {
+    const charts = this.config?.charts
+    const isValid = Array.isArray(charts)
+    this.attached('invalidConfigNode').hidden = isValid
+    this.attached('noChartTipSection').hidden = !isValid || charts.length > 0
+    this.attached('tipNode').hidden = !isValid || !charts.length
+    if (!isValid) return
+    for (const task of charts) {
+      const name = stripHTML(task.name)
+      const button = make('button', 'single-chart', { type: 'button', title: name })
+      button.append(make('span', 'chart-name-div', { textContent: name }))
+      this.listen(button, 'click', () => this.choose(task, button))
+      const entry = make('li')
+      entry.append(button)
+      this.attached('chartsNode').append(entry)
+    }
+  }
+
+  private choose(task: ChartTask, button: HTMLElement): void {
+    for (const other of this.attached('chartsNode').querySelectorAll('.single-chart'))
+      other.classList.toggle('kesto-state-active', other === button)
+    void this.load(
+      (signal) => this.definitions.get(task) ?? this.readDefinition(task, signal),
+      (layerInfo) => {
+        this.definitions.set(task, layerInfo)
+        this.currentAttrs = { config: structuredClone(task), layerInfo }
+        this.attached('paramsTitle').textContent = stripHTML(task.name)
+        this.showPage('chartParams')
+      },
+      this.attached('descriptionNode'),
+    )
+  }
+
+  private async readDefinition({ url }: ChartTask, signal: AbortSignal): Promise<LayerDefinition> {
+    try {
+      const definition = await request<LayerDefinition>({ url, content: { f: 'json' }, signal })
+      if (!Array.isArray(definition?.fields)) throw new Error(`${url} describes no layer.`)
+      return definition
+    } catch (error) {
+      throw this.toMessage(error)
+    }
+  }
+
+  /** What the user reads of a failure; the rest is for the console. */
+  private toMessage(cause: unknown): Error {
+    const { noPermissionsMsg, queryError } = this.nls
+    const isRefused = cause instanceof ServiceError && (cause.httpCode === 403 || cause.code === 403)
+    return new Error(isRefused ? noPermissionsMsg : queryError, { cause })
+  }
+
+  // Where features are looked for
+
+  private showAreas(): void {
+    const isDrawn = this.cbxUseSpatial.checked && this.cbxDrawGraphic.checked
+    this.attached('areasNode').hidden = !this.cbxUseSpatial.checked
+    this.attached('drawBoxNode').hidden = !isDrawn
+    if (!isDrawn) this.drawBox.reset()
+  }
+
+  /** Null when no shape was drawn. */
+  private findArea(): Geometry | null {
+    if (this.cbxUseMapExtent.checked) return this.map.extent
+    return this.drawBox.drawLayer.graphics[0]?.geometry ?? null
+  }
+
+  // The charts
+
+  _onBtnApplyClicked(): void {
+    const { currentAttrs, map, nls } = this
+    if (!currentAttrs) return
+    const { config, layerInfo: layerDefinition } = currentAttrs
+    const geometry = this.cbxUseSpatial.checked ? this.findArea() : null
+    if (this.cbxUseSpatial.checked && !geometry) {
+      new Message({ message: nls.specifySpatialFilterMsg })
+      return
+    }
+    this.clearResults()
+    this.drawBox.reset()
+    this.showPage('chartResults')
+    Chart.prepare()
+    const query = {
+      where: config.filter?.expr || '1=1',
+      geometry,
+      outSpatialReference: map.spatialReference,
+      returnGeometry: true,
+      outFields: fieldsOf(config),
+    }
+    void this.load(
+      async (signal) => {
+        try {
+          return await readFeatures(config.url, query, this.followRead(signal))
+        } catch (error) {
+          throw this.toMessage(error)
+        } finally {
+          if (!signal.aborted) this.progressNode.hidden = true
+        }
+      },
+      (features) => this.showResults({ config, layerDefinition, featureSet: { features } }),
+      this.attached('resultNode'),
+    )
+  }
+
+  /** Says how far a long answer has come. */
+  private followRead(signal: AbortSignal): Course {
+    let [done, total] = [0, 0]
+    const tell = () => {
+      if (!total || signal.aborted) return
+      this.progressNode.hidden = false
+      this.progressNode.textContent = this.nls.progress
+        .replace('${done}', localizeNumber(done)!)
+        .replace('${total}', localizeNumber(total)!)
+    }
+    return {
+      signal,
+      expect: (count) => {
+        total = count
+        tell()
+      },
+      advance: (count) => {
+        done += count
+        tell()
+      },
+    }
+  }
+
+  private showResults(found: ChartArgs): void {
+    const { features } = found.featureSet
+    const layer = this.drawFeatures(features, found.config)
+    this.previewArgs = { ...found, resultLayer: layer }
+    this.preview.createCharts(this.previewArgs)
+    if (this.state !== 'closed') void goTo(this.map, features)
+  }
+
+  private drawFeatures(features: Graphic[], { symbol }: ChartTask): GraphicsLayer {
+    const layer = new GraphicsLayer()
+    layer.setRenderer(new SimpleRenderer(fromJson(symbol)))
+    for (const feature of features) layer.add(feature)
+    this.tempResultLayer = layer
+    if (this.state !== 'closed') this.map.addLayer(layer)
+    return layer
+  }
+
+  private clearResults(): void {
+    this.preview.clear()
+    if (this.tempResultLayer) this.map.removeLayer(this.tempResultLayer)
+    this.tempResultLayer = this.previewArgs = null
+  }
+
+  /** The same charts, nearly as large as the page. */
+  _createBigPreview(): void {
+    const { previewArgs, map, nls } = this
+    const [width, height] = [document.body.clientWidth - 40, document.body.clientHeight - 40]
+    if (!previewArgs || Math.min(width, height) < 100) return
+    const preview = new Preview({ nls, map, isBigPreview: true })
+    const popup = new Popup({
+      ...{ titleLabel: nls._widgetLabel, content: preview, width, maxWidth: width, maxHeight: height },
+      onClose: () => {
+        this.previewPopup = null
+      },
+    })
+    popup.own(preview)
+    this.previewPopup = popup
+    preview.createCharts(previewArgs)
+  }
+
+  // The pages
+
+  /** The new page comes in from the side where it lies. */
+  private showPage(name: PageName): void {
+    if (name === this.page) return
+    const isNext = pages.indexOf(name) > pages.indexOf(this.page)
+    this.page = name
+    for (const page of pages) this.attached(page).hidden = page !== name
+    const node = this.attached(name)
+    const from = isNext === isRTL ? '-100%' : '100%'
+    const duration = Number.parseFloat(getComputedStyle(node).getPropertyValue('--kesto-duration')) || 0
+    node.animate([{ translate: from }, { translate: 0 }], { duration, easing: 'ease-out' })
+    node.tabIndex = -1
+    node.focus({ preventScroll: true })
+  }
+}

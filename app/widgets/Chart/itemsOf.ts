@@ -1,0 +1,112 @@
+import type { Attributes } from 'corvane/graphic'
+import type { ChartTask } from './ChartConfig'
+import type FieldTexts from './FieldTexts'
+
+interface Feature {
+  attributes: Attributes
+}
+
+/** One category of a chart. */
+export interface ChartItem<F = Feature> {
+  /** The value that names it; null for the features that have none. */
+  category: string | number | null
+  /** One for each value field; in the mode "count" the number of features. */
+  values: (number | null)[]
+  /** What it stands for on the map. */
+  features: F[]
+}
+
+/** What a chart shows of some features, in its order. */
+export default function itemsOf<F extends Feature>(
+  task: ChartTask,
+  features: F[],
+  fields: Pick<FieldTexts, 'isNumber' | 'round'>,
+): ChartItem<F>[] {
+  const { mode, labelField = '', categoryField = '', valueFields = [], operation, sortOrder } = task
+  const resultOf = (group: F[], name: string) => {
+    const value = statistic(group, name, operation)
+    // Adding and dividing leave digits behind that no value has.
+    return operation === 'sum' || operation === 'average' ? fields.round(name, value) : value
+  }
+  // One item per field, each for all features.
+  if (mode === 'field')
+    return valueFields.map((name) => ({
+      category: name,
+      values: [resultOf(features, name)],
+      features,
+    }))
+  if (mode === 'feature')
+    return sorted(
+      features.map((feature) => ({
+        category: categoryOf(feature, labelField),
+        values: valueFields.map((name) => numberIn(feature, name)),
+        features: [feature],
+      })),
+      sortOrder,
+    )
+  const groups = [...groupsOf(features, categoryField)]
+  if (mode === 'count')
+    return sorted(
+      groups.map(([category, group]) => ({ category, values: [group.length], features: group })),
+      sortOrder,
+    )
+  if (mode !== 'category') throw new Error(`There are no charts of the mode "${mode}".`)
+  const isNumber = fields.isNumber(categoryField)
+  return sorted(
+    groups
+      // Among numbers, what has none belongs nowhere.
+      .filter(([category]) => !isNumber || category !== null)
+      .map(([category, group]) => ({
+        category,
+        values: valueFields.map((name) => resultOf(group, name)),
+        features: group,
+      })),
+    sortOrder,
+  )
+}
+
+function groupsOf<F extends Feature>(features: F[], name: string): Map<ChartItem['category'], F[]> {
+  const groups = new Map<ChartItem['category'], F[]>()
+  for (const feature of features) {
+    const category = categoryOf(feature, name)
+    const group = groups.get(category)
+    if (group) group.push(feature)
+    else groups.set(category, [feature])
+  }
+  return groups
+}
+
+/** Over the values that are numbers; 0 where there are none. */
+function statistic(features: Feature[], name: string, operation?: string): number {
+  let [sum, count, least, most] = [0, 0, Infinity, -Infinity]
+  for (const feature of features) {
+    const value = numberIn(feature, name)
+    if (value === null) continue
+    sum += value
+    count++
+    if (value < least) least = value
+    if (value > most) most = value
+  }
+  const results: Record<string, number> = { sum, average: sum / count, max: most, min: least }
+  return count ? (results[operation ?? ''] ?? 0) : 0
+}
+
+function numberIn({ attributes }: Feature, name: string): number | null {
+  const value = attributes[name]
+  return typeof value === 'number' && Number.isFinite(value) ? value : null
+}
+
+function categoryOf({ attributes }: Feature, name: string): string | number | null {
+  const value = attributes[name]
+  if (value == null || value === '' || Number.isNaN(value)) return null
+  return typeof value === 'number' ? value : String(value)
+}
+
+/** By their values, dates by their time; what has none comes last either way. */
+function sorted<F>(items: ChartItem<F>[], order?: string): ChartItem<F>[] {
+  const sign = order === 'des' ? -1 : 1
+  return items.sort(({ category: a }, { category: b }) => {
+    if (a === null || b === null) return Number(a === null) - Number(b === null)
+    return a < b ? -sign : a > b ? sign : 0
+  })
+}

@@ -1,0 +1,26 @@
+import type Graphic from 'corvane/graphic'
+import ServiceError from 'corvane/io/ServiceError'
+import type Query from 'corvane/tasks/query'
+import type { Course } from 'kesto/export/follow'
+import readPages from 'kesto/export/readPages'
+
+/** All features that a query finds, also beyond what the service hands out at once. */
+export default async function readFeatures(
+  url: string,
+  query: Partial<Query>,
+  course: Course,
+): Promise<Graphic[]> {
+  const features: Graphic[] = []
+  try {
+    for await (const page of readPages(url, query, course)) {
+      for (const feature of page.features) features.push(feature)
+      course.advance(page.features.length)
+    }
+  } catch (error) {
+    // Some services refuse single fields, yet hand out all.
+    const isRefused = error instanceof ServiceError && error.code === 400
+    if (!isRefused || query.outFields?.includes('*') || features.length) throw error
+    return readFeatures(url, { ...query, outFields: ['*'] }, course)
+  }
+  return features
+}
