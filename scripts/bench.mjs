@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import measureMoves from '../tests/bench/moves.mjs'
+import measureRoutes from '../tests/bench/routes.mjs'
 import measureSuggestions from '../tests/bench/suggestions.mjs'
 import measureTables from '../tests/bench/tables.mjs'
 import { addManyTools, measureStart, printStarts } from './benchStart.mjs'
@@ -59,7 +60,10 @@ export default async function bench() {
     console.table(await measureMoves(browser, `${bench}/crowds.html`))
     console.log('The table of 135,000 cities')
     console.table(await measureTables(browser, `${services.address}/?itemid=world-cities`))
-    printSuggestions(await measureSuggestions(services.address))
+    printTimes('Suggestions for each letter typed (ms)', await measureSuggestions(services.address), 50)
+    const routes = await measureRoutes(services.address)
+    printTimes('A route over the whole town (ms)', routes.across, 50)
+    printTimes('Twenty stops in their best order (ms)', routes.ordered, 1000)
   } finally {
     await browser.close()
     await services.close()
@@ -161,9 +165,9 @@ async function measureQuery(browser, address) {
   return time
 }
 
-function printSuggestions(times) {
+function printTimes(what, times, most) {
   const [usual, longest] = [median(times), Math.max(...times)].map(round)
-  console.table({ 'Suggestions for each letter typed (ms)': { usual, longest, aim: 'at most 50' } })
+  console.table({ [what]: { usual, longest, aim: `at most ${most}` } })
 }
 
 function print(found) {

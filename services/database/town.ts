@@ -76,6 +76,21 @@ export interface Street {
   /** Its ends in metres from the centre. */
   from: Position
   to: Position
+  /** Cars may go from its first end to the other only, or the other way round. */
+  oneWay?: 'forward' | 'backward'
+}
+
+/** Miles an hour. */
+export const speedLimits: Record<Street['kind'], number> = { arterial: 45, collector: 35, local: 25 }
+
+/** Streets run from west to east and from south to north. */
+const oneWays: Record<string, Street['oneWay']> = {
+  'K Street': 'backward',
+  'L Street': 'forward',
+  'P Street': 'forward',
+  'Q Street': 'backward',
+  '9th Street': 'backward',
+  '10th Street': 'forward',
 }
 
 export function streets(): Street[] {
@@ -94,7 +109,7 @@ export function streets(): Street[] {
       to: [east, height],
     }
   })
-  return [...along, ...across]
+  return [...along, ...across].map((street) => ({ ...street, oneWay: oneWays[street.name] }))
 }
 
 export type Zone = 'B-4' | 'B-1' | 'R-6' | 'R-4' | 'R-2' | 'I-1' | 'P'

@@ -1,6 +1,7 @@
 import type { FastifyInstance } from 'fastify'
 import { type Context, type Handler, operation } from '../Family'
 import locators from '../geocode/locators'
+import { networkService, utilitiesService } from '../routes/addresses'
 import ServiceFault from '../ServiceFault'
 import { currentVersion } from './describe'
 import directoryPage from './directoryPage'
@@ -26,8 +27,14 @@ export default function directory(server: FastifyInstance, { catalog }: Context)
     const services = catalog.services
       .filter((service) => !!service.hosted === hosted)
       .flatMap(({ name, kinds }) => kinds.map((type) => ({ name, type: type as string })))
-    if (!hosted) services.push({ name: 'Utilities/Geometry', type: 'GeometryServer' })
-    if (!hosted) services.push(...Object.keys(locators).map((name) => ({ name, type: 'GeocodeServer' })))
+    if (!hosted) {
+      services.push(
+        { name: 'Utilities/Geometry', type: 'GeometryServer' },
+        { name: utilitiesService, type: 'GPServer' },
+        { name: networkService, type: 'NAServer' },
+        ...Object.keys(locators).map((name) => ({ name, type: 'GeocodeServer' })),
+      )
+    }
     const folderOf = (name: string) => name.slice(0, Math.max(0, name.indexOf('/')))
     const names = [...services.map(({ name }) => folderOf(name)), ...(hosted ? [] : emptyFolders)]
     const folders = [...new Set(names)].filter(Boolean).sort()

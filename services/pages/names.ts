@@ -13,4 +13,6 @@ export const kindNames: Record<string, string> = {
   StreamServer: 'Stream Service',
   GeometryServer: 'Geometry Service',
   GeocodeServer: 'Geocode Service',
+  NAServer: 'Network Analysis Service',
+  GPServer: 'Geoprocessing Service',
 }

@@ -1,5 +1,6 @@
 import type { FastifyRequest } from 'fastify'
 import { operation, originOf, parametersOf } from '../Family'
+import { layerAddress, utilitiesAddress } from '../routes/addresses'
 import { userRecord } from './community'
 import baseMaps from './content/baseMaps'
 import { home } from './Items'
@@ -59,6 +60,8 @@ function describe(portal: Portal, request: FastifyRequest) {
           singleLineFieldName: 'SingleLine',
         },
       ],
+      route: { url: `${origin}${layerAddress}` },
+      routingUtilities: { url: `${origin}${utilitiesAddress}` },
     },
     ...(user && { user: userRecord(portal, user, user), appInfo: null }),
   }

@@ -16,6 +16,9 @@ export interface MultipointJSON {
 }
 export interface PolylineJSON {
   paths: Position[][]
+  /** Each position goes on with a height, and then with a measure. */
+  hasZ?: boolean
+  hasM?: boolean
   spatialReference?: SpatialReferenceJSON
 }
 export interface PolygonJSON {

@@ -9,11 +9,15 @@ export default class Polyline extends Geometry {
   readonly type = 'polyline'
   readonly declaredClass = 'corvane.geometry.Polyline'
   paths: Position[][]
+  hasZ?: boolean
+  hasM?: boolean
 
   constructor(value?: PolylineJSON | SpatialReference | SpatialReferenceJSON) {
     const json = value && 'paths' in value ? value : undefined
     super(json ? json.spatialReference : (value as SpatialReferenceJSON))
     this.paths = json?.paths ?? []
+    if (json?.hasZ) this.hasZ = true
+    if (json?.hasM) this.hasM = true
   }
 
   addPath(path: (Point | Position)[]): this {
@@ -46,6 +50,8 @@ export default class Polyline extends Geometry {
 
   toJson(): PolylineJSON {
     return {
+      ...(this.hasZ && { hasZ: true }),
+      ...(this.hasM && { hasM: true }),
       paths: this.paths.map((path) => path.map((p) => [...p])),
       spatialReference: this.spatialReference.toJson(),
     }

@@ -1,8 +1,7 @@
 import { coded, objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { place, streets } from '../town'
+import { place, speedLimits, streets } from '../town'
 
-const speeds = { arterial: 45, collector: 35, local: 25 }
 const lanes = { arterial: 4, collector: 2, local: 2 }
 
 const table: Table = {
@@ -16,17 +15,23 @@ const table: Table = {
     }),
     smallInteger('SPEED_LIMIT', 'Speed limit (mph)'),
     smallInteger('LANES', 'Lanes'),
+    text('ONE_WAY', 'One way', 10, {
+      domain: coded('OneWay', { forward: 'As its line runs', backward: 'Against its line' }),
+    }),
   ],
   *records() {
     const parts = 5
-    for (const { name, kind, from, to } of streets()) {
+    for (const { name, kind, from, to, oneWay } of streets()) {
       for (let part = 0; part < parts; part++) {
         const ends = [part, part + 1].map((step) =>
           place(from[0] + ((to[0] - from[0]) * step) / parts, from[1] + ((to[1] - from[1]) * step) / parts),
         )
         yield {
           geometry: { type: 'LineString', coordinates: ends },
-          attributes: { NAME: name, CLASS: kind, SPEED_LIMIT: speeds[kind], LANES: lanes[kind] },
+          attributes: {
+            ...{ NAME: name, CLASS: kind, SPEED_LIMIT: speedLimits[kind], LANES: lanes[kind] },
+            ONE_WAY: oneWay ?? null,
+          },
         }
       }
     }

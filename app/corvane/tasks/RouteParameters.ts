@@ -1,0 +1,154 @@
+import type Geometry from '../geometry/Geometry'
+import { _encodeGraphics } from '../graphicsUtils'
+import { plain } from '../io/parameters'
+import type SpatialReference from '../SpatialReference'
+import type DataFile from './DataFile'
+import { encodeReference } from './encoding'
+import type FeatureSet from './FeatureSet'
+import NATypes from './NATypes'
+import type TravelMode from './TravelMode'
+
+/** Features of a layer on the service's own side. */
+export interface DataLayer {
+  readonly declaredClass: 'corvane.tasks.DataLayer'
+  toJson(): object
+}
+
+export type NetworkLocations = FeatureSet | DataFile | DataLayer
+
+/** By member path, the geometries that stand in the place of the features' own. */
+export type NormalizedFeatures = Record<string, (Geometry | null)[] | null | undefined>
+
+const outputTypes: Record<string, string> = {
+  complete: 'corvaneDOTComplete',
+  'complete-no-events': 'corvaneDOTCompleteNoEvents',
+  'instructions-only': 'corvaneDOTInstructionsOnly',
+  standard: 'corvaneDOTStandard',
+  'summary-only': 'corvaneDOTSummaryOnly',
+}
+
+/** All that a route service needs for a route. What is null isn't sent: the service does as it is used to. */
+export default class RouteParameters {
+  readonly declaredClass = 'corvane.tasks.RouteParameters'
+  stops: NetworkLocations | null = null
+  barriers: NetworkLocations | object | null = null
+  polygonBarriers: NetworkLocations | object | null = null
+  polylineBarriers: NetworkLocations | object | null = null
+  /** Stops on closed streets belong to the nearest open one. */
+  doNotLocateOnRestrictedElements = true
+
+  returnDirections = false
+  returnRoutes = true
+  returnZ = true
+  returnStops = false
+  returnBarriers = false
+  returnPolygonBarriers = false
+  returnPolylineBarriers = false
+
+  attributeParameterValues: object[] | null = null
+  outSpatialReference: SpatialReference | null = null
+  /** One of `OutputLine` of the types. */
+  outputLines: string | null = NATypes.OutputLine.TRUE_SHAPE
+  findBestSequence: boolean | null = null
+  preserveFirstStop: boolean | null = null
+  preserveLastStop: boolean | null = null
+  useTimeWindows: boolean | null = null
+  startTime: Date | null = null
+  startTimeIsUTC: boolean | null = null
+  accumulateAttributes: string[] | null = null
+  ignoreInvalidLocations: boolean | null = null
+  impedanceAttribute: string | null = null
+  restrictionAttributes: string[] | null = null
+  /** One of `UTurn` of the types. */
+  restrictUTurns: string | null = null
+  useHierarchy: boolean | null = null
+  directionsLanguage: string | null = null
+  outputGeometryPrecision: number | null = null
+  outputGeometryPrecisionUnits: string | null = null
+  /** One of `corvane/units`. */
+  directionsLengthUnits: string | null = null
+  directionsTimeAttribute: string | null = null
+  directionsStyleName: string | null = null
+  /** A mode of the service, or the id of one. */
+  travelMode: TravelMode | string | null = null
+  /** "complete", "complete-no-events", "instructions-only", "standard", "summary-only", or the service's own word. */
+  directionsOutputType: string | null = null
+
+  /** The parameters of a request, by the service's names. */
+  toJson(normalized: NormalizedFeatures = {}): Record<string, unknown> {
+    const { doNotLocateOnRestrictedElements, travelMode } = this
+    const all: Record<string, unknown> = {
+      returnDirections: this.returnDirections,
+      returnRoutes: this.returnRoutes,
+      returnZ: this.returnZ,
+      returnStops: this.returnStops,
+      returnBarriers: this.returnBarriers,
+      returnPolygonBarriers: this.returnPolygonBarriers,
+      returnPolylineBarriers: this.returnPolylineBarriers,
+      attributeParameterValues: this.attributeParameterValues && textOf(this.attributeParameterValues),
+      outSR: this.outSpatialReference && encodeReference(this.outSpatialReference),
+      outputLines: this.outputLines,
+      findBestSequence: this.findBestSequence,
+      preserveFirstStop: this.preserveFirstStop,
+      preserveLastStop: this.preserveLastStop,
+      useTimeWindows: this.useTimeWindows,
+      startTime: this.startTime?.getTime(),
+      startTimeIsUTC: this.startTimeIsUTC,
+      accumulateAttributeNames: this.accumulateAttributes?.join(','),
+      ignoreInvalidLocations: this.ignoreInvalidLocations,
+      impedanceAttributeName: this.impedanceAttribute,
+      restrictionAttributeNames: this.restrictionAttributes?.join(','),
+      restrictUTurns: this.restrictUTurns,
+      useHierarchy: this.useHierarchy,
+      directionsLanguage: this.directionsLanguage,
+      outputGeometryPrecision: this.outputGeometryPrecision,
+      outputGeometryPrecisionUnits: this.outputGeometryPrecisionUnits,
+      directionsLengthUnits: entryOf(NATypes.LengthUnit, this.directionsLengthUnits),
+      directionsTimeAttributeName: this.directionsTimeAttribute,
+      directionsStyleName: this.directionsStyleName,
+      travelMode: travelMode && typeof travelMode === 'object' ? textOf(travelMode) : travelMode,
+      stops: isLocations(this.stops)
+        ? locationsText(this.stops, normalized['stops.features'], { doNotLocateOnRestrictedElements })
+        : null,
+      directionsOutputType:
+        entryOf(outputTypes, this.directionsOutputType?.toLowerCase()) ?? this.directionsOutputType,
+    }
+    for (const name of ['barriers', 'polygonBarriers', 'polylineBarriers'] as const) {
+      const barriers = this[name]
+      all[name] = isLocations(barriers)
+        ? locationsText(barriers, normalized[`${name}.features`])
+        : barriers && textOf(barriers)
+    }
+    return Object.fromEntries(Object.entries(all).filter(([, value]) => value != null))
+  }
+}
+
+/** By what they call themselves: widgets bring classes of their own. */
+function isLocations(value: unknown): value is NetworkLocations {
+  const { declaredClass } = (value ?? {}) as { declaredClass?: string }
+  return ['FeatureSet', 'DirectionsFeatureSet', 'DataFile', 'DataLayer'].some(
+    (name) => declaredClass === `corvane.tasks.${name}`,
+  )
+}
+
+function locationsText(
+  locations: NetworkLocations,
+  normalized?: (Geometry | null)[] | null,
+  more?: object,
+): DataLayer | string | null {
+  if (locations.declaredClass === 'corvane.tasks.DataLayer') return locations as DataLayer
+  if (locations.declaredClass === 'corvane.tasks.DataFile')
+    return textOf({ type: 'features', url: (locations as DataFile).url, ...more })
+  const { features } = locations as FeatureSet
+  return features.length
+    ? textOf({ type: 'features', features: _encodeGraphics(features, normalized), ...more })
+    : null
+}
+
+function textOf(value: object): string {
+  return JSON.stringify(plain(value))
+}
+
+function entryOf(table: Record<string, string>, key: string | null | undefined): string | undefined {
+  return key && Object.hasOwn(table, key) ? table[key] : undefined
+}

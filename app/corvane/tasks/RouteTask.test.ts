@@ -1,0 +1,187 @@
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import Point from '../geometry/Point'
+import Polyline from '../geometry/Polyline'
+import Graphic from '../graphic'
+import { setRequestPreCallback } from '../request'
+import SpatialReference from '../SpatialReference'
+import FeatureSet from './FeatureSet'
+import RouteParameters from './RouteParameters'
+import RouteTask from './RouteTask'
+
+const server = `${inject('services')}/server/rest/services`
+const layer = `${server}/Transportation/Route/NAServer/Route_World`
+const utilities = `${server}/Utilities/Routing/GPServer`
+const [west, east] = [new Point(-96.7266, 40.8028), new Point(-96.68, 40.81)]
+
+afterEach(() => {
+  setRequestPreCallback(null)
+  vi.restoreAllMocks()
+})
+
+function routeThrough(...points: Point[]): RouteParameters {
+  const parameters = new RouteParameters()
+  const stops = new FeatureSet()
+  stops.features = points.map((point, index) => new Graphic(point, null, { Name: `Place ${index}` }))
+  return Object.assign(parameters, {
+    ...{ stops, returnDirections: true, returnStops: true, directionsLengthUnits: 'corvaneKilometers' },
+    outSpatialReference: new SpatialReference(102100),
+  })
+}
+
+/** What was asked, and nothing of it leaves the page where there is an answer. */
+function record(answer?: (url: string) => object) {
+  const asked: { url: string; content: Record<string, unknown> }[] = []
+  setRequestPreCallback((options) => {
+    asked.push({ url: options.url, content: { ...options.content } })
+    return options
+  })
+  if (answer)
+    vi.spyOn(window, 'fetch').mockImplementation(async (input) => Response.json(answer(String(input))))
+  return asked
+}
+
+it('finds the way, and tells it by promise, callback and event', async () => {
+  const task = new RouteTask(`${layer}?x=1`)
+  const [event, callback] = [vi.fn(), vi.fn()]
+  task.on('solve-complete', event)
+  const asked = record()
+  // A map that shows the world several times gives places of any of them.
+  const result = await task.solve(routeThrough(west, new Point(east.x + 360, east.y)), callback)
+  expect(callback).toHaveBeenCalledWith(result)
+  expect(event).toHaveBeenCalledWith({ result })
+  const [{ directions, route, stops, routeName }] = result.routeResults as [(typeof result.routeResults)[0]]
+  expect(routeName).toBe('Place 0 - Place 1')
+  expect(stops!.map(({ attributes }) => attributes['Name'])).toEqual(['Place 0', 'Place 1'])
+  expect(directions!.mergedGeometry.getExtent()!.xmin).toBeCloseTo(route!.geometry!.getExtent()!.xmin, 1)
+  expect(directions!.totalLength).toBeCloseTo(route!.attributes['Total_Kilometers'] as number, 6)
+  expect(directions!.features[0]!.attributes['text']).toBe('Start at Place 0')
+  expect(result).toMatchObject({ barriers: [], polygonBarriers: [], polylineBarriers: [], messages: [] })
+
+  await task.solve(routeThrough(west, east))
+  expect(asked[0]).toMatchObject({ url: `${layer}/solve`, content: { x: '1', f: 'json', outSR: 102100 } })
+  expect(asked.map(({ content }) => content['checksum'])).toEqual([undefined, expect.any(String)])
+})
+
+it('closes streets, and tells of stops that lie on none', async () => {
+  const task = new RouteTask(layer)
+  const parameters = routeThrough(west, new Point(0, 0), east)
+  const barriers = new FeatureSet()
+  const path = [
+    [-96.7, 40.7],
+    [-96.7, 40.82],
+  ]
+  barriers.features = [new Graphic(new Polyline({ paths: [path] }))]
+  const free = await task.solve(parameters)
+  const detour = await task.solve(
+    Object.assign(parameters, { polylineBarriers: barriers, returnPolylineBarriers: true }),
+  )
+  const lengthOf = ({ routeResults }: typeof free) => routeResults[0]!.directions!.totalLength!
+  expect(lengthOf(detour)).toBeGreaterThan(lengthOf(free))
+  expect(detour.polylineBarriers).toHaveLength(1)
+  expect(free.messages).toMatchObject([{ type: 50, description: expect.stringContaining('Place 1') }])
+  expect(free.routeResults[0]!.stops!.map(({ attributes }) => attributes['Status'])).toEqual([0, 1, 0])
+})
+
+it('tells of a failure in every way', async () => {
+  const nowhere = routeThrough(new Point(0, 0), new Point(1, 1))
+  const cases: [string, object][] = [
+    [layer, { code: 400, details: expect.arrayContaining([expect.stringContaining('Place 0')]) }],
+    ...['error:500', 'html', 'status:503'].map((fault): [string, object] => [
+      ...([layer.replace('/server/', `/switch/${fault}/server/`), {}] as const),
+    ]),
+  ]
+  for (const [url, error] of cases) {
+    const task = new RouteTask(url)
+    const [event, errback] = [vi.fn(), vi.fn()]
+    task.on('error', event)
+    await expect(task.solve(nowhere, null, errback)).rejects.toMatchObject(error)
+    expect([event.mock.calls.length, errback.mock.calls.length]).toEqual([1, 1])
+  }
+})
+
+const stop = (RouteName: string | null, Sequence: number) => ({ attributes: { RouteName, Sequence } })
+it.each<[string, object, [name: string | null, ...has: string[]][]]>([
+  [
+    'stops that name no route belong to the only one',
+    { directions: [{ routeName: 'A' }], stops: { features: [stop(null, 3), stop('', 1), stop(null, 2)] } },
+    [['A', 'directions', '3 stops']],
+  ],
+  [
+    'stops of several routes',
+    { stops: { features: [stop('A', 1), stop('B', 1), stop(null, 1)] } },
+    [
+      ['A', '1 stops'],
+      ['B', '1 stops'],
+      [null, '1 stops'],
+    ],
+  ],
+  [
+    'directions of one route and the line of another',
+    {
+      directions: [{ routeName: 'A' }],
+      routes: { features: [{ attributes: { Name: 'B' } }] },
+      stops: { features: [stop('A', 1), stop('A', 2)] },
+    },
+    [
+      ['A', 'directions', '2 stops'],
+      ['B', 'route'],
+    ],
+  ],
+  ['stops alone', { stops: { features: [stop(null, 1)] } }, [[null, '1 stops']]],
+])('%s', async (_, answer, expected) => {
+  record(() => answer)
+  const result = await new RouteTask(layer).solve(routeThrough(west, east))
+  expect(result.messages).toBeUndefined()
+  const found = result.routeResults.map(({ routeName, directions, route, stops }) => [
+    routeName,
+    ...(directions ? ['directions'] : []),
+    ...(route ? ['route'] : []),
+    ...(stops ? [`${stops.filter(Boolean).length} stops`] : []),
+  ])
+  expect(found).toEqual(expected)
+})
+
+it('reads the service’s description with its travel modes', async () => {
+  const asked = record()
+  const task = new RouteTask(`${layer}/`)
+  const own = await task.getServiceDescription()
+  expect(own.networkDataset!.networkAttributes.map(({ name }) => name)).toContain('TravelTime')
+  expect(own.supportedTravelModes.find(({ id }) => id === own.defaultTravelMode)!.type).toBe('AUTOMOBILE')
+  const { supportedTravelModes, defaultTravelMode } = await task.getServiceDescription(utilities)
+  expect({ supportedTravelModes, defaultTravelMode }).toEqual({
+    supportedTravelModes: own.supportedTravelModes,
+    defaultTravelMode: own.defaultTravelMode,
+  })
+  await task.getServiceDescription(utilities, true)
+  expect(asked.map(({ url }) => url)).toEqual([
+    ...[`${layer}/`, `${layer}/retrieveTravelModes`],
+    ...[`${layer}/`, `${utilities}/GetTravelModes/execute`, `${layer}/`],
+  ])
+  expect(asked[3]!.content).toEqual({ f: 'json', serviceName: 'Route' })
+})
+
+it('asks the portal of an older server for travel modes', async () => {
+  const answers: Record<string, object> = {
+    Route: { currentVersion: 10.31, supportedTravelModes: [{ name: 'Own', itemId: 'own' }] },
+    info: { owningSystemUrl: 'https://portal.example/' },
+    self: { helperServices: { routingUtilities: { url: 'https://tools.example/GPServer' } } },
+    execute: { results: [] },
+  }
+  const asked = record((url) => answers[url.split('?')[0]!.split('/').at(-1)!]!)
+  const task = new RouteTask('https://a.example/rest/services/NAServer/Route')
+  expect(await task.getServiceDescription()).toMatchObject({
+    supportedTravelModes: [],
+    defaultTravelMode: null,
+  })
+  expect(asked.map(({ url }) => url)).toEqual([
+    'https://a.example/rest/services/NAServer/Route',
+    'https://a.example/rest/info',
+    'https://portal.example/sharing/rest/portals/self',
+    'https://tools.example/GPServer/GetTravelModes/execute',
+  ])
+  answers['info'] = {}
+  expect(await task.getServiceDescription()).toMatchObject({
+    supportedTravelModes: [{ name: 'Own', id: 'own' }],
+  })
+  await expect(new RouteTask('').getServiceDescription()).rejects.toThrow('NA Task has no URL specified.')
+})

@@ -1,0 +1,138 @@
+import type { GeometryJSON } from '../geometry/Geometry'
+import { featureGeometry } from '../geometry/jsonUtils'
+import { normalize } from '../geometry/normalizeUtils'
+import Graphic from '../graphic'
+import type { CancellablePromise } from '../request'
+import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
+import DirectionsFeatureSet, { type DirectionsJSON } from './DirectionsFeatureSet'
+import NAMessage from './NAMessage'
+import NAServiceDescription from './NAServiceDescription'
+import type RouteParameters from './RouteParameters'
+import type { NormalizedFeatures } from './RouteParameters'
+import RouteResult from './RouteResult'
+import type { Callback, Errback } from './Task'
+
+/** What a route service has found. */
+export interface RouteSolveResult {
+  routeResults: RouteResult[]
+  barriers: Graphic[]
+  polygonBarriers: Graphic[]
+  polylineBarriers: Graphic[]
+  messages?: NAMessage[]
+}
+
+interface FeaturesJSON {
+  spatialReference?: SpatialReferenceJSON
+  features?: FeatureJSON[]
+}
+
+interface FeatureJSON {
+  geometry?: GeometryJSON | null
+  attributes: Record<string, unknown>
+}
+
+interface SolveAnswer {
+  directions?: DirectionsJSON[]
+  routes?: FeaturesJSON
+  stops?: FeaturesJSON
+  barriers?: FeaturesJSON
+  polygonBarriers?: FeaturesJSON
+  polylineBarriers?: FeaturesJSON
+  messages?: { type: number; description: string }[]
+  checksum?: string
+}
+
+/** The members of a request whose features may lie beyond the date line. */
+const located = ['stops', 'barriers', 'polylineBarriers', 'polygonBarriers'] as const
+
+/** Asks a route layer for the best way through some stops. */
+export default class RouteTask extends NAServiceDescription {
+  /** The group of stops that name no route. */
+  static readonly NULL_ROUTE_NAME = 'corvane.tasks.RouteTask.NULL_ROUTE_NAME'
+
+  override readonly declaredClass = 'corvane.tasks.RouteTask'
+  /** Of the latest answer; the next request takes it back to the service. */
+  #checksum: string | null = null
+
+  constructor(url: string) {
+    super(url)
+    this._url.orig = this._url.path
+    this._url.path = `${this._url.path.replace(/\/+$/, '')}/solve`
+    this._eventMap = { 'solve-complete': ['result'] }
+    this.registerConnectEvents()
+  }
+
+  onSolveComplete(_result: RouteSolveResult): void {}
+
+  solve(
+    parameters: RouteParameters,
+    callback?: Callback<[RouteSolveResult]>,
+    errback?: Errback,
+  ): CancellablePromise<RouteSolveResult> {
+    const content = this._encode(parameters.toJson(this.normalization ? inOneWorld(parameters) : {}))
+    if (this.#checksum) content['checksum'] = this.#checksum
+    const read = (answer: SolveAnswer) => {
+      this.#checksum = answer.checksum ?? null
+      return resultOf(answer)
+    }
+    return this.ask('', content, read, { hook: 'onSolveComplete', callback, errback })
+  }
+}
+
+function inOneWorld(parameters: RouteParameters): NormalizedFeatures {
+  return Object.fromEntries(
+    located.map((name) => {
+      const { features } = (parameters[name] ?? {}) as { features?: Pick<Graphic, 'geometry'>[] }
+      const geometries = features?.map(({ geometry }) => geometry && normalize(geometry))
+      return [`${name}.features`, geometries]
+    }),
+  )
+}
+
+function resultOf(answer: SolveAnswer): RouteSolveResult {
+  const { routes, stops, barriers, polygonBarriers, polylineBarriers, messages } = answer
+  const json = [routes, stops, barriers, polygonBarriers, polylineBarriers].find(
+    (set) => set?.spatialReference,
+  )?.spatialReference
+  const reference = json ? new SpatialReference(json) : null
+  const graphicOf = ({ geometry, attributes }: FeatureJSON) =>
+    new Graphic(featureGeometry(geometry, reference), null, attributes)
+  const graphicsOf = (set?: FeaturesJSON) => set?.features?.map(graphicOf) ?? []
+  return {
+    routeResults: routesOf(answer, graphicOf),
+    barriers: graphicsOf(barriers),
+    polygonBarriers: graphicsOf(polygonBarriers),
+    polylineBarriers: graphicsOf(polylineBarriers),
+    ...(messages && { messages: messages.map((message) => new NAMessage(message)) }),
+  }
+}
+
+/** Directions, lines and stops that name the same route belong together. */
+function routesOf(
+  { directions = [], routes, stops }: SolveAnswer,
+  graphicOf: (feature: FeatureJSON) => Graphic,
+): RouteResult[] {
+  const results = new Map<string, RouteResult>()
+  const unnamed = RouteTask.NULL_ROUTE_NAME
+  const resultFor = (name: unknown) => {
+    const key = name ? String(name) : unnamed
+    const result = results.get(key) ?? new RouteResult()
+    if (name) result.routeName = key
+    results.set(key, result)
+    return result
+  }
+  for (const json of directions) resultFor(json.routeName).directions = new DirectionsFeatureSet(json)
+  for (const feature of routes?.features ?? [])
+    resultFor(feature.attributes['Name']).route = graphicOf(feature)
+  const features = stops?.features ?? []
+  // Where no stop tells its route, there is only one that they can belong to.
+  const isOne = results.size > 0 && features.every(({ attributes }) => !attributes['RouteName'])
+  const [first] = results.values()
+  for (const feature of features) {
+    const result = isOne ? first! : resultFor(feature.attributes['RouteName'])
+    result.stops ??= []
+    const sequence = Number(feature.attributes['Sequence']) || result.stops.length + 1
+    result.stops[sequence - 1] = graphicOf(feature)
+  }
+  return [...results.values()]
+}

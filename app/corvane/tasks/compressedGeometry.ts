@@ -1,0 +1,34 @@
+import type { Position } from '../geometry/Geometry'
+import Polyline from '../geometry/Polyline'
+import type SpatialReference from '../SpatialReference'
+
+const [zFlag, mFlag] = [1, 2]
+
+/**
+ * The line in a short text of signed numbers to the base of 32: the factor that made the coordinates whole, then
+ * the steps from point to point. A text that begins with 0 tells by its flags whether heights and measures follow,
+ * each after a "|" and with a factor of their own.
+ */
+export default function readCompressedGeometry(text: string, spatialReference: SpatialReference): Polyline {
+  const sections = text
+    .split('|')
+    .map((section) => (section.match(/[+-][^+\-|]+/g) ?? []).map((token) => Number.parseInt(token, 32) || 0))
+  const [first = []] = sections
+  const isExtended = first[0] === 0
+  const flags = isExtended ? (first[2] ?? 0) : 0
+  const [factor = 1, ...steps] = first.slice(isExtended ? 3 : 0)
+  const others = [zFlag, mFlag].filter((flag) => flags & flag).map((_, index) => sections[index + 1] ?? [])
+  const factors = [factor, factor, ...others.map(([own]) => own)]
+  let sums = factors.map(() => 0)
+  const path: Position[] = []
+  for (let point = 0; 2 * point + 1 < steps.length; point++) {
+    const step = [steps[2 * point]!, steps[2 * point + 1]!, ...others.map((list) => list[point + 1] ?? 0)]
+    sums = sums.map((sum, axis) => sum + step[axis]!)
+    path.push(sums.map((sum, axis) => sum / (factors[axis] || 1)))
+  }
+  const line = new Polyline({
+    ...{ paths: [path], hasZ: !!(flags & zFlag), hasM: !!(flags & mFlag) },
+    spatialReference: spatialReference.toJson(),
+  })
+  return line.setSpatialReference(spatialReference)
+}

@@ -1,0 +1,79 @@
+import { isInside } from '../geometry/json'
+import type Network from './Network'
+import type { Point, Spot } from './Network'
+
+/** What a caller bars streets with: a place, lines across them, or the areas within rings. */
+export type Barrier = { point: Point } | { paths: Point[][] } | { rings: Point[][] }
+
+/** Metres to the street that a barred place belongs to. */
+const reach = 50
+
+/** Which stretches of the streets are closed. */
+export default class Closures {
+  #closed = new Map<number, [from: number, to: number][]>()
+
+  constructor(
+    private network: Network,
+    barriers: Barrier[],
+  ) {
+    for (const barrier of barriers) {
+      if ('point' in barrier) this.#closePlace(barrier.point)
+      else if ('paths' in barrier) this.#closeCrossed(barrier.paths)
+      else this.#closeWithin(barrier.rings)
+    }
+  }
+
+  /** Whether a way can be gone from one part of it to another. */
+  isOpen(way: number, from: number, to: number): boolean {
+    return !this.#closed.get(way)?.some((closed) => closed[0] <= to && closed[1] >= from)
+  }
+
+  #close({ way, part }: Spot, end = part) {
+    const list = this.#closed.get(way) ?? []
+    list.push([part, end])
+    this.#closed.set(way, list)
+  }
+
+  #closePlace(point: Point) {
+    const found = this.network.find(point, () => true)
+    if (found && found.distance <= reach) for (const spot of found.spots) this.#close(spot)
+  }
+
+  #closeCrossed(paths: Point[][]) {
+    for (const { id: way } of this.network.ways)
+      for (const part of this.#meetings(way, paths)) this.#close({ way, part })
+  }
+
+  #closeWithin(rings: Point[][]) {
+    const closedRings = rings.map((ring) => [...ring, ring[0]])
+    for (const { id: way } of this.network.ways) {
+      const stations = [0, ...this.#meetings(way, closedRings).sort((a, b) => a - b), 1]
+      for (let index = 1; index < stations.length; index++) {
+        const [part, end] = [stations[index - 1], stations[index]]
+        const middle = this.network.positionOf({ way, part: (part + end) / 2 })
+        // A hole lies in two rings.
+        if (closedRings.filter((ring) => isInside(middle, ring)).length % 2) this.#close({ way, part }, end)
+      }
+    }
+  }
+
+  /** Where lines meet a way. */
+  #meetings(way: number, paths: Point[][]): number[] {
+    const [[x, y], [endX, endY]] = this.network.endsOf(way)
+    const [dx, dy] = [endX - x, endY - y]
+    const found: number[] = []
+    for (const path of paths) {
+      for (let index = 1; index < path.length; index++) {
+        const [[ax, ay], [bx, by]] = [path[index - 1], path[index]]
+        // On which side of the way both ends lie.
+        const [before, after] = [dx * (ay - y) - dy * (ax - x), dx * (by - y) - dy * (bx - x)]
+        if (before > 0 === after > 0) continue
+        const share = before / (before - after)
+        const [meetX, meetY] = [ax + (bx - ax) * share, ay + (by - ay) * share]
+        const part = ((meetX - x) * dx + (meetY - y) * dy) / (dx * dx + dy * dy)
+        if (part >= 0 && part <= 1) found.push(part)
+      }
+    }
+    return found
+  }
+}

@@ -1,0 +1,55 @@
+import { type Street, speedLimits } from '../database/town'
+import type { Way } from './Network'
+
+/** What can be counted along a route, under the names that callers use. */
+export type CostName = 'TravelTime' | 'WalkTime' | 'Miles' | 'Kilometers'
+
+export interface Cost {
+  units: 'corvaneNAUMinutes' | 'corvaneNAUMiles' | 'corvaneNAUKilometers'
+  /** Of a whole way. */
+  of(way: Way, busy: number): number
+  turns?: Record<Turn, number>
+  trafficSupport: 'corvaneNTSNone' | 'corvaneNTSHistorical'
+}
+
+export type Turn = 'straight' | 'right' | 'left' | 'back'
+
+const metresOfMile = 1609.344
+const walkingSpeed = 5000 / 60
+const seconds = 1 / 60
+const none = { trafficSupport: 'corvaneNTSNone' } as const
+
+const costs: Record<CostName, Cost> = {
+  TravelTime: {
+    units: 'corvaneNAUMinutes',
+    of: ({ metres, street: { kind } }, busy) =>
+      (metres / metresOfMile / speedLimits[kind]) * 60 * (1 + busy * delays[kind]),
+    // Who turns left waits for those who come towards them.
+    turns: { straight: 0, right: 3 * seconds, left: 8 * seconds, back: 20 * seconds },
+    trafficSupport: 'corvaneNTSHistorical',
+  },
+  WalkTime: { units: 'corvaneNAUMinutes', of: ({ metres }) => metres / walkingSpeed, ...none },
+  Miles: { units: 'corvaneNAUMiles', of: ({ metres }) => metres / metresOfMile, ...none },
+  Kilometers: { units: 'corvaneNAUKilometers', of: ({ metres }) => metres / 1000, ...none },
+}
+export default costs
+
+/** Keeps those who care to the direction of one-way streets. */
+export const oneWay = 'Oneway'
+
+/** How much longer a way takes at the busiest time. */
+const delays: Record<Street['kind'], number> = { arterial: 0.8, collector: 0.5, local: 0.1 }
+
+export const townZone = 'America/Chicago'
+
+/** How busy the streets are between 0 and 1, by the clocks of a time zone. */
+export function busyAt(time: Date, timeZone: string): number {
+  const parts = new Intl.DateTimeFormat('en-US', {
+    ...{ timeZone, weekday: 'short', hour: 'numeric', minute: 'numeric' },
+    hourCycle: 'h23',
+  }).formatToParts(time)
+  const partOf = (type: string) => parts.find((part) => part.type === type)!.value
+  if (['Sat', 'Sun'].includes(partOf('weekday'))) return 0
+  const hour = Number(partOf('hour')) + Number(partOf('minute')) / 60
+  return Math.max(0, ...[8, 17].map((peak) => 1 - Math.abs(hour - peak) / 2))
+}

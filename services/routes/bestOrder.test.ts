@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { Chance } from '../database/town'
+import bestOrder, { type CostTable } from './bestOrder'
+
+/** Places in a town where some ways are longer there than back. */
+function places(count: number, chance: Chance): CostTable {
+  const all = Array.from({ length: count }, () => [chance.next(), chance.next()])
+  return all.map(([x, y]) =>
+    all.map(([otherX, otherY]) => Math.abs(x - otherX) + Math.abs(y - otherY) + 0.1 * chance.next()),
+  )
+}
+
+const costOf = (table: CostTable, order: number[]) =>
+  order.slice(1).reduce((sum, place, index) => sum + table[order[index]][place], 0)
+
+function* orders(places: number[]): Iterable<number[]> {
+  if (!places.length) yield []
+  for (const first of places)
+    for (const rest of orders(places.filter((place) => place !== first))) yield [first, ...rest]
+}
+
+test.each([
+  [true, true],
+  [true, false],
+  [false, true],
+  [false, false],
+])('no other order is shorter (first stays: %s, last stays: %s)', (keepsFirst, keepsLast) => {
+  const chance = new Chance(5)
+  for (let round = 0; round < 20; round++) {
+    const table = places(7, chance)
+    const order = bestOrder(table, { keepsFirst, keepsLast })
+    const all = [...orders([...table.keys()])].filter(
+      (one) => (!keepsFirst || one[0] === 0) && (!keepsLast || one[6] === 6),
+    )
+    expect(order.toSorted()).toEqual([...table.keys()])
+    expect(costOf(table, order)).toBeCloseTo(Math.min(...all.map((one) => costOf(table, one))), 9)
+  }
+})
+
+test('one place or two have their order', () => {
+  const ends = { keepsFirst: true, keepsLast: true }
+  expect(bestOrder([[0]], ends)).toEqual([0])
+  expect(bestOrder(places(2, new Chance(1)), ends)).toEqual([0, 1])
+})

@@ -1,0 +1,88 @@
+import { Chance } from '../database/town'
+
+/** From each place to each other one. */
+export type CostTable = number[][]
+
+interface Ends {
+  keepsFirst: boolean
+  keepsLast: boolean
+}
+
+/** Stretches up to this length are tried at every other place, longer ones only turned round. */
+const longestMove = 3
+/** How often a good order is shaken up in search of a better one; with many places each time takes longer. */
+const mostShakes = 300
+const shakenPlaces = 6000
+/** Better a way that is hard to go than none to compare. */
+const unreachable = 1e9
+
+/**
+ * The order in which all places are visited at the lowest cost: of the stops of a day it is the best one, of very
+ * many one that comes close.
+ */
+export default function bestOrder(table: CostTable, { keepsFirst, keepsLast }: Ends): number[] {
+  const count = table.length
+  // Every way begins and ends at a place outside, which costs nothing to leave and to reach.
+  const costs = table.map((row) => [...row.map((cost) => Math.min(cost, unreachable)), 0])
+  costs.push(Array(count + 1).fill(0))
+  const low = keepsFirst ? 2 : 1
+  const high = Math.max(low, keepsLast ? count : count + 1)
+  const chance = new Chance(count)
+  let best = improve([count, ...table.keys(), count], costs, low, high)
+  const shakes = Math.min(mostShakes, shakenPlaces / count)
+  for (let round = 0; round < shakes; round++) {
+    const order = improve(shake(best, low, high, chance), costs, low, high)
+    if (lengthOf(order, costs) < lengthOf(best, costs)) best = order
+  }
+  return best.slice(1, -1)
+}
+
+function lengthOf(order: number[], costs: CostTable): number {
+  return order.reduce((sum, place, index) => sum + (index ? costs[order[index - 1]][place] : 0), 0)
+}
+
+/** Swaps two stretches that follow each other: what one move alone makes better doesn't undo that. */
+function shake(order: number[], low: number, high: number, chance: Chance): number[] {
+  const [a, b, c] = [0, 1, 2].map(() => chance.whole(low, high)).sort((one, other) => one - other)
+  return [...order.slice(0, a), ...order.slice(b, c), ...order.slice(a, b), ...order.slice(c)]
+}
+
+function improve(given: number[], costs: CostTable, low: number, high: number): number[] {
+  let order = given
+  for (;;) {
+    const next = better(order, costs, low, high)
+    if (!next) return order
+    order = next
+  }
+}
+
+/** A shorter order, made by moving a stretch elsewhere or turning it round; nothing where none helps. */
+function better(order: number[], costs: CostTable, low: number, high: number): number[] | undefined {
+  /** From the first place to each one, and all the way back. */
+  const [there, back] = [[0], [0]]
+  for (let index = 1; index < order.length; index++) {
+    there.push(there[index - 1] + costs[order[index - 1]][order[index]])
+    back.push(back[index - 1] + costs[order[index]][order[index - 1]])
+  }
+  for (let begin = low; begin < high; begin++) {
+    const [first, before] = [order[begin], order[begin - 1]]
+    for (let end = begin + 1; end <= high; end++) {
+      const [last, after] = [order[end - 1], order[end]]
+      const [onward, turned] = [there[end - 1] - there[begin], back[end - 1] - back[begin]]
+      const now = costs[before][first] + onward + costs[last][after] - costs[before][after] - 1e-9
+      const isLong = end - begin > longestMove
+      for (let place = isLong ? begin : low; place <= (isLong ? begin : high); place++) {
+        if (place > begin && place <= end) continue
+        const left = order[place - 1]
+        const right = place === begin ? after : order[place]
+        const asIs = costs[left][first] + onward + costs[last][right]
+        const reversed = costs[left][last] + turned + costs[first][right]
+        if (Math.min(asIs, reversed) - costs[left][right] >= now) continue
+        const stretch = order.slice(begin, end)
+        const rest = order.toSpliced(begin, stretch.length)
+        const target = place > begin ? place - stretch.length : place
+        return rest.toSpliced(target, 0, ...(reversed < asIs ? stretch.toReversed() : stretch))
+      }
+    }
+  }
+}

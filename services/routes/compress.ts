@@ -1,0 +1,14 @@
+/**
+ * A line as a short text: signed numbers to the base of 32, first the factor that made the coordinates whole,
+ * then the steps from point to point, beginning at zero.
+ */
+export default function compress(points: number[][], factor: number): string {
+  let [lastX, lastY] = [0, 0]
+  const steps = points.flatMap(([x, y]) => {
+    const [wholeX, wholeY] = [Math.round(x * factor), Math.round(y * factor)]
+    const step = [wholeX - lastX, wholeY - lastY]
+    ;[lastX, lastY] = [wholeX, wholeY]
+    return step
+  })
+  return [factor, ...steps].map((number) => (number < 0 ? '' : '+') + number.toString(32)).join('')
+}

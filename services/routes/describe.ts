@@ -1,0 +1,51 @@
+import { currentVersion } from '../layers/describe'
+import { routeLayer } from './addresses'
+import costs, { oneWay } from './attributes'
+import { limits } from './readRequest'
+import { modeList } from './travelModes'
+
+const serviceDescription = 'Finds the way through the streets of the sample town, by car and on foot.'
+
+/** A network service: its layers by what they solve. */
+export function describeService() {
+  return {
+    ...{ currentVersion, serviceDescription },
+    ...{ routeLayers: [routeLayer], serviceAreaLayers: [], closestFacilityLayers: [] },
+  }
+}
+
+/** The route layer: the network below it, what it takes and what it does without being asked. */
+export function describeLayer() {
+  const [usual] = modeList.supportedTravelModes
+  const trafficSupport = costs.TravelTime.trafficSupport
+  return {
+    ...{ currentVersion, serviceDescription, layerName: routeLayer, layerType: 'corvaneNAServerRouteLayer' },
+    impedance: usual.impedanceAttributeName,
+    restrictions: usual.restrictionAttributeNames,
+    restrictUTurns: usual.uturnAtJunctions,
+    accumulateAttributeNames: [usual.timeAttributeName, 'Miles', 'Kilometers'],
+    ...{ useHierarchy: false, findBestSequence: false, preserveFirstStop: true, preserveLastStop: true },
+    ...{ useTimeWindows: false, hasZ: false, ignoreInvalidLocations: true },
+    outputLineType: 'corvaneNAOutputLineTrueShape',
+    outputSpatialReference: { wkid: 102100, latestWkid: 3857 },
+    ...{ directionsLanguage: 'en', directionsSupportedLanguages: ['en'] },
+    ...{ directionsLengthUnits: 'corvaneNAUMiles', directionsTimeAttribute: usual.timeAttributeName },
+    serviceLimits: limits,
+    trafficSupport,
+    networkDataset: {
+      name: 'Streets',
+      networkAttributes: [
+        ...Object.entries(costs).map(([name, { units, trafficSupport }]) => ({
+          ...{ name, units, trafficSupport, usageType: 'corvaneNAUTCost', dataType: 'corvaneNADTDouble' },
+          parameterNames: [],
+        })),
+        {
+          ...{ name: oneWay, units: 'corvaneNAUUnknown', usageType: 'corvaneNAUTRestriction' },
+          ...{ dataType: 'corvaneNADTBoolean', trafficSupport: 'corvaneNTSNone', parameterNames: [] },
+        },
+      ],
+      trafficSupport,
+    },
+    ...modeList,
+  }
+}

@@ -1,0 +1,39 @@
+import type { Page } from '../Family'
+import servicePage from '../layers/servicePage'
+import { addressOf, linkTo, pathTo } from '../pages/addresses'
+import frame from '../pages/frame'
+import html from '../pages/html'
+import list from '../pages/list'
+import type { describeLayer, describeService } from './describe'
+
+const title = (name: string) => name.replaceAll('_', ' ')
+
+export const networkPage: Page = (service: ReturnType<typeof describeService>, request) =>
+  servicePage(
+    { ...service, layers: service.routeLayers.map((name) => ({ id: name, name: title(name) })) },
+    request,
+  )
+
+/** How one can travel, and how many places one request takes. */
+export const networkLayerPage: Page = (layer: ReturnType<typeof describeLayer>, request) =>
+  frame(
+    title(layer.layerName),
+    html`${pathTo(request)}
+    <h1>${title(layer.layerName)}</h1>
+    <p class="soft">Route layer</p>
+    <p>${layer.serviceDescription}</p>
+    <h2>Travel modes</h2>
+    <ul>${layer.supportedTravelModes.map(
+      ({ name, description }) => html`<li>${name} <span class="soft">${description}</span></li>`,
+    )}</ul>
+    <h2>About</h2>
+    ${list([
+      ['Stops', `Up to ${layer.serviceLimits.Route_MaxStops}, also in their best order`],
+      ['Traffic', 'Streets are slower when people drive to work and home'],
+      [
+        'For programs',
+        html`<a href="${linkTo(request, addressOf(request), { f: 'json' })}">Description as JSON</a>`,
+      ],
+    ])}`,
+    'sheet',
+  )

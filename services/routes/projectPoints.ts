@@ -1,0 +1,25 @@
+import type Database from '../database/Database'
+import { toWebMercator } from '../database/wkb'
+import { toDegrees } from '../geocode/inDegrees'
+import type { Coordinates } from '../geometry/json'
+import { computeEach } from '../geometry/Operation'
+import type { Reference } from '../geometry/references'
+
+/** Points in another reference system; the usual ones don't wait for the database. */
+export default async function projectPoints(
+  database: Database,
+  points: Coordinates[],
+  from: Reference,
+  to: Reference,
+): Promise<Coordinates[]> {
+  if (!points.length || from.srid === to.srid || (from.webMercator && to.webMercator)) return points
+  if (from.srid === 4326 && to.webMercator) return points.map(toWebMercator)
+  if (from.webMercator && to.srid === 4326) {
+    const boxes = await Promise.all(points.map(([x, y]) => toDegrees(database, from, [x, y, x, y])))
+    return boxes.map((box) => box!.slice(0, 2))
+  }
+  const expression = 'ST_Transform(ST_SetSRID(g, $2::int), $3::int)'
+  const ids = [from.srid, to.srid]
+  const [all] = await computeEach(database, [{ points }], expression, ids, 'corvaneGeometryMultipoint')
+  return (all as { points: Coordinates[] }).points
+}

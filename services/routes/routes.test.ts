@@ -1,0 +1,331 @@
+import { expect, inject, test } from 'vitest'
+import { place } from '../database/town'
+
+const services = inject('services')
+const root = '/server/rest/services'
+const layer = `${root}/Transportation/Route/NAServer/Route_World`
+
+// biome-ignore lint/suspicious/noExplicitAny: answers of several kinds.
+async function ask(path: string, parameters: Record<string, string | object> = {}): Promise<any> {
+  const texts = Object.entries(parameters).map(([name, value]): [string, string] => [
+    name,
+    typeof value === 'string' ? value : JSON.stringify(value),
+  ])
+  const body = new URLSearchParams([['f', 'json'], ...texts])
+  return (await fetch(services + path, { method: 'POST', body })).json()
+}
+
+/** A block is 120 metres long; the town's middle is where Q Street crosses 21st Street. */
+const block = 120
+const at = (column: number, row: number) => {
+  const [x, y] = place(column * block, row * block)
+  return { x, y }
+}
+
+type Stop = [column: number, row: number, attributes?: object]
+const stopsAt = (stops: Stop[]) => ({
+  type: 'features',
+  features: stops.map(([column, row, attributes], index) => ({
+    geometry: at(column, row),
+    attributes: { Name: 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'[index], ...attributes },
+  })),
+})
+
+async function solve(stops: Stop[], more: Record<string, string | object> = {}) {
+  const usual = { directionsLengthUnits: 'corvaneNAUMeters', returnStops: 'true', outSR: '4326' }
+  const answer = await ask(`${layer}/solve`, { ...usual, stops: stopsAt(stops), ...more })
+  if (answer.error) return answer
+  const [{ summary, features }] = answer.directions
+  // biome-ignore lint/suspicious/noExplicitAny: answers of several kinds.
+  const texts: string[] = features.map(({ attributes }: any) => attributes.text)
+  return { ...answer, summary, texts }
+}
+
+const walking = { travelMode: 'walking-time' }
+
+test('the way is told street by street, from the first stop over the others to the last', async () => {
+  // In the middle of a block, north of the street.
+  const { texts, summary, directions, routes } = await solve(
+    [
+      [0.5, 1.1],
+      [4, 3.5],
+      [6, 3.7],
+    ],
+    walking,
+  )
+  expect(texts).toEqual([
+    'Start at A',
+    'Go east on R Street',
+    'Turn left on 25th Street',
+    'Arrive at B',
+    'Depart B',
+    'Go north on 25th Street',
+    'Turn right on U Street',
+    'Turn right on 27th Street',
+    'Finish at C',
+  ])
+  expect(summary.totalLength).toBeCloseTo((3.5 + 2.5 + 0.5 + 2 + 0.3) * block, 0)
+  expect(summary.totalTime).toBeCloseTo(summary.totalLength / (5000 / 60), 6)
+  const [{ attributes, geometry }] = routes.features
+  expect(attributes).toMatchObject({ Name: 'A - C', Total_WalkTime: summary.totalTime, StopCount: 3 })
+  expect(attributes.Total_Kilometers * 1000).toBeCloseTo(summary.totalLength, 6)
+  expect(geometry.paths[0]).toHaveLength(6)
+  expect(directions[0].features[1].strings).toEqual([
+    { string: 'R Street', stringType: 'corvaneDSTStreetName' },
+  ])
+})
+
+test('who passes a stop at a crossing is told to turn there', async () => {
+  const { texts } = await solve(
+    [
+      [0.5, 1],
+      [4, 1, { CurbApproach: 3 }],
+      [4, 3.5],
+    ],
+    walking,
+  )
+  expect(texts.slice(1)).toEqual([
+    'Go east on R Street',
+    'Arrive at B',
+    'Depart B',
+    'Turn left on 25th Street',
+    'Finish at C',
+  ])
+})
+
+test('cars keep to one-way streets, people on foot don’t', async () => {
+  // Q Street leads to the west.
+  const stops: Stop[] = [
+    [1, 0],
+    [4, 0],
+  ]
+  const [driven, walked, back] = await Promise.all([
+    solve(stops),
+    solve(stops, walking),
+    solve(stops.toReversed()),
+  ])
+  expect(walked.texts).toEqual(['Start at A', 'Go east on Q Street', 'Finish at B'])
+  expect(back.texts).toEqual(['Start at A', 'Go west on Q Street', 'Finish at B'])
+  expect(driven.texts.join()).not.toContain('Q Street')
+  expect(driven.summary.totalLength).toBeCloseTo(5 * block, 0)
+  const free = await solve(stops, { restrictionAttributeNames: '' })
+  expect(free.texts).toEqual(walked.texts)
+})
+
+test('the fastest way takes the fast streets, the shortest doesn’t care', async () => {
+  // M Street is a local street, N Street beside it an arterial one.
+  const stops: Stop[] = [
+    [-15, -4],
+    [15, -4],
+  ]
+  const [fastest, shortest] = await Promise.all([
+    solve(stops),
+    solve(stops, { travelMode: 'driving-distance' }),
+  ])
+  expect(fastest.texts.join()).toContain('N Street')
+  expect(shortest.texts).toEqual(['Start at A', 'Go east on M Street', 'Finish at B'])
+  expect(fastest.summary.totalTime).toBeLessThan(shortest.summary.totalTime)
+  expect(fastest.summary.totalLength).toBeGreaterThan(shortest.summary.totalLength)
+  // Half past five on a Wednesday, by the town's clocks.
+  const busy = await solve(stops, {
+    startTime: String(Date.UTC(2026, 5, 17, 22, 30)),
+    startTimeIsUTC: 'true',
+  })
+  const early = await solve(stops, { startTime: String(Date.UTC(2026, 5, 17, 3)) })
+  expect(busy.summary.totalTime).toBeGreaterThan(fastest.summary.totalTime * 1.2)
+  expect(early.summary.totalTime).toBe(fastest.summary.totalTime)
+})
+
+test('a vehicle turns round at a stop only where it may', async () => {
+  const stops = (CurbApproach: number): Stop[] => [
+    [0.2, 1],
+    [2.5, 1, { CurbApproach }],
+    [0.4, 1],
+  ]
+  const [free, onward, right, left] = await Promise.all([0, 3, 1, 2].map((curb) => solve(stops(curb))))
+  expect(free.texts.slice(-3)).toEqual(['Depart B', 'Go west on R Street', 'Finish at C'])
+  expect(onward.summary.totalLength).toBeGreaterThan(free.summary.totalLength)
+  // It lies on the street itself, so either side will do.
+  for (const { summary } of [right, left]) expect(summary.totalLength).toBe(onward.summary.totalLength)
+  const beside = await solve([
+    [0, 1],
+    [2.5, 1.2, { CurbApproach: 1 }],
+  ])
+  expect(beside.texts.slice(-2)).toEqual([
+    expect.stringMatching(/^Turn .* R Street$/),
+    'Finish at B, on the right',
+  ])
+})
+
+test('barriers close what they touch', async () => {
+  const stops: Stop[] = [
+    [0.5, 1],
+    [3.5, 1],
+  ]
+  const corners = (...points: [number, number][]) => points.map((point) => Object.values(at(...point)))
+  const feature = (geometry: object) => ({ features: [{ geometry }] })
+  const around = corners([1.5, 0.5], [1.5, 1.5], [2.5, 1.5], [2.5, 0.5])
+  const some: Record<string, object>[] = [
+    {},
+    { barriers: feature(at(2.3, 1)) },
+    // A crossing.
+    { barriers: feature(at(2, 1)) },
+    { polylineBarriers: feature({ paths: [corners([1.5, 0.5], [1.5, 2.5])] }) },
+    { polygonBarriers: feature({ rings: [around] }) },
+  ]
+  const lengths = await Promise.all(
+    some.map(
+      async (barriers) => (await solve(stops, { ...walking, ...barriers })).summary.totalLength / block,
+    ),
+  )
+  expect(lengths.map(Math.round)).toEqual([3, 5, 5, 5, 5])
+  // A stop within goes to the nearest street that is open, unless the caller wants it where it is.
+  const polygonBarriers = feature({ rings: [around] })
+  const inside: Stop[] = [
+    [0, 1],
+    [1.7, 1],
+  ]
+  expect((await solve(inside, { polygonBarriers })).stops.features[1].attributes.Status).toBe(0)
+  const fixed = { ...stopsAt(inside), doNotLocateOnRestrictedElements: false }
+  expect((await solve([], { stops: fixed, polygonBarriers })).error).toMatchObject({
+    code: 400,
+    details: [expect.stringContaining('"B" can’t be reached'), expect.any(String)],
+  })
+  const island = [
+    corners([-1, -1], [-1, 3], [5, 3], [5, -1]),
+    corners([0.2, 0.8], [0.2, 1.2], [0.8, 1.2], [0.8, 0.8]),
+  ]
+  const apart = await solve(
+    [
+      [0.5, 1],
+      [9, 1],
+    ],
+    { polygonBarriers: feature({ rings: island }) },
+  )
+  expect(apart.error.details).toEqual(['No way leads from "A" to "B".'])
+})
+
+test('stops are put into their best order, and those beyond the streets keep their places', async () => {
+  const stops: Stop[] = [
+    [0, 0],
+    [9, 1],
+    [100, 100],
+    [3, 1],
+    [6, 1],
+    [12, 0],
+  ]
+  const namesOf = async (more: object) => {
+    const { stops: set } = await solve(stops, { ...walking, ...more })
+    // biome-ignore lint/suspicious/noExplicitAny: answers of several kinds.
+    return set.features.map(({ attributes }: any, index: number) => {
+      expect(attributes.Sequence).toBe(index + 1)
+      return attributes.Name + attributes.Status
+    })
+  }
+  expect(await namesOf({})).toEqual(['A0', 'B0', 'C1', 'D0', 'E0', 'F0'])
+  expect(await namesOf({ findBestSequence: 'true' })).toEqual(['A0', 'D0', 'C1', 'E0', 'B0', 'F0'])
+  const free = { findBestSequence: 'true', preserveFirstStop: 'false' }
+  expect((await namesOf(free)).at(-1)).toBe('F0')
+})
+
+test('a stop beyond the streets is told of, or is a failure where the caller wants that', async () => {
+  const stops: Stop[] = [
+    [0, 0],
+    [100, 100],
+    [2, 2],
+  ]
+  const { messages, stops: set, texts } = await solve(stops)
+  expect(messages).toEqual([{ type: 50, description: 'The stop "B" lies on none of the streets.' }])
+  // Callers compare what they sent.
+  expect(set.features[1].geometry).toEqual(at(100, 100))
+  expect(texts.at(-1)).toBe('Finish at C')
+  const { error } = await solve(stops, { ignoreInvalidLocations: 'false' })
+  expect(error).toMatchObject({ code: 400, details: [messages[0].description, expect.any(String)] })
+})
+
+test('the caller chooses what comes back', async () => {
+  const stops: Stop[] = [
+    [0, 1],
+    [2, 3],
+  ]
+  const line = async (outputLines: string) =>
+    (await solve(stops, { outputLines })).routes.features[0].geometry
+  expect(await line('corvaneNAOutputLineNone')).toBeUndefined()
+  expect((await line('corvaneNAOutputLineStraight')).paths[0]).toHaveLength(2)
+  const measured = await line('corvaneNAOutputLineTrueShapeWithMeasure')
+  expect(measured.hasM).toBe(true)
+  expect(measured.paths[0][0][2]).toBe(0)
+  const bare = await ask(`${layer}/solve`, {
+    ...{ stops: stopsAt(stops), returnDirections: 'false', accumulateAttributeNames: '' },
+  })
+  expect(Object.keys(bare)).toEqual(['routes', 'messages', 'checksum'])
+  expect(Object.keys(bare.routes.features[0].attributes).filter((name) => name.startsWith('Total_'))).toEqual(
+    ['Total_TravelTime'],
+  )
+  const summary = await solve(stops, { directionsOutputType: 'corvaneDOTSummaryOnly', outSR: '32614' })
+  expect(summary.texts).toEqual([])
+  expect(summary.summary.envelope.spatialReference).toEqual({ wkid: 32614 })
+  expect(summary.summary.envelope.xmax - summary.summary.envelope.xmin).toBeCloseTo(2 * block, -1)
+})
+
+const two = stopsAt([
+  [0, 0],
+  [1, 1],
+])
+const bar = (geometry: unknown) => ({ stops: two, barriers: { features: [{ geometry }] } })
+test.each<[string, Record<string, string | object>]>([
+  ['no stops', {}],
+  ['stops of no kind', { stops: '{"features":' }],
+  ['stops that aren’t there', { stops: { features: [null] } }],
+  ['stops elsewhere', { stops: { type: 'features', url: 'http://localhost/' } }],
+  ['one stop', { stops: stopsAt([[0, 0]]) }],
+  ['too many stops', { stops: stopsAt(Array(51).fill([0, 0])) }],
+  [
+    'stops off the earth',
+    { stops: { features: [{ geometry: { x: 1e9, y: 1e9, spatialReference: { wkid: 32614 } } }] } },
+  ],
+  ['an unknown mode', { stops: two, travelMode: 'flying' }],
+  ['a mode that counts nothing', { stops: two, travelMode: { impedanceAttributeName: 'constructor' } }],
+  ['an unknown attribute', { stops: two, accumulateAttributeNames: 'Beauty' }],
+  ['an unknown unit', { stops: two, directionsLengthUnits: 'corvaneNAUParsecs' }],
+  ['unknown U-turns', { stops: two, restrictUTurns: 'toString' }],
+  ['no time', { stops: two, startTime: '1e300' }],
+  ['an unknown map', { stops: two, outSR: 'x' }],
+  ['a barrier without a place', bar(null)],
+  ['a barrier of no kind', bar({ rings: 5 })],
+  ['a text as a barrier', bar('here')],
+  ['a box as a barrier', bar({ xmin: 0, ymin: 0, xmax: 1, ymax: 1 })],
+  ['a barrier with countless corners', bar({ paths: [Array(10_001).fill([0, 0])] })],
+])('%s: the request is refused', async (_, parameters) => {
+  const { error } = await ask(`${layer}/solve`, parameters)
+  expect(error).toEqual({ code: 400, message: expect.any(String), details: expect.any(Array) })
+})
+
+test('the service is found and read, by programs and by people', async () => {
+  const { helperServices } = await ask('/portal/sharing/rest/portals/self')
+  expect(helperServices.route.url).toBe(services + layer)
+  const [description, modes, network] = await Promise.all([
+    ask(layer),
+    ask(`${layer}/retrieveTravelModes`),
+    ask(layer.replace('/Route_World', '')),
+  ])
+  expect(network.routeLayers).toEqual(['Route_World'])
+  expect(description).toMatchObject({ layerType: 'corvaneNAServerRouteLayer', ...modes })
+  const utilities = await ask(
+    `${helperServices.routingUtilities.url.replace(services, '')}/GetTravelModes/execute`,
+    { serviceName: 'Route' },
+  )
+  const [{ value }, usual] = utilities.results
+  expect(usual).toMatchObject({ paramName: 'defaultTravelMode', value: modes.defaultTravelMode })
+  // biome-ignore lint/suspicious/noExplicitAny: answers of several kinds.
+  expect(value.features.map(({ attributes }: any) => JSON.parse(attributes.TravelMode))).toEqual(
+    modes.supportedTravelModes,
+  )
+  const { services: listed } = await ask(`${root}/Transportation`)
+  expect(listed).toContainEqual({ name: 'Transportation/Route', type: 'NAServer' })
+  for (const path of [layer, layer.replace('/Route_World', ''), `${root}/Utilities/Routing/GPServer`]) {
+    const page = await fetch(services + path, { headers: { accept: 'text/html' } })
+    expect(page.headers.get('content-type')).toContain('text/html')
+    expect(await page.text()).toContain('sample town')
+  }
+})
