@@ -68,7 +68,7 @@ test('nothing on the screen covers anything else', async () => {
     await page.waitForFunction(ready)
     const bar = '.kesto-widget-attributetable-bar'
     const parts = page.locator(`.kesto-widget-onscreen-icon, .kesto-widget, .corvane-attribution, ${bar}`)
-    await expect.poll(() => parts.count()).toBe(9)
+    await expect.poll(() => parts.count()).toBe(10)
     const boxes = await parts.evaluateAll((nodes) => nodes.map((node) => node.getBoundingClientRect()))
     for (const [index, a] of boxes.entries())
       for (const b of boxes.slice(index + 1))

@@ -48,7 +48,7 @@ export default class SettingForm<
 > extends BaseWidgetSetting<Nls> {
   declare config: Config
   #bindings: Binding[] = []
-  #isFilled = false
+  protected isFilled = false
 
   /** Ties a field to the place of the configuration that the path names. */
   protected bound<F extends Field>(path: string, field: F, conversion: Conversion = {}): F {
@@ -63,7 +63,7 @@ export default class SettingForm<
 
   override setConfig(config: Config): void {
     this.config = config
-    this.#isFilled = false
+    this.isFilled = false
     const whole = this.complete(config)
     if (typeof whole !== 'function') this.fill(whole)
     else void this.load(whole, (found) => config === this.config && this.fill(found), this.domNode)
@@ -71,7 +71,7 @@ export default class SettingForm<
 
   /** False when a field has something that can't be taken; the user has been told, and is back there. */
   override getConfig(): Config | false {
-    if (!this.#isFilled) return this.config
+    if (!this.isFilled) return this.config
     const wrong = this.#bindings.map(({ field }) => field).filter(isWrong)[0] as Checked | undefined
     if (wrong) {
       // The user is back there once the message is closed.
@@ -94,7 +94,7 @@ export default class SettingForm<
   private fill(config: Config): void {
     for (const { keys, field, usual, show = same } of this.#bindings)
       write(field, show(find(config, keys)) ?? usual)
-    this.#isFilled = true
+    this.isFilled = true
   }
 }
 

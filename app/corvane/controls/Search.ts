@@ -1,4 +1,3 @@
-import config from '../config'
 import type Point from '../geometry/Point'
 import Graphic from '../graphic'
 import InfoTemplate from '../InfoTemplate'
@@ -15,9 +14,11 @@ import type MapSymbol from '../symbols/MapSymbol'
 import PictureMarkerSymbol from '../symbols/PictureMarkerSymbol'
 import TextSymbol from '../symbols/TextSymbol'
 import Locator from '../tasks/locator'
+import worldGeocoder from '../tasks/worldGeocoder'
 import askAll from './search/askAll'
 import { findRecords, isPaged, suggestRecords } from './search/askLayer'
 import { addressAt, findPlaces, suggestPlaces } from './search/askLocator'
+import asRecordOf from './search/asRecordOf'
 import { switchedResult } from './search/coordinates'
 import defaultSymbol from './search/defaultSymbol'
 import pointer from './search/images/search-pointer.png'
@@ -75,7 +76,7 @@ export default class Search extends SearchBox<SearchEvents> {
   declare minCharacters: number
   declare labelSymbol: MapSymbol | null
   declare infoTemplate: InfoTemplate | null
-  readonly defaultSource = worldGeocoder()
+  readonly defaultSource = worldSource()
 
   /** What marks the chosen result on the map, drawn or not. */
   highlightGraphic: Graphic | null = null
@@ -384,7 +385,13 @@ export default class Search extends SearchBox<SearchEvents> {
       infoTemplate: source?.featureLayer?.infoTemplate ?? this.infoTemplate,
     }
     const names = Object.keys(own) as (keyof Look)[]
-    return Object.assign(own, ...names.map((name) => source?.[name] != null && { [name]: source[name] }))
+    const look = Object.assign(
+      own,
+      ...names.map((name) => source?.[name] != null && { [name]: source[name] }),
+    )
+    if (source?.featureLayer && look.infoTemplate !== this.infoTemplate)
+      look.infoTemplate = asRecordOf(source.featureLayer, look.infoTemplate)
+    return look
   }
 
   /** "all" for a result that comes from nowhere known. */
@@ -447,11 +454,11 @@ export default class Search extends SearchBox<SearchEvents> {
 
 const labelColor = [181, 56, 46, 0.9]
 
-function worldGeocoder(): SearchSource {
+function worldSource(): SearchSource {
   const symbol = new PictureMarkerSymbol(pointer, 36, 36).setOffset(9, 18)
   return {
-    locator: new Locator(config.defaults.geocodeService || `${location.origin}${geocodePath}`),
-    singleLineFieldName: 'SingleLine',
+    locator: new Locator(worldGeocoder.url),
+    singleLineFieldName: worldGeocoder.description.singleLineAddressField.name,
     outFields: ['Addr_type', 'Match_addr', 'StAddr', 'City'],
     name: texts.corvaneLocatorName,
     placeholder: texts.placeholder,
@@ -459,8 +466,6 @@ function worldGeocoder(): SearchSource {
     highlightSymbol: symbol,
   }
 }
-
-const geocodePath = '/server/rest/services/World/GeocodeServer'
 
 async function mapLoaded(map: CorvaneMap | null): Promise<void> {
   if (map && !map.loaded) await new Promise((resolve) => map.once('load', resolve))

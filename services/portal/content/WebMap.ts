@@ -19,6 +19,11 @@ export default interface WebMap {
   bookmarks?: object[]
   /** How a time slider plays through the map. */
   timeSlider?: object
+  /** What can be searched in the map: a field of each of some layers. */
+  search?: {
+    hintText: string
+    layers: { id: string; subLayer?: number; field: { name: string; exactMatch: boolean } }[]
+  }
   spatialReference?: object
 }
 

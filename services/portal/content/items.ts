@@ -86,6 +86,7 @@ function webMapOf(map: Omit<WebMap, keyof ReturnType<typeof describe>>) {
     ...(tables && { tables }),
     bookmarks,
     ...(map.timeSlider && { widgets: { timeSlider: { properties: map.timeSlider } } }),
+    ...(map.search && { applicationProperties: { viewing: { search: { enabled: true, ...map.search } } } }),
     spatialReference,
     version: '2.10',
   }

@@ -46,5 +46,9 @@ const map: WebMap = {
     bookmark('California', -124.5, 32.5, -114, 42),
     bookmark('Florida', -87.7, 24.5, -79.8, 31),
   ],
+  search: {
+    hintText: 'Find a state',
+    layers: [{ id: 'land', subLayer: 0, field: { name: 'NAME', exactMatch: false } }],
+  },
 }
 export default map

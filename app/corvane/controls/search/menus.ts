@@ -25,23 +25,26 @@ interface SuggestionSetting {
   id: string
   sources: SearchSource[]
   hasHeaders: boolean
+  /** What each of them is: an option of a list, if nothing else is named. */
+  role?: 'option' | 'menuitem'
   limitOf(source: SearchSource): number
 }
 
-/** The options of the suggestions' list, under the names of their sources where there are several. */
+/** Suggestions or results to choose from, under the names of their sources where there are several. */
 export function suggestionGroups(
   suggestions: BySource<AnySuggestion>,
   typed: string,
-  { id, sources, hasHeaders, limitOf }: SuggestionSetting,
+  { id, sources, hasHeaders, role = 'option', limitOf }: SuggestionSetting,
 ): HTMLElement[] {
   return Object.entries(suggestions).flatMap(([key, list]) => {
     const source = sources[Number(key)]
     if (!source || !list.length) return []
     const options = list.slice(0, limitOf(source)).map((suggestion, index) => {
-      const option = make('li', '', { id: `${id}_${key}_${index}`, role: 'option', ariaSelected: 'false' })
+      const option = make('li', '', { id: `${id}_${key}_${index}`, role })
+      if (role === 'option') option.ariaSelected = 'false'
       Object.assign(option.dataset, { index, sourceIndex: key })
       const name = make('bdi')
-      name.append(...marked(nameOfSuggestion(suggestion), typed))
+      name.append(...marked(nameOfSuggestion(suggestion) || texts.untitled, typed))
       option.append(name)
       return option
     })

@@ -1,0 +1,171 @@
+import type CorvaneMap from 'corvane/map'
+import openWebMap from 'kesto/openWebMap.fixture'
+import freshPage from 'kesto/testPage'
+import { beforeEach, expect, inject, it, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import openWidget, { openSetting } from '../openWidget.fixture'
+import roomAround from './roomAround'
+import type { SearchConfig } from './SearchConfig'
+import type Setting from './setting/Setting'
+import utils from './utils'
+import VersionManager from './VersionManager'
+import type Widget from './Widget'
+
+const server = `${inject('services')}/server/rest/services`
+const world = `${server}/World/GeocodeServer`
+const states = `${server}/Settlement/Land/MapServer/0`
+const places = { type: 'locator', url: world, name: 'Places', singleLineFieldName: 'SingleLine' } as const
+const records = { type: 'query', url: states, name: '<i>States</i>', displayField: 'NAME' } as const
+const silent = { type: 'query', url: `${server}/Nowhere/MapServer/0`, name: 'Nowhere' } as const
+
+beforeEach(() => void freshPage())
+
+const openMap = () => openWebMap('where-people-live', 'width: 700px; height: 500px')
+
+async function open(config: SearchConfig, map?: CorvaneMap): Promise<Widget> {
+  const widget = await openWidget<Widget>('Search', { map: map ?? (await openMap()), config })
+  await vi.waitUntil(() => widget.searchControl)
+  return widget
+}
+
+const textsOf = (widget: Widget, selector: string) =>
+  [...widget.domNode.querySelectorAll<HTMLElement>(selector)].map((node) => node.textContent!.trim())
+const items = '.results [role=menuitem]'
+
+test.each([
+  [
+    'nothing old',
+    undefined,
+    { showInfoWindowOnSelect: false },
+    { sources: [], showInfoWindowOnSelect: true },
+  ],
+  [
+    'geocoders',
+    '1.2',
+    { geocoder: { orluneGeocoder: true, maxLocations: 10, geocoders: [{ url: 'a', sourceCountry: 'FI' }] } },
+    {
+      upgradeFromGeocoder: true,
+      sources: [
+        { name: 'Corvane World Geocoder', singleLineFieldName: 'SingleLine', maxResults: 10 },
+        {
+          url: 'a',
+          type: 'locator',
+          countryCode: 'FI',
+          maxResults: 10,
+          maxSuggestions: 6,
+          zoomScale: 50_000,
+        },
+      ],
+    },
+  ],
+  [
+    'what was written by hand',
+    undefined,
+    { allPlaceholder: 'Find', sources: [{ ...places, maxSuggestions: 0 }] },
+    { allPlaceholder: 'Find', sources: [{ ...places, maxSuggestions: 6 }] },
+  ],
+])('a configuration with %s is brought up to date', (_, version, config, expected) => {
+  expect(new VersionManager().upgrade(config as SearchConfig, version, '2.0')).toMatchObject(expected)
+})
+
+test.each([
+  [
+    { top: 60, bottom: 100 },
+    { isAbove: false, height: 688 },
+  ],
+  [
+    { top: 700, bottom: 740 },
+    { isAbove: true, height: 688 },
+  ],
+])('a menu finds its room beside %o', (box, room) => {
+  expect(roomAround(box, { top: 0, bottom: 800 })).toEqual(room)
+})
+
+it('searches what the web map and the portal name when nothing is configured', async () => {
+  const { searchControl: control } = await open({})
+  expect(control!.sources.map(({ name }) => name)).toEqual(['States', 'World'])
+  expect(control!.sources[0]).toMatchObject({ searchFields: ['NAME'], placeholder: 'Find a state' })
+  expect(control!.activeSourceIndex).toBe('all')
+  expect(utils.getGeocoderName(world)).toBe('World')
+  const upgraded = await open({ sources: [places], upgradeFromGeocoder: true })
+  expect(upgraded.searchControl!.sources.map(({ name }) => name)).toEqual(['States', 'Places'])
+})
+
+it('lists what was found by source, and goes from one result to the next', async () => {
+  const gone = { ...places, url: `${server}/Nowhere/GeocodeServer`, name: 'Gone' }
+  const widget = await open({ sources: [places, { ...records, maxResults: 2 }, gone] })
+  const { searchControl: control, map, results } = widget
+  await userEvent.fill(control!.inputNode, 'new')
+  await userEvent.keyboard('{Enter}')
+  await vi.waitUntil(() => results.isOpen)
+  expect(textsOf(widget, '.results .menuHeader')).toEqual(['Places', 'States'])
+  const state = widget.domNode.querySelectorAll<HTMLElement>(`${items}[data-source-index="1"]`)
+  expect(state).toHaveLength(2)
+  expect(textsOf(widget, '.results .searchFailures')[0]).toContain('“Gone” did not answer.')
+  expect(state[0]!.querySelector('strong')!.textContent).toBe('New')
+
+  state[0]!.focus()
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  const name = state[1]!.textContent!
+  expect(textsOf(widget, '.result-item-selected')).toEqual([name])
+  const popup = map.infoWindow.domNode
+  await vi.waitUntil(() => !popup.hidden && popup.textContent!.includes(name), { timeout: 5000 })
+  // All that is known of it, as a person reads it.
+  expect(popup.textContent).toMatch(/States: New .*Towns\d/s)
+
+  map.infoWindow.hide()
+  await vi.waitUntil(() => !control!.highlightGraphic)
+  expect(textsOf(widget, '.result-item-selected')).toEqual([])
+  await userEvent.type(control!.inputNode, 'x')
+  expect(textsOf(widget, items)).toEqual([])
+})
+
+it('searches the rest when a source is silent, and says so', async () => {
+  const widget = await open({ sources: [silent, records] })
+  expect(widget.searchControl!.sources).toHaveLength(1)
+  expect(textsOf(widget, '.notice')[0]).toContain('Nowhere')
+  await userEvent.click(widget.domNode.querySelector('.notice button')!)
+  await vi.waitUntil(() => textsOf(widget, '.notice')[0]!.includes('Nowhere'))
+})
+
+// The settings page
+
+async function openPage(config: SearchConfig): Promise<Setting> {
+  const page = await openSetting<Setting>('Search', { map: await openMap(), config, width: 800 })
+  expect(page.getConfig()).toEqual(config)
+  await vi.waitUntil(() => page.sourceList.getRows().length)
+  return page
+}
+
+const button = (page: Setting, row: number, action: string) =>
+  page.sourceList.getRows()[row]!.querySelector(`[data-action=${action}]`)!
+
+it('keeps every source as it was, in the order that the list has', async () => {
+  const old = { ...places, url: `${server}/Nowhere/GeocodeServer`, name: 'Old', sourceCountry: 'FI' }
+  const page = await openPage({ sources: [silent, records, old], upgradeFromGeocoder: false, more: 1 })
+  await vi.waitUntil(() => page.domNode.textContent!.includes('is invalid or inaccessible'))
+  await userEvent.click(button(page, 0, 'down'))
+  const saved = page.getConfig() as SearchConfig
+  expect(saved).toMatchObject({ allPlaceholder: '', showInfoWindowOnSelect: true, more: 1 })
+  expect(saved.upgradeFromGeocoder).toBeUndefined()
+  expect(saved.sources).toEqual([records, expect.objectContaining(silent), old])
+  expect(page.getConfig()).toEqual(saved)
+
+  // What doesn't answer can be left.
+  await userEvent.click(page.sourceList.getRows()[0]!)
+  const name = page.domNode.querySelector<HTMLInputElement>('.source [aria-label=Name]')!
+  await vi.waitUntil(() => !name.disabled)
+  expect(name.value).toBe('States')
+  // A name is needed before another one opens.
+  await userEvent.clear(name)
+  await userEvent.click(page.sourceList.getRows()[2]!)
+  expect(page.sourceList.selectedRow).toBe(page.sourceList.getRows()[0])
+  await userEvent.fill(name, 'Areas')
+  await userEvent.click(page.sourceList.getRows()[2]!)
+  expect(page.sourceList.selectedRow).toBe(page.sourceList.getRows()[2])
+  expect((page.getConfig() as SearchConfig).sources!.map((source) => source.name)).toEqual([
+    'Areas',
+    'Nowhere',
+    'Old',
+  ])
+})

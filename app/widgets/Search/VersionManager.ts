@@ -1,0 +1,69 @@
+import worldGeocoder from 'corvane/tasks/worldGeocoder'
+import BaseVersionManager from 'kesto/shared/BaseVersionManager'
+import { type ConfiguredSource, type LocatorSource, type SearchConfig, usual } from './SearchConfig'
+
+type Geocoder = Partial<LocatorSource> & { sourceCountry?: string }
+
+/** How searching was configured once. */
+interface GeocoderSettings {
+  orluneGeocoder?: boolean | Geocoder
+  geocoders?: Geocoder[]
+  maxLocations?: number
+}
+
+const same = (config: SearchConfig) => config
+
+export default class VersionManager extends BaseVersionManager<SearchConfig> {
+  override versions = [
+    { version: '1.0', upgrader: same },
+    { version: '1.1', upgrader: same },
+    { version: '1.2', upgrader: same },
+    { version: '1.3', upgrader: fromGeocoders },
+    {
+      version: '1.4',
+      upgrader: (config: SearchConfig) => ({ ...config, allPlaceholder: '', showInfoWindowOnSelect: true }),
+    },
+    {
+      version: '2.0beta',
+      upgrader: (config: SearchConfig) => ({ ...config, sources: (config.sources ?? []).map(withNumbers) }),
+    },
+  ]
+
+  /** Who writes a configuration by hand names no version; with sources it is none of the old ones. */
+  override upgrade(config: SearchConfig, oldVersion: unknown, newVersion: unknown): SearchConfig {
+    return super.upgrade(config, oldVersion || (config.sources && '1.4'), newVersion)
+  }
+}
+
+function fromGeocoders({ geocoder }: SearchConfig & { geocoder?: GeocoderSettings }): SearchConfig {
+  if (!geocoder) return { sources: [] }
+  const { orluneGeocoder: world, geocoders = [], maxLocations } = geocoder
+  const toSource = (settings: Geocoder) =>
+    ({
+      ...settings,
+      countryCode: settings.sourceCountry || settings.countryCode || '',
+      maxResults: maxLocations || usual.maxResults,
+      type: settings.type || 'locator',
+    }) as LocatorSource
+  const name = 'Corvane World Geocoder'
+  const first = { url: worldGeocoder.url, singleLineFieldName: 'SingleLine', name }
+  const own = world === true ? { ...first, placeholder: name } : { ...first, ...filled(world || {}) }
+  return {
+    sources: [...(world ? [{ ...toSource(own), type: 'locator' as const }] : []), ...geocoders.map(toSource)],
+    upgradeFromGeocoder: true,
+  }
+}
+
+/** An empty setting is as good as none. */
+function filled(settings: Geocoder): Geocoder {
+  return Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== '' && value != null))
+}
+
+function withNumbers<Source extends ConfiguredSource>(source: Source): Source {
+  const { maxSuggestions, zoomScale } = source
+  return {
+    ...source,
+    maxSuggestions: maxSuggestions || usual.maxSuggestions,
+    zoomScale: zoomScale || usual.zoomScale,
+  }
+}

@@ -1,0 +1,183 @@
+import Search, { type SearchSource } from 'corvane/controls/Search'
+import type Graphic from 'corvane/graphic'
+import PopupBase from 'corvane/PopupBase'
+import BaseWidget from 'kesto/BaseWidget'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import tellFailure from 'kesto/utils/tellFailure'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import { stripHTML } from 'toolkit/html'
+import { escapeHTML } from 'toolkit/template'
+import type texts from './nls/strings.json'
+import ResultsMenu from './ResultsMenu'
+import roomAround from './roomAround'
+import type { ConfiguredSource, SearchConfig } from './SearchConfig'
+import toSearchSource from './toSearchSource'
+import utils from './utils'
+
+interface Found {
+  config: SearchConfig
+  sources: SearchSource[]
+  /** What there would be to search, had it answered. */
+  silent: string[]
+}
+
+/** One box for places, addresses and the records of layers. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-search'
+
+  declare config: SearchConfig
+  override listenWidgetIds = ['framework']
+  /** Its menus lie above the map's pop-up by themselves. */
+  override moveTopOnActive = false
+  searchControl: Search | null = null
+  results = this.own(new ResultsMenu(this.nls, this.attached('searchResultsNode')))
+  /** What the page's address asked for last. */
+  #asked: unknown
+  #popupWatch: Handle | null = null
+
+  override postCreate(): void {
+    super.postCreate()
+    this.domNode.classList.toggle('default-width-for-openAtStart', !!this.closeable || !this.isOnScreen)
+    this.results.on('choose', (result) => this.searchControl?.select(result))
+    this.results.on('again', () => void this.searchControl?.search())
+    this.results.on('leave', () => this.searchControl?.inputNode.focus())
+    this.listen(this.domNode, 'focusin', () => this.resize())
+    this.own({ remove: () => this.#popupWatch?.remove() })
+  }
+
+  override startup(): void {
+    super.startup()
+    this.begin()
+  }
+
+  override onReceiveData(name: string, widgetId: string, data: unknown): void {
+    const { searchString } = (data ?? {}) as { searchString?: string }
+    const { searchControl: control } = this
+    // Whoever else fetches it has it told to all once more.
+    if (name !== 'framework' || widgetId !== 'framework' || !searchString || !control || data === this.#asked)
+      return
+    this.#asked = data
+    control.value = searchString
+    void control.search()
+  }
+
+  /** Menus open to where there is room for them. */
+  override resize(): void {
+    const { domNode } = this
+    const layout = document.getElementById(kestoConfig.layoutId)
+    if (!layout) return
+    const { isAbove, height } = roomAround(domNode.getBoundingClientRect(), layout.getBoundingClientRect())
+    domNode.classList.toggle('opens-above', isAbove)
+    domNode.style.setProperty('--room', `${height}px`)
+  }
+
+  override destroy(): void {
+    this.searchControl?.clear()
+    super.destroy()
+  }
+
+  private begin(): void {
+    tellFailure(this.attached('noticeNode'))
+    void this.load(
+      () => this.find(),
+      (found) => this.show(found),
+      this.attached('searchNode'),
+    )
+  }
+
+  private async find(): Promise<Found> {
+    const { map, appConfig, nls } = this
+    const silent: string[] = []
+    const layerInfosObj = await LayerInfos.getInstance(map, map.itemInfo)
+    const onPortalFailure = () => silent.push(nls.portal)
+    const config = await utils.getConfigInfo(this.config, { map, layerInfosObj, appConfig, onPortalFailure })
+    const convert = async (source: ConfiguredSource) => {
+      try {
+        return await toSearchSource(source, layerInfosObj)
+      } catch (error) {
+        console.error(error)
+        silent.push(stripHTML(source.name) || source.url)
+        return null
+      }
+    }
+    const sources = (await Promise.all((config.sources ?? []).map(convert))).filter((one) => one !== null)
+    if (!sources.length) throw new Error(silent.length ? this.describe(silent) : nls.noSources)
+    return { config, sources, silent }
+  }
+
+  private describe(silent: string[]): string {
+    return this.nls.noAnswer.replace('${names}', () => silent.join(', '))
+  }
+
+  private show({ config, sources, silent }: Found): void {
+    const { map } = this
+    const showInfoWindowOnSelect = !!(config.showInfoWindowOnSelect ?? true)
+    this.results.clear()
+    this.searchControl?.destroy()
+    const control = this.own(
+      new Search({
+        ...{ map, sources, theme: 'orluneSearch' },
+        activeSourceIndex: sources.length === 1 ? 0 : 'all',
+        allPlaceholder: stripHTML(config.allPlaceholder),
+        enableHighlight: showInfoWindowOnSelect,
+        showInfoWindowOnSelect,
+      }),
+    )
+    // A phone's pop-up shows its title alone at first.
+    control.infoTemplate?.setTitle(({ attributes }) =>
+      appInfo.isRunInMobile ? escapeHTML(attributes['searchResult']) : this.nls.searchResult,
+    )
+    this.searchControl = control
+    control.placeAt(this.attached('searchNode')).startup()
+    control.on('search-results', (answer) => this.results.fill(answer, control.sources))
+    control.on('clear-search', () => this.results.clear())
+    control.on('select-result', ({ result, sourceIndex }) => {
+      this.results.mark(result, sourceIndex)
+      this.followPopup(control)
+    })
+    control.watch('activeSourceIndex', () => control.value && void control.search())
+    // The results of one text say nothing about the next.
+    this.listen(control.inputNode, 'input', () => {
+      this.results.clear()
+      tellFailure(this.attached('noticeNode'))
+    })
+    if (silent.length) tellFailure(this.attached('noticeNode'), this.describe(silent), () => this.begin())
+    this.resize()
+    this.fetchData('framework')
+  }
+
+  /** The mark of the chosen result goes when its pop-up closes or goes on to something else. */
+  private followPopup(control: Search): void {
+    const { infoWindow } = this.map
+    this.#popupWatch?.remove()
+    if (!(infoWindow instanceof PopupBase)) return
+    let feature: Graphic | null | undefined
+    const follow = () => {
+      const shown = infoWindow.isShowing ? infoWindow.getSelectedFeature() : undefined
+      if (shown && shown === control.highlightGraphic) {
+        feature = shown
+        // It finds its place after it was told what to show.
+        requestAnimationFrame(() => this.makeRoomFor(infoWindow))
+      } else if (feature && feature === control.highlightGraphic) {
+        feature = null
+        control.clearGraphics()
+        this.results.mark(null)
+      }
+    }
+    this.#popupWatch = handles(
+      ...(['show', 'hide', 'selection-change'] as const).map((type) => infoWindow.on(type, follow)),
+    )
+  }
+
+  /** Results fold up where they would cover what was opened. */
+  private makeRoomFor({ domNode }: PopupBase): void {
+    const a = this.results.domNode.getBoundingClientRect()
+    // The window's own element is but the point that it stands at.
+    const b = domNode.firstElementChild!.getBoundingClientRect()
+    // Beside it lies the place that it tells of.
+    const isNear = a.left < b.right && b.left < a.right && a.top < b.bottom + 40 && b.top - 40 < a.bottom
+    // Who goes through them by key isn't thrown out.
+    if (isNear && !this.results.domNode.querySelector(':focus-visible')) this.results.fold()
+  }
+}

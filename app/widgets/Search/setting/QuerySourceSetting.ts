@@ -1,0 +1,121 @@
+import request from 'corvane/request'
+import type Popup from 'kesto/controls/Popup'
+import make from 'toolkit/make'
+import type { LayerSource } from '../SearchConfig'
+import openLayerDialog from './openLayerDialog'
+import openSearchFieldsDialog from './openSearchFieldsDialog'
+import SourceSetting, { formOf, row } from './SourceSetting'
+
+export interface Field {
+  name: string
+  alias?: string
+}
+
+interface LayerDescription {
+  fields?: Field[]
+  displayField?: string
+  geometryType?: string
+  advancedQueryCapabilities?: { supportsPagination?: boolean }
+}
+
+const searchFields = `
+  <div class="address">
+    <div data-attach-point="searchFields"></div>
+    <button type="button" class="kesto-btn kesto-btn-vacation search-fields-selector" aria-label="\${nls.setSearchFields}" data-attach-point="fieldsSelectorNode">\${nls.set}</button>
+  </div>`
+
+/** Edits a layer whose records are searched. */
+export default class QuerySourceSetting extends SourceSetting<LayerSource> {
+  static override baseClass = 'kesto-widget-search-query-source-setting'
+  static override templateString = formOf({
+    ...{ url: 'layerSource', name: 'name', tips: 'searchLayerTips' },
+    rows:
+      row('searchFields', searchFields) +
+      row(
+        'displayField',
+        '<select class="kesto-input" aria-label="${nls.displayField}" data-attach-point="displayField"></select>',
+      ),
+    boxes: '<div data-attach-point="exactMatch"></div>',
+  })
+
+  exactMatch = this.checkBox('exactMatch')
+  displayField = this.attached<HTMLSelectElement>('displayField')
+  searchFields = this.textBox('searchFields', 'searchFields', { disabled: true })
+  #selector = this.attached<HTMLButtonElement>('fieldsSelectorNode')
+  /** By their names. */
+  #searched: string[] = []
+  #fields: Field[] = []
+
+  override postCreate(): void {
+    super.postCreate()
+    this.listen(this.#selector, 'click', () => {
+      const take = (names: string[]) => this.showSearched(names)
+      this.own(openSearchFieldsDialog(this.nls, this.#fields, this.#searched, take))
+    })
+  }
+
+  protected override get urlLabel(): string {
+    return this.nls.layerSource
+  }
+
+  protected override get ownBoxes() {
+    return [this.displayField, this.#selector]
+  }
+
+  protected override fill({ searchFields = [], displayField = '', exactMatch }: LayerSource): void {
+    this.#fields = []
+    this.showSearched(searchFields)
+    this.offerNames(displayField ? [{ name: displayField }] : [], displayField)
+    this.exactMatch.setValue(!!exactMatch)
+  }
+
+  protected override ask(url: string, signal: AbortSignal): Promise<LayerDescription> {
+    return request<LayerDescription>({
+      ...{ url, content: { f: 'json' }, handleAs: 'json', callbackParamName: 'callback', signal },
+    })
+  }
+
+  protected override follow(description: LayerDescription): void {
+    const { fields = [], geometryType, advancedQueryCapabilities } = description
+    this.#fields = fields
+    const isThere = (name: string) => !fields.length || fields.some((field) => field.name === name)
+    this.showSearched(this.#searched.filter(isThere))
+    if (fields.length) this.offerNames(fields, this.config.displayField || description.displayField)
+    this.showSuggestible(!!advancedQueryCapabilities?.supportsPagination)
+    this.attached('zoomScaleRow').hidden = geometryType !== 'corvaneGeometryPoint'
+  }
+
+  /** Another layer begins afresh. */
+  protected override choose(): Popup {
+    const { nls, map, appConfig } = this
+    return openLayerDialog(nls, map, appConfig.portalUrl, (source, description) => {
+      this.descriptions.set(source.url, description)
+      this.setConfig(source)
+    })
+  }
+
+  override getConfig(): LayerSource {
+    const { url, name, placeholder, searchInCurrentMapExtent, ...numbers } = this.common
+    return {
+      ...{ layerId: this.config.layerId, url, name, placeholder },
+      ...{ searchFields: this.#searched, displayField: this.displayField.value },
+      ...{ exactMatch: this.exactMatch.getValue(), searchInCurrentMapExtent },
+      ...numbers,
+      type: 'query',
+    }
+  }
+
+  private showSearched(names: string[]): void {
+    this.#searched = names
+    const nameOf = (name: string) => this.#fields.find((field) => field.name === name)?.alias || name
+    this.searchFields.value = names.map(nameOf).join(',')
+  }
+
+  private offerNames(fields: Field[], chosen: string | undefined): void {
+    const options = fields.map(({ name, alias }) =>
+      make('option', '', { value: name, textContent: alias || name }),
+    )
+    this.displayField.replaceChildren(...options)
+    if (fields.some(({ name }) => name === chosen)) this.displayField.value = chosen!
+  }
+}

@@ -1,0 +1,164 @@
+import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
+import type NumberBox from 'kesto/controls/NumberBox'
+import type Popup from 'kesto/controls/Popup'
+import { stripHTML } from 'toolkit/html'
+import { type ConfiguredSource, usual } from '../SearchConfig'
+import type texts from './nls/strings.json'
+
+/** What services say of themselves, by their addresses: each is asked once. */
+export type Descriptions = Map<string, object>
+
+interface Parts {
+  /** Texts by the names of the page's bundle. */
+  url: string
+  name: string
+  tips: string
+  /** Markup of the rows that this kind has for itself, and of its boxes. */
+  rows?: string
+  boxes?: string
+}
+
+/** A line of the form: its name above what it is set with. */
+export const row = (text: string, content: string, more = '') =>
+  `<div class="field" ${more}><span>\${nls.${text}}</span>${content}</div>`
+
+const place = (name: string) => `<div data-attach-point="${name}"></div>`
+
+/** The form of one source, around what its kind has for itself. */
+export function formOf({ url, name, tips, rows = '', boxes = '' }: Parts): string {
+  const set = `<button type="button" class="kesto-btn" data-attach-point="setNode">\${nls.set}</button>`
+  return `
+    <div class="kesto-setting-rows">
+      ${row(url, `<div class="address">${place('url')}${set}</div>${place('messageNode')}`)}
+      ${row(name, place('sourceName'))}
+      ${row('placeholder', place('placeholder'))}
+      ${rows}
+      <p class="source-tips" title="\${nls.${tips}}" hidden data-attach-point="tipsNode">\${nls.${tips}}</p>
+      <div class="numbers">
+        ${row('maxSuggestions', place('maxSuggestions'), 'data-attach-point="maxSuggestionsRow"')}
+        ${row('maxResults', place('maxResults'))}
+        ${row('zoomScale', `<div class="scale"><span>1:</span>${place('zoomScale')}</div>`, 'data-attach-point="zoomScaleRow"')}
+      </div>
+      ${boxes}
+      ${place('searchInCurrentMapExtent')}
+    </div>`
+}
+
+/** Edits one search source. Its address comes from a dialog; what else can be set follows what is found there. */
+export default abstract class SourceSetting<Source extends ConfiguredSource> extends BaseWidgetSetting<
+  typeof texts
+> {
+  declare config: Source
+  descriptions: Descriptions = new Map()
+  sourceName = this.textBox('sourceName', 'name', {
+    ...{ required: true, trim: true, invalidMessage: this.nls.needName },
+  })
+  placeholder = this.textBox('placeholder', 'placeholder', { trim: true })
+  maxSuggestions = this.countBox('maxSuggestions')
+  maxResults = this.countBox('maxResults')
+  zoomScale = this.numberBox('zoomScale', 'zoomScale', {
+    ...{ min: 1, value: usual.zoomScale, invalidMessage: this.nls.needNumber },
+  })
+  searchInCurrentMapExtent = this.checkBox('searchInCurrentMapExtent')
+  #url = this.textBox('url', '', { disabled: true })
+
+  override postCreate(): void {
+    super.postCreate()
+    this.#url.inputNode.ariaLabel = this.urlLabel
+    this.listen(this.attached('setNode'), 'click', () => this.own(this.choose()))
+    this.own(this.sourceName.on('change', ({ value }) => value && this.emit('rename', stripHTML(value))))
+  }
+
+  /** What the address is called. */
+  protected abstract get urlLabel(): string
+  /** Opens the dialog in which another service is chosen. */
+  protected abstract choose(): Popup
+  protected abstract ask(url: string, signal: AbortSignal): Promise<object>
+  /** Shows what depends on the service's description. */
+  protected abstract follow(description: object): void
+  /** Controls that are of use only while the service is known. */
+  protected abstract get ownBoxes(): { disabled: boolean }[]
+  protected abstract fill(source: Source): void
+
+  override setConfig(source: Source): void {
+    this.config = source
+    const { url, name, placeholder, zoomScale, maxSuggestions, maxResults } = source
+    this.#url.value = this.#url.inputNode.title = url
+    this.sourceName.value = stripHTML(name)
+    this.placeholder.value = stripHTML(placeholder)
+    this.zoomScale.setValue(zoomScale || usual.zoomScale)
+    this.maxSuggestions.setValue(maxSuggestions || usual.maxSuggestions)
+    this.maxResults.setValue(maxResults || usual.maxResults)
+    this.searchInCurrentMapExtent.setValue(!!source.searchInCurrentMapExtent)
+    this.fill(source)
+    this.enable(false)
+    void this.load(
+      (signal) => this.describe(url, signal),
+      (description) => {
+        this.enable(true)
+        this.follow(description)
+      },
+      this.attached('messageNode'),
+    )
+  }
+
+  protected get common() {
+    return {
+      url: this.config.url,
+      name: stripHTML(this.sourceName.value),
+      placeholder: stripHTML(this.placeholder.value),
+      zoomScale: numberOf(this.zoomScale) || usual.zoomScale,
+      maxSuggestions: numberOf(this.maxSuggestions) || usual.maxSuggestions,
+      maxResults: numberOf(this.maxResults) || usual.maxResults,
+      searchInCurrentMapExtent: this.searchInCurrentMapExtent.getValue(),
+    }
+  }
+
+  abstract override getConfig(): Source
+
+  /** What can't be edited, as its service doesn't answer, is left as it is. */
+  isValidConfig(): boolean {
+    return this.sourceName.disabled || this.sourceName.isValid()
+  }
+
+  showValidationTip(): void {
+    this.sourceName.insist()
+    this.sourceName.focus()
+  }
+
+  protected showSuggestible(isSuggestible: boolean): void {
+    this.attached('tipsNode').hidden = isSuggestible
+    this.attached('maxSuggestionsRow').hidden = !isSuggestible
+  }
+
+  private enable(isEnabled: boolean): void {
+    const { sourceName, placeholder, maxSuggestions, maxResults, zoomScale } = this
+    for (const box of [sourceName, placeholder, maxSuggestions, maxResults, zoomScale, ...this.ownBoxes])
+      box.disabled = !isEnabled
+  }
+
+  private async describe(url: string, signal: AbortSignal): Promise<object> {
+    const known = this.descriptions.get(url)
+    if (known) return known
+    try {
+      const description = await this.ask(url, signal)
+      this.descriptions.set(url, description)
+      return description
+    } catch (cause) {
+      throw new Error(
+        this.nls.invalidUrlTip.replace('${URL}', () => url),
+        { cause },
+      )
+    }
+  }
+
+  private countBox(place: 'maxSuggestions' | 'maxResults'): NumberBox {
+    return this.numberBox(place, place, {
+      ...{ min: 1, step: 1, value: usual[place], invalidMessage: this.nls.needNumber },
+    })
+  }
+}
+
+function numberOf(box: NumberBox): number | undefined {
+  return box.isValid() ? box.getValue() : undefined
+}

@@ -1,0 +1,47 @@
+import GeocodeServiceChooserContent from 'kesto/controls/_GeocodeServiceChooserContent'
+import LoadingShelter from 'kesto/controls/LoadingShelter'
+import Message from 'kesto/controls/Message'
+import Popup from 'kesto/controls/Popup'
+import { escapeHTML } from 'toolkit/template'
+import type { LocatorSource } from '../SearchConfig'
+import utils, { type GeocoderDescription } from '../utils'
+import type texts from './nls/strings.json'
+
+type Chosen = Required<Pick<LocatorSource, 'url' | 'name' | 'singleLineFieldName'>>
+
+/** Chooses a geocoding service by its address. One that can't search leaves the dialog open for another choice. */
+export default function openLocatorDialog(
+  nls: typeof texts,
+  url: string,
+  take: (chosen: Chosen, description: GeocoderDescription) => void,
+): Popup {
+  const chooser = new GeocodeServiceChooserContent({ url })
+  const popup = new Popup({
+    ...{ titleLabel: nls.setGeocoderURL, width: 640, autoHeight: true, content: chooser },
+  })
+  const shelter = popup.own(new LoadingShelter({ hidden: true }))
+  shelter.placeAt(popup.contentContainerNode)
+  popup.own(chooser).startup()
+  chooser.on('cancel', () => popup.close())
+  chooser.on('ok', async ([item]) => {
+    if (!item?.url) return
+    const { url } = item
+    shelter.show()
+    try {
+      const description = (item.definition as GeocoderDescription) ?? (await utils.describeGeocoder(url))
+      if (popup.destroyed) return
+      const singleLineFieldName = description.singleLineAddressField?.name
+      if (singleLineFieldName) {
+        popup.close()
+        take({ url, name: utils.getGeocoderName(url), singleLineFieldName }, description)
+      } else new Message({ message: nls.locatorWarning })
+    } catch (error) {
+      console.error(error)
+      if (popup.destroyed) return
+      new Message({ message: nls.invalidUrlTip.replace('${URL}', () => escapeHTML(url)) })
+    } finally {
+      shelter.hide()
+    }
+  })
+  return popup
+}

@@ -1,0 +1,155 @@
+import type CorvaneMap from 'corvane/map'
+import request from 'corvane/request'
+import worldGeocoder from 'corvane/tasks/worldGeocoder'
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import portalUtils from 'kesto/portalUtils'
+import within from 'toolkit/within'
+import { type LayerSource, type LocatorSource, type SearchConfig, usual } from './SearchConfig'
+
+/** Milliseconds that anybody has to say what there is to search. */
+export const patience = 5000
+
+/** What sources are looked for in. */
+export interface Surroundings {
+  map: CorvaneMap
+  layerInfosObj: LayerInfos
+  appConfig: LiveAppConfig
+  /** Told when the portal can't say what it has. */
+  onPortalFailure: () => void
+}
+
+interface SearchLayer {
+  id: string
+  /** Of a layer in a map service. */
+  subLayer?: number
+  field?: { name: string; exactMatch?: boolean }
+}
+
+/** A web map's own search settings. */
+interface WebMapSearch {
+  enabled?: boolean
+  hintText?: string
+  layers?: SearchLayer[]
+}
+
+interface Geocoder {
+  url: string
+  name?: string
+  placeholder?: string
+  singleLineFieldName?: string
+}
+
+/** What a geocoding service says of itself, as far as it matters here. */
+export interface GeocoderDescription {
+  singleLineAddressField?: { name?: string }
+  capabilities?: string
+}
+
+/** Finds out what there is to search, for the widget and its settings page. */
+const utils = {
+  /** The configuration as it is if it has sources, else one with those of the web map and the portal. */
+  async getConfigInfo(config: SearchConfig, surroundings: Surroundings): Promise<SearchConfig> {
+    const { sources = [], upgradeFromGeocoder } = config
+    if (!sources.length) {
+      const found = await defaultSources(surroundings)
+      return { allPlaceholder: '', showInfoWindowOnSelect: true, sources: found }
+    }
+    if (!upgradeFromGeocoder || !utils.searchLayer(surroundings.map)) return config
+    return { ...config, sources: [...webMapSources(surroundings), ...sources] }
+  },
+
+  /** Such as "World" for ".../World/GeocodeServer". */
+  getGeocoderName(url: unknown): string {
+    return (typeof url === 'string' && url.split('/').at(-2)) || 'geocoder'
+  },
+
+  hasAppSearchInfo(map: CorvaneMap): boolean {
+    return !!searchOf(map)
+  },
+
+  /** Whether the web map says what to search in it. */
+  searchLayer(map: CorvaneMap): boolean {
+    const { enabled, layers } = searchOf(map) ?? {}
+    return enabled === true && !!layers?.length
+  },
+
+  async describeGeocoder(url: string, signal?: AbortSignal): Promise<GeocoderDescription> {
+    if (worldGeocoder.isAt(url)) return worldGeocoder.description
+    return request<GeocoderDescription>({
+      ...{ url, content: { f: 'json' }, handleAs: 'json', callbackParamName: 'callback' },
+      ...{ signal, timeout: patience },
+    })
+  },
+}
+
+export default utils
+
+function searchOf({ itemInfo }: CorvaneMap): WebMapSearch | undefined {
+  const properties = itemInfo?.itemData.applicationProperties as { viewing?: { search?: WebMapSearch } }
+  return properties?.viewing?.search
+}
+
+async function defaultSources(surroundings: Surroundings) {
+  const known = utils.searchLayer(surroundings.map) ? webMapSources(surroundings) : []
+  const { appConfig, onPortalFailure } = surroundings
+  try {
+    const self = await within(patience, portalUtils.getPortalSelfInfo(appConfig.portalUrl ?? ''))
+    const geocoders = (self.helperServices?.['geocode'] ?? []) as unknown as Geocoder[]
+    const found = await Promise.all(geocoders.filter((geocoder) => geocoder?.url).map(toLocatorSource))
+    return [...known, ...found.filter((source) => source !== null)]
+  } catch (error) {
+    console.error(error)
+    onPortalFailure()
+    return known
+  }
+}
+
+function webMapSources({ map, layerInfosObj }: Surroundings): LayerSource[] {
+  const { layers = [], hintText = '' } = searchOf(map)!
+  return layers.flatMap(({ id, subLayer, field }) => {
+    const layer = map.getLayer(id)
+    const layerId = subLayer === undefined ? id : `${id}_${subLayer}`
+    const info = findInfo(layerInfosObj, layerId)
+    if (!layer || !info || !field) return []
+    const url = info.getUrl() || (subLayer === undefined ? layer.url : `${layer.url}/${subLayer}`)
+    if (!url) return []
+    return {
+      ...{ name: info.title ?? '', layerId, url, placeholder: hintText },
+      ...{ searchFields: [field.name], displayField: field.name, exactMatch: !!field.exactMatch },
+      ...{ maxResults: usual.maxResults, searchInCurrentMapExtent: false, type: 'query' as const },
+    }
+  })
+}
+
+export function findInfo(layerInfos: LayerInfos, id: string): LayerInfo | undefined {
+  let found: LayerInfo | undefined
+  layerInfos.traversal((info) => {
+    if (info.id === id) found = info
+    return !!found
+  })
+  return found
+}
+
+/** Null for a service that takes no address in one line, or doesn't answer. */
+async function toLocatorSource(geocoder: Geocoder): Promise<LocatorSource | null> {
+  const { url, name = utils.getGeocoderName(url), placeholder = name } = geocoder
+  const singleLineFieldName = geocoder.singleLineFieldName || (await singleLineFieldOf(url))
+  if (!singleLineFieldName) return null
+  return {
+    ...{ name, url, singleLineFieldName, placeholder },
+    ...{ maxResults: usual.maxResults, searchInCurrentMapExtent: false, type: 'locator' },
+  }
+}
+
+async function singleLineFieldOf(url: string): Promise<string | undefined> {
+  try {
+    const { singleLineAddressField } = await utils.describeGeocoder(url)
+    if (!singleLineAddressField?.name) console.warn(`${url} has no singleLineFieldName`)
+    return singleLineAddressField?.name
+  } catch (error) {
+    console.error(error)
+    return undefined
+  }
+}

@@ -1,0 +1,129 @@
+import { readFileSync } from 'node:fs'
+import type { FrameLocator, Page } from 'playwright-core'
+import { expect, inject, test } from 'vitest'
+import disturb, { failures } from './disturb'
+import { openApplication, phone } from './openPage'
+import town from './town'
+
+const config = JSON.parse(readFileSync(new URL('../app/config.json', import.meta.url), 'utf8'))
+const { config: configured } = config.widgetOnScreen.widgets.find(({ id }: { id: string }) => id === 'search')
+
+const boxOf = (page: Page | FrameLocator) => page.locator('.kesto-widget-search input')
+const popupOf = (page: Page) => page.locator('.corvanePopup, .corvanePopupMobile')
+
+test('half a name with a slip, two lines down, Enter: there it is, with a pop-up', async () => {
+  const { page, asked, errors } = await openApplication()
+  const box = boxOf(page)
+  await box.focus()
+  // Without a pause, however busy the machine is.
+  await box.evaluate((input: HTMLInputElement) => {
+    for (const letter of 'sprngfi') {
+      input.value += letter
+      input.dispatchEvent(new Event('input', { bubbles: true }))
+    }
+  })
+  const second = page.getByRole('option').nth(1)
+  const name = await second.innerText()
+  expect(name).toMatch(/^Springfield, /)
+  expect(asked.filter((url) => url.includes('/suggest?'))).toHaveLength(1)
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  await popupOf(page).getByText(name).waitFor()
+  expect(await box.inputValue()).toBe(name)
+  expect(errors).toEqual([])
+})
+
+test('the same box finds the records of a layer, also by thumb', async () => {
+  const { page, errors } = await openApplication('', phone)
+  await boxOf(page).tap()
+  await boxOf(page).pressSequentially('orego')
+  await page.getByRole('group', { name: 'States' }).getByText('Oregon').tap()
+  await popupOf(page).getByText('States: Oregon').waitFor()
+  expect(errors).toEqual([])
+})
+
+test('a link can say what to find', async () => {
+  const { page, errors } = await openApplication('?find=Helsinki')
+  await popupOf(page).getByText('Helsinki, Uusimaa, Finland').waitFor()
+  expect(await boxOf(page).inputValue()).toBe('Helsinki')
+  expect(errors).toEqual([])
+})
+
+const states = { type: 'query', url: '/server/rest/services/Settlement/Land/MapServer/0', name: 'States' }
+const places = { type: 'locator', url: '/server/rest/services/World/GeocodeServer', name: 'Places' }
+const withSources = (...sources: object[]) => ({
+  ...town,
+  widgetOnScreen: {
+    widgets: [
+      { id: 'search', uri: 'widgets/Search/Widget', position: { left: 60, top: 7 }, config: { sources } },
+    ],
+  },
+})
+
+test('a layer that fails in whatever way leaves the rest to search, and comes back', async () => {
+  const { page } = await openApplication('', {
+    config: withSources(places, states),
+    fails: [/Land\/MapServer\/0\?/, failures[0]!],
+  })
+  const notice = page.getByText('No answer from: States.')
+  const again = page.getByRole('button', { name: 'Try again' })
+  await notice.waitFor()
+  for (const failure of failures) {
+    const clear = await disturb(page, /Land\/MapServer\/0\?/, failure)
+    await Promise.all([page.waitForRequest(/Land\/MapServer\/0\?/), again.click()])
+    await notice.waitFor()
+    await clear()
+  }
+  await page.unrouteAll()
+  await again.click()
+  await page.getByRole('button', { name: 'All' }).waitFor()
+})
+
+test('a geocoder and a layer join the sources, in the order that the settings page gives them', async () => {
+  const { page } = await openApplication('builder/#tools')
+  const application = page.frameLocator('#application')
+  await boxOf(application).waitFor()
+  const settings = page.locator('#widgets li:has-text("Search") .settings')
+  await settings.click()
+  const dialog = application.getByRole('dialog', { name: 'Search', exact: true })
+  const rows = dialog.locator('.simple-table-row')
+
+  await dialog.getByRole('button', { name: 'Geocoder', exact: true }).click()
+  const chooser = application.getByRole('dialog', { name: 'Set Geocoder URL' })
+  const addresses = `${inject('services')}/server/rest/services/Planning/Addresses/GeocodeServer`
+  await chooser.getByRole('textbox').fill(addresses)
+  await chooser.getByRole('button', { name: 'Validate' }).click()
+  await chooser.getByText('Addresses', { exact: true }).click()
+  await chooser.getByRole('button', { name: 'OK' }).click()
+
+  await dialog.getByRole('button', { name: 'Feature Layer' }).click()
+  const layers = application.getByRole('dialog', { name: 'Set Layer Source' })
+  await layers.getByText('Counties and States').click()
+  await layers.getByText('People per km²').click()
+  await layers.getByRole('button', { name: 'OK' }).click()
+  await expect.poll(() => rows.allInnerTexts()).toEqual(['People per km²', 'Places', 'States', 'Addresses'])
+  await rows.nth(0).locator('[data-action=down]').click()
+  await dialog.getByRole('textbox', { name: 'Name', exact: true }).fill('Counties')
+  await dialog.getByRole('button', { name: 'OK', exact: true }).click()
+  await dialog.waitFor({ state: 'detached' })
+
+  const download = page.waitForEvent('download')
+  await page.click('#download')
+  const { widgetOnScreen } = JSON.parse(readFileSync(await (await download).path(), 'utf8'))
+  const { sources } = widgetOnScreen.widgets.find(({ name }: { name: string }) => name === 'Search').config
+  expect(sources.map(({ name }: { name: string }) => name)).toEqual([
+    'Places',
+    'Counties',
+    'States',
+    'Addresses',
+  ])
+  expect(sources[1]).toMatchObject({ layerId: 'land_1', displayField: 'NAME', type: 'query' })
+  expect(sources[3]).toMatchObject({ url: addresses, singleLineFieldName: 'SingleLine', type: 'locator' })
+  // One that nobody opened.
+  expect(sources[2]).toEqual(configured.sources[1])
+
+  await application.getByRole('button', { name: 'All' }).click()
+  const offered = application.getByRole('menuitemradio')
+  await expect
+    .poll(() => offered.allInnerTexts())
+    .toEqual(['All', 'Places', 'Counties', 'States', 'Addresses'])
+})
