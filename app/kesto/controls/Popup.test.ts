@@ -1,9 +1,11 @@
 import Control from 'toolkit/Control'
+import make from 'toolkit/make'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import freshPage from '../testPage'
 import Message from './Message'
 import Popup from './Popup'
+import TooltipDialog from './TooltipDialog'
 
 let layout: HTMLElement
 
@@ -125,6 +127,20 @@ test('Tab stays in the dialog and Escape closes it', async () => {
   expect(seen).toEqual(['', 'OK', 'Cancel', ''])
   await userEvent.keyboard('{Escape}')
   expect(popup.destroyed).toBe(true)
+})
+
+test('Tab stays in a small dialog that was opened from a dialog', async () => {
+  const opener = make('button')
+  const popup = new Popup({ content: opener, buttons: [{ label: 'OK' }] })
+  const content = make('button')
+  const small = new TooltipDialog({ content })
+  small.open(opener)
+  for (const _ of [1, 2]) {
+    await userEvent.keyboard('{Tab}')
+    expect(document.activeElement).toBe(content)
+  }
+  small.destroy()
+  popup.close()
 })
 
 test('a hand of the dialog stays in the page when it is dragged out', () => {

@@ -13,7 +13,8 @@ export function keepFocusInside(
   inOrder: (stops: HTMLElement[]) => HTMLElement[] = (stops) => stops,
 ): Handle {
   return listen(element, 'keydown', (event) => {
-    if (event.key !== 'Tab') return
+    // A dialog within this one may have moved the focus already.
+    if (event.key !== 'Tab' || event.defaultPrevented) return
     const inPage = [...element.querySelectorAll<HTMLElement>(focusable)].filter(
       (stop) => !stop.matches(':disabled') && stop.offsetParent !== null && !isPassed(stop),
     )

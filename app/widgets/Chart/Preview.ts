@@ -9,7 +9,7 @@ import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import { type ChartRecord, type ChartTask, kindsOf } from './ChartConfig'
 import chartDataOf from './chartDataOf'
-import Parameters from './common/Parameters'
+import Parameters, { type ParametersTexts } from './common/Parameters'
 import { colorsOf } from './common/palettes'
 import FeaturesOnMap from './FeaturesOnMap'
 import FieldTexts, { type LayerDefinition } from './FieldTexts'
@@ -18,8 +18,12 @@ import type texts from './nls/strings.json'
 import popupFormats from './popupFormats'
 import './css/preview.css'
 
+/** The texts that charts and their options are shown with. */
+export type PreviewTexts = ParametersTexts &
+  Pick<typeof texts, 'category' | 'chartParams' | 'count' | 'enlarge' | 'noResults' | 'noValue' | ChartKind>
+
 export interface PreviewOptions {
-  nls: typeof texts
+  nls: PreviewTexts
   /** With it, features are marked and gone to, and the user may change how a chart looks. */
   map?: CorvaneMap | null
   /** Each category gets its room, and the chart scrolls. */
@@ -35,6 +39,8 @@ export interface ChartArgs {
   layerDefinition: LayerDefinition
   /** Where the features lie on the map. */
   resultLayer?: GraphicsLayer | null
+  /** The kind of chart that is in front, where there is one of it. */
+  shownFirst?: ChartKind
 }
 
 const template = `
@@ -65,7 +71,7 @@ export default class Preview extends Control<{ zoomin: object }> {
   config: ChartTask | null = null
   currentChartIndex = -1
 
-  private nls: typeof texts
+  private nls: PreviewTexts
   private resultsSection = this.attached('resultsSection')
   private settingsNode = this.attached('settingsNode')
   private chart?: Chart
@@ -120,11 +126,15 @@ export default class Preview extends Control<{ zoomin: object }> {
     this.resultsSection.hidden = this.attached('noresultsSection').hidden = true
   }
 
+  get currentKind(): ChartKind | undefined {
+    return this.kinds[this.currentChartIndex]
+  }
+
   override resize(): void {
     this.chart?.resize()
   }
 
-  private show({ config, featureSet, layerDefinition, resultLayer }: ChartArgs): void {
+  private show({ config, featureSet, layerDefinition, resultLayer, shownFirst }: ChartArgs): void {
     const { map, maxPreviewFeaturesCount = 1000 } = this.options
     const features = map ? featureSet.features : featureSet.features.slice(0, maxPreviewFeaturesCount)
     this.attached('noresultsSection').hidden = !!features.length
@@ -145,7 +155,7 @@ export default class Preview extends Control<{ zoomin: object }> {
       this.records[kind] = { ...config[kind], colors: colorsOf(kind, config[kind]!) }
     this.attached('pagingNode').append(...this.kinds.map((kind, index) => this.makeTab(kind, index)))
     this.attached('chartSection').classList.toggle('single', this.kinds.length < 2)
-    this.showChart(0)
+    this.showChart(Math.max(0, this.kinds.indexOf(shownFirst!)))
   }
 
   private makeTab(kind: ChartKind, index: number): HTMLElement {

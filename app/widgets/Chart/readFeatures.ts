@@ -4,23 +4,25 @@ import type Query from 'corvane/tasks/query'
 import type { Course } from 'kesto/export/follow'
 import readPages from 'kesto/export/readPages'
 
-/** All features that a query finds, also beyond what the service hands out at once. */
+/** The features that a query finds, also beyond what the service hands out at once; all, or the first of them. */
 export default async function readFeatures(
   url: string,
   query: Partial<Query>,
   course: Course,
+  most = Number.POSITIVE_INFINITY,
 ): Promise<Graphic[]> {
   const features: Graphic[] = []
   try {
     for await (const page of readPages(url, query, course)) {
       for (const feature of page.features) features.push(feature)
       course.advance(page.features.length)
+      if (features.length >= most) break
     }
   } catch (error) {
     // Some services refuse single fields, yet hand out all.
     const isRefused = error instanceof ServiceError && error.code === 400
     if (!isRefused || query.outFields?.includes('*') || features.length) throw error
-    return readFeatures(url, { ...query, outFields: ['*'] }, course)
+    return readFeatures(url, { ...query, outFields: ['*'] }, course, most)
   }
   return features
 }

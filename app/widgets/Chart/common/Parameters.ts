@@ -8,13 +8,18 @@ import ColorGrid from './ColorGrid'
 import palettes, { type PaletteName, paletteNames, paletteOf } from './palettes'
 import '../css/parameters.css'
 
+export type ParametersTexts = Pick<
+  typeof texts,
+  'horizontalAxis' | 'verticalAxis' | 'dataLabels' | 'color' | 'colorful' | 'monochromatic'
+>
+
 export interface ParametersOptions {
   type: ChartKind
   config?: ChartRecord | null
   /** Whether changes are told: where a chart follows them at once. */
   isInWidget?: boolean
   singleColor?: boolean
-  nls: typeof texts
+  nls: ParametersTexts
   imagesUrl?: string
 }
 

@@ -1,0 +1,105 @@
+import type { ChartKind } from 'kesto/controls/Chart'
+import TooltipDialog from 'kesto/controls/TooltipDialog'
+import Control from 'toolkit/Control'
+import type { ChartRecord } from '../ChartConfig'
+import Parameters from '../common/Parameters'
+import type texts from './nls/strings.json'
+
+type Records = Partial<Record<ChartKind, ChartRecord>>
+
+const kinds: ChartKind[] = ['column', 'pie', 'bar', 'line']
+
+const template = `
+<div role="group" aria-label="\${chartType}">
+  ${kinds
+    .map(
+      (kind) => `
+  <div class="kind ${kind}">
+    <label><input type="checkbox" data-attach-point="${kind}"><span class="picture"></span>\${${kind}}</label>
+    <button type="button" class="options" aria-haspopup="dialog" hidden data-attach-point="${kind}Options"></button>
+  </div>`,
+    )
+    .join('')}
+  <p class="quiet" data-attach-point="pieTipNode" hidden>\${pieTip}</p>
+</div>`
+
+/** The kinds of charts to tick; each has its options in a dialog beside it. */
+export default class ChartKinds extends Control<{ change: { shown?: ChartKind } }> {
+  private parameters: Record<ChartKind, Parameters>
+  private dialogs: Record<ChartKind, TooltipDialog>
+
+  constructor(
+    private nls: typeof texts,
+    node?: HTMLElement | null,
+  ) {
+    super({ template, texts: nls, baseClass: 'chart-kinds' }, node)
+    this.parameters = byKind((type) => this.own(new Parameters({ type, nls, isInWidget: true })))
+    this.dialogs = byKind((kind) => this.makeDialog(kind))
+    for (const kind of kinds) {
+      this.parameters[kind].on('change', () => this.emit('change', { shown: kind }))
+      this.listen(this.boxOf(kind), 'change', () => this.toggle(kind))
+    }
+  }
+
+  /** The options of those that are ticked. */
+  getValue(): Records {
+    const ticked = kinds.filter((kind) => this.boxOf(kind).checked)
+    return Object.fromEntries(ticked.map((kind) => [kind, this.parameters[kind].getConfig()]))
+  }
+
+  setValue(records: Records): void {
+    for (const kind of kinds) {
+      const record = records[kind]
+      this.boxOf(kind).checked = !!record
+      this.attached(`${kind}Options`).hidden = !record
+      if (record) this.parameters[kind].setConfig(record)
+      else this.parameters[kind].reset()
+    }
+  }
+
+  /** Several series need a palette, where one has a colour. A pie always has a palette, and room for one series. */
+  setForm({ isSingle, allowsPie }: { isSingle: boolean; allowsPie: boolean }): void {
+    for (const control of Object.values(this.parameters)) {
+      if (isSingle) control.showSingleColor()
+      else control.showMultiColor()
+    }
+    const pie = this.boxOf('pie')
+    pie.disabled = !allowsPie
+    this.attached('pieTipNode').hidden = allowsPie
+    if (allowsPie) return
+    pie.checked = false
+    this.attached('pieOptions').hidden = true
+  }
+
+  focus(): void {
+    this.boxOf('column').focus()
+  }
+
+  private boxOf(kind: ChartKind): HTMLInputElement {
+    return this.attached<HTMLInputElement>(kind)
+  }
+
+  private makeDialog(kind: ChartKind): TooltipDialog {
+    const label = this.nls.optionsOf.replace('${type}', this.nls[kind])
+    const dialog = this.own(new TooltipDialog({ content: this.parameters[kind], label }))
+    const button = this.attached(`${kind}Options`)
+    Object.assign(button, { title: label, ariaLabel: label })
+    dialog.on('open', () => button.classList.add('selected'))
+    dialog.on('close', () => button.classList.remove('selected'))
+    this.listen(button, 'click', () => dialog.toggle(button))
+    return dialog
+  }
+
+  private toggle(kind: ChartKind): void {
+    const isTicked = this.boxOf(kind).checked
+    const button = this.attached(`${kind}Options`)
+    if (!isTicked) this.dialogs[kind].close()
+    button.hidden = !isTicked
+    if (isTicked) this.dialogs[kind].open(button)
+    this.emit('change', { shown: isTicked ? kind : undefined })
+  }
+}
+
+function byKind<T>(make: (kind: ChartKind) => T): Record<ChartKind, T> {
+  return Object.fromEntries(kinds.map((kind) => [kind, make(kind)])) as Record<ChartKind, T>
+}

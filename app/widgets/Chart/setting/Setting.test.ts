@@ -1,0 +1,208 @@
+import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
+import freshPage from 'kesto/testPage'
+import { beforeEach, expect, inject, it, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { openSetting } from '../../openWidget.fixture'
+import type { ChartTask } from '../ChartConfig'
+import DataFields from './DataFields'
+import { type ChartEntry, filterOf, withFreshClause } from './entries'
+import texts from './nls/strings.json'
+import type Setting from './Setting'
+
+const server = `${inject('services')}/server/rest/services`
+const land = `${server}/Planning/LandAndBuildings/MapServer`
+const trees = `${land}/3`
+const axes = { horizontalAxis: true, verticalAxis: true }
+
+const stored: ChartEntry = {
+  ...{ url: trees, filter: { expr: '1=1' }, name: 'Trees', mode: 'count', categoryField: 'SPECIES' },
+  ...{ bar: { colors: ['#123456'] } },
+}
+
+beforeEach(() => {
+  vi.restoreAllMocks()
+})
+
+async function open(...charts: object[]): Promise<Setting> {
+  const map = await openWebMap('demonstration')
+  return openSetting<Setting>('Chart', { map, config: { charts }, width: 780, height: 440 })
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const tick = (name: string) => userEvent.click(page.getByRole('checkbox', { name, exact: true }))
+const isDrawn = (setting: Setting) =>
+  expect.poll(() => setting.domNode.querySelectorAll('.live-preview .plot path').length).toBeGreaterThan(3)
+
+const modes: [ChartTask['mode'], () => Promise<unknown>, object][] = [
+  [
+    'count',
+    async () => {
+      await userEvent.click(page.getByText('Count by category'))
+      await userEvent.selectOptions(page.getByLabelText('A category for each'), 'Status')
+    },
+    { categoryField: 'STATUS', sortOrder: 'asc' },
+  ],
+  [
+    'category',
+    async () => {
+      await userEvent.click(page.getByText('Values by category'))
+      await userEvent.selectOptions(page.getByLabelText('A category for each'), 'Kind')
+      await userEvent.selectOptions(page.getByLabelText('Of several values, show the'), 'Largest value')
+      await tick('Priority (1 to 5)')
+      await userEvent.click(button('Ascending'))
+      await userEvent.click(page.getByRole('radio', { name: 'Descending' }))
+    },
+    { categoryField: 'KIND', operation: 'max', valueFields: ['PRIORITY'], sortOrder: 'des' },
+  ],
+  [
+    'feature',
+    async () => {
+      await userEvent.selectOptions(page.getByLabelText('Each record is named by'), 'OBJECTID')
+      await tick('Priority (1 to 5)')
+    },
+    { labelField: 'OBJECTID', valueFields: ['PRIORITY'], sortOrder: 'asc' },
+  ],
+  [
+    'field',
+    async () => {
+      await userEvent.click(page.getByText('Fields side by side'))
+      await tick('Kind')
+      await tick('Priority (1 to 5)')
+      await userEvent.click(button(texts.moveUp))
+    },
+    { operation: 'sum', valueFields: ['PRIORITY', 'KIND'] },
+  ],
+]
+
+test.each(modes)(
+  'a chart by %s is set up, drawn, and comes back as it was saved',
+  async (mode, choose, own) => {
+    const setting = await open()
+    await userEvent.click(button('Add a chart'))
+    await userEvent.click(page.getByRole('treeitem', { name: 'Citizen Requests' }))
+    await userEvent.click(button('OK'))
+    await choose()
+    await expect.element(page.getByText(texts.setChartTypeTip)).toBeVisible()
+    for (const kind of ['Columns', 'Pie']) await tick(kind)
+    await isDrawn(setting)
+
+    const { charts } = saved(setting)
+    const common = [
+      'url',
+      'filter',
+      'name',
+      'description',
+      'mode',
+      'symbol',
+      'highLightColor',
+      'column',
+      'pie',
+    ]
+    expect(Object.keys(charts![0]!)).toEqual([...common, ...Object.keys(own)])
+    expect(charts).toMatchObject([
+      {
+        ...{
+          url: expect.stringMatching(/CitizenRequests\/FeatureServer\/0$/),
+          name: 'Citizen Requests',
+          mode,
+        },
+        ...{ filter: { logicalOperator: 'AND', parts: [], expr: '1=1' }, symbol: { type: 'corvaneSMS' } },
+        ...{ column: { colors: ['#5d9cd3'], ...axes }, pie: { label: true }, ...own },
+      },
+    ])
+
+    const text = JSON.stringify(charts)
+    setting.setConfig({ charts: JSON.parse(text) })
+    const title = page.getByRole('textbox', { name: 'Title' })
+    await userEvent.fill(title, 'Other')
+    await expect.element(page.getByRole('cell', { name: 'Other' })).toBeVisible()
+    await userEvent.fill(title, 'Citizen Requests')
+    expect(JSON.stringify(saved(setting).charts)).toBe(text)
+  },
+)
+
+it('holds who leaves a chart that lacks something, and says what', async () => {
+  const setting = await open(stored, { ...stored, name: 'More' })
+  await isDrawn(setting)
+  await tick('Bars')
+  const message = page.getByRole('alertdialog', { name: texts.setChartTypeTip })
+  const close = async () => {
+    await expect.element(message).toBeVisible()
+    await userEvent.keyboard('{Enter}')
+    expect(message.elements()).toEqual([])
+  }
+  await userEvent.click(page.getByText('More', { exact: true }))
+  await close()
+  expect(setting.table.selectedRow).toBe(setting.table.getRows()[0])
+  expect(setting.getConfig()).toBe(false)
+  await close()
+  setting.table.deleteRow(setting.current!.row)
+  expect(setting.current).toBeNull()
+  expect(saved(setting).charts).toEqual([{ ...stored, name: 'More' }])
+})
+
+it('leaves charts alone whose service is down, and those that nobody changed', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const down = {
+    ...stored,
+    url: trees.replace('/server/', '/switch/status:503/server/'),
+    theirs: { kept: 1 },
+  }
+  // Of two fields a pie shows one: it can't be chosen, but is no less there.
+  const odd = { theirs: 1, ...stored, mode: 'category', valueFields: ['TRUNK_CM', 'HEIGHT_M'], pie: {} }
+  const setting = await open(down, odd)
+  await expect.element(button('Try again')).toBeVisible()
+  await userEvent.click(setting.table.getRows()[1]!)
+  await isDrawn(setting)
+  expect(JSON.stringify(saved(setting).charts)).toBe(JSON.stringify([down, odd]))
+})
+
+it('charts a table, which has no symbol of its own', async () => {
+  const setting = await open()
+  expect(saved(setting).charts).toEqual([])
+  const definition = await (await fetch(`${land}/8?f=json`)).json()
+  setting.setConfig({ charts: [stored] })
+  const { panel } = setting.current!
+  panel.setNewLayerDefinition('Inspections', `${land}/8`, definition, null, "RESULT = 'Passed'")
+  await userEvent.click(page.getByText('Count by category'))
+  await tick('Lines')
+  expect(saved(setting).charts).toMatchObject([
+    {
+      ...{ name: 'Inspections', categoryField: 'KIND', symbol: { type: 'corvaneSMS' } },
+      filter: { expr: "RESULT = 'Passed'", parts: [{ fieldObj: { name: 'RESULT' } }] },
+    },
+  ])
+})
+
+test('where clauses follow from their comparisons, and stay where these can’t be read', () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const fields = [{ name: 'SIZE', type: 'corvaneFieldTypeInteger' }]
+  const filter = filterOf('SIZE > 5', trees, fields)
+  const clauseOf = (given: object) =>
+    withFreshClause({ ...stored, filter: { ...given, expr: 'OLD = 1' } }).filter!.expr
+  expect(clauseOf(filter)).toBe('SIZE > 5')
+  expect(clauseOf({ ...filter, parts: [{ operator: 'none' }] })).toBe('OLD = 1')
+  expect(clauseOf({ ...filter, parts: [] })).toBe('OLD = 1')
+  // No comparison says this.
+  expect(filterOf('SIZE % 2 = 1', trees, fields)).toMatchObject({ parts: [], expr: 'SIZE % 2 = 1' })
+})
+
+test('fields are ticked and moved', async () => {
+  const list = new DataFields(texts).placeAt(freshPage())
+  const told = vi.fn()
+  list.on('change', told)
+  list.setFields(['a', 'b', 'c'].map((name) => ({ name, alias: name.toUpperCase() })))
+  list.selectFields(['c', 'gone', 'a'])
+  expect(list.getSelectedFieldNames()).toEqual(['c', 'a'])
+  const count = told.mock.calls.length
+  await userEvent.click(page.getByText('A', { exact: true }))
+  await userEvent.click(button(texts.moveUp))
+  expect(list.getSelectedFieldNames()).toEqual(['a', 'c'])
+  expect(told).toHaveBeenCalledTimes(count)
+  await tick('A')
+  expect(list.getSelectedFieldNames()).toEqual(['c'])
+  // None is highlighted now.
+  await expect.element(button(texts.moveDown)).toBeDisabled()
+  list.destroy()
+})

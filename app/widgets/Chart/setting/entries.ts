@@ -1,0 +1,91 @@
+import { isHostedService } from 'corvane/layers/textLiteral'
+import type { FilterObject } from 'kesto/filter/FilterObject'
+import FilterUtils, { type FieldDescription } from 'kesto/filterUtils'
+import { stripHTML } from 'toolkit/html'
+import { type ChartTask, kindsOf } from '../ChartConfig'
+import type texts from './nls/strings.json'
+
+/** A chart with whatever else somebody stored of it. */
+export type ChartEntry = ChartTask & Record<string, unknown>
+
+export type ModeKey = 'labelField' | 'categoryField' | 'operation' | 'valueFields' | 'sortOrder'
+
+/** What each mode needs to know, in the order in which it is stored. */
+export const keysOfMode: Record<ChartTask['mode'], ModeKey[]> = {
+  feature: ['labelField', 'valueFields', 'sortOrder'],
+  category: ['categoryField', 'operation', 'valueFields', 'sortOrder'],
+  count: ['categoryField', 'sortOrder'],
+  field: ['operation', 'valueFields'],
+}
+
+const commonKeys: (keyof ChartTask)[] = [
+  ...(['url', 'filter', 'name', 'description', 'mode', 'symbol', 'highLightColor'] as const),
+  ...(['column', 'pie', 'bar', 'line'] as const),
+]
+
+/** A chart as it is stored: of our own keys only those that its mode needs. */
+export function toEntry(task: ChartTask): ChartEntry {
+  const keys = [...commonKeys, ...keysOfMode[task.mode]]
+  const known: string[] = [...commonKeys, ...Object.values(keysOfMode).flat()]
+  const theirs = Object.entries(task).filter(([key]) => !known.includes(key))
+  const ours = keys.map((key) => [key, task[key]]).filter(([, value]) => value !== undefined)
+  return Object.fromEntries([...ours, ...theirs])
+}
+
+export type Missing = keyof typeof texts &
+  ('setChartTitleTip' | 'setChartTypeTip' | 'setDataFieldTip' | 'setNameFieldTip')
+
+/** The text that asks for what a chart can't be drawn without. */
+export function missingIn(task: ChartTask): Missing | undefined {
+  const { name, mode, valueFields, labelField, categoryField } = task
+  const needs = (key: ModeKey) => keysOfMode[mode].includes(key)
+  if (!stripHTML(name).trim()) return 'setChartTitleTip'
+  if (needs('labelField') && !labelField) return 'setNameFieldTip'
+  if (needs('categoryField') && !categoryField) return 'setNameFieldTip'
+  if (needs('valueFields') && !valueFields?.length) return 'setDataFieldTip'
+  if (!kindsOf(task).length) return 'setChartTypeTip'
+  return undefined
+}
+
+/** Whether several series stand in one chart, each in a colour of its own. */
+export function hasSeries({ mode, valueFields = [] }: ChartTask): boolean {
+  return (mode === 'feature' || mode === 'category') && valueFields.length !== 1
+}
+
+/**
+ * The where clause follows from the filter's comparisons, as today's rules have it. Where there are none, or they
+ * can't be read, the stored clause stays.
+ */
+export function withFreshClause(task: ChartEntry): ChartEntry {
+  const filter = task.filter as FilterObject | null | undefined
+  if (!filter?.parts?.length) return task
+  try {
+    const utils = new FilterUtils()
+    utils.isHosted = isHostedService(task.url)
+    const expr = utils.getExprByFilterObj(structuredClone(filter)) || filter.expr
+    return { ...task, filter: { ...filter, expr } as FilterObject }
+  } catch (error) {
+    console.error(`The filter of the chart "${task.name}" can't be read.`, error)
+    return task
+  }
+}
+
+/** A filter for a where clause. One that can't be shown as comparisons is kept as it is. */
+export function filterOf(clause: string | null, url: string, fields: FieldDescription[]): FilterObject {
+  const filter: FilterObject = { logicalOperator: 'AND', parts: [], expr: clause || '1=1' }
+  if (!hasClause(filter)) return filter
+  try {
+    const utils = new FilterUtils()
+    utils.isHosted = isHostedService(url)
+    utils.setFieldsStoreByFieldInfos(fields)
+    return utils.getFilterObjByExpr(filter.expr!) ?? filter
+  } catch (error) {
+    console.error(error)
+    return filter
+  }
+}
+
+/** Whether a filter leaves anything out. */
+export function hasClause(filter: ChartTask['filter']): boolean {
+  return !!filter?.expr && filter.expr.replace(/\s/g, '') !== '1=1'
+}

@@ -1,0 +1,35 @@
+import kindOf, { type FieldKind } from 'corvane/layers/fieldKinds'
+import type { LayerDefinition } from '../FieldTexts'
+
+export interface FieldChoice {
+  name: string
+  alias: string
+}
+
+export interface LayerFields extends LayerDefinition {
+  displayField?: string | null
+  name?: string
+}
+
+/** The fields of some kinds in the layer's order, each with a name for people. */
+export function fieldsOfKinds({ fields }: LayerFields, ...kinds: FieldKind[]): FieldChoice[] {
+  return (fields ?? [])
+    .filter(({ type }) => type && kinds.includes(kindOf(type)))
+    .map(({ name, alias }) => ({ name, alias: alias || name }))
+}
+
+export const valueFieldsOf = (layer: LayerFields) => fieldsOfKinds(layer, 'number')
+export const categoryFieldsOf = (layer: LayerFields) => fieldsOfKinds(layer, 'string', 'date', 'number')
+
+/** Ids that only computers read aren't among them. */
+export function labelFieldsOf(layer: LayerFields): FieldChoice[] {
+  const fields = layer.fields?.filter(({ type }) => !/(GlobalID|GUID)$/.test(type ?? ''))
+  return fieldsOfKinds({ ...layer, fields }, 'string', 'id', 'date', 'number')
+}
+
+/** What names the layer's records, else their number. */
+export function usualLabelField(layer: LayerFields): string {
+  const { displayField, fields } = layer
+  if (displayField) return displayField
+  return fields?.find(({ type }) => /OID$/.test(type ?? ''))?.name ?? ''
+}
