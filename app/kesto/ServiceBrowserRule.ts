@@ -67,7 +67,10 @@ export default class ServiceBrowserRule {
     return []
   }
 
-  /** A secured service is asked with the token that the user already has for it. */
+  /**
+   * A secured service is asked with the token that the user already has for it. Without one it refuses: who only
+   * looks through a directory isn't asked to sign in.
+   */
   async getRestInfo(url: string): Promise<RestInfo> {
     const address = removeSuffixSlashes(url)
     const known = this._restInfoCache[address]
@@ -78,6 +81,7 @@ export default class ServiceBrowserRule {
       handleAs: 'json',
       callbackParamName: 'callback',
       timeout: 20_000,
+      disableIdentityLookup: true,
     })
     this._restInfoCache[address] = info
     return info

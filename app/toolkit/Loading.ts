@@ -45,7 +45,7 @@ export default class Loading<T = unknown> {
       if (signal.aborted) return
       console.error(error)
       this.clear()
-      this.tell('alert', (error as Error | undefined)?.message || loadingTexts.failed, true)
+      this.tell('alert', reasonOf(error) || loadingTexts.failed, true)
     }
   }
 
@@ -81,4 +81,9 @@ export default class Loading<T = unknown> {
       this.place.focus({ preventScroll: true })
     }
   }
+}
+
+/** What a program says when an answer is none that it knows is of no use to the user. */
+function reasonOf(error: unknown): string | undefined {
+  return error instanceof TypeError ? undefined : (error as Error | undefined)?.message
 }

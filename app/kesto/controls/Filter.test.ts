@@ -126,6 +126,28 @@ test.each<[string, FilterPart, string | null, object?]>([
   expect([filter.toJson()?.expr ?? null, isTold]).toEqual([expr, expr === null])
 })
 
+test('a value stays when another operator wants one of its kind', async () => {
+  const filter = make()
+  void filter.buildByExpr(own, 'POP = 5', layer)
+  const operator = page.getByRole('combobox', { name: 'How it compares' })
+  const become = async (...clauses: [operator: string, clause: string | null][]) => {
+    for (const [name, clause] of clauses) {
+      await operator.selectOptions(name)
+      expect([name, filter.toJson()?.expr ?? null]).toEqual([name, clause])
+    }
+  }
+  await become(['is at least', 'POP >= 5'], ['is between', null], ['is not', 'POP <> 5'])
+  await page.getByLabelText('another field').click()
+  await become(['is less than', 'POP < MAXPOP'])
+
+  await rows().getByRole('combobox', { name: 'Field', exact: true }).click()
+  await userEvent.keyboard('TREE{Enter}')
+  await become(['is', "TREE = 'a'"], ['is not', null], ['starts with', null])
+  await rows().getByRole('textbox', { name: 'TREE starts with' }).fill('b')
+  await rows().getByRole('checkbox', { name: 'Tell capital' }).click()
+  await become(['ends with', "TREE LIKE '%b'"])
+})
+
 const asked = { interactiveObj: { prompt: 'Whose?', hint: 'A name' } }
 
 test('listed values that are late or fail leave the stored default alone', async () => {
@@ -163,6 +185,10 @@ test('a clause is read, a wrong one says so, and a second build waits for the en
   const error = vi.spyOn(console, 'error').mockImplementation(() => {})
   await expect(filter.buildByExpr(own, "NOTHING = 'x'", layer)).rejects.toBeUndefined()
   await expect.element(page.getByText("This expression can't be shown in the editor.")).toBeVisible()
+  expect(filter.toJson()).toBeNull()
+  await page.getByRole('button', { name: 'Start a new filter' }).click()
+  expect(filter.toJson()!.expr).toBe('1=1')
+  await page.getByRole('button', { name: 'Add expression' }).click()
   await expect(filter.buildByExpr(own, '', { fields: fields.slice(-1) })).rejects.toBeUndefined()
   await expect.element(page.getByText('This layer has no fields to filter by.')).toBeVisible()
   error.mockRestore()

@@ -35,6 +35,7 @@ const template = `
   </div>
   <div class="error" role="alert" hidden data-attach-point="errorSection">
     <span class="kesto-icon kesto-icon-error"></span><span data-attach-point="errorTip"></span>
+    <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="anewNode">\${anew}</button>
   </div>
 </div>`
 
@@ -73,6 +74,7 @@ export default class Filter extends FilterUtilsMixin(Control) {
     if (options.noFilterTip) this.noFilterTipSection.innerHTML = sanitizeHTML(options.noFilterTip)
     this.listen(this.btnAddExp, 'click', () => this._onBtnAddExpClick())
     this.listen(this.btnAddSet, 'click', () => this._onBtnAddSetClick())
+    this.listen(this.attached('anewNode'), 'click', () => this.beginAnew())
     this.count()
   }
 
@@ -190,12 +192,12 @@ export default class Filter extends FilterUtilsMixin(Control) {
   }
 
   private openLayer(layerInfo: FilteredLayer): boolean {
-    this.#layerInfo = layerInfo
-    this.contentSection.hidden = false
-    this.errorSection.hidden = true
     this.removeAllFilters()
     if (!this.setFieldsStoreByFieldInfos([...(layerInfo.fields ?? [])] as never))
       return this.fail('noFilterFields')
+    this.#layerInfo = layerInfo
+    this.contentSection.hidden = false
+    this.errorSection.hidden = true
     for (const button of [this.btnAddExp, this.btnAddSet]) {
       button.disabled = false
       for (const node of [button, ...button.children]) node.classList.remove('kesto-state-disabled')
@@ -260,8 +262,19 @@ export default class Filter extends FilterUtilsMixin(Control) {
     }
   }
 
+  /** What can't be shown can only be replaced, and the user is the one to say so. */
+  private beginAnew(): void {
+    this.expr = '1=1'
+    this.partsObj = null
+    this.#isShown = true
+    this.contentSection.hidden = false
+    this.errorSection.hidden = true
+    this.btnAddExp.focus()
+  }
+
   private fail(key: keyof typeof this.nls.error): false {
     const message = this.nls.error[key]
+    this.attached('anewNode').hidden = key === 'noFilterFields'
     console.error(message)
     this.contentSection.hidden = true
     this.errorSection.hidden = false

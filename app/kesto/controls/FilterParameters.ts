@@ -4,6 +4,7 @@ import { comparisonsOf, type FilterObject, type FilterPart } from '../filter/Fil
 import FilterUtils from '../filterUtils'
 import shared from '../shared/utils'
 import { reCreateObject } from '../utils/values'
+import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import _SingleFilterParameter from './_SingleFilterParameter'
 import './css/filter.css'
 
@@ -17,8 +18,9 @@ export default class FilterParameters extends Control {
   #utils = new FilterUtils()
   #questions = new Map<FilterPart, _SingleFilterParameter>()
 
-  constructor(_options: object = {}, node?: HTMLElement | string | null) {
+  constructor(options: WidgetOptions = {}, node?: HTMLElement | string | null) {
     super({ baseClass: 'kesto-filter-parameters' }, node)
+    applyWidgetOptions(this, options)
   }
 
   build(url: string, layerInfo: FilteredLayer, partsObj?: FilterObject | null): void {

@@ -118,11 +118,15 @@ test('who is signed in has tabs of their own, with one item chosen in all of the
   expect(selector.getSelectedItem()!.title).toBe('Planning and Traffic')
 })
 
-test('who signs in while it is open finds their items at the next tab, and who is in no group is told', async () => {
+test('who signs in there finds their items at once, and who is in no group is told', async () => {
   const { names, tab, isSaid } = open()
-  await signIn('viewer')
   vi.spyOn(PortalUser.prototype, 'getGroups').mockReturnValue([])
   await tab('My organization')
+  await userEvent.click(button('Sign in'))
+  const { username, password } = inject('accounts').viewer
+  await userEvent.fill(page.getByLabelText('User name'), username)
+  await userEvent.fill(page.getByLabelText('Password'), password)
+  await userEvent.keyboard('{Enter}')
   await expect.poll(names).toHaveLength(16)
   await tab('My content')
   await expect.poll(() => isSaid('Nothing was found.')).toBe(true)

@@ -1,3 +1,4 @@
+import { SignInCancelled } from 'corvane/identity/SignInCancelled'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import onlinePortal from '../onlinePortal'
@@ -11,6 +12,7 @@ import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import ItemTable, { type ItemContentHook, type ItemNode, isMarked, markedItems, markItem } from './_ItemTable'
 import './css/itemSelector.css'
 import itemQueries from './itemSelector/itemQueries'
+import Message from './Message'
 import Search from './Search'
 import TabContainer3 from './TabContainer3'
 
@@ -138,7 +140,11 @@ export default class ItemSelector extends Control<Events> {
 
   private makeOwnTab(...parts: HTMLElement[]): OwnTab {
     const [view, main] = [make('div'), make('div', 'items-of')]
-    const invitation = make('p', 'sign-in', { textContent: kestoNls.itemSelector.signIn })
+    const { signIn, signInNow } = kestoNls.itemSelector
+    const invitation = make('div', 'sign-in')
+    const button = make('button', 'kesto-btn', { type: 'button', textContent: signInNow })
+    invitation.append(make('p', '', { textContent: signIn }), button)
+    this.listen(button, 'click', () => void this.signIn(main))
     main.append(...parts)
     view.append(main, invitation)
     return { view, main, invitation }
@@ -190,6 +196,21 @@ export default class ItemSelector extends Control<Events> {
     shown.show()
     other.hide()
     if (searchesAnew || shown.filteredText !== this.#publicText) shown.filter(this.#publicText)
+  }
+
+  private async signIn(tab: HTMLElement): Promise<void> {
+    try {
+      await this.portal?.signIn()
+    } catch (error) {
+      if (error instanceof SignInCancelled) return
+      console.error(error)
+      new Message({ message: (error as Error).message })
+      return
+    }
+    if (this.destroyed) return
+    this.showOwn()
+    // The button that was pressed is gone.
+    tab.querySelector<HTMLElement>('select, input')?.focus()
   }
 
   /** What needs a user is shown, and searched once, as soon as there is one. */

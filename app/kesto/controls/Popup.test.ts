@@ -28,13 +28,15 @@ test.each([
 test('a dialog wider than a phone, and one higher than it, keep all of their buttons in reach', async () => {
   freshPage({ width: 390, height: 500 })
   const content = '<p>Text</p>'.repeat(60)
-  for (const options of [{ autoHeight: true }, { height: 800 }, {}]) {
+  for (const options of [{ autoHeight: true }, { height: 800 }, { height: 300 }, {}]) {
     const popup = new Popup({ ...options, titleLabel: 'Title', content, buttons: [{ label: 'OK' }] })
     await new Promise((resolve) => setTimeout(resolve, 60))
     const box = popup.enabledButtons[0]!.getBoundingClientRect()
     expect(box.right).toBeLessThanOrEqual(390)
     expect(box.bottom).toBeLessThanOrEqual(500)
-    expect(popup.domNode.getBoundingClientRect()).toMatchObject({ left: 0, width: 390 })
+    const { left, width, height } = popup.domNode.getBoundingClientRect()
+    // What it holds needs more height there than in the width that it was made for.
+    expect([left, width, height > 400]).toEqual([0, 390, true])
     popup.close()
   }
 })

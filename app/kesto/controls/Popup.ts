@@ -207,7 +207,7 @@ export default class Popup extends Control {
     const room = this.room()
     if (this.#isBounded) this.height = Math.min(room.height, this.maxHeight)
     this.domNode.style.width = `${this.shownWidth()}px`
-    this.domNode.style.height = this.autoHeight ? 'auto' : `${this.height}px`
+    this.domNode.style.height = this.autoHeight ? 'auto' : `${this.shownHeight()}px`
     this.domNode.style.maxHeight = `${this.container.clientHeight - room.top}px`
     const kind = this.autoHeight ? 'static' : 'absolute'
     this.contentContainerNode.classList.add(`content-${kind}`)
@@ -225,7 +225,7 @@ export default class Popup extends Control {
 
   private center(): void {
     const { top, height: available, width } = this.room()
-    const height = this.autoHeight ? this.domNode.offsetHeight || available - 200 : this.height!
+    const height = this.autoHeight ? this.domNode.offsetHeight || available - 200 : this.shownHeight()
     this.domNode.style.top = `${Math.max(top, (available - height) / 2 + top + 20)}px`
     this.domNode.style.left = `${(width - this.shownWidth()) / 2}px`
   }
@@ -233,6 +233,11 @@ export default class Popup extends Control {
   /** A dialog wider than the page would have its close button outside of it. */
   private shownWidth(): number {
     return Math.min(this.width, this.container.clientWidth || this.width)
+  }
+
+  /** What loses width on a phone gets all the height there is. */
+  private shownHeight(): number {
+    return this.shownWidth() < this.width ? Math.max(this.height!, this.room().height) : this.height!
   }
 
   private makeMoveable(): void {

@@ -123,7 +123,7 @@ export default class RecordList<Entry> extends Control<Events<Entry>> {
   }
 
   private open(index: number): void {
-    if (index >= 0) this.emit('open', ...([this.#entries[index]!] as [entry: Entry]))
+    if (index >= 0) this.emit('open', this.#entries[index]!)
   }
 
   private click(event: MouseEvent): void {

@@ -1,3 +1,4 @@
+import type { Credential } from 'corvane/IdentityManager'
 import { SignInCancelled } from 'corvane/identity/SignInCancelled'
 import kernel from 'corvane/kernel'
 import { beforeEach, expect, inject, onTestFinished, test, vi } from 'vitest'
@@ -49,7 +50,7 @@ function show<B extends BasicServiceBrowser>(browser: B) {
 }
 
 test('a layer is found through folder, service and groups; each is asked for once, what is empty goes', async () => {
-  const { browser, names, open, node } = show(new FeaturelayerServiceBrowser())
+  const { browser, names, open } = show(new FeaturelayerServiceBrowser())
   const click = vi.fn((_item, _node, _event) => expect(browser.getSelectedItems()).toHaveLength(1))
   browser.on('tree-click', click)
   await browser.setUrl(`${own}/`)
@@ -65,12 +66,46 @@ test('a layer is found through folder, service and groups; each is asked for onc
   for (let times = 0; times < 2; times++) await open('Planning')
   expect(click).toHaveBeenCalledTimes(1)
   expect(asked.length).toBe(new Set(asked).size)
+})
 
-  // Who declined to sign in for the directory is asked once more at the folder itself.
-  expect(kernel.id.getCredential).not.toHaveBeenCalledWith(`${own}/Utilities`)
-  await open('Utilities')
-  await expect.poll(() => node('Utilities').domNode.textContent).toContain('Sign in')
-  expect(kernel.id.getCredential).toHaveBeenCalledWith(`${own}/Utilities`)
+test('nobody is asked to sign in for a whole directory, only for what he opens', async () => {
+  const secured = `${hosted}/CitizenRequests/FeatureServer`
+  let isSignedIn = false
+  const refusal = { error: { code: 499, message: 'Token Required', details: [] } }
+  for (const url of [secured, `${secured}/0`])
+    answers.set(url, () => (isSignedIn ? undefined! : Response.json(refusal)))
+  const signIns = () =>
+    vi.mocked(kernel.id.getCredential).mock.calls.filter(([, options]) => !options?.isSilent)
+  const { browser, names, open, node } = show(new FeaturelayerServiceBrowser())
+  await browser.setUrl(own)
+  expect([names().includes('Utilities'), signIns()]).toEqual([true, []])
+  await browser.setUrl(hosted)
+  expect([names().includes('CitizenRequests'), signIns()]).toEqual([true, []])
+
+  await open('CitizenRequests')
+  await expect.poll(() => node('CitizenRequests').domNode.textContent).toContain('Sign in')
+  expect(signIns()).toHaveLength(1)
+  vi.mocked(kernel.id.getCredential).mockImplementation(async (_url, options) => {
+    if (options?.isSilent) throw new SignInCancelled()
+    isSignedIn = true
+    return {} as Credential
+  })
+  await userEvent.click(node('CitizenRequests').domNode.querySelector('button')!)
+  await open('Requests')
+  expect(browser.getSelectedItems()).toMatchObject([{ url: `${secured}/0`, definition: { id: 0 } }])
+})
+
+test('after a second one can choose, though a service does not answer', async () => {
+  const { promise, resolve } = gate()
+  answers.set(`${own}/World/MapServer`, () => promise.then(() => failing()))
+  const { browser, open } = show(new FeaturelayerServiceBrowser())
+  const listed = browser.setUrl(own)
+  await expect.poll(() => browser.domNode.textContent).toContain('More services are on their way.')
+  await open('Planning')
+  await open('LandAndBuildings')
+  resolve()
+  await listed
+  expect(browser.domNode.textContent).not.toContain('More services')
 })
 
 test('what can not be read is left out, and its neighbours stay', async () => {

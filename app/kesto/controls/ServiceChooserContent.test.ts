@@ -1,6 +1,7 @@
-import { expect, inject, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { expect, inject, onTestFinished, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
 import freshPage from '../testPage'
+import tokenUtils from '../tokenUtils'
 import FeaturelayerServiceChooserContent from './_FeaturelayerServiceChooserContent'
 import GpServiceChooserContent from './_GpServiceChooserContent'
 
@@ -64,6 +65,22 @@ test('an address that leads to one layer needs no more than OK; one that fails s
   await expect(content.setUrl('')).rejects.toBeUndefined()
   await content.setUrl(`${hosted}/PublicTransport/FeatureServer`)
   expect(content.domNode.querySelector('.error-section.visible')).toBeNull()
+})
+
+test('a layer that not everybody may see is chosen after a sign-in', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => tokenUtils.signOutAll())
+  const { content, ok, button } = open()
+  await content.setUrl(`${inject('services')}/server/rest/services/Utilities`)
+  const row = (name: string) => page.getByRole('treeitem', { name, exact: true }).first()
+  await row('WaterNetwork').click()
+  const { username, password } = inject('accounts').publisher
+  await page.getByLabelText('User name').fill(username)
+  await page.getByLabelText('Password').fill(password)
+  await userEvent.keyboard('{Enter}')
+  await row('Hydrants').click()
+  await userEvent.click(button('OK'))
+  expect(ok).toHaveBeenCalledWith(['Hydrants'])
 })
 
 test('each kind of content takes the services that it is for', () => {

@@ -61,7 +61,7 @@ export default class TreeModel<Item extends CheckTreeItem = CheckTreeItem> exten
     const siblings = this.#children.get(String(parent.id))
     if (siblings) siblings.push(item)
     else this.#children.set(String(parent.id), [item])
-    this.emit('add', ...([item] as [item: Item]))
+    this.emit('add', item)
   }
 
   /** With all that lies in it; the root stays. */
@@ -84,7 +84,7 @@ export default class TreeModel<Item extends CheckTreeItem = CheckTreeItem> exten
     const children = this.getChildren(item)
     this.#items.delete(String(item.id))
     this.#children.delete(String(item.id))
-    this.emit('remove', ...([item] as [item: Item]))
+    this.emit('remove', item)
     for (const child of children) this.drop(child)
   }
 }

@@ -1,13 +1,13 @@
-import { needsToken } from 'corvane/io/ServiceError'
 import kernel from 'corvane/kernel'
 import Control from 'toolkit/Control'
+import settleWithin from 'toolkit/settleWithin'
 import type ServiceBrowserRule from '../ServiceBrowserRule'
 import type { RestInfo } from '../ServiceBrowserRule'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import Tree, { type CheckTreeItem, type TreeNode } from './_Tree'
 import LoadingShelter from './LoadingShelter'
 import { isServicesRoot, readServiceAddress, servicesRootOf } from './serviceBrowser/addresses'
-import readItems, { logFailure, reasonOf } from './serviceBrowser/readItems'
+import readItems, { isRefused, logFailure, reasonOf } from './serviceBrowser/readItems'
 import TreeModel from './TreeModel'
 import './css/serviceBrowser.css'
 
@@ -18,7 +18,7 @@ export interface ServiceBrowserItem extends CheckTreeItem {
   type: string
   /** All but the root have one. */
   url?: string
-  /** As the service describes it; shared by all items of one address. */
+  /** As the service describes it, if it does without a sign-in; shared by all items of one address. */
   definition?: RestInfo
   /** What lies in it is being read. */
   checking?: boolean
@@ -50,6 +50,9 @@ const template = `
   <p class="nothing" role="status" data-attach-point="nothingNode"></p>
 </div>`
 
+/** Milliseconds to wait for a whole directory; then one can choose from what is there. */
+const patience = 1000
+
 /**
  * Lists a services directory, level by level, to choose from. A rule tells what counts as a service, what lies in
  * it, and what can be chosen.
@@ -72,8 +75,6 @@ export default class BasicServiceBrowser extends Control<{
   #cancel = () => {}
   /** Folders that are read together with their directory. */
   #folders = new Map<ServiceBrowserItem, Promise<void>>()
-  /** What nobody may see who isn't signed in. */
-  #secured = new Set<ServiceBrowserItem>()
 
   constructor(
     options: ServiceBrowserOptions & { rule: ServiceBrowserRule },
@@ -151,7 +152,6 @@ export default class BasicServiceBrowser extends Control<{
     this.#listing.abort()
     this.#listing = new AbortController()
     this.#folders.clear()
-    this.#secured.clear()
     this.#model.empty()
     this.shelter.hide()
     this.attached('nothingNode').textContent = ''
@@ -163,7 +163,7 @@ export default class BasicServiceBrowser extends Control<{
     this.shelter.show()
     return new Promise((resolve, reject) => {
       this.#cancel = () => reject(new DOMException('Another address is listed.', 'AbortError'))
-      this.list(address, signal).then(
+      signedIn(address, signal, () => this.list(address, signal)).then(
         () => {
           if (!signal.aborted) this.finish()
           resolve()
@@ -211,8 +211,17 @@ export default class BasicServiceBrowser extends Control<{
     const addresses = this.addressesOf(services, address)
     let failure: unknown
     const isRead = readItems(this.rule, addresses, (item) => this.add(item, root, signal))
-    await Promise.all([...reading, isRead.catch((error) => (failure = error))])
+    const all = [...reading, isRead.catch((error) => (failure = error))]
+    await settleWithin(patience, all)
+    if (!signal.aborted) this.uncover()
+    await Promise.all(all)
     if (failure && !this.#model.getChildren(root).length) throw failure
+  }
+
+  private uncover(): void {
+    if (!this.#model.getChildren(this.#model.root).length) return
+    this.shelter.hide()
+    this.attached('nothingNode').textContent = kestoNls.basicServiceBrowser.late
   }
 
   /** A folder that can't be read stays, and is asked again when somebody opens it. */
@@ -226,10 +235,12 @@ export default class BasicServiceBrowser extends Control<{
     this.#folders.delete(folder)
   }
 
-  /** Who declined to sign in for the whole directory is asked once more for what he opens himself. */
   private async open(item: ServiceBrowserItem, signal: AbortSignal): Promise<void> {
-    if (this.#secured.has(item)) await kernel.id.getCredential(item.url!).catch(() => null)
-    await this.fill(item, signal)
+    try {
+      await signedIn(item.url!, signal, () => this.fill(item, signal))
+    } catch (failure) {
+      throw isRefused(failure) ? new Error(kestoNls.basicServiceBrowser.signIn) : reasonOf(failure)
+    }
   }
 
   /** Reads what lies in an item, and adds it. */
@@ -240,12 +251,6 @@ export default class BasicServiceBrowser extends Control<{
     try {
       const read = item.type === 'folder' ? this.readFolder(item.url!) : this.readChildren(item.url!)
       for (const child of await read) this.add(child, item, signal)
-      this.#secured.delete(item)
-    } catch (failure) {
-      const reason = reasonOf(failure)
-      if (!needsToken(reason)) throw reason
-      this.#secured.add(item)
-      throw new Error(kestoNls.basicServiceBrowser.signIn)
     } finally {
       item.checking = false
       item.checked = true
@@ -293,6 +298,20 @@ export default class BasicServiceBrowser extends Control<{
 interface Directory extends RestInfo {
   folders?: string[] | null
   services?: { name: string; type: string }[] | null
+}
+
+/** Reads what the user asked to see; where it takes one, after a sign-in. Who declines gets the refusal. */
+async function signedIn(url: string, signal: AbortSignal, read: () => Promise<void>): Promise<void> {
+  try {
+    await read()
+  } catch (failure) {
+    if (!isRefused(failure) || signal.aborted) throw failure
+    // Another user may see more than the one who is signed in.
+    const failedToken = kernel.id.findCredential(url)?.token
+    const isSignedIn = await kernel.id.getCredential(url, { failedToken }).catch(() => false)
+    if (!isSignedIn) throw failure
+    await read()
+  }
 }
 
 function iconOf(rule: ServiceBrowserRule, item: ServiceBrowserItem, isOpen: boolean): string {

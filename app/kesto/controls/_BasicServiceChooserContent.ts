@@ -110,7 +110,7 @@ export default abstract class BasicServiceChooserContent extends Control<{
 
   private choose(): void {
     const items = this.getSelectedItems()
-    if (items.length) this.emit('ok', ...([items] as [items: ChosenItem[]]))
+    if (items.length) this.emit('ok', items)
   }
 
   private showExamples(): void {

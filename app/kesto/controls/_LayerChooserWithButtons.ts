@@ -32,7 +32,7 @@ export default class LayerChooserWithButtons extends Control<{
     this.own(chooser.on('tree-click', () => this.showWhetherOk()))
     this.listen(this.okButton, 'click', () => {
       const items = this.getSelectedItems()
-      if (items.length) this.emit('ok', ...([items] as [items: LayerChooserItem[]]))
+      if (items.length) this.emit('ok', items)
     })
     this.listen(this.attached('cancelButton'), 'click', () => this.emit('cancel'))
     this.showWhetherOk()

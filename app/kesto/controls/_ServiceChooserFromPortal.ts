@@ -63,7 +63,7 @@ export default abstract class ServiceChooserFromPortal extends Control<{
     this.listen(this.attached('backButton'), 'click', () => this.goBack())
     this.listen(this.okButton, 'click', () => {
       const items = this.getSelectedItems()
-      if (items.length) this.emit('ok', ...([items] as [items: ChosenItem[]]))
+      if (items.length) this.emit('ok', items)
     })
     this.listen(this.attached('cancelButton'), 'click', () => this.emit('cancel'))
     showDisabled(this.nextButton, true)

@@ -161,7 +161,7 @@ export default class _SingleFilter extends Control {
     this._resetByFieldAndOperation()
   }
 
-  /** Another field, operator or source wants another value, and another question for it. */
+  /** Another field or source wants another value, and so do some operators; each wants another question for it. */
   _resetByFieldAndOperation(part?: FilterPart): void {
     const { operator } = this
     const sources = this.possibleSources()
@@ -174,12 +174,13 @@ export default class _SingleFilter extends Control {
     this.attached('sourcesNode').hidden = sources.length < 2
     this.operatorsSelect.title = this.operatorsSelect.selectedOptions[0]?.text ?? ''
     this.cbxCaseSensitive.domNode.hidden = shapeOf(operator) !== 'pattern'
-    this.cbxCaseSensitive.setValue(!!part?.caseSensitive)
+    if (part) this.cbxCaseSensitive.setValue(!!part.caseSensitive)
 
-    this.#input?.destroy()
-    this.#input = undefined
-    if (this.#field && operator) this.#input = this.makeInput(this.#field)
+    const former = this.#input
+    this.#input = this.#field && operator ? this.makeInput(this.#field) : undefined
     if (part) this.#input?.setValue(part.valueObj)
+    else if (former) this.#input?.takeOver(former)
+    former?.destroy()
     this._updatePrompt()
   }
 

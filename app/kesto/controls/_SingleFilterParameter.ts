@@ -1,4 +1,5 @@
 import Control from 'toolkit/Control'
+import { isGiven } from '../filter/boxes'
 import type { FilterFieldInfo } from '../filter/FilterFields'
 import type { FilterPart, FilterValue } from '../filter/FilterObject'
 import ValueInput from '../filter/ValueInput'
@@ -49,8 +50,7 @@ export default class _SingleFilterParameter extends Control {
     this.#input.placeAt(this.attached('inputNode'))
     const stored = [valueObj.value, valueObj.value1, valueObj.value2]
     // Without a stored one, a list of names begins with its first.
-    if (stored.some((value) => value !== undefined && value !== null && value !== ''))
-      this.#input.setValue(valueObj)
+    if (stored.some(isGiven)) this.#input.setValue(valueObj)
   }
 
   private sayGone(): void {

@@ -90,7 +90,7 @@ export default abstract class SourcePicker<Item extends SourceItem> extends Cont
     }
     follow('next', () => tell(`${tip} -> ${nextTip}`))
     follow('back', () => tell(tip))
-    follow('ok', (items) => items.length && this.emit('ok', ...([items] as [items: Item[]])))
+    follow('ok', (items) => items.length && this.emit('ok', items))
     follow('cancel', () => this.emit('cancel'))
   }
 

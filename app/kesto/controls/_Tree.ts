@@ -157,11 +157,11 @@ export default class Tree<Item extends CheckTreeItem = CheckTreeItem> extends Co
 
   /** For owners that tell of choices; the tree itself doesn't call it. */
   _onTreeNodeSelect(treeNode: TreeNode<Item>): void {
-    this.emit('item-select', ...([{ item: treeNode.item, treeNode }] as [choice: Choice<Item>]))
+    this.emit('item-select', { item: treeNode.item, treeNode })
   }
 
   _onTreeNodeUnselect(treeNode: TreeNode<Item>): void {
-    this.emit('item-unselect', ...([{ item: treeNode.item, treeNode }] as [choice: Choice<Item>]))
+    this.emit('item-unselect', { item: treeNode.item, treeNode })
   }
 
   _createTreeNode(options: TreeNodeOptions<Item>): TreeNode<Item> {

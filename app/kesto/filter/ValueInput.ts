@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import { isValidNumber } from '../utils/texts'
-import boxes, { type Box, type Compared, type Stored } from './boxes'
+import boxes, { type Box, type Compared, isGiven, type Stored } from './boxes'
 import { isCoded } from './FilterFields'
 import type { FilterValue } from './FilterObject'
 import { type Shape, shapeOf } from './operators'
@@ -44,12 +44,16 @@ const lines: Record<Use, Line[]> = {
 
 /** The part of a comparison that comes after the operator: no field, one, or two for a range. */
 export default class ValueInput extends Control {
+  #field: Comparison['field']
+  #kind: Line[1]
   #boxes: Box[]
 
   constructor(comparison: Comparison, use: Use) {
     super({ baseClass: 'kesto-filter-value' })
     const shape = shapeOf(comparison.operator)
     const kind = lines[use].find(([fits]) => fits(comparison, shape))![1]
+    this.#field = comparison.field
+    this.#kind = kind
     const count = kind === 'none' ? 0 : shape === 'range' ? 2 : 1
     this.#boxes = Array.from({ length: count }, () => boxes[kind as keyof typeof boxes](comparison))
     for (const { control } of this.#boxes) this.own(control).placeAt(this)
@@ -79,6 +83,15 @@ export default class ValueInput extends Control {
     first?.write(second ? value1 : value)
     second?.write(value2)
     if (second && isValidNumber(value1)) this.putInOrder()
+  }
+
+  /** What was entered for another operator, if this one wants the same: 5 stays 5 when "is" becomes "is at least". */
+  takeOver(former: ValueInput): void {
+    if (former.#field !== this.#field || former.#kind !== this.#kind) return
+    for (const [index, box] of this.#boxes.entries()) {
+      const value = former.#boxes[index]?.read()
+      if (isGiven(value)) box.write(value)
+    }
   }
 
   /** Whether everything is there that has to be; the first box where it isn't says so. */

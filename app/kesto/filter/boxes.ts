@@ -11,6 +11,10 @@ import type { FilterFieldInfo } from './FilterFields'
 /** A value as filters store it; null where there is none. */
 export type Stored = string | number | null
 
+export function isGiven(value: Stored | undefined): value is string | number {
+  return value !== undefined && value !== null && value !== ''
+}
+
 /** A field of the page that reads and writes one stored value. */
 export interface Box {
   control: Control & { required: boolean; insist(): boolean; focus(): void }

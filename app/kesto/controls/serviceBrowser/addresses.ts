@@ -4,7 +4,8 @@ const root = /^.*?\/rest\/services/i
 export function readServiceAddress(url: unknown): string | null {
   if (typeof url !== 'string') return null
   const address = url.trim().replace(/[\s/]+$/, '')
-  const whole = /^https?:\/\//i.test(address) ? address : `http://${address}`
+  // A page that came over https can't ask any other way.
+  const whole = /^https?:\/\//i.test(address) ? address : `${location.protocol}//${address}`
   return root.test(whole) ? whole : null
 }
 

@@ -1,6 +1,10 @@
+import { needsToken } from 'corvane/io/ServiceError'
 import { withoutQuery } from 'corvane/urlUtils'
 import type ServiceBrowserRule from '../../ServiceBrowserRule'
 import type { ServiceBrowserItem } from '../../ServiceBrowserRule'
+
+/** A service that tells nothing to who isn't signed in has no definition yet. */
+type FoundItem = Omit<ServiceBrowserItem, 'definition'> & Partial<Pick<ServiceBrowserItem, 'definition'>>
 
 /**
  * What a rule shows of some addresses, in their order; `onItem` gets each as soon as it is there. One that can't be
@@ -9,13 +13,13 @@ import type { ServiceBrowserItem } from '../../ServiceBrowserRule'
 export default async function readItems(
   rule: ServiceBrowserRule,
   urls: string[],
-  onItem?: (item: ServiceBrowserItem) => void,
-): Promise<ServiceBrowserItem[]> {
+  onItem?: (item: FoundItem) => void,
+): Promise<FoundItem[]> {
   const failures: unknown[] = []
   const items = await Promise.all(
     urls.map(async (url) => {
       try {
-        const item = await rule.getItem(url)
+        const item = await rule.getItem(url).catch((error) => securedService(rule, url, error))
         if (item) onItem?.(item)
         return item
       } catch (error) {
@@ -28,6 +32,18 @@ export default async function readItems(
   const found = items.filter((item) => !!item)
   if (failures.length && !found.length) throw failures[0]
   return found
+}
+
+/** Whoever opens or chooses it will be asked to sign in. */
+function securedService(rule: ServiceBrowserRule, url: string, failure: unknown): FoundItem {
+  if (!isRefused(failure) || !rule.isUrlEndWithServiceType(url)) throw failure
+  const [name = '', type = ''] = url.split('/').slice(-2)
+  return { name, type, url }
+}
+
+/** Whether somebody who signs in would get an answer. */
+export function isRefused(failure: unknown): boolean {
+  return needsToken(reasonOf(failure))
 }
 
 export function logFailure(url: string, failure: unknown): void {
