@@ -48,15 +48,13 @@ it('finds modules of the build, and runs nothing outside the own folders', async
     'widgets//example.com/x',
     'widgets/A/Widget?x=',
     'widgets\\A',
-    'kesto/unknown',
     'widgets',
     'data:text/javascript,alert(1)',
     '',
   ]
   for (const id of outside) await expect(registry.load(id), id).rejects.toThrow(`There is no module "${id}"`)
-  await expect(registry.load('widgets/Missing/Widget')).rejects.toThrow(
-    'widgets/Missing/Widget" can\'t be loaded',
-  )
+  for (const id of ['widgets/Missing/Widget', 'kesto/unknown'])
+    await expect(registry.load(id)).rejects.toThrow(`${id}" can't be loaded`)
 })
 
 it('lets markup through, and nothing that runs', () => {
