@@ -128,3 +128,12 @@ test.each([
 ])('%i right of and %i below the centre lies slice %i', (x, y, slice) => {
   expect(sliceAt(x, y, 50, [1, 1, 2])).toBe(slice)
 })
+
+test.each([
+  [40, -1, 0],
+  [40, -20, 2],
+  [1, -40, 2],
+  [-10, 40, 1],
+])('in a pie that begins at 80 degrees, %i right of and %i below the centre lies slice %i', (x, y, slice) => {
+  expect(sliceAt(x, y, 50, [1, 1, 2], 80)).toBe(slice)
+})

@@ -195,7 +195,7 @@ export default class Chart extends Control<Events> {
     const [x, y] = [clientX - box.left, clientY - box.top]
     if (data.kind === 'pie') {
       const pie = piePlace(data, this.room(box.width, box.height))
-      const category = shown[sliceAt(x - pie.x, y - pie.y, pie.radius, this.slices.sizes)]
+      const category = shown[sliceAt(x - pie.x, y - pie.y, pie.radius, this.slices.sizes, data.startAngle)]
       return category === undefined ? null : { category, series: 0 }
     }
     if (!engine.containPixel({ gridIndex: 0 }, [x, y])) return null

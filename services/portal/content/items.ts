@@ -6,6 +6,7 @@ import { type Delivered, type Item, undescribed } from '../Items'
 import baseMaps from './baseMaps'
 import city from './city'
 import collections from './collections'
+import districts from './districts'
 import everyKind from './everyKind'
 import heritage from './heritage'
 import manyLayers from './manyLayers'
@@ -22,6 +23,7 @@ import world from './world'
 const maps: WebMap[] = [
   people,
   city,
+  districts,
   world,
   planning,
   collections,

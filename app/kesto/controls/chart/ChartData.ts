@@ -42,6 +42,8 @@ export interface ChartData {
   sliceLabels?: boolean | string[]
   /** Pixels, from the room that there is. */
   radius?: (width: number, height: number) => number
+  /** Where a pie's first slice begins, in degrees clockwise from the top. */
+  startAngle?: number
 }
 
 /** A value by the places of its category and its series. */

@@ -28,7 +28,7 @@ export function piePlace(data: ChartData, { width, height, measure }: Room): Pie
 
 /** A pie, or none of its texts where none are wanted. */
 export default function pieOptions(data: ChartData, { shown, sizes }: Slices, room: Room): EngineOptions {
-  const { categories, sliceLabels = true, categoryColors, longestLabel = 30 } = data
+  const { categories, sliceLabels = true, categoryColors, longestLabel = 30, startAngle = 0 } = data
   const { x, y, radius } = piePlace(data, room)
   const colors = chartColors(data.colors, shown.length)
   const nameOf = (category: number | undefined) =>
@@ -38,7 +38,7 @@ export default function pieOptions(data: ChartData, { shown, sizes }: Slices, ro
   return {
     ...sharedOptions(room),
     series: {
-      ...{ type: 'pie', silent: true, center: [x, y], radius },
+      ...{ type: 'pie', silent: true, center: [x, y], radius, startAngle: 90 - startAngle },
       data: sizes.map((value, index) => ({
         value,
         name: shorten(nameOf(shown[index]), longestLabel),

@@ -1,0 +1,30 @@
+import { readJSON } from 'toolkit/files'
+import type { LiveAppConfig, ThemeManifest } from './AppConfig'
+
+const manifests = new Map<string, Promise<ThemeManifest>>()
+const black = '#000000'
+
+/** The colour that the theme's manifest gives the style in use; black where it names none. */
+export default async function styleColor({ theme }: Pick<LiveAppConfig, 'theme'>): Promise<string> {
+  const { name, styles = [] } = theme ?? {}
+  if (!name) return black
+  const current = styles[0] ?? 'default'
+  try {
+    const manifest = await manifestOf(name)
+    return manifest.styles?.find((style) => style.name === current)?.styleColor ?? black
+  } catch (error) {
+    console.warn(error)
+    return black
+  }
+}
+
+/** Read once, whoever asks. */
+function manifestOf(theme: string): Promise<ThemeManifest> {
+  let manifest = manifests.get(theme)
+  if (!manifest) {
+    manifest = readJSON<ThemeManifest>(`themes/${encodeURIComponent(theme)}/manifest.json`)
+    manifests.set(theme, manifest)
+    manifest.catch(() => manifests.delete(theme))
+  }
+  return manifest
+}

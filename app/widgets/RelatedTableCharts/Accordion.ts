@@ -1,0 +1,143 @@
+import type Graphic from 'corvane/graphic'
+import Control from 'toolkit/Control'
+import { sanitizeHTML, stripHTML } from 'toolkit/html'
+import { loadingTexts } from 'toolkit/Loading'
+import make from 'toolkit/make'
+import type ChartData from './ChartData'
+import ChartLayout from './ChartLayout'
+import type texts from './nls/strings.json'
+import type { ChartEntry } from './RelatedTableChartsConfig'
+
+/** What is known of one chart for a place. */
+export interface ChartResult {
+  entry: ChartEntry
+  selectedFeature?: Graphic
+  chartData?: ChartData
+  /** Nobody knows whether there is anything. */
+  hasFailed?: boolean
+}
+
+/** What stays from one place to the next. */
+export interface PanesState {
+  /** "Chart" and the chart's index, for every open pane. */
+  openPanels: string[]
+  highlightedChartIndex: number
+  /** Of the line beside the highlighted pane's title. */
+  selectedThemeColor: string
+}
+
+interface Events {
+  chartSelected: number
+  'try-again': object
+}
+
+interface Pane {
+  title: HTMLButtonElement
+  content: HTMLElement
+  /** None without data. */
+  layout?: ChartLayout
+}
+
+const keyOf = (index: number) => `Chart${index}`
+
+/** A pane for each chart, below each other. The one that was opened last is the one that the map shows. */
+export default class Accordion extends Control<Events> {
+  #panes: Pane[] = []
+
+  constructor(
+    private nls: typeof texts,
+    private results: ChartResult[],
+    private state: PanesState,
+  ) {
+    super({ baseClass: 'corvaneCTAccordionWrapper' })
+  }
+
+  initAccordionPane(): void {
+    const { results, state } = this
+    this.#panes = results.map((result, index) => this.makePane(result, index))
+    const hasData = (index: number) => !!results[index]?.chartData
+    // Of what was open before, something may be without data here.
+    const isAnyShown = results.some((_, index) => hasData(index) && this.isOpen(index))
+    if (!hasData(state.highlightedChartIndex) && !isAnyShown)
+      state.highlightedChartIndex = results.findIndex(({ chartData }) => chartData)
+    this.remember(state.highlightedChartIndex)
+    for (const index of results.keys()) if (this.isOpen(index)) this.toggle(index, true)
+  }
+
+  private makePane(result: ChartResult, index: number): Pane {
+    const { chartData, entry, hasFailed } = result
+    const row = make('section', 'corvaneCTChartRow')
+    row.setAttribute('chartIndex', keyOf(index))
+    const title = make('button', 'corvaneCTChartTitle', {
+      type: 'button',
+      innerHTML: sanitizeHTML(entry.chartConfig.sectionTitle),
+      title: stripHTML(entry.chartConfig.sectionTitle),
+      ariaExpanded: 'false',
+      disabled: !chartData,
+    })
+    const content = make('div', 'corvaneCTChartContent corvaneCTHidden')
+    row.append(title, content)
+    this.domNode.append(row)
+    if (chartData) {
+      this.listen(title, 'click', () => this.press(index))
+      const layout = this.own(new ChartLayout(this.nls, { ...entry, ...result, chartData }))
+      layout.placeAt(content)
+      return { title, content, layout }
+    }
+    row.classList.add('corvaneCTDisabledRow')
+    row.append(hasFailed ? this.makeFailure() : make('p', 'note', { textContent: this.nls.noRecords }))
+    return { title, content }
+  }
+
+  private makeFailure(): HTMLElement {
+    const failure = make('p', 'note kesto-state-error-text', { textContent: `${this.nls.chartFailed} ` })
+    const button = make('button', '', { type: 'button', textContent: loadingTexts.tryAgain })
+    this.listen(button, 'click', () => this.emit('try-again', {}))
+    failure.append(button)
+    return failure
+  }
+
+  private press(index: number): void {
+    const { state } = this
+    const isHighlighted = index === state.highlightedChartIndex
+    if (this.isOpen(index) && isHighlighted) {
+      this.toggle(index, false)
+      return
+    }
+    state.highlightedChartIndex = index
+    if (this.isOpen(index)) this.highlight(index)
+    else this.toggle(index, true)
+  }
+
+  private isOpen(index: number): boolean {
+    return this.state.openPanels.includes(keyOf(index))
+  }
+
+  private remember(index: number): void {
+    if (!this.isOpen(index)) this.state.openPanels.push(keyOf(index))
+  }
+
+  private toggle(index: number, isOpen: boolean): void {
+    const { openPanels, highlightedChartIndex } = this.state
+    const { title, content, layout } = this.#panes[index]!
+    if (isOpen) this.remember(index)
+    else openPanels.splice(openPanels.indexOf(keyOf(index)), 1)
+    if (!layout) return
+    content.classList.toggle('corvaneCTHidden', !isOpen)
+    title.classList.toggle('corvaneCTChartSelected', isOpen)
+    title.ariaExpanded = String(isOpen)
+    // What nobody opens needn't be drawn.
+    if (isOpen && !layout.started) layout.startup()
+    if (isOpen && index === highlightedChartIndex) this.highlight(index)
+  }
+
+  private highlight(index: number): void {
+    this.emit('chartSelected', index)
+    for (const [place, { title }] of this.#panes.entries()) {
+      const isHighlighted = place === index
+      title.classList.toggle('corvaneCTChartHighlighted', isHighlighted)
+      title.classList.toggle('corvaneCTSelectedChartBorder', isHighlighted)
+      title.style.borderColor = isHighlighted ? this.state.selectedThemeColor : ''
+    }
+  }
+}

@@ -1,0 +1,245 @@
+import Point from 'corvane/geometry/Point'
+import type CorvaneMap from 'corvane/map'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, inject, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import application from '../../configs/districts.json'
+import openWidget from '../openWidget.fixture'
+import ChartLayout from './ChartLayout'
+import chartDataOf from './chartDataOf'
+import fillTokens from './fillTokens'
+import nls from './nls/strings.json'
+import type { ChartConfig, ChartEntry } from './RelatedTableChartsConfig'
+import type Widget from './Widget'
+
+const services = inject('services')
+const charts = application.widgetPool.widgets[0]!.config!.charts as unknown as ChartEntry[]
+
+test.each([
+  ['{NAME} spends', 'Downtown spends'],
+  ['{NONE}{EMPTY}', ''],
+  ['{ZERO} of {BIG}', '0 of 12,000'],
+  ['{NAME}} and {NAME', 'Downtown} and {NAME'],
+  ['{a {NAME}', '{a Downtown'],
+])('the text "%s" becomes "%s"', (text, filled) => {
+  const attributes = { NAME: 'Downtown', EMPTY: null, ZERO: 0, BIG: 12_000 }
+  expect(fillTokens(text, attributes, [])).toBe(filled)
+})
+
+function dataOf(chartConfig: Partial<ChartConfig>, values: [unknown, unknown][], type = '') {
+  const entry = structuredClone(charts[0]!)
+  entry.layerDetails.relatedLayerInfo.fields = [{ name: 'LABEL', type }]
+  entry.chartConfig = { sectionTitle: '', dataSeriesField: 'VALUE', ...chartConfig }
+  return chartDataOf(
+    entry,
+    values.map(([LABEL, VALUE]) => ({ attributes: { LABEL, VALUE } })),
+  )
+}
+
+test('bars stand in the order of their labels, without labels as they came', () => {
+  const textsOf = (values: unknown[], type?: string) => {
+    const pairs = values.map((value): [unknown, unknown] => [value, 1])
+    return dataOf({ labelField: 'LABEL' }, pairs, type).chartLabels.map(
+      ({ value, text }) => `${value} ${text}`,
+    )
+  }
+  expect(textsOf([10, null, 9, 0])).toEqual(['1 0', '2 9', '3 10', '4 '])
+  expect(textsOf(['b', 'Ä', 'a10', 'a9'])).toEqual(['1 Ä', '2 a9', '3 a10', '4 b'])
+  const days = [Date.UTC(2025, 4, 6, 17), Date.UTC(1969, 4, 6, 17), Date.UTC(2001, 4, 6, 17)]
+  expect(textsOf(days, 'corvaneFieldTypeDate')).toEqual(['1 5/6/1969', '2 5/6/2001', '3 5/6/2025'])
+  const asTheyCame = dataOf({}, [
+    ['b', 5],
+    ['a', null],
+  ])
+  expect(asTheyCame.chartSeries.map(({ y, text }) => [y, text])).toEqual([
+    [5, ''],
+    [null, ''],
+  ])
+})
+
+test('a chart has one colour, those of a theme, or one for each value', () => {
+  const values: [unknown, unknown][] = [
+    ['a', 1],
+    ['toString', 2],
+  ]
+  const colored = (colorType: string, colorInfo: unknown) =>
+    dataOf({ chartColor: { colorType, colorInfo } as ChartConfig['chartColor'] }, values)
+  expect(colored('SingleColor', '#123456').fill).toBe('#123456')
+  expect(colored('ColorByTheme', { themeName: 'PlotKit.red' }).selectedTheme).toHaveLength(6)
+  expect(colored('ColorByTheme', { themeName: 'Gone' }).selectedTheme).toBeUndefined()
+  const byValue = colored('ColorByFieldValue', { layerField: 'LABEL', layerFieldValues: { a: '#abcdef' } })
+  expect(byValue.chartSeries.map(({ fill }) => fill)).toEqual(['#abcdef', '#9aa3ad'])
+})
+
+test.each([
+  [0, 130],
+  [5, 250],
+  [6, 180],
+])('%i bars are %i pixels high', (count, height) => {
+  const chartData = dataOf({}, Array(count).fill(['', 1]))
+  const layout = new ChartLayout(nls, { chartConfig: { sectionTitle: '', chartType: 'BarChart' }, chartData })
+  layout.startup()
+  expect(layout.domNode.querySelector<HTMLElement>('.corvaneCTChartContainer')!.style.blockSize).toBe(
+    `${height}px`,
+  )
+  layout.destroy()
+})
+
+test('texts keep their markup, and values of the place become none', () => {
+  const selectedFeature = { attributes: { NAME: '<img src=x> & Co' } } as unknown as never
+  const chartConfig = {
+    sectionTitle: '',
+    chartTitle: '<b>{NAME}</b>\nnow',
+    description: '{GONE}',
+    chartType: 'x',
+  }
+  const layout = new ChartLayout(nls, { chartConfig, chartData: dataOf({}, []), selectedFeature })
+  layout.startup()
+  const [title, chart, description] = layout.domNode.querySelector('.corvaneCTLabels')!.children
+  expect(title!.innerHTML).toBe('<b>&lt;img src=x&gt; &amp; Co</b><br>now')
+  expect(chart!.textContent).toBe('No features found')
+  expect((description as HTMLElement).hidden).toBe(true)
+})
+
+// Downtown, Haymarket, and a field outside of the town.
+const places = { downtown: [-96.7026, 40.8136], haymarket: [-96.7146, 40.8136], field: [-96.9, 40.8] }
+
+async function open(config: object = {}, map?: CorvaneMap) {
+  const own = map ?? (await openWebMap('districts'))
+  const widget = await openWidget<Widget>('RelatedTableCharts', {
+    map: own,
+    config: { charts, ...config },
+    appConfig: { portalUrl: `${services}/portal`, theme: { name: 'FoldableTheme', styles: ['blue'] } },
+  })
+  await vi.waitUntil(() => widget.searchBox)
+  return widget
+}
+
+function click(map: CorvaneMap, place: number[]): void {
+  const mapPoint = new Point(place as [number, number], { wkid: 4326 })
+  const inMap = mapPoint.spatialReference.equals(map.spatialReference) ? mapPoint : toMercator(mapPoint)
+  map.emit('click', { mapPoint: inMap, screenPoint: map.toScreen(inMap), pointerType: 'mouse' } as never)
+}
+
+function toMercator({ x, y }: Point): Point {
+  const radius = 6378137
+  const north = Math.log(Math.tan(Math.PI / 4 + (y * Math.PI) / 360))
+  return new Point((x * Math.PI * radius) / 180, north * radius, { wkid: 102100 })
+}
+
+const title = () => document.querySelector('.corvaneCTLayoutHeaderTitle')?.textContent
+
+test('a click shows the charts of the district there, its address, and the district', async () => {
+  const widget = await open()
+  const { map } = widget
+  click(map, places.haymarket)
+  await expect.poll(title).toBe('What Haymarket spends')
+  await expect.element(page.getByText(/\d+ \w+ Street, Lincoln/)).toBeVisible()
+  const opened = page.getByRole('button', { name: 'Budget by year' })
+  await expect.element(opened).toHaveAttribute('aria-expanded', 'true')
+  expect((opened.element() as HTMLElement).style.borderColor).toBe('rgb(0, 95, 162)')
+
+  // The keyboard opens another; both stay open for the next place.
+  page.getByRole('button', { name: 'Votes in 2025' }).element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByText('How Haymarket voted')).toBeVisible()
+  click(map, places.downtown)
+  await expect.element(page.getByText('How Downtown voted')).toBeVisible()
+  await expect.element(page.getByText('What Downtown spends')).toBeVisible()
+
+  click(map, places.field)
+  await expect.element(page.getByText('No result found')).toBeVisible()
+  expect(title()).toBeUndefined()
+})
+
+test('the latest place counts, however late the charts of an earlier one come', async () => {
+  const slow = structuredClone(charts.slice(0, 1))
+  const info = slow[0]!.layerDetails.polygonLayerInfo
+  // The layer's description, then the two questions of the first place.
+  info.url = `${services}/switch/late:0,1200,0/server/rest/services/Districts/MapServer/0`
+  const { map } = await open({ charts: slow })
+  click(map, places.haymarket)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  click(map, places.downtown)
+  await expect.poll(title).toBe('What Downtown spends')
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  expect(title()).toBe('What Downtown spends')
+})
+
+test('what fails says so, and can be tried again', async () => {
+  const [good, bad] = structuredClone(charts)
+  bad!.layerDetails.polygonLayerInfo.url = `${services}/switch/error:500/server/rest/services/Districts/MapServer/0`
+  vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  const widget = await open({ charts: [good, bad] })
+  click(widget.map, places.downtown)
+  await expect.poll(title).toBe('What Downtown spends')
+  await expect.element(page.getByText('This chart could not be loaded.')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+  widget.destroy()
+
+  const { map } = await open({ charts: [bad] })
+  click(map, places.downtown)
+  await expect.element(page.getByText('The charts of this place could not be loaded.')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+})
+
+test('only the layer of the chart that is looked at shows, and closing gives the map back', async () => {
+  const map = await openWebMap('districts')
+  const land = map.getLayer('land') as unknown as { visibleLayers: number[] }
+  const streets = structuredClone(charts[0]!)
+  streets.layerDetails.polygonLayerInfo = {
+    url: `${services}/server/rest/services/Planning/LandAndBuildings/MapServer/4`,
+  }
+  const widget = await open({ charts: [charts[0], streets] }, map)
+  const layers = map.graphicsLayerIds.length
+  expect(map.showInfoWindowOnClick).toBe(false)
+  click(map, places.downtown)
+  await expect.poll(title).toBe('What Downtown spends')
+  // The last sublayer went: an empty list would show the usual ones.
+  expect(land.visibleLayers).toEqual([-1])
+  widget.onClose()
+  expect(land.visibleLayers).toEqual([4])
+  expect(map.showInfoWindowOnClick).toBe(true)
+  expect(map.graphicsLayerIds).toHaveLength(layers - 1)
+  expect(map.infoWindow.isShowing).toBe(false)
+  click(map, places.haymarket)
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  widget.onOpen()
+  expect(title()).toBe('What Downtown spends')
+  expect(land.visibleLayers).toEqual([-1])
+})
+
+test('somebody searches a district by its name, and late suggestions take nothing away', async () => {
+  const widget = await open()
+  const search = widget.searchBox!.search
+  expect(search.sources.map(({ name }) => name)).toEqual(['World', 'Districts - Districts'])
+  search.activeSourceIndex = 1
+  await userEvent.fill(search.inputNode, 'North Bottoms')
+  await userEvent.keyboard('{Enter}')
+  // Its middle lies in another district.
+  await expect.poll(title).toBe('What North Bottoms spends')
+  search.emit('suggest-results', {})
+  expect(title()).toBe('What North Bottoms spends')
+  await userEvent.fill(search.inputNode, 'North')
+  await expect.poll(title).toBeUndefined()
+})
+
+test('charts are read again at times, as long as the widget is open', async () => {
+  const related = () =>
+    performance.getEntriesByType('resource').filter(({ name }) => name.includes('queryRelatedRecords')).length
+  performance.clearResourceTimings()
+  // A third of a second.
+  const widget = await open({ charts: [charts[0]], generalSettings: { refreshInterval: 0.005 } })
+  click(widget.map, places.downtown)
+  await expect.poll(related).toBeGreaterThan(2)
+  expect(title()).toBe('What Downtown spends')
+  widget.onClose()
+  const count = related()
+  await new Promise((resolve) => setTimeout(resolve, 700))
+  expect(related()).toBeLessThan(count + 2)
+})
+
+test('without a chart the widget says so', async () => {
+  await open({ charts: [] })
+  await expect.element(page.getByText('No preconfigured charts are available')).toBeVisible()
+})

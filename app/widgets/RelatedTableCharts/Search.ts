@@ -1,0 +1,166 @@
+import PopupTemplate from 'corvane/controls/PopupTemplate'
+import SearchControl, {
+  type SearchEvents,
+  type SearchOptions,
+  type SearchSource,
+} from 'corvane/controls/Search'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
+import type { OperationalLayerEntry, WebMapJSON } from 'corvane/orlune/webMap/WebMap'
+import Locator from 'corvane/tasks/locator'
+import worldGeocoder from 'corvane/tasks/worldGeocoder'
+import { urlToObject } from 'corvane/urlUtils'
+import Evented from 'toolkit/Evented'
+import { listen } from 'toolkit/Handle'
+
+export interface Geocoder {
+  url?: string
+  name?: string
+  placeholder?: string
+  singleLineFieldName?: string
+}
+
+export interface SearchConfig {
+  map: CorvaneMap
+  domNode: HTMLElement
+  geocoders: Geocoder[]
+  /** The world's geocoder looks in the extent that the map has now. */
+  searchExtent?: unknown
+  searchOptions?: SearchOptions
+}
+
+interface Events {
+  'search-loaded': object
+  'search-results': object
+  'clear-search': object
+  'select-result': SearchEvents['select-result']
+}
+
+/** A web map's own search settings. */
+interface WebMapSearch {
+  enabled?: boolean
+  hintText?: string
+  layers?: { id: string; subLayer?: number; field: { name: string; exactMatch?: boolean } }[]
+}
+
+/** Milliseconds until the text of the page's address is searched. */
+const beforeFind = 1000
+
+/** Finds places with the portal's geocoders and in the layers that the web map lets search. */
+export default class Search extends Evented<Events> {
+  search!: SearchControl
+  #timer: ReturnType<typeof setTimeout> | undefined
+  /** Suggestions for a text that somebody typed before a place was chosen come too late. */
+  #isTyping = false
+
+  constructor(private config: SearchConfig) {
+    super()
+  }
+
+  startup(): void {
+    const { map, domNode, searchOptions } = this.config
+    const search = new SearchControl(
+      {
+        ...{ map, addLayersFromMap: false, autoNavigate: false, minCharacters: 0 },
+        ...searchOptions,
+        sources: [...this.geocoders(), ...searchLayers(map)],
+      },
+      domNode,
+    )
+    this.search = search
+    search.domNode.classList.add('searchControl')
+    // With nothing to search in, the map is left to click on.
+    search.visible = search.sources.length > 0
+    listen(search.inputNode, 'input', () => {
+      this.#isTyping = true
+    })
+    search.on('load', (event) => this.loaded(event))
+    search.on('select-result', (event) => {
+      this.#isTyping = false
+      search.blur()
+      this.emit('select-result', event)
+    })
+    search.on('clear-search', (event) => this.emit('clear-search', event))
+    search.on('search-results', (event) => this.emit('search-results', event))
+    search.on('suggest-results', (event) => {
+      if (this.#isTyping) this.emit('search-results', event)
+    })
+    search.startup()
+  }
+
+  /** Another way led to a place: what the box was about to bring counts no more. */
+  clear(): void {
+    this.#isTyping = false
+    this.search.clear()
+  }
+
+  destroy(): void {
+    clearTimeout(this.#timer)
+    this.search?.destroy()
+  }
+
+  private loaded(event: object): void {
+    this.emit('search-loaded', event)
+    const text = urlToObject(location.href.replace(/#.*$/, '')).query?.['find']
+    if (!text) return
+    this.search.value = text
+    this.#timer = setTimeout(() => void this.search.search(), beforeFind)
+  }
+
+  private geocoders(): SearchSource[] {
+    const { geocoders, searchExtent, map } = this.config
+    return geocoders.flatMap((geocoder): SearchSource[] => {
+      const { url, singleLineFieldName } = geocoder
+      if (!url) return []
+      const locator = new Locator(url)
+      if (!worldGeocoder.isAt(url)) return singleLineFieldName ? [{ ...geocoder, locator }] : []
+      const name = geocoder.name || 'Corvane World Geocoder'
+      return [
+        {
+          ...{ locator, name, placeholder: geocoder.placeholder || name, singleLineFieldName: 'SingleLine' },
+          ...(!!searchExtent && {
+            searchExtent: map.extent,
+            localSearchOptions: { minScale: 300_000, distance: 50_000 },
+          }),
+        },
+      ]
+    })
+  }
+}
+
+function searchLayers({ itemInfo }: CorvaneMap): SearchSource[] {
+  const webMap = itemInfo?.itemData as WebMapJSON | undefined
+  const properties = webMap?.applicationProperties as { viewing?: { search?: WebMapSearch } } | undefined
+  const { enabled, hintText, layers = [] } = properties?.viewing?.search ?? {}
+  if (!enabled) return []
+  return layers.flatMap(({ id, subLayer, field }) => {
+    const entry = webMap!.operationalLayers?.find((layer) => layer.id === id)
+    if (!entry?.url || !entry.layerObject) return []
+    const { name, url, popupInfo, layerDefinition } =
+      subLayer === undefined ? whole(entry) : part(entry, subLayer)
+    const featureLayer = new FeatureLayer(url, {
+      ...{ outFields: ['*'], definitionExpression: layerDefinition?.definitionExpression },
+      infoTemplate: popupInfo ? new PopupTemplate(popupInfo) : null,
+    })
+    return {
+      ...{ featureLayer, name, placeholder: hintText, outFields: ['*'] },
+      ...{ exactMatch: !!field.exactMatch, displayField: field.name, searchFields: [field.name] },
+    }
+  })
+}
+
+function whole({ url, title, name, popupInfo, layerDefinition }: OperationalLayerEntry) {
+  return { url: url!, name: title || name || '', popupInfo, layerDefinition }
+}
+
+function part(entry: OperationalLayerEntry, id: number) {
+  const { layerInfos = [] } = entry.layerObject as { layerInfos?: { id: number; name: string }[] }
+  const own = entry.layers?.find((layer) => layer.id === Number(id))
+  const sublayer = layerInfos.find((layer) => layer.id === Number(id))?.name
+  return {
+    name: [whole(entry).name, sublayer].filter(Boolean).join(' - '),
+    url: `${entry.url!.replace(/\/+$/, '')}/${id}`,
+    popupInfo: own?.popupInfo,
+    layerDefinition: own?.layerDefinition,
+  }
+}

@@ -1,0 +1,77 @@
+import type { Attributes } from 'corvane/graphic'
+import { type CodedDomain, dateText, nameOf, numberText } from 'corvane/layers/fieldText'
+import { locale } from 'toolkit/i18n'
+import type ChartData from './ChartData'
+import { colorsOfTheme } from './chartThemes'
+import {
+  type ChartColor,
+  type ChartEntry,
+  colorTypes,
+  type FieldColors,
+  noField,
+} from './RelatedTableChartsConfig'
+
+/** For values that nobody chose a colour for. */
+const unlistedColor = '#9aa3ad'
+
+/** Bars or slices of related records: in the order of their labels, or without labels as they came. */
+export default function chartDataOf(
+  { chartConfig, layerDetails }: ChartEntry,
+  records: { attributes: Attributes }[],
+): ChartData {
+  const { dataSeriesField = '', labelField = noField, chartColor } = chartConfig
+  const hasLabels = labelField !== noField
+  const field = layerDetails.relatedLayerInfo.fields?.find(({ name }) => name === labelField)
+  const isDate = field?.type === 'corvaneFieldTypeDate'
+  const labels = records.map(({ attributes }) => attributes[labelField] ?? '')
+  const writeDate = isDate ? dateWriter(labels) : String
+  const colors = chartColor?.colorType === colorTypes.byFieldValue ? chartColor.colorInfo : null
+
+  const chartSeries = records.map(({ attributes }, index) => {
+    const label = labels[index]!
+    const y = numberOf(attributes[dataSeriesField])
+    const text = label === '' ? '' : (nameOf(label, field?.['domain'] as CodedDomain) ?? writeDate(label))
+    return {
+      ...{ y, tooltip: y === null ? '' : numberText(y), text: hasLabels ? text : '' },
+      ...(hasLabels && { sortValue: label }),
+      ...(colors && { fill: colorOf(colors, attributes) }),
+    }
+  })
+  if (hasLabels) chartSeries.sort((a, b) => compare(a.sortValue, b.sortValue))
+  const chartLabels = chartSeries.map(({ y, text, sortValue }, index) => ({
+    ...{ value: index + 1, y, text },
+    ...(hasLabels && { sortValue }),
+  }))
+  return { chartSeries, chartLabels, ...colorsOf(chartColor) }
+}
+
+function colorsOf(color: ChartColor | undefined): Pick<ChartData, 'fill' | 'selectedTheme'> {
+  if (color?.colorType === colorTypes.singleColor) return { fill: color.colorInfo }
+  if (color?.colorType === colorTypes.byThemeColor)
+    return { selectedTheme: colorsOfTheme(color.colorInfo.themeName) }
+  return {}
+}
+
+function colorOf({ layerField, layerFieldValues = {} }: FieldColors, attributes: Attributes): string {
+  const value = String(attributes[layerField])
+  return Object.hasOwn(layerFieldValues, value) ? layerFieldValues[value]! : unlistedColor
+}
+
+function numberOf(value: unknown): number | null {
+  const number = value === null || value === '' ? Number.NaN : Number(value)
+  return Number.isFinite(number) ? number : null
+}
+
+/** Days alone tell dates apart that all have the same time of the day. */
+function dateWriter(values: unknown[]): (value: unknown) => string {
+  const times = values.filter((value) => value !== '').map((value) => new Date(Number(value)))
+  const isDaily = new Set(times.map((time) => time.getHours() * 60 + time.getMinutes())).size < 2
+  return (value) => dateText(value, isDaily ? 'shortDate' : 'shortDateShortTime')
+}
+
+/** Numbers by size, texts by the alphabet, and at the end what is missing. */
+function compare(a: unknown, b: unknown): number {
+  if (a === '' || b === '') return Number(a === '') - Number(b === '')
+  if (typeof a === 'number' && typeof b === 'number') return a - b
+  return String(a).localeCompare(String(b), locale.current, { numeric: true })
+}

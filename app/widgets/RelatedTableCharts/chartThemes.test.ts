@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import chartThemes from './chartThemes'
+
+type Triple = [number, number, number]
+
+/** What somebody sees of the red, green and blue light that a screen sends. */
+const sights: Record<string, Triple[]> = {
+  'all colours': [
+    [1, 0, 0],
+    [0, 1, 0],
+    [0, 0, 1],
+  ],
+  'no red': [
+    [0.152286, 1.052583, -0.204868],
+    [0.114503, 0.786281, 0.099216],
+    [-0.003882, -0.048116, 1.051998],
+  ],
+  'no green': [
+    [0.367322, 0.860646, -0.227968],
+    [0.280085, 0.672501, 0.047413],
+    [-0.01182, 0.04294, 0.968881],
+  ],
+}
+
+const times = (matrix: Triple[], [a, b, c]: Triple) =>
+  matrix.map(([x, y, z]) => x * a + y * b + z * c) as Triple
+
+/** In a space where equal distances look equally different; 0.02 can just be seen. */
+function lookOf(color: string, sight = sights['all colours']!): Triple {
+  const light = [1, 3, 5].map((at) => {
+    const part = Number.parseInt(color.slice(at, at + 2), 16) / 255
+    return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4
+  }) as Triple
+  const seen = times(sight, light).map((part) => Math.min(1, Math.max(0, part))) as Triple
+  const cones = times(
+    [
+      [0.4122214708, 0.5363325363, 0.0514459929],
+      [0.2119034982, 0.6806995451, 0.1073969566],
+      [0.0883024619, 0.2817188376, 0.6299787005],
+    ],
+    seen,
+  ).map(Math.cbrt) as Triple
+  return times(
+    [
+      [0.2104542553, 0.793617785, -0.0040720468],
+      [1.9779984951, -2.428592205, 0.4505937099],
+      [0.0259040371, 0.7827717662, -0.808675766],
+    ],
+    cones,
+  )
+}
+
+const distance = (a: Triple, b: Triple) => Math.hypot(...a.map((part, index) => part - b[index]!))
+
+test('the distances are those that eyes see', () => {
+  expect(distance(lookOf('#ffffff'), lookOf('#000000'))).toBeCloseTo(1)
+  const [red, green] = ['#c0504d', '#6b8e23']
+  expect(distance(lookOf(red), lookOf(green))).toBeGreaterThan(0.2)
+  expect(distance(lookOf(red, sights['no green']), lookOf(green, sights['no green']))).toBeLessThan(0.1)
+})
+
+test.each(Object.keys(sights))('neighbours differ for who sees %s', (sight) => {
+  const alike = chartThemes.flatMap(({ themeName, colors }) => {
+    const looks = colors.map((color) => lookOf(color, sights[sight]))
+    const pairs = looks.map((look, index) => distance(look, looks[(index + 1) % looks.length]!))
+    // Many pies have five slices.
+    return [...pairs, distance(looks[4]!, looks[0]!) + 0.03].some((apart) => apart < 0.1) ? themeName : []
+  })
+  expect(alike).toEqual([])
+})
+
+test('28 themes look different, as pies and as bars of one colour', () => {
+  expect(chartThemes).toHaveLength(28)
+  const alike = chartThemes.flatMap((one, index) =>
+    chartThemes.slice(index + 1).flatMap((other) => {
+      const apart = one.colors.map((color, place) => distance(lookOf(color), lookOf(other.colors[place]!)))
+      const average = apart.slice(0, 5).reduce((sum, part) => sum + part, 0) / 5
+      return average < 0.06 || apart[0]! < 0.04 ? `${one.themeName} and ${other.themeName}` : []
+    }),
+  )
+  expect(alike).toEqual([])
+})

@@ -1,0 +1,69 @@
+import { heed } from 'corvane/deferredUtils'
+import Extent from 'corvane/geometry/Extent'
+import type Geometry from 'corvane/geometry/Geometry'
+import Point from 'corvane/geometry/Point'
+import Polygon from 'corvane/geometry/Polygon'
+import pointIn from 'corvane/geometry/pointIn'
+import type Graphic from 'corvane/graphic'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import whenLoaded from 'corvane/layers/whenLoaded'
+import type CorvaneMap from 'corvane/map'
+import RelationshipQuery from 'corvane/tasks/RelationshipQuery'
+import type { RelatedLayerInfo } from './RelatedTableChartsConfig'
+
+/** Pixels around a place in which a point or a line still counts. */
+const reach = 8
+
+/** The layer's feature at a place; nothing where there is none. */
+export async function findFeature(
+  layer: FeatureLayer,
+  place: Geometry,
+  map: CorvaneMap,
+  signal: AbortSignal,
+): Promise<Graphic | undefined> {
+  await whenLoaded(layer)
+  signal.throwIfAborted()
+  const point = place instanceof Polygon ? middleOf(place) : place
+  // Of areas, the neighbour's must not count.
+  const isArea = layer.geometryType === 'corvaneGeometryPolygon'
+  const around = map.getResolution() * (isArea ? 0.001 : reach)
+  const query = {
+    geometry: point instanceof Point ? extentAround(point, around) : point,
+    outFields: ['*'],
+    returnGeometry: true,
+    outSpatialReference: map.spatialReference,
+  }
+  const { features } = await heed(layer.queryFeatures(query), signal)
+  return features[0]
+}
+
+/** The records of a table that belong to a feature, also beyond what the service hands out at once. */
+export async function findRelated(
+  layer: FeatureLayer,
+  feature: Graphic,
+  { relationShipId, definitionExpression = '' }: RelatedLayerInfo,
+  signal: AbortSignal,
+): Promise<Graphic[]> {
+  const objectId = feature.attributes[layer.objectIdField] as number
+  const query = Object.assign(new RelationshipQuery(), {
+    ...{ objectIds: [objectId], relationshipId: relationShipId, definitionExpression },
+    ...{ outFields: ['*'], returnGeometry: false },
+  })
+  const records: Graphic[] = []
+  for (let isMore = true; isMore; query.start = records.length) {
+    const page = (await heed(layer.queryRelatedFeatures(query), signal))[objectId]
+    records.push(...(page?.features ?? []))
+    isMore = !!page?.exceededTransferLimit && page.features.length > 0
+  }
+  return records
+}
+
+/** The middle of a bent area may lie in its neighbour. */
+function middleOf(area: Polygon): Geometry {
+  const middle = area.getCentroid()
+  return middle && area.contains(middle) ? middle : (pointIn(area) ?? area)
+}
+
+function extentAround({ x, y, spatialReference }: Point, distance: number): Extent {
+  return new Extent(x - distance, y - distance, x + distance, y + distance, spatialReference)
+}

@@ -1,0 +1,60 @@
+import type CorvaneMap from 'corvane/map'
+import type { OperationalLayerEntry, SublayerEntry, WebMapJSON } from 'corvane/orlune/webMap/WebMap'
+import type { WebMapDetails } from './RelatedTableChartsConfig'
+
+type Described = Pick<SublayerEntry, 'popupInfo' | 'layerDefinition'> & { title?: string }
+
+/** What the map's web map says of a layer, named by its service's address and its id there. */
+export function layerDetails(map: CorvaneMap, baseURL = '', layerId: number | string = ''): WebMapDetails {
+  const details: WebMapDetails = {}
+  for (const entry of webMapOf(map)?.operationalLayers ?? []) {
+    if (!entry.layerObject) continue
+    if (isMapService(entry)) {
+      if (isSameAddress(entry.url, baseURL)) Object.assign(details, ofSublayer(entry, Number(layerId)))
+    } else if (isSameAddress(entry.url, `${baseURL}${layerId}`)) Object.assign(details, detailsOf(entry))
+  }
+  return details
+}
+
+/** The same of a table. */
+export function tableDetails(map: CorvaneMap, baseURL = '', layerId: number | string = ''): WebMapDetails {
+  const entries = (webMapOf(map)?.tables ?? []) as OperationalLayerEntry[]
+  const own = entries.filter(({ url }) => isSameAddress(url, `${baseURL}${layerId}`))
+  return Object.assign({}, ...own.map(detailsOf))
+}
+
+/** Addresses may be told from the page's own, and the scheme makes no difference. */
+export function isSameAddress(a: string | null | undefined, b: string | null | undefined): boolean {
+  return !!a && !!b && bare(a) === bare(b)
+}
+
+function bare(address: string): string {
+  const { host, pathname } = URL.parse(address, location.href) ?? {}
+  return `${host}${pathname?.replace(/\/+$/, '')}`
+}
+
+function webMapOf(map: CorvaneMap): WebMapJSON | undefined {
+  return map.itemInfo?.itemData as WebMapJSON | undefined
+}
+
+function isMapService({ layerType }: OperationalLayerEntry): boolean {
+  return layerType === 'OrluneMapServiceLayer' || layerType === 'OrluneTiledMapServiceLayer'
+}
+
+function ofSublayer({ resourceInfo, layers = [] }: OperationalLayerEntry, id: number): WebMapDetails {
+  const described = (resourceInfo as { layers?: SublayerEntry[] } | undefined)?.layers ?? []
+  const own = layers.find((layer) => layer.id === id)
+  const title = own?.name || described.find((layer) => layer.id === id)?.name
+  return detailsOf({ ...own, title })
+}
+
+/** Only what is there: it is laid over what a configuration has. */
+function detailsOf({ title, popupInfo, layerDefinition }: Described): WebMapDetails {
+  const { definitionExpression, drawingInfo } = layerDefinition ?? {}
+  return {
+    ...(title && { title }),
+    ...(popupInfo && { popupInfo }),
+    ...(definitionExpression && { definitionExpression }),
+    ...(drawingInfo?.renderer && { renderer: drawingInfo.renderer }),
+  }
+}

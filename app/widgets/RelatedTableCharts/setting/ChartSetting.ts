@@ -1,0 +1,137 @@
+import type { SettingOptions } from 'kesto/BaseWidgetSetting'
+import TabContainer3 from 'kesto/controls/TabContainer3'
+import SettingForm from 'kesto/SettingForm'
+import ChartLayout from '../ChartLayout'
+import type { ChartConfig, LayerDetails } from '../RelatedTableChartsConfig'
+import ChartColorChoice from './ChartColorChoice'
+import template from './ChartSetting.html?raw'
+import FieldSelector from './FieldSelector'
+import { isNumeric, offerFields } from './fields'
+import type texts from './nls/strings.json'
+import previewData from './previewData'
+
+interface Options extends SettingOptions {
+  layerDetails: LayerDetails
+  config: ChartConfig & Record<string, unknown>
+}
+
+const onlyText = { show: (text?: string) => text || undefined }
+
+/** Sets up one chart, and shows what it will look like. */
+export default class ChartSetting extends SettingForm<
+  ChartConfig & Record<string, unknown>,
+  (typeof texts)['ChartSetting']
+> {
+  static override baseClass = 'kesto-widget-RelatedTableCharts-chart-setting'
+  static override templateString = template
+
+  declare layerDetails: LayerDetails
+  sectionTitle = this.bound(
+    'sectionTitle',
+    this.textBox('sectionTitle', 'sectionTitle', {
+      ...{ required: true, trim: true, invalidMessage: this.nls.errMsgSectionTitle },
+      value: this.layerTitle,
+    }),
+    onlyText,
+  )
+  chartTitle = this.bound('chartTitle', this.textWithFields('chartTitle'))
+  description = this.bound('description', this.textWithFields('description'))
+  chartType = this.bound(
+    'chartType',
+    this.choice('chartType', { BarChart: 'barChart', PieChart: 'pieChart' }),
+    { show: (type?: string) => type || 'BarChart' },
+  )
+  dataSeriesField = this.bound(
+    'dataSeriesField',
+    offerFields(this.attached<HTMLSelectElement>('dataSeriesField'), this.relatedFields.filter(isNumeric)),
+    onlyText,
+  )
+  labelField = this.bound(
+    'labelField',
+    offerFields(
+      this.attached<HTMLSelectElement>('labelField'),
+      this.relatedFields,
+      this.nls.defaultFieldSelectLabel,
+    ),
+    onlyText,
+  )
+  chartColor = this.bound('chartColor', this.makeColorChoice())
+  labelXAxis = this.bound('labelXAxis', this.textWithFields('labelXAxis'))
+  labelYAxis = this.bound('labelYAxis', this.textWithFields('labelYAxis'))
+
+  private layoutNode = this.attached('layoutNode')
+  private preview: ChartLayout | null = null
+  private tabs: TabContainer3
+
+  constructor(options: Options) {
+    super(options)
+    const { nls } = this
+    this.tabs = this.own(
+      new TabContainer3(
+        {
+          tabs: [
+            { title: nls.settingTabTitle, content: this.attached('settingNode') },
+            { title: nls.layoutTabTitle, content: this.layoutNode },
+          ],
+        },
+        this.attached('tabs'),
+      ),
+    )
+    this.tabs.on('tabChanged', (title) => title === nls.layoutTabTitle && this._updatePreview())
+    this.listen(this.sectionTitle.inputNode, 'input', () =>
+      this.emit('sectionTitleChanged', this.sectionTitle.value),
+    )
+    this.chartType.on('change', ({ value }) => {
+      for (const row of ['xAxisRow', 'yAxisRow']) this.attached(row).hidden = value === 'PieChart'
+    })
+  }
+
+  override getConfig(): (ChartConfig & Record<string, unknown>) | false {
+    // What is wrong must be seen to be put right.
+    if (!this.sectionTitle.isValid() || !this.chartColor.validate())
+      this.tabs.selectTab(this.nls.settingTabTitle)
+    return super.getConfig()
+  }
+
+  /** With made-up values: the real ones depend on the place. */
+  _updatePreview(): void {
+    const texts = {
+      ...{ sectionTitle: this.sectionTitle.value, chartTitle: this.chartTitle.value },
+      ...{ description: this.description.value, chartType: this.chartType.value },
+      ...{ labelXAxis: this.labelXAxis.value, labelYAxis: this.labelYAxis.value },
+    }
+    const fields = {
+      dataSeriesField: this.dataSeriesField.getValue(),
+      labelField: this.labelField.getValue(),
+    }
+    this.preview?.destroy()
+    this.preview = this.own(
+      new ChartLayout(
+        { errMsgNoFeaturesFound: '' },
+        { isPreview: true, ...previewData({ ...texts, ...fields }) },
+      ),
+    )
+    this.preview.placeAt(this.layoutNode).startup()
+  }
+
+  private get layerTitle() {
+    return this.layerDetails.polygonLayerInfo.title
+  }
+
+  private get relatedFields() {
+    return this.layerDetails.relatedLayerInfo.fields ?? []
+  }
+
+  private textWithFields(place: string): HTMLInputElement | HTMLTextAreaElement {
+    const node = this.attached<HTMLInputElement>(place)
+    const { fields = [] } = this.layerDetails.polygonLayerInfo
+    if (fields.length) this.own(new FieldSelector(this.nls.addField, fields, node))
+    return node
+  }
+
+  private makeColorChoice(): ChartColorChoice {
+    const { nls, layerDetails, id } = this
+    const choice = this.own(new ChartColorChoice({ nls, layerDetails, id: `${id}_color` }))
+    return choice.placeAt(this.attached('chartColor'))
+  }
+}

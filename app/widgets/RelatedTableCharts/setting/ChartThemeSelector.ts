@@ -1,0 +1,83 @@
+import RecordList from 'kesto/controls/RecordList'
+import TooltipDialog from 'kesto/controls/TooltipDialog'
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import chartThemes, { type ChartTheme, colorsOfTheme } from '../chartThemes'
+
+type SelectedTheme = Pick<ChartTheme, 'themeName' | 'className'>
+
+/** What the slices of the small pies stand for. */
+const values = [0.35, 0.25, 0.42, 0.53, 0.69]
+
+/** Shows each theme as a small pie with its name. */
+export default class ChartThemeSelector extends Control<{ change: SelectedTheme }> {
+  themes = chartThemes
+  selectedTheme: SelectedTheme = recordOf(chartThemes[0]!)
+  private list: RecordList<ChartTheme>
+  private dialog: TooltipDialog
+
+  constructor(label: string, node?: HTMLElement) {
+    super(
+      {
+        template: '<button type="button" aria-haspopup="dialog"></button>',
+        baseClass: 'corvaneCTselectedItemNode',
+      },
+      node,
+    )
+    this.list = this.own(new RecordList({ label, entries: this.themes, show: (theme) => itemOf(theme) }))
+    this.list.domNode.classList.add('corvaneCTThemeChooserList')
+    this.dialog = this.own(new TooltipDialog({ content: this.list, label }))
+    this.list.on('select', ([theme]) => theme && this.choose(theme))
+    this.list.on('open', () => this.hideChooseNode())
+    // The arrow keys go through the list, a click is a choice.
+    this.listen(this.list.domNode, 'click', () => this.hideChooseNode())
+    this.listen(this.domNode, 'click', () => this._onDropDownClick())
+    this.selectTheme(this.selectedTheme)
+  }
+
+  /** Shows and keeps a theme, also one that isn't offered. */
+  selectTheme({ themeName, className }: SelectedTheme): void {
+    this.selectedTheme = { themeName, className }
+    const drop = make('span', 'kesto-icon kesto-icon-down')
+    this.domNode.replaceChildren(...itemOf({ themeName, colors: colorsOfTheme(themeName) ?? [] }), drop)
+    this.list.selected = this.themes.filter((theme) => theme.themeName === themeName)
+  }
+
+  showChooseNode(): void {
+    this.dialog.open(this.domNode)
+    const [selected] = this.list.selected
+    if (selected) this.list.reveal(selected)
+    this.list.domNode.querySelector<HTMLElement>('[tabindex="0"]')?.focus()
+  }
+
+  hideChooseNode(): void {
+    this.dialog.close()
+  }
+
+  private _onDropDownClick(): void {
+    if (this.dialog.isOpen) this.hideChooseNode()
+    else this.showChooseNode()
+  }
+
+  private choose(theme: ChartTheme): void {
+    this.selectTheme(recordOf(theme))
+    this.emit('change', this.selectedTheme)
+  }
+}
+
+function recordOf({ themeName, className }: ChartTheme): SelectedTheme {
+  return { themeName, className }
+}
+
+function itemOf({ themeName, colors }: Pick<ChartTheme, 'themeName' | 'colors'>): Node[] {
+  const chart = make('span', 'corvaneCTThemeChart')
+  const total = values.reduce((sum, value) => sum + value)
+  let end = 0
+  const slices = values.map((value, index) => {
+    const from = end
+    end += value / total
+    return `${colors[index] ?? 'transparent'} ${from}turn ${end}turn`
+  })
+  chart.style.background = `conic-gradient(${slices.join(', ')})`
+  return [chart, make('span', 'corvaneCTThemeName', { textContent: themeName, dir: 'ltr' })]
+}

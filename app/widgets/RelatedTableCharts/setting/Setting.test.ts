@@ -1,0 +1,137 @@
+import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
+import { expect, inject, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import application from '../../../configs/districts.json'
+import { openSetting } from '../../openWidget.fixture'
+import type { ChartEntry } from '../RelatedTableChartsConfig'
+import type Setting from './Setting'
+
+const stored = application.widgetPool.widgets[0]!.config as unknown as { charts: ChartEntry[] }
+const [budget, votes] = stored.charts as [ChartEntry, ChartEntry]
+
+async function open(config: object = stored): Promise<Setting> {
+  const map = await openWebMap('districts')
+  document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
+  return openSetting<Setting>('RelatedTableCharts', {
+    ...{ map, width: 780, height: 460 },
+    config: structuredClone(config) as Record<string, unknown>,
+  })
+}
+
+const chartNamed = (name: string) => page.getByRole('row', { name })
+const field = (name: string) => page.getByLabelText(name, { exact: true })
+const isFilled = () => expect.element(page.getByText('Main Street')).toBeVisible()
+
+test('what was stored comes back, whatever was looked at', async () => {
+  const setting = await open({ ...stored, later: 1 })
+  expect(saved(setting)).toEqual({ ...stored, later: 1 })
+  await userEvent.click(chartNamed('Votes in 2025'))
+  // Its colours are on their way.
+  expect(saved(setting)).toEqual({ ...stored, later: 1 })
+  await isFilled()
+  expect(saved(setting)).toEqual({ ...stored, later: 1 })
+  await userEvent.click(page.getByText('General settings').first())
+  expect(saved(setting)).toEqual({ ...stored, later: 1 })
+})
+
+test('colours whose values can’t be read stay as they were', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  const broken = structuredClone(votes)
+  broken.layerDetails.relatedLayerInfo.url = `${inject('services')}/switch/error:500/server/rest/services/Districts/MapServer/2`
+  const setting = await open({ charts: [broken] })
+  await expect.element(page.getByText('No values were found for the selected field.')).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+  expect(saved(setting).charts).toEqual([broken])
+})
+
+test('a chart is set up with fields in its texts, a theme and a type', async () => {
+  const setting = await open({ charts: [budget] })
+  await userEvent.fill(field('Section title'), 'Money')
+  await expect.element(chartNamed('Money')).toBeVisible()
+  const title = field('Chart title').element() as HTMLInputElement
+  title.value = 'In '
+  title.setSelectionRange(0, 2)
+  await userEvent.click(page.getByRole('button', { name: 'Insert a field' }).first())
+  await userEvent.click(page.getByRole('button', { name: 'Name {NAME}' }))
+  await userEvent.click(page.getByText('Pie chart'))
+  expect(field('Title of the X axis').query()?.checkVisibility() ?? false).toBe(false)
+  await userEvent.click(page.getByRole('button', { name: 'WatersEdge' }))
+  await userEvent.click(page.getByRole('option', { name: 'PlotKit.green' }))
+  const { charts } = saved(setting)
+  expect(charts![0]!.chartConfig).toEqual({
+    ...budget.chartConfig,
+    ...{ sectionTitle: 'Money', chartTitle: '{NAME} ', chartType: 'PieChart' },
+    chartColor: {
+      colorType: 'ColorByTheme',
+      colorInfo: { themeName: 'PlotKit.green', className: 'widgets/RelatedTableCharts/themes/PlotKit/green' },
+    },
+  })
+  await userEvent.click(page.getByRole('tab', { name: 'Layout' }))
+  await expect.element(page.getByText('{TOTAL %}').first()).toBeInTheDocument()
+})
+
+test('values that are marked get a colour together', async () => {
+  const setting = await open({ charts: [votes] })
+  await isFilled()
+  for (const name of ['Free List', 'Main Street'])
+    await userEvent.click(page.getByRole('button', { name, exact: true }))
+  await userEvent.click(page.getByRole('button', { name: 'Color: Main Street' }))
+  const hex = page.getByRole('dialog').getByRole('textbox').first()
+  await userEvent.fill(hex, '#ff0000')
+  await userEvent.keyboard('{Enter}')
+  const color = saved(setting).charts![0]!.chartConfig.chartColor!.colorInfo as {
+    layerFieldValues: Record<string, string>
+  }
+  expect(color.layerFieldValues).toMatchObject({
+    ...{ 'Free List': '#ff0000', 'Main Street': '#ff0000' },
+    'Green Prairie': '#4d9a4a',
+  })
+})
+
+test('a new chart gets a layer of the map and one of its tables', async () => {
+  const setting = await open({})
+  expect(saved(setting).charts).toEqual([])
+  await userEvent.click(page.getByRole('button', { name: 'Add new' }))
+  const ok = page.getByRole('button', { name: 'OK' })
+  await expect.element(ok).toBeDisabled()
+  await userEvent.click(page.getByTitle('Choose a layer'))
+  const inTree = page.getByRole('tree').getByText('Districts')
+  await userEvent.click(inTree)
+  await expect.poll(() => inTree.elements()).toHaveLength(2)
+  await userEvent.click(inTree.last())
+  await expect.element(page.getByRole('option', { name: 'Votes' })).toBeInTheDocument()
+  await userEvent.selectOptions(page.getByLabelText('Select the table related to the layer'), 'Votes')
+  await userEvent.click(ok)
+  const [chart] = saved(setting).charts!
+  expect(chart).toMatchObject({
+    layerDetails: {
+      polygonLayerInfo: { geometryType: 'polygon', supportsDistinct: true, layerId: '0', title: 'Districts' },
+      relatedLayerInfo: { relationShipId: 1, layerId: 2, title: 'Votes' },
+    },
+    chartConfig: {
+      ...{ sectionTitle: 'Districts', chartType: 'BarChart', dataSeriesField: 'DISTRICT_NO' },
+      ...{ labelField: 'corvaneCTEmptyOption', chartColor: { colorType: 'SingleColor' } },
+    },
+  })
+})
+
+test('what can’t be taken is refused with a word, and can be put right', async () => {
+  const setting = await open()
+  await userEvent.fill(field('Section title'), ' ')
+  expect(setting.getConfig()).toBe(false)
+  await expect.element(page.getByRole('alertdialog').getByText('Enter the section title.')).toBeVisible()
+  await userEvent.click(page.getByRole('button', { name: 'OK' }))
+  await userEvent.fill(field('Section title'), 'Budget')
+
+  await userEvent.click(page.getByRole('button', { name: 'General settings' }))
+  await userEvent.fill(field('Refresh interval'), '1441')
+  await userEvent.click(chartNamed('Votes in 2025'))
+  expect(setting.getConfig()).toBe(false)
+  await userEvent.click(page.getByRole('button', { name: 'OK' }))
+  await userEvent.fill(field('Refresh interval'), '1440')
+  expect(saved(setting).generalSettings).toEqual({
+    symbol: { graphicLocationSymbol: null },
+    refreshInterval: 1440,
+  })
+})

@@ -1,0 +1,169 @@
+import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
+import Message from 'kesto/controls/Message'
+import NumberBox from 'kesto/controls/NumberBox'
+import SimpleTable from 'kesto/controls/SimpleTable'
+import SettingForm from 'kesto/SettingForm'
+import type RelatedTableChartsConfig from '../RelatedTableChartsConfig'
+import type { ChartEntry } from '../RelatedTableChartsConfig'
+import ChartSetting from './ChartSetting'
+import LayerChooser from './LayerChooser'
+import LocationSymbol from './LocationSymbol'
+import newChart from './newChart'
+import type texts from './nls/strings.json'
+
+type Row = HTMLTableRowElement
+
+/** The list of charts, and beside it the one that is selected or what holds for all. */
+export default class Setting extends SettingForm<
+  RelatedTableChartsConfig & Record<string, unknown>,
+  typeof texts
+> {
+  static override baseClass = 'kesto-widget-RelatedTableCharts-setting'
+
+  chartList = this.own(
+    new SimpleTable<ChartEntry>(
+      {
+        fields: [
+          { name: 'name', title: this.nls.chartSettingLabel, type: 'text' },
+          { name: 'actions', title: '', type: 'actions', width: 100, actions: ['up', 'down', 'delete'] },
+        ],
+        toRow: ({ chartConfig }) => ({ name: chartConfig.sectionTitle }),
+      },
+      this.attached('chartList'),
+    ),
+  )
+  private chooser: LayerChooser | null = null
+  /** The form of the selected chart. */
+  currentChartSettings: ChartSetting | null = null
+  private row: Row | null = null
+  charts = this.bound('charts', {
+    getValue: () => this.chartList.getValue(),
+    setValue: (charts: ChartEntry[] | undefined) => {
+      this.close()
+      this.chartList.setValue(structuredClone(charts))
+      this.selectFirst()
+    },
+  })
+  symbol = this.bound(
+    'generalSettings.symbol.graphicLocationSymbol',
+    this.own(new LocationSymbol(this.attached('symbol'))),
+    { show: (symbol?: SymbolJSON | null) => symbol ?? undefined },
+  )
+  refreshInterval = this.bound(
+    'generalSettings.refreshInterval',
+    this.own(
+      new NumberBox(
+        {
+          ...{ value: 0, min: 0, max: 1440, label: this.nls.GeneralSetting.refreshIntervalLabel },
+          invalidMessage: this.nls.GeneralSetting.errMsgRefreshInterval,
+        },
+        this.attached('refreshInterval'),
+      ),
+    ),
+  )
+
+  override postCreate(): void {
+    super.postCreate()
+    this.own({ remove: () => this.chooser?.popup?.close() })
+    this.chartList.on('row-select', (row) => this.select(row))
+    this.chartList.on('row-delete', (row) => {
+      if (row !== this.row) return
+      this.close()
+      this.selectFirst()
+    })
+    this.listen(this.attached('btnAdd'), 'click', () => this._onAddNewClicked())
+    this.listen(this.attached('btnGeneral'), 'click', () => this.showGeneral(true))
+    this.refreshInterval.on('change', () => {
+      if (this.refreshInterval.getValue() === undefined) this.refreshInterval.setValue(0)
+    })
+  }
+
+  /** False, and the user has been told why, while something can't be taken. */
+  override getConfig(): (RelatedTableChartsConfig & Record<string, unknown>) | false {
+    if (!this.keep()) {
+      this.showGeneral(false)
+      return false
+    }
+    // What is wrong must be seen to be put right.
+    if (!this.refreshInterval.isValid()) this.showGeneral(true)
+    return super.getConfig()
+  }
+
+  /** Charts on layers of several kinds could not be found at one place. */
+  _onAddNewClicked(): void {
+    if (!this.keep()) return
+    const { map, appConfig, nls } = this
+    const [first] = this.chartList.getValue()
+    const chooser = new LayerChooser({ nls: { ...nls.layerChooser, ...buttons(nls) }, map, appConfig })
+    this.chooser = chooser
+    chooser.geometryType = first?.layerDetails?.polygonLayerInfo?.geometryType ?? '*'
+    chooser.openDialog({
+      ...{ title: nls.layerChooser.title, width: 800 },
+      onOk: () => {
+        const details = chooser.getLayerDetails()
+        if (!details) {
+          new Message({ message: nls.layerChooser.errorInSelectingRelatedLayer })
+          return
+        }
+        chooser.popup?.close()
+        const { tr } = this.chartList.keep(newChart(details))
+        if (tr) this.chartList.selectRow(tr)
+      },
+    })
+  }
+
+  private select(row: Row): void {
+    this.showGeneral(false)
+    if (row === this.row) return
+    if (this.keep()) this.open(row)
+    else this.chartList.selectRow(this.row!)
+  }
+
+  private open(row: Row): void {
+    this.close()
+    const { nls, map, appConfig, folderUrl } = this
+    const { layerDetails, chartConfig } = this.chartList.entryOf(row)!
+    const form = this.own(
+      new ChartSetting({
+        nls: nls.ChartSetting,
+        map,
+        appConfig,
+        folderUrl,
+        layerDetails,
+        config: { ...chartConfig },
+      }),
+    )
+    Object.assign(this, { row, currentChartSettings: form })
+    form.on('sectionTitleChanged', (name: string) => this.chartList.editRow(row, { name }))
+    form.placeAt(this.attached('chartArea')).startup()
+  }
+
+  private close(): void {
+    this.currentChartSettings?.destroy()
+    this.currentChartSettings = this.row = null
+  }
+
+  private selectFirst(): void {
+    const [first] = this.chartList.getRows()
+    if (first) this.chartList.selectRow(first)
+  }
+
+  /** Takes over what was edited. */
+  private keep(): boolean {
+    if (!this.row || !this.currentChartSettings) return true
+    const chartConfig = this.currentChartSettings.getConfig()
+    if (!chartConfig) return false
+    this.chartList.keep({ ...this.chartList.entryOf(this.row)!, chartConfig }, this.row)
+    return true
+  }
+
+  private showGeneral(isShown: boolean): void {
+    this.attached('generalArea').classList.toggle('corvaneCTHidden', !isShown)
+    this.attached('chartArea').classList.toggle('corvaneCTHidden', isShown)
+    this.attached('btnGeneral').ariaPressed = String(isShown)
+  }
+}
+
+function buttons({ layerChooser: { okButton: ok, cancelButton: cancel } }: typeof texts) {
+  return { ok, cancel }
+}

@@ -1,0 +1,26 @@
+import type { FieldJSON } from 'corvane/tasks/FeatureSet'
+import make from 'toolkit/make'
+import { noField } from '../RelatedTableChartsConfig'
+
+const numericTypes = ['SmallInteger', 'Integer', 'Single', 'Double'].map((type) => `corvaneFieldType${type}`)
+
+export function isNumeric({ type }: Pick<FieldJSON, 'type'>): boolean {
+  return numericTypes.includes(type)
+}
+
+/** Lets a list choose a field by its name; with a text for it, also none. */
+export function offerFields(select: HTMLSelectElement, fields: FieldJSON[], none?: string) {
+  const add = (value: string, textContent = value) =>
+    select.append(make('option', '', { value, textContent }))
+  if (none !== undefined) add(noField, none)
+  for (const { name } of fields) add(name)
+  return {
+    domNode: select,
+    getValue: () => select.value,
+    /** A field that the table had once isn't lost. */
+    setValue(name: string): void {
+      if (name && ![...select.options].some(({ value }) => value === name)) add(name)
+      select.value = name
+    },
+  }
+}

@@ -1,0 +1,43 @@
+import budgets from '../../database/tables/budgets'
+import districts from '../../database/tables/districts'
+import votes from '../../database/tables/votes'
+import source from '../source'
+import { fill, labels, simple } from '../symbols'
+import type { RelationshipEntry, ServiceEntry } from '../types'
+
+const byDistrict = { keyField: 'DISTRICT_NO', relatedKeyField: 'DISTRICT_NO' }
+const cardinality = 'corvaneRelCardinalityOneToMany'
+
+const toTable = (id: number, name: string, relatedTableId: number): RelationshipEntry => ({
+  ...{ id, name, relatedTableId, cardinality, role: 'corvaneRelRoleOrigin' },
+  ...byDistrict,
+})
+const toDistrict = (id: number): RelationshipEntry => ({
+  ...{ id, name: 'District', relatedTableId: 0, cardinality, role: 'corvaneRelRoleDestination' },
+  ...byDistrict,
+})
+
+const service: ServiceEntry = {
+  name: 'Districts',
+  description: 'The districts of the made-up town, what they spend and how they vote',
+  copyright: 'Made-up records',
+  kinds: ['MapServer', 'FeatureServer'],
+  layers: [
+    {
+      id: 0,
+      name: 'Districts',
+      ...source(districts),
+      displayField: 'NAME',
+      renderer: simple(fill([60, 110, 160, 30], [50, 85, 125, 255], 1.5), 'District'),
+      labelingInfo: [
+        labels('[NAME]', [40, 65, 95, 255], 10, {
+          placement: 'corvaneServerPolygonPlacementAlwaysHorizontal',
+        }),
+      ],
+      relationships: [toTable(0, 'Budgets', 1), toTable(1, 'Votes', 2)],
+    },
+    { id: 1, name: 'Budgets', ...source(budgets), displayField: 'YEAR', relationships: [toDistrict(0)] },
+    { id: 2, name: 'Votes', ...source(votes), displayField: 'LIST', relationships: [toDistrict(1)] },
+  ],
+}
+export default service

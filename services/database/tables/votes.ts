@@ -1,0 +1,37 @@
+import { date, integer, objectId, smallInteger, text } from '../fields'
+import type Table from '../Table'
+import { Chance } from '../town'
+import { districts } from './districts'
+
+const lists = ['Citizens for Lincoln', 'Green Prairie', 'Homes First', 'Main Street', 'Free List']
+const elections = [Date.UTC(2021, 4, 4, 17), Date.UTC(2023, 4, 2, 17), Date.UTC(2025, 4, 6, 17)]
+
+const table: Table = {
+  name: 'votes',
+  fields: [
+    objectId,
+    smallInteger('DISTRICT_NO', 'District number'),
+    date('ELECTION', 'Election day'),
+    text('LIST', 'List', 40),
+    integer('VOTES', 'Votes'),
+    smallInteger('TURNOUT', 'Turnout (%)'),
+  ],
+  *records() {
+    const chance = new Chance(139)
+    for (const { number, residents } of districts) {
+      for (const day of elections) {
+        const turnout = chance.whole(38, 71)
+        const voters = (residents * 0.72 * turnout) / 100
+        const shares = lists.map((_, index) => chance.between(0.4, 1.6) / (1 + index * 0.25))
+        const all = shares.reduce((sum, share) => sum + share, 0)
+        for (const [index, list] of lists.entries()) {
+          const votes = Math.round((voters * shares[index]) / all)
+          yield {
+            attributes: { DISTRICT_NO: number, ELECTION: day, LIST: list, VOTES: votes, TURNOUT: turnout },
+          }
+        }
+      }
+    }
+  },
+}
+export default table

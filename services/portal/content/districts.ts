@@ -1,0 +1,35 @@
+import budgets from '../../database/tables/budgets'
+import districts from '../../database/tables/districts'
+import votes from '../../database/tables/votes'
+import { mapService, popup, server, sublayer, town, type default as WebMap } from './WebMap'
+
+const service = `${server}/Districts/MapServer`
+
+/** Areas with tables that belong to them. */
+const map: WebMap = {
+  id: 'districts',
+  title: 'Districts',
+  snippet: 'The districts of the town, what they spend and how they vote',
+  tags: ['city', 'districts', 'budget', 'elections'],
+  extent: town,
+  layers: [
+    mapService('land', 'Streets', `${server}/Planning/LandAndBuildings/MapServer`, { visibleLayers: [4] }),
+    mapService('districts', 'Districts', service, {
+      layers: [sublayer(0, popup('{NAME}', districts.fields))],
+    }),
+  ],
+  tables: [
+    {
+      id: 'budgets',
+      title: 'Budgets',
+      url: `${service}/1`,
+      popupInfo: popup('{YEAR}', budgets.fields),
+    },
+    { id: 'votes', title: 'Votes', url: `${service}/2`, popupInfo: popup('{LIST}', votes.fields) },
+  ],
+  search: {
+    hintText: 'Find a district',
+    layers: [{ id: 'districts', subLayer: 0, field: { name: 'NAME', exactMatch: false } }],
+  },
+}
+export default map
