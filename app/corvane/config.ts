@@ -40,6 +40,8 @@ const config = {
     legendService: '',
     /** What finds places for a search without sources; the page's own server if nothing is named. */
     geocodeService: '',
+    /** What finds ways for directions that name no service; the page's own server if nothing is named. */
+    routeService: '',
     /** Where the street map lies that overviews show for vector tiles; the page's own host if none is named. */
     streetMapHost: '',
   },

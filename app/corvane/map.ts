@@ -59,6 +59,8 @@ export default class CorvaneMap extends NavigableMap {
   declare itemInfo?: ItemInfo
   declare webMapResponse?: unknown
   declare _initialExtent?: this['extent']
+  /** The directions that take clicks for new stops. */
+  activeDirectionsWidget: { mapClickActive: boolean; deactivate(): void } | null = null
 
   #options: MapOptions
   #stacks = new LayerStacks(this.engineMap)

@@ -1,0 +1,354 @@
+import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import config from '../config'
+import Point from '../geometry/Point'
+import type Polyline from '../geometry/Polyline'
+import Graphic from '../graphic'
+import CorvaneMap from '../map'
+import type { RouteSolveResult } from '../tasks/RouteTask'
+import units from '../units'
+import Directions, { type DirectionsOptions, type DirectionsStop } from './Directions'
+
+const services = inject('services')
+const routes = '/server/rest/services/Transportation/Route/NAServer/Route_World'
+const texts = ['122 O Street, Lincoln', '2600 Q Street, Lincoln', '1700 G Street, Lincoln']
+/** Longitude and latitude in the sample town. */
+const places = [
+  [-96.71, 40.815],
+  [-96.69, 40.81],
+  [-96.7, 40.805],
+].map(([x, y]) => new Graphic(new Point(x!, y!, 4326)))
+
+let map: CorvaneMap
+let directions: Directions
+let finished: (RouteSolveResult | Error)[]
+
+beforeEach(async () => {
+  config.defaults.geocodeService = `${services}/server/rest/services/World/GeocodeServer`
+  config.defaults.routeService = services + routes
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 700px; height: 500px'
+  document.body.append(box)
+  map = new CorvaneMap(box, { center: [-96.7026, 40.8136], scale: 20_000 })
+  map.loadNow()
+  await vi.waitUntil(() => map.loaded)
+})
+afterEach(() => {
+  directions.destroy()
+  map.destroy()
+  map.container.remove()
+})
+
+async function open(options: Partial<DirectionsOptions> = {}, isReady = true): Promise<Directions> {
+  const place = document.createElement('div')
+  place.style.width = '328px'
+  document.body.prepend(place)
+  directions = new Directions({ map, ...options }, place)
+  finished = []
+  directions.on('directions-finish', ({ result }) => finished.push(result))
+  directions.startup()
+  if (isReady) await vi.waitUntil(() => directions.loaded, { timeout: 30_000 })
+  return directions
+}
+
+const names = () => directions.stops.map(({ name }) => name)
+const inputs = () => [...directions.domNode.querySelectorAll<HTMLInputElement>('.corvaneStop .searchInput')]
+const rows = () => [...directions.domNode.querySelectorAll<HTMLElement>('.corvaneRoute')]
+const button = (className: string) => directions.domNode.querySelector<HTMLElement>(`.${className}`)!
+const said = () => directions._errorNode.textContent
+/** All that shows the stops, side by side. */
+function expectAgreement(): void {
+  const { stops, geocoders, stopGraphics, textGraphics } = directions
+  expect(geocoders.map(({ value }) => value)).toEqual(stops.map(({ name }) => name))
+  expect(inputs().map(({ value }) => value)).toEqual(stops.map(({ name }) => name))
+  const located = (graphics: (Graphic | undefined)[]) => stops.map((_, i) => graphics[i]?.geometry ?? null)
+  const expected = stops.map(({ feature }) => feature?.geometry ?? null)
+  expect(located(stopGraphics)).toEqual(expected)
+  expect(located(textGraphics)).toEqual(expected)
+}
+
+async function drag(from: Point, dx: number, dy: number, isHeld = async () => {}): Promise<void> {
+  const surface = map.root.firstElementChild!
+  const box = surface.getBoundingClientRect()
+  const { x, y } = map.toScreen(from, true)
+  const send = (type: string, part: number) =>
+    surface.dispatchEvent(
+      new PointerEvent(type, {
+        ...{ pointerId: 1, pointerType: 'mouse', isPrimary: true, bubbles: true, cancelable: true },
+        ...{ button: 0, buttons: type === 'pointerdown' || part ? 1 : 0 },
+        ...{ clientX: box.left + x + dx * part, clientY: box.top + y + dy * part },
+      }),
+    )
+  vi.spyOn(surface, 'setPointerCapture').mockReturnValue()
+  send('pointermove', 0)
+  send('pointerdown', 0)
+  for (const part of [0.25, 0.5, 0.75, 1]) send('pointermove', part)
+  await isHeld()
+  send('pointerup', 1)
+}
+
+it('shows the way between two typed places on the map and in words, and follows their order', async () => {
+  await open()
+  await userEvent.fill(inputs()[0]!, texts[0]!)
+  await userEvent.fill(inputs()[1]!, texts[1]!)
+  await userEvent.click(button('corvaneStopsGetDirections'))
+  await vi.waitUntil(() => rows().length)
+  const [answer] = finished as RouteSolveResult[]
+  expect(answer!.routeResults[0]!.route!.geometry!.type).toBe('polyline')
+  expect(rows()[0]!.textContent).toContain('122 O Street')
+  expect(rows().at(-1)!.textContent).toContain('2600 Q Street')
+  expect(directions.directions!.routeName).toMatch(/^122 O Street.* — 2600 Q Street/)
+  expect(directions.domNode.textContent).not.toMatch(/_1\d\d\d/)
+  expect(directions.displayedRouteGraphics.length).toBeGreaterThan(2)
+  expectAgreement()
+
+  const before = names()
+  await userEvent.click(button('corvaneStopsReverse'))
+  await vi.waitUntil(() => finished.length === 2)
+  expect(names()).toEqual(before.toReversed())
+  expect(rows()[0]!.textContent).toContain('2600 Q Street')
+  expectAgreement()
+
+  // By the keyboard, without dragging anything.
+  button('corvaneStopDnDHandle').querySelector('button')!.focus()
+  await userEvent.keyboard('{ArrowDown}')
+  await vi.waitUntil(() => finished.length === 3)
+  expect(names()).toEqual(before)
+
+  await userEvent.fill(inputs()[1]!, '')
+  expect([rows().length, directions.stopGraphics.length, directions.directions]).toEqual([0, 1, null])
+  expectAgreement()
+})
+
+it('keeps stops, boxes, markers and labels together whatever becomes of them', async () => {
+  await open()
+  await directions.addStops(places)
+  expect(names()).toHaveLength(3)
+  expectAgreement()
+  await directions.removeStop(1)
+  expect(names()).toHaveLength(2)
+  expectAgreement()
+  await directions.removeStop()
+  expect(names()[1]).toBe('')
+  expectAgreement()
+  await directions.updateStops([texts[0]!, places[1], { name: 'Here', feature: places[2]! }])
+  await directions.getDirections()
+  expect(names()[2]).toBe('Here')
+  expectAgreement()
+  const [first] = directions.stops
+  await directions.updateStop(places[0]!, 0, true)
+  expect(directions.stops[0]!.feature!.geometry).not.toEqual(first!.feature!.geometry)
+  expectAgreement()
+  directions.maxStops = 3
+  await expect(directions.addStop(places[0]!)).rejects.toThrow('no room')
+  await expect(directions.updateStop(places[0]!, 7)).rejects.toThrow('could not be changed')
+  const waypoint = new Graphic(places[0]!.geometry, null, { isWaypoint: true })
+  await expect(directions.updateStop(waypoint, 0)).rejects.toThrow('between two stops')
+  expect(directions.errors).toHaveLength(3)
+  expect(names()).toHaveLength(3)
+})
+
+it('adds what it finds in its order, and names what it does not find', async () => {
+  await open()
+  const values = [texts[0]!, 'Zzyzxqq 99999', texts[1]!, texts[2]!]
+  expect(await directions.addStops(values)).toBe(values)
+  expect(names().map((name) => name.slice(0, 4))).toEqual(['122 ', '2600', '1700'])
+  expect(said()).toContain('“Zzyzxqq 99999” could not be found.')
+  expect(rows().length).toBeGreaterThan(5)
+  // The best order comes from the service, and the list follows.
+  await directions.addStop(places[0]!)
+  await userEvent.click(button('corvaneStopsOptionsButton'))
+  await userEvent.click(button('corvaneFindOptimalOrderOption'))
+  await vi.waitUntil(() => !directions._solveInProgress && finished.length === 3)
+  expect(directions.stops[0]!.name).toMatch(/^122 /)
+  expectAgreement()
+})
+
+it('takes clicks on the map for stops, in one control at a time', async () => {
+  await open({ mapClickActive: true })
+  const active = vi.fn()
+  directions.on('map-click-active', active)
+  const click = (x: number, y: number) =>
+    map.onClick({ mapPoint: map.toMap({ x, y }), screenPoint: { x, y }, pointerType: 'mouse' } as never)
+  click(150, 150)
+  await vi.waitUntil(() => names()[0])
+  click(500, 350)
+  await vi.waitUntil(() => finished.length)
+  const { x, y } = directions.stops[1]!.feature!.geometry as Point
+  const clicked = map.toMap({ x: 500, y: 350 })
+  expect([x, y]).toEqual([clicked.x, clicked.y])
+  expectAgreement()
+
+  const other = new Directions(
+    { map, mapClickActive: true },
+    document.body.appendChild(document.createElement('div')),
+  )
+  expect([directions.mapClickActive, map.activeDirectionsWidget]).toEqual([false, other])
+  expect(active).toHaveBeenCalledWith({ mapClickActive: false })
+  other.destroy()
+  expect(map.activeDirectionsWidget).toBe(null)
+  directions.activate()
+  expect(map.activeDirectionsWidget).toBe(directions)
+})
+
+it('leads the route through where it is dragged to, and lets go of it with a click', async () => {
+  await open({ mapClickActive: true })
+  await directions.addStops(places.slice(0, 2))
+  const before = rows().map(({ textContent }) => textContent)
+  const longest = directions.displayedRouteGraphics
+    .map(({ geometry }) => (geometry as Polyline).getExtent()!)
+    .sort((a, b) => b.getWidth() + b.getHeight() - a.getWidth() - a.getHeight())[0]!
+  const tooltip = map.root.querySelector<HTMLElement>('.corvaneDirectionsRouteTooltip')!
+  await drag(longest.getCenter(), 60, 90, () =>
+    vi.waitUntil(() => tooltip.textContent!.includes('to nearby stops')).then(() => undefined),
+  )
+  await vi.waitUntil(() => finished.length === 2)
+  expect(directions.stops.map(({ feature }) => !!feature!.attributes['isWaypoint'])).toEqual([
+    false,
+    true,
+    false,
+  ])
+  expect(rows().map(({ textContent }) => textContent)).not.toEqual(before)
+  expect(directions.domNode.textContent).not.toContain('DWWP')
+  expect(directions._getLetter(2)).toBe('2')
+  expect(inputs().filter((input) => input.checkVisibility())).toHaveLength(2)
+  expectAgreement()
+
+  // Exactly sideways, too, and with the new place's own name.
+  const last = directions.stops[2]!
+  await drag(last.feature!.geometry as Point, 0, 0)
+  await drag(directions.stops[2]!.feature!.geometry as Point, 90, 0)
+  await vi.waitUntil(() => finished.length === 3)
+  expect(names()[2]).not.toBe(last.name)
+  expectAgreement()
+
+  await drag(directions.stops[1]!.feature!.geometry as Point, 0, 0)
+  await vi.waitUntil(() => finished.length === 4)
+  expect(names()).toHaveLength(2)
+})
+
+it('writes lengths in other units at once, and finds another way on foot', async () => {
+  await open({ stops: places, directionsLengthUnits: units.KILOMETERS })
+  expect(finished).toHaveLength(1)
+  const summary = () => button('corvaneResultsSummary').textContent!
+  const length = Number.parseFloat(summary())
+  expect(summary()).toContain('kilometers')
+  directions.directionsLengthUnits = units.MILES
+  expect(Number.parseFloat(summary())).toBeCloseTo(length / 1.609344, 1)
+  directions.directionsLengthUnits = 'corvaneFurlongs'
+  expect(directions.directionsLengthUnits).toBe(units.MILES)
+
+  const minutes = () => Number(/(\d+) min/.exec(summary())![1])
+  const driving = minutes()
+  const modes = directions.domNode.querySelector<HTMLSelectElement>('.corvaneTravelModesDDL')!
+  await userEvent.selectOptions(modes, 'Walking Time')
+  await vi.waitUntil(() => finished.length === 2)
+  expect(minutes()).toBeGreaterThan(4 * driving)
+  await expect(directions._setTravelMode('Flying')).rejects.toBe('Flying')
+})
+
+it('shows a maneuver on the map while the pointer or the keyboard is on it', async () => {
+  await open({ stops: places.slice(0, 2), showSegmentPopup: true })
+  const layer = directions.displayedRouteGraphics[0]!.getLayer()!
+  const route = layer.graphics.length
+  const highlighted = vi.fn()
+  directions.on('segment-highlight', highlighted)
+  await userEvent.hover(rows()[1]!)
+  expect(layer.graphics.length).toBe(route + 3)
+  await userEvent.hover(button('corvaneStopsGetDirections'))
+  expect(layer.graphics.length).toBe(route)
+  rows()[0]!.focus()
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  await expect.poll(() => map.infoWindow.isShowing).toBe(true)
+  await userEvent.hover(rows()[2]!)
+  expect(highlighted).toHaveBeenCalledTimes(2)
+  await userEvent.keyboard('{Enter}')
+  expect([layer.graphics.length, map.infoWindow.isShowing]).toEqual([route, false])
+  await directions.clearDirections()
+  await expect(directions.zoomToSegment(1)).rejects.toThrow('No directions.')
+})
+
+it('prints in a window of its own, and says when the browser keeps it from opening', async () => {
+  await open({ stops: places.slice(0, 2) })
+  const frame = document.body.appendChild(document.createElement('iframe'))
+  const opened = vi.spyOn(window, 'open').mockReturnValue(frame.contentWindow)
+  await userEvent.click(button('corvaneResultsPrint'))
+  const sheet = frame.contentDocument!
+  await vi.waitUntil(() => sheet.querySelector('#divMap .corvanePrintMapImg'))
+  expect(opened.mock.calls[0]![1]).toBe('directions_widget_print')
+  expect(sheet.querySelectorAll('.corvanePrintDirections tr')).toHaveLength(rows().length)
+  const notes = sheet.querySelector<HTMLTextAreaElement>('#print_area')!
+  notes.value = 'Bring the ladder'
+  notes.dispatchEvent(new Event('input'))
+  expect(sheet.querySelector('#print_helper')!.textContent).toBe('Bring the ladder')
+  opened.mockReturnValue(null)
+  await userEvent.click(button('corvaneResultsPrint'))
+  expect(said()).toContain('Allow this page to open windows')
+  opened.mockRestore()
+  frame.remove()
+})
+
+it.each(['error:500', 'status:503', 'html', 'cut'])(
+  'says that the route service answers with %s, and keeps the stops',
+  async (how) => {
+    await open({ routeTaskUrl: `${services}/switch/${how}${routes}`, mapClickActive: true }, false)
+    await vi.waitUntil(said)
+    expect(said()).toContain("The route service can't be reached.")
+    expect([directions.loaded, directions.mapClickActive]).toEqual([false, false])
+    await directions.addStops(places.slice(0, 2))
+    expect(names().every(Boolean)).toBe(true)
+    expect(finished[0]).toBeInstanceOf(Error)
+    expectAgreement()
+  },
+)
+
+it('names the stop that no street leads to, and has the way when the service is back', async () => {
+  await open({ stops: [texts[0]!, new Graphic(new Point(-97.5, 40.8, 4326))] })
+  expect(finished[0]).toBeInstanceOf(Error)
+  expect(directions.errors[1]).toMatch(/^The stop ".*" lies on none of the streets\.$/)
+  expect(said()).not.toMatch(/_1\d\d\d/)
+  directions.destroy()
+
+  await open({ routeTaskUrl: `${services}/switch/error:500${routes}` }, false)
+  await directions.updateStops(places.slice(0, 2))
+  await vi.waitUntil(said)
+  directions.routeTask!._url.orig = services + routes
+  directions.routeTask!._url.path = `${services}${routes}/solve`
+  await userEvent.click(directions._errorNode.querySelector('button')!)
+  await vi.waitUntil(() => rows().length)
+  expect([directions.loaded, said()]).toEqual([true, ''])
+})
+
+it('takes stops that come before the map is there', async () => {
+  const box = document.body.appendChild(document.createElement('div'))
+  box.style.cssText = 'width: 300px; height: 300px'
+  const late = new CorvaneMap(box, { center: [-96.7026, 40.8136], scale: 20_000 })
+  await open({ map: late }, false)
+  const cleared = directions.clearDirections()
+  const updated = directions.updateStops(places.slice(0, 2)).then(() => directions.getDirections())
+  setTimeout(() => late.loadNow(), 50)
+  await cleared
+  expect(await updated).toMatchObject({ routeResults: [{ directions: {} }] })
+  expectAgreement()
+  directions.destroy()
+  late.destroy()
+  box.remove()
+})
+
+it('shows only the answer to what was asked last, and says which way could not be found', async () => {
+  await open({ stops: places.slice(0, 2) })
+  const older = directions.getDirections()
+  const newer = directions._changeStopOrder()
+  await newer
+  expect(await older).toBe(directions.solveResult)
+  expect(finished).toHaveLength(2)
+
+  vi.spyOn(directions.routeTask!, 'solve').mockImplementation(
+    () => Promise.reject(new Error('late')) as never,
+  )
+  expect(await directions.getDirections()).toBeInstanceOf(Error)
+  expect(said()).toBe('No route could be found. Check the stops, or try again later.')
+  const status = (stop: DirectionsStop) => stop.feature!.attributes['Status']
+  expect(directions.stops.map(status)).toEqual([5, 5])
+  expectAgreement()
+})

@@ -1,0 +1,452 @@
+import { locale } from 'toolkit/i18n'
+import Polyline from '../geometry/Polyline'
+import Graphic from '../graphic'
+import type { MapPointerEvent } from '../map/events'
+import { openPopupFor } from '../map/showFeatures'
+import jsapi from '../nls/jsapi'
+import NAMessage from '../tasks/NAMessage'
+import type { ServiceDescription } from '../tasks/NAServiceDescription'
+import type RouteTask from '../tasks/RouteTask'
+import type { RouteSolveResult } from '../tasks/RouteTask'
+import costText from './directions/costText'
+import { quiet } from './directions/DirectionsPanel'
+import type { StopValue } from './directions/findStop'
+import { type DirectionsOptions, defaults } from './directions/options'
+import RouteDragging, { waypointAt } from './directions/RouteDragging'
+import RouteDrawing from './directions/RouteDrawing'
+import RouteService, { sentencesFor } from './directions/RouteService'
+import readAnswer from './directions/readAnswer'
+import StopEditor from './directions/StopEditor'
+import { readable, type SentName } from './directions/sentNames'
+import {
+  countOf,
+  type DirectionsStop,
+  inserted,
+  isWaypoint,
+  type ListedStop,
+  type Stops,
+  withoutEmpty,
+  withoutWaypoints,
+} from './directions/stops'
+
+export type { DirectionsOptions, DirectionsStop, StopValue }
+
+const texts = jsapi.widgets.directions
+let count = 0
+
+/** The way from door to door: stops to type, click and drag, the route through them on the map and in words. */
+export default class Directions extends StopEditor {
+  override readonly declaredClass = 'corvane.controls.Directions'
+  readonly id: string
+  /** What the caller gave, over what holds without it. */
+  readonly defaults: DirectionsOptions
+  loaded = false
+  _solveInProgress = false
+
+  onLoad = this.hook('load')
+  onDirectionsStart = this.hook('directions-start')
+  onDirectionsFinish = this.hook<[result: RouteSolveResult | Error]>('directions-finish', 'result')
+  onDirectionsClear = this.hook('directions-clear')
+  onActivate = this.hook('activate')
+  onDeactivate = this.hook('deactivate')
+
+  protected override drawing: RouteDrawing
+  #dragging: RouteDragging | null = null
+  #service: RouteService | null = null
+  #connecting: Promise<void> | null = null
+  /** Counts what asks for a route: only the answer to the last counts. */
+  #turn = 0
+  #newest: Promise<RouteSolveResult | Error> = Promise.resolve(new Error())
+  /** Whether stops were sent since the last clearing. */
+  #hasRoute = false
+
+  constructor(options: DirectionsOptions, srcNodeRef: HTMLElement | string) {
+    const missing = !options?.map ? 'map' : !srcNodeRef ? 'srcNodeRef' : ''
+    if (missing)
+      throw new Error(`Required "${missing}" parameter is missing. Cannot instantiate Directions Widget.`)
+    super(srcNodeRef)
+    const given = Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined))
+    this.defaults = { ...defaults(), ...given } as DirectionsOptions
+    const { id, stops: _stops, directionsLengthUnits, ...settings } = this.defaults
+    this.id = this.domNode.id = id || this.domNode.id || `corvaneDirections_${count++}`
+    Object.assign(this, settings)
+    if (this.theme) this.domNode.classList.add(...this.theme.split(/\s+/))
+
+    this.drawing = this.own(new RouteDrawing(this, this.id))
+    this.directionsLengthUnits = directionsLengthUnits || this.routeParams.directionsLengthUnits || null
+    this.stops = []
+    this._activate()
+  }
+
+  override startup(): void {
+    super.startup()
+    quiet(this._configure())
+  }
+
+  override destroy(): void {
+    if (this.destroyed) return
+    this.abandon()
+    const { map } = this
+    if (this.mapClickActive) this.deactivate()
+    if (map.activeDirectionsWidget === this) map.activeDirectionsWidget = null
+    if (this.trafficLayer) map.removeLayer(this.trafficLayer)
+    super.destroy()
+  }
+
+  // Set-up
+
+  /** Makes ready to find stops and routes. Without the route service the stops can be entered all the same. */
+  async _configure(): Promise<true> {
+    await this.prepare()
+    if (this.dragging) this.#dragging ??= this.own(new RouteDragging(this.#draggingHost()))
+    const { stops: initial = [] } = this.defaults
+    if (initial.some(Boolean)) await this.updateStops(initial)
+    await this.#connect()
+    if (countOf(this.stops) >= this.minStops && !this.#hasRoute)
+      await this._solveAndZoom().catch(() => undefined)
+    this.#finishLoading()
+    return true
+  }
+
+  /** Reads what the route service can do; its failure stands where people look, with a way to try again. */
+  #connect(): Promise<void> {
+    this.#connecting ??= this.#readService().finally(() => (this.#connecting = null))
+    return this.#connecting
+  }
+
+  async #readService(): Promise<void> {
+    const { travelModesServiceUrl, doNotFetchTravelModesFromOwningSystem, map } = this
+    this.#service ??= new RouteService(this.routeTaskUrl, this.routeParams, map.spatialReference)
+    const service = this.#service
+    if (service.description) return
+    try {
+      await service.connect(travelModesServiceUrl, doNotFetchTravelModesFromOwningSystem)
+    } catch (error) {
+      this.refuseIfDestroyed()
+      console.error(error)
+      this.clearErrors()
+      this._resultError((error as Error).message)
+      this.offerAgain(() => {
+        this.clearErrors()
+        this.#connect().then(
+          () => {
+            this.#finishLoading()
+            if (this.defaults.mapClickActive) this.activate()
+            quiet(this._solveAndZoom())
+          },
+          () => undefined,
+        )
+      })
+      if (this.mapClickActive) this.deactivate()
+      throw error
+    }
+    this.refuseIfDestroyed()
+    const { serviceLimits, trafficSupport, networkDataset } = service.description!
+    this.maxStops = serviceLimits?.Route_MaxStops || this.maxStops
+    this.showTrafficOption =
+      this.defaults.showTrafficOption !== false && /Live|Historical/.test(trafficSupport ?? '')
+    const { parameters } = service
+    parameters.directionsLanguage = this.directionsLanguage || parameters.directionsLanguage || locale.current
+    const usual = service.defaultTravelMode
+    if (usual && !parameters.travelMode) service.setTravelMode(usual)
+    this.showTravelModes(service.travelModes, service.travelMode, networkDataset!.networkAttributes)
+    this.showChoices()
+  }
+
+  #finishLoading(): void {
+    if (this.loaded || this.destroyed) return
+    this.loaded = true
+    this.onLoad()
+  }
+
+  get routeTask(): RouteTask | null {
+    return this.#service?.task ?? null
+  }
+
+  get serviceDescription(): ServiceDescription | null {
+    return this.#service?.description ?? null
+  }
+
+  // The way
+
+  /**
+   * Finds the way through the stops, and shows it. Resolves with what the service answered, or with its failure, which
+   * has been told then; rejects when there are too few stops or one can't be found. Of several calls the last counts.
+   */
+  getDirections(): Promise<RouteSolveResult | Error> {
+    return this._getDirections()
+  }
+
+  _getDirections(): Promise<RouteSolveResult | Error> {
+    const solving = this.#solve(++this.#turn)
+    this.#newest = solving
+    quiet(solving)
+    return solving
+  }
+
+  override async _solveAndZoom(): Promise<RouteSolveResult | Error> {
+    const answer = await this._getDirections()
+    if (!(answer instanceof Error)) await this.zoomToFullRoute()
+    return answer
+  }
+
+  async #solve(turn: number): Promise<RouteSolveResult | Error> {
+    const isLast = () => turn === this.#turn
+    this.refuseIfDestroyed()
+    this.stops = this.#routable()
+    if (countOf(this.stops) < this.minStops) {
+      await this._clearDirections(true)
+      throw new Error(texts.error.notEnoughStops)
+    }
+    this.onDirectionsStart()
+    this.clearErrors()
+    this.#setSolving(true)
+    try {
+      await this.locateTyped(isLast)
+    } catch (error) {
+      if (!isLast()) return this.#newest
+      this.#setSolving(false)
+      this.clearRoute()
+      this.onDirectionsFinish(error as Error)
+      throw error
+    }
+    if (!isLast()) return this.#newest
+    this.#hasRoute = true
+    let sent: SentName[] = []
+    try {
+      if (!this.#service?.description) await this.#connect()
+      if (!isLast()) return this.#newest
+      const service = this.#service!
+      const usesTraffic = this.traffic && service.knowsTraffic
+      this.#showTraffic(usesTraffic)
+      const { optimalRoute: findsBestOrder, returnToStart: returnsToStart } = this
+      const told = (service.parameters.directionsLengthUnits = this.shownUnit)
+      const how = { returnsToStart, findsBestOrder, usesTraffic }
+      const request = service.solve(this.stops, how)
+      sent = request.sent
+      const answer = await request.answer
+      if (!isLast()) return this.#newest
+      if (!answer.routeResults[0]?.directions) throw new Error('The answer has no directions.')
+      this.#setSolving(false)
+      this.#show(answer, sent, told)
+      return answer
+    } catch (cause) {
+      if (!isLast()) return this.#newest
+      this.#setSolving(false)
+      return this.#failed(cause as Error, sent)
+    }
+  }
+
+  #failed(error: Error, sent: SentName[]): Error {
+    this.clearRoute()
+    this.stops = this.stops.map((stop) => withStatus(stop, 5))
+    // Who can't reach the service has read so already.
+    if (this.#service?.description) {
+      console.error(error)
+      for (const sentence of sentencesFor(error, sent)) this._resultError(sentence)
+    }
+    this.onDirectionsFinish(error)
+    return error
+  }
+
+  /** The best order leaves no sense in waypoints, nor does an end that is none. */
+  #routable(): Stops {
+    const stops = withoutEmpty(this.stops, this.minStops)
+    if (this.optimalRoute) return withoutWaypoints(stops)
+    const end = this.returnToStart ? stops.length : stops.findLastIndex((stop) => !isWaypoint(stop)) + 1
+    return stops.slice(0, end)
+  }
+
+  /** What is on its way was asked for other stops. Who waits for it hears that it ended. */
+  protected override abandon(): void {
+    this.#turn++
+    if (!this._solveInProgress) return
+    const reason = new DOMException('The stops were changed meanwhile.', 'AbortError')
+    this.#newest = Promise.resolve(reason)
+    this.#setSolving(false)
+    this.onDirectionsFinish(reason)
+  }
+
+  #setSolving(isSolving: boolean): void {
+    this._solveInProgress = isSolving
+    this.showBusy()
+  }
+
+  protected override showBusy(): void {
+    if (!this.destroyed) this._showLoadingSpinner(this._solveInProgress || this.jobs.isBusy)
+  }
+
+  #show(answer: RouteSolveResult, sent: SentName[], lengthUnit: string): void {
+    const { stops, steps } = readAnswer(answer, this.stops, sent, texts.waypoint)
+    this.clearRoute()
+    this.stops = stops
+    this.showGuide(answer, steps, lengthUnit)
+    for (const { type, description } of answer.messages ?? [])
+      if (type === NAMessage.TYPE_WARNING || type === NAMessage.TYPE_ERROR)
+        this._resultError(readable(description ?? '', sent).text)
+    this.onDirectionsFinish(answer)
+  }
+
+  /** Takes the route away; the stops stay. With no route there, all begins anew. */
+  clearDirections(): Promise<void> {
+    return this._clearDirections()
+  }
+
+  async _clearDirections(isInternal = false): Promise<void> {
+    this.abandon()
+    const hadRoute = this.#hasRoute
+    this.#hasRoute = false
+    this.clearRoute()
+    this.#showTraffic(false)
+    if (hadRoute) this.onDirectionsClear()
+    else if (!isInternal) await this.#reset()
+  }
+
+  async #reset(): Promise<void> {
+    this.clearErrors()
+    await this.updateStops(this.defaults.stops ?? [])
+  }
+
+  protected override clearRoute(): void {
+    this.#dragging?.hide()
+    this.clearGuide()
+  }
+
+  #showTraffic(isShown: boolean): void {
+    const { trafficLayer, map } = this
+    if (!trafficLayer) return
+    if (isShown) map.addLayer(trafficLayer)
+    else map.removeLayer(trafficLayer)
+  }
+
+  // Choices
+
+  protected override optionChanged(): void {
+    this.createRouteSymbols()
+    if (this.autoSolve) quiet(this._solveAndZoom())
+  }
+
+  protected override travelModeChosen(name: string): void {
+    quiet(this._setTravelMode(name))
+  }
+
+  async _setTravelMode(name: string): Promise<string> {
+    const service = this.#service
+    const mode = service?.travelModes.find((each) => each.name === name)
+    if (!service || !mode) throw name
+    this.chooseTravelMode(name)
+    const isNew = service.setTravelMode(mode)
+    this.showChoices()
+    if (isNew) await this._solveAndZoom().catch(() => undefined)
+    return name
+  }
+
+  protected override showChoices(): void {
+    this.showOptions({
+      entries: this.stops.length,
+      count: countOf(this.stops),
+      canUseTraffic: !!this.#service?.knowsTraffic,
+    })
+  }
+
+  // Clicks on the map
+
+  /** From now on a click on the map adds a stop, here and in no other directions of the map. */
+  activate(): void {
+    this.mapClickActive = true
+    this._activate()
+  }
+
+  deactivate(): void {
+    this.mapClickActive = false
+    this._activate()
+  }
+
+  #clicks: { remove(): void } | null = null
+
+  _activate(): void {
+    const { map, mapClickActive } = this
+    this.#clicks?.remove()
+    this.#clicks = null
+    if (mapClickActive) {
+      const other = map.activeDirectionsWidget
+      if (other && other !== this) other.deactivate()
+      map.activeDirectionsWidget = this
+      this.#clicks = map.on('click', (event) => this.#clicked(event))
+    }
+    this.drawing.setTouchable(mapClickActive)
+    if (!mapClickActive) this.#dragging?.hide()
+    this.showActive(mapClickActive)
+    if (mapClickActive) this.onActivate()
+    else this.onDeactivate()
+    this.emit('map-click-active', { mapClickActive })
+  }
+
+  #clicked(event: MapPointerEvent): void {
+    if (!this.canModifyStops || this._solveInProgress || this.#dragging?.isAt(event)) return
+    this.map.infoWindow.hide()
+    quiet(this.addStop(new Graphic(event.mapPoint)))
+  }
+
+  #draggingHost(): ConstructorParameters<typeof RouteDragging>[0] {
+    const control = this
+    return {
+      ...{ map: this.map, drawing: this.drawing, theme: this.theme },
+      get stops() {
+        return control.stops
+      },
+      get canDragStops() {
+        return control.canModifyStops
+      },
+      get canDragRoute() {
+        return control.canModifyWaypoints && !!control.directions
+      },
+      get returnsToStart() {
+        return control.returnToStart
+      },
+      get isBusy() {
+        return control._solveInProgress || control.jobs.isBusy
+      },
+      startDrag: () => {
+        for (const search of control.geocoders) search.blur()
+        control.map.infoWindow.hide()
+      },
+      solvePart: (stops) => control.#solvePart(stops),
+      describe: ({ step }) => control.tooltipOf(step),
+      dropStop: (index, place) => {
+        const stop = control.stops[index]!
+        if (!isWaypoint(stop)) return control.updateStop(new Graphic(place), index, true)
+        return control.updateStop(waypointAt(place), index, true)
+      },
+      dropWaypoint: (index, place) => {
+        control.optimalRoute = false
+        control.stops = inserted(control.stops, index, waypointAt(place))
+        return control._getDirections()
+      },
+      pressStop: (index, marker) => {
+        if (!isWaypoint(control.stops[index])) void openPopupFor(control.map, [marker])
+        else if (control.canModifyWaypoints) quiet(control.removeStop(index))
+      },
+    }
+  }
+
+  async #solvePart(stops: Stops): Promise<{ line: Polyline | null; text: string }> {
+    const service = this.#service
+    const found = stops.every(({ feature }) => feature) ? stops : stops.filter(({ feature }) => feature)
+    if (!service?.description || found.length < 2) return { line: null, text: '' }
+    const route = await service.solveLine(found).catch((error) => {
+      throw new Error(sentencesFor(error)[0])
+    })
+    if (!(route?.geometry instanceof Polyline)) return { line: null, text: '' }
+    const { travelMode } = service.parameters
+    const network = service.description.networkDataset?.networkAttributes ?? []
+    const text = costText(route.attributes, network, { travelMode, unit: this.shownUnit })
+    return { line: route.geometry, text }
+  }
+}
+
+function withStatus(stop: ListedStop, Status: number): ListedStop {
+  const { feature } = stop
+  if (!feature) return stop
+  return { ...stop, feature: new Graphic(feature.geometry, null, { ...feature.attributes, Status }) }
+}

@@ -1,0 +1,271 @@
+import '../../css/Directions.css'
+import type Control from 'toolkit/Control'
+import { loadingTexts } from 'toolkit/Loading'
+import make from 'toolkit/make'
+import type Graphic from '../../graphic'
+import jsapi from '../../nls/jsapi'
+import type { RouteSolveResult } from '../../tasks/RouteTask'
+import type TravelMode from '../../tasks/TravelMode'
+import units from '../../units'
+import _StatefulWidget from '../_StatefulWidget'
+import type Search from '../Search'
+import type { SourceIndex } from '../Search'
+import type { NetworkAttribute } from './costText'
+import { kindOfUnits } from './costText'
+import type { DirectionsSettings } from './options'
+
+export interface DirectionsEvents {
+  load: object
+  'directions-start': object
+  'directions-finish': { result: RouteSolveResult | Error }
+  'directions-clear': object
+  error: { error: string }
+  activate: object
+  deactivate: object
+  'map-click-active': { mapClickActive: boolean }
+  'segment-select': { graphic: Graphic }
+  'segment-highlight': { graphic: Graphic }
+}
+
+const texts = jsapi.widgets.directions
+
+const checkBox = (name: string, className: string, text: string) => `
+<label class="${className}" data-attach-point="${name}Item">
+  <input type="checkbox" data-attach-point="${name}"> <span>\${${text}}</span>
+</label>`
+
+const template = `
+<div class="corvaneDirectionsContainer">
+  <div class="corvaneSearchSourceContainer" data-attach-point="sourceContainer" hidden></div>
+  <div class="corvaneTravelModesContainer" data-attach-point="travelModesContainer" hidden></div>
+  <div class="corvaneStopsContainer">
+    <div class="corvaneStopsTableContainer" data-attach-point="tableContainer">
+      <div class="corvaneStopReverseColumn" data-reverse-td="true" data-attach-point="reverseColumn">
+        <button type="button" class="corvaneStopsReverse" data-reverse-stops="true" title="\${reverseDirections}" aria-label="\${reverseDirections}" data-attach-point="reverseButton"></button>
+      </div>
+    </div>
+    <div class="corvaneStopsButtons">
+      <button type="button" class="corvaneDirectionsButton corvaneActivateButton" aria-pressed="false" title="\${activate}" aria-label="\${activate}" data-attach-point="activateButton"></button>
+      <button type="button" class="corvaneLinkButton corvaneStopsAddDestinationBtn" data-attach-point="addButton">\${addDestination}</button>
+      <button type="button" class="corvaneLinkButton corvaneStopsOptionsButton" aria-expanded="false" data-attach-point="optionsButton">\${options}</button>
+    </div>
+    <div class="corvaneStopsOptionsMenu" data-attach-point="optionsMenu" hidden>
+      <div class="corvaneOptionsCheckboxes">
+        ${checkBox('optimal', 'corvaneFindOptimalOrderOption', 'findOptimalOrder')}
+        ${checkBox('returns', 'corvaneReturnToStartOption', 'returnToStart')}
+        ${checkBox('usesTraffic', 'corvaneUseTrafficOption', 'useTraffic')}
+      </div>
+      <div class="corvaneOptionsUnitsContainer" role="group" aria-label="\${unitsOfLength}" data-attach-point="unitsContainer">
+        <button type="button" class="corvaneDirectionsButton corvaneDirectionsTabButton corvaneOptionsUnitsMi" data-attach-point="miles">\${units.MILES.name}</button>
+        <button type="button" class="corvaneDirectionsButton corvaneDirectionsTabLastButton corvaneOptionsUnitsKm" data-attach-point="kilometers">\${units.KILOMETERS.name}</button>
+      </div>
+    </div>
+    <div class="corvaneStopsGetDirectionsContainer">
+      <button type="button" class="corvaneDirectionsButton corvaneStopsGetDirections" data-attach-point="getButton">\${getDirections}</button>
+      <button type="button" class="corvaneDirectionsButton corvaneStopsClearDirections" data-attach-point="clearButton">\${clearDirections}</button>
+    </div>
+  </div>
+  <div role="alert" data-attach-point="errorNode"></div>
+  <div class="corvaneResultsLoading" role="status" data-attach-point="loading"></div>
+  <div class="corvaneResultsContainer" data-attach-point="results"></div>
+</div>`
+
+/** The settings are properties of the control; the units of length have a setter of their own. */
+const Settings = _StatefulWidget as unknown as new (
+  ...args: ConstructorParameters<typeof Control>
+) => _StatefulWidget<DirectionsEvents> & Omit<DirectionsSettings, 'directionsLengthUnits'>
+
+/** The visible side of the directions: its buttons and choices, what is said of failures, and room for the rest. */
+export default abstract class DirectionsPanel extends Settings {
+  /** The messages that show. */
+  errors: string[] = []
+  _errorNode = this.attached('errorNode')
+
+  protected tableContainer = this.attached('tableContainer')
+  protected results = this.attached('results')
+  #travelModes: HTMLSelectElement | null = null
+
+  onError = this.hook<[error: string]>('error', 'error')
+
+  constructor(node: HTMLElement | string) {
+    super({ template, texts }, node)
+    const press = (name: string, action: () => unknown) =>
+      this.listen(this.attached(name), 'click', () => void action())
+    press('activateButton', () => (this.mapClickActive ? this.deactivate() : this.activate()))
+    press('addButton', () => this._addStopButton())
+    press('optionsButton', () => this._toggleOptionsMenu())
+    press('reverseButton', () => quiet(this._changeStopOrder()))
+    press('getButton', () => this.getPressed())
+    press('clearButton', () => quiet(this.clearDirections()))
+    press('miles', () => (this.directionsLengthUnits = units.MILES))
+    press('kilometers', () => (this.directionsLengthUnits = units.KILOMETERS))
+    const check = (name: string, set: (isChecked: boolean) => void) => {
+      const box = this.attached<HTMLInputElement>(name)
+      this.listen(box, 'change', () => {
+        set(box.checked)
+        this.optionChanged()
+      })
+    }
+    check('optimal', (isOn) => (this.optimalRoute = isOn))
+    check('returns', (isOn) => (this.returnToStart = isOn))
+    check('usesTraffic', (isOn) => (this.traffic = isOn))
+  }
+
+  abstract get directionsLengthUnits(): string | null
+  abstract set directionsLengthUnits(unit: string | null)
+  abstract activate(): void
+  abstract deactivate(): void
+  abstract clearDirections(): Promise<void>
+  abstract _addStopButton(): void
+  abstract _changeStopOrder(from?: number, to?: number): Promise<void>
+  abstract _solveAndZoom(): Promise<unknown>
+  protected abstract getPressed(): void
+  protected abstract optionChanged(): void
+  protected abstract travelModeChosen(name: string): void
+
+  // What is said
+
+  /** Adds a sentence to those that stand below the stops. */
+  _resultError(message: string): void {
+    this.errors = [...this.errors, message]
+    const list = make('ul')
+    list.append(...this.errors.map((textContent) => make('li', '', { textContent })))
+    const block = make('div', 'corvaneRoutesError')
+    block.append(list)
+    this._errorNode.replaceChildren(block)
+    this.onError(message)
+  }
+
+  clearErrors(): void {
+    this.errors = []
+    this._errorNode.replaceChildren()
+  }
+
+  _showLoadingSpinner(isLoading: boolean): void {
+    const node = this.attached('loading')
+    node.classList.toggle('isLoading', isLoading)
+    node.textContent = isLoading ? texts.solving : ''
+    this.results.ariaBusy = isLoading ? 'true' : null
+  }
+
+  // Choices
+
+  _toggleOptionsMenu(isOpen = this.attached('optionsMenu').hidden): void {
+    this.attached('optionsMenu').hidden = !isOpen
+    this.attached('optionsButton').ariaExpanded = String(isOpen)
+  }
+
+  /** Shows the choices that make sense for so many stops. */
+  protected showOptions({ entries, count, canUseTraffic }: OptionsState): void {
+    const shown = (name: string, isShown: boolean) => (this.attached(name).hidden = !isShown)
+    shown('optimalItem', this.showOptimalRouteOption && count > 3)
+    shown('returnsItem', this.showReturnToStartOption)
+    shown('usesTrafficItem', !!this.showTrafficOption)
+    shown('unitsContainer', this.showMilesKilometersOption)
+    shown('clearButton', this.showClearButton)
+    shown('activateButton', this.showActivateButton && this.canModifyStops)
+    shown('addButton', this.canModifyStops)
+    shown('reverseColumn', this.showReverseStopsButton && this.canModifyStops)
+    shown(
+      'optionsButton',
+      this.showReturnToStartOption || this.showMilesKilometersOption || !!this.showTrafficOption,
+    )
+    this.attached<HTMLInputElement>('optimal').checked = this.optimalRoute
+    this.attached<HTMLInputElement>('returns').checked = this.returnToStart
+    const traffic = this.attached<HTMLInputElement>('usesTraffic')
+    traffic.disabled = !canUseTraffic
+    traffic.checked = this.traffic && canUseTraffic
+    const hasEnough = entries >= this.minStops
+    this.domNode.classList.toggle('corvaneStopsOptionsEnabled', hasEnough)
+    if (!hasEnough) this._toggleOptionsMenu(false)
+  }
+
+  protected showUnits(unit: string | null): void {
+    for (const [name, own] of [
+      ['miles', units.MILES],
+      ['kilometers', units.KILOMETERS],
+    ] as const) {
+      const button = this.attached(name)
+      button.classList.toggle('corvaneDirectionsPressedButton', own === unit)
+      button.ariaPressed = String(own === unit)
+    }
+  }
+
+  protected showActive(isActive: boolean): void {
+    const button = this.attached('activateButton')
+    button.classList.toggle('corvaneDirectionsPressedButton', isActive)
+    button.ariaPressed = String(isActive)
+  }
+
+  /** Offers the ways of travelling, with a picture of the chosen one. */
+  protected showTravelModes(
+    modes: readonly TravelMode[],
+    chosen: TravelMode | undefined,
+    network: readonly NetworkAttribute[],
+  ): void {
+    const place = this.attached('travelModesContainer')
+    this.showTravelModesOption &&= modes.length > 0
+    place.hidden = !this.showTravelModesOption
+    if (place.hidden) return
+    const icon = make('span')
+    const select = make('select', 'corvaneTravelModesDDL', { ariaLabel: texts.travelMode })
+    select.append(...modes.map(({ name }) => make('option', '', { value: name, textContent: name })))
+    const look = () => {
+      const mode = modes.find(({ name }) => name === select.value)
+      const measured = network.find(({ name }) => name === mode?.impedanceAttributeName)
+      const kind = kinds[mode?.type ?? ''] ?? 'Other'
+      icon.className = `corvaneTravelModesDirectionsIcon corvaneTravelModesType${kind}${kindOfUnits(measured?.units)}`
+      icon.dataset['kind'] = kind
+    }
+    if (chosen) select.value = chosen.name
+    look()
+    this.listen(select, 'change', () => {
+      look()
+      this.travelModeChosen(select.value)
+    })
+    this.#travelModes = select
+    place.replaceChildren(icon, select)
+  }
+
+  protected chooseTravelMode(name: string): void {
+    if (this.#travelModes && this.#travelModes.value !== name) this.#travelModes.value = name
+  }
+
+  /** Lets people say where stops are looked for, if there is more than one place. */
+  protected showSources({ sources }: Search, choose: (index: SourceIndex) => void): void {
+    const place = this.attached('sourceContainer')
+    place.hidden = sources.length < 2
+    if (place.hidden) return
+    const select = make('select', 'corvaneSearchSourcesDDL', { ariaLabel: texts.searchIn })
+    const all = make('option', '', { value: 'all', textContent: jsapi.widgets.Search.main.all })
+    const names = sources.map(({ name = '' }, i) =>
+      make('option', '', { value: String(i), textContent: name }),
+    )
+    select.append(all, ...names)
+    this.listen(select, 'change', () => choose(select.value === 'all' ? 'all' : Number(select.value)))
+    place.replaceChildren(select)
+    choose('all')
+  }
+
+  /** A way out of a failure of the start. */
+  protected offerAgain(again: () => void): void {
+    const button = make('button', 'corvaneLinkButton', { type: 'button', textContent: loadingTexts.tryAgain })
+    this.listen(button, 'click', again)
+    this._errorNode.append(button)
+  }
+}
+
+interface OptionsState {
+  /** Lines of the list. */
+  entries: number
+  /** Stops that count. */
+  count: number
+  canUseTraffic: boolean
+}
+
+const kinds: Record<string, string> = { AUTOMOBILE: 'Driving', TRUCK: 'Trucking', WALK: 'Walking' }
+
+/** For what tells of its failures itself. */
+export function quiet(work: Promise<unknown>): void {
+  work.catch(() => undefined)
+}

@@ -1,0 +1,246 @@
+import type Handle from 'toolkit/Handle'
+import Color from '../../Color'
+import Point from '../../geometry/Point'
+import Polyline from '../../geometry/Polyline'
+import Graphic from '../../graphic'
+import InfoTemplate from '../../InfoTemplate'
+import GraphicsLayer from '../../layers/GraphicsLayer'
+import type CorvaneMap from '../../map'
+import jsapi from '../../nls/jsapi'
+import CartographicLineSymbol from '../../symbols/CartographicLineSymbol'
+import type Font from '../../symbols/Font'
+import type MapSymbol from '../../symbols/MapSymbol'
+import type SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
+import TextSymbol from '../../symbols/TextSymbol'
+import { toPixels } from '../../symbols/units'
+import arrow from './arrow'
+import { maneuverTypes, type Step } from './mergeManeuvers'
+import { indexOf, isReached, isWaypoint, labelAt, type Stops } from './stops'
+
+/** How all of it looks; the control's own properties. */
+export interface DrawingLook {
+  map: CorvaneMap
+  alphabet: string | readonly string[]
+  returnToStart: boolean
+  fromSymbol: MapSymbol
+  fromSymbolDrag: MapSymbol
+  stopSymbol: MapSymbol
+  stopSymbolDrag: MapSymbol
+  toSymbol: MapSymbol
+  toSymbolDrag: MapSymbol
+  unreachedSymbol: MapSymbol
+  unreachedSymbolDrag: MapSymbol
+  waypointSymbol: MapSymbol
+  maneuverSymbol: MapSymbol
+  routeSymbol: SimpleLineSymbol
+  segmentSymbol: SimpleLineSymbol
+  textSymbolFont: Font
+  textSymbolColor: Color
+  /** Points. */
+  textSymbolOffset: { x: number; y: number } | null
+  stopsInfoTemplate: InfoTemplate
+  waypointInfoTemplate: InfoTemplate
+  segmentInfoTemplate: InfoTemplate
+  showSegmentHighlight: boolean
+}
+
+/** What a piece of the route on the map belongs to. */
+export interface RoutePiece {
+  /** The index of the stop that it comes from. */
+  leg: number
+  step: Step
+}
+
+/** Wider than the line that people see. Nobody sees it, but without any colour no pointer would find it. */
+const hitLine = new CartographicLineSymbol('solid', [0, 255, 0, 0.001], 20, 'round', 'round')
+
+/** All that the directions have on the map: route, stops, and the places where something has to be done. */
+export default class RouteDrawing {
+  readonly routeLayer: GraphicsLayer
+  readonly stopLayer: GraphicsLayer
+  /** Lines to take hold of, and the maneuvers' points. */
+  readonly eventLayer: GraphicsLayer
+  /** By the index of their stop; none where it isn't found yet. */
+  stopGraphics: (Graphic | undefined)[] = []
+  textGraphics: (Graphic | undefined)[] = []
+  routeGraphics: Graphic[] = []
+  maneuverPoints: Graphic[] = []
+  highlight: Graphic[] = []
+  #highlighted: [steps: readonly Step[], index: number] | null = null
+  #pieces = new WeakMap<Graphic, RoutePiece>()
+  #partial: Graphic | null = null
+  #zooms: Handle
+
+  constructor(
+    readonly look: DrawingLook,
+    id: string,
+  ) {
+    const layer = (name: string) => new GraphicsLayer({ id: `directions_${name}_${id}` })
+    this.routeLayer = layer('routeLayer')
+    this.eventLayer = layer('waypointsEventLayer')
+    this.stopLayer = layer('stopLayer')
+    look.map.addLayers([this.routeLayer, this.stopLayer])
+    // An arrow is as large on the screen at every scale.
+    this.#zooms = look.map.on('zoom-end', () => this.#highlighted && this.showHighlight(...this.#highlighted))
+  }
+
+  destroy(): void {
+    this.#zooms.remove()
+    for (const layer of [this.routeLayer, this.eventLayer, this.stopLayer]) this.look.map.removeLayer(layer)
+  }
+
+  /** Whether the line can be taken hold of. */
+  setTouchable(isTouchable: boolean): void {
+    const { map } = this.look
+    if (isTouchable) map.addLayer(this.eventLayer)
+    else map.removeLayer(this.eventLayer)
+    this.toFront()
+  }
+
+  toFront(): void {
+    const { map } = this.look
+    for (const layer of [this.routeLayer, this.eventLayer, this.stopLayer])
+      if (map.getLayer(layer.id) === layer) map.reorderLayer(layer, map.graphicsLayerIds.length - 1)
+  }
+
+  pieceOf(graphic: Graphic): RoutePiece | undefined {
+    return this.#pieces.get(graphic)
+  }
+
+  // Stops
+
+  showStops(stops: Stops): void {
+    const { look, stopLayer } = this
+    stopLayer.clear()
+    this.stopGraphics = []
+    this.textGraphics = []
+    for (const [index, stop] of stops.entries()) {
+      const { feature, name } = stop
+      if (!(feature?.geometry instanceof Point)) continue
+      const { Status = 0, CurbApproach = null } = feature.attributes
+      const isOnTheWay = isWaypoint(stop)
+      const attributes = { address: name, Status, CurbApproach, isWaypoint: isOnTheWay, error: '' }
+      const template = isOnTheWay ? look.waypointInfoTemplate : look.stopsInfoTemplate
+      const marker = new Graphic(feature.geometry, this.symbolOf(stops, index), attributes, template)
+      const label = isOnTheWay ? null : this.#label(labelAt(stops, index, look.alphabet))
+      const text = new Graphic(feature.geometry, label, { ...attributes }, look.stopsInfoTemplate)
+      this.stopGraphics[index] = stopLayer.add(marker)
+      this.textGraphics[index] = label ? stopLayer.add(text) : text
+    }
+  }
+
+  symbolOf(stops: Stops, index: number, isDragged = false): MapSymbol {
+    const { look } = this
+    const seen = stops.filter((stop) => !isWaypoint(stop))
+    const stop = stops[index]!
+    if (isWaypoint(stop)) return look.waypointSymbol
+    const isLast = stop === seen.at(-1) && !look.returnToStart
+    const kind = !isReached(stop) ? 'unreached' : stop === seen[0] ? 'from' : isLast ? 'to' : 'stop'
+    return isDragged ? look[`${kind}SymbolDrag`] : look[`${kind}Symbol`]
+  }
+
+  /** The stop that a marker or its label stands for, -1 for anything else. */
+  indexOfStop(graphic: Graphic | undefined): number {
+    if (!graphic) return -1
+    return Math.max(this.stopGraphics.indexOf(graphic), this.textGraphics.indexOf(graphic))
+  }
+
+  #label(text: string): TextSymbol {
+    const { textSymbolFont, textSymbolColor, textSymbolOffset } = this.look
+    const symbol = new TextSymbol(text, textSymbolFont, textSymbolColor)
+    return textSymbolOffset
+      ? symbol.setOffset(toPixels(textSymbolOffset.x), toPixels(textSymbolOffset.y))
+      : symbol
+  }
+
+  // The route
+
+  /** A click on the line tells its maneuver, where the map opens pop-ups. */
+  showRoute(steps: readonly Step[], stops: Stops, describe: (step: Step) => HTMLElement): void {
+    this.clearRoute()
+    const { look } = this
+    let leg = 0
+    for (const step of steps) {
+      const template = new InfoTemplate(jsapi.widgets.directions.maneuver, () => describe(step))
+      for (const part of step.parts) {
+        const { geometry, attributes } = part.graphic
+        if (part.stop && attributes['maneuverType'] === maneuverTypes.departure)
+          leg = Math.max(0, indexOf(stops, part.stop.key))
+        if (!(geometry instanceof Polyline)) continue
+        const piece = { leg, step }
+        const line = new Graphic(geometry, look.routeSymbol, attributes, template)
+        const touchable = new Graphic(geometry, hitLine, attributes)
+        this.#pieces.set(line, piece)
+        this.#pieces.set(touchable, piece)
+        this.routeGraphics.push(this.routeLayer.add(line))
+        this.eventLayer.add(touchable)
+      }
+      const start = step.graphic.geometry instanceof Polyline && step.graphic.geometry.paths[0]?.[0]
+      if (!start || step.graphic.attributes['maneuverType'] === maneuverTypes.departure) continue
+      const place = new Point(start, step.graphic.geometry!.spatialReference)
+      const point = new Graphic(place, look.maneuverSymbol, step.graphic.attributes)
+      this.#pieces.set(point, { leg, step })
+      this.maneuverPoints.push(point)
+    }
+    for (const point of this.maneuverPoints) this.eventLayer.add(point)
+    this.toFront()
+  }
+
+  clearRoute(): void {
+    this.unhighlight()
+    this.#partial = null
+    this.routeGraphics = []
+    this.maneuverPoints = []
+    this.routeLayer.clear()
+    this.eventLayer.clear()
+  }
+
+  /** While a stop is dragged: one line in the place of the ways to it and away from it. */
+  showPart(line: Polyline | null, isReplaced: (leg: number) => boolean): void {
+    for (const graphic of [...this.routeGraphics, ...this.maneuverPoints]) {
+      const isHidden = isReplaced(this.#pieces.get(graphic)!.leg)
+      if (isHidden === graphic.visible) graphic[isHidden ? 'hide' : 'show']()
+    }
+    if (!line) {
+      if (this.#partial) this.routeLayer.remove(this.#partial)
+      this.#partial = null
+    } else if (this.#partial) this.#partial.setGeometry(line)
+    else this.#partial = this.routeLayer.add(new Graphic(line, this.look.routeSymbol))
+  }
+
+  // One maneuver
+
+  /** Its line, and an arrow that shows the turn at its beginning. */
+  showHighlight(steps: readonly Step[], index: number): void {
+    this.unhighlight()
+    this.#highlighted = [steps, index]
+    const { graphic } = steps[index]!
+    const line = graphic.geometry
+    if (!(line instanceof Polyline) || !this.look.showSegmentHighlight) return
+    const { routeSymbol, segmentSymbol, segmentInfoTemplate, map } = this.look
+    const before = steps[index - 1]?.graphic.geometry
+    const isArrival = graphic.attributes['maneuverType'] === maneuverTypes.arrival
+    const paths =
+      before instanceof Polyline && before.paths[0]
+        ? [arrow(before.paths[0], isArrival ? null : (line.paths[0] ?? null), map.getResolution())]
+        : line.paths
+    const turn = new Polyline({ paths, spatialReference: line.spatialReference.toJson() })
+    const { r, g, b, a } = segmentSymbol.color ?? new Color('white')
+    const darker = [r, g, b].map((part) => Math.trunc(part * 0.9))
+    const round = (color: Color | null, width: number) =>
+      new CartographicLineSymbol('solid', color, width, 'round', 'round')
+    const drawn: [Polyline, SimpleLineSymbol][] = [
+      [line, round(new Color([...darker, a]), segmentSymbol.width)],
+      [turn, routeSymbol],
+      [turn, segmentSymbol],
+    ]
+    this.highlight = drawn.map(([geometry, symbol]) =>
+      this.routeLayer.add(new Graphic(geometry, symbol, graphic.attributes, segmentInfoTemplate)),
+    )
+  }
+
+  unhighlight(): void {
+    this.#highlighted = null
+    this.routeLayer.removeAll(this.highlight.splice(0))
+  }
+}

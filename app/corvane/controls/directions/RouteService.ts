@@ -1,0 +1,166 @@
+import within from 'toolkit/within'
+import Graphic from '../../graphic'
+import jsapi from '../../nls/jsapi'
+import type SpatialReference from '../../SpatialReference'
+import FeatureSet from '../../tasks/FeatureSet'
+import type { ServiceDescription } from '../../tasks/NAServiceDescription'
+import NATypes from '../../tasks/NATypes'
+import RouteParameters from '../../tasks/RouteParameters'
+import RouteTask, { type RouteSolveResult } from '../../tasks/RouteTask'
+import type TravelMode from '../../tasks/TravelMode'
+import units from '../../units'
+import { readable, type SentName, sentName } from './sentNames'
+import { isWaypoint, type Stops, waypointName } from './stops'
+
+const { error: texts } = jsapi.widgets.directions
+
+/** Milliseconds. */
+const patience = { description: 12_000, withoutModes: 6000, route: 30_000 }
+
+/** The route service as directions use it: what it can do, and one request for each list of stops. */
+export default class RouteService {
+  readonly task: RouteTask
+  /** What every request says besides its stops. */
+  readonly parameters: RouteParameters
+  description: ServiceDescription | null = null
+  /** Numbers the names of stops, so that two of one address can be told apart. */
+  #sequence = 1000
+  #connecting: Promise<ServiceDescription> | null = null
+
+  constructor(url: string, own: Partial<RouteParameters>, outSpatialReference: SpatialReference) {
+    this.task = new RouteTask(url)
+    this.parameters = Object.assign(
+      new RouteParameters(),
+      { outputGeometryPrecision: 0, outputGeometryPrecisionUnits: units.METERS },
+      { restrictUTurns: NATypes.UTurn.AT_DEAD_ENDS_ONLY },
+      own,
+      { returnDirections: true, returnRoutes: false, outputLines: NATypes.OutputLine.TRUE_SHAPE },
+      { preserveFirstStop: true, preserveLastStop: true, directionsOutputType: 'complete' },
+      { stops: new FeatureSet(), ignoreInvalidLocations: true, doNotLocateOnRestrictedElements: true },
+      { outSpatialReference },
+    )
+  }
+
+  /** Reads the description once; after a failure the next call tries again. */
+  connect(travelModesUrl?: string, onlyOwnModes?: boolean): Promise<ServiceDescription> {
+    this.#connecting ??= this.#describe(travelModesUrl, onlyOwnModes).catch((cause) => {
+      this.#connecting = null
+      throw new Error(texts.cantFindRouteServiceDescription, { cause })
+    })
+    return this.#connecting
+  }
+
+  async #describe(travelModesUrl?: string, onlyOwnModes?: boolean): Promise<ServiceDescription> {
+    const ask = (time: number, isOnlyOwn?: boolean) =>
+      within(time, this.task.getServiceDescription(travelModesUrl, isOnlyOwn))
+    // Routes can be had without the travel modes of another service.
+    const description = await ask(patience.description, onlyOwnModes).catch((error) => {
+      if (onlyOwnModes) throw error
+      return ask(patience.withoutModes, true)
+    })
+    if (!description.networkDataset) throw new Error('This is no route service.')
+    this.description = description
+    return description
+  }
+
+  get travelModes(): TravelMode[] {
+    return this.description?.supportedTravelModes ?? []
+  }
+
+  /** The service's usual one, else its first. */
+  get defaultTravelMode(): TravelMode | undefined {
+    const { defaultTravelMode: id } = this.description ?? {}
+    return (
+      this.travelModes.findLast((mode) => id != null && (mode.id === id || mode.itemId === id)) ??
+      this.travelModes[0]
+    )
+  }
+
+  /** The one that requests name. */
+  get travelMode(): TravelMode | undefined {
+    const { travelMode: set } = this.parameters
+    const name = typeof set === 'object' ? set?.name : undefined
+    return this.travelModes.find(
+      (mode) => mode.name === name || (set && [mode.id, mode.itemId].includes(set as string)),
+    )
+  }
+
+  /** Whether traffic makes a difference to what counts for the route. */
+  get knowsTraffic(): boolean {
+    const { description, parameters } = this
+    const { travelMode } = parameters
+    const name = travelMode
+      ? typeof travelMode === 'object' && travelMode.impedanceAttributeName
+      : (parameters.impedanceAttribute ?? description?.impedance)
+    const attribute = description?.networkDataset?.networkAttributes.find((each) => each.name === name)
+    if (!attribute) return false
+    const { trafficSupport } = attribute
+    return trafficSupport ? trafficSupport !== 'corvaneNTSNone' : name === 'TravelTime'
+  }
+
+  /** False when it was set already. */
+  setTravelMode(mode: TravelMode): boolean {
+    const { parameters } = this
+    const { travelMode: old } = parameters
+    const next = mode.impedanceAttributeName ? mode : (mode.itemId ?? mode.id ?? null)
+    if (old && (old === next || (typeof old === 'object' && old.name === mode.name))) return false
+    parameters.travelMode = next
+    return true
+  }
+
+  /** The whole way, with its directions; and what the stops are called in the answer, or in its failure. */
+  solve(
+    stops: Stops,
+    how: { returnsToStart: boolean; findsBestOrder: boolean; usesTraffic: boolean },
+  ): { answer: Promise<RouteSolveResult>; sent: SentName[] } {
+    const sent: SentName[] = []
+    const all = how.returnsToStart && stops[0] ? [...stops, stops[0]] : stops
+    this.parameters.stops = this.#featuresOf(all, sent)
+    Object.assign(this.parameters, {
+      ...{ findBestSequence: how.findsBestOrder, returnStops: true },
+      startTime: how.usesTraffic ? new Date() : null,
+      startTimeIsUTC: how.usesTraffic ? true : null,
+    })
+    return { answer: within(patience.route, this.task.solve(this.parameters)), sent }
+  }
+
+  /** The line alone, while somebody is still dragging. */
+  async solveLine(stops: Stops): Promise<Graphic | null> {
+    const parameters = Object.assign(new RouteParameters(), this.parameters, {
+      ...{ returnDirections: false, returnRoutes: true, returnStops: false, findBestSequence: false },
+      stops: this.#featuresOf(stops, []),
+    })
+    const { routeResults } = await within(patience.route, this.task.solve(parameters))
+    return routeResults[0]?.route ?? null
+  }
+
+  #featuresOf(stops: Stops, sent: SentName[]): FeatureSet {
+    const set = new FeatureSet()
+    set.features = stops.flatMap((stop) => {
+      if (!stop.feature) return []
+      const address = isWaypoint(stop) ? waypointName : stop.name
+      const name = sentName(address, this.#sequence++)
+      sent.push({ name, address, key: stop.key })
+      const { CurbApproach } = stop.feature.attributes
+      const attributes = CurbApproach == null ? { Name: name } : { Name: name, CurbApproach }
+      return [new Graphic(stop.feature.geometry, null, attributes)]
+    })
+    return set
+  }
+}
+
+/** What went wrong, for people: what is known by the service's words, and what it says of single stops. */
+export function sentencesFor(error: unknown, sent: readonly SentName[] = []): string[] {
+  const { details } = (error ?? {}) as { details?: unknown }
+  const reasons = Array.isArray(details) ? details.map(String) : []
+  const own = (reasons.length === 1 && known[reasons[0]!]) || texts.routeTask
+  const ofStops = reasons.map((reason) => readable(reason, sent)).filter(({ stop }) => stop)
+  return [own, ...ofStops.map(({ text }) => text)]
+}
+
+const known: Record<string, string> = {
+  'The distance between any inputs must be less than 50 miles (80 kilometers) when walking.':
+    texts.maxWalkingDistance,
+  'Driving a truck is currently not supported outside of North America and Central America.':
+    texts.nonNAmTruckingMode,
+}

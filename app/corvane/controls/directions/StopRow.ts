@@ -1,0 +1,156 @@
+import Control from 'toolkit/Control'
+import { fillTemplate } from 'toolkit/template'
+import type Graphic from '../../graphic'
+import jsapi from '../../nls/jsapi'
+import Search, { type SearchOptions, type SearchResult } from '../Search'
+import { isWaypoint, type ListedStop } from './stops'
+
+const texts = jsapi.widgets.directions
+
+const template = `
+<tr class="corvaneStop">
+  <td class="corvaneStopDnDHandle">
+    <button type="button" data-attach-point="handle" aria-expanded="false"></button>
+  </td>
+  <td class="corvaneStopIconColumn">
+    <button type="button" class="corvaneStopIcon" data-center-at="true" data-attach-point="icon"></button>
+  </td>
+  <td class="corvaneStopGeocoderColumn corvaneInnerGeocoder" data-attach-point="box">
+    <button type="button" class="corvaneStopLocate" title="\${locate}" aria-label="\${locate}" data-attach-point="locateButton"></button>
+    <div class="corvaneStopMoves" role="group" data-attach-point="moves" hidden>
+      <button type="button" data-attach-point="up">\${moveUp}</button>
+      <button type="button" data-attach-point="down">\${moveDown}</button>
+    </div>
+  </td>
+  <td class="corvaneStopIconRemoveColumn">
+    <button type="button" class="corvaneStopIconRemove" data-remove="true" data-attach-point="removeButton"></button>
+  </td>
+</tr>`
+
+interface Events {
+  /** Somebody typed; the text may still mean anything. */
+  type: [text: string]
+  choose: [result: SearchResult]
+  /** The device's own place. */
+  locate: [place: Graphic]
+  remove: object
+  center: object
+  move: [step: 1 | -1]
+}
+
+export interface RowLook {
+  label: string
+  /** Among those that people see. */
+  place: 'first' | 'last' | 'between'
+  isUnreached: boolean
+  canRemove: boolean
+  canChange: boolean
+}
+
+/** One line of the stops: its label, the box to search in, and what can be done with it. */
+export default class StopRow extends Control<Events> {
+  readonly search: Search
+  readonly handle = this.attached<HTMLButtonElement>('handle')
+  readonly icon = this.attached<HTMLButtonElement>('icon')
+  #moves = this.attached('moves')
+  #up = this.attached<HTMLButtonElement>('up')
+  #down = this.attached<HTMLButtonElement>('down')
+  #locate = this.attached<HTMLButtonElement>('locateButton')
+  #isWriting = false
+
+  constructor(options: SearchOptions) {
+    super({ template, texts })
+    this.search = this.own(new Search(options))
+    this.attached('box').prepend(this.search.domNode)
+    this.search.watch('value', (_name, _old, text) => this.#isWriting || this.emit('type', text))
+    this.search.on('select-result', ({ result }) => this.emit('choose', result))
+    this.search.startup()
+    this.#locate.hidden = !navigator.geolocation
+
+    this.listen(this.attached('removeButton'), 'click', () => this.emit('remove', {}))
+    this.listen(this.icon, 'click', () => this.emit('center', {}))
+    this.listen(this.#locate, 'click', () => void this.locate())
+    this.listen(this.handle, 'click', () => this.#openMoves(!!this.#moves.hidden))
+    this.listen(this.handle, 'keydown', (event) => {
+      const step = { ArrowUp: -1, ArrowDown: 1 }[event.key] as 1 | -1 | undefined
+      if (!step) return
+      event.preventDefault()
+      this.emit('move', step)
+    })
+    this.listen(this.#up, 'click', () => this.emit('move', -1))
+    this.listen(this.#down, 'click', () => this.emit('move', 1))
+    this.listen(this.domNode, 'keydown', (event) => {
+      if (event.key !== 'Escape' || this.#moves.hidden) return
+      event.stopPropagation()
+      this.#openMoves(false)
+      this.handle.focus()
+    })
+    // A line that moves loses the focus for a moment.
+    this.listen(this.domNode, 'focusout', () =>
+      setTimeout(() => this.domNode.contains(document.activeElement) || this.#openMoves(false)),
+    )
+  }
+
+  /** Shows a stop, and leaves a text alone that somebody is still typing. */
+  show(stop: ListedStop, { label, place, isUnreached, canRemove, canChange }: RowLook): void {
+    const { search, domNode, icon, handle } = this
+    domNode.hidden = isWaypoint(stop)
+    domNode.classList.toggle('isFixed', !canChange)
+    if (search.value !== stop.name) {
+      this.#isWriting = true
+      search.value = stop.name
+      this.#isWriting = false
+    }
+    icon.textContent = label
+    const named = (text: string) => fillTemplate(text, { label })
+    icon.title = icon.ariaLabel = named(texts.showStop)
+    icon.disabled = !stop.feature
+    const { classList } = domNode
+    classList.toggle('corvaneStopOrigin', place === 'first' && !isUnreached)
+    classList.toggle('corvaneStopDestination', place === 'last' && !isUnreached)
+    classList.toggle('corvaneStopUnreached', place === 'between' && isUnreached)
+    classList.toggle('corvaneStopUnreachedFirstOrLast', place !== 'between' && isUnreached)
+    search.inputNode.title = `${texts.stopNoTitle} ${label}`
+    search.inputNode.ariaLabel = `${search.inputNode.title}: ${search.inputNode.placeholder}`
+    search.inputNode.readOnly = !canChange
+    handle.title = `${named(texts.moveHandle)}. ${texts.moveHint}`
+    handle.ariaLabel = named(texts.moveHandle)
+    handle.hidden = !canChange
+    this.#moves.ariaLabel = handle.ariaLabel
+    this.#up.disabled = place === 'first'
+    this.#down.disabled = place === 'last'
+    const removeButton = this.attached<HTMLButtonElement>('removeButton')
+    removeButton.title = removeButton.ariaLabel = named(texts.removeStop)
+    removeButton.hidden = !canRemove || !canChange
+  }
+
+  /** Asks the device where it is. What fails is said in the box itself. */
+  async locate(): Promise<void> {
+    const { inputNode } = this.search
+    this.search.value = ''
+    this.#locate.classList.add('loading')
+    inputNode.placeholder = `${texts.retrievingMyLocation} …`
+    const { default: LocateButton } = await import('../LocateButton')
+    const { map } = this.search
+    const still = { highlightLocation: false, centerAt: false, setScale: false, useTracking: false }
+    const button = new LocateButton({ map, ...still })
+    try {
+      const found = await button.locate()
+      if (this.destroyed) return
+      this.search._setPlaceholder(this.search.activeSourceIndex)
+      if ('graphic' in found && found.graphic) this.emit('locate', found.graphic)
+    } catch (error) {
+      console.error(error)
+      inputNode.placeholder = texts.myLocationError
+    } finally {
+      this.#locate.classList.remove('loading')
+      button.destroy()
+    }
+  }
+
+  #openMoves(isOpen: boolean): void {
+    this.#moves.hidden = !isOpen
+    this.handle.ariaExpanded = String(isOpen)
+    if (isOpen) (this.#up.disabled ? this.#down : this.#up).focus()
+  }
+}

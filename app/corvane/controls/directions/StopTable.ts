@@ -1,0 +1,104 @@
+import Control from 'toolkit/Control'
+import type Graphic from '../../graphic'
+import type Search from '../Search'
+import type { SearchOptions, SearchResult } from '../Search'
+import dragRows from './dragRows'
+import StopRow from './StopRow'
+import { indexOf, isReached, isWaypoint, type ListedStop, labelAt, type Stops } from './stops'
+
+interface Events {
+  type: [stop: ListedStop, text: string]
+  choose: [stop: ListedStop, result: SearchResult]
+  locate: [stop: ListedStop, place: Graphic]
+  remove: [index: number]
+  center: [stop: ListedStop]
+  move: [from: number, to: number]
+}
+
+interface Look {
+  alphabet: string | readonly string[]
+  canChange: boolean
+  /** The last one isn't where the way ends. */
+  returnsToStart: boolean
+}
+
+const template = `
+<table class="corvaneStops" role="presentation"><tbody data-attach-point="containerNode"></tbody></table>`
+
+/** The stops as lines to type in. It follows the list that it is shown, and tells what people want of it. */
+export default class StopTable extends Control<Events> {
+  #rows = new Map<number, StopRow>()
+  #stops: Stops = []
+
+  constructor(private searchOptions: () => SearchOptions) {
+    super({ template })
+    this.own(
+      dragRows(this.containerNode, {
+        handles: '.corvaneStopIcon, .corvaneStopDnDHandle button',
+        drop: (from, to) => this.emit('move', from, to),
+      }),
+    )
+  }
+
+  /** One for each stop, in their order. */
+  get searches(): Search[] {
+    return this.#stops.flatMap(({ key }) => this.#rows.get(key)?.search ?? [])
+  }
+
+  rowOf({ key }: ListedStop): StopRow | undefined {
+    return this.#rows.get(key)
+  }
+
+  show(stops: Stops, { alphabet, canChange, returnsToStart }: Look): void {
+    const focused = document.activeElement
+    this.#stops = stops
+    for (const [key, row] of this.#rows) {
+      if (indexOf(stops, key) >= 0) continue
+      this.#rows.delete(key)
+      row.destroy()
+    }
+    const seen = stops.filter((stop) => !isWaypoint(stop))
+    for (const [index, stop] of stops.entries()) {
+      const { domNode } = this.#rows.get(stop.key) ?? this.#open(stop.key)
+      if (this.containerNode.children[index] !== domNode)
+        this.containerNode.insertBefore(domNode, this.containerNode.children[index] ?? null)
+      const isLast = stop === seen.at(-1) && !returnsToStart
+      this.#rows.get(stop.key)!.show(stop, {
+        label: labelAt(stops, index, alphabet),
+        place: stop === seen[0] ? 'first' : isLast ? 'last' : 'between',
+        isUnreached: !isReached(stop),
+        canRemove: seen.length > 2,
+        canChange,
+      })
+    }
+    // A line that moves takes the keyboard along.
+    if (focused instanceof HTMLElement && focused !== document.activeElement && focused.isConnected)
+      if (this.domNode.contains(focused)) focused.focus({ preventScroll: true })
+  }
+
+  override destroy(): void {
+    for (const row of this.#rows.values()) row.destroy()
+    super.destroy()
+  }
+
+  #open(key: number): StopRow {
+    const row = new StopRow(this.searchOptions())
+    this.#rows.set(key, row)
+    const stop = () => this.#stops[indexOf(this.#stops, key)]!
+    row.on('type', (text) => this.emit('type', stop(), text))
+    row.on('choose', (result) => this.emit('choose', stop(), result))
+    row.on('locate', (place) => this.emit('locate', stop(), place))
+    row.on('remove', () => this.emit('remove', indexOf(this.#stops, key)))
+    row.on('center', () => this.emit('center', stop()))
+    row.on('move', (step) => this.#step(key, step))
+    return row
+  }
+
+  /** Past the next stop that people see. */
+  #step(key: number, step: 1 | -1): void {
+    const from = indexOf(this.#stops, key)
+    let to = from + step
+    while (isWaypoint(this.#stops[to])) to += step
+    if (this.#stops[to]) this.emit('move', from, to)
+  }
+}

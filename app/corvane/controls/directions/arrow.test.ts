@@ -1,0 +1,147 @@
+import { expect, it, test } from 'vitest'
+import arrow, { firstPart, lastPart } from './arrow'
+
+const round = (path: number[][]) =>
+  path.map((position) => position.map((value) => Math.round(value * 100) / 100))
+const north = [
+  [0, -100],
+  [0, 0],
+]
+
+test.each([
+  [
+    'within a segment',
+    [
+      [0, 0],
+      [10, 0],
+    ],
+    4,
+    [
+      [0, 0],
+      [4, 0],
+    ],
+  ],
+  [
+    'over a corner',
+    [
+      [0, 0],
+      [3, 0],
+      [3, 9],
+    ],
+    5,
+    [
+      [0, 0],
+      [3, 0],
+      [3, 2],
+    ],
+  ],
+  [
+    'past a segment without length',
+    [
+      [0, 0],
+      [0, 0],
+      [9, 0],
+    ],
+    5,
+    [
+      [0, 0],
+      [5, 0],
+    ],
+  ],
+  [
+    'of a shorter line',
+    [
+      [0, 0],
+      [3, 0],
+    ],
+    5,
+    [
+      [0, 0],
+      [3, 0],
+    ],
+  ],
+  [
+    'of a line without length',
+    [
+      [1, 1],
+      [1, 1],
+    ],
+    5,
+    [
+      [1, 1],
+      [1, 1],
+    ],
+  ],
+])('the first part %s', (_, path, length, part) => {
+  expect(firstPart(path, length)).toEqual(part)
+  expect(lastPart(path.toReversed(), length)).toEqual(part.toReversed())
+})
+
+it('comes out of the way before and points along the way after it', () => {
+  const path = round(
+    arrow(
+      north,
+      [
+        [0, 0],
+        [100, 0],
+      ],
+      1,
+    ),
+  )
+  expect(path.slice(0, 4)).toEqual([
+    [0, -25],
+    [0, 0],
+    [0, 0],
+    [25, 0],
+  ])
+  const [tip, left, right, again] = path.slice(4)
+  expect([tip, again]).toEqual([
+    [25, 0],
+    [25, 0],
+  ])
+  expect([left, right]).toEqual([
+    [10.9, 5.13],
+    [10.9, -5.13],
+  ])
+})
+
+it('is as large on the screen at every scale', () => {
+  const small = arrow(
+    north,
+    [
+      [0, 0],
+      [100, 0],
+    ],
+    0.5,
+  )
+  expect(round(small).at(-1)).toEqual([12.5, 0])
+})
+
+it('stretches a short last segment, so that the head lies along it', () => {
+  const bend = [
+    [0, 0],
+    [20, 0],
+    [20, 5],
+  ]
+  expect(round(arrow(north, bend, 1)).at(-1)).toEqual([20, 16.33])
+})
+
+it('ends with a head at a stop, and has none where there is no room', () => {
+  expect(round(arrow(north, null, 1)).at(-1)).toEqual([0, 0])
+  expect(round(arrow(north, null, 1))).toHaveLength(6)
+  const short = round(
+    arrow(
+      north,
+      [
+        [0, 0],
+        [4, 0],
+      ],
+      1,
+    ),
+  )
+  expect(short).toEqual([
+    [0, -4],
+    [0, 0],
+    [4, 0],
+  ])
+})

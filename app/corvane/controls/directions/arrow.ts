@@ -1,0 +1,77 @@
+import type { Position } from '../../geometry/Geometry'
+
+type Path = readonly Position[]
+
+/** Pixels, but for the angle. */
+const stretch = 25
+const head = { length: 15, halfAngle: (20 * Math.PI) / 180, base: 22 }
+
+/**
+ * The line that shows a turn: out of the last stretch of the way before it into the first of the way after it, with a
+ * head at its end. `resolution` is the size of a pixel on the map. An arrival has no way after it.
+ */
+export default function arrow(before: Path, after: Path | null, resolution: number): Position[] {
+  const tail = lastPart(before, stretch * resolution)
+  const front = after ? firstPart(after, stretch * resolution) : tail
+  const joined = after ? [...tail, ...front] : [...tail]
+  if (front.length > 1 && spread(front) >= head.length * resolution)
+    return withHead(joined, front, resolution)
+  return lastPart(joined, 2 * lengthOf(front))
+}
+
+/** The first so many map units of a line, the whole of it where it is shorter. */
+export function firstPart(path: Path, length: number): Position[] {
+  const part: Position[] = path.slice(0, 1)
+  let left = length
+  for (let i = 1; i < path.length; i++) {
+    const [from, to] = [path[i - 1]!, path[i]!]
+    const step = distance(from, to)
+    if (!step) continue
+    if (step >= left) return [...part, between(from, to, left / step)]
+    part.push(to)
+    left -= step
+  }
+  return part.length > 1 ? part : [...path]
+}
+
+export function lastPart(path: Path, length: number): Position[] {
+  return firstPart([...path].reverse(), length).reverse()
+}
+
+/** On a short last segment the head would lie askew: it is stretched, more forward than back. */
+function withHead(joined: Position[], front: Path, resolution: number): Position[] {
+  const end = front.at(-1)!
+  const from = front.findLast((position) => distance(position, end) > 0)
+  if (!from) return joined
+  const long = distance(from, end)
+  const missing = Math.max(0, head.base * resolution - long)
+  const tip = between(from, end, 1 + (missing * 2) / 3 / long)
+  const [x, y] = [(end[0]! - from[0]!) / long, (end[1]! - from[1]!) / long]
+  const back = head.length * Math.cos(head.halfAngle) * resolution
+  const side = head.length * Math.sin(head.halfAngle) * resolution
+  const corner = (way: 1 | -1): Position => [
+    tip[0]! - x * back - way * y * side,
+    tip[1]! - y * back + way * x * side,
+  ]
+  return [...joined, tip, corner(1), corner(-1), tip]
+}
+
+function between(from: Position, to: Position, part: number): Position {
+  return [from[0]! + (to[0]! - from[0]!) * part, from[1]! + (to[1]! - from[1]!) * part]
+}
+
+function distance(from: Position, to: Position): number {
+  return Math.hypot(to[0]! - from[0]!, to[1]! - from[1]!)
+}
+
+function lengthOf(path: Path): number {
+  return path.reduce((sum, position, i) => sum + (i ? distance(path[i - 1]!, position) : 0), 0)
+}
+
+function spread(path: Path): number {
+  const sizeAlong = (axis: 0 | 1) => {
+    const values = path.map((position) => position[axis]!)
+    return Math.max(...values) - Math.min(...values)
+  }
+  return Math.max(sizeAlong(0), sizeAlong(1))
+}

@@ -1,0 +1,14 @@
+import make from 'toolkit/make'
+
+/** A text in which some strings stand out, the longer ones first; nothing in it can become markup. */
+export default function boldText(text: string, strings: readonly string[]): (string | HTMLElement)[] {
+  const known = strings.filter(Boolean).toSorted((a, b) => b.length - a.length)
+  if (!known.length) return [text]
+  return text
+    .split(new RegExp(`(${known.map(escaped).join('|')})`))
+    .flatMap((part, i) => (part ? (i % 2 ? make('strong', '', { textContent: part }) : part) : []))
+}
+
+function escaped(string: string): string {
+  return string.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+}

@@ -1,0 +1,47 @@
+import type { Attributes } from '../../graphic'
+import jsapi from '../../nls/jsapi'
+import type TravelMode from '../../tasks/TravelMode'
+import { formatDistance, formatTime, plainNumber, together, unitKey } from './measures'
+
+/** What a route service says of its network. */
+export interface NetworkAttribute {
+  name: string
+  usageType?: string
+  units?: string
+  trafficSupport?: string
+}
+
+const { toNearbyStops } = jsapi.widgets.directions
+
+/** What a route costs, from its totals: by the travel mode, or all that the service counts. */
+export default function costText(
+  totals: Attributes,
+  network: readonly NetworkAttribute[],
+  { travelMode, unit }: { travelMode: TravelMode | string | null; unit: string },
+): string {
+  const costs = network.filter(({ usageType }) => usageType === 'corvaneNAUTCost')
+  const unitsOf = (name: string) => costs.find((cost) => cost.name === name)?.units ?? ''
+  const total = (name: string | undefined) => Number(totals[`Total_${name}`] ?? Number.NaN)
+  if (travelMode && typeof travelMode === 'object') {
+    const { name, distanceAttributeName: distance, timeAttributeName: time } = travelMode
+    const length = Number.isFinite(total(distance))
+      ? formatDistance(total(distance), { unit, from: unitsOf(distance ?? '') })
+      : ''
+    return `${name} ${toNearbyStops}: ${together(length, formatTime(total(time)))}`
+  }
+  const texts = Object.keys(totals).flatMap((key) => {
+    const name = key.replace(/^Total_/, '')
+    const units = unitsOf(name)
+    if (key === name || !units) return []
+    if (units === 'corvaneNAUMinutes') return formatTime(total(name))
+    return `${plainNumber(total(name), 3)} ${units.replace('corvaneNAU', '').toLowerCase()}`
+  })
+  const all = together(...texts)
+  return all && `${toNearbyStops}: ${all}`
+}
+
+/** Whether a network measures this in lengths or in time; travel modes show it by their icon. */
+export function kindOfUnits(units: string | undefined): 'Time' | 'Distance' | '' {
+  if (/^corvaneNAU(Days|Hours|Minutes|Seconds)$/.test(units ?? '')) return 'Time'
+  return unitKey(units) || /Inches|meters|DecimalDegrees/.test(units ?? '') ? 'Distance' : ''
+}

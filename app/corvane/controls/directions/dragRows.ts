@@ -1,0 +1,65 @@
+import type Handle from 'toolkit/Handle'
+import { listen } from 'toolkit/Handle'
+
+export interface DragRowsOptions {
+  /** What a row is taken by, as a selector. */
+  handles: string
+  drop: (from: number, to: number) => void
+}
+
+/** Pixels that a press may slip. */
+const slack = 5
+
+/** Lets the rows of a list be dragged up and down, by mouse and by thumb. */
+export default function dragRows(list: HTMLElement, { handles, drop }: DragRowsOptions): Handle {
+  return listen(list, 'pointerdown', (press) => {
+    const handle = (press.target as Element).closest<HTMLElement>(handles)
+    const row = [...list.children].find((each) => each.contains(handle)) as HTMLElement | undefined
+    if (!handle || !row || press.button !== 0 || !press.isPrimary) return
+    const seen = ([...list.children] as HTMLElement[]).filter((each) => !each.hidden)
+    const middles = seen.map((each) => {
+      const { top, height } = each.getBoundingClientRect()
+      return top + height / 2
+    })
+    const from = seen.indexOf(row)
+    const drag = new AbortController()
+    const { signal } = drag
+    let to = from
+    let isDragged = false
+
+    listen(
+      window,
+      'pointermove',
+      ({ pointerId, clientY }) => {
+        if (pointerId !== press.pointerId) return
+        const offset = clientY - press.clientY
+        if (!isDragged && Math.abs(offset) < slack) return
+        isDragged = true
+        const at = middles[from]! + offset
+        to = middles.filter((middle, i) => i !== from && middle < at).length
+        row.classList.add('dragged')
+        document.body.classList.add('corvaneDndDragDirection')
+        row.style.translate = `0 ${offset}px`
+        const height = (i: number) => (i < from && i >= to ? 1 : i > from && i <= to ? -1 : 0)
+        for (const [i, each] of seen.entries())
+          if (each !== row) each.style.translate = `0 ${height(i) * row.offsetHeight}px`
+      },
+      { signal },
+    )
+    const end = (event: PointerEvent) => {
+      if (event.pointerId !== press.pointerId) return
+      drag.abort()
+      row.classList.remove('dragged')
+      document.body.classList.remove('corvaneDndDragDirection')
+      for (const each of seen) each.style.translate = ''
+      if (!isDragged) return
+      // The click that ends a drag is none.
+      const stop = listen(window, 'click', (click) => click.stopPropagation(), { capture: true, once: true })
+      setTimeout(() => stop.remove())
+      const rows = [...list.children]
+      if (event.type === 'pointerup' && to !== from) drop(rows.indexOf(row), rows.indexOf(seen[to]!))
+    }
+    listen(window, 'pointerup', end, { signal })
+    listen(window, 'pointercancel', end, { signal })
+  })
+}

@@ -1,0 +1,171 @@
+import { geodesicDistance } from '../../geometry/geodesicUtils'
+import Point from '../../geometry/Point'
+import pointIn from '../../geometry/pointIn'
+import { project } from '../../geometry/projection'
+import Graphic from '../../graphic'
+import type CorvaneMap from '../../map'
+import { whenKnown } from '../../map/inReference'
+import jsapi from '../../nls/jsapi'
+import type AddressCandidate from '../../tasks/AddressCandidate'
+import type Search from '../Search'
+import askAll from '../search/askAll'
+import type { SearchRequest, SearchResult, SearchSource } from '../search/types'
+import { type DirectionsStop, isWaypoint, waypointName } from './stops'
+
+/** What can become a stop. */
+export type StopValue =
+  | string
+  | Point
+  | [longitude: number, latitude: number]
+  | Graphic
+  | DirectionsStop
+  | AddressCandidate
+  | null
+  | undefined
+
+const { error: texts, unlocatedStop } = jsapi.widgets.directions
+
+/** Milliseconds, as for a search by hand: for all, and for the others once one has answered. */
+const patience = { whole: 30_000, more: 5000 }
+/** A place can do without its name. */
+const patienceForNames = { whole: 6000, more: 1000 }
+/** Pixels around a click in which the features of a layer count. */
+const reach = 15
+
+/** Makes a stop of a text, a place or a feature. Fails with a sentence for people. */
+export default async function findStop(
+  value: StopValue,
+  { search, map }: { search: Search | null; map: CorvaneMap },
+): Promise<DirectionsStop> {
+  if (!value || isNamedEmpty(value)) return { name: '' }
+  if (isStop(value)) {
+    const { name, feature, extent } = value
+    const place = await onMap(feature!, map)
+    return { name: isWaypoint(value) ? waypointName : String(name), feature: place, extent }
+  }
+  if (value instanceof Graphic) {
+    const { Name: name, isWaypoint: isOnTheWay } = value.attributes
+    if (name || isOnTheWay)
+      return { name: isOnTheWay ? waypointName : String(name), feature: await onMap(value, map) }
+  }
+  if (!search) throw new Error(texts.locatorUndefined)
+  if (isCandidate(value)) return stopOf(search._hydrateResult(value), value.address)
+  if (typeof value === 'string' || 'name' in value)
+    return findText(typeof value === 'string' ? value : String(value.name), search)
+  return nameFeature(await onMap(graphicOf(value), map), { search, map })
+}
+
+async function findText(text: string, search: Search): Promise<DirectionsStop> {
+  const answers = await ask(search, { text })
+  const [found] = answers.flatMap(({ results }) => results)
+  if (found) return stopOf(found, text)
+  const hasFailed = answers.some(({ error }) => error)
+  throw new Error((hasFailed ? texts.locatorNoAnswer : texts.unknownStop).replace('<name>', () => text))
+}
+
+/** The stop lies where it was put, whatever place its address has. Never fails: coordinates are a name, too. */
+async function nameFeature(
+  feature: Graphic,
+  { search, map }: { search: Search; map: CorvaneMap },
+): Promise<DirectionsStop> {
+  const place = feature.geometry as Point | null
+  if (!place) return { name: unlocatedStop, feature }
+  const distance = metresBeside(place, reach * map.getResolution())
+  const answers = await ask(search, { geometry: place }, distance)
+  const [first] = answers.filter(({ results }) => results.length)
+  const found = first?.source.featureLayer ? nearest(first.results, place) : first?.results[0]
+  const name = found && nameOf(found)
+  return { name: name || coordinatesOf(place), feature: new Graphic(place, null, found?.feature?.attributes) }
+}
+
+interface Answered {
+  source: SearchSource
+  results: SearchResult[]
+  error?: Error
+}
+
+/** All sources that are searched now, in their order. */
+async function ask(search: Search, request: SearchRequest, distance?: number): Promise<Answered[]> {
+  const { sources, activeSourceIndex: active } = search
+  const indexes = active === 'all' ? [...sources.keys()] : [active]
+  if (distance)
+    for (const source of indexes.flatMap((index) => sources[index] ?? []))
+      if (source.featureLayer) source.searchQueryParams = { ...source.searchQueryParams, distance }
+  const asks = indexes.map((index) => (signal: AbortSignal) => search._search({ ...request, index }, signal))
+  const outcomes = await askAll(asks, request.text ? patience : patienceForNames)
+  return outcomes.map((outcome, i) => ({
+    source: sources[indexes[i]!]!,
+    ...(outcome instanceof Error ? { results: [], error: outcome } : { results: outcome ?? [] }),
+  }))
+}
+
+function stopOf(result: SearchResult, asked: unknown): DirectionsStop {
+  const place = pointIn(result.feature?.geometry ?? null)
+  if (!place) throw new Error(texts.locator)
+  const feature = new Graphic(place, null, { ...result.feature!.attributes })
+  return { name: nameOf(result) || String(asked), feature, extent: result.extent }
+}
+
+/** A chosen search result as a stop. */
+export function stopOfResult(result: SearchResult): DirectionsStop {
+  return stopOf(result, '')
+}
+
+/** A template that was filled from an address without street, town and region leaves only its commas. */
+function nameOf({ name, feature }: SearchResult): string {
+  if (name.replace(/[\s,]/g, '')) return name
+  const { Match_addr: match, Addr_type: type, City: city } = feature?.attributes ?? {}
+  if (!match) return ''
+  const isInTown = type !== 'POI' || !city || String(match).includes(String(city))
+  return isInTown ? String(match) : `${match}, ${city}`
+}
+
+function nearest(results: SearchResult[], to: Point): SearchResult | undefined {
+  const far = (result: SearchResult) => {
+    const place = pointIn(result.feature?.geometry ?? null)
+    return place ? geodesicDistance(to, place) : Number.POSITIVE_INFINITY
+  }
+  return results.toSorted((a, b) => far(a) - far(b))[0]
+}
+
+function metresBeside(place: Point, offset: number): number {
+  return geodesicDistance(place, place.offset(offset, 0)) || 500
+}
+
+/** Longitude and latitude. */
+function coordinatesOf(place: Point): string {
+  try {
+    const { x, y } = project(place, { wkid: 4326 })
+    return `${x.toFixed(6)} ${y.toFixed(6)}`
+  } catch {
+    return unlocatedStop
+  }
+}
+
+function graphicOf(value: Graphic | Point | [number, number]): Graphic {
+  if (value instanceof Graphic) return value
+  return new Graphic(Array.isArray(value) ? new Point(value, { wkid: 4326 }) : value)
+}
+
+/** A copy of a feature as one point in the map's system. */
+async function onMap({ geometry, attributes }: Graphic, map: CorvaneMap): Promise<Graphic> {
+  const place = pointIn(geometry)
+  const reference = map.spatialReference
+  const isThere = !place || place.spatialReference.equals(reference)
+  const shown = isThere
+    ? place
+    : await whenKnown([place.spatialReference, reference], () => project(place, reference))
+  return new Graphic(shown, null, { ...attributes })
+}
+
+function isNamedEmpty(value: object | string): boolean {
+  return typeof value === 'object' && 'name' in value && !value.name && !('location' in value)
+}
+
+function isStop(value: object | string): value is DirectionsStop {
+  return typeof value === 'object' && 'feature' in value && !!value.feature && 'name' in value && !!value.name
+}
+
+function isCandidate(value: object | string): value is AddressCandidate {
+  return typeof value === 'object' && 'address' in value && 'location' in value
+}

@@ -1,0 +1,69 @@
+import Polyline from '../../geometry/Polyline'
+import Graphic from '../../graphic'
+import { isWaypoint, type ListedStop } from './stops'
+
+/** One instruction of the route service, with its line on the map. */
+export interface Maneuver {
+  graphic: Graphic
+  /** What stands out in its text. */
+  strings: readonly string[]
+  /** Where it sets out or arrives. */
+  stop?: ListedStop
+}
+
+/** A line of the directions: one maneuver, or several that waypoints had cut in pieces. */
+export interface Step extends Maneuver {
+  /** What the map has of it. */
+  parts: Maneuver[]
+}
+
+export const maneuverTypes = {
+  arrival: 'corvaneDMTStop',
+  departure: 'corvaneDMTDepart',
+  straight: 'corvaneDMTStraight',
+}
+
+/**
+ * What people read: nobody arrives at a waypoint and sets out again. Going straight on after one belongs to the
+ * maneuver before it.
+ */
+export default function mergeManeuvers(maneuvers: readonly Maneuver[]): Step[] {
+  const steps: Step[] = []
+  let departure: Maneuver | null = null
+  for (const maneuver of maneuvers) {
+    const last = steps.at(-1)
+    const type = maneuver.graphic.attributes['maneuverType']
+    if (isWaypoint(maneuver.stop)) {
+      if (type === maneuverTypes.arrival && last) absorb(last, maneuver)
+      else departure = maneuver
+    } else if (departure && last && type === maneuverTypes.straight) {
+      absorb(last, departure, maneuver)
+      departure = null
+    } else {
+      const parts = departure ? [departure, maneuver] : [maneuver]
+      steps.push({ ...maneuver, graphic: joined(parts, maneuver), parts })
+      departure = null
+    }
+  }
+  return steps
+}
+
+function absorb(step: Step, ...maneuvers: Maneuver[]): void {
+  step.graphic = joined([step, ...maneuvers], step)
+  step.parts.push(...maneuvers)
+}
+
+/** One line for several, and their lengths and times together; all else is as the leading one says. */
+function joined(maneuvers: readonly Maneuver[], leading: Maneuver): Graphic {
+  const sum = (name: string) =>
+    maneuvers.reduce((total, { graphic }) => total + Number(graphic.attributes[name] ?? 0), 0)
+  const lines = maneuvers.flatMap(({ graphic }) =>
+    graphic.geometry instanceof Polyline ? graphic.geometry : [],
+  )
+  const all = lines.flatMap(({ paths }) => paths.flat())
+  const path = all.filter(([x, y], i) => !i || x !== all[i - 1]![0] || y !== all[i - 1]![1])
+  const line =
+    lines[0] && new Polyline({ paths: [path], spatialReference: lines[0].spatialReference.toJson() })
+  const attributes = { ...leading.graphic.attributes, length: sum('length'), time: sum('time') }
+  return new Graphic(line ?? null, null, attributes)
+}

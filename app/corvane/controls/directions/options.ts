@@ -1,0 +1,132 @@
+import Color from '../../Color'
+import config from '../../config'
+import InfoTemplate from '../../InfoTemplate'
+import type Layer from '../../layers/layer'
+import jsapi from '../../nls/jsapi'
+import CartographicLineSymbol from '../../symbols/CartographicLineSymbol'
+import Font from '../../symbols/Font'
+import PictureMarkerSymbol from '../../symbols/PictureMarkerSymbol'
+import SimpleMarkerSymbol from '../../symbols/SimpleMarkerSymbol'
+import type RouteParameters from '../../tasks/RouteParameters'
+import type { SearchOptions } from '../Search'
+import type { StopValue } from './findStop'
+import bluePoint from './images/bluePoint.png'
+import bluePointMove from './images/bluePointMove.png'
+import grayPoint from './images/grayPoint.png'
+import grayPointMove from './images/grayPointMove.png'
+import greenPoint from './images/greenPoint.png'
+import greenPointMove from './images/greenPointMove.png'
+import redPoint from './images/redPoint.png'
+import redPointMove from './images/redPointMove.png'
+import type { DrawingLook } from './RouteDrawing'
+
+type Symbols = Omit<DrawingLook, 'map' | 'alphabet' | 'returnToStart' | 'showSegmentHighlight'>
+
+export interface DirectionsSettings extends DrawingLook {
+  /** A style class of the root element, and of what the control shows on the map. */
+  theme: string
+  /** Whether a stop that is added, moved or changed brings a new route. */
+  autoSolve: boolean
+  /** Places in the list, and stops that a route needs. */
+  minStops: number
+  /** The route service may allow fewer or more. */
+  maxStops: number
+  /** Whether the service may change the order of the stops between the first and the last. */
+  optimalRoute: boolean
+  /** Fields of the requests; those that the control needs for itself are its own. */
+  routeParams: Partial<RouteParameters>
+  /** Of the boxes that stops are typed in, and of what names clicked places. */
+  searchOptions: SearchOptions
+  focusOnNewStop: boolean
+  /** Whether stops and the route can be dragged on the map. */
+  dragging: boolean
+  canModifyStops: boolean
+  canModifyWaypoints: boolean
+  /** A name of `corvane/units`; without it the requests' own. */
+  directionsLengthUnits: string | null
+  /** Without it the page's. */
+  directionsLanguage: string | null
+  traffic: boolean
+  /** Shows while traffic counts. */
+  trafficLayer: Layer | null
+  /** The address of a page of the caller's own that prints `window.opener.directions`. */
+  printPage: string
+  /** The markup of a whole page of the caller's own. */
+  printTemplate: string
+  routeTaskUrl: string
+  /** A routing utilities service that knows the travel modes. */
+  travelModesServiceUrl?: string
+  /** Only those travel modes count that the route service describes. */
+  doNotFetchTravelModesFromOwningSystem?: boolean
+  /** Whether a click on the map adds a stop. */
+  mapClickActive: boolean
+  /** Without it the route service decides. */
+  showTrafficOption?: boolean
+  showPrintPage: boolean
+  showSegmentPopup: boolean
+  showReverseStopsButton: boolean
+  showReturnToStartOption: boolean
+  showOptimalRouteOption: boolean
+  showTravelModesOption: boolean
+  showMilesKilometersOption: boolean
+  showClearButton: boolean
+  showActivateButton: boolean
+}
+
+export type DirectionsOptions = Partial<DirectionsSettings> & {
+  map: DrawingLook['map']
+  id?: string
+  stops?: StopValue[]
+}
+
+const routePath = '/server/rest/services/Transportation/Route/NAServer/Route_World'
+
+export function defaults(): Omit<DirectionsSettings, 'map'> & { stops: StopValue[] } {
+  return {
+    ...{ autoSolve: true, minStops: 2, maxStops: 20, stops: ['', ''], alphabet: '1234567890' },
+    ...{ returnToStart: false, optimalRoute: false, routeParams: {}, searchOptions: {} },
+    ...{ focusOnNewStop: true, dragging: true, canModifyStops: true, canModifyWaypoints: true },
+    ...{ directionsLengthUnits: null, directionsLanguage: null, traffic: false, trafficLayer: null },
+    ...{ theme: 'simpleDirections', printPage: '', printTemplate: '', mapClickActive: false },
+    routeTaskUrl: config.defaults.routeService || `${location.origin}${routePath}`,
+    ...{ showPrintPage: true, showSegmentPopup: false, showSegmentHighlight: true },
+    ...{ showReverseStopsButton: true, showReturnToStartOption: true, showOptimalRouteOption: true },
+    ...{ showTravelModesOption: true, showMilesKilometersOption: true, showClearButton: false },
+    showActivateButton: true,
+    ...symbols(),
+  }
+}
+
+function symbols(): Symbols {
+  const { stop, maneuver, waypoint } = jsapi.widgets.directions
+  return {
+    ...{ fromSymbol: pin(greenPoint), fromSymbolDrag: pin(greenPointMove) },
+    ...{ stopSymbol: pin(bluePoint), stopSymbolDrag: pin(bluePointMove) },
+    ...{ toSymbol: pin(redPoint), toSymbolDrag: pin(redPointMove) },
+    ...{ unreachedSymbol: pin(grayPoint), unreachedSymbolDrag: pin(grayPointMove) },
+    waypointSymbol: dot(10, [20, 89, 127, 255], 2.5),
+    maneuverSymbol: dot(4, [30, 99, 137, 255], 1),
+    routeSymbol: new CartographicLineSymbol('solid', [20, 89, 127, 1], 10, 'round', 'round'),
+    segmentSymbol: new CartographicLineSymbol('solid', [255, 255, 255, 1], 6, 'round', 'round'),
+    textSymbolFont: new Font('11px', 'normal', 'normal', 'normal', 'Arial, Helvetica, sans-serif'),
+    textSymbolColor: new Color('white'),
+    textSymbolOffset: { x: 0, y: 10.875 },
+    stopsInfoTemplate: new InfoTemplate(stop, '${address}${error}'),
+    waypointInfoTemplate: new InfoTemplate(maneuver, waypoint),
+    segmentInfoTemplate: new InfoTemplate(
+      maneuver,
+      '<div class="${maneuverType}"><div class="corvaneRouteIcon corvaneInfoWindowRoute"><strong>${step}.</strong> ${formattedText}</div></div>',
+    ),
+  }
+}
+
+/** Points, as services count. */
+function pin(url: string): PictureMarkerSymbol {
+  return new PictureMarkerSymbol({ type: 'corvanePMS', url, width: 15.75, height: 21.75, yoffset: 10.875 })
+}
+
+function dot(size: number, color: number[], width: number): SimpleMarkerSymbol {
+  const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color, width }
+  const style = 'corvaneSMSCircle'
+  return new SimpleMarkerSymbol({ type: 'corvaneSMS', style, size, color: [255, 255, 255, 255], outline })
+}

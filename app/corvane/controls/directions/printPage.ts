@@ -1,0 +1,111 @@
+import { listen } from 'toolkit/Handle'
+import make from 'toolkit/make'
+import listStyle from '../../css/DirectionsPrint.css?inline'
+import type CorvaneMap from '../../map'
+import pictureOf from '../../map/pictureOf'
+import jsapi from '../../nls/jsapi'
+import { type Itinerary, numberedText } from './DirectionsList'
+import maneuverIcon from './maneuverIcon'
+import { together } from './measures'
+
+const texts = jsapi.widgets.directions
+
+/** Milliseconds that the map has to draw the whole route. */
+const patience = 8000
+
+/** Fills a window with directions for paper; `hasMap` leaves room for their map. */
+export default function writePrintPage(page: Window, itinerary: Itinerary, theme: string): void {
+  const { document: sheet } = page
+  const { documentElement: root, head, body } = sheet
+  root.lang = 'en'
+  root.className = theme
+  root.dir = getComputedStyle(document.body).direction
+  sheet.title = itinerary.routeName
+  head.replaceChildren(make('meta'), make('title', '', { textContent: itinerary.routeName }))
+  head.firstElementChild!.setAttribute('charset', 'utf-8')
+  head.append(make('style', '', { textContent: listStyle }))
+  body.className = 'corvanePrintPage'
+
+  const button = (className: string, text: string, press: () => void) => {
+    const made = make('button', className, { type: 'button', title: text, textContent: text })
+    listen(made, 'click', press)
+    return made
+  }
+  const print = button('corvanePrintButton', texts.print, () => page.print())
+  print.id = 'printButton'
+  const bar = make('div', 'corvanePrintBar')
+  bar.append(
+    button('corvaneCloseButton', jsapi.common.close, () => page.close()),
+    print,
+  )
+
+  const header = make('div', 'corvanePrintHeader')
+  const written = make('div', '', { id: 'print_helper' })
+  const notes = make('textarea', 'corvanePrintNotes', { id: 'print_area', placeholder: texts.printNotes })
+  notes.ariaLabel = texts.printNotes
+  listen(notes, 'input', () => (written.textContent = notes.value))
+  header.append(
+    make('h1', 'corvanePrintName', { textContent: itinerary.routeName }),
+    make('div', 'corvanePrintLength', {
+      textContent: together(itinerary.totalLength, itinerary.totalTime),
+    }),
+    make('div', 'corvanePrintMap corvanePrintWait', { id: 'divMap' }),
+    written,
+    notes,
+  )
+  const directions = make('div', 'corvanePrintDirections')
+  directions.append(tableOf(itinerary))
+  const footer = make('div', 'corvanePrintFooter')
+  footer.append(make('p', '', { textContent: texts.printDisclaimer }))
+  const main = make('div', 'corvanePrintMain')
+  main.append(header, directions, footer)
+  body.replaceChildren(bar, main)
+}
+
+/** Puts the map as it shows now into the page, once all of it is drawn. */
+export async function addMapPicture(page: Window, map: CorvaneMap): Promise<void> {
+  await drawn(map)
+  const place = page.document.getElementById('divMap')
+  if (!place) return
+  place.classList.remove('corvanePrintWait')
+  place.classList.add('corvanePageBreak')
+  const picture = pictureOf(map)
+  picture.className = 'corvanePrintMapImg'
+  try {
+    const image = make('img', 'corvanePrintMapImg', { src: picture.toDataURL(), alt: jsapi.map.title })
+    place.replaceChildren(image)
+  } catch {
+    // Pictures of other hosts may be looked at, but not be read.
+    place.replaceChildren(picture)
+  }
+}
+
+/** Layers take a moment until they ask for a new view, and some ask again. */
+async function drawn(map: CorvaneMap): Promise<void> {
+  const end = Date.now() + patience
+  do await new Promise((resolve) => setTimeout(resolve, 400))
+  while (map.updating && Date.now() < end)
+}
+
+function tableOf(itinerary: Itinerary): HTMLTableElement {
+  const { steps, labelOf, lengthOf, timeOf } = itinerary
+  const table = make('table')
+  for (const [index, step] of steps.entries()) {
+    const row = table.insertRow()
+    if (index === steps.length - 1) row.className = 'corvaneDMTStopLast'
+    const cell = (className: string) => Object.assign(row.insertCell(), { className })
+    const icon = cell('corvaneRouteIconColumn')
+    const text = cell('corvaneRouteTextColumn')
+    const length = cell('corvaneRouteTextColumn')
+    const label = labelOf(step)
+    icon.append(
+      label
+        ? make('div', 'corvanePrintStopLabel', { textContent: label })
+        : (maneuverIcon(step.graphic.attributes['maneuverType']) ?? ''),
+    )
+    text.append(...numberedText(step, index))
+    const size = together(lengthOf(step), timeOf(step))
+    length.append(make('div', 'corvaneRouteLength', { textContent: size }))
+  }
+  return table
+}

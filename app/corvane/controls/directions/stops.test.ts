@@ -1,0 +1,96 @@
+import { expect, it, test } from 'vitest'
+import Point from '../../geometry/Point'
+import Graphic from '../../graphic'
+import {
+  added,
+  countOf,
+  type DirectionsStop,
+  inserted,
+  labelAt,
+  listed,
+  moved,
+  refilled,
+  removed,
+  type Stops,
+  solved,
+  withoutEmpty,
+} from './stops'
+
+/** "A", "B" are stops, "w" and "v" waypoints between them, "-" is an empty place. */
+const stopOf = (letter: string): DirectionsStop => {
+  if (letter === '-') return { name: '' }
+  const isWaypoint = letter > 'Z'
+  return { name: letter, feature: new Graphic(new Point(0, 0, 4326), null, { isWaypoint }) }
+}
+const read = (text: string): Stops => [...text].map((letter) => listed(stopOf(letter)))
+const write = (stops: Stops) => stops.map(({ name }) => name || '-').join('')
+
+test.each([
+  ['fills the first empty place', 'A--', undefined, 'AX-'],
+  ['fills the empty place that it names', 'A--', 2, 'A-X'],
+  ['opens a place where there is no empty one', 'AB', 1, 'AXB'],
+  ['comes last in a full list', 'AB', undefined, 'ABX'],
+])('a new stop %s', (_, before, at, after) => {
+  expect(write(added(read(before), stopOf('X'), at))).toBe(after)
+})
+
+it('leaves empty places to those that people can see', () => {
+  expect(write(added(read('A-B'), stopOf('w'), 1))).toBe('Aw-B')
+})
+
+test.each([
+  ['AwBvC', 2, 'AC'],
+  ['AwBvC', 1, 'ABvC'],
+  ['AwvBC', 0, 'BC'],
+  ['AB', 1, 'A'],
+])('%s loses stop %i with the waypoints that led there: %s', (before, index, after) => {
+  expect(write(removed(read(before), index))).toBe(after)
+})
+
+test.each([
+  ['AwBCvD', 0, 3, 'BCAD'],
+  ['ABC', 2, 0, 'CAB'],
+  ['AwBvC', 4, 2, 'ACB'],
+  ['AwBC', 3, 2, 'ACB'],
+])('in %s stop %i goes to place %i: %s', (before, from, to, after) => {
+  expect(write(moved(read(before), from, to))).toBe(after)
+})
+
+test.each([
+  ['-A-B-', 2, 'AB'],
+  ['-B-', 2, '-B'],
+  ['--', 2, '--'],
+])('%s keeps no empty places beyond %i: %s', (before, least, after) => {
+  expect(write(withoutEmpty(read(before), least))).toBe(after)
+})
+
+it('counts what a route needs, and refills what people type in', () => {
+  expect([countOf(read('AwB-')), write(refilled(read('A'), 2)), write(inserted(read('AB'), 1))]).toEqual([
+    2,
+    'A-',
+    'AB',
+  ])
+})
+
+it('takes the order of the answer, and leaves what the answer forgot in its place', () => {
+  const stops = read('ABCDE')
+  const answers = [0, 3, 1, 4].map((i) => ({ key: stops[i]!.key, feature: new Graphic() }))
+  const result = solved(stops, [...answers, { key: -1, feature: new Graphic() }])
+  expect(write(result)).toBe('ADCBE')
+  expect(result.map(({ key }) => key)).toEqual([0, 3, 2, 1, 4].map((i) => stops[i]!.key))
+  expect(result[1]!.feature).toBe(answers[1]!.feature)
+})
+
+const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'
+test.each([
+  ['AwB', 2, '1234567890', '2'],
+  ['AB', 2, '0123456789', '3'],
+  ['AB', 1, letters, 'B'],
+  ['A'.repeat(27), 26, letters, 'AA'],
+  ['A'.repeat(53), 52, letters, 'BA'],
+  ['A'.repeat(703), 702, [...letters], 'AAA'],
+  ['AB', -1, letters, ''],
+  ['AB', 1, '', ''],
+])('in %.5s… the stop %i is called, by the alphabet %.3s…, %s', (stops, index, alphabet, label) => {
+  expect(labelAt(read(stops), index, alphabet)).toBe(label)
+})

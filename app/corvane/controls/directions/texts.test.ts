@@ -1,0 +1,92 @@
+import { expect, it, test, vi } from 'vitest'
+import units from '../../units'
+import boldText from './boldText'
+import costText from './costText'
+import JobQueue from './JobQueue'
+import { formatDistance, formatTime } from './measures'
+import { readable, routeNameOf } from './sentNames'
+
+test.each([
+  [12.346, 'MILES', 'MILES', true, '12.35 miles'],
+  [0.004, 'MILES', 'MILES', false, ''],
+  [1, 'MILES', 'KILOMETERS', false, '1.61 km'],
+  [1.5, 'KILOMETERS', 'METERS', false, '1,500 m'],
+  [1, 'KILOMETERS', 'FEET', false, '3,280.84 ft'],
+  [1.852, 'KILOMETERS', 'NAUTICAL_MILES', false, '1 nmi'],
+  [3, 'YARDS', 'YARDS', true, '3 yards'],
+] as const)('%d %s in %s', (length, from, unit, isLong, text) => {
+  expect(formatDistance(length, { from: units[from], unit: units[unit], isLong })).toBe(text)
+})
+
+test.each([
+  [0.4, ''],
+  [0.6, '1 min'],
+  [59.7, '1 h'],
+  [125, '2 h 5 min'],
+])('%d minutes: %s', (minutes, text) => expect(formatTime(minutes)).toBe(text))
+
+const sent = [
+  { name: 'Elm_1000', address: 'Elm', key: 1 },
+  { name: 'DWWP_1001', address: 'DWWP', key: 2 },
+  { name: 'Elm_10002', address: 'Elm', key: 3 },
+]
+
+test.each([
+  ['Elm_1000 - Elm_10002', 'Elm — Elm'],
+  ['Elm_1000 - DWWP_1001', 'Elm — Via'],
+  ['Route 7', 'Route 7'],
+])('the route %s is called %s', (name, text) => expect(routeNameOf(name, sent, 'Via')).toBe(text))
+
+test.each([
+  ['Finish at Elm_10002, on the left', 'Finish at Elm, on the left', 3],
+  ['Start at Elm_1000', 'Start at Elm', 1],
+  ['Go on', 'Go on', undefined],
+])('%s is read as %s', (text, read, key) => {
+  const { text: own, stop } = readable(text, sent)
+  expect([own, stop?.key]).toEqual([read, key])
+})
+
+it('lets names stand out, and none of them become markup', () => {
+  const node = document.createElement('p')
+  node.append(...boldText('Turn left on <b>A (x)</b> to A', ['A (x)', 'A', '']))
+  expect(node.textContent).toBe('Turn left on <b>A (x)</b> to A')
+  expect([...node.children].map((child) => child.outerHTML.replace(' class=""', ''))).toEqual([
+    '<strong>A (x)</strong>',
+    '<strong>A</strong>',
+  ])
+})
+
+it('tells what a route costs, by its travel mode or all that is counted', () => {
+  const cost = (name: string, unit: string) => ({
+    name,
+    usageType: 'corvaneNAUTCost',
+    units: `corvaneNAU${unit}`,
+  })
+  const network = [cost('Miles', 'Miles'), cost('TravelTime', 'Minutes')]
+  const totals = { Name: 'x', Total_TravelTime: 61, Total_Miles: 10, Total_Oneway: 1 }
+  const travelMode = { name: 'Car', distanceAttributeName: 'Miles', timeAttributeName: 'TravelTime' }
+  const unit = units.KILOMETERS
+  expect(costText(totals, network, { travelMode, unit })).toBe('Car to nearby stops: 16.09 km · 1 h 1 min')
+  expect(costText(totals, network, { travelMode: null, unit })).toBe(
+    'to nearby stops: 1 h 1 min · 10.000 miles',
+  )
+  expect(costText({}, network, { travelMode: null, unit })).toBe('')
+})
+
+it('runs jobs one after the other, whatever becomes of them', async () => {
+  const busy = vi.fn()
+  const queue = new JobQueue(busy)
+  const done: number[] = []
+  const late = queue.add(() =>
+    new Promise<void>((resolve) => setTimeout(resolve, 20)).then(() => done.push(1)),
+  )
+  const failing = queue.add(() => {
+    done.push(2)
+    throw new Error('no')
+  })
+  const last = queue.add(() => done.push(3))
+  await expect(failing).rejects.toThrow('no')
+  await Promise.all([late, last])
+  expect(done).toEqual([1, 2, 3])
+  await vi.waitFor(() => expect(busy.mock.calls).toEqual([[true], [false]]))
+})
