@@ -17,7 +17,6 @@ const asking = [
   'TextInputs',
 ]
 /** These ask the services that stand behind the page in development. */
-/** These ask the services that stand behind the page in development. */
 afterAll(() => history.replaceState(null, '', address))
 
 test('the page of all controls stands from right to left in a phone, and nothing sticks out', async () => {

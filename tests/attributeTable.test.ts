@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { inPage, openApplication } from './openPage'
+import { inPage, openApplication, phone } from './openPage'
 
 test('from the layer list to a table: sorted, without a column, with marked rows and their comments, as a file', async () => {
   const { page, errors } = await openApplication('?itemid=demonstration')
@@ -37,5 +37,16 @@ test('from the layer list to a table: sorted, without a column, with marked rows
   await page.getByRole('button', { name: 'Options' }).click()
   await page.getByRole('menuitem', { name: 'Show Related Records' }).click()
   await page.getByRole('tab', { name: 'Comments', selected: true }).waitFor()
+  expect(errors).toEqual([])
+})
+
+test('on a phone the table comes into view in the place of the layer list that it was asked from', async () => {
+  const { page, errors } = await openApplication('?itemid=monuments', phone)
+  await page.getByRole('button', { name: 'Layers', exact: true }).tap()
+  await page.getByRole('button', { name: 'Monuments', exact: true }).tap()
+  await page.getByRole('menuitem', { name: 'Open Attribute Table' }).tap()
+  // Playwright taps what nothing else covers.
+  await page.getByRole('gridcell', { name: 'Prairie House' }).first().tap()
+  await page.getByText('1 selected').waitFor()
   expect(errors).toEqual([])
 })

@@ -63,7 +63,8 @@ test('who keeps the place secret is told that it was not found', async () => {
 })
 
 test('nothing on the screen covers anything else', async () => {
-  for (const options of [{}, phone]) {
+  const tablet = { viewport: { width: 768, height: 1024 } }
+  for (const options of [{}, tablet, phone]) {
     const { page } = await openApplication('', options)
     await page.waitForFunction(ready)
     const bar = '.kesto-widget-attributetable-bar'

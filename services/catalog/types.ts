@@ -28,6 +28,8 @@ export interface ServiceEntry {
   fullExtent?: [xmin: number, ymin: number, xmax: number, ymax: number]
   /** A base map of tiles in the web Mercator scheme, in one of these styles. */
   tiled?: StyleName
+  /** The last level of its tiles that shows more than the one before; maps of the service go no closer. */
+  closest?: number
   maxRecordCount?: number
   /** What an image service shows. */
   raster?: 'population'

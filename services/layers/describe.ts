@@ -1,7 +1,7 @@
 import type { EditRight, LayerEntry, Limits, ServiceEntry } from '../catalog/types'
 import type { Field } from '../database/Table'
 import type { Reference } from '../geometry/references'
-import tileInfo from '../maps/tileInfo'
+import tileInfo, { lastLevel } from '../maps/tileInfo'
 import type { Kind } from './layerOperation'
 import mostRecords from './mostRecords'
 
@@ -150,7 +150,7 @@ export function describeService(
     ...common,
     mapName: service.name.slice(service.name.lastIndexOf('/') + 1),
     singleFusedMapCache: !!service.tiled,
-    ...(service.tiled && { tileInfo }),
+    ...(service.tiled && { tileInfo: tilesOf(service) }),
     supportsDynamicLayers: true,
     supportedImageFormatTypes: 'PNG32,PNG24,PNG,JPG',
     exportTilesAllowed: false,
@@ -158,6 +158,10 @@ export function describeService(
     maxImageHeight: 4096,
     documentInfo: { Title: service.name, Subject: service.description, Author: '', Keywords: '' },
   }
+}
+
+function tilesOf({ closest = lastLevel }: ServiceEntry): object {
+  return { ...tileInfo, lods: tileInfo.lods.filter(({ level }) => level <= closest) }
 }
 
 export function isEditable(service: ServiceEntry, kind: Kind): boolean {

@@ -32,11 +32,13 @@ export async function readAnswer(response: Response, kind: AnswerKind): Promise<
   return kind === 'blob' ? new Blob([bytes], { type: response.headers.get('content-type') ?? '' }) : bytes
 }
 
+export const unreadable = 'The answer of the server can’t be read; part of it may be missing.'
+
 function whyNoJson(text: string): string {
   const start = text.trimStart()[0]
   if (!start) return 'The server sent an empty answer.'
   if (start === '<') return 'The server answered with a page instead of data.'
-  return 'The answer of the server can’t be read; part of it may be missing.'
+  return unreadable
 }
 
 function parseXml(text: string): XMLDocument {

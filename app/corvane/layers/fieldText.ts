@@ -86,8 +86,12 @@ export function numberText(value: number, format?: ValueFormat | null): string {
 
 /** Values that stand beside each other, all written in one way. */
 export function numberTexts(values: number[]): string[] {
-  const digitSeparator = !values.every(mayBeYear)
-  return values.map((value) => numberText(value, { digitSeparator }))
+  const format = formatFor(values)
+  return values.map((value) => numberText(value, format))
+}
+
+export function formatFor(values: number[]): ValueFormat {
+  return { digitSeparator: !values.every(mayBeYear) }
 }
 
 /** Separators would spoil it. */

@@ -5,7 +5,7 @@ import type { CancellablePromise } from '../request'
 import FeatureSet, { type FeatureSetJSON } from './FeatureSet'
 import type Query from './query'
 import type RelationshipQuery from './RelationshipQuery'
-import Task, { type Callback, type Errback } from './Task'
+import Task, { type Callback, type Errback, known } from './Task'
 
 /** Related records by the object id of the record that they belong to. */
 export type RelatedRecords = Record<string | number, FeatureSet>
@@ -64,9 +64,9 @@ export default class QueryTask extends Task {
       returnCountOnly: true,
       returnGeometry: false,
     }
-    // Old services count by answering the ids.
+    // Old services count by answering the ids, which are null when nothing fits.
     const read = (answer: { count?: number; objectIds?: unknown[] | null; features?: unknown[] }) =>
-      answer.count ?? answer.objectIds?.length ?? answer.features?.length ?? 0
+      known(answer.count ?? (answer.objectIds === null ? 0 : (answer.objectIds ?? answer.features)?.length))
     return this.ask('/query', content, read, { hook: 'onExecuteForCountComplete', callback, errback })
   }
 

@@ -2,8 +2,9 @@ import type { Deferred } from '../deferredUtils'
 import { derive } from '../deferredUtils'
 import Evented, { type EventMap } from '../Evented'
 import type Geometry from '../geometry/Geometry'
+import { unreadable } from '../io/answer'
 import { plain } from '../io/parameters'
-import request, { type CancellablePromise } from '../request'
+import request, { type CancellablePromise, ServiceError } from '../request'
 import { type UrlParts, urlToObject } from '../urlUtils'
 
 export type Callback<Values extends unknown[]> = ((...values: Values) => void) | null
@@ -94,20 +95,28 @@ export default class Task extends Evented {
       handleAs: 'json',
       callbackParamName: 'callback',
     })
-    const result = asked.then(read).then(
-      (value) => {
-        this._successHandler([value], hook, callback)
-        return value
-      },
-      (error: Error) => {
-        this._errorHandler(error, errback)
-        throw error
-      },
-    )
+    const result = asked
+      .then((answer) => read(known(answer)))
+      .then(
+        (value) => {
+          this._successHandler([value], hook, callback)
+          return value
+        },
+        (error: Error) => {
+          this._errorHandler(error, errback)
+          throw error
+        },
+      )
     // Who gave an errback or listens to "error" has dealt with the failure.
     if (errback || this.hasListeners('error')) result.catch(() => undefined)
     return derive(asked, result)
   }
+}
+
+/** What a service answers is a record, or isn't what was asked for. */
+export function known<T>(answer: T): NonNullable<T> {
+  if (answer == null) throw new ServiceError(unreadable)
+  return answer
 }
 
 function hasJson(value: unknown): value is HasJson {

@@ -228,6 +228,22 @@ describe('a query task', () => {
     expect(Number(features[0]!.attributes['TOP'])).toBeGreaterThanOrEqual(count)
   })
 
+  it('takes no number from an answer that has none', async () => {
+    const answers = [
+      ['{}', null],
+      ['null', null],
+      ['{"objectIds":null}', 0],
+      ['{"objectIds":[4,7]}', 2],
+    ] as const
+    for (const [answer, count] of answers) {
+      vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response(answer))
+      const asked = cities.executeForCount(new Query())
+      if (count === null) await expect(asked).rejects.toThrow('can’t be read')
+      else expect(await asked).toBe(count)
+    }
+    vi.restoreAllMocks()
+  })
+
   it('asks on both sides of the date line', async () => {
     const countOf = (geometry: Extent) => cities.executeForCount(new Query({ geometry }))
     const [west, east] = [

@@ -149,6 +149,34 @@ test('a page that fails says so in its place; scrolling on goes on, and trying a
   expect(find('.notice')[0]!.checkVisibility()).toBe(false)
 })
 
+test('all up to the last are selected, while the rows there are still being read', async () => {
+  const rows = new MemoryStore(numbered(5000), 'id')
+  const late = async <T>(answer: T | PromiseLike<T>, time: number): Promise<T> => {
+    await new Promise((resolve) => setTimeout(resolve, time))
+    return answer
+  }
+  const store: GridStore = {
+    getIdentity: (row) => row['id'] as number,
+    get: (id) => rows.get(id),
+    query: (query, range) => Object.assign(late(rows.query(query, range), 20), { total: 5000 }),
+    queryIds: (query, { start }) =>
+      late(
+        rows
+          .rowsOf(query)
+          .map((row) => row['id'] as number)
+          .slice(start),
+        200,
+      ),
+  }
+  const { grid, row, find } = open(store)
+  await expect.poll(() => row(10)?.textContent).toContain('Row 10')
+  await userEvent.click(row(1))
+  await userEvent.keyboard('{Shift>}{End}{/Shift}')
+  await expect.poll(() => grid.selected).toHaveLength(4999)
+  expect(row(4999).ariaSelected).toBe('true')
+  expect(find('.notice').some((notice) => notice.checkVisibility())).toBe(false)
+})
+
 test('rows stay until new ones have come, and what a store changes shows', async () => {
   const store = new MemoryStore(numbered(3), 'id')
   const { grid, texts, find } = open(store)

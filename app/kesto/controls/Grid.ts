@@ -43,8 +43,8 @@ export default class Grid extends GridRows {
     applyWidgetOptions(this, options)
     const { body } = this
     this.listen(body, 'pointerdown', ({ clientX: x, clientY: y }) => (this.#pressed = { x, y }))
-    // Shift selects rows here, no text.
-    this.listen(body, 'mousedown', (event) => event.shiftKey && event.preventDefault())
+    // Shift selects rows here and a double click opens one; neither selects text.
+    this.listen(body, 'mousedown', (event) => (event.shiftKey || event.detail > 1) && event.preventDefault())
     this.listen(body, 'click', (event) => this.click(event))
     this.listen(body, 'dblclick', ({ target }) => this.open(this.indexOf(target)))
     this.listen(body, 'keydown', (event) => this.press(event))
@@ -103,6 +103,7 @@ export default class Grid extends GridRows {
 
   private choose(index: number, { adds, isRange }: Choice): void {
     this.#waiting = undefined
+    this.forgetIds()
     if (isRange) {
       this.chooseRange(Math.min(this.#anchor, index), Math.max(this.#anchor, index), adds)
       return

@@ -49,8 +49,7 @@ export default class PlacesOnMap {
   /** Goes to the places; a single one opens its pop-up, if its layer has one. */
   async zoomTo(features: Graphic[], layer: FeatureLayer, template: InfoTemplate | null): Promise<void> {
     const { map } = this
-    const closest = map.getNumLevels() ? map.getScale(map.getMaxZoom()) : map.getScale() / 10
-    await goTo(map, features, { scale: closest })
+    await goTo(map, features, { scale: closestScale(map, layer) })
     const [feature, ...more] = features
     if (!feature?.geometry || more.length || !template || this.#isGone) return
     this.closePopup()
@@ -98,4 +97,12 @@ export default class PlacesOnMap {
     this.#forget()
     this.map.removeLayer(this.layer)
   }
+}
+
+/** As close as the map goes and the layer still shows. */
+function closestScale(map: CorvaneMap, { maxScale = 0 }: FeatureLayer): number {
+  if (!map.getNumLevels()) return Math.max(map.getScale() / 10, maxScale)
+  let level = map.getMaxZoom()
+  while (level > map.getMinZoom() && map.getScale(level) < maxScale) level--
+  return map.getScale(level)
 }

@@ -9,6 +9,7 @@ import TableFunctionController from './_TableFunctionController'
 import type { AttributeTableConfig, LayerEntry } from './AttributeTableConfig'
 import type texts from './nls/strings.json'
 import TableTabs from './TableTabs'
+import tellFailure from './tellFailure'
 import utils from './utils'
 
 export interface TablePagesOptions {
@@ -61,7 +62,7 @@ export default class TablePages extends Control<Events> {
     this.#toolbar.placeAt(this)
     this.#toolbar.on('click-close', () => this.emit('close'))
     this.#toolbar.on('show-related-records', ({ layerInfoId, objectIds }) => {
-      if (layerInfoId && objectIds?.length) void this.showRelatedRecords(layerInfoId, objectIds)
+      if (layerInfoId && objectIds?.length) this.showRelatedRecords(layerInfoId, objectIds).catch(tellFailure)
     })
     this.#tabs.placeAt(this)
     this.#tabs.on('select', () => this.tabChanged())
@@ -165,6 +166,9 @@ export default class TablePages extends Control<Events> {
     if (!this.#manager.getLayerInfoById(layerInfoId)) await this.#manager.updateLayerInfoResources(false)
     const info = this.#manager.getLayerInfoById(layerInfoId)
     if (!info || this.destroyed) return
+    // One that can't be had gets no tab.
+    if (!this.pageOf(layerInfoId)) await info.getLayerObject()
+    if (this.destroyed) return
     if (!this.pageOf(layerInfoId)) {
       this.#manager.addConfigInfo(info)
       this.addPage(info.id, titleOf(info), true)

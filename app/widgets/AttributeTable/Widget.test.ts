@@ -81,6 +81,7 @@ test('unfolds from its bar, takes the height from the map, and gives it back', a
   expect(domNode.offsetHeight).toBe(offsetHeight + 48)
   await userEvent.click(tool(nls.closeMessage))
   expect([domNode.offsetHeight, edges.at(-1), bar().ariaExpanded]).toEqual([0, { bottom: 0 }, 'false'])
+  expect(document.activeElement).toBe(bar())
   await userEvent.click(bar())
   expect([domNode.offsetHeight, rows().length > 3]).toEqual([offsetHeight + 48, true])
 

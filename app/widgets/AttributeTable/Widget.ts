@@ -8,6 +8,7 @@ import topic from 'toolkit/topic'
 import type { AttributeTableConfig } from './AttributeTableConfig'
 import type texts from './nls/strings.json'
 import type TablePages from './TablePages'
+import tellFailure from './tellFailure'
 
 /** What another widget sends to have a layer's table shown. */
 interface SentLayer {
@@ -39,6 +40,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   #bar = make('button', 'kesto-widget-attributetable-bar', { type: 'button' })
   #handle = make('div', 'kesto-widget-attributetable-move', { role: 'separator', tabIndex: 0 })
   #place = make('div', 'place')
+  /** Where the keyboard goes on when the table is closed. */
+  #opener: HTMLElement = this.#bar
   #height = 0
   /** Layers came or went while nobody was looking. */
   #isStale = false
@@ -47,7 +50,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     super.postCreate()
     this.#handle.append(make('div', 'kesto-widget-attributetable-thumb'))
     this.#handle.ariaLabel = kestoNls.panel.resize
-    this.#bar.append(make('span', 'kesto-icon'))
+    this.#bar.append(
+      make('span', 'kesto-icon corvaneAttributeTableColumnsImage'),
+      make('span', 'kesto-icon arrow'),
+    )
     this.domNode.append(this.#bar, this.#handle, this.#place)
     this.listen(this.#bar, 'click', () => (this.showing ? this.hide() : this._openTable()))
     this.listen(this.#handle, 'pointerdown', (event) => this._onDragStart(event))
@@ -56,6 +62,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       if (step) this._changeHeight(this.#height + step)
       if (step) event.preventDefault()
     })
+    this.listen(window, 'resize', () => this.resize())
     this.own(topic.subscribe('changeMapPosition', (position) => this._onMapPositionChange(position)))
     this.own({ remove: () => this.showing && this.giveBack() })
     this.showFolded()
@@ -97,8 +104,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   _changeHeight(height: number): void {
-    this.#height = Math.max(0, Math.min(height, this.room - leastMap))
+    const highest = this.room - leastMap
+    this.#height = Math.max(0, Math.min(height, highest))
     this.domNode.style.height = `${this.#height}px`
+    this.#handle.ariaValueMax = String(highest)
     this.#handle.ariaValueNow = String(Math.round(this.#height))
     if (this.#height) this.openHeight = this.#height >= leastHeight ? this.#height : this._getNormalHeight()
     topic.publish('changeMapPosition', { bottom: this.#height + this.bottomPosition })
@@ -145,6 +154,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   // Opening and closing
 
   override onOpen(): void {
+    const { activeElement } = document
+    if (this._isOnlyTable && activeElement instanceof HTMLElement) this.#opener = activeElement
     if (this._isOnlyTable || this.config.initiallyExpand) void this._openTable()
   }
 
@@ -201,10 +212,12 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _closeTable(): void {
     if (!this.showing) return
+    const hadFocus = this.#place.contains(document.activeElement)
     this.showing = false
     this._changeHeight(0)
     this.pages?.deactive()
     this.showFolded()
+    if (hadFocus) this.#opener.focus()
   }
 
   /** The framework has to know when a widget that it opened is closed. */
@@ -226,6 +239,13 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // What others send
 
+  /** On a phone the panel that somebody asks for the table from lies right over it. */
+  private uncover(): void {
+    const { panelManager } = this.widgetManager
+    if (!appInfo.isRunInMobile || !panelManager) return
+    for (const panel of panelManager.panels) void panelManager.closePanel(panel)
+  }
+
   private onLayerInfosChanged(): void {
     this.#isStale = !this.showing
     if (this.showing && this.pages) this.pages.update().catch((error) => console.error(error))
@@ -235,17 +255,18 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { target, layer } = (data ?? {}) as SentLayer
     if (target !== 'AttributeTable') return
     if (this._isOnlyTable && this.state === 'closed') console.warn('Please open Attribute Table!')
-    else if (layer?.id) this.show((pages) => pages.addNewLayerTab(layer.id!))
+    else if (layer?.id) void this.show((pages) => pages.addNewLayerTab(layer.id!))
   }
 
   /** For the action of the map's pop-up. */
   showRelatedRecordsFromPopup({ id }: LayerInfo, objectIds: RowId[]): void {
-    this.show((pages) => pages.showRelatedRecords(id, objectIds))
+    void this.show((pages) => pages.showRelatedRecords(id, objectIds))
   }
 
-  private show(what: (pages: TablePages) => Promise<void>): void {
-    this._openTable()
-      .then(what)
-      .catch((error) => console.error(error))
+  private async show(what: (pages: TablePages) => Promise<void>): Promise<void> {
+    this.uncover()
+    // Without pages the panel says why.
+    const pages = await this._openTable().catch(() => null)
+    if (pages) await what(pages).catch(tellFailure)
   }
 }

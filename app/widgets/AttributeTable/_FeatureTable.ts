@@ -39,6 +39,8 @@ interface Found {
 }
 
 const imageServices = ['OrluneImageServiceLayer', 'OrluneImageServiceVectorLayer']
+/** Milliseconds after which somebody who waits for a place on the map is told that it is on its way. */
+const patience = 400
 /** Layers with an address that doesn't answer queries: the page holds what they have. */
 const heldInPage = ['StreamLayer', 'CSVLayer']
 
@@ -138,9 +140,9 @@ export default class FeatureTable extends RecordsTable {
       // The names of other values may depend on it.
       if (names.size && layer.typeIdField) names.add(layer.typeIdField)
       const all = new Query({ ...query, outFields: names.size ? [...names] : ['*'] })
-      const { features } = await heed(task.execute(all), signal)
+      const { features, exceededTransferLimit } = await heed(task.execute(all), signal)
       // Some services have a lower limit than they say.
-      if (features.length >= count) return this.inMemory(features)
+      if (features.length >= count && !exceededTransferLimit) return this.inMemory(features)
     }
     const { supportsPagination, supportsOrderBy } = layer.advancedQueryCapabilities
     const order = `${layer.objectIdField} ASC`
@@ -300,7 +302,10 @@ export default class FeatureTable extends RecordsTable {
   override async zoomTo(): Promise<void> {
     if (!this.selectionRows.length || !this.layerInfo.isShowInMap()) return
     const found: Graphic[] = []
+    const sign = setTimeout(() => this.showRefreshing(true), patience)
     await this.ask(['*'], (features) => void found.push(...features))
+    clearTimeout(sign)
+    this.showRefreshing(false)
     if (!found.length || this.destroyed) return
     this.selectFeatures('selectall', found)
     this.selectFeatures('zoom', found)

@@ -70,7 +70,9 @@ export default class RelationshipTable extends RecordsTable {
     if (!layer || !selectedIds?.length || isEqual(selectedIds, this._currentSelectedIds)) return
     if (!this.originalInfo.getUrl()) return
     this.#request = { layer, selectedIds: [...selectedIds] }
-    this.selectionRows = []
+    // What is shown belongs to others: until it is replaced, nothing can be done with it.
+    this.select([])
+    this.tableCreated = false
     this._currentSelectedIds = null
     await this.read(
       async (signal) => {
@@ -94,9 +96,11 @@ export default class RelationshipTable extends RecordsTable {
     const definition = await request<Definition>({
       ...{ url: this.relatedTableUrl, content: { f: 'json' }, handleAs: 'json', signal },
     })
+    const own = definition?.fields
+    // Without them no later answer would have columns either.
+    if (!own?.length) throw new Error()
     this.relationship.objectIdField ||= definition.objectIdField ?? ''
-    const own = definition.fields ?? []
-    if (!shipInfo) return { ...definition, fields: own }
+    if (!shipInfo) return definition
     const configured =
       this.configedInfo?.layer.fields ?? utils.getConfigInfoFromLayerInfo(shipInfo).layer.fields ?? []
     utils.merge(own, configured, 'name', (field, { alias, show, format }) => {

@@ -67,6 +67,8 @@ test.each([
   await expect
     .poll(() => cells(1).slice(0, 4))
     .toEqual(['2', 'Old Capitol Mill', 'Mill', '2/14/1949 7:00 PM'])
+  // Written as the larger numbers of its column, not as a year.
+  expect(cells(0)[5]).toBe('2,770')
   row(1).focus()
   await userEvent.keyboard('{End}')
   await expect.poll(() => cells(2599)[0]).toBe('2600')
@@ -251,6 +253,15 @@ test('related records come source by source, say when there are none, and are re
   await made.refresh()
   expect(fetches).toHaveBeenCalled()
   expect(made.getSelectedRows()).toEqual([])
+
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  fetches.mockRejectedValue(new Error('No power.'))
+  await made.startQuery({ layer, selectedIds: [second] })
+  expect([made.tableCreated, all('.toolkit-loading')[0]!.textContent]).toEqual([
+    false,
+    expect.stringContaining('No power.'),
+  ])
+  fetches.mockRestore()
 
   await made.startQuery({ layer, selectedIds: without.slice(0, 1) })
   expect(all('.notice').map(({ textContent }) => textContent)).toContain(nls.noRelatedRecords)

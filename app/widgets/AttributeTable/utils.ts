@@ -1,7 +1,7 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import kindOf from 'corvane/layers/fieldKinds'
-import type { CodedDomain, SubType, ValueFormat } from 'corvane/layers/fieldText'
+import { type CodedDomain, formatFor, type SubType, type ValueFormat } from 'corvane/layers/fieldText'
 import type CorvaneMap from 'corvane/map'
 import type { GridColumn, Row } from 'kesto/controls/Grid'
 import FeatureLayerQueryStore from 'kesto/controls/grid/FeatureLayerQueryStore'
@@ -192,7 +192,14 @@ function formatterFor({ type }: FieldRecord, format: ValueFormat | null): GridCo
   if (type === 'corvaneFieldTypeString') return utils.urlFormatter
   const kind = type && kindOf(type)
   if (kind === 'date') return (value) => utils.dateFormatter(format, value)
-  return kind === 'number' ? (value) => utils.numberFormatter(format, value) : undefined
+  if (kind !== 'number') return undefined
+  return (value, first) => utils.numberFormatter(format ?? formatBeside(first), value)
+}
+
+/** In a column of years all are written as years, in others none. */
+function formatBeside(first: unknown[] = []): ValueFormat | null {
+  const numbers = first.filter((value) => typeof value === 'number')
+  return numbers.length ? formatFor(numbers) : null
 }
 
 /** What a cell shows: names in the place of codes, which may depend on the record's sub-type. */

@@ -6,6 +6,7 @@ const service: ServiceEntry = {
   copyright: 'Natural Earth; GeoNames; U.S. Census Bureau',
   kinds: ['MapServer'],
   tiled: 'ground',
+  closest: 12,
   layers: [],
 }
 export default service

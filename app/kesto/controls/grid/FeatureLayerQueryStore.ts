@@ -68,9 +68,16 @@ export default class FeatureLayerQueryStore implements GridStore {
     return FeatureLayerQueryResult(Object.assign(rows, { total }))
   }
 
-  /** The ids of a range, in its order; one request however long it is. */
+  /** The ids of a range, in its order; one request or two, however long it is. */
   async queryIds(query: unknown, { start = 0, count, sort = [], signal }: RowRange): Promise<RowId[]> {
     const known = this.idsOf(query)
+    // A service hands out ids for all records or none: for a part of them, records without the rest are less.
+    const size = Math.min(count ?? this.totalCount, this.totalCount - start)
+    if (!known && this.where && this.idProperty && size > 0 && size <= this.layer.maxRecordCount) {
+      const part = { orderByFields: this.orderOf(sort), start, num: size, outFields: [this.idProperty] }
+      const rows = await this.ask({ ...this.conditions(null), ...part }, signal)
+      if (rows.length === size) return rows.map((row) => this.getIdentity(row))
+    }
     const isInOrder = known && (this.objectIds || !sort.length)
     const ids = isInOrder
       ? known
@@ -141,7 +148,7 @@ export default class FeatureLayerQueryStore implements GridStore {
 
   private async ask(query: Partial<Query>, signal?: AbortSignal): Promise<Row[]> {
     signal?.throwIfAborted()
-    const all = new Query({ ...query, outFields: ['*'], returnGeometry: false })
+    const all = new Query({ outFields: ['*'], returnGeometry: false, ...query })
     const request: CancellablePromise<FeatureSet> = this.queryTask
       ? this.queryTask.execute(all)
       : this.layer.queryFeatures(all)

@@ -12,8 +12,9 @@ export interface GridColumn {
   sortable?: boolean
   /** The value to show, where it isn't the member itself. */
   get?: (row: Row) => unknown
-  /** Markup for the value; it is sanitised. */
-  formatter?: (value: unknown) => string
+  /** Markup for the value, which is sanitised. The column's first values tell what it looks well beside. */
+  formatter?: (value: unknown, first?: unknown[]) => string
+  first?: unknown[]
   /** Numbers are compared from their ends. */
   align?: 'end'
   /** Pixels; without them as wide as its first texts. */
@@ -26,9 +27,13 @@ export function fillCell(cell: HTMLElement, column: GridColumn, row: Row): void 
   else cell.textContent = text
 }
 
-export function textOf({ field, get, formatter }: GridColumn, row: Row): string {
-  const value = get ? get(row) : row[field]
-  return formatter ? formatter(value) : String(value ?? '')
+export function textOf(column: GridColumn, row: Row): string {
+  const value = valueIn(column, row)
+  return column.formatter ? column.formatter(value, column.first) : String(value ?? '')
+}
+
+export function valueIn({ field, get }: GridColumn, row: Row): unknown {
+  return get ? get(row) : row[field]
 }
 
 const [narrowest, widest, padding] = [64, 280, 36]

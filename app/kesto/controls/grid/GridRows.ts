@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import ColumnChooser from './ColumnChooser'
-import { fillCell, fittingWidth, type GridColumn } from './GridColumn'
+import { fillCell, fittingWidth, type GridColumn, valueIn } from './GridColumn'
 import GridHead from './GridHead'
 import type { GridStore, Row, RowId, RowOrder, RowRange } from './GridStore'
 import RowPages from './RowPages'
@@ -33,6 +33,7 @@ const template = `
   </div>
   <p class="empty" hidden data-attach-point="emptyNode"></p>
   <div class="notice" hidden data-attach-point="noticeNode"></div>
+  <div class="notice whole" hidden data-attach-point="idsNode"></div>
 </div>`
 
 /**
@@ -56,6 +57,8 @@ export default abstract class GridRows extends Control<GridEvents> {
   #scroller = this.attached('scroller')
   #table = this.attached('tableNode')
   #notice = this.attached('noticeNode')
+  /** Rows can be read while the ids of many more are on their way. */
+  #ids = this.attached('idsNode')
   protected body = this.attached('bodyNode')
   protected pages = new RowPages(usualPage)
   protected space = new RowSpace()
@@ -140,6 +143,7 @@ export default abstract class GridRows extends Control<GridEvents> {
 
   /** Reads the rows in view again. */
   refresh(): void {
+    this.forgetIds()
     this.pages = new RowPages(this.#store?.batchCount ?? usualPage)
     this.#asked = undefined
     this.read(this.pages.pageOf(this.space.inView().from))
@@ -341,6 +345,8 @@ export default abstract class GridRows extends Control<GridEvents> {
   private take(page: number, rows: Row[], total: number): void {
     const isFirst = !this.rows.size
     this.#asked = undefined
+    if (this.pages.isEmpty)
+      for (const column of this.#columns) column.first = rows.map((row) => valueIn(column, row))
     this.pages.take(page, rows)
     this.space.count = total
     this.#table.ariaRowCount = String(total + 1)
@@ -365,14 +371,17 @@ export default abstract class GridRows extends Control<GridEvents> {
       if (store.queryIds) return store.queryIds(this.#query, range)
       return (await store.query(this.#query, range)).map((row) => store.getIdentity(row))
     }
-    // It takes the place of a request for rows, which are asked for again afterwards.
-    this.#asked = undefined
     const show = (ids: RowId[]) => {
+      this.forgetIds()
       take(ids)
-      this.want()
     }
-    void this.load(ask, show, this.#notice)
-    this.#notice.hidden = false
+    this.#ids.hidden = false
+    void this.load(ask, show, this.#ids)
+  }
+
+  protected forgetIds(): void {
+    this.stopLoading(this.#ids)
+    this.#ids.hidden = true
   }
 
   /** What is said of rows that aren't there yet stands in their place. */

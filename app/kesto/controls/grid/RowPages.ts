@@ -6,6 +6,10 @@ export default class RowPages {
 
   constructor(readonly size: number) {}
 
+  get isEmpty(): boolean {
+    return !this.#pages.size
+  }
+
   take(page: number, rows: Row[]): void {
     this.#pages.set(page, rows)
   }

@@ -1,0 +1,6 @@
+import Message from 'kesto/controls/Message'
+
+export default function tellFailure(error: Error): void {
+  console.error(error)
+  new Message({ message: error.message || String(error) })
+}
