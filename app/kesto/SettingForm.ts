@@ -66,7 +66,7 @@ export default class SettingForm<
     this.isFilled = false
     const whole = this.complete(config)
     if (typeof whole !== 'function') this.fill(whole)
-    else void this.load(whole, (found) => config === this.config && this.fill(found), this.domNode)
+    else void this.load(whole, (found) => config === this.config && this.fill(found))
   }
 
   /** False when a field has something that can't be taken; the user has been told, and is back there. */

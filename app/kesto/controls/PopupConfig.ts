@@ -3,7 +3,7 @@ import Control from 'toolkit/Control'
 import { escapeHTML } from 'toolkit/template'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import DropMenu, { type DropMenuItem } from './DropMenu'
-import SimpleTable from './SimpleTable'
+import SimpleTable, { type RowData, type SimpleTableField } from './SimpleTable'
 import './css/popupConfig.css'
 
 export interface PopupField {
@@ -21,6 +21,8 @@ export interface PopupConfigOptions extends WidgetOptions {
   title?: string | null
   fields?: PopupField[] | null
   showTitle?: boolean
+  /** Further columns, whose values the fields hold by their names. */
+  columns?: SimpleTableField[]
 }
 
 interface LayerDescription {
@@ -33,7 +35,7 @@ const template = `
     <tr data-attach-point="titleTR">
       <td class="label-td">\${title}</td>
       <td class="title-td">
-        <input type="text" class="kesto-input" aria-label="\${title}" data-attach-point="titleTextBox">
+        <input type="text" class="kesto-input" dir="auto" aria-label="\${title}" data-attach-point="titleTextBox">
         <div data-attach-point="menuNode"></div>
       </td>
     </tr>
@@ -66,6 +68,7 @@ export default class PopupConfig extends Control {
           { name: 'visibility', title: texts['visibility'], type: 'checkbox', width: 126 },
           { name: 'name', title: texts['name'], type: 'text' },
           { name: 'alias', title: texts['alias'], type: 'text', editable: true },
+          ...(options.columns ?? []),
           { name: 'actions', title: texts['actions'], type: 'actions', width: 90, actions: ['up', 'down'] },
         ],
       }),
@@ -84,10 +87,13 @@ export default class PopupConfig extends Control {
     else if (this.url) void this.setUrl(this.url)
   }
 
-  getConfig(): { title: string; fields: Required<Pick<PopupField, 'name' | 'alias' | 'type'>>[] } {
+  getConfig(): {
+    title: string
+    fields: (RowData & Required<Pick<PopupField, 'name' | 'alias' | 'type'>>)[]
+  } {
     const fields = this.fieldsTable.getRows().flatMap((row) => {
-      const { visibility, name, alias } = this.fieldsTable.getRowData(row) as Record<string, string>
-      return visibility ? [{ name: name!, alias: alias!, type: typeOf(row) }] : []
+      const { visibility, name, alias, ...more } = this.fieldsTable.getRowData(row) as Record<string, string>
+      return visibility ? [{ ...more, name: name!, alias: alias!, type: typeOf(row) }] : []
     })
     return { title: this.titleTextBox.value.trim(), fields }
   }
@@ -118,8 +124,9 @@ export default class PopupConfig extends Control {
     if (!Array.isArray(fields)) return
     this.fields = fields.filter(({ type }) => type !== 'corvaneFieldTypeGeometry')
     this.fillMenu()
-    for (const { name, alias, type, visible } of this.fields) {
-      const { tr } = this.fieldsTable.addRow({ visibility: visible !== false, name, alias: alias || name })
+    for (const { name, alias, type, visible, ...more } of this.fields) {
+      const row = { ...more, visibility: visible !== false, name, alias: alias || name }
+      const { tr } = this.fieldsTable.addRow(row)
       if (tr) Object.assign(tr, { fieldType: type })
     }
   }

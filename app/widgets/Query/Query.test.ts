@@ -1,0 +1,152 @@
+import Graphic from 'corvane/graphic'
+import type { FieldJSON } from 'corvane/layers/Field'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, inject, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import openWidget from '../openWidget.fixture'
+import describeResult from './describeResult'
+import nls from './nls/strings.json'
+import type { PopupField, QueryConfig, QueryTaskConfig } from './QueryConfig'
+import VersionManager from './VersionManager'
+import type Widget from './Widget'
+
+const services = inject('services')
+
+const queryOf = (layer: string, more: Partial<QueryTaskConfig> = {}): QueryTaskConfig => ({
+  ...{ name: '<b>Monuments</b>', url: `${services}/server/rest/services/${layer}` },
+  filter: { logicalOperator: 'AND', parts: [], expr: 'OBJECTID <= 2100' },
+  popup: { title: '${NAME}', fields: [{ name: 'KIND', alias: 'Kind' }] },
+  resultsSymbol: { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 9, color: [255, 0, 0, 255] } as never,
+  ...{ objectIdField: 'OBJECTID', orderByFields: ['NAME ASC'] },
+  ...more,
+})
+
+async function open(...queries: QueryTaskConfig[]): Promise<Widget> {
+  const map = await openWebMap('monuments')
+  const widget = await openWidget<Widget>('Query', { map, config: { queries }, height: 300 })
+  widget.domNode.parentElement!.style.overflow = 'auto'
+  return widget
+}
+
+const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
+const count = () => document.querySelector('.count')!.textContent
+const items = () => [...document.querySelectorAll<HTMLElement>('.query-result-item')]
+const titles = () => items().map((item) => item.querySelector('.result-item-title')!.textContent)
+
+test('further results come as the end of the list comes into sight', async () => {
+  const widget = await open(queryOf('Heritage/FeatureServer/0'))
+  await press('Monuments')
+  await press(nls.apply)
+  await expect.poll(count).toBe('Results: 2,100')
+  expect(widget.tempResultLayer!.graphics).toHaveLength(1000)
+  for (let length = items().length; length < 2100; length = items().length) {
+    items().at(-1)!.scrollIntoView()
+    await expect.poll(() => items().length).toBeGreaterThan(length)
+  }
+  expect(widget.tempResultLayer!.graphics).toHaveLength(2100)
+  expect(titles()).toEqual([...titles()].sort((a, b) => (a! < b! ? -1 : 1)))
+
+  widget.onClose()
+  expect(widget.tempResultLayer!.visible).toBe(false)
+  widget.onOpen()
+  expect(widget.tempResultLayer!.visible).toBe(true)
+})
+
+test('results that are kept are all in the layer, under a name of its own', async () => {
+  const widget = await open(queryOf('Heritage/FeatureServer/1'))
+  await press('Monuments')
+  await userEvent.click(page.getByLabelText(nls.keepAsLayer))
+  const named = (name: string) => {
+    const { map } = widget
+    return map.graphicsLayerIds.map((id) => map.getLayer(id)!).find((layer) => layer.name === name)
+  }
+  for (const end of ['', '_2']) {
+    await press(nls.apply)
+    const layer = () => named(`Monuments _Query result${end}`) as Widget['tempResultLayer'] | undefined
+    await expect.poll(() => layer()?.graphics.length).toBe(2100)
+    await press(nls.back)
+  }
+})
+
+test('an answer to the run before comes too late', async () => {
+  const upTo = (id: number) => ({ logicalOperator: 'AND' as const, parts: [], expr: `OBJECTID <= ${id}` })
+  // The description comes at once, the count after all that is asked next.
+  const url = `${services}/switch/late:0,1500/server/rest/services/Heritage/FeatureServer/0`
+  const widget = await open(
+    queryOf('', { name: 'Slow', url, filter: upTo(5) }),
+    queryOf('Heritage/FeatureServer/0', { name: 'Quick', filter: upTo(3) }),
+  )
+  await press('Slow')
+  await press(nls.apply)
+  await press(nls.back)
+  await press(nls.back)
+  await press('Quick')
+  await press(nls.apply)
+  await expect.poll(count).toBe('Results: 3')
+  await new Promise((resolve) => setTimeout(resolve, 2000))
+  expect([count(), items().length, widget.tempResultLayer!.graphics.length]).toEqual(['Results: 3', 3, 3])
+})
+
+test('a result reads as its author wants it; only safe addresses become links', () => {
+  const fields: FieldJSON[] = [
+    {
+      name: 'CODE',
+      type: 'corvaneFieldTypeString',
+      domain: { codedValues: [{ code: 'a', name: 'Ash' }] } as never,
+    },
+    { name: 'PAGE', type: 'corvaneFieldTypeString' },
+    { name: 'TRICK', type: 'corvaneFieldTypeString' },
+    { name: 'GONE', type: 'corvaneFieldTypeString' },
+  ]
+  const attributes = {
+    CODE: 'a',
+    PAGE: 'https://example.org/',
+    TRICK: 'javascript:alert(1)',
+    GONE: null,
+    ID: 7,
+  }
+  const shown: PopupField[] = fields.map(({ name }) => ({
+    name,
+    alias: '',
+    specialType: name === 'CODE' ? 'none' : 'link',
+  }))
+  const query = queryOf('', { popup: { title: '${CODE} ${NOTHING}', fields: shown }, objectIdField: 'ID' })
+  const records = { 7: { features: [new Graphic({ attributes: { CODE: 'b' } })] } }
+  const layer = {
+    fields,
+    relationships: [{ id: 3, name: 'Fruits', relatedTableId: 1, fields: fields.slice(0, 1) }],
+  }
+  const results = { relatedResults: [records as never], relatedTableIds: [3] }
+  const { related, ...own } = describeResult(new Graphic({ attributes }), query, layer, results, nls)
+  expect(related.map(({ heading, readRecords }) => [heading, readRecords()])).toEqual([
+    [`${nls.attributesFromRelationship}: Fruits`, [[{ label: 'CODE', text: 'b' }]]],
+  ])
+  expect(own).toEqual({
+    title: 'Ash',
+    rows: [
+      { label: 'CODE', text: 'Ash' },
+      { label: 'PAGE', text: 'https://example.org/', address: 'https://example.org/', isPicture: false },
+      { label: 'TRICK', text: 'javascript:alert(1)' },
+      { label: 'GONE', text: '' },
+    ],
+  })
+})
+
+test('without queries there is a notice', async () => {
+  await open()
+  await expect.element(page.getByText(nls.noQuery)).toBeVisible()
+  await expect.element(page.getByText(nls.invalidConfig)).not.toBeVisible()
+})
+
+test('an old configuration lists the fields that were shown', () => {
+  const fields = [
+    { name: 'A', alias: 'a', specialType: 'none', showInInfoWindow: true, type: 'x' },
+    { name: 'B', alias: 'b', specialType: 'link', showInInfoWindow: false },
+  ]
+  const config = { queries: [{ popup: { title: '', fields } }] } as unknown as QueryConfig
+  const upgrade = (from: string) => new VersionManager().upgrade(structuredClone(config), from, '2.0')
+  expect(upgrade('1.2').queries).toEqual([
+    { popup: { title: '', fields: [{ name: 'A', alias: 'a', specialType: 'none' }] }, orderByFields: [] },
+  ])
+  expect(upgrade('unknown')).toEqual(config)
+})

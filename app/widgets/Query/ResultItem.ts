@@ -1,0 +1,30 @@
+import type Graphic from 'corvane/graphic'
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import type { Description } from './describeResult'
+import { recordsOf, tableOf } from './resultTables'
+
+/** A result in the list; its pop-up on the map says the same. */
+export default class ResultItem extends Control {
+  private button = make('button', 'result-item-title', { type: 'button' })
+
+  constructor(
+    readonly feature: Graphic,
+    { title, rows, related }: Description,
+  ) {
+    super({ template: '<li class="query-result-item"></li>' })
+    this.button.append(make('bdi', '', { textContent: title }))
+    this.domNode.append(this.button, tableOf('feature-attributes', rows, ':'))
+    for (const group of related) {
+      const section = make('details', 'relationship-attr')
+      section.append(make('summary', '', { textContent: group.heading }))
+      section.addEventListener('toggle', () => section.append(...recordsOf(group, ':')), { once: true })
+      this.domNode.append(section)
+    }
+  }
+
+  mark(isSelected: boolean): void {
+    this.domNode.classList.toggle('kesto-state-active', isSelected)
+    this.button.ariaCurrent = isSelected ? 'true' : null
+  }
+}

@@ -1,0 +1,103 @@
+import type CorvaneMap from 'corvane/map'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import type { QueryTaskConfig } from './QueryConfig'
+import SingleTask, { kindOf, kinds, type QueryResult } from './SingleTask'
+
+const server = `${inject('services')}/server/rest/services`
+let map: CorvaneMap
+beforeAll(async () => {
+  map = await openWebMap('monuments')
+})
+afterAll(() => map.destroy())
+
+interface Given extends Partial<QueryTaskConfig> {
+  where?: string
+  kind?: number
+}
+
+async function prepare(layer: string, { where = 'OBJECTID <= 2100', kind, ...more }: Given = {}) {
+  const state = SingleTask.getCleanCurrentAttrsTemplate()
+  const task = new SingleTask(map, state)
+  state.config = {
+    ...{ name: '', url: `${server}/${layer}`, filter: { logicalOperator: 'AND', parts: [] } },
+    ...{ popup: { title: '${NAME} ${GONE}', fields: [] }, resultsSymbol: null, objectIdField: 'OBJECTID' },
+    ...more,
+  }
+  state.layerInfo = await task._getLayerInfoWithRelationships(state.config.url)
+  state.queryType = kind ?? kindOf(state.layerInfo)
+  Object.assign(state.query, { where, maxRecordCount: state.layerInfo.maxRecordCount })
+  return { task, state }
+}
+
+const idsOf = ({ features }: QueryResult) =>
+  features.map(({ attributes }) => attributes['OBJECTID'] as number)
+
+/** The sizes of all pages, and how many records there were in them. */
+async function readAll(task: SingleTask) {
+  const pages = [idsOf(await task.executeQueryForFirstTime())]
+  while (task.hasMore) pages.push(idsOf((await task.executeQueryWhenScrollToBottom())!))
+  return { sizes: pages.map(({ length }) => length), count: new Set(pages.flat()).size }
+}
+
+test.each([
+  ['in ordered pages', 0, kinds.pages, [1000, 1000, 100]],
+  ['by ids, where it has no pages', 1, kinds.ids, [1000, 1000, 100]],
+  ['by ids, where it is old', 3, kinds.ids, [1000, 1000, 100]],
+])('a service gives every record once: %s', async (_, layer, kind, sizes) => {
+  const { task, state } = await prepare(`Heritage/FeatureServer/${layer}`)
+  expect(state.queryType).toBe(kind)
+  expect(await readAll(task)).toEqual({ sizes, count: 2100 })
+  expect((await task.executeQueryWhenScrollToBottom())!.features).toEqual([])
+})
+
+test.each([kinds.pages, kinds.ids])(
+  'a service that gives fewer than it says leaves none out (kind %i)',
+  async (kind) => {
+    const { task } = await prepare('Heritage/FeatureServer/4', { where: 'OBJECTID <= 100', kind })
+    expect(await readAll(task)).toEqual({ sizes: [40, 40, 20], count: 100 })
+  },
+)
+
+test('records that were deleted meanwhile neither repeat others nor end the list', async () => {
+  const { task, state } = await prepare('Heritage/FeatureServer/1', { where: 'OBJECTID <= 30' })
+  state.query.maxRecordCount = 10
+  await task.executeQueryForFirstTime()
+  state.query.objectIds.splice(12, 0, ...Array.from({ length: 25 }, (_, index) => 900_000 + index))
+  const rest: number[] = []
+  while (task.hasMore) rest.push(...idsOf((await task.executeQueryWhenScrollToBottom())!))
+  expect(rest.sort((a, b) => a - b)).toEqual(Array.from({ length: 20 }, (_, index) => index + 11))
+})
+
+test('a service that can do neither gives what it gives at once', async () => {
+  const { task, state } = await prepare('Heritage/FeatureServer/0', {
+    where: 'OBJECTID < 6',
+    kind: kinds.single,
+  })
+  expect(await task.executeQueryForFirstTime()).toMatchObject({ relatedResults: [], relatedTableIds: [] })
+  expect(state.query.allCount).toBe(5)
+  expect(task.executeQueryWhenScrollToBottom()).toBeNull()
+})
+
+test('results come in their order, with the records that belong to them', async () => {
+  const { task, state } = await prepare('Planning/LandAndBuildings/FeatureServer/1', {
+    ...{ where: 'STOREYS >= 14', orderByFields: ['BUILDING_NO DESC'] },
+  })
+  const { features, relatedResults, relatedTableIds } = await task.executeQueryForFirstTime()
+  const numbers = features.map(({ attributes }) => attributes['BUILDING_NO'] as number)
+  expect(numbers).toEqual([...numbers].sort((a, b) => b - a))
+  const { relationships } = state.layerInfo!
+  expect(relatedTableIds).toEqual(relationships.map(({ id }) => id))
+  const index = relationships.findIndex(({ name }) => name === 'Inspections')
+  const found = Object.values(relatedResults[index]!).flatMap((set) => set.features)
+  expect(found.length).toBeGreaterThan(0)
+  for (const { attributes } of found) expect(numbers).toContain(attributes['BUILDING_NO'])
+})
+
+test('nothing found asks for no page; a table that is missing fails the description', async () => {
+  for (const layer of [0, 1]) {
+    const { task } = await prepare(`Heritage/FeatureServer/${layer}`, { where: 'OBJECTID < 0' })
+    expect(await readAll(task)).toEqual({ sizes: [0], count: 0 })
+  }
+  await expect(prepare('Heritage/FeatureServer/99')).rejects.toThrow()
+})

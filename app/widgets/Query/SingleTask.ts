@@ -1,0 +1,287 @@
+import type Geometry from 'corvane/geometry/Geometry'
+import type Graphic from 'corvane/graphic'
+import type { FieldJSON } from 'corvane/layers/Field'
+import type { LayerDefinitionJSON, Relationship } from 'corvane/layers/features/description'
+import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import type CorvaneMap from 'corvane/map'
+import request from 'corvane/request'
+import type FeatureSet from 'corvane/tasks/FeatureSet'
+import QueryTask, { type RelatedRecords } from 'corvane/tasks/QueryTask'
+import Query from 'corvane/tasks/query'
+import RelationshipQuery from 'corvane/tasks/RelationshipQuery'
+import type { QueryTaskConfig } from './QueryConfig'
+
+/** A relationship with what its table is called and has. */
+export type DescribedRelationship = Relationship & { fields: FieldJSON[] }
+
+export type QueriedLayer = Omit<LayerDefinitionJSON, 'relationships'> & {
+  relationships: DescribedRelationship[]
+}
+
+/** How a layer gives more than one answer holds: ordered pages, records by their ids, or not at all. */
+export const kinds = { pages: 1, ids: 2, single: 3 }
+
+/** What an entry of the list of tasks keeps as long as the widget lives. */
+export interface TaskEntry {
+  singleConfig: QueryTaskConfig
+  layerInfo?: QueriedLayer
+}
+
+export interface TaskState {
+  queryTr: TaskEntry | null
+  config: QueryTaskConfig | null
+  layerInfo: QueriedLayer | null
+  askForValues: boolean | null
+  queryType: number
+  query: {
+    maxRecordCount: number
+    resultLayer: GraphicsLayer | null
+    where: string
+    geometry: Geometry | null
+    /** How many results have arrived; where records come by their ids, the first id not yet asked. */
+    nextIndex: number
+    allCount: number
+    objectIds: (number | string)[]
+  }
+}
+
+export interface QueryResult {
+  features: Graphic[]
+  /** In the order of the layer's relationships, as are their ids. */
+  relatedResults: RelatedRecords[]
+  relatedTableIds: number[]
+}
+
+/** Runs one prepared question against its layer, page by page, with the records related to each page. */
+export default class SingleTask {
+  /** Records that didn't come although they were asked for; who doesn't come twice is gone. */
+  #missed = new Set<number | string>()
+
+  static getCleanCurrentAttrsTemplate(): TaskState {
+    return {
+      queryTr: null,
+      config: null,
+      layerInfo: null,
+      askForValues: null,
+      queryType: -1,
+      query: {
+        ...{ maxRecordCount: 1000, resultLayer: null, where: '', geometry: null },
+        ...{ nextIndex: 0, allCount: 0, objectIds: [] },
+      },
+    }
+  }
+
+  constructor(
+    private map: CorvaneMap,
+    private currentAttrs = SingleTask.getCleanCurrentAttrsTemplate(),
+  ) {}
+
+  getCurrentAttrs(): TaskState {
+    return this.currentAttrs
+  }
+
+  resetCurrentAttrs(): void {
+    this.currentAttrs = SingleTask.getCleanCurrentAttrsTemplate()
+  }
+
+  executeQueryForFirstTime(): Promise<QueryResult> {
+    const { queryType, query } = this.currentAttrs
+    const { where, geometry } = query
+    if (queryType === kinds.pages) return this.doQuery_SupportOrderByAndPagination(where, geometry)
+    if (queryType === kinds.ids) return this.doQuery_SupportObjectIds(where, geometry)
+    return this.doQuery_NotSupportObjectIds(where, geometry)
+  }
+
+  executeQueryWhenScrollToBottom(): Promise<QueryResult> | null {
+    const { queryType } = this.currentAttrs
+    if (queryType === kinds.pages) return this.onResultsScroll_SupportOrderByAndPagination()
+    return queryType === kinds.ids ? this.onResultsScroll_SupportObjectIds() : null
+  }
+
+  /** All pages as one. */
+  async executeQueryForAll(signal?: AbortSignal): Promise<QueryResult> {
+    const all = await this.executeQueryForFirstTime()
+    while (this.hasMore && !signal?.aborted) {
+      const { features, relatedResults } = (await this.executeQueryWhenScrollToBottom())!
+      for (const feature of features) all.features.push(feature)
+      for (const [index, records] of relatedResults.entries())
+        Object.assign(all.relatedResults[index]!, records)
+    }
+    return all
+  }
+
+  get hasMore(): boolean {
+    const { queryType, query } = this.currentAttrs
+    if (queryType === kinds.pages) return query.nextIndex < query.allCount
+    return queryType === kinds.ids && query.nextIndex < query.objectIds.length
+  }
+
+  // Ordered pages
+
+  async doQuery_SupportOrderByAndPagination(where: string, geometry: Geometry | null): Promise<QueryResult> {
+    const { query } = this.currentAttrs
+    Object.assign(query, { where, geometry })
+    query.allCount = await this.task.executeForCount(this.question({ where, geometry }))
+    query.nextIndex = 0
+    return query.allCount ? this.readPage() : nothing()
+  }
+
+  async onResultsScroll_SupportOrderByAndPagination(): Promise<QueryResult> {
+    return this.hasMore ? this.readPage() : nothing()
+  }
+
+  private async readPage(): Promise<QueryResult> {
+    const { config, query } = this.currentAttrs
+    const { where, geometry, nextIndex: start, maxRecordCount: num } = query
+    const orderByFields = config!.orderByFields?.length ? config!.orderByFields : null
+    const sorted = (orderByFields ?? []).map((entry) => entry.split(' ')[0]!)
+    const outFields = [...new Set([...this._getOutputFields(), ...sorted])]
+    const page = this.question({
+      where,
+      geometry,
+      returnGeometry: true,
+      outFields,
+      start,
+      num,
+      orderByFields,
+    })
+    const { features } = await this.task.execute(page)
+    const result = await this.withRelated(features)
+    // Records may have gone since they were counted.
+    query.nextIndex = features.length ? start + features.length : query.allCount
+    return result
+  }
+
+  // Records by their ids
+
+  async doQuery_SupportObjectIds(where: string, geometry: Geometry | null): Promise<QueryResult> {
+    const { query } = this.currentAttrs
+    const objectIds = await this.task.executeForIds(this.question({ where, geometry }))
+    Object.assign(query, { where, geometry, objectIds, allCount: objectIds.length, nextIndex: 0 })
+    this.#missed.clear()
+    return this.readSlice()
+  }
+
+  async onResultsScroll_SupportObjectIds(): Promise<QueryResult> {
+    return this.readSlice()
+  }
+
+  private async readSlice(): Promise<QueryResult> {
+    const { query, config } = this.currentAttrs
+    const { nextIndex, objectIds, maxRecordCount } = query
+    const ids = objectIds.slice(nextIndex, nextIndex + maxRecordCount)
+    if (!ids.length) return nothing()
+    const [{ features }, related] = await Promise.all([
+      this._queryByObjectIds(ids, true),
+      this._queryRelatedFeaturesById(ids),
+    ])
+    const came = new Set(features.map(({ attributes }) => String(attributes[config!.objectIdField])))
+    const missing = config!.objectIdField ? ids.filter((id) => !came.has(String(id))) : []
+    // A service that gives fewer than its description says is asked for as many as it gives. Those that it cut off
+    // come next; records that are gone are asked for once more at most.
+    const again = features.length ? missing.filter((id) => !this.#missed.has(id)) : []
+    for (const id of again) this.#missed.add(id)
+    objectIds.splice(nextIndex + ids.length, 0, ...again)
+    if (again.length > ids.length / 10) query.maxRecordCount = features.length
+    query.nextIndex = nextIndex + ids.length
+    // Without any of them there may be more behind.
+    return features.length ? { features, ...related } : this.readSlice()
+  }
+
+  /** Some services refuse long lists of ids, but take them as a condition. */
+  async _queryByObjectIds(objectIds: (number | string)[], returnGeometry: boolean): Promise<FeatureSet> {
+    const outFields = this._getOutputFields()
+    try {
+      return await this.task.execute(this.question({ objectIds, outFields, returnGeometry }))
+    } catch (error) {
+      if (Number((error as { code?: unknown }).code) !== 400) throw error
+      const { objectIdField } = this.currentAttrs.config!
+      const where = objectIds.map((id) => `${objectIdField} = ${id}`).join(' OR ')
+      return this.task.execute(this.question({ where, outFields, returnGeometry }))
+    }
+  }
+
+  // All at once
+
+  async doQuery_NotSupportObjectIds(where: string, geometry: Geometry | null): Promise<QueryResult> {
+    const { query } = this.currentAttrs
+    Object.assign(query, { where, geometry })
+    const outFields = this._getOutputFields()
+    const answer = await this.task.execute(
+      this.question({ where, geometry, returnGeometry: true, outFields }),
+    )
+    query.allCount = answer.features.length
+    return { ...nothing(), features: answer.features }
+  }
+
+  // What all of them need
+
+  private get task(): QueryTask {
+    return new QueryTask(this.currentAttrs.config!.url)
+  }
+
+  private question(parts: Partial<Query>): Query {
+    return new Query({ ...parts, outSpatialReference: this.map.spatialReference })
+  }
+
+  private async withRelated(features: Graphic[]): Promise<QueryResult> {
+    const { objectIdField } = this.currentAttrs.config!
+    const ids = features.map(({ attributes }) => Number.parseInt(String(attributes[objectIdField]), 10))
+    return { features, ...(await this._queryRelatedFeaturesById(ids.filter(Number.isFinite))) }
+  }
+
+  async _queryRelatedFeaturesById(
+    objectIds: (number | string)[],
+  ): Promise<Pick<QueryResult, 'relatedResults' | 'relatedTableIds'>> {
+    const relationships = objectIds.length ? (this.currentAttrs.layerInfo?.relationships ?? []) : []
+    const relatedResults = await Promise.all(
+      relationships.map(({ id, fields }) => {
+        const query = new RelationshipQuery()
+        Object.assign(query, { objectIds, relationshipId: id, outFields: fields.map(({ name }) => name) })
+        return this.task.executeRelationshipQuery(query)
+      }),
+    )
+    return { relatedResults, relatedTableIds: relationships.map(({ id }) => id) }
+  }
+
+  /** What the rows, the title and the identity of results need, as far as the layer has it. */
+  _getOutputFields(): string[] {
+    const { config, layerInfo } = this.currentAttrs
+    const { popup, objectIdField } = config!
+    const inTitle = [...popup.title.matchAll(/\$\{(\w+)\}/g)].map(([, name]) => name!)
+    const wanted = new Set([...popup.fields.map(({ name }) => name), objectIdField, ...inTitle])
+    return [...wanted].filter((name) => layerInfo?.fields?.some((field) => field.name === name))
+  }
+
+  /** The layer's description, in which each relationship knows its table. */
+  async _getLayerInfoWithRelationships(url: string, signal?: AbortSignal): Promise<QueriedLayer> {
+    const describe = (address: string) =>
+      request<LayerDefinitionJSON>({
+        ...{ url: address, content: { f: 'json' }, handleAs: 'json', callbackParamName: 'callback' },
+        signal,
+      })
+    const layer = await describe(url)
+    const service = url.slice(0, url.lastIndexOf('/'))
+    const relationships = await Promise.all(
+      (layer.relationships ?? []).map(async (relationship) => {
+        const { name, fields = [] } = await describe(`${service}/${relationship.relatedTableId}`)
+        return {
+          ...relationship,
+          name: name ?? relationship.name,
+          fields: fields.filter(({ type }) => type !== 'corvaneFieldTypeGeometry'),
+        }
+      }),
+    )
+    return { ...layer, relationships }
+  }
+}
+
+function nothing(): QueryResult {
+  return { features: [], relatedResults: [], relatedTableIds: [] }
+}
+
+export function kindOf({ advancedQueryCapabilities, currentVersion, ...layer }: QueriedLayer): number {
+  const { supportsOrderBy, supportsPagination } = advancedQueryCapabilities ?? {}
+  if (supportsOrderBy && supportsPagination) return kinds.pages
+  return Number.parseFloat(String(currentVersion)) >= 10 || 'typeIdField' in layer ? kinds.ids : kinds.single
+}

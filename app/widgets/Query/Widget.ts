@@ -1,0 +1,335 @@
+import type Geometry from 'corvane/geometry/Geometry'
+import type Graphic from 'corvane/graphic'
+import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import goTo from 'corvane/map/goTo'
+import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import BaseWidget from 'kesto/BaseWidget'
+import DrawBox from 'kesto/controls/DrawBox'
+import FilterParameters from 'kesto/controls/FilterParameters'
+import Message from 'kesto/controls/Message'
+import FilterUtils from 'kesto/filterUtils'
+import { getRandomString, localizeNumber } from 'kesto/utils/texts'
+import { reCreateObject } from 'kesto/utils/values'
+import { controlOf } from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import describeResult from './describeResult'
+import makeLastingLayer from './makeLastingLayer'
+import type texts from './nls/strings.json'
+import popupOfResult from './popupOfResult'
+import { isSound, type QueryConfig } from './QueryConfig'
+import ResultItem from './ResultItem'
+import SingleTask, { kindOf, type QueryResult, type TaskEntry } from './SingleTask'
+import showResult, { hidePopupOf } from './showResult'
+
+type Page = 'queryList' | 'queryParams' | 'queryResults'
+const pages: Page[] = ['queryList', 'queryParams', 'queryResults']
+const portion = 100
+
+/** Prepared questions to layers: choose one, answer what it leaves open, and read what was found. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-query'
+
+  declare config: QueryConfig
+  isValidConfig = false
+  currentSingleTask: SingleTask | null = null
+  /** What the last run found, unless it was to stay as a layer of the map. */
+  tempResultLayer: GraphicsLayer | null = null
+  parameters!: FilterParameters
+  drawBox!: DrawBox
+
+  private queriesTbody = this.attached('queriesTbody')
+  private resultsTbody = this.attached('resultsTbody')
+  private moreNode = this.attached('moreNode')
+  private resultsNumberDiv = this.attached('resultsNumberDiv')
+  private cbxUseSpatial = this.attached<HTMLInputElement>('cbxUseSpatial')
+  private cbxUseMapExtent = this.attached<HTMLInputElement>('cbxUseMapExtent')
+  private cbxDrawGraphic = this.attached<HTMLInputElement>('cbxDrawGraphic')
+  private cbxOperational = this.attached<HTMLInputElement>('cbxOperational')
+  /** The shape that the last run was limited to; it is there again for the next. */
+  private drawn?: Graphic
+  /** What was found and isn't in the list yet. */
+  private unlisted: (() => ResultItem)[] = []
+  private selected: ResultItem | null = null
+  /** Tells when the end of the list comes into sight. */
+  private end = new IntersectionObserver((entries) => {
+    if (entries.at(-1)!.isIntersecting) this.readOn()
+  })
+
+  override startup(): void {
+    super.startup()
+    this.parameters = this.own(new FilterParameters({}, this.attached('parametersDiv')))
+    this.drawBox = this.own(
+      new DrawBox({ map: this.map, keepOneGraphic: true, showClear: true }, this.attached('drawBox')),
+    )
+    this.cbxUseMapExtent.name = this.cbxDrawGraphic.name = `Query_${getRandomString()}`
+    this.own({ remove: () => this.end.disconnect() })
+    this.listen(this.cbxUseSpatial, 'change', () => this.showSpatial())
+    this.listen(this.cbxUseMapExtent, 'change', () => this.showSpatial())
+    this.listen(this.cbxDrawGraphic, 'change', () => this.showSpatial())
+    this.listen(this.attached('btnApply'), 'click', () => this._onBtnApplyClicked())
+    this.listen(this.parameters.domNode, 'keydown', ({ key, target, defaultPrevented }) => {
+      const isAnswer = target instanceof HTMLInputElement && !defaultPrevented
+      if (key === 'Enter' && isAnswer) this._onBtnApplyClicked()
+    })
+    this.listen(this.attached('btnClearAll'), 'click', () => {
+      this.clearResults()
+      this.show('queryList')
+    })
+    this.listen(this.attached('btnBackToList'), 'click', () => this.show('queryList'))
+    this.listen(this.attached('btnBackToParams'), 'click', () => {
+      // Only a layer that was to stay is still wanted.
+      if (this.tempResultLayer) this.stopLoading(this.moreNode)
+      if (this.drawn) this.drawBox.addGraphic(this.drawn)
+      this.show('queryParams')
+    })
+    this.listen(this.resultsTbody, 'click', (event) => this._onResultsTableClicked(event))
+    this.showSpatial()
+    this.listTasks()
+  }
+
+  /** The results wait for the widget to be opened again. */
+  override onClose(): void {
+    this.drawBox.reset()
+    if (!this.tempResultLayer) return
+    hidePopupOf(this.map, this.tempResultLayer)
+    this.tempResultLayer.hide()
+  }
+
+  override onOpen(): void {
+    this.tempResultLayer?.show()
+  }
+
+  override destroy(): void {
+    this.dropTemporaryLayer()
+    super.destroy()
+  }
+
+  // The list of tasks
+
+  private listTasks(): void {
+    this.isValidConfig = isSound(this.config)
+    const tasks = this.isValidConfig ? this.config.queries : []
+    this.attached('invalidConfigNode').hidden = this.isValidConfig
+    this.attached('noQueryTipSection').hidden = !this.isValidConfig || tasks.length > 0
+    this.queriesTbody.hidden = !tasks.length
+    for (const singleConfig of tasks) {
+      const entry: TaskEntry = { singleConfig }
+      const row = make('li', 'single-query')
+      const button = make('button', 'query-name-div', { type: 'button' })
+      button.textContent = stripHTML(singleConfig.name)
+      button.addEventListener('click', () => this._onQueryListClicked(entry, row))
+      row.append(button)
+      this.queriesTbody.append(row)
+    }
+  }
+
+  _onQueryListClicked(queryTr: TaskEntry, row: HTMLElement): void {
+    const state = SingleTask.getCleanCurrentAttrsTemplate()
+    const task = new SingleTask(this.map, state)
+    const config = reCreateObject(queryTr.singleConfig)
+    Object.assign(state, {
+      ...{ queryTr, config, layerInfo: queryTr.layerInfo ?? null },
+      askForValues: new FilterUtils().isAskForValues(config.filter),
+    })
+    this.currentSingleTask = task
+    for (const other of this.queriesTbody.children)
+      other.classList.toggle('kesto-state-active', other === row)
+    void this.load(
+      (signal) =>
+        queryTr.layerInfo ??
+        task._getLayerInfoWithRelationships(config.url, signal).catch((error) => this.explain(error)),
+      (layerInfo) => {
+        queryTr.layerInfo = state.layerInfo = layerInfo
+        state.queryType = kindOf(layerInfo)
+        this._fromQueryListToQueryParams()
+      },
+      this.attached('queryList'),
+    )
+  }
+
+  // The parameters
+
+  _fromQueryListToQueryParams(): void {
+    const { config, layerInfo, askForValues } = this.currentSingleTask!.getCurrentAttrs()
+    this.cbxUseSpatial.checked = this.cbxOperational.checked = false
+    this.cbxUseMapExtent.checked = true
+    this.showSpatial()
+    this.parameters.build(config!.url, layerInfo!, reCreateObject(config!.filter))
+    this.parameters.domNode.hidden = !askForValues
+    const name = stripHTML(config!.name)
+    this.attached('taskName').textContent = this.attached('resultsName').textContent = name
+    // A table lies nowhere.
+    this.cbxUseSpatial.parentElement!.hidden = this.cbxOperational.parentElement!.hidden =
+      layerInfo!.type === 'Table'
+    this.show('queryParams')
+  }
+
+  private showSpatial(): void {
+    const isDrawn = this.cbxUseSpatial.checked && this.cbxDrawGraphic.checked
+    this.attached('spatialNode').hidden = !this.cbxUseSpatial.checked
+    this.drawBox.domNode.hidden = !isDrawn
+    if (!isDrawn) this.drawBox.reset()
+  }
+
+  /** Null for everywhere; undefined when a shape is wanted and none was drawn. */
+  private get area(): Geometry | null | undefined {
+    if (!this.cbxUseSpatial.checked) return null
+    if (this.cbxUseMapExtent.checked) return this.map.extent
+    return this.drawBox.drawLayer.graphics[0]?.geometry ?? undefined
+  }
+
+  _onBtnApplyClicked(): void {
+    const state = this.currentSingleTask!.getCurrentAttrs()
+    const { config, layerInfo, askForValues } = state
+    const where = askForValues ? this.parameters.getFilterExpr() : config!.filter.expr || '1=1'
+    if (!where) return
+    const geometry = this.area
+    if (geometry === undefined) {
+      new Message({ message: this.nls.specifySpatialFilterMsg })
+      return
+    }
+    // Answers to an earlier run count for that one alone.
+    const { query } = SingleTask.getCleanCurrentAttrsTemplate()
+    Object.assign(query, { where, geometry, maxRecordCount: layerInfo!.maxRecordCount || 1000 })
+    this.currentSingleTask = new SingleTask(this.map, { ...state, query })
+    this.drawn = this.drawBox.drawLayer.graphics[0]
+    this.drawBox.reset()
+    this.clearResults()
+    this._createQueryResultLayer()
+    this.show('queryResults')
+    // A layer that stays has to hold all of them, whether somebody reads the list to its end or not.
+    const isLasting = !this.tempResultLayer
+    this.read((task, signal) =>
+      isLasting ? task.executeQueryForAll(signal) : task.executeQueryForFirstTime(),
+    )
+  }
+
+  // The results
+
+  /** Reads some results, and adds them to the list and the map. */
+  private read(ask: (task: SingleTask, signal: AbortSignal) => Promise<QueryResult> | null): void {
+    const task = this.currentSingleTask!
+    this.end.disconnect()
+    void this.load(
+      (signal) => ask(task, signal)?.catch((error) => this.explain(error)) ?? null,
+      (result) => {
+        const { allCount, resultLayer } = task.getCurrentAttrs().query
+        if (!this.resultsTbody.children.length) this.tellCount(allCount)
+        if (!result?.features.length) return
+        if (resultLayer !== this.tempResultLayer) this.map.addLayer(resultLayer!)
+        this._addResultItems(result, task)
+      },
+      this.moreNode,
+    )
+  }
+
+  /** In words that help; the service's own go to the console. */
+  private explain(error: unknown): never {
+    const { code, httpCode } = error as { code?: unknown; httpCode?: unknown }
+    const isRefused = [code, httpCode].some((each) => Number(each) === 403)
+    throw new Error(this.nls[isRefused ? 'noPermissionsMsg' : 'queryError'], { cause: error })
+  }
+
+  private tellCount(count: number): void {
+    const { resultCount, noResults } = this.nls
+    const number = localizeNumber(count) ?? String(count)
+    this.resultsNumberDiv.textContent = count ? resultCount.replace('${count}', () => number) : noResults
+  }
+
+  _createQueryResultLayer(): void {
+    const task = this.currentSingleTask!
+    const { config, layerInfo, query } = task.getCurrentAttrs()
+    const symbol = fromJson(config!.resultsSymbol)
+    const renderer = symbol && new SimpleRenderer(symbol)
+    if (this.cbxOperational.checked) {
+      const name = this._getBestQueryName(stripHTML(config!.name))
+      const outFields = task._getOutputFields()
+      query.resultLayer = makeLastingLayer(layerInfo!, { name, outFields, renderer })
+    } else {
+      query.resultLayer = this.tempResultLayer = new GraphicsLayer()
+      this.map.addLayer(this.tempResultLayer)
+    }
+    if (renderer) query.resultLayer.setRenderer(renderer)
+  }
+
+  /** The name of a layer that stays, apart from those that earlier runs left. */
+  _getBestQueryName(queryName: string): string {
+    const { queryResult } = this.nls
+    const base = queryName ? `${queryName} _${queryResult}` : queryResult
+    const names = new Set(this.map.graphicsLayerIds.map((id) => this.map.getLayer(id)?.name))
+    let name = base
+    for (let number = 2; names.has(name); number++) name = `${base}_${number}`
+    return name
+  }
+
+  _addResultItems({ features, ...related }: QueryResult, task: SingleTask): void {
+    const { config, layerInfo, query } = task.getCurrentAttrs()
+    const layer = query.resultLayer!
+    for (const feature of features) {
+      const describe = () => describeResult(feature, config!, layerInfo!, related, this.nls)
+      feature.setInfoTemplate(popupOfResult(this.map, describe))
+      if (feature.geometry) layer.add(feature)
+      this.unlisted.push(() => new ResultItem(feature, describe()))
+    }
+    this.list()
+    void goTo(this.map, layer.graphics, { expand: 1.2 })
+  }
+
+  /** Adds as many results to the list as somebody may read at once. */
+  private list(): void {
+    const items = this.unlisted.splice(0, portion).map((makeItem) => makeItem().domNode)
+    this.resultsTbody.append(...items)
+    this.end.disconnect()
+    if (this.unlisted.length || this.currentSingleTask!.hasMore) this.end.observe(this.moreNode)
+  }
+
+  private readOn(): void {
+    if (this.unlisted.length) this.list()
+    else this.read((task) => task.executeQueryWhenScrollToBottom())
+  }
+
+  _onResultsTableClicked({ target }: MouseEvent): void {
+    const element = target as HTMLElement
+    const node = element.closest<HTMLElement>('.query-result-item')
+    // Links and what folds have clicks of their own, and who marks a text wants to copy it.
+    const isOther = element.closest('a, summary') || (!element.closest('button') && String(getSelection()))
+    if (node && !isOther) this.select(controlOf(node) as ResultItem)
+  }
+
+  private select(item: ResultItem): void {
+    this.selected?.mark(false)
+    this.selected = item
+    item.mark(true)
+    void showResult(this.map, item.feature, () => item === this.selected)
+  }
+
+  private clearResults(): void {
+    this.selected = null
+    this.stopLoading(this.moreNode)
+    this.end.disconnect()
+    this.unlisted = []
+    this.resultsTbody.replaceChildren()
+    this.resultsNumberDiv.textContent = ''
+    this.dropTemporaryLayer()
+  }
+
+  private dropTemporaryLayer(): void {
+    if (!this.tempResultLayer) return
+    hidePopupOf(this.map, this.tempResultLayer)
+    this.map.removeLayer(this.tempResultLayer)
+    this.tempResultLayer = null
+  }
+
+  // The pages
+
+  private show(page: Page): void {
+    const last = pages.findIndex((name) => !this.attached(name).hidden)
+    const node = this.attached(page)
+    if (node.hidden) node.classList.toggle('from-start', pages.indexOf(page) < last)
+    for (const name of pages) this.attached(name).hidden = name !== page
+    this.attached('btnClearAll').hidden = !this.tempResultLayer
+    node.querySelector<HTMLElement>('h3, .kesto-state-active > button')?.focus({ preventScroll: true })
+  }
+}

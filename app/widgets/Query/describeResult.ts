@@ -1,0 +1,59 @@
+import type Graphic from 'corvane/graphic'
+import fieldText from 'corvane/layers/fieldText'
+import { safeUrl } from 'toolkit/links'
+import type texts from './nls/strings.json'
+import type { QueryTaskConfig } from './QueryConfig'
+import type { QueriedLayer, QueryResult } from './SingleTask'
+
+export interface Row {
+  label: string
+  text: string
+  /** The value as an address that may be followed. */
+  address?: string
+  isPicture?: boolean
+}
+
+export interface RelatedGroup {
+  heading: string
+  /** Worked out when somebody looks: a result may have hundreds. */
+  readRecords(): Row[][]
+}
+
+/** What a person reads of a result, in the list and in its pop-up. */
+export interface Description {
+  title: string
+  rows: Row[]
+  related: RelatedGroup[]
+}
+
+export default function describeResult(
+  { attributes }: Graphic,
+  { popup, objectIdField }: QueryTaskConfig,
+  layer: QueriedLayer,
+  { relatedResults, relatedTableIds }: Omit<QueryResult, 'features'>,
+  { noValue, attributesFromRelationship }: typeof texts,
+): Description {
+  const textOf = (name: string) => fieldText(attributes, name, layer)
+  const title = popup.title.replace(/\$\{(\w+)\}/g, (_, name: string) => textOf(name))
+  const rows = popup.fields.map(({ name, alias, specialType }): Row => {
+    const row = { label: alias || name, text: textOf(name) }
+    const value = attributes[name]
+    const address = specialType && specialType !== 'none' && typeof value === 'string' && safeUrl(value)
+    return address ? { ...row, address, isPicture: specialType === 'image' } : row
+  })
+  const related = relatedTableIds.flatMap((id, index): RelatedGroup[] => {
+    const found = relatedResults[index]?.[String(attributes[objectIdField])]?.features
+    const relationship = layer.relationships.find((each) => each.id === id)
+    if (!found?.length || !relationship) return []
+    const { name, fields } = relationship
+    const readRecords = () =>
+      found.map((record) =>
+        fields.map((field) => ({
+          label: field.alias || field.name,
+          text: fieldText(record.attributes, field.name, { fields }),
+        })),
+      )
+    return [{ heading: `${attributesFromRelationship}: ${name}`, readRecords }]
+  })
+  return { title: title.trim() || noValue, rows, related }
+}

@@ -1,0 +1,143 @@
+import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
+import QueryableLayerSourcePopup, { type SourcePopupItem } from 'kesto/controls/_QueryableLayerSourcePopup'
+import type { LayerChooserOptions } from 'kesto/controls/LayerChooserFromMap'
+import SimpleTable from 'kesto/controls/SimpleTable'
+import FilterUtils from 'kesto/filterUtils'
+import SettingForm from 'kesto/SettingForm'
+import shared from 'kesto/shared/utils'
+import type { QueryConfig, QueryTaskConfig } from '../QueryConfig'
+import newQuery from './newQuery'
+import type texts from './nls/strings.json'
+import SingleQuerySetting from './SingleQuerySetting'
+
+type Row = HTMLTableRowElement
+
+/** The list of queries, and beside it the one that is selected. */
+export default class Setting extends SettingForm<QueryConfig, typeof texts> {
+  static override baseClass = 'kesto-widget-query-setting'
+
+  queryList = this.own(
+    new SimpleTable<QueryTaskConfig>(
+      {
+        fields: [
+          { name: 'name', title: this.nls.queryName, type: 'text' },
+          { name: 'actions', title: '', type: 'actions', width: 100, actions: ['up', 'down', 'delete'] },
+        ],
+        toRow: ({ name = '' }) => ({ name }),
+      },
+      this.attached('queryList'),
+    ),
+  )
+  /** The editor of the selected query. */
+  currentSQS: SingleQuerySetting | null = null
+  private row: Row | null = null
+  private layers = new Map<string, LayerDefinitionJSON>()
+  queries = this.bound('queries', {
+    getValue: () => this.queryList.getValue(),
+    setValue: (queries: QueryTaskConfig[] | undefined) => {
+      this.close()
+      this.queryList.setValue(queries)
+      this.selectFirst()
+    },
+  })
+
+  override postCreate(): void {
+    super.postCreate()
+    this.queryList.on('row-select', (row) => this._onQueryItemSelected(row))
+    this.queryList.on('row-delete', (row) => this._onQueryItemRemoved(row))
+    this.listen(this.attached('btnAdd'), 'click', () => this._onAddNewClicked())
+  }
+
+  /** False, and the user has been told why, while the selected query can't be taken. */
+  override getConfig(): QueryConfig | false {
+    return this.keep() && super.getConfig()
+  }
+
+  /** What a filter says in SQL follows from its parts. */
+  protected override complete(config: QueryConfig): QueryConfig {
+    for (const { url, filter } of config.queries ?? []) {
+      if (!filter) continue
+      const utils = new FilterUtils()
+      utils.isHosted = shared.isHostedService(url)
+      try {
+        const { expr } = filter
+        filter.expr = utils.getExprByFilterObj(filter) || expr
+      } catch (error) {
+        console.error(error)
+      }
+    }
+    return config
+  }
+
+  _onQueryItemSelected(row: Row): void {
+    if (row === this.row) return
+    if (this.keep()) this.open(row)
+    else this.queryList.selectRow(this.row!)
+  }
+
+  _onQueryItemRemoved(row: Row): void {
+    if (row !== this.row) return
+    this.close()
+    this.selectFirst()
+  }
+
+  _onAddNewClicked(): void {
+    if (!this.keep()) return
+    this.chooseLayer((query) => {
+      const { tr } = this.queryList.keep(query)
+      if (tr) this.queryList.selectRow(tr)
+    })
+  }
+
+  private chooseLayer(take: (query: QueryTaskConfig) => void): void {
+    const { map, appConfig, nls } = this
+    const createMapResponse = map.webMapResponse as LayerChooserOptions['createMapResponse']
+    const { portalUrl } = appConfig
+    const popup = new QueryableLayerSourcePopup({
+      titleLabel: nls.setDataSource,
+      controlArgs: { multiple: false, createMapResponse, portalUrl, style: 'height: 100%' },
+    })
+    popup.on('cancel', () => popup.close())
+    popup.on('ok', (source: SourcePopupItem) => {
+      popup.close()
+      this.layers.set(source.url, source.definition as LayerDefinitionJSON)
+      take(newQuery(source))
+    })
+  }
+
+  private open(row: Row): void {
+    this.close()
+    const { nls, map, appConfig } = this
+    const editor = this.own(new SingleQuerySetting({ nls, map, appConfig }))
+    Object.assign(this, { row, currentSQS: editor })
+    editor.layers = this.layers
+    editor.config = this.queryList.entryOf(row) as QueryTaskConfig & Record<string, unknown>
+    editor.on('name-change', (name: string) => this.queryList.editRow(row, { name }))
+    editor.on('set-source', () =>
+      this.chooseLayer((query) => {
+        if (query.url === editor.config.url) return
+        editor.setConfig({ ...query })
+        this.queryList.editRow(row, { name: query.name })
+      }),
+    )
+    editor.placeAt(this.attached('singleQueryContainer'))
+    editor.startup()
+  }
+
+  private close(): void {
+    this.currentSQS?.destroy()
+    this.currentSQS = this.row = null
+  }
+
+  private selectFirst(): void {
+    const [first] = this.queryList.getRows()
+    if (first) this.queryList.selectRow(first)
+  }
+
+  /** Takes over what was edited. */
+  private keep(): boolean {
+    const query = this.currentSQS?.getConfig()
+    if (query) this.queryList.keep(query, this.row)
+    return query !== false
+  }
+}

@@ -1,0 +1,170 @@
+import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
+import request from 'corvane/request'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
+import Filter from 'kesto/controls/Filter'
+import PopupConfig from 'kesto/controls/PopupConfig'
+import SymbolPicker from 'kesto/controls/SymbolPicker'
+import TabContainer3 from 'kesto/controls/TabContainer3'
+import type { FilterObject } from 'kesto/filter/FilterObject'
+import SettingForm from 'kesto/SettingForm'
+import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
+import { stripHTML } from 'toolkit/html'
+import type { PopupField, QueryTaskConfig } from '../QueryConfig'
+import type texts from './nls/strings.json'
+import template from './SingleQuerySetting.html?raw'
+import SortOrder from './SortOrder'
+import selectColumn from './selectColumn'
+
+type Config = QueryTaskConfig & Record<string, unknown>
+
+/** Edits one query. Until its layer is described, and when it can't be, the query stays as it was stored. */
+export default class SingleQuerySetting extends SettingForm<Config, typeof texts> {
+  static override baseClass = 'kesto-widget-single-query-setting'
+  static override templateString = template
+
+  /** Descriptions of layers by their addresses, which the page keeps for all queries. */
+  declare layers: Map<string, LayerDefinitionJSON>
+
+  private layer: LayerDefinitionJSON = {}
+  private filter?: Filter
+  private tabs = this.own(
+    new TabContainer3(
+      {
+        tabs: [
+          { title: this.nls.queryDefinition, content: this.attached('filterDiv') },
+          { title: this.nls.resultsSetting, content: this.attached('resultsNode') },
+        ],
+      },
+      this.attached('tabs'),
+    ),
+  )
+  private popupConfig = this.own(
+    new PopupConfig({ columns: [this.makeKindColumn()] }, this.attached('popupConfig')),
+  )
+  /** As it was stored: the picker rounds widths and shades. */
+  private untouchedSymbol?: SymbolJSON | null
+  private symbolPicker = this.own(new SymbolPicker({}, this.attached('symbolPicker')))
+
+  urlTextBox = this.bound('url', this.attached<HTMLInputElement>('urlTextBox'))
+  queryName = this.bound(
+    'name',
+    this.textBox('queryName', 'queryName', {
+      required: true,
+      trim: true,
+      invalidMessage: this.nls.setNameTip,
+    }),
+    { store: stripHTML },
+  )
+  filterField = this.bound('filter', {
+    invalidMessage: this.nls.setFilterTip,
+    getValue: () => this.filter?.toJson() ?? undefined,
+    setValue: (filter?: FilterObject) => this.showFilter(filter),
+    validate: () => !!this.filter?.toJson(),
+    focus: () => {
+      this.tabs.selectTab(this.nls.queryDefinition)
+      // It goes to what is missing.
+      this.filter?.toJson()
+    },
+  })
+  title = this.bound('popup.title', {
+    invalidMessage: this.nls.setTitleTip,
+    getValue: () => this.popupConfig.getConfig().title,
+    setValue: (title = '') => {
+      this.popupConfig.titleTextBox.value = title
+    },
+    validate: () => !!this.popupConfig.getConfig().title,
+    focus: () => {
+      this.tabs.selectTab(this.nls.resultsSetting)
+      this.popupConfig.titleTextBox.focus()
+    },
+  })
+  fields = this.bound('popup.fields', {
+    getValue: () =>
+      this.popupConfig.getConfig().fields.map(({ type: _, name, alias, ...more }) => ({
+        ...{ name, alias: alias || name },
+        ...more,
+      })),
+    setValue: (chosen: PopupField[] = []) => this.showFields(chosen),
+  })
+  orderByFields = this.bound(
+    'orderByFields',
+    this.own(new SortOrder(this.nls, () => this.layer, this.attached('sortOrder'))),
+  )
+  symbol = this.bound('resultsSymbol', {
+    getValue: () => this.untouchedSymbol ?? this.symbolPicker.getSymbol()?.toJson() ?? null,
+    setValue: (symbol?: SymbolJSON | null) => this.showSymbol(symbol),
+  })
+  objectIdField = this.bound('objectIdField', {
+    getValue: () => objectIdFieldOf(this.layer),
+    setValue: () => {},
+  })
+
+  override startup(): void {
+    super.startup()
+    this.listen(this.queryName.inputNode, 'input', () => this.emit('name-change', this.queryName.value))
+    this.symbolPicker.on('change', () => {
+      this.untouchedSymbol = null
+    })
+    this.listen(this.attached('btnSetSource'), 'click', () => this.emit('set-source', {}))
+  }
+
+  protected override complete(config: Config): (signal: AbortSignal) => Promise<Config> {
+    const { url } = config
+    this.urlTextBox.value = url
+    return async (signal) => {
+      const layer =
+        this.layers.get(url) ??
+        (await request<LayerDefinitionJSON>({ url, content: { f: 'json' }, handleAs: 'json', signal }))
+      this.layers.set(url, layer)
+      this.layer = layer
+      return config
+    }
+  }
+
+  private makeKindColumn() {
+    const { specialType, none, link, image } = this.nls
+    return selectColumn({ name: 'specialType', title: specialType, width: 110 }, { none, link, image })
+  }
+
+  private showFilter(filter: FilterObject = { logicalOperator: 'AND', parts: [] }): void {
+    this.filter?.destroy()
+    this.filter = this.own(new Filter({ enableAskForValues: true, noFilterTip: this.nls.noFilterTip }))
+    this.filter.placeAt(this.attached('filterDiv')).startup()
+    void this.filter.buildByFilterObj(this.urlTextBox.value, filter, this.layer)
+  }
+
+  /** First the chosen ones, as they were chosen; what the layer no longer has is gone. */
+  private showFields(chosen: PopupField[]): void {
+    const fields = this.layer.fields ?? []
+    const isChosen = ({ name }: { name: string }) => chosen.some((each) => each.name === name)
+    this.popupConfig.clear()
+    this.popupConfig.setFields([
+      ...chosen.flatMap((field) => {
+        const own = fields.find(({ name }) => name === field.name)
+        return own ? [{ ...own, ...field }] : []
+      }),
+      ...fields.filter((field) => !isChosen(field)).map((field) => ({ ...field, visible: false })),
+    ])
+  }
+
+  private showSymbol(symbol?: SymbolJSON | null): void {
+    const type = symbolTypeOf(this.layer, this.urlTextBox.value)
+    this.attached('symbolSection').hidden = !type
+    const stored = type && fromJson(symbol)
+    if (stored) this.symbolPicker.showBySymbol(stored)
+    else this.symbolPicker.showByType(type)
+    this.untouchedSymbol = stored ? symbol : null
+  }
+}
+
+/** Records of a table lie nowhere; an image service's are the areas that its images cover. */
+function symbolTypeOf({ type, geometryType }: LayerDefinitionJSON, url: string) {
+  if (type === 'Table') return null
+  if (/\/ImageServer\b/i.test(url)) return 'fill'
+  return getSymbolTypeByGeometryType(geometryType ?? '') || 'marker'
+}
+
+function objectIdFieldOf({ objectIdField, fields = [] }: LayerDefinitionJSON): string {
+  return objectIdField || (fields.find(({ type }) => type === 'corvaneFieldTypeOID')?.name ?? '')
+}

@@ -1,0 +1,68 @@
+import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
+import Popup from 'kesto/controls/Popup'
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import type texts from './nls/strings.json'
+import SortFields, { readEntry } from './SortFields'
+
+const template = `
+<div class="line">
+  <span>\${resultItemSorting}</span>
+  <div class="order" data-attach-point="orderNode"></div>
+  <button type="button" class="kesto-btn kesto-btn-vacation" data-attach-point="btnSort">\${setSortingFields}</button>
+</div>`
+
+/** The order of the results, and a dialog to change it, where the layer can both order and page them. */
+export default class SortOrder extends Control {
+  private orderByFields: string[] = []
+
+  constructor(
+    private nls: typeof texts,
+    private layerOf: () => LayerDefinitionJSON,
+    node: HTMLElement,
+  ) {
+    super({ template, texts: nls }, node)
+    this.listen(this.attached('btnSort'), 'click', () => this.openDialog())
+  }
+
+  getValue(): string[] {
+    return canSort(this.layerOf()) ? this.orderByFields : []
+  }
+
+  setValue(entries: string[] = []): void {
+    const sorted = entries.map(readEntry)
+    this.orderByFields = sorted.map(({ name, direction }) => `${name} ${direction}`)
+    this.domNode.hidden = !canSort(this.layerOf())
+    const { unsorted, ascending, descending } = this.nls
+    const shown = sorted.flatMap(({ name, direction }, index) => {
+      const isRising = direction === 'ASC'
+      const arrow = make('span', `sort-arrow ${isRising ? 'asc' : 'desc'}`, { role: 'img' })
+      arrow.ariaLabel = isRising ? ascending : descending
+      return [index ? ', ' : '', name, arrow]
+    })
+    this.attached('orderNode').replaceChildren(...(shown.length ? shown : [unsorted]))
+  }
+
+  private openDialog(): void {
+    const { nls } = this
+    const content = new SortFields(nls, this.layerOf().fields ?? [], this.orderByFields)
+    const popup = new Popup({
+      ...{ titleLabel: nls.setSortingFields, width: 640, height: 380, content },
+      buttons: [
+        {
+          label: nls.ok,
+          onClick: () => {
+            this.setValue(content.getOrderByFields())
+            popup.close()
+          },
+        },
+        { label: nls.cancel, classNames: ['kesto-btn-vacation'] },
+      ],
+    })
+    popup.own(content)
+  }
+}
+
+function canSort({ advancedQueryCapabilities }: LayerDefinitionJSON): boolean {
+  return !!advancedQueryCapabilities?.['supportsPagination'] && !!advancedQueryCapabilities['supportsOrderBy']
+}

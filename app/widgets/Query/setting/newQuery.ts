@@ -1,0 +1,35 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
+import type { SourcePopupItem } from 'kesto/controls/_QueryableLayerSourcePopup'
+import Message from 'kesto/controls/Message'
+import type { FilterObject } from 'kesto/filter/FilterObject'
+import FilterUtils, { type FieldDescription } from 'kesto/filterUtils'
+import shared from 'kesto/shared/utils'
+import type { QueryTaskConfig } from '../QueryConfig'
+
+/** A query as it begins with a layer: for all that the layer shows in the map, with the layer's name. */
+export default function newQuery({ name, url, definition, layerInfo }: SourcePopupItem): QueryTaskConfig {
+  const { displayField, fields = [] } = definition as LayerDefinitionJSON
+  const layer = layerInfo?.layerObject as Partial<FeatureLayer> | undefined
+  const clause = layer?.getDefinitionExpression?.()
+  return {
+    ...{ name, url },
+    filter: (clause && readClause(clause, url, fields)) || { logicalOperator: 'AND', parts: [], expr: '1=1' },
+    popup: { title: displayField ? `\${${displayField}}` : '', fields: [] },
+    ...{ resultsSymbol: null, objectIdField: '', orderByFields: [] },
+  }
+}
+
+function readClause(clause: string, url: string, fields: FieldDescription[]): FilterObject | null {
+  const utils = new FilterUtils()
+  utils.isHosted = shared.isHostedService(url)
+  utils.setFieldsStoreByFieldInfos(fields)
+  try {
+    const filter = utils.getFilterObjByExpr(clause)
+    if (filter) return filter
+  } catch (error) {
+    console.error(error)
+  }
+  new Message({ message: kestoNls.filterBuilder.error.cantParseSQL })
+  return null
+}

@@ -1,0 +1,24 @@
+import type { SimpleTableField } from 'kesto/controls/SimpleTable'
+import { stripHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+
+/** A column of a table in which each row chooses one of a few values, of which the first is the usual one. */
+export default function selectColumn(
+  column: Pick<SimpleTableField, 'name' | 'title' | 'width'>,
+  options: Record<string, string>,
+): SimpleTableField {
+  const selectIn = (cell: HTMLElement) => cell.firstElementChild as HTMLSelectElement
+  return {
+    ...column,
+    type: 'extension',
+    create: (cell) => {
+      const select = make('select', 'kesto-input', { ariaLabel: stripHTML(column.title) })
+      for (const [value, text] of Object.entries(options)) select.add(new Option(text, value))
+      cell.append(select)
+    },
+    setValue: (cell, value) => {
+      if (Object.hasOwn(options, String(value))) selectIn(cell).value = String(value)
+    },
+    getValue: (cell) => selectIn(cell).value,
+  }
+}

@@ -1,0 +1,40 @@
+import type Geometry from 'corvane/geometry/Geometry'
+import type Multipoint from 'corvane/geometry/Multipoint'
+import Point from 'corvane/geometry/Point'
+import type Graphic from 'corvane/graphic'
+import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import type CorvaneMap from 'corvane/map'
+import { openPopupFor } from 'corvane/map/showFeatures'
+import PopupBase from 'corvane/PopupBase'
+
+/** Goes to a result and opens its pop-up there, unless another one was chosen meanwhile. */
+export default async function showResult(
+  map: CorvaneMap,
+  feature: Graphic,
+  isStillWanted: () => boolean,
+): Promise<void> {
+  const { geometry } = feature
+  if (!geometry) return
+  await moveTo(map, geometry)
+  if (isStillWanted()) await openPopupFor(map, [feature])
+}
+
+/** A pop-up goes with what it tells of. */
+export function hidePopupOf({ infoWindow }: CorvaneMap, layer: GraphicsLayer): void {
+  if (infoWindow instanceof PopupBase && infoWindow.getSelectedFeature()?._layer === layer) infoWindow.hide()
+}
+
+async function moveTo(map: CorvaneMap, geometry: Geometry): Promise<void> {
+  const point = solePointOf(geometry)
+  const extent = geometry.getExtent()
+  if (!point) {
+    if (extent) await map.setExtent(extent.expand(1.4), true)
+  } else if (map.getMaxZoom() < 0) await map.centerAt(point)
+  else await map.centerAndZoom(point, Math.max(map.getLevel(), Math.floor((map.getNumLevels() * 2) / 3)))
+}
+
+function solePointOf(geometry: Geometry): Point | null {
+  if (geometry instanceof Point) return geometry
+  const { points } = geometry as Multipoint
+  return geometry.type === 'multipoint' && points.length === 1 ? (geometry as Multipoint).getPoint(0) : null
+}

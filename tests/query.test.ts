@@ -1,0 +1,133 @@
+import { readFileSync } from 'node:fs'
+import type { FrameLocator, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import disturb, { failures } from './disturb'
+import { inPage, openApplication, phone } from './openPage'
+import town, { headerOf, mapBelowHeader } from './town'
+
+const buttonIn = (page: Page | FrameLocator) => (name: string) =>
+  page.getByRole('button', { name, exact: true })
+
+test('the parcels of an owner in a drawn area: found, read, and kept as a layer', async () => {
+  const { page, errors } = await openApplication('?config=configs/city.json')
+  const button = buttonIn(page)
+  await button('Find records').click()
+  await button('Parcels of an owner').click()
+  await page.getByRole('textbox', { name: 'Owner' }).fill('trust')
+  await page.getByRole('checkbox', { name: 'Only in a part of the map' }).check()
+  await page.getByLabel('A shape that I draw').check()
+  await page.getByLabel('Keep the results as a layer of the map').check()
+  await button('Apply').click()
+  await page.getByText('Draw a shape on the map first').waitFor()
+  await button('OK').click()
+  const draw = async (size: number) => {
+    await button('Extent').click()
+    await page.mouse.move(300, 200)
+    await page.mouse.down()
+    await page.mouse.move(300 + size, 200 + size, { steps: 4 })
+    await page.mouse.up()
+    await button('Apply').click()
+    return Number(/\d+/.exec(await page.getByText(/^Results: /).innerText())![0])
+  }
+  const found = await draw(200)
+  expect(found).toBeGreaterThan(3)
+  const results = page.locator('.query-result-item')
+  expect(await results.count()).toBe(found)
+  const title = await results.nth(1).getByRole('button').innerText()
+  await results.nth(1).getByText('Capitol Trust').first().click()
+  await page.getByRole('dialog').getByRole('heading', { name: title }).waitFor()
+
+  await button('Layers').click()
+  await page.getByText('Parcels of an owner _Query result').waitFor()
+  const kept = `return _viewerMap.graphicsLayerIds
+    .map((id) => _viewerMap.getLayer(id))
+    .find(({ name }) => name === 'Parcels of an owner _Query result').graphics.length`
+  expect(await inPage(page, kept)).toBe(found)
+  expect(errors).toEqual([])
+})
+
+test('the keyboard alone leads from the question to the place on the map', async () => {
+  const { page } = await openApplication('?config=configs/city.json')
+  const { keyboard } = page
+  await buttonIn(page)('Find records').press('Enter')
+  await buttonIn(page)('Parcels of an owner').press('Enter')
+  await page.getByRole('heading', { name: 'Parcels of an owner' }).waitFor()
+  await keyboard.press('Tab')
+  await keyboard.type("d'angelo")
+  await keyboard.press('Enter')
+  await page.getByText(/^Results: \d/).waitFor()
+  await keyboard.press('Tab')
+  await keyboard.press('Enter')
+  await page.locator('.query-result-item [aria-current]').waitFor()
+  await page.getByRole('dialog').getByText("D'Angelo").first().waitFor()
+})
+
+test('on a phone the pop-up begins as the title of the result', async () => {
+  const { page } = await openApplication('?config=configs/city.json', phone)
+  const button = buttonIn(page)
+  await button('more').click()
+  await page.getByText('Find records').click()
+  await button('High buildings and their inspections').tap()
+  await button('Apply').tap()
+  const first = page.locator('.query-result-item').first()
+  const title = await first.getByRole('button').innerText()
+  await first.getByRole('button').tap()
+  await expect.poll(() => page.locator('.corvanePopupMobile .title').innerText()).toBe(title)
+})
+
+test('whatever fails is said where it is looked for, and can be asked again', async () => {
+  const { page } = await openApplication('?config=configs/city.json')
+  const button = buttonIn(page)
+  await button('Find records').click()
+  await button('Requests that are not done').waitFor()
+  await page.clock.install()
+  const steps = [
+    { name: 'Requests that are not done', address: /CitizenRequests\/FeatureServer\/0\?/ },
+    { name: 'Apply', address: /CitizenRequests\/FeatureServer\/0\/query/ },
+  ]
+  for (const { name, address } of steps) {
+    const again = button('Try again')
+    for (const failure of failures) {
+      const clear = await disturb(page, address, failure)
+      await (failure === failures[0] ? button(name) : again).click()
+      if (failure === 'silence') while (!(await again.isVisible())) await page.clock.runFor(1000)
+      else await page.getByText('The query failed.').waitFor()
+      await clear()
+    }
+    // Who was silent has answered after all.
+    await again.waitFor({ state: 'detached' })
+  }
+  await page.locator('.query-result-item').first().waitFor()
+})
+
+test('a query that is set up in the builder answers today and from the saved file', async () => {
+  const config = {
+    ...town,
+    theme: { name: 'FoldableTheme' },
+    map: mapBelowHeader,
+    widgetOnScreen: { widgets: [headerOf('FoldableTheme')] },
+    widgetPool: { widgets: [{ uri: 'widgets/Query/Widget' }] },
+  }
+  const { page } = await openApplication('builder/#tools', { config })
+  const application = page.frameLocator('#application')
+  const button = buttonIn(application)
+  await page.locator('#widgets li:has-text("Query") .settings').click()
+  await button('Add a query').click()
+  await application.getByRole('treeitem', { name: 'Building Projects', exact: true }).click()
+  await button('OK').last().click()
+  await application.getByRole('textbox', { name: 'Name' }).fill('What is built')
+  await application.getByRole('tab', { name: 'How results look' }).click()
+  await button('OK').click()
+
+  const ask = async (place: Page | FrameLocator) => {
+    await buttonIn(place)('Query').click()
+    await buttonIn(place)('What is built').click()
+    await buttonIn(place)('Apply').click()
+    await place.getByText(/Results: \d/).waitFor()
+  }
+  await ask(application)
+  const [download] = await Promise.all([page.waitForEvent('download'), page.click('#download')])
+  const saved = readFileSync(await download.path(), 'utf8')
+  const { page: tomorrow } = await openApplication('', { config: saved })
+  await ask(tomorrow)
+})
