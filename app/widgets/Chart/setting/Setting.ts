@@ -1,7 +1,8 @@
+import chooseLayer from 'kesto/chooseLayer'
+import FeaturelayerSourcePopup from 'kesto/controls/_FeaturelayerSourcePopup'
 import type Popup from 'kesto/controls/Popup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SettingForm from 'kesto/SettingForm'
-import chooseSource from './chooseSource'
 import { type ChartEntry, withFreshClause } from './entries'
 import type { LayerFields } from './fieldChoices'
 import type texts from './nls/strings.json'
@@ -109,7 +110,9 @@ export default class Setting extends SettingForm<Config, typeof texts> {
 
   private add(): void {
     if (!this.takeCurrent()) return
-    this.popup = chooseSource(this, ({ name = '', url, definition }, clause) => {
+    const { map, appConfig, nls } = this
+    const choice = { map, appConfig, title: nls.setDataSource }
+    this.popup = chooseLayer(FeaturelayerSourcePopup, choice, ({ name = '', url, definition }, clause) => {
       const { tr: row } = this.table.keep({ url, name, mode: 'count' })
       if (!row) return
       this.showCount()

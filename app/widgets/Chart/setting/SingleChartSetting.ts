@@ -3,7 +3,8 @@ import request from 'corvane/request'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
-import type { SourcePopupItem } from 'kesto/controls/_FeaturelayerSourcePopup'
+import chooseLayer from 'kesto/chooseLayer'
+import FeaturelayerSourcePopup from 'kesto/controls/_FeaturelayerSourcePopup'
 import type { ChartKind } from 'kesto/controls/Chart'
 import ColorPicker from 'kesto/controls/ColorPicker'
 import Message from 'kesto/controls/Message'
@@ -16,7 +17,6 @@ import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
 import { stripHTML } from 'toolkit/html'
 import type { ChartTask } from '../ChartConfig'
 import ChartKinds from './ChartKinds'
-import chooseSource from './chooseSource'
 import DataFields from './DataFields'
 import {
   type ChartEntry,
@@ -271,7 +271,9 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
   }
 
   private chooseSource(): void {
-    this.popup = chooseSource(this, ({ name, url, definition }: SourcePopupItem, clause) =>
+    const { map, appConfig, nls } = this
+    const choice = { map, appConfig, title: nls.setDataSource }
+    this.popup = chooseLayer(FeaturelayerSourcePopup, choice, ({ name, url, definition }, clause) =>
       this.setNewLayerDefinition(name, url, definition as LayerFields, null, clause),
     )
   }

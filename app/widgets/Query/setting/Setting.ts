@@ -1,6 +1,6 @@
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
-import QueryableLayerSourcePopup, { type SourcePopupItem } from 'kesto/controls/_QueryableLayerSourcePopup'
-import type { LayerChooserOptions } from 'kesto/controls/LayerChooserFromMap'
+import chooseLayer from 'kesto/chooseLayer'
+import QueryableLayerSourcePopup from 'kesto/controls/_QueryableLayerSourcePopup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import FilterUtils from 'kesto/filterUtils'
 import SettingForm from 'kesto/SettingForm'
@@ -91,15 +91,8 @@ export default class Setting extends SettingForm<QueryConfig, typeof texts> {
 
   private chooseLayer(take: (query: QueryTaskConfig) => void): void {
     const { map, appConfig, nls } = this
-    const createMapResponse = map.webMapResponse as LayerChooserOptions['createMapResponse']
-    const { portalUrl } = appConfig
-    const popup = new QueryableLayerSourcePopup({
-      titleLabel: nls.setDataSource,
-      controlArgs: { multiple: false, createMapResponse, portalUrl, style: 'height: 100%' },
-    })
-    popup.on('cancel', () => popup.close())
-    popup.on('ok', (source: SourcePopupItem) => {
-      popup.close()
+    const choice = { map, appConfig, title: nls.setDataSource }
+    chooseLayer(QueryableLayerSourcePopup, choice, (source) => {
       this.layers.set(source.url, source.definition as LayerDefinitionJSON)
       take(newQuery(source))
     })

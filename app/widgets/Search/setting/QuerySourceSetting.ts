@@ -87,8 +87,7 @@ export default class QuerySourceSetting extends SourceSetting<LayerSource> {
 
   /** Another layer begins afresh. */
   protected override choose(): Popup {
-    const { nls, map, appConfig } = this
-    return openLayerDialog(nls, map, appConfig.portalUrl, (source, description) => {
+    return openLayerDialog(this, (source, description) => {
       this.descriptions.set(source.url, description)
       this.setConfig(source)
     })

@@ -103,7 +103,7 @@ export default class Setting extends SettingForm<SearchConfig, typeof texts> {
   }
 
   private addLayer(): Popup {
-    return openLayerDialog(this.nls, this.map, this.appConfig.portalUrl, (source, description) => {
+    return openLayerDialog(this, (source, description) => {
       this.#descriptions.set(source.url, description)
       this.list([source, ...this.allSources], 0)
     })
