@@ -41,6 +41,27 @@ test('the same box finds the records of a layer, also by thumb', async () => {
   expect(errors).toEqual([])
 })
 
+test('opened by its button, the box lies within a phone’s screen, and another result shows on the map', async () => {
+  const widget = { id: 'search', uri: 'widgets/Search/Widget', label: 'Search', config: configured }
+  const widgets = config.widgetOnScreen.widgets.filter(({ id }: { id: string }) => id !== 'search')
+  const { page } = await openApplication('', {
+    ...phone,
+    config: { ...config, widgetOnScreen: { widgets }, widgetPool: { widgets: [widget] } },
+  })
+  await page.getByRole('button', { name: 'Search' }).first().tap()
+  await boxOf(page).tap()
+  const { x, width } = (await page.locator('.kesto-widget-search').boundingBox())!
+  expect([x >= 0, x + width <= 390]).toEqual([true, true])
+
+  await boxOf(page).fill('paris')
+  await page.keyboard.press('Enter')
+  await page.locator('.corvanePopupMobile .arrow').tap()
+  await page.getByRole('button', { name: 'Show other results' }).tap()
+  await page.getByRole('button', { name: 'Paris, Texas, United States' }).tap()
+  await page.locator('.corvanePopupMobile').getByText('Paris, Texas').waitFor()
+  await page.locator('.corvaneMobilePopupInfoView').waitFor({ state: 'hidden' })
+})
+
 test('a link can say what to find', async () => {
   const { page, errors } = await openApplication('?find=Helsinki')
   await popupOf(page).getByText('Helsinki, Uusimaa, Finland').waitFor()

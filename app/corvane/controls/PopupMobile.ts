@@ -120,6 +120,8 @@ export default class PopupMobile extends PopupBase {
     }
     const isOnMap = 'spatialReference' in point
     this.location = this.mapCoords = isOnMap ? point : map.toMap(point)
+    // Who goes on to another place from the full view wants to see it.
+    this.#showFullView(false)
     if (this._maximized) this.restore()
     else this._setPosition(isOnMap ? map.toScreen(point) : point)
     if (this.isShowing) return

@@ -5,6 +5,7 @@ import Point from '../geometry/Point'
 import FeatureLayer from '../layers/FeatureLayer'
 import OrluneTiledMapServiceLayer from '../layers/OrluneTiledMapServiceLayer'
 import CorvaneMap from '../map'
+import AddressCandidate from '../tasks/AddressCandidate'
 import Locator, { type AddressFields, type AddressParameters } from '../tasks/locator'
 import type Popup from './Popup'
 import Search, { type SearchAnswer, type SearchOptions, type SearchSource } from './Search'
@@ -190,6 +191,24 @@ it('lets neither late suggestions nor an older search change what is there now',
   await userEvent.keyboard('{Escape}')
   await locator.held[3]!()
   expect(isShown('Suggestions')).toBe(false)
+
+  // Whoever types on while a search is under way isn't taken to where it leads.
+  await userEvent.keyboard('{Enter}')
+  await vi.waitUntil(() => locator.held.length === 5)
+  await userEvent.keyboard('en')
+  expect(search.isLoading).toBe(false)
+  await locator.held[4]!()
+  expect([answers.length, search.value]).toEqual([1, 'sweden'])
+})
+
+it('leaves out what a service names but cannot place', async () => {
+  const locator = new Locator(config.defaults.geocodeService)
+  const read = (x: number | string) =>
+    new AddressCandidate({ address: `At ${x}`, location: { x, y: x } as never })
+  locator.addressToLocations = () =>
+    Object.assign(Promise.resolve([read('NaN'), read(10)]), { cancel: () => {} })
+  open({ sources: [{ locator }] })
+  expect((await search.search('somewhere'))![0]!.map(({ name }) => name)).toEqual(['At 10'])
 })
 
 it('names what lies at a place', async () => {

@@ -149,6 +149,11 @@ export default class Search extends SearchBox<SearchEvents> {
 
   protected override async suggestSoon(): Promise<void> {
     this.stopSuggesting()
+    // Who types on no longer wants to go where the text before would have led.
+    if (this.isLoading) {
+      this.#turn++
+      this.showLoading(false)
+    }
     const { signal } = (this.#suggesting = new AbortController())
     await new Promise((resolve) => setTimeout(resolve, this.suggestionDelay))
     if (signal.aborted) return

@@ -71,6 +71,10 @@ it('shows on a phone the title first, and a tap further the content', async () =
   map.container.style.height = '300px'
   map.resize()
   expect(gap()).toBe(10)
+  // Nor does the full view cover the map on which something else is shown now.
+  popup._toggleView()
+  popup.show(popup.location)
+  expect([popup.isShowing, view.hidden]).toEqual([true, true])
   popup._toggleView()
   map.setInfoWindow(new InfoWindow({}, document.createElement('div')))
   popup.hide()

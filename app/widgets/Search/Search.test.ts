@@ -1,4 +1,5 @@
 import type CorvaneMap from 'corvane/map'
+import type SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import openWebMap from 'kesto/openWebMap.fixture'
 import freshPage from 'kesto/testPage'
 import { beforeEach, expect, inject, it, test, vi } from 'vitest'
@@ -112,10 +113,17 @@ it('lists what was found by source, and goes from one result to the next', async
   await vi.waitUntil(() => !popup.hidden && popup.textContent!.includes(name), { timeout: 5000 })
   // All that is known of it, as a person reads it.
   expect(popup.textContent).toMatch(/States: New .*Towns\d/s)
+  // What lies in it stays to be seen.
+  expect((control!.highlightGraphic!.symbol as SimpleFillSymbol).color!.a).toBeLessThan(0.3)
 
   map.infoWindow.hide()
   await vi.waitUntil(() => !control!.highlightGraphic)
   expect(textsOf(widget, '.result-item-selected')).toEqual([])
+
+  control!.inputNode.focus()
+  results.fold(false)
+  await userEvent.keyboard('{Escape}')
+  expect(results.isOpen).toBe(false)
   await userEvent.type(control!.inputNode, 'x')
   expect(textsOf(widget, items)).toEqual([])
 })

@@ -43,6 +43,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.results.on('again', () => void this.searchControl?.search())
     this.results.on('leave', () => this.searchControl?.inputNode.focus())
     this.listen(this.domNode, 'focusin', () => this.resize())
+    // The box's own menus close first.
+    this.listen(this.attached('searchNode'), 'keydown', (event) => {
+      if (event.key !== 'Escape' || !this.results.isOpen) return
+      event.stopPropagation()
+      this.results.fold()
+    })
     this.own({ remove: () => this.#popupWatch?.remove() })
   }
 

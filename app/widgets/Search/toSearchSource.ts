@@ -2,6 +2,8 @@ import type { SearchSource } from 'corvane/controls/Search'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import kindOf from 'corvane/layers/fieldKinds'
 import whenLoaded from 'corvane/layers/whenLoaded'
+import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
+import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import Locator from 'corvane/tasks/locator'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { popupTemplateOf } from 'kesto/LayerInfos/popups'
@@ -56,7 +58,15 @@ async function ofLayer(source: LayerSource, layerInfos: LayerInfos): Promise<Sea
     exactMatch: !!source.exactMatch,
     maxSuggestions: source.maxSuggestions || usual.maxSuggestions,
     ...(infoTemplate && { infoTemplate }),
+    ...(layer.geometryType === 'corvaneGeometryPolygon' && { highlightSymbol: areaMark() }),
   }
+}
+
+/** Whoever looks for an area wants to see what lies in it. */
+function areaMark(): SimpleFillSymbol {
+  const [red, green, blue] = [227, 139, 79]
+  const edge = new SimpleLineSymbol('solid', [red, green, blue], 2)
+  return new SimpleFillSymbol('solid', edge, [red, green, blue, 0.15])
 }
 
 function templateOf({ name, displayField }: LayerSource, layer: FeatureLayer) {

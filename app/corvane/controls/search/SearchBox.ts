@@ -248,7 +248,9 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     if (groups.length || errors) this.#show('suggestions')
     else this._hideSuggestionsMenu()
     const options = this.suggestionsNode.querySelectorAll('[role=option]').length
-    this.say(options ? texts.suggestionCount.replace('${count}', String(options)) : '')
+    this.say(
+      options ? texts.suggestionCount.replace('${count}', String(options)) : sentencesOf(this.#failures),
+    )
   }
 
   /** Says that nothing was found, and what didn't answer, with a way to try again. */
@@ -269,7 +271,12 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
     }
     this.noResultsMenuNode.replaceChildren(body)
     this.#show('noResults')
-    this.say([...body.children].map(({ textContent }) => textContent).join(' '))
+    this.say(sentencesOf(body))
+  }
+
+  /** Whether an answer to a search is awaited. */
+  get isLoading(): boolean {
+    return this.containerNode.classList.contains(css.searchLoading)
   }
 
   protected showLoading(isLoading: boolean): void {
@@ -407,6 +414,11 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
       this.#chooseSource(target as Element)
     }
   }
+}
+
+/** What stands in lines of its own, with blanks between them. */
+function sentencesOf(node: HTMLElement): string {
+  return Array.from(node.querySelectorAll(':not(:has(*))'), ({ textContent }) => textContent).join(' ')
 }
 
 function stop(event: Event): void {

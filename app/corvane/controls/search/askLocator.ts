@@ -33,13 +33,15 @@ export async function findPlaces(
   if (text) {
     const { singleLineFieldName, outFields } = source
     const address = { [singleLineFieldName || 'Single Line Input']: text }
-    return stoppedBy(
+    const found = await stoppedBy(
       signal,
       locatorFor(source, map).addressToLocations({
         ...whereabouts(source, map),
         ...{ address, magicKey, maxLocations, outFields },
       }),
     )
+    // Some services name an address that they can't place.
+    return found.filter(({ location: { x, y } }) => Number.isFinite(x) && Number.isFinite(y))
   }
   if (geometry) return addressAt(source, placeIn(geometry), asking)
   if (point || latlon) return addressAt(source, point ?? new Point(latlon!, 4326), asking)
