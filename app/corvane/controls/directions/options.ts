@@ -81,6 +81,11 @@ export type DirectionsOptions = Partial<DirectionsSettings> & {
 
 const routePath = '/server/rest/services/Transportation/Route/NAServer/Route_World'
 
+/** What finds ways for who names no service. */
+export function usualRouteService(): string {
+  return config.defaults.routeService || `${location.origin}${routePath}`
+}
+
 export function defaults(): Omit<DirectionsSettings, 'map'> & { stops: StopValue[] } {
   return {
     ...{ autoSolve: true, minStops: 2, maxStops: 20, stops: ['', ''], alphabet: '1234567890' },
@@ -88,7 +93,7 @@ export function defaults(): Omit<DirectionsSettings, 'map'> & { stops: StopValue
     ...{ focusOnNewStop: true, dragging: true, canModifyStops: true, canModifyWaypoints: true },
     ...{ directionsLengthUnits: null, directionsLanguage: null, traffic: false, trafficLayer: null },
     ...{ theme: 'simpleDirections', printPage: '', printTemplate: '', mapClickActive: false },
-    routeTaskUrl: config.defaults.routeService || `${location.origin}${routePath}`,
+    routeTaskUrl: usualRouteService(),
     ...{ showPrintPage: true, showSegmentPopup: false, showSegmentHighlight: true },
     ...{ showReverseStopsButton: true, showReturnToStartOption: true, showOptimalRouteOption: true },
     ...{ showTravelModesOption: true, showMilesKilometersOption: true, showClearButton: false },

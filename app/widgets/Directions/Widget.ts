@@ -1,0 +1,224 @@
+import Directions, { type DirectionsOptions } from 'corvane/controls/Directions'
+import type { SearchOptions } from 'corvane/controls/Search'
+import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import goTo from 'corvane/map/goTo'
+import request from 'corvane/request'
+import Locator from 'corvane/tasks/locator'
+import type { RouteSolveResult } from 'corvane/tasks/RouteTask'
+import BaseWidget from 'kesto/BaseWidget'
+import { pausePopups, resumePopups } from 'kesto/utils/popups'
+import { locale } from 'toolkit/i18n'
+import make from 'toolkit/make'
+import type { DirectionsConfig } from './DirectionsConfig'
+import findServices from './findServices'
+import type texts from './nls/strings.json'
+
+interface GeocoderDescription {
+  serviceDescription?: string
+  singleLineAddressField?: { name?: string }
+}
+
+/** Milliseconds that the geocoding service has to describe itself. */
+const patience = 10_000
+
+/** The way from place to place, on the map and in words. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-directions'
+
+  declare config: DirectionsConfig
+  /** There once its services are known. */
+  _directionsControl: Directions | null = null
+  /** Whether clicks on the map are to add stops while the widget is open. */
+  _active = true
+  /** Shared by all who wait for the control. */
+  _controlRequest: Promise<Directions> | null = null
+  #settle: { resolve(control: Directions): void; reject(reason: unknown): void } | null = null
+  #hasFailed = false
+
+  override startup(): void {
+    super.startup()
+    this.begin()
+  }
+
+  override onOpen(): void {
+    if (this.#hasFailed) this.begin()
+    this._show()
+  }
+
+  override onClose(): void {
+    this._deactivateDirections()
+  }
+
+  override onMinimize(): void {
+    this._deactivateDirections()
+  }
+
+  override onNormalize(): void {
+    this._show()
+  }
+
+  override onMaximize(): void {
+    this._show()
+  }
+
+  override onActive(): void {
+    this._resetByLastActiveState()
+  }
+
+  override onDeActive(): void {
+    this._deactivateDirections()
+  }
+
+  override destroy(): void {
+    super.destroy()
+    resumePopups(this.map, this)
+    this.refuse(new Error('The directions were closed.'))
+  }
+
+  /** The control, for widgets that find ways with it. Rejects when its services can't be reached. */
+  getDirectionsControl(): Promise<Directions> {
+    if (this._directionsControl) return Promise.resolve(this._directionsControl)
+    this._controlRequest ??= new Promise((resolve, reject) => {
+      this.#settle = { resolve, reject }
+    })
+    if (this.#hasFailed) this.begin()
+    return this._controlRequest
+  }
+
+  private begin(): void {
+    const ask = async (signal: AbortSignal) => {
+      this.#hasFailed = false
+      try {
+        return await this.findOptions(signal)
+      } catch (error) {
+        if (!signal.aborted) {
+          this.#hasFailed = true
+          this.refuse(error)
+        }
+        throw error
+      }
+    }
+    void this.load(ask, (options) => this.build(options), this.attached('directionController'))
+  }
+
+  private refuse(reason: unknown): void {
+    this.#settle?.reject(reason)
+    this._controlRequest = this.#settle = null
+  }
+
+  private async findOptions(signal: AbortSignal): Promise<DirectionsOptions> {
+    const { config, map } = this
+    const { route, geocoder, travelModes } = await findServices(config, this.appConfig.portalUrl)
+    const { trafficLayerUrl } = config
+    return {
+      ...{ map, dragging: true, showClearButton: true },
+      searchOptions: await this.searchOptions(geocoder, signal),
+      routeParams: routeParameters(config),
+      routeTaskUrl: route,
+      trafficLayer: trafficLayerUrl ? new OrluneDynamicMapServiceLayer(trafficLayerUrl) : null,
+      traffic: !!trafficLayerUrl,
+      travelModesServiceUrl: travelModes || undefined,
+      doNotFetchTravelModesFromOwningSystem: !travelModes,
+    }
+  }
+
+  private async searchOptions(url: string, signal: AbortSignal): Promise<SearchOptions> {
+    const { geocoderOptions = {}, routeTaskUrl } = this.config
+    const usualPlaceholder = routeTaskUrl ? '' : this.nls.searchPlaceholder
+    const { serviceDescription, singleLineAddressField } = await request<GeocoderDescription>({
+      ...{ url, content: { f: 'json' }, handleAs: 'json', callbackParamName: 'callback' },
+      ...{ signal, timeout: patience },
+    }).catch((cause) => {
+      throw new Error(this.nls.noGeocoder, { cause })
+    })
+    const options = {
+      enableSuggestions: geocoderOptions.autoComplete,
+      maxResults: geocoderOptions.maxLocations,
+      minCharacters: geocoderOptions.minCharacters,
+      suggestionDelay: geocoderOptions.searchDelay,
+      sources: [
+        {
+          locator: new Locator(url),
+          name: serviceDescription ?? '',
+          singleLineFieldName: singleLineAddressField?.name ?? '',
+          outFields: ['*'],
+          placeholder: geocoderOptions.geocoders?.[0]?.placeholder || usualPlaceholder,
+        },
+      ],
+    }
+    // What isn't configured is left to the search.
+    return Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined))
+  }
+
+  private build(options: DirectionsOptions): void {
+    const place = make('div')
+    this.attached('directionController').replaceChildren(place)
+    // Who went on to another tool meanwhile has the map's clicks there.
+    const mapClickActive = this.state === 'active' && !this.isHidden
+    const control = this.own(new Directions({ ...options, mapClickActive }, place))
+    this._directionsControl = control
+    control.on('directions-finish', ({ result }) => this._onDirectionsFinish(result))
+    control.on('map-click-active', ({ mapClickActive }) => {
+      this._active = mapClickActive
+      // It takes the clicks by itself when its service is back.
+      if (mapClickActive && this.isHidden) this._deactivateDirections()
+      this._handlePopup()
+    })
+    this._handlePopup()
+    control.startup()
+    this.#settle?.resolve(control)
+    this._controlRequest = this.#settle = null
+  }
+
+  private get isHidden(): boolean {
+    return this.state === 'closed' || this.windowState === 'minimized'
+  }
+
+  // Clicks on the map
+
+  _show(): void {
+    // The click that shows it goes on to the header, and makes that the active widget.
+    setTimeout(() => {
+      if (this.destroyed || this.isHidden) return
+      this.widgetManager.activateWidget(this)
+      this._resetByLastActiveState()
+    })
+  }
+
+  _activateDirections(): void {
+    if (this._directionsControl?.mapClickActive === false) this._directionsControl.activate()
+  }
+
+  /** Until the widget is shown again. */
+  _deactivateDirections(): void {
+    const { _active } = this
+    if (this._directionsControl?.mapClickActive) this._directionsControl.deactivate()
+    this._active = _active
+  }
+
+  _resetByLastActiveState(): void {
+    if (this._active && !this.isHidden) this._activateDirections()
+  }
+
+  /** A click on the map adds a stop or opens a pop-up, never both. */
+  _handlePopup(): void {
+    if (this._directionsControl?.mapClickActive) pausePopups(this.map, this)
+    else resumePopups(this.map, this)
+  }
+
+  _onDirectionsFinish(result: RouteSolveResult | Error): void {
+    if (result instanceof Error) return
+    const routes = result.routeResults.flatMap(({ route }) => route ?? [])
+    goTo(this.map, routes, { expand: 1.3 }).catch((error) => console.error(error))
+  }
+}
+
+function routeParameters({ routeOptions }: DirectionsConfig): DirectionsOptions['routeParams'] {
+  if (!routeOptions) return {}
+  const { impedanceAttribute, directionsLanguage, ...others } = routeOptions
+  return {
+    ...others,
+    directionsLanguage: directionsLanguage || locale.current || 'en_us',
+    ...(impedanceAttribute && { impedanceAttribute }),
+  }
+}

@@ -1,0 +1,48 @@
+import config from 'corvane/config'
+import type { PortalSelf } from 'kesto/Portal'
+import portalUtils from 'kesto/portalUtils'
+import { afterEach, expect, it, vi } from 'vitest'
+import findServices from './findServices'
+
+const self = {
+  helperServices: {
+    route: { url: 'portal/route' },
+    geocode: [{ url: 'portal/places' }, { url: 'portal/others' }],
+    routingUtilities: { url: 'portal/modes' },
+  },
+}
+const geocoderOptions = { geocoders: [{ url: 'own/places' }] }
+const ofPortal = { route: 'portal/route', geocoder: 'portal/places', travelModes: 'portal/modes' }
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  config.defaults.geocodeService = ''
+})
+
+it.each([
+  [{}, self, ofPortal],
+  [{ geocoderOptions: { geocoders: [{ url: '', placeholder: 'Where' }] } }, self, ofPortal],
+  // Another service's travel modes mean nothing to a configured one.
+  [{ routeTaskUrl: 'own/route' }, self, { route: 'own/route', geocoder: 'portal/places' }],
+  [
+    { geocoderOptions, travelModesUrl: 'own/modes' },
+    self,
+    { route: 'portal/route', geocoder: 'own/places', travelModes: 'own/modes' },
+  ],
+  [{}, {}, { geocoder: 'page/places' }],
+  [{}, null, { geocoder: 'page/places' }],
+  [{ geocoderOptions }, null, { geocoder: 'own/places' }],
+])('with %o and a portal that says %o it uses %o', async (configured, answer, expected) => {
+  config.defaults.geocodeService = 'page/places'
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const ask = vi.spyOn(portalUtils, 'getPortalSelfInfo')
+  if (answer) ask.mockResolvedValue(answer as PortalSelf)
+  else ask.mockRejectedValue(new Error('No portal today'))
+  expect(await findServices(configured, 'portal')).toEqual(expected)
+})
+
+it('leaves the portal alone when everything is configured', async () => {
+  const ask = vi.spyOn(portalUtils, 'getPortalSelfInfo')
+  const found = await findServices({ routeTaskUrl: 'own/route', geocoderOptions }, 'portal')
+  expect([found, ask.mock.calls]).toEqual([{ route: 'own/route', geocoder: 'own/places' }, []])
+})

@@ -1,0 +1,24 @@
+import portalUtils from 'kesto/portalUtils'
+import within from 'toolkit/within'
+
+/** Addresses; those that the portal doesn't name are missing. */
+export interface PortalServices {
+  route?: string
+  geocoder?: string
+  travelModes?: string
+  traffic?: string
+}
+
+/** Milliseconds. */
+const patience = 5000
+
+/** What the portal has for directions. */
+export default async function portalServices(portalUrl = ''): Promise<PortalServices> {
+  const { helperServices } = await within(patience, portalUtils.getPortalSelfInfo(portalUrl))
+  const { route, geocode, routingUtilities, traffic } = helperServices ?? {}
+  const [geocoder] = (geocode ?? []) as unknown as { url?: string }[]
+  return {
+    ...{ route: route?.url, geocoder: geocoder?.url },
+    ...{ travelModes: routingUtilities?.url, traffic: traffic?.url },
+  }
+}

@@ -1,0 +1,94 @@
+import config from 'corvane/config'
+import portalUtils from 'kesto/portalUtils'
+import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
+import { openSetting } from '../../openWidget.fixture'
+import type { DirectionsConfig } from '../DirectionsConfig'
+import routeLayerAt from './routeLayerAt'
+import type Setting from './Setting'
+
+const server = `${inject('services')}/server/rest/services`
+const route = `${server}/Transportation/Route/NAServer/Route_World`
+const geocoder = `${server}/World/GeocodeServer`
+const saved: DirectionsConfig = {
+  other: 1,
+  routeTaskUrl: route,
+  travelModesUrl: '',
+  trafficLayerUrl: `${server}/Planning/LandAndBuildings/MapServer`,
+  routeOptions: {
+    ...{ directionsLanguage: 'de', directionsLengthUnits: 'corvaneYards' },
+    ...{ directionsOutputType: 'standard', impedanceAttribute: 'Minutes' },
+  },
+  geocoderOptions: {
+    ...{ autoComplete: false, maxLocations: 3, minCharacters: 2, searchDelay: 50, orluneGeocoder: false },
+    geocoders: [{ url: geocoder, placeholder: '' }],
+  } as DirectionsConfig['geocoderOptions'],
+}
+
+const isKnown = ({ routeUrl, locatorUrl }: Setting) =>
+  vi.waitUntil(() => [routeUrl, locatorUrl].every((box) => box.getStatus() === 'valid'), { timeout: 10_000 })
+
+beforeEach(() => {
+  config.defaults.routeService = route
+})
+afterEach(() => {
+  config.defaults.routeService = ''
+  vi.restoreAllMocks()
+})
+
+it('brings back what it saved, addresses without their last slashes', async () => {
+  const page = await openSetting<Setting>('Directions', { config: structuredClone(saved) })
+  await isKnown(page)
+  await vi.waitUntil(() => page.trafficLayerUrl.getStatus() === 'valid')
+  expect(page.getConfig()).toEqual(saved)
+  page.routeUrl.value = `${route}//`
+  await isKnown(page)
+  expect(page.getConfig()).toEqual(saved)
+})
+
+it('proposes what the portal has, or this page when the portal is silent', async () => {
+  const page = await openSetting<Setting>('Directions')
+  await isKnown(page)
+  expect(page.getConfig()).toMatchObject({
+    ...{ routeTaskUrl: route, travelModesUrl: '', trafficLayerUrl: '' },
+    geocoderOptions: {
+      ...{ autoComplete: true, maxLocations: 6 },
+      geocoders: [{ url: geocoder, placeholder: 'Find address or place' }],
+    },
+    routeOptions: { directionsLengthUnits: 'corvaneKilometers', directionsOutputType: 'complete' },
+  })
+  expect(page.travelModesUrl.placeHolder).toMatch(/^Examples : .*GPServer$/)
+
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(portalUtils, 'getPortalSelfInfo').mockRejectedValue(new Error('No portal today'))
+  const alone = await openSetting<Setting>('Directions')
+  await vi.waitUntil(() => alone.routeUrl.value === route)
+})
+
+it.each([
+  ['routeUrl', `${server}/Transportation/Route/NAServer`],
+  ['routeUrl', ''],
+  ['locatorUrl', route],
+  ['trafficLayerUrl', route],
+  ['travelModesUrl', `${server}/Nowhere/GPServer`],
+] as const)('takes no %s "%s", nor one that is still being asked', async (name, url) => {
+  const page = await openSetting<Setting>('Directions', { config: structuredClone(saved) })
+  await isKnown(page)
+  await vi.waitUntil(() => page.trafficLayerUrl.getStatus() === 'valid')
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  page[name].value = url
+  const says = () => [...document.querySelectorAll('[role*="dialog"]')].map((node) => node.textContent).join()
+  expect(page.getConfig()).toBe(false)
+  await vi.waitUntil(() => page[name].getStatus() === 'invalid')
+  expect(page.getConfig()).toBe(false)
+  expect(says()).toContain('Please set parameters correctly !')
+  for (const node of document.querySelectorAll('.kesto-popup')) node.remove()
+})
+
+it('finds the route layer of a service', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const service = `${server}/Transportation/Route/NAServer`
+  expect(await routeLayerAt(service)).toBe(route)
+  expect(await routeLayerAt(`${service}/`)).toBe(route)
+  expect(await routeLayerAt('nowhere/Route_World')).toBe('nowhere/Route_World')
+  expect(await routeLayerAt(`${server}/Nowhere/NAServer`)).toBe(route)
+})

@@ -1,0 +1,153 @@
+import { usualRouteService } from 'corvane/controls/directions/options'
+import worldGeocoder from 'corvane/tasks/worldGeocoder'
+import Message from 'kesto/controls/Message'
+import ServiceURLInput from 'kesto/controls/ServiceURLInput'
+import portalUtils from 'kesto/portalUtils'
+import SettingForm from 'kesto/SettingForm'
+import { removeSuffixSlashes } from 'kesto/utils/texts'
+import { locale } from 'toolkit/i18n'
+import type { DirectionsConfig } from '../DirectionsConfig'
+import portalServices, { type PortalServices } from '../portalServices'
+import type texts from './nls/strings.json'
+import routeLayerAt from './routeLayerAt'
+
+type Geocoders = NonNullable<NonNullable<DirectionsConfig['geocoderOptions']>['geocoders']>
+
+const examples = 'https://myserver/orlune/rest/services/World'
+
+export default class Setting extends SettingForm<DirectionsConfig, typeof texts> {
+  static override baseClass = 'kesto-widget-directions-setting'
+
+  routeUrl = this.service('routeUrl', /\/rest\/services\/.+\/NAServer/i, 'corvaneNAServerRouteLayer')
+  travelModesUrl = this.service('travelModesUrl', /\/rest\/services\/.+\/GPServer/i)
+  trafficLayerUrl = this.service('trafficLayerUrl', /\/rest\/services\/.+\/MapServer/i)
+  locatorUrl = this.service('locatorUrl', /\/rest\/services\/.+\/GeocodeServer/i)
+  placeholder = this.textBox('placeholder', 'placeholder')
+  autoComplete = this.bound(
+    'geocoderOptions.autoComplete',
+    this.checkBox('autoComplete', 'autoComplete', { checked: true }),
+    { show: (isOn) => (isOn === undefined ? undefined : isOn === true) },
+  )
+  maxLocations = this.number('maxLocations', 1, 6)
+  minCharacters = this.number('minCharacters', 1, 1)
+  searchDelay = this.number('searchDelay', 0, 100)
+  directionsLanguage = this.bound(
+    'routeOptions.directionsLanguage',
+    this.textBox('directionsLanguage', 'directionsLanguage', {
+      ...{ trim: true, value: locale.current || 'en_us', invalidMessage: this.nls.parametersTip },
+      validator: (text) => /^[a-z]{2,3}([-_][a-z\d]{2,8})*$/i.test(text),
+    }),
+    { show: (language) => language || undefined },
+  )
+  directionsLengthUnits = this.list('directionsLengthUnits')
+  directionsOutputType = this.list('directionsOutputType')
+  impedanceAttribute = this.bound(
+    'routeOptions.impedanceAttribute',
+    this.textBox('impedanceAttribute', 'impedanceAttribute', { trim: true }),
+  )
+  /** What the page shows no place for. */
+  #geocoders: Geocoders = []
+
+  override postCreate(): void {
+    super.postCreate()
+    const address = { store: removeSuffixSlashes }
+    this.bound('routeTaskUrl', this.routeUrl, address)
+    this.bound('travelModesUrl', this.travelModesUrl, address)
+    this.bound('trafficLayerUrl', this.trafficLayerUrl, address)
+    this.bound('geocoderOptions.orluneGeocoder', { value: false }, { show: () => false })
+    this.bound('geocoderOptions.geocoders', {
+      getValue: () => this.geocoders,
+      setValue: (geocoders: Geocoders) => {
+        this.#geocoders = geocoders
+        this.locatorUrl.value = geocoders[0]?.url
+        this.placeholder.value = geocoders[0]?.placeholder
+      },
+    })
+    void this.suggest()
+  }
+
+  /** A service that is still being asked isn't known to be one. */
+  override getConfig(): DirectionsConfig | false {
+    const { routeUrl, locatorUrl, travelModesUrl, trafficLayerUrl } = this
+    const wrong = [routeUrl, locatorUrl, travelModesUrl, trafficLayerUrl].find(
+      (box) => (box.required || box.value) && box.getStatus() !== 'valid',
+    )
+    if (!this.isFilled || !wrong) return super.getConfig()
+    wrong.insist()
+    wrong.focus()
+    new Message({ message: this.nls.parametersTip })
+    return false
+  }
+
+  protected override complete(config: DirectionsConfig) {
+    const { routeTaskUrl, geocoderOptions, routeOptions } = config
+    const [first, ...others] = geocoderOptions?.geocoders ?? []
+    const placeholder = first?.placeholder || (routeTaskUrl ? '' : this.nls.searchPlaceholder)
+    return async (): Promise<DirectionsConfig> => {
+      const { route, geocoder } = routeTaskUrl && first?.url ? {} : await this.offered()
+      const url = first?.url || geocoder || worldGeocoder.url
+      return {
+        ...config,
+        routeTaskUrl: routeTaskUrl || (route ? await routeLayerAt(route) : usualRouteService()),
+        geocoderOptions: { ...geocoderOptions, geocoders: [{ ...first, url, placeholder }, ...others] },
+        routeOptions: {
+          ...routeOptions,
+          directionsLengthUnits: routeOptions?.directionsLengthUnits || (await this.usualUnit()),
+        },
+      }
+    }
+  }
+
+  private get geocoders(): Geocoders {
+    const [first, ...others] = this.#geocoders
+    const url = removeSuffixSlashes(this.locatorUrl.value)
+    return [{ ...first, url, placeholder: this.placeholder.value }, ...others]
+  }
+
+  private async usualUnit(): Promise<string> {
+    const units = await portalUtils.getUnits(this.appConfig.portalUrl ?? '')
+    return units === 'english' ? 'corvaneMiles' : 'corvaneKilometers'
+  }
+
+  private offered(): Promise<PortalServices> {
+    return portalServices(this.appConfig.portalUrl).catch((error) => {
+      console.error(error)
+      return {}
+    })
+  }
+
+  /** Shows in the empty boxes what could stand there. */
+  private async suggest(): Promise<void> {
+    const { route = '', geocoder = '', travelModes, traffic } = await this.offered()
+    const example = `${kestoNls.basicServiceChooser.example} : `
+    this.routeUrl.placeHolder = route
+    this.locatorUrl.placeHolder = geocoder
+    this.travelModesUrl.placeHolder = example + (travelModes || `${examples}/Utilities/GPServer`)
+    this.trafficLayerUrl.placeHolder = example + (traffic || `${examples}/Traffic/MapServer`)
+  }
+
+  private service(place: string & keyof typeof texts, path: RegExp, layerType?: string): ServiceURLInput {
+    const required = place === 'routeUrl' || place === 'locatorUrl'
+    const { invalidUrl: invalidMessage } = kestoNls.urlInput
+    const options = { label: this.nls[place], trim: true, required, invalidMessage }
+    const box = this.own(new ServiceURLInput(options, this.attached(place)))
+    box.setProcessFunction(
+      ({ url, data }) => path.test(removeSuffixSlashes(url)) && (!layerType || data?.layerType === layerType),
+      // Nothing is missing where nothing has to be.
+      () => !required && !box.value && box.domNode.classList.remove('kesto-serviceurl-input-invalid'),
+    )
+    return box
+  }
+
+  private number(place: string & keyof typeof texts, min: number, value: number) {
+    const invalidMessage = this.nls.parametersTip
+    const box = this.numberBox(place, place, { min, value, step: 1, required: true, invalidMessage })
+    return this.bound(`geocoderOptions.${place}`, box)
+  }
+
+  private list(place: string): HTMLSelectElement {
+    // What isn't in the list stays configured until something else is chosen.
+    const store = (value: string) => value || undefined
+    return this.bound(`routeOptions.${place}`, this.attached<HTMLSelectElement>(place), { store })
+  }
+}

@@ -1,0 +1,19 @@
+import { usualRouteService } from 'corvane/controls/directions/options'
+import request from 'corvane/request'
+
+const usualLayer = 'Route_World'
+
+/** The route layer that an address means: a portal may name but the service. */
+export default async function routeLayerAt(url: string): Promise<string> {
+  if (url.endsWith(usualLayer)) return url
+  try {
+    const { routeLayers = [] } = await request<{ routeLayers?: string[] }>({
+      ...{ url, content: { f: 'json' }, handleAs: 'json', callbackParamName: 'callback', timeout: 5000 },
+    })
+    const layer = routeLayers.includes(usualLayer) ? usualLayer : routeLayers[0]
+    if (layer) return `${url.replace(/\/$/, '')}/${layer}`
+  } catch (error) {
+    console.error(error)
+  }
+  return usualRouteService()
+}

@@ -1,0 +1,52 @@
+import freshPage from 'kesto/testPage'
+import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import NetworkServiceChooser from './NetworkServiceChooser'
+import nls from './nls/strings.json'
+
+const service = `${inject('services')}/server/rest/services/Transportation/Route/NAServer`
+const layer = `${service}/Route_World`
+let chooser: NetworkServiceChooser
+const chosen = vi.fn()
+
+beforeEach(async () => {
+  await page.viewport(1280, 800)
+  chosen.mockClear()
+  chooser = new NetworkServiceChooser({ portalUrl: `${inject('services')}/portal`, nls })
+  chooser.placeAt(freshPage()).startup()
+  chooser.on('ok', ([item]) => chosen(item!.url))
+})
+afterEach(() => chooser.destroy())
+
+const click = (role: 'button' | 'radio' | 'tab', name: string | RegExp) =>
+  userEvent.click(page.getByRole(role, { name, exact: true }))
+
+it('chooses a layer of a service of the portal, and forgets it on the way back', async () => {
+  await click('tab', 'Public')
+  await userEvent.click(page.getByRole('button', { name: /^Route/ }))
+  await click('button', 'Next')
+  await expect.poll(() => chooser.selectRouteURL).toBe(layer)
+  await click('button', 'Back')
+  expect(chooser.selectRouteURL).toBeUndefined()
+  await click('button', 'Next')
+  await expect.poll(() => chooser.selectRouteURL).toBe(layer)
+  await click('button', 'OK')
+  expect(chosen).toHaveBeenCalledWith(layer)
+})
+
+it.each([
+  [service, layer],
+  [`${layer}/`, layer],
+  [`${service}/Nothing`, undefined],
+])('finds at the pasted address %s the layer %s', async (address, expected) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await click('radio', 'Service address')
+  await userEvent.fill(page.getByRole('textbox'), layer)
+  await click('button', 'Validate')
+  await expect.poll(() => chooser.selectRouteURL).toBe(layer)
+  await userEvent.fill(page.getByRole('textbox'), address)
+  ;(page.getByRole('button', { name: 'Validate' }).element() as HTMLElement).click()
+  await expect.poll(() => chooser.selectRouteURL).toBe(expected)
+  vi.restoreAllMocks()
+})

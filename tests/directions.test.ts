@@ -1,0 +1,114 @@
+import { readFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import disturb, { failures } from './disturb'
+import { inPage, openApplication, phone } from './openPage'
+
+const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
+// A phone's header opens at the start only what it has room for.
+Object.assign(
+  config.widgetPool.widgets.find(({ id }: { id: string }) => id === 'directions'),
+  { openAtStart: true, index: -1 },
+)
+
+const boxes = (page: Page) => page.getByPlaceholder('Find address or place')
+const steps = (page: Page) => page.locator('.corvaneRoute')
+const values = (page: Page) =>
+  boxes(page).evaluateAll((all) => all.map((box) => (box as HTMLInputElement).value))
+
+async function type(page: Page): Promise<void> {
+  await boxes(page).nth(0).fill('122 O Street, Lincoln')
+  await boxes(page).nth(1).fill('2600 Q Street, Lincoln')
+  await page.getByRole('button', { name: 'Get directions' }).click()
+}
+
+test.each([
+  ['desktop', {}],
+  ['phone', phone],
+] as const)('two typed places bring the way, on the map and in words, on a %s', async (_, options) => {
+  const { page, errors } = await openApplication('', { config, ...options })
+  await type(page)
+  await steps(page).last().getByText('2600 Q Street').waitFor()
+  const route = 'return (await _directions()).displayedRouteGraphics.length'
+  await inPage(page, findControl)
+  expect(await inPage<number>(page, route)).toBeGreaterThan(2)
+  expect(await page.getByRole('combobox').first().innerText()).toContain('Walking Time')
+  expect(errors).toEqual([])
+})
+
+/** As another widget gets at it. */
+const findControl = `
+  const { default: WidgetManager } = await import('kesto/WidgetManager')
+  globalThis._manager = WidgetManager.getInstance()
+  globalThis._widget = _manager.getWidgetsByName('Directions')[0]
+  globalThis._directions = () => _widget.getDirectionsControl()`
+
+test('clicks on the map add stops while it is shown, and open pop-ups while it is not', async () => {
+  const { page, errors } = await openApplication('', { config })
+  const clicks = () =>
+    inPage(
+      page,
+      `const { activeDirectionsWidget, showInfoWindowOnClick } = _viewerMap
+      return { addStops: !!activeDirectionsWidget?.mapClickActive, openPopups: showInfoWindowOnClick }`,
+    )
+  const press = (name: string) => page.getByRole('button', { name, exact: true }).first().click()
+  await boxes(page).first().waitFor()
+  await inPage(page, findControl)
+  await page.mouse.click(500, 300)
+  await expect.poll(async () => (await values(page))[0]).toMatch(/Lincoln/)
+  const changes: [() => Promise<unknown>, isShown: boolean][] = [
+    [() => press('Close'), false],
+    [() => press('Directions'), true],
+    [() => press('Layers'), false],
+    [() => press('Directions'), true],
+    [() => inPage(page, '_manager.minimizeWidget(_widget)'), false],
+    [() => inPage(page, '_manager.normalizeWidget(_widget)'), true],
+    // Switched off by hand it stays off.
+    [() => press('Add stops by clicking the map'), false],
+    [() => press('Close'), false],
+    [() => press('Directions'), false],
+  ]
+  for (const [change, isShown] of changes) {
+    await change()
+    await expect.poll(clicks, { message: `${change}` }).toEqual({ addStops: isShown, openPopups: !isShown })
+  }
+  await boxes(page).first().click()
+  expect(await clicks()).toEqual({ addStops: false, openPopups: true })
+  expect(errors).toEqual([])
+})
+
+test('says that it finds no addresses, in whatever way they fail, and finds them in the end', async () => {
+  const address = /World\/GeocodeServer\?/
+  const { page } = await openApplication('', { config, fails: [address, failures[0]!] })
+  const again = page.getByRole('button', { name: 'Try again' })
+  const notice = page.getByText("The service that finds addresses can't be reached.")
+  await notice.waitFor()
+  await inPage(page, findControl)
+  await page.clock.install()
+  for (const failure of failures) {
+    const clear = await disturb(page, address, failure)
+    // Whoever waits for it hears of it, too.
+    const refused = inPage(page, "return _directions().then(() => '', ({ message }) => message)")
+    if (failure === 'silence') await page.clock.runFor(11_000)
+    expect(await refused).toContain('finds addresses')
+    await notice.waitFor()
+    await clear()
+  }
+  await page.unrouteAll()
+  await again.click()
+  await boxes(page).first().waitFor()
+})
+
+test('says that the route service fails, and keeps the stops', async () => {
+  const { page } = await openApplication('', { config, fails: [/NAServer/, 'error'] })
+  const notice = page.getByText("The route service can't be reached.")
+  await notice.waitFor()
+  await type(page)
+  await expect
+    .poll(() => values(page))
+    .toEqual([/^122 O/, /^2600 Q/].map((name) => expect.stringMatching(name)))
+  await notice.waitFor()
+  await page.unrouteAll()
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await steps(page).last().getByText('2600 Q Street').waitFor()
+})
