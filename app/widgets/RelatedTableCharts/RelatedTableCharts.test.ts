@@ -3,17 +3,17 @@ import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import application from '../../configs/districts.json'
 import openWidget from '../openWidget.fixture'
 import ChartLayout from './ChartLayout'
 import chartDataOf from './chartDataOf'
+import example from './example.fixture'
 import fillTokens from './fillTokens'
 import nls from './nls/strings.json'
-import type { ChartConfig, ChartEntry } from './RelatedTableChartsConfig'
+import type { ChartConfig } from './RelatedTableChartsConfig'
 import type Widget from './Widget'
 
 const services = inject('services')
-const charts = application.widgetPool.widgets[0]!.config!.charts as unknown as ChartEntry[]
+const { charts } = example
 
 test.each([
   ['{NAME} spends', 'Downtown spends'],

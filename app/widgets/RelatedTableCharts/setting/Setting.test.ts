@@ -2,12 +2,11 @@ import openWebMap from 'kesto/openWebMap.fixture'
 import saved from 'kesto/saved.fixture'
 import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
-import application from '../../../configs/districts.json'
 import { openSetting } from '../../openWidget.fixture'
+import stored from '../example.fixture'
 import type { ChartEntry } from '../RelatedTableChartsConfig'
 import type Setting from './Setting'
 
-const stored = application.widgetPool.widgets[0]!.config as unknown as { charts: ChartEntry[] }
 const [budget, votes] = stored.charts as [ChartEntry, ChartEntry]
 
 async function open(config: object = stored): Promise<Setting> {
