@@ -58,3 +58,13 @@ it('tells the asked that nobody waits any more', async () => {
   list.destroy()
   expect(signal!.aborted).toBe(true)
 })
+
+it('keeps what only a developer understands to the console', async () => {
+  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const list = make()
+  await list.fill(() => Promise.reject(new TypeError('Failed to fetch dynamically imported module: /a.js')))
+  expect(list.domNode.querySelector('[role=alert] p')!.textContent).toBe('This could not be loaded.')
+  expect(complaint).toHaveBeenCalledOnce()
+  complaint.mockRestore()
+  list.destroy()
+})

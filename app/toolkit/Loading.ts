@@ -85,5 +85,6 @@ export default class Loading<T = unknown> {
 
 /** What a program says when an answer is none that it knows is of no use to the user. */
 function reasonOf(error: unknown): string | undefined {
-  return error instanceof TypeError ? undefined : (error as Error | undefined)?.message
+  const isOfProgram = error instanceof TypeError || error instanceof SyntaxError
+  return isOfProgram ? undefined : (error as Error | undefined)?.message
 }

@@ -222,6 +222,26 @@ it('charts more than the service hands out at once, and leads to the places of a
   expect(map.graphicsLayerIds).not.toContain(widget.tempResultLayer!.id)
 })
 
+it('shows nothing of a chart that was left or closed while its features were read', async () => {
+  const { widget, map } = await open({
+    ...task,
+    url: `${land.replace('/server/', '/switch/late:300/server/')}/6`,
+  })
+  const moves = vi.spyOn(map, 'setExtent')
+  const options = widget.domNode.querySelector<HTMLElement>('[data-attach-point=chartParams]')!
+  await press('Land by zone')
+  for (const leave of [() => press('Back'), () => press('Clear'), async () => widget.onClose()]) {
+    await press('APPLY')
+    await expect.element(page.getByText('Loading')).toBeVisible()
+    await leave()
+    expect(options.hidden).toBe(false)
+    await expect.element(page.getByText('Loading')).not.toBeInTheDocument()
+  }
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  expect([widget.previewArgs, widget.tempResultLayer]).toEqual([null, null])
+  expect(moves).not.toHaveBeenCalled()
+})
+
 it('says what is missing: an area, features, a service', async () => {
   const failing = land.replace('/server/', '/switch/status:503/server/')
   const { widget } = await open(

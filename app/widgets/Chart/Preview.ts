@@ -130,6 +130,11 @@ export default class Preview extends Control<{ zoomin: object }> {
     return this.kinds[this.currentChartIndex]
   }
 
+  /** With what the user changed. */
+  get shownConfig(): ChartTask | null {
+    return this.config && { ...this.config, ...this.records }
+  }
+
   override resize(): void {
     this.chart?.resize()
   }

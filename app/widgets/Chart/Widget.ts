@@ -62,7 +62,10 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.listen(input, 'change', () => this.showAreas())
     this.listen(this.attached('btnApply'), 'click', () => this._onBtnApplyClicked())
     this.listen(this.attached('btnToList'), 'click', () => this.showPage('chartList'))
-    this.listen(this.attached('btnToParams'), 'click', () => this.showPage('chartParams'))
+    this.listen(this.attached('btnToParams'), 'click', () => {
+      this.stopReading()
+      this.showPage('chartParams')
+    })
     this.listen(this.attached('btnClear'), 'click', () => {
       this.clearResults()
       this.showPage('chartParams')
@@ -80,6 +83,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.previewPopup?.close()
     this.drawBox?.reset()
     if (this.tempResultLayer) this.map.removeLayer(this.tempResultLayer)
+    if (this.page !== 'chartResults' || this.previewArgs) return
+    this.stopReading()
+    this.showPage('chartParams')
   }
 
   override resize(): void {
@@ -230,7 +236,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     return layer
   }
 
+  /** Nobody waits for the answer any more. */
+  private stopReading(): void {
+    this.stopLoading(this.attached('resultNode'))
+    this.progressNode.hidden = true
+  }
+
   private clearResults(): void {
+    this.stopReading()
     this.preview.clear()
     if (this.tempResultLayer) this.map.removeLayer(this.tempResultLayer)
     this.tempResultLayer = this.previewArgs = null
@@ -250,7 +263,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
     popup.own(preview)
     this.previewPopup = popup
-    preview.createCharts(previewArgs)
+    const { shownConfig: config, currentKind: shownFirst } = this.preview
+    preview.createCharts({ ...previewArgs, ...(config && { config }), shownFirst })
   }
 
   // The pages
