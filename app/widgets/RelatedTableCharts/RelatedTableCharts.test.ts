@@ -1,3 +1,4 @@
+import config from 'corvane/config'
 import Point from 'corvane/geometry/Point'
 import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
@@ -13,6 +14,7 @@ import type { ChartConfig } from './RelatedTableChartsConfig'
 import type Widget from './Widget'
 
 const services = inject('services')
+config.defaults.geocodeService = `${services}/server/rest/services/World/GeocodeServer`
 const { charts } = example
 
 test.each([

@@ -121,6 +121,8 @@ test('what can’t be taken is refused with a word, and can be put right', async
   expect(setting.getConfig()).toBe(false)
   await expect.element(page.getByRole('alertdialog').getByText('Enter the section title.')).toBeVisible()
   await userEvent.click(page.getByRole('button', { name: 'OK' }))
+  // It fades.
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
   await userEvent.fill(field('Section title'), 'Budget')
 
   await userEvent.click(page.getByRole('button', { name: 'General settings' }))
