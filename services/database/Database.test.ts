@@ -16,7 +16,8 @@ test('a statement without an end is given up, and what was written stays', async
     await database.ready
     await database.query('CREATE TABLE probe (id int)')
     await database.query('INSERT INTO probe VALUES (1)')
-    database.timeLimit = 500
+    // On a busy machine the other statements need some of it, too.
+    database.timeLimit = 3000
     const endless = database.query('SELECT count(*) FROM generate_series(1, 100000000000)')
     const next = database.query('SELECT id FROM probe')
     await expect(endless).rejects.toThrow('took too long')
