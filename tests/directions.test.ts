@@ -56,8 +56,12 @@ test('clicks on the map add stops while it is shown, and open pop-ups while it i
   await inPage(page, findControl)
   await page.mouse.click(500, 300)
   await expect.poll(async () => (await values(page))[0]).toMatch(/Lincoln/)
+  const close = async () => {
+    await press('Close')
+    await boxes(page).first().waitFor({ state: 'hidden' })
+  }
   const changes: [() => Promise<unknown>, isShown: boolean][] = [
-    [() => press('Close'), false],
+    [close, false],
     [() => press('Directions'), true],
     [() => press('Layers'), false],
     [() => press('Directions'), true],
@@ -65,7 +69,7 @@ test('clicks on the map add stops while it is shown, and open pop-ups while it i
     [() => inPage(page, '_manager.normalizeWidget(_widget)'), true],
     // Switched off by hand it stays off.
     [() => press('Add stops by clicking the map'), false],
-    [() => press('Close'), false],
+    [close, false],
     [() => press('Directions'), false],
   ]
   for (const [change, isShown] of changes) {

@@ -1,5 +1,6 @@
 import type CorvaneMap from 'corvane/map'
 import orluneUtils, { type WebMapJSON } from 'corvane/orlune/utils'
+import type { WebMapResponse } from 'corvane/orlune/webMap/createMap'
 import make from 'toolkit/make'
 import { inject, vi } from 'vitest'
 import freshPage from './testPage'
@@ -14,14 +15,18 @@ export default async function openWebMap(
   freshPage().append(box)
   orluneUtils.orluneUrl = `${inject('services')}/portal/sharing/rest/content/items/`
   const webMapResponse = await orluneUtils.createMap(webMap as string | WebMapJSON, box)
-  const { map, itemInfo, errors } = webMapResponse
-  // On a busy machine layers come late; only those that are meant to may be missing.
+  const { map, itemInfo } = webMapResponse
+  await allLayersOf(webMapResponse)
+  if (typeof webMap === 'string') map.itemId = webMap
+  return Object.assign(map, { itemInfo, webMapResponse })
+}
+
+/** On a busy machine layers come late; only those that are meant to may be missing. */
+export async function allLayersOf({ map, itemInfo, errors }: WebMapResponse): Promise<void> {
   const { operationalLayers = [] } = itemInfo.itemData
   const late = errors.filter(({ id, error }) => {
     const url = operationalLayers.find((entry) => entry.id === id)?.url
     return error.message.includes('not answered yet') && !url?.includes('/switch/')
   })
-  await vi.waitUntil(() => late.every(({ id }) => map.getLayer(id!)))
-  if (typeof webMap === 'string') map.itemId = webMap
-  return Object.assign(map, { itemInfo, webMapResponse })
+  await vi.waitUntil(() => late.every(({ id }) => map.getLayer(id!)), { timeout: 20_000 })
 }

@@ -13,6 +13,7 @@ import { fromJson as rendererFromJson } from 'corvane/renderers/jsonUtils'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import type { AppConfig } from '../AppConfig'
 import AppStateManager from '../AppStateManager'
+import { allLayersOf } from '../openWebMap.fixture'
 import LayerInfos from './LayerInfos'
 
 const services = inject('services')
@@ -33,7 +34,9 @@ async function open(webMap: WebMapJSON | string) {
   const box = document.createElement('div')
   box.style.cssText = 'width: 800px; height: 600px'
   document.body.append(box)
-  const { map, itemInfo, errors } = await orluneUtils.createMap(webMap, box)
+  const response = await orluneUtils.createMap(webMap, box)
+  await allLayersOf(response)
+  const { map, itemInfo, errors } = response
   maps.push(map)
   map.itemInfo = itemInfo
   return { map, errors, model: await LayerInfos.getInstance(map, itemInfo) }

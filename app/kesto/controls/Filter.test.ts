@@ -246,8 +246,9 @@ test('four expressions in two sets, one of them asked for, are built, stored, op
   await vi.waitFor(async () => {
     await person.click()
     expect(page.getByRole('option').elements().length).toBeGreaterThan(1)
+    await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}')
+    expect((person.element() as HTMLInputElement).value).not.toBe('')
   })
-  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}')
   await userEvent.fill(reported.getByLabelText('Reported on is after'), '2024-03-05')
   const saved = filter.toJson()!
   expect(saved.parts.map(({ parts }) => parts!.length)).toEqual([2, 2])
