@@ -32,7 +32,7 @@ test.each([
   const route = 'return (await _directions()).displayedRouteGraphics.length'
   await inPage(page, findControl)
   expect(await inPage<number>(page, route)).toBeGreaterThan(2)
-  expect(await page.getByRole('combobox').first().innerText()).toContain('Walking Time')
+  await page.getByRole('combobox').filter({ hasText: 'Walking Time' }).first().waitFor()
   expect(errors).toEqual([])
 })
 
