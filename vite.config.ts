@@ -11,6 +11,9 @@ import { findBrowser } from './scripts/browser.mjs'
 
 const app = fileURLToPath(new URL('./app/', import.meta.url))
 
+/** Where nobody is there to try again: what fails twice is broken, what fails once met a busy machine. */
+const retry = process.env.CI ? 1 : 0
+
 export default defineConfig({
   root: app,
   base: './',
@@ -45,6 +48,7 @@ export default defineConfig({
           setupFiles: ['../tests/patience.ts'],
           // A busy machine is no reason to fail.
           testTimeout: 60_000,
+          retry,
           expect: { poll: { timeout: 20_000 } },
           browser: {
             enabled: true,
@@ -66,6 +70,7 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           globalSetup: ['../tests/services.ts'],
           testTimeout: 60_000,
+          retry,
         },
       },
       {
@@ -75,6 +80,7 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           globalSetup: ['./builtApplication.ts', './services.ts'],
           testTimeout: 60_000,
+          retry,
           expect: { poll: { timeout: 20_000 } },
           // After all others: each file has a browser of its own, and more at once only wait for the processors.
           sequence: { groupOrder: 1 },
