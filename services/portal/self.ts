@@ -62,6 +62,7 @@ function describe(portal: Portal, request: FastifyRequest) {
       ],
       route: { url: `${origin}${layerAddress}` },
       routingUtilities: { url: `${origin}${utilitiesAddress}` },
+      traffic: { url: `${origin}/server/rest/services/Transportation/TrafficNow/MapServer` },
     },
     ...(user && { user: userRecord(portal, user, user), appInfo: null }),
   }

@@ -38,7 +38,7 @@ export default costs
 export const oneWay = 'Oneway'
 
 /** How much longer a way takes at the busiest time. */
-const delays: Record<Street['kind'], number> = { arterial: 0.8, collector: 0.5, local: 0.1 }
+export const delays: Record<Street['kind'], number> = { arterial: 0.8, collector: 0.5, local: 0.1 }
 
 export const townZone = 'America/Chicago'
 

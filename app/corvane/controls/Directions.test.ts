@@ -139,6 +139,10 @@ it('keeps stops, boxes, markers and labels together whatever becomes of them', a
   await directions.updateStop(places[0]!, 0, true)
   expect(directions.stops[0]!.feature!.geometry).not.toEqual(first!.feature!.geometry)
   expectAgreement()
+  // Of two changes at once the last counts.
+  const { geometry } = directions.stops[0]!.feature!
+  await Promise.all([directions.updateStop(places[1]!, 0), directions.updateStop(places[0]!, 0)])
+  expect(directions.stops[0]!.feature!.geometry).toEqual(geometry)
   directions.maxStops = 3
   await expect(directions.addStop(places[0]!)).rejects.toThrow('no room')
   await expect(directions.updateStop(places[0]!, 7)).rejects.toThrow('could not be changed')
@@ -227,8 +231,8 @@ it('leads the route through where it is dragged to, and lets go of it with a cli
   expect(names()).toHaveLength(2)
 })
 
-it('writes lengths in other units at once, and finds another way on foot', async () => {
-  await open({ stops: places, directionsLengthUnits: units.KILOMETERS })
+it('writes lengths in other units at once, and finds the way by car among others and on foot', async () => {
+  await open({ stops: places, directionsLengthUnits: units.KILOMETERS, routeTaskUrl: '' })
   expect(finished).toHaveLength(1)
   const summary = () => button('corvaneResultsSummary').textContent!
   const length = Number.parseFloat(summary())
@@ -240,10 +244,17 @@ it('writes lengths in other units at once, and finds another way on foot', async
 
   const minutes = () => Number(/(\d+) min/.exec(summary())![1])
   const driving = minutes()
+  config.defaults.trafficService = `${services}/server/rest/services/Transportation/TrafficNow/MapServer`
+  const layers = map.layerIds.length
+  await userEvent.click(button('corvaneStopsOptionsButton'))
+  await userEvent.click(button('corvaneUseTrafficOption'))
+  await vi.waitUntil(() => finished.length === 2)
+  expect(map.layerIds).toHaveLength(layers + 1)
   const modes = directions.domNode.querySelector<HTMLSelectElement>('.corvaneTravelModesDDL')!
   await userEvent.selectOptions(modes, 'Walking Time')
-  await vi.waitUntil(() => finished.length === 2)
+  await vi.waitUntil(() => finished.length === 3)
   expect(minutes()).toBeGreaterThan(4 * driving)
+  expect(map.layerIds).toHaveLength(layers)
   await expect(directions._setTravelMode('Flying')).rejects.toBe('Flying')
 })
 
@@ -255,6 +266,7 @@ it('shows a maneuver on the map while the pointer or the keyboard is on it', asy
   directions.on('segment-highlight', highlighted)
   await userEvent.hover(rows()[1]!)
   expect(layer.graphics.length).toBe(route + 3)
+  expect(layer.graphics.at(-1)!.getContent()).toContain('2.</strong> Go')
   await userEvent.hover(button('corvaneStopsGetDirections'))
   expect(layer.graphics.length).toBe(route)
   rows()[0]!.focus()

@@ -11,7 +11,7 @@ import type { RouteSolveResult } from '../tasks/RouteTask'
 import costText from './directions/costText'
 import { quiet } from './directions/DirectionsPanel'
 import type { StopValue } from './directions/findStop'
-import { type DirectionsOptions, defaults } from './directions/options'
+import { type DirectionsOptions, defaults, usualRouteService, usualTrafficLayer } from './directions/options'
 import RouteDragging, { waypointAt } from './directions/RouteDragging'
 import RouteDrawing from './directions/RouteDrawing'
 import RouteService, { sentencesFor } from './directions/RouteService'
@@ -67,6 +67,7 @@ export default class Directions extends StopEditor {
     super(srcNodeRef)
     const given = Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined))
     this.defaults = { ...defaults(), ...given } as DirectionsOptions
+    this.defaults.routeTaskUrl ||= usualRouteService()
     const { id, stops: _stops, directionsLengthUnits, ...settings } = this.defaults
     this.id = this.domNode.id = id || this.domNode.id || `corvaneDirections_${count++}`
     Object.assign(this, settings)
@@ -313,8 +314,11 @@ export default class Directions extends StopEditor {
   }
 
   #showTraffic(isShown: boolean): void {
-    const { trafficLayer, map } = this
+    const { map, routeTaskUrl } = this
+    if (isShown && routeTaskUrl === usualRouteService()) this.trafficLayer ??= usualTrafficLayer()
+    const { trafficLayer } = this
     if (!trafficLayer) return
+    trafficLayer.title ??= texts.traffic
     if (isShown) map.addLayer(trafficLayer)
     else map.removeLayer(trafficLayer)
   }
@@ -399,7 +403,7 @@ export default class Directions extends StopEditor {
         return control.canModifyStops
       },
       get canDragRoute() {
-        return control.canModifyWaypoints && !!control.directions
+        return control.canModifyWaypoints && !!control.directions && !control.maxStopsReached
       },
       get returnsToStart() {
         return control.returnToStart

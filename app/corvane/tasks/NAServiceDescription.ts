@@ -86,9 +86,11 @@ export default class NAServiceDescription extends Task {
     console.warn('Portal does not have helperServices.routingUtilities defined.')
   }
 
+  /** Who chose the service may have chosen its task at once. */
   async #askUtilities(url: string): Promise<TravelModes> {
+    const task = join(url.replace(/\/GetTravelModes\/?$/i, ''), 'GetTravelModes')
     const { results = [] } = await told(
-      ask<{ results?: { paramName: string; value: unknown }[] }>(join(url, 'GetTravelModes/execute'), {
+      ask<{ results?: { paramName: string; value: unknown }[] }>(`${task}/execute`, {
         serviceName: this.#serviceName,
       }),
       'Could not read from the routingUtilities service.',

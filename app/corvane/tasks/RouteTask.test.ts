@@ -164,7 +164,7 @@ it('asks the portal of an older server for travel modes', async () => {
   const answers: Record<string, object> = {
     Route: { currentVersion: 10.31, supportedTravelModes: [{ name: 'Own', itemId: 'own' }] },
     info: { owningSystemUrl: 'https://portal.example/' },
-    self: { helperServices: { routingUtilities: { url: 'https://tools.example/GPServer' } } },
+    self: { helperServices: { routingUtilities: { url: 'https://tools.example/GPServer/GetTravelModes' } } },
     execute: { results: [] },
   }
   const asked = record((url) => answers[url.split('?')[0]!.split('/').at(-1)!]!)

@@ -40,7 +40,7 @@ interface Events {
 interface WebMapSearch {
   enabled?: boolean
   hintText?: string
-  layers?: { id: string; subLayer?: number; field: { name: string; exactMatch?: boolean } }[]
+  layers?: { id: string; subLayer?: number | null; field: { name: string; exactMatch?: boolean } }[]
 }
 
 /** Milliseconds until the text of the page's address is searched. */
@@ -136,8 +136,7 @@ function searchLayers({ itemInfo }: CorvaneMap): SearchSource[] {
   return layers.flatMap(({ id, subLayer, field }) => {
     const entry = webMap!.operationalLayers?.find((layer) => layer.id === id)
     if (!entry?.url || !entry.layerObject) return []
-    const { name, url, popupInfo, layerDefinition } =
-      subLayer === undefined ? whole(entry) : part(entry, subLayer)
+    const { name, url, popupInfo, layerDefinition } = subLayer == null ? whole(entry) : part(entry, subLayer)
     const featureLayer = new FeatureLayer(url, {
       ...{ outFields: ['*'], definitionExpression: layerDefinition?.definitionExpression },
       infoTemplate: popupInfo ? new PopupTemplate(popupInfo) : null,

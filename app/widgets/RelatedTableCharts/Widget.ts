@@ -63,6 +63,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** What the widget takes of the map while it is open. */
   private taken: Handle | null = null
   private showsAddress = false
+  /** What knows the address of a place. */
+  private geocoder = worldGeocoder.url
 
   private errorNode = this.attached('errorNode')
   private resultsNode = this.attached('resultsNode')
@@ -161,6 +163,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       },
     )
     if (this.destroyed) return
+    this.geocoder = geocoders[0]?.url ?? this.geocoder
     const search = new Search({
       ...{ domNode: this.attached('search'), map, geocoders, searchExtent: config.searchExtent },
       searchOptions: { enableHighlight: false },
@@ -237,7 +240,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     try {
       await loadReference(point.spatialReference, degrees)
       const place = project(point, degrees)
-      const { address } = await new Locator(worldGeocoder.url).locationToAddress(place, addressDistance)
+      const { address } = await new Locator(this.geocoder).locationToAddress(place, addressDistance)
       const found = (address as Record<string, unknown> | null)?.['Match_addr']
       if (signal.aborted || !found) return
       const { infoWindow } = map

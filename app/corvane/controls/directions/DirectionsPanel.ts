@@ -4,13 +4,13 @@ import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
 import type Graphic from '../../graphic'
 import jsapi from '../../nls/jsapi'
+import type { NetworkAttribute } from '../../tasks/NAServiceDescription'
 import type { RouteSolveResult } from '../../tasks/RouteTask'
 import type TravelMode from '../../tasks/TravelMode'
 import units from '../../units'
 import _StatefulWidget from '../_StatefulWidget'
 import type Search from '../Search'
 import type { SourceIndex } from '../Search'
-import type { NetworkAttribute } from './costText'
 import { kindOfUnits } from './costText'
 import type { DirectionsSettings } from './options'
 
@@ -168,7 +168,9 @@ export default abstract class DirectionsPanel extends Settings {
     shown('reverseColumn', this.showReverseStopsButton && this.canModifyStops)
     shown(
       'optionsButton',
-      this.showReturnToStartOption || this.showMilesKilometersOption || !!this.showTrafficOption,
+      ['optimalItem', 'returnsItem', 'usesTrafficItem', 'unitsContainer'].some(
+        (name) => !this.attached(name).hidden,
+      ),
     )
     this.attached<HTMLInputElement>('optimal').checked = this.optimalRoute
     this.attached<HTMLInputElement>('returns').checked = this.returnToStart

@@ -10,7 +10,7 @@ import type { RouteSolveResult } from '../../tasks/RouteTask'
 import units from '../../units'
 import DirectionsList, { type Itinerary, rowOf } from './DirectionsList'
 import DirectionsPanel, { quiet } from './DirectionsPanel'
-import { formatDistance, formatTime, offeredUnits } from './measures'
+import { formatDistance, formatTime, offeredUnits, unitKey } from './measures'
 import type { Step } from './mergeManeuvers'
 import type RouteDrawing from './RouteDrawing'
 import type { ListedStop, Stops } from './stops'
@@ -47,7 +47,10 @@ export default abstract class RouteGuide extends DirectionsPanel {
     this.directions = directions
     this.#steps = steps
     this.#toldUnit = lengthUnit
-    directions.features = steps.map(({ graphic }) => graphic)
+    directions.features = steps.map(({ graphic }, index) => {
+      const { attributes } = graphic
+      return graphic.setAttributes({ ...attributes, step: index + 1, formattedText: attributes['text'] })
+    })
     directions.strings = steps.map(({ strings }) => strings.map((string) => ({ string })))
     const attributes = { Name: directions.routeName }
     this.mergedRouteGraphic = new Graphic(directions.mergedGeometry, this.routeSymbol, attributes)
@@ -63,6 +66,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
     this.#list = null
     this.#focused = -1
     this.#steps = []
+    this.solveResult = null
     this.directions = null
     this.mergedRouteGraphic = null
   }
@@ -70,7 +74,8 @@ export default abstract class RouteGuide extends DirectionsPanel {
   // Units
 
   protected get shownUnit(): string {
-    return this.#unit ?? units.MILES
+    const { directionsLengthUnits: own } = this.routeParams
+    return this.#unit ?? (unitKey(own) ? own! : units.MILES)
   }
 
   get directionsLengthUnits(): string | null {
@@ -143,7 +148,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
   }
 
   async zoomToFullRoute(): Promise<void> {
-    if (this.mergedRouteGraphic) await goTo(this.map, this.mergedRouteGraphic, { expand: 1.2 })
+    if (this.mergedRouteGraphic) await goTo(this.map, this.mergedRouteGraphic, { expand: 1.3 })
   }
 
   // One maneuver
@@ -173,7 +178,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
   async zoomToSegment(index = 0): Promise<void> {
     const [step, at] = this.#stepNear(index)
     await goTo(this.map, step.graphic).catch(console.error)
-    this.highlightSegment(at)
+    if (this.#steps[at] === step) this.highlightSegment(at)
   }
 
   async centerAtSegmentStart(index = 0): Promise<void> {
@@ -185,12 +190,10 @@ export default abstract class RouteGuide extends DirectionsPanel {
     // Somebody may have gone on meanwhile.
     if (this.#steps[at] !== step) return
     this.highlightSegment(at, true)
-    if (place && this.showSegmentPopup) this._showSegmentPopup(step, at, place)
+    if (place && this.showSegmentPopup) this._showSegmentPopup(step, place)
   }
 
-  _showSegmentPopup({ graphic }: Step, index: number, place: Point): void {
-    const { maneuverType, text } = graphic.attributes
-    const attributes = { maneuverType, step: index + 1, formattedText: text }
+  _showSegmentPopup({ graphic: { attributes } }: Step, place: Point): void {
     void openPopupFor(this.map, [new Graphic(place, null, attributes, this.segmentInfoTemplate)])
   }
 

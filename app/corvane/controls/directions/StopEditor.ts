@@ -38,6 +38,8 @@ export default abstract class StopEditor extends RouteGuide {
   /** Finds and names places for all stops. */
   #search: Search | null = null
   #preparing: Promise<void> | null = null
+  /** By stop, who wanted something of it last: what an earlier one finds comes too late. */
+  #wishes = new Map<number, object>()
 
   constructor(node: HTMLElement | string) {
     super(node)
@@ -263,6 +265,7 @@ export default abstract class StopEditor extends RouteGuide {
   }
 
   #chosen({ key }: ListedStop, result: SearchResult): void {
+    this.#wishes.set(key, result)
     try {
       this.#setStops(changed(this.#stops, key, stopOfResult(result)))
       quiet(this._getDirections())
@@ -272,14 +275,14 @@ export default abstract class StopEditor extends RouteGuide {
   }
 
   async #update(
-    { key, name }: ListedStop,
+    { key }: ListedStop,
     find: () => Promise<DirectionsStop>,
     isForced: boolean,
   ): Promise<DirectionsStop | RouteSolveResult | Error> {
+    this.#wishes.set(key, find)
     const stop = await this._enqueue(find)
     const old = this.#stops[indexOf(this.#stops, key)]
-    // Somebody wants another place by now.
-    if (old?.name !== name) return stop
+    if (!old || this.#wishes.get(key) !== find) return stop
     this.#setStops(changed(this.#stops, key, stop))
     const hasMoved = !!old.feature && !isSamePlace(old, stop)
     return isForced || (hasMoved && this.autoSolve) ? this._getDirections() : stop
@@ -288,6 +291,7 @@ export default abstract class StopEditor extends RouteGuide {
   /** What stands in the box counts at once; the route was another one's. */
   #typed(stop: ListedStop, text: string): void {
     if (text === stop.name) return
+    this.#wishes.delete(stop.key)
     this.abandon()
     this.clearRoute()
     // What was said of the service still holds, with its way out.

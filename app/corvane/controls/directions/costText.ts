@@ -1,15 +1,8 @@
 import type { Attributes } from '../../graphic'
 import jsapi from '../../nls/jsapi'
+import type { NetworkAttribute } from '../../tasks/NAServiceDescription'
 import type TravelMode from '../../tasks/TravelMode'
 import { formatDistance, formatTime, plainNumber, together, unitKey } from './measures'
-
-/** What a route service says of its network. */
-export interface NetworkAttribute {
-  name: string
-  usageType?: string
-  units?: string
-  trafficSupport?: string
-}
 
 const { toNearbyStops } = jsapi.widgets.directions
 

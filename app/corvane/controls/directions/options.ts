@@ -2,6 +2,7 @@ import Color from '../../Color'
 import config from '../../config'
 import InfoTemplate from '../../InfoTemplate'
 import type Layer from '../../layers/layer'
+import OrluneDynamicMapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
 import jsapi from '../../nls/jsapi'
 import CartographicLineSymbol from '../../symbols/CartographicLineSymbol'
 import Font from '../../symbols/Font'
@@ -79,11 +80,17 @@ export type DirectionsOptions = Partial<DirectionsSettings> & {
   stops?: StopValue[]
 }
 
-const routePath = '/server/rest/services/Transportation/Route/NAServer/Route_World'
+const services = '/server/rest/services/Transportation'
 
 /** What finds ways for who names no service. */
 export function usualRouteService(): string {
-  return config.defaults.routeService || `${location.origin}${routePath}`
+  return config.defaults.routeService || `${location.origin}${services}/Route/NAServer/Route_World`
+}
+
+/** What shows the traffic that this service counts in. */
+export function usualTrafficLayer(): Layer {
+  const url = config.defaults.trafficService || `${location.origin}${services}/TrafficNow/MapServer`
+  return new OrluneDynamicMapServiceLayer(url, { opacity: 0.4 })
 }
 
 export function defaults(): Omit<DirectionsSettings, 'map'> & { stops: StopValue[] } {

@@ -32,18 +32,19 @@ export default function readAnswer(
     graphic.setAttributes({ ...attributes, text })
     return { graphic, strings, stop: stopOf(stop?.key) }
   })
-  if (directions) directions.routeName = routeNameOf(directions.routeName ?? '', sent, waypointText)
+  if (directions)
+    route.routeName = directions.routeName = routeNameOf(directions.routeName ?? '', sent, waypointText)
 
   const placed = placesOnRoute(maneuvers)
   const seen = new Set<number>()
   const answers = (route?.stops ?? []).flatMap((answer): SolvedStop[] => {
     const name = sent.find((each) => each.name === answer?.attributes['Name'])
     const stop = stopOf(name?.key)
+    if (name) answer.attributes['Name'] = name.address
     // The way back ends at the first stop once more.
     if (!name || !stop?.feature || seen.has(stop.key)) return []
     seen.add(stop.key)
     const { Status, CurbApproach, Sequence } = answer.attributes
-    answer.attributes['Name'] = name.address
     const place = (isWaypoint(stop) && placed.get(stop.key)) || stop.feature.geometry
     const known = { ...stop.feature.attributes, Status, Sequence }
     const attributes = CurbApproach == null ? known : { ...known, CurbApproach }

@@ -1,7 +1,7 @@
 import { numberFormat } from 'toolkit/formats'
 import type { Axis, ChartData } from './ChartData'
 import chartColors from './chartColors'
-import { fontSize, colors as page, type Room, sharedOptions, shorten } from './drawing'
+import { fontSize, lineHeight, colors as page, type Room, sharedOptions, shorten } from './drawing'
 import type { EngineOptions } from './engine'
 import valueScale from './valueScale'
 
@@ -108,7 +108,7 @@ function axisLook({ shown = true, title }: Axis, { fontFamily }: Room) {
 }
 
 function labelLook({ hasLabels = true }: Axis, { fontFamily }: Room) {
-  return { show: hasLabels, color: page.quiet, fontSize, fontFamily, hideOverlap: true }
+  return { show: hasLabels, color: page.quiet, fontSize, lineHeight, fontFamily, hideOverlap: true }
 }
 
 /** Names that don't fit break into lines or lean over; short ones are better left out here and there. */

@@ -19,6 +19,8 @@ export const colors = {
 }
 
 export const fontSize = 12
+/** Left to the engine it follows a letter that many fonts lack. */
+export const lineHeight = 15
 
 export function sharedOptions({ fontFamily }: Room): EngineOptions {
   // A drawing that grows while its room changes would stop half-way.

@@ -1,7 +1,7 @@
 import { numberFormat } from 'toolkit/formats'
 import type { ChartData } from './ChartData'
 import chartColors from './chartColors'
-import { fontSize, colors as page, type Room, sharedOptions, shorten } from './drawing'
+import { fontSize, lineHeight, colors as page, type Room, sharedOptions, shorten } from './drawing'
 import type { EngineOptions } from './engine'
 import type { Slices } from './slices'
 
@@ -48,7 +48,7 @@ export default function pieOptions(data: ChartData, { shown, sizes }: Slices, ro
       itemStyle: { borderColor: page.ground, borderWidth: shown.length > 60 ? 0.5 : 1.5 },
       label: {
         ...{ show: sliceLabels !== false, color: page.text, fontSize, fontFamily: room.fontFamily },
-        ...{ width: Math.max(40, x - radius - besidePie), overflow: 'break' },
+        ...{ width: Math.max(40, x - radius - besidePie), overflow: 'break', lineHeight },
       },
       labelLine: { show: sliceLabels !== false, length: 8, length2: 8, lineStyle: { color: page.quiet } },
       emphasis: { scaleSize: 6, itemStyle: { color: 'inherit' } },

@@ -1,0 +1,45 @@
+import streets from '../../database/tables/streets'
+import type { Street } from '../../database/town'
+import { busyAt, delays, townZone } from '../../routes/attributes'
+import source from '../source'
+import { type Colour, line, uniqueValues } from '../symbols'
+import type { ServiceEntry } from '../types'
+
+/** Up to how much longer than usual a way takes. */
+const paces: [delay: number, name: string, color: Colour][] = [
+  [0.15, 'moving freely', [40, 160, 80, 255]],
+  [0.4, 'slow', [245, 160, 30, 255]],
+  [Number.POSITIVE_INFINITY, 'very slow', [205, 40, 40, 255]],
+]
+
+const kinds: [kind: Street['kind'], name: string, width: number][] = [
+  ['arterial', 'Arterials', 6],
+  ['collector', 'Collectors', 4],
+  ['local', 'Local streets', 2],
+]
+
+const service: ServiceEntry = {
+  name: 'Transportation/TrafficNow',
+  description: 'How busy the streets usually are at this hour, as the route service counts it in',
+  copyright: 'Made-up records',
+  kinds: ['MapServer'],
+  layers: [
+    {
+      id: 0,
+      name: 'Traffic',
+      ...source(streets),
+      displayField: 'NAME',
+      get renderer() {
+        const busy = busyAt(new Date(), townZone)
+        return uniqueValues(
+          'CLASS',
+          kinds.map(([kind, name, width]) => {
+            const [, pace, color] = paces.find(([delay]) => busy * delays[kind] < delay)!
+            return [kind, `${name}: ${pace}`, line(color, width)]
+          }),
+        )
+      },
+    },
+  ],
+}
+export default service
