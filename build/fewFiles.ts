@@ -5,8 +5,6 @@ import type { Plugin } from 'vite'
 const bundlesOf = (app: string): [name: string, isRoot: (path: string) => boolean][] => {
   const first = [
     'kesto/main.ts',
-    'kesto/BaseWidget.ts',
-    'kesto/OnScreenWidgetPanel.ts',
     'corvane/layers/OrluneTiledMapServiceLayer.ts',
     'corvane/layers/OrluneDynamicMapServiceLayer.ts',
   ]
@@ -14,7 +12,8 @@ const bundlesOf = (app: string): [name: string, isRoot: (path: string) => boolea
   const isAtStart = (path: string) =>
     folders.includes(path.replace(/(main\.ts|Widget\.(ts|html\?raw)|css\/style\.css\?raw)$/, ''))
   return [
-    ['application', (path) => first.includes(path) || isAtStart(path)],
+    ['application', (path) => first.includes(path)],
+    ['start', (path) => path === 'kesto/OnScreenWidgetPanel.ts' || isAtStart(path)],
     ['layers', (path) => /^corvane\/layers\/\w+\.ts$/.test(path)],
   ]
 }

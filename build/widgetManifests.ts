@@ -17,9 +17,6 @@ export default function widgetManifests(app: string): Plugin {
       const manifests = Object.fromEntries(folders.map((folder) => [`${folder}/Widget`, read(app + folder)]))
       this.emitFile({ type: 'asset', fileName, source: JSON.stringify(manifests) })
     },
-    transformIndexHtml: () => [
-      { tag: 'link', attrs: { rel: 'preload', as: 'fetch', crossorigin: true, href: `./${fileName}` } },
-    ],
   }
 }
 

@@ -1,17 +1,31 @@
-import createPurifier from 'dompurify'
-
-const purifier = createPurifier(window)
-
-// A link of a configuration or a service opens beside the application and gets no hold on it.
-purifier.addHook('afterSanitizeAttributes', (node) => {
-  if (node.tagName === 'A' && node.hasAttribute('target')) node.setAttribute('rel', 'noopener noreferrer')
-})
+import createPurifier, { type Config, type DOMPurify } from 'dompurify'
 
 /** What a page in a frame may do: play, and show itself in full. It reaches neither this page nor its data. */
 const frameRights = 'allow-scripts allow-popups allow-forms allow-presentation'
 const frameFeatures = 'fullscreen; encrypted-media; picture-in-picture'
 
-purifier.addHook('uponSanitizeElement', (node) => {
+let purifier: DOMPurify | undefined
+
+function purify(text: string, config: Config): string {
+  // Most texts have no markup, and the page starts sooner without a purifier.
+  if (!/[<>&]/.test(text)) return text
+  purifier ??= makePurifier()
+  return purifier.sanitize(text, config)
+}
+
+function makePurifier(): DOMPurify {
+  const made = createPurifier(window)
+  made.addHook('afterSanitizeAttributes', secureLink)
+  made.addHook('uponSanitizeElement', secureFrame)
+  return made
+}
+
+/** A link of a configuration or a service opens beside the application and gets no hold on it. */
+function secureLink(node: Element): void {
+  if (node.tagName === 'A' && node.hasAttribute('target')) node.setAttribute('rel', 'noopener noreferrer')
+}
+
+function secureFrame(node: Node): void {
   if (!(node instanceof Element) || node.tagName !== 'IFRAME') return
   const source = node.getAttribute('src')
   const url = source ? URL.parse(source, document.baseURI) : null
@@ -24,18 +38,18 @@ purifier.addHook('uponSanitizeElement', (node) => {
   node.setAttribute('sandbox', isOurs ? frameRights : `${frameRights} allow-same-origin`)
   node.setAttribute('allow', frameFeatures)
   node.setAttribute('loading', 'lazy')
-})
+}
 
 /** Markup that is safe to put into the page: no scripts, no handlers, no forms of its own. */
 export function sanitizeHTML(text: unknown): string {
   if (text == null || text === '') return ''
-  return purifier.sanitize(String(text), { ADD_ATTR: ['target'], FORBID_TAGS: ['style', 'form'] })
+  return purify(String(text), { ADD_ATTR: ['target'], FORBID_TAGS: ['style', 'form'] })
 }
 
 /** The same for whole pages that an author wrote: videos and maps of other sites stay, in a frame with few rights. */
 export function sanitizePage(text: unknown): string {
   if (text == null || text === '') return ''
-  return purifier.sanitize(String(text), {
+  return purify(String(text), {
     ADD_TAGS: ['iframe'],
     ADD_ATTR: ['target', 'sandbox', 'allow', 'allowfullscreen', 'frameborder'],
     FORBID_TAGS: ['style', 'form'],

@@ -1,4 +1,3 @@
-import OLMap from 'ol/Map'
 import View from 'ol/View'
 import type Handle from 'toolkit/Handle'
 import { listen } from 'toolkit/Handle'
@@ -10,6 +9,7 @@ import ScreenPoint from '../geometry/ScreenPoint'
 import type Graphic from '../graphic'
 import jsapi from '../nls/jsapi'
 import type SpatialReference from '../SpatialReference'
+import EngineMap from './EngineMap'
 import engineProjection from './engineProjection'
 import type { MapPointerEvent } from './events'
 import { inReference, placeOf, whenKnown } from './inReference'
@@ -45,7 +45,7 @@ export default abstract class NavigableMap extends MapSwitches {
   /** The map's own element, in it; info windows and what else lies over the map go here. */
   readonly root: HTMLElement
   /** The drawing engine's map, for layers and toolbars of this interface only. */
-  readonly engineMap: OLMap
+  readonly engineMap: EngineMap
   /** Whether the world goes round. */
   readonly wrapAround180: boolean
   declare spatialReference: SpatialReference
@@ -98,7 +98,7 @@ export default abstract class NavigableMap extends MapSwitches {
     this.root.className = 'corvane-map'
     this.root.append(surface)
     element.append(this.root)
-    this.engineMap = new OLMap({
+    this.engineMap = new EngineMap({
       ...{ target: surface, controls: [], interactions: [], layers: [] },
       // The browser has its own limit for each server; one for all would let a slow server hold up the others.
       maxTilesLoading: 200,

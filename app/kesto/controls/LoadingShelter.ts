@@ -4,7 +4,7 @@ import './css/loading.css'
 const template = `
 <div class="kesto-loading-shelter" role="status">
   <div class="loading-box">
-    <div data-attach-point="imgDiv"><img data-attach-point="loadingImg" src="kesto/images/loading2.gif" alt=""></div>
+    <div data-attach-point="imgDiv"><img data-attach-point="loadingImg" loading="lazy" src="kesto/images/loading2.gif" alt=""></div>
     <span data-attach-point="textNode">\${loading}</span>
   </div>
 </div>`

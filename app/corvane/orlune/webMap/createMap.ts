@@ -104,7 +104,7 @@ export default async function createMap(
   }
   map.loadNow()
   // The first view's tiles are asked for before whoever waits for the map gets to work.
-  map.engineMap.renderSync()
+  map.engineMap.drawNow()
   await new Promise((resolve) => setTimeout(resolve))
   return {
     map,
