@@ -94,23 +94,18 @@ export default class LayoutManager extends Control {
   private async loadTheme(config: LiveAppConfig): Promise<void> {
     const name = config.theme?.name
     if (!name) return
-    try {
-      await loadModule(`themes/${name}/main`)
-    } catch (error) {
+    const loading = loadModule(`themes/${name}/main`).catch((error) => {
       console.error(error)
       new Message({ message: kestoNls.layoutManager.noTheme.replace('${theme}', name) })
-      return
-    }
-    // Another theme or style was chosen meanwhile.
+    })
+    const sheets = [this._loadThemeCommonStyle(config), this._loadThemeCurrentStyle(config)]
+    for (const result of await Promise.allSettled(sheets))
+      if (result.status === 'rejected') console.error(result.reason)
+    // Another theme may have been chosen meanwhile.
     const latest = this.appConfig
-    if (name !== latest?.theme?.name) return
-    await Promise.allSettled([this._loadThemeCommonStyle(latest), this._loadThemeCurrentStyle(latest)]).then(
-      (results) => {
-        for (const result of results) if (result.status === 'rejected') console.error(result.reason)
-      },
-    )
     this.#titleBar?.remove()
-    if (!this.map) this.#titleBar = showTitleBar(latest)
+    if (!this.map && latest && name === latest.theme?.name) this.#titleBar = showTitleBar(latest)
+    await loading
   }
 
   _loadThemeCommonStyle(config: LiveAppConfig): Promise<unknown> {

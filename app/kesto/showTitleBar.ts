@@ -4,7 +4,11 @@ import type { AppConfig } from './AppConfig'
 import { place } from './placing'
 
 /** The header is made with the map. Until then its place has its colour and the title; nothing without a header. */
-export default function showTitleBar({ title = '', widgetOnScreen }: AppConfig): HTMLElement | undefined {
+export default function showTitleBar({
+  title = '',
+  subtitle = '',
+  widgetOnScreen,
+}: AppConfig): HTMLElement | undefined {
   const header = widgetOnScreen?.widgets?.find(
     ({ uri, visible }) => uri?.endsWith('/HeaderController/Widget') && visible !== false,
   )
@@ -12,7 +16,9 @@ export default function showTitleBar({ title = '', widgetOnScreen }: AppConfig):
   const bar = make('header', 'kesto-title-bar kesto-main-background')
   const heading = make('h1', 'kesto-ellipsis')
   heading.innerHTML = sanitizeHTML(title)
-  bar.append(heading)
+  const words = make('p', 'kesto-ellipsis')
+  words.innerHTML = sanitizeHTML(subtitle)
+  bar.append(heading, words)
   place(bar, header.position)
   return bar
 }

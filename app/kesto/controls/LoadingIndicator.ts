@@ -3,7 +3,7 @@ import './css/loading.css'
 
 const template = `
 <div class="kesto-loading-indicator" role="status">
-  <div class="loading-section"><img class="kesto-loading" loading="lazy" src="kesto/images/loading2.gif" alt=""></div>
+  <div class="loading-section"><div class="kesto-loading"></div></div>
 </div>`
 
 /** The loading picture in the middle of its parent. */

@@ -4,7 +4,7 @@ import './css/loading.css'
 const template = `
 <div class="kesto-loading-shelter" role="status">
   <div class="loading-box">
-    <div data-attach-point="imgDiv"><img data-attach-point="loadingImg" loading="lazy" src="kesto/images/loading2.gif" alt=""></div>
+    <div class="kesto-loading" data-attach-point="loadingImg"></div>
     <span data-attach-point="textNode">\${loading}</span>
   </div>
 </div>`
@@ -28,7 +28,7 @@ export default class LoadingShelter extends Control {
     super({ template, texts: kestoNls.loadingShelter }, node)
     this.hidden = hidden
     if (hidden) this.domNode.style.display = 'none'
-    if (!showLoading) this.attached('imgDiv').hidden = true
+    if (!showLoading) this.attached('loadingImg').hidden = true
     if (typeof loadingText === 'string') this.textNode.textContent = loadingText
   }
 
