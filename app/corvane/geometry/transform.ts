@@ -27,8 +27,10 @@ export default function transform<T extends Geometry>(
       return new Extent(...map([xmin, ymin]), ...map([xmax, ymax]))
     }
     if (geometry instanceof Multipoint) return new Multipoint({ points: geometry.points.map(moved) })
-    if (geometry instanceof Polyline)
-      return new Polyline({ paths: geometry.paths.map((path) => path.map(moved)) })
+    if (geometry instanceof Polyline) {
+      const { paths, hasZ, hasM } = geometry
+      return new Polyline({ ...{ hasZ, hasM }, paths: paths.map((path) => path.map(moved)) })
+    }
     if (geometry instanceof Polygon)
       return new Polygon({ rings: geometry.rings.map((ring) => ring.map(moved)) })
     throw new Error(`A geometry of type "${geometry.type}" is not known.`)

@@ -90,7 +90,7 @@ export default class Pointers {
     surface.setPointerCapture(event.pointerId)
     const at = this.#pixel(event)
     this.#down.set(event.pointerId, at)
-    if (this.#down.size === 2) this.#startPinch()
+    if (this.#down.size === 2) this.#startPinch(event)
     if (this.#down.size > 1) return
     this.#trail = []
     const record = this.#record(event)
@@ -201,12 +201,18 @@ export default class Pointers {
   }
 
   #click(record: MapPointerEvent): void {
+    // Somebody took it for their own when it was pressed and let go.
+    if (record.defaultPrevented) return
     this.map.onClick(record)
     if (this.map.isClickRecenter && !record.defaultPrevented) void this.map.centerAt(record.mapPoint)
   }
 
-  #startPinch(): void {
-    if (!this.map.isPinchZoom || this.#press?.leads === 'caller') return
+  #startPinch(event: PointerEvent): void {
+    const press = this.#press
+    const isTaken = press?.leads === 'caller'
+    if (!this.map.isPinchZoom || (isTaken && press.dragging)) return
+    // Whoever took hold of something with the first finger lets go of it.
+    if (isTaken) this.map.onMouseUp(Object.assign(this.#record(event, press.at), { type: 'pointercancel' }))
     const [a, b] = [...this.#down.values()] as [ScreenPoint, ScreenPoint]
     this.#press = null
     this.#box?.destroy()
@@ -276,7 +282,8 @@ export default class Pointers {
       },
       preventDefault() {
         prevented = true
-        event.preventDefault()
+        // A press still takes the focus from a field, which tells its value then.
+        if (event.type !== 'pointerdown') event.preventDefault()
       },
       stopPropagation: () => event.stopPropagation(),
     }

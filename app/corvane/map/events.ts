@@ -29,7 +29,7 @@ export interface MapPointerEvent {
   pointerType: string
   target: EventTarget | null
   readonly defaultPrevented: boolean
-  /** On "mouse-down" and "mouse-drag-start": the map doesn't follow this drag. */
+  /** On "mouse-down" and "mouse-drag-start": the map doesn't follow this drag. On "mouse-up": this was no click. */
   preventDefault(): void
   stopPropagation(): void
 }

@@ -45,6 +45,8 @@ export default class Drawing {
   /** Tells the engine whether something is still to be drawn. */
   #source = new Source({})
   #moved = new Set<DrawnShape>()
+  /** Back in their place, but perhaps not in the picture yet. */
+  #landed = new Set<DrawnShape>()
   #isStale = true
   /** What the renderer's sizes go by, 0 when the map's scale doesn't matter. */
   #scale = 0
@@ -87,6 +89,7 @@ export default class Drawing {
     if (!shape || !this.#shapes.delete(shape)) return
     this.#coordinates -= shape.size
     this.#moved.delete(shape)
+    this.#landed.delete(shape)
     graphic._shape = null
     this.#touch(shape.spot)
   }
@@ -95,6 +98,7 @@ export default class Drawing {
     for (const shape of this.#shapes) shape.graphic._shape = null
     this.#shapes.clear()
     this.#moved.clear()
+    this.#landed.clear()
     this.#coordinates = 0
     this.redraw()
   }
@@ -103,10 +107,15 @@ export default class Drawing {
   reshape(graphic: Graphic): void {
     const shape = graphic._shape
     if (!shape) return
-    this.#touch(shape.spot)
+    const old = shape.spot
     this.#coordinates -= shape.size
     this.#takeGeometry(shape)
-    this.#touch(shape)
+    // What is moved isn't in the picture.
+    if (this.#moved.has(shape)) this.#change()
+    else {
+      this.#touch(old)
+      this.#touch(shape)
+    }
   }
 
   /** Takes what a graphic looks like anew, also when only the inside of its symbol was changed. */
@@ -169,8 +178,9 @@ export default class Drawing {
       this.engineLayer.changed()
       return
     }
-    if (isMoved) this.#moved.add(shape)
-    else this.#moved.delete(shape)
+    const [from, to] = isMoved ? [this.#landed, this.#moved] : [this.#moved, this.#landed]
+    from.delete(shape)
+    to.add(shape)
     this.#touch(shape.spot)
   }
 
@@ -211,10 +221,12 @@ export default class Drawing {
     if (this.#coordinates > crowd) {
       const isReady = this.#panorama.show(frame, this.frame(this.map()?._target), isMoving)
       // A layer that has just become a crowd shows what it had until then.
-      if (isReady) this.#drawAlone(frame, this.#moved)
+      if (!this.#panorama.isBehind) this.#landed.clear()
+      if (isReady) this.#drawAlone(frame, new Set([...this.#moved, ...this.#landed]))
       else this.#sheet.place(frame)
     } else {
       this.#panorama.release()
+      this.#landed.clear()
       this.#drawAlone(frame, this.#shapes)
     }
     this.#isStale = false

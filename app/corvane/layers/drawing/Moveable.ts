@@ -1,73 +1,125 @@
-import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
+import { worldWidth } from '../../geometry/worlds'
 import type CorvaneMap from '../../map'
 import type { MapPointerEvent } from '../../map/events'
-import type DrawnShape from './DrawnShape'
-import type { ShapeChild } from './DrawnShape'
+import type { Movable } from './DrawnShape'
 import { asMatrix, type Pixel } from './matrix'
 
-export interface MoveEvents {
-  'move-start': { event: MapPointerEvent }
-  'first-move': { event: MapPointerEvent }
-  /** Told before the shape follows; `dx` and `dy` are pixels since the last time. */
-  moving: { event: MapPointerEvent; dx: number; dy: number }
-  'move-stop': { event: MapPointerEvent }
+/** What a pointer can take hold of, and is told what becomes of it. */
+export interface Grip {
+  /** Follows the pointer; none for a drag that does something else. */
+  readonly shape: Movable | null
+  /** The pointer's look over it. */
+  readonly cursor: string
+  enter?(event: MapPointerEvent): void
+  leave?(event: MapPointerEvent): void
+  press(event: MapPointerEvent): void
+  /** Before the first move. */
+  startMove(event: MapPointerEvent): void
+  /** The shape has followed; `dx` and `dy` are pixels since the last time. */
+  move(event: MapPointerEvent, dx: number, dy: number): void
+  release(event: MapPointerEvent): void
 }
 
+/** Pixels from the middle of what a finger hits. */
+const finger = 22
+
 /**
- * Lets the pointer drag what is drawn of a graphic, or one marker of a multipoint, while the map stays. The
- * drag lasts until release, also outside the map. Only the shape's transform changes, never the geometry.
+ * Lets the pointer drag what is drawn while the map stays. The drag lasts until release, also outside the map.
+ * Only a shape's transform changes, never the geometry.
  */
-export default class Moveable extends Evented<MoveEvents> {
+export default class Moveable {
   #handle: Handle
-  #last: Pixel | null = null
+  #over: Grip | null = null
+  #held: Grip | null = null
+  #last: MapPointerEvent | null = null
   #isMoving = false
 
-  /** Without `follows`, the shape stays and the listeners decide what the drag does. */
   constructor(
-    map: CorvaneMap,
-    readonly shape: DrawnShape | ShapeChild,
-    private follows = true,
+    private map: CorvaneMap,
+    private gripAt: (event: MapPointerEvent) => Grip | null,
   ) {
-    super()
     this.#handle = handles(
+      map.on('mouse-move', (event) => this.#hover(event, gripAt(event))),
+      map.on('mouse-out', (event) => this.#held || this.#hover(event, null)),
       map.on('mouse-down', (event) => this.#press(event)),
-      map.on('mouse-drag', (event) => this.#last && this.#drag(event, this.#last)),
+      map.on('mouse-drag', (event) => this.#held && this.#drag(event, this.#held)),
       map.on('mouse-up', (event) => this.#release(event)),
     )
   }
 
+  /** Ends a drag where it is. */
   destroy(): void {
     this.#handle.remove()
-    this.#last = null
+    if (this.#last) this.#release(this.#last)
+    if (this.#over) this.map.setMapCursor('default')
+    this.#over = null
+  }
+
+  #hover(event: MapPointerEvent, grip: Grip | null): void {
+    if (grip === this.#over) return
+    const left = this.#over
+    this.#over = grip
+    left?.leave?.(event)
+    grip?.enter?.(event)
+    this.map.setMapCursor(grip?.cursor ?? (event.graphic?.getNode()?.style.cursor || 'default'))
   }
 
   #press(event: MapPointerEvent): void {
-    const { shape } = this
-    const whole = 'parent' in shape ? shape.parent : shape
-    if (event.graphic !== whole.graphic) return
-    if ('parent' in shape && whole.indexAt(event.screenPoint) !== shape.index) return
+    const grip = this.gripAt(event)
+    if (!grip || event.defaultPrevented) return
     event.preventDefault()
-    this.#last = event.screenPoint
+    this.#held = grip
+    this.#last = event
     this.#isMoving = false
-    this.emit('move-start', { event })
+    grip.press(event)
   }
 
-  #drag(event: MapPointerEvent, last: Pixel): void {
-    if (!this.#isMoving) this.emit('first-move', { event })
+  #drag(event: MapPointerEvent, grip: Grip): void {
+    if (!this.#isMoving) grip.startMove(event)
     this.#isMoving = true
-    const [dx, dy] = [event.screenPoint.x - last.x, event.screenPoint.y - last.y]
-    this.#last = event.screenPoint
-    this.emit('moving', { event, dx, dy })
-    if (!this.follows) return
-    const now = asMatrix(this.shape.getTransform() ?? {})
-    this.shape.setTransform({ ...now, dx: now.dx + dx, dy: now.dy + dy })
+    // Whoever heard of it may have ended the drag.
+    if (grip !== this.#held) return
+    const [from, to] = [(this.#last ?? event).screenPoint, event.screenPoint]
+    const [dx, dy] = [to.x - from.x, to.y - from.y]
+    this.#last = event
+    const { shape } = grip
+    if (shape) {
+      const now = asMatrix(shape.getTransform() ?? {})
+      shape.setTransform({ ...now, dx: now.dx + dx, dy: now.dy + dy })
+    }
+    grip.move(event, dx, dy)
   }
 
   #release(event: MapPointerEvent): void {
-    if (!this.#last) return
-    this.#last = null
-    this.emit('move-stop', { event })
+    const grip = this.#held
+    if (!grip) return
+    this.#held = this.#last = null
+    // The map is not told of a click on what was taken hold of.
+    event.preventDefault()
+    grip.release(event)
   }
+}
+
+/** The nearest of small things to the pointer, as far as `reach` pixels; a finger reaches farther. */
+export function nearest<T extends { place: Pixel | null }>(
+  things: Iterable<T>,
+  { mapPoint, pointerType }: MapPointerEvent,
+  map: CorvaneMap,
+  reach: number,
+): T | null {
+  const world = map.wrapAround180 ? worldWidth(map.spatialReference) : 0
+  let least = (pointerType === 'touch' ? Math.max(finger, reach) : reach) * map.getResolution()
+  let found: T | null = null
+  for (const thing of things) {
+    const { place } = thing
+    if (!place) continue
+    const dx = place.x - mapPoint.x
+    const distance = Math.hypot(world ? dx - world * Math.round(dx / world) : dx, place.y - mapPoint.y)
+    if (distance > least) continue
+    least = distance
+    found = thing
+  }
+  return found
 }

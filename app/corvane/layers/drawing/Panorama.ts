@@ -54,6 +54,11 @@ export default class Panorama {
     return !!this.#next?.work
   }
 
+  /** Whether the picture lacks changes that the next one will show. */
+  get isBehind(): boolean {
+    return !!this.#shown?.isStale
+  }
+
   /** All has to be drawn anew. */
   expire(): void {
     for (const picture of this.#pictures) {

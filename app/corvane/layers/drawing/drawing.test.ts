@@ -206,6 +206,28 @@ it('shows a crowd in its place in every frame of a move', async () => {
   expect([...seen]).toEqual([red])
 })
 
+it('shows a shape of many corners in every frame after it was dropped', async () => {
+  const map = makeMap()
+  const ring = Array.from({ length: 10_000 }, (_, i) => {
+    const angle = (i / 5000) * Math.PI
+    return [-1e5 + 4e4 * Math.cos(angle), 4e4 * Math.sin(angle)]
+  })
+  const shape = new Polygon({ rings: [ring], spatialReference: mercator })
+  const graphic = map.graphics.add(new Graphic(shape, new SimpleFillSymbol('solid', null, 'red')))
+  await drawn(map)
+  graphic.getShape()!.setTransform({ dx: 200 })
+  await drawn(map)
+  const seen = new Set<string>()
+  map.engineMap.on('postrender', () => {
+    seen.add([100, 300].map((x) => colorAt(map.graphics, x, 150)).join(' '))
+  })
+  const rings = [ring.map(([x, y]) => [x! + 2e5, y!])]
+  graphic.setGeometry(new Polygon({ rings, spatialReference: mercator }))
+  graphic.getShape()!.setTransform(null)
+  await drawn(map)
+  expect([...seen]).toEqual([` ${red}`])
+})
+
 it('draws what reaches far beyond the map as exactly as all else', async () => {
   const map = plainMap(400, 300, { extent: new Extent(-20, -15, 20, 15, mercator) })
   maps.push(map)
@@ -322,10 +344,15 @@ it('drags a graphic until release, also outside the map, while the map stays', a
   const log: string[] = []
   for (const type of ['mouse-over', 'mouse-down', 'mouse-drag', 'mouse-up', 'mouse-out'] as const)
     layer.on(type, (event) => log.at(-1) !== type && event.graphic === graphic && log.push(type))
-  const moveable = new Moveable(map, graphic.getShape()!)
-  for (const type of ['move-start', 'first-move', 'move-stop'] as const)
-    moveable.on(type, () => log.push(type))
-  graphic.getNode()!.style.cursor = 'move'
+  const grip = {
+    shape: graphic.getShape(),
+    cursor: 'move',
+    press: () => log.push('press'),
+    startMove: () => log.push('startMove'),
+    move: () => log.at(-1) === 'mouse-drag' && log.push('move'),
+    release: () => log.push('release'),
+  }
+  const moveable = new Moveable(map, (event) => (event.graphic === graphic ? grip : null))
 
   point(map, 'pointermove', 100, 100)
   point(map, 'pointerdown', 100, 100)
@@ -333,8 +360,8 @@ it('drags a graphic until release, also outside the map, while the map stays', a
   expect(graphic.getShape()!.getTransform()).toMatchObject({ xx: 1, dx: 400, dy: 0 })
   point(map, 'pointerup', 500, 100)
   expect(log).toEqual([
-    ...['mouse-over', 'mouse-down', 'move-start'],
-    ...['mouse-drag', 'first-move', 'mouse-drag', 'mouse-up', 'move-stop'],
+    ...['mouse-over', 'mouse-down', 'press', 'mouse-drag', 'startMove'],
+    ...['mouse-drag', 'move', 'mouse-drag', 'move', 'mouse-up', 'release'],
   ])
   expect(map.extent).toBe(extent)
 

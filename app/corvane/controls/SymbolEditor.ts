@@ -1,0 +1,100 @@
+import Control from 'toolkit/Control'
+import { handles, listen } from 'toolkit/Handle'
+import Color from '../Color'
+import type Graphic from '../graphic'
+import jsapi from '../nls/jsapi'
+import TextSymbol from '../symbols/TextSymbol'
+import '../css/SymbolEditor.css'
+
+interface SymbolEditorEvents {
+  'symbol-change': { graphic: Graphic }
+}
+
+const template = `
+<div class="corvaneSymbolEditor" role="group" aria-label="\${text}" hidden>
+  <input data-attach-point="size" type="number" min="4" max="200" title="\${size}" aria-label="\${size}">
+  <input data-attach-point="color" type="color" title="\${color}" aria-label="\${color}">
+  <button data-attach-point="bold" type="button" title="\${bold}"><b>B</b></button>
+  <button data-attach-point="italic" type="button" title="\${italic}"><i>I</i></button>
+  <button data-attach-point="underline" type="button" title="\${underline}"><u>U</u></button>
+</div>`
+
+/** What a text on the map looks like: its size, its colour and its letters. */
+export default class SymbolEditor extends Control<SymbolEditorEvents> {
+  readonly declaredClass = 'corvane.controls.SymbolEditor'
+  onSymbolChange = this.hook<[graphic: Graphic]>('symbol-change', 'graphic')
+
+  private size = this.attached<HTMLInputElement>('size')
+  private color = this.attached<HTMLInputElement>('color')
+  #graphic: Graphic
+
+  constructor({ graphic }: { graphic: Graphic }, node?: HTMLElement | string | null) {
+    super({ template, texts: jsapi.toolbars.edit }, node)
+    this.#graphic = graphic
+    this.own(
+      handles(
+        listen(this.size, 'input', () => {
+          if (this.size.value && this.size.validity.valid)
+            this.#change(({ font }) => font.setSize(this.size.valueAsNumber))
+        }),
+        listen(this.color, 'input', () => {
+          this.#change((symbol) => {
+            // Its transparency stays.
+            const alpha = symbol.color?.a ?? 1
+            symbol.setColor(new Color(this.color.value))
+            if (symbol.color) symbol.color.a = alpha
+          })
+        }),
+      ),
+    )
+    this.#toggle('bold', 'weight', 'bold', 'normal')
+    this.#toggle('italic', 'style', 'italic', 'normal')
+    this.#toggle('underline', 'decoration', 'underline', 'none')
+    this.createForm(graphic)
+  }
+
+  /** Shows what a text is drawn with, and changes that from now on. */
+  createForm(graphic: Graphic): void {
+    this.#graphic = graphic
+    const { symbol } = graphic
+    if (!(symbol instanceof TextSymbol)) return
+    const { font, color } = symbol
+    this.size.valueAsNumber = Math.round(font.size)
+    this.color.value = color?.toHex() ?? '#000000'
+    this.#press('bold', font.weight === 'bold')
+    this.#press('italic', font.style === 'italic')
+    this.#press('underline', font.decoration === 'underline')
+  }
+
+  show(): void {
+    this.domNode.hidden = false
+  }
+
+  hide(): void {
+    this.domNode.hidden = true
+  }
+
+  #toggle(name: string, part: 'weight' | 'style' | 'decoration', on: string, off: string): void {
+    this.own(
+      listen(this.attached(name), 'click', () => {
+        this.#change(({ font }) => {
+          const isOn = font[part] !== on
+          font[part] = isOn ? on : off
+          this.#press(name, isOn)
+        })
+      }),
+    )
+  }
+
+  #press(name: string, isOn: boolean): void {
+    this.attached(name).ariaPressed = String(isOn)
+  }
+
+  #change(change: (symbol: TextSymbol) => void): void {
+    const { symbol } = this.#graphic
+    if (!(symbol instanceof TextSymbol)) return
+    change(symbol)
+    this.#graphic.setSymbol(symbol)
+    this.onSymbolChange(this.#graphic)
+  }
+}

@@ -1,0 +1,119 @@
+import type Handle from 'toolkit/Handle'
+import { handles, listen } from 'toolkit/Handle'
+import make from 'toolkit/make'
+import type Graphic from '../graphic'
+import type CorvaneMap from '../map'
+import type TextSymbol from '../symbols/TextSymbol'
+import type Edit from './edit'
+import '../css/editTools.css'
+
+/** Lets a text on the map be typed where it stands, after a double click on it. An empty one leaves the map. */
+export default class TextEditor {
+  readonly declaredClass = 'corvane.toolbars.TextEditor'
+  _editBox: HTMLInputElement | null = null
+  #waiting: Handle
+  #typing: Handle | null = null
+
+  constructor(
+    private _graphic: Graphic,
+    private _map: CorvaneMap,
+    private _toolbar: Edit,
+  ) {
+    this.#waiting = _map.on('dbl-click', (event) => {
+      if (!_toolbar._isOn(event)) return
+      // The map doesn't zoom to it.
+      event.preventDefault()
+      this.#waiting.remove()
+      this._addTextBox(_graphic)
+    })
+  }
+
+  onEditStart(_graphic: Graphic, _box: HTMLInputElement): void {}
+  onEditEnd(_graphic: Graphic): void {}
+
+  /** Takes what was typed. */
+  destroy(): void {
+    this.#end()
+  }
+
+  /** Opens the box, with the graphic's own text or another one. */
+  _addTextBox(graphic: Graphic, text?: string): void {
+    if (this._editBox) return
+    const { _map: map } = this
+    const symbol = graphic.symbol as TextSymbol
+    const isEmpty = !symbol.text
+    if (isEmpty) {
+      // Something has to be drawn to tell how large it is.
+      symbol.setText('Tempt text')
+      graphic.setSymbol(symbol)
+    }
+    const box = make('input', 'corvaneTextEditorInput', {
+      type: 'text',
+      value: isEmpty ? '' : (text ?? symbol.text),
+    })
+    Object.assign(box.style, styleOf(graphic, symbol, map))
+    map.container.append(box)
+    this._editBox = box
+    box.focus()
+    let start = { left: 0, top: 0 }
+    this.#typing = handles(
+      // Other writing systems choose letters with the same keys.
+      listen(box, 'keydown', ({ key, isComposing }) => {
+        if (!isComposing && (key === 'Enter' || key === 'Tab')) this.#end()
+      }),
+      listen(box, 'blur', () => this.#end()),
+      // A press on the map may begin a pan, with which the box goes along; a click leaves it.
+      listen(map.engineMap.getTargetElement()!, 'mousedown', (event) => event.preventDefault()),
+      map.on('click', () => this.#end()),
+      map.on('zoom-start', () => this.#end()),
+      map.on('pan-start', () => (start = { left: box.offsetLeft, top: box.offsetTop })),
+      map.on('pan', ({ delta }) => {
+        Object.assign(box.style, { left: `${start.left + delta.x}px`, top: `${start.top + delta.y}px` })
+      }),
+    )
+    graphic.setSymbol(symbol.setText(''))
+    graphic.hide()
+    this.onEditStart(graphic, box)
+    this._toolbar.onTextEditStart(graphic, box)
+  }
+
+  #end(): void {
+    const { _editBox: box, _graphic: graphic } = this
+    this._editBox = null
+    // A box that leaves the page loses the focus, too.
+    this.#typing?.remove()
+    this.#typing = null
+    this.#waiting.remove()
+    if (box) {
+      if (box.value) {
+        graphic.show()
+        graphic.setSymbol((graphic.symbol as TextSymbol).setText(box.value))
+      } else graphic.getLayer()?.remove(graphic)
+      box.remove()
+    }
+    this.onEditEnd(graphic)
+    this._toolbar.onTextEditEnd(graphic)
+  }
+}
+
+/** Over the text, in its font and as wide; never beyond the map, which would scroll to what is typed there. */
+function styleOf(graphic: Graphic, { font }: TextSymbol, map: CorvaneMap): Partial<CSSStyleDeclaration> {
+  const { family, size, style, variant, weight } = font
+  const look = {
+    fontFamily: family,
+    fontSize: `${size}px`,
+    fontStyle: style,
+    fontVariant: variant,
+    fontWeight: weight,
+  }
+  const [start, end] = graphic.getShape()?.getTransformedBoundingBox() ?? []
+  if (!start || !end) return look
+  const width = Math.min(map.width, Math.hypot(end.x - start.x, end.y - start.y))
+  const left = Math.max(0, Math.min(start.x, map.width - width))
+  const top = Math.max(0, Math.min(start.y, map.height - 1.2 * size))
+  const lengths = { left, top, minWidth: width, maxWidth: map.width - left }
+  return {
+    ...look,
+    ...Object.fromEntries(Object.entries(lengths).map(([name, value]) => [name, `${value}px`])),
+  }
+}

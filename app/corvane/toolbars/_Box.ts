@@ -1,0 +1,321 @@
+import type Point from '../geometry/Point'
+import Polyline from '../geometry/Polyline'
+import { project } from '../geometry/projection'
+import transform from '../geometry/transform'
+import Graphic from '../graphic'
+import { type Grip, nearest } from '../layers/drawing/Moveable'
+import { applyTo, asMatrix, type Matrix, type Pixel } from '../layers/drawing/matrix'
+import type CorvaneMap from '../map'
+import type { MapPointerEvent } from '../map/events'
+import type TextSymbol from '../symbols/TextSymbol'
+import type Edit from './edit'
+import type { BoxInfo } from './edit/types'
+
+/** The handle that turns; the others, clockwise from the top left corner, scale. */
+const turning = 8
+
+/** A drag, in the map's pixels. */
+interface Drag {
+  centre: Pixel
+  /** The handle, and what lies across from it. */
+  from: Pixel
+  fixed: Pixel
+  /** How far right of the usual one the copy of the world lies that was taken hold of. */
+  shift: number
+  /** The pointer's way so far. */
+  dx: number
+  dy: number
+}
+
+/** A box around a graphic whose handles scale and turn it; the result is written at release. */
+export default class Box {
+  readonly declaredClass = 'corvane.toolbars._Box'
+  #outline: Graphic | null = null
+  #handles: BoxHandle[] = []
+  #isSuspended = false
+  #drag: Drag | null = null
+  #info: BoxInfo = { transform: null, angle: 0, scaleX: 1, scaleY: 1, around: null }
+
+  constructor(
+    readonly graphic: Graphic,
+    readonly map: CorvaneMap,
+    readonly toolbar: Edit,
+    private scales: boolean,
+    private rotates: boolean,
+    private isUniform: boolean,
+    private isText: boolean,
+  ) {
+    this.#draw()
+  }
+
+  refresh(): void {
+    this.#draw()
+  }
+
+  suspend(): void {
+    this.#isSuspended = true
+    this.#showAll()
+  }
+
+  resume(): void {
+    this.#isSuspended = false
+    this.#draw()
+  }
+
+  destroy(): void {
+    const { _scratchGL: layer } = this.toolbar
+    layer.removeAll(this.#handles.map(({ graphic }) => graphic))
+    if (this.#outline) layer.remove(this.#outline, true)
+    this.#handles = []
+    this.#outline = null
+  }
+
+  gripAt(event: MapPointerEvent): Grip | null {
+    return nearest(this.#handles, event, this.map, this.toolbar._options.boxHandleSymbol.size / 2 + 2)
+  }
+
+  /** Where the handles stand, in the map's coordinates, or in its pixels. */
+  _getBoxCoords(onScreen: true): Pixel[]
+  _getBoxCoords(onScreen?: false): Point[]
+  _getBoxCoords(onScreen = false): Pixel[] {
+    const { map, toolbar } = this
+    const corners = this.isText ? this.#textCorners() : this.#corners()
+    const points = corners.flatMap((corner, index) => [corner, middle(corner, corners[(index + 1) % 4]!)])
+    const top = points[1]!
+    if (this.rotates) points.push({ x: top.x, y: top.y - toolbar._options.rotateHandleOffset })
+    return onScreen ? points : points.map((point) => map.toMap(point))
+  }
+
+  #corners(): Pixel[] {
+    const { map, graphic } = this
+    const { xmin, ymin, xmax, ymax } = project(graphic.geometry!, map.spatialReference).getExtent()!
+    return cornersOf(map.toScreen({ x: xmin, y: ymax }, true), map.toScreen({ x: xmax, y: ymin }, true))
+  }
+
+  #textCorners(): Pixel[] {
+    const corners = this.graphic.getShape()!.getTransformedBoundingBox()
+    const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)]
+    return cornersOf({ x: Math.min(...xs), y: Math.min(...ys) }, { x: Math.max(...xs), y: Math.max(...ys) })
+  }
+
+  #draw(): void {
+    const { map, toolbar } = this
+    if (!this.graphic.getShape()) {
+      this.destroy()
+      return
+    }
+    const { _scratchGL: layer, _options: options } = toolbar
+    const points = this._getBoxCoords()
+    const outline = new Polyline(map.spatialReference).addPath([0, 2, 4, 6, 0].map((index) => points[index]!))
+    if (this.rotates) outline.addPath([points[1]!, points[turning]!])
+    this.#outline ??= layer.add(new Graphic(null, options.boxLineSymbol), true)
+    this.#outline.setGeometry(outline)
+    if (!this.#handles.length) {
+      // A text keeps its proportions.
+      for (const index of points.keys())
+        if (index === turning || (this.scales && !(this.isText && index % 2)))
+          this.#handles.push(
+            new BoxHandle(this, index, layer.add(new Graphic(null, options.boxHandleSymbol), true)),
+          )
+    }
+    for (const { index, graphic } of this.#handles) graphic.setGeometry(points[index]!)
+    this.#showAll()
+  }
+
+  #showAll(): void {
+    for (const graphic of [this.#outline, ...this.#handles.map((handle) => handle.graphic)])
+      if (graphic && graphic.visible === this.#isSuspended)
+        this.#isSuspended ? graphic.hide() : graphic.show()
+  }
+
+  // What its handles tell
+
+  startMove(index: number, { screenPoint }: MapPointerEvent): void {
+    const { map, toolbar, graphic } = this
+    map.disableScrollWheelZoom()
+    const points = this._getBoxCoords(true)
+    const world = map._getFrameWidth()
+    const turnsTo = (x: number, from: number) => (world > 0 ? world * Math.round((x - from) / world) : 0)
+    const shift = turnsTo(screenPoint.x, points[index]!.x)
+    const there = ({ x, y }: Pixel) => ({ x: x + shift, y })
+    const centre = this.isText ? this.#textPlace() : { x: points[1]!.x, y: points[3]!.y }
+    // A text's box stands around the copy that shows.
+    if (this.isText) centre.x += turnsTo(points[index]!.x, centre.x)
+    const from = index === turning ? points[1]! : points[index]!
+    this.#drag = {
+      centre: there(centre),
+      from: there(from),
+      fixed: there(index === turning ? centre : points[(index + 4) % 8]!),
+      ...{ shift, dx: 0, dy: 0 },
+    }
+    toolbar._beginOperation('BOX')
+    if (index === turning) toolbar.onRotateFirstMove(graphic)
+    else toolbar.onScaleFirstMove(graphic)
+  }
+
+  move(index: number, dx: number, dy: number): void {
+    const { toolbar, graphic } = this
+    const drag = this.#drag!
+    drag.dx += dx
+    drag.dy += dy
+    const info = Object.assign(this.#info, { angle: 0, scaleX: 1, scaleY: 1 })
+    if (index === turning) {
+      const angle = this.#turn(drag)
+      info.around = drag.centre
+      info.angle = angle + (this.isText ? this.#symbol.angle : 0)
+      info.transform = around(drag.centre, rotation(angle))
+    } else {
+      const isUniform = this.isUniform || this.isText
+      const [scaleX, scaleY] = isUniform ? this.#evenScale(index, drag) : this.#scale(index, drag)
+      info.around = isUniform ? drag.centre : drag.fixed
+      Object.assign(info, { scaleX, scaleY })
+      info.transform = around(info.around, asMatrix({ xx: scaleX, yy: scaleY }))
+    }
+    graphic.getShape()?.setTransform(info.transform)
+    if (index === turning) toolbar.onRotate(graphic, info)
+    else toolbar.onScale(graphic, info)
+  }
+
+  release(index: number): void {
+    const { map, toolbar, graphic } = this
+    map.enableScrollWheelZoom()
+    const shape = graphic.getShape()
+    const matrix = shape?.getTransform() ?? null
+    const hasBegun = !!this.#drag
+    if (matrix) {
+      shape!.setTransform(null)
+      if (this.isText) this.#writeText(index)
+      else this.#writeGeometry(matrix)
+    }
+    this.#drag = null
+    this.#draw()
+    if (hasBegun) toolbar._endOperation('BOX')
+    this.#info.transform = matrix
+    if (index === turning) toolbar.onRotateStop(graphic, this.#info)
+    else toolbar.onScaleStop(graphic, this.#info)
+  }
+
+  get #symbol(): TextSymbol {
+    return this.graphic.symbol as TextSymbol
+  }
+
+  /** What a text is turned about. */
+  #textPlace(): Pixel {
+    const { map, graphic } = this
+    const { x, y } = map.toScreen(project(graphic.geometry!, map.spatialReference) as Point, true)
+    return { x: x + this.#symbol.xoffset, y: y - this.#symbol.yoffset }
+  }
+
+  #turn({ centre, from, dx, dy }: Drag): number {
+    return angleOf(centre, { x: from.x + dx, y: from.y + dy }) - angleOf(centre, from)
+  }
+
+  #scale(index: number, { from, fixed, dx, dy }: Drag): [x: number, y: number] {
+    const factor = (way: number, size: number) => {
+      // Nothing comes back from no width at all.
+      const scale = (size + way || Math.sign(size)) / size
+      return Number.isFinite(scale) ? scale : 1
+    }
+    return [
+      index % 4 === 1 ? 1 : factor(dx, from.x - fixed.x),
+      index % 4 === 3 ? 1 : factor(dy, from.y - fixed.y),
+    ]
+  }
+
+  #evenScale(index: number, { centre, from, dx, dy }: Drag): [x: number, y: number] {
+    const x = from.x + (index % 4 === 1 ? 0 : dx)
+    const y = from.y + (index % 4 === 3 ? 0 : dy)
+    const scale =
+      (Math.hypot(x - centre.x, y - centre.y) || 1) / Math.hypot(from.x - centre.x, from.y - centre.y)
+    const sound = Number.isFinite(scale) ? scale : 1
+    return [sound, sound]
+  }
+
+  #writeText(index: number): void {
+    const { graphic } = this
+    const symbol = this.#symbol
+    if (index === turning) symbol.setAngle(this.#info.angle)
+    else symbol.font.setSize(Math.max(1, Math.round(symbol.font.size * this.#info.scaleX * 100) / 100))
+    graphic.setSymbol(symbol)
+  }
+
+  #writeGeometry(matrix: Matrix): void {
+    const { map, graphic } = this
+    const { spatialReference } = map
+    const geometry = graphic.geometry!
+    const { shift } = this.#drag!
+    const changed = transform(project(geometry, spatialReference), ([x, y]) => {
+      const pixel = map.toScreen({ x, y }, true)
+      const moved = applyTo(matrix, { x: pixel.x + shift, y: pixel.y })
+      const place = map.toMap({ x: moved.x - shift, y: moved.y })
+      return [place.x, place.y]
+    })
+    graphic.setGeometry(project(changed, geometry.spatialReference))
+  }
+}
+
+/** One of the box's handles. It stays where it is while it is dragged. */
+class BoxHandle implements Grip {
+  readonly shape = null
+  readonly cursor
+
+  constructor(
+    private box: Box,
+    readonly index: number,
+    readonly graphic: Graphic,
+  ) {
+    this.cursor = box.toolbar._cursors[`box${index}` as 'box0']
+  }
+
+  get place(): Point | null {
+    return this.graphic.visible ? (this.graphic.geometry as Point) : null
+  }
+
+  press(): void {
+    const { graphic, toolbar } = this.box
+    if (this.index === turning) toolbar.onRotateStart(graphic)
+    else toolbar.onScaleStart(graphic)
+  }
+
+  startMove(event: MapPointerEvent): void {
+    this.box.startMove(this.index, event)
+  }
+
+  move(_event: MapPointerEvent, dx: number, dy: number): void {
+    this.box.move(this.index, dx, dy)
+  }
+
+  release(): void {
+    this.box.release(this.index)
+  }
+}
+
+function cornersOf({ x: left, y: top }: Pixel, { x: right, y: bottom }: Pixel): Pixel[] {
+  return [
+    { x: left, y: top },
+    { x: right, y: top },
+    { x: right, y: bottom },
+    { x: left, y: bottom },
+  ]
+}
+
+function middle(a: Pixel, b: Pixel): Pixel {
+  return { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }
+}
+
+/** Degrees of the way from a point to the centre, clockwise on the screen. */
+function angleOf(centre: Pixel, { x, y }: Pixel): number {
+  return (Math.atan2(centre.y - y, centre.x - x) * 180) / Math.PI
+}
+
+function rotation(degrees: number): Matrix {
+  const angle = (degrees * Math.PI) / 180
+  const [cos, sin] = [Math.cos(angle), Math.sin(angle)]
+  return asMatrix({ xx: cos, xy: -sin, yx: sin, yy: cos })
+}
+
+/** The same about a point that stays where it is. */
+function around(point: Pixel, matrix: Matrix): Matrix {
+  const { x, y } = applyTo(matrix, point)
+  return { ...matrix, dx: point.x - x, dy: point.y - y }
+}

@@ -1,0 +1,91 @@
+import { project } from '../geometry/projection'
+import transform from '../geometry/transform'
+import type Graphic from '../graphic'
+import { type Grip, nearest } from '../layers/drawing/Moveable'
+import { asMatrix } from '../layers/drawing/matrix'
+import type CorvaneMap from '../map'
+import type { MapPointerEvent } from '../map/events'
+import type Edit from './edit'
+import Snapping from './edit/Snapping'
+
+/** Lets the pointer drag a graphic; its geometry follows at release. */
+export default class GraphicMover implements Grip {
+  readonly declaredClass = 'corvane.toolbars._GraphicMover'
+  readonly cursor
+  #hasMoved = false
+  #snapping: Snapping | null = null
+  #pressed: MapPointerEvent | null = null
+
+  /** `tempPt` marks a text's place and goes along with it. */
+  constructor(
+    private graphic: Graphic,
+    private map: CorvaneMap,
+    private toolbar: Edit,
+    private tempPt: Graphic | null = null,
+  ) {
+    this.cursor = toolbar._cursors.move
+  }
+
+  get shape() {
+    return this.graphic.getShape()
+  }
+
+  /** Whether the last drag moved the graphic. */
+  hasMoved(): boolean {
+    return this.#hasMoved
+  }
+
+  gripAt(event: MapPointerEvent): Grip | null {
+    const { shape, map, toolbar } = this
+    if (!shape) return null
+    if (toolbar._isOn(event)) return this
+    // A finger may take hold of a point beside it.
+    const place = this.graphic.geometry?.type === 'point' ? { x: shape.xmin, y: shape.ymin } : null
+    return nearest([{ place }], event, map, 0) ? this : null
+  }
+
+  press(event: MapPointerEvent): void {
+    const { graphic, map, toolbar } = this
+    this.#pressed = event
+    if (graphic.geometry?.type === 'point') this.#snapping = new Snapping(map, graphic)
+    toolbar.onGraphicMoveStart(graphic)
+  }
+
+  startMove(): void {
+    this.toolbar._beginOperation('MOVE')
+    this.toolbar.onGraphicFirstMove(this.graphic)
+  }
+
+  move(): void {
+    const matrix = this.#matrix
+    this.tempPt?.getShape()?.setTransform(matrix)
+    this.toolbar.onGraphicMove(this.graphic, matrix)
+  }
+
+  release({ type }: MapPointerEvent): void {
+    const { graphic, toolbar, shape } = this
+    const matrix = this.#matrix
+    const held = this.#snapping?.end()
+    this.#hasMoved = !!(matrix.dx || matrix.dy)
+    if (this.#hasMoved) {
+      const { geometry } = graphic
+      const { spatialReference } = this.map
+      const [dx, dy] = [matrix.dx, -matrix.dy].map((pixels) => pixels * this.map.getResolution())
+      const onMap = project(geometry!, spatialReference)
+      const moved = transform(onMap, ([x, y]) => (held ? [held.x, held.y] : [x + dx!, y + dy!]))
+      graphic.setGeometry(project(moved, geometry!.spatialReference))
+      this.tempPt?.setGeometry(graphic.geometry)
+    }
+    shape?.setTransform(null)
+    this.tempPt?.getShape()?.setTransform(null)
+    toolbar._endOperation('MOVE')
+    toolbar.onGraphicMoveStop(graphic, matrix)
+    if (this.#hasMoved || !this.#pressed || type === 'pointercancel') return
+    const { screenPoint, mapPoint } = this.#pressed
+    toolbar.onGraphicClick(graphic, { screenPoint, mapPoint })
+  }
+
+  get #matrix() {
+    return asMatrix(this.shape?.getTransform() ?? {})
+  }
+}

@@ -1,0 +1,117 @@
+import type Point from '../geometry/Point'
+import Graphic from '../graphic'
+import type { Movable } from '../layers/drawing/DrawnShape'
+import type { Grip } from '../layers/drawing/Moveable'
+import { asMatrix } from '../layers/drawing/matrix'
+import type { MapPointerEvent } from '../map/events'
+import type VertexEditor from './_VertexEditor'
+import Snapping from './edit/Snapping'
+import type { VertexInfo } from './edit/types'
+
+/** A handle on a vertex, or on the middle of a segment, where it becomes one when it is pulled. */
+export default class VertexMover implements Grip {
+  /** Its place among the vertices, or the middles, of its part, and how many these are. */
+  ptIndex = 0
+  segLength = 0
+  /** No other handle would cover it. */
+  isFree = true
+  readonly graphic: Graphic
+  #snapping: Snapping | null = null
+  #hasStarted = false
+
+  constructor(
+    private editor: VertexEditor,
+    readonly segIndex: number,
+    public _placeholder: boolean,
+    point: Point,
+  ) {
+    this.graphic = new Graphic(point, _placeholder ? editor._symbol2 : editor._symbol1)
+  }
+
+  get declaredClass() {
+    return 'corvane.toolbars.VertexMover'
+  }
+
+  get cursor() {
+    return this.editor.toolbar._cursors[this._placeholder ? 'move-gv' : 'move-v']
+  }
+
+  /** The points of a multipoint are their own handles. */
+  get shape(): Movable | null {
+    const { editor, graphic, ptIndex } = this
+    return editor.isMultipoint ? (editor.graphic.getShape()?.child(ptIndex) ?? null) : graphic.getShape()
+  }
+
+  /** Where it stands, in the map's coordinates. */
+  get point(): Point {
+    return this.graphic.geometry as Point
+  }
+
+  /** Where the pointer finds it. */
+  get place(): Point | null {
+    return this.graphic.visible ? this.point : null
+  }
+
+  get info(): VertexInfo {
+    const { graphic, _placeholder: isGhost, segIndex: segmentIndex, ptIndex } = this
+    return { graphic, isGhost, segmentIndex, pointIndex: isGhost ? ptIndex + 1 : ptIndex }
+  }
+
+  enter(): void {
+    this.editor.toolbar.onVertexMouseOver(this.editor.graphic, this.info)
+  }
+
+  leave(): void {
+    this.editor.toolbar.onVertexMouseOut(this.editor.graphic, this.info)
+  }
+
+  press(event: MapPointerEvent): void {
+    const { map, graphic, toolbar } = this.editor
+    this.#snapping = new Snapping(map, graphic)
+    this.#hasStarted = false
+    map.disableScrollWheelZoom()
+    this.shape?.moveToFront()
+    this.editor.pressed(this, event)
+    toolbar.onVertexMoveStart(graphic, this.info)
+  }
+
+  startMove(): void {
+    const { editor } = this
+    this.#hasStarted = true
+    editor.startMove(this)
+    editor.toolbar._beginOperation('VERTICES')
+    editor.toolbar.onVertexFirstMove(editor.graphic, this.info)
+  }
+
+  move(): void {
+    const { editor } = this
+    const matrix = this.#matrix
+    editor.drawGuides(this, this.#placeAfter(matrix))
+    editor.toolbar.onVertexMove(editor.graphic, this.info, matrix)
+  }
+
+  release({ type }: MapPointerEvent): void {
+    const { editor, info, _placeholder: wasGhost } = this
+    const { map, graphic, toolbar } = editor
+    const matrix = this.#matrix
+    const hasMoved = !!(matrix.dx || matrix.dy)
+    const held = this.#snapping?.end()
+    const place = held ?? this.#placeAfter(matrix)
+    map.enableScrollWheelZoom()
+    this.shape?.setTransform(null)
+    editor.endMove(this, hasMoved ? place : null)
+    if (this.#hasStarted) toolbar._endOperation('VERTICES')
+    toolbar.onVertexMoveStop(graphic, info, matrix)
+    if (!hasMoved && type !== 'pointercancel') toolbar.onVertexClick(graphic, info)
+    else if (hasMoved && wasGhost) toolbar.onVertexAdd(graphic, this.info)
+  }
+
+  get #matrix() {
+    return asMatrix(this.shape?.getTransform() ?? {})
+  }
+
+  #placeAfter({ dx, dy }: { dx: number; dy: number }): Point {
+    const resolution = this.editor.map.getResolution()
+    return this.point.offset(dx * resolution, -dy * resolution)
+  }
+}

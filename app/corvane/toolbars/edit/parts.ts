@@ -1,0 +1,51 @@
+import type Geometry from '../../geometry/Geometry'
+import type { Position } from '../../geometry/Geometry'
+import { fromJson } from '../../geometry/jsonUtils'
+import Multipoint from '../../geometry/Multipoint'
+import Polygon from '../../geometry/Polygon'
+import Polyline from '../../geometry/Polyline'
+
+/** The vertices of each part, once each: a ring's last one closes it. */
+export function verticesOf(geometry: Geometry): Position[][] {
+  const parts = partsOf(geometry)
+  return geometry instanceof Polygon
+    ? parts.map((ring) => (isClosed(ring) ? ring.slice(0, -1) : ring))
+    : parts
+}
+
+/** The middles of the segments between them; a ring has as many as vertices. */
+export function middlesOf(vertices: Position[], isRing: boolean): Position[] {
+  const ends = isRing && vertices.length > 2 ? [...vertices.slice(1), vertices[0]!] : vertices.slice(1)
+  return ends.map((end, index) => middleOf(vertices[index]!, end))
+}
+
+/** With heights and measures, too. */
+export function middleOf(start: Position, end: Position): Position {
+  return start.map((value, index) => (value + end[index]!) / 2)
+}
+
+/** A copy in which the vertices of a part were changed; a ring stays closed. */
+export function withPart<T extends Geometry>(
+  geometry: T,
+  part: number,
+  change: (vertices: Position[]) => void,
+): T {
+  const copy = fromJson(geometry.toJson()) as Geometry as T
+  const vertices = partsOf(copy)[part]!
+  const isRing = copy instanceof Polygon && isClosed(vertices)
+  if (isRing) vertices.pop()
+  change(vertices)
+  if (isRing) vertices.push([...vertices[0]!])
+  return copy
+}
+
+function partsOf(geometry: Geometry): Position[][] {
+  if (geometry instanceof Polygon) return geometry.rings
+  if (geometry instanceof Polyline) return geometry.paths
+  return geometry instanceof Multipoint ? [geometry.points] : []
+}
+
+function isClosed(ring: Position[]): boolean {
+  const [first, last] = [ring[0], ring.at(-1)]
+  return ring.length > 1 && first![0] === last![0] && first![1] === last![1]
+}

@@ -1,0 +1,113 @@
+import Evented from 'toolkit/Evented'
+import type OperationBase from './OperationBase'
+
+export interface UndoManagerOptions {
+  /** How many operations are remembered: 10 without it or with 0, all of them when it is below 0. */
+  maxOperations?: number
+}
+
+interface UndoEvents {
+  add: object
+  undo: object
+  redo: object
+  /** What can be undone or redone may be something else now. */
+  change: object
+}
+
+/** Remembers what was done, the oldest first, and what of it was undone. */
+export default class UndoManager extends Evented<UndoEvents> {
+  readonly declaredClass = 'corvane.UndoManager'
+  maxOperations = 10
+  /** So many of the operations are done; those after them were undone. */
+  position = 0
+  length = 0
+  canUndo = false
+  canRedo = false
+  _historyStack: OperationBase[] = []
+
+  onAdd = this.hook('add')
+  onUndo = this.hook('undo')
+  onRedo = this.hook('redo')
+  onChange = this.hook('change')
+
+  constructor({ maxOperations }: UndoManagerOptions = {}) {
+    super()
+    if (maxOperations) this.maxOperations = maxOperations
+  }
+
+  /** What was undone before can't be redone any more. */
+  add(operation: OperationBase): void {
+    const { _historyStack: stack, maxOperations } = this
+    while (maxOperations > 0 && stack.length >= maxOperations) {
+      stack.shift()
+      if (this.position) this.position--
+    }
+    stack.splice(this.position++, 0, operation)
+    this.clearRedo()
+    this.onAdd()
+    this.#refresh()
+  }
+
+  /** Null when there is nothing to undo. */
+  undo(): null | undefined {
+    const operation = this.peekUndo()
+    if (!operation) return null
+    this.position--
+    operation.performUndo()
+    this.onUndo()
+    this.#refresh()
+    return
+  }
+
+  /** Null when there is nothing to redo. */
+  redo(): null | undefined {
+    const operation = this.peekRedo()
+    if (!operation) return null
+    this.position++
+    operation.performRedo()
+    this.onRedo()
+    this.#refresh()
+    return
+  }
+
+  clearUndo(): void {
+    this._historyStack.splice(0, this.position)
+    this.position = 0
+    this.#refresh()
+  }
+
+  clearRedo(): void {
+    this._historyStack.splice(this.position)
+    this.#refresh()
+  }
+
+  peekUndo(): OperationBase | undefined {
+    return this._historyStack[this.position - 1]
+  }
+
+  peekRedo(): OperationBase | undefined {
+    return this._historyStack[this.position]
+  }
+
+  get(index: number): OperationBase | undefined {
+    return this._historyStack[index]
+  }
+
+  remove(index: number): void {
+    if (!this._historyStack.length) return
+    this._historyStack.splice(index, 1)
+    if (index < this.position) this.position--
+    this.#refresh()
+  }
+
+  destroy(): void {
+    this._historyStack = []
+  }
+
+  #refresh(): void {
+    this.length = this._historyStack.length
+    this.canUndo = this.position > 0
+    this.canRedo = this.position < this.length
+    this.onChange()
+  }
+}
