@@ -76,13 +76,7 @@ export function labels(
   expression: string,
   color: Colour,
   size: number,
-  more: {
-    placement?: string
-    minScale?: number
-    maxScale?: number
-    weight?: string
-    halo?: Colour
-  } = {},
+  more: { placement?: string; minScale?: number; maxScale?: number } & WordsOptions = {},
 ) {
   const { placement = 'corvaneServerPolygonPlacementAlwaysHorizontal', minScale = 0, maxScale = 0 } = more
   return {
@@ -91,14 +85,31 @@ export function labels(
     useCodedValues: true,
     minScale,
     maxScale,
-    symbol: {
-      type: 'corvaneTS',
-      color,
-      verticalAlignment: 'middle',
-      horizontalAlignment: 'center',
-      haloColor: more.halo ?? [255, 255, 255, 220],
-      haloSize: 1.5,
-      font: { family: 'Arial', size, style: 'normal', weight: more.weight ?? 'normal', decoration: 'none' },
-    },
+    symbol: words('', color, size, more),
   }
+}
+
+/** A point drawn as text. */
+export function words(
+  text: string,
+  color: Colour,
+  size: number,
+  { weight = 'normal', halo = [255, 255, 255, 220], haloSize = 1.5 }: WordsOptions = {},
+) {
+  return {
+    type: 'corvaneTS',
+    ...(text && { text }),
+    color,
+    verticalAlignment: 'middle',
+    horizontalAlignment: 'center',
+    haloColor: halo,
+    haloSize,
+    font: { family: 'Arial', size, style: 'normal', weight, decoration: 'none' },
+  }
+}
+
+interface WordsOptions {
+  weight?: string
+  halo?: Colour
+  haloSize?: number
 }

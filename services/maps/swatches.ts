@@ -59,9 +59,11 @@ export async function drawSwatch(symbol: MapSymbol, { transparency = 0 }: Drawin
     })
   } else {
     const placed = { ...symbol, xoffset: 0, yoffset: 0 }
-    if (placed.type === 'corvaneTS')
-      symbols.text({ ...placed, font: { ...placed.font, size: 11 } }, 'Aa', middle, middle)
-    else symbols.drawAt(smaller(placed, (size - 2) * (72 / dpi)), middle, middle)
+    if (placed.type === 'corvaneTS') {
+      const text = placed.text || 'Aa'
+      const fitting = ((size - 4) * (72 / dpi) * 1.4) / Math.max(2, text.length)
+      symbols.text({ ...placed, font: { ...placed.font, size: Math.min(11, fitting) } }, text, middle, middle)
+    } else symbols.drawAt(smaller(placed, (size - 2) * (72 / dpi)), middle, middle)
   }
   return canvas
 }

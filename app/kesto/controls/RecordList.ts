@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
+import TypeAhead from 'toolkit/TypeAhead'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
-import TypeAhead from './TypeAhead'
 import './css/recordList.css'
 
 export interface RecordListOptions<Entry> extends WidgetOptions {

@@ -1,9 +1,9 @@
 import Control, { controlOf } from 'toolkit/Control'
+import TypeAhead from 'toolkit/TypeAhead'
 import { getRandomString } from '../utils/texts'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import type TreeModel from './TreeModel'
 import type { CheckTreeItem, ItemId } from './TreeModel'
-import TypeAhead from './TypeAhead'
 import TreeNode, { type TreeNodeOptions } from './tree/TreeNode'
 import './css/tree.css'
 

@@ -55,12 +55,12 @@ export function popup(title: string, fields: PopupField[], more: object = {}) {
     description: null,
     showAttachments: false,
     mediaInfos: [],
-    fieldInfos: fields.map(({ name, alias, type }) => ({
+    fieldInfos: fields.map(({ name, alias, type, editable = true }) => ({
       fieldName: name,
       label: alias,
       tooltip: '',
       visible: !hidden.test(name),
-      isEditable: false,
+      isEditable: editable,
       stringFieldOption: 'textbox',
       ...(formats[type] && { format: formats[type] }),
     })),
@@ -68,7 +68,7 @@ export function popup(title: string, fields: PopupField[], more: object = {}) {
   }
 }
 
-type PopupField = Pick<Field, 'name' | 'alias' | 'type'>
+type PopupField = Pick<Field, 'name' | 'alias' | 'type' | 'editable'>
 
 /** Keys and the marks of editing say nothing to a reader. */
 const hidden = /^(OBJECTID|GLOBALID|CREATED_|EDITED_)/

@@ -12,6 +12,7 @@ import heritage from './heritage'
 import manyLayers from './manyLayers'
 import people from './people'
 import planning from './planning'
+import publicSpace from './publicSpace'
 import secured from './secured'
 import serviceItems from './services'
 import troubled from './troubled'
@@ -26,6 +27,7 @@ const maps: WebMap[] = [
   districts,
   world,
   planning,
+  publicSpace,
   collections,
   unitedStates,
   secured,

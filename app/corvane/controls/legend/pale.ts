@@ -1,8 +1,17 @@
 import type Color from '../../Color'
+import type MapSymbol from '../../symbols/MapSymbol'
+import type SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 
 /** Whether a colour is lost on white paper. */
 export function isPale({ r, g, b }: Pick<Color, 'r' | 'g' | 'b'>): boolean {
   return Math.min(r, g, b) >= 240
+}
+
+/** Whether nothing of a symbol stands out from white paper, drawn in its own or another colour. */
+export function isPaleSymbol(symbol: MapSymbol, color?: Color | null): boolean {
+  const { outline } = symbol as { outline?: SimpleLineSymbol | null }
+  const colors = [color ?? symbol.color, outline?.color].filter((part) => !!part?.a) as Color[]
+  return colors.length > 0 && colors.every(isPale)
 }
 
 /** By address: a legend is built often, and always of the same pictures. */

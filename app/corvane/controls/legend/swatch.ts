@@ -2,29 +2,14 @@ import type Color from '../../Color'
 import { lookOf } from '../../layers/drawing/looks'
 import type MapSymbol from '../../symbols/MapSymbol'
 import { drawSymbol, type Form } from '../../symbols/preview'
-import type SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 import { isMarker, isPicture, isText } from '../../symbols/shapes'
-import { isPale } from './pale'
+import toolShapes from '../../symbols/toolShapes'
+import { isPaleSymbol } from './pale'
 
 /** Pixels of a swatch's sides. */
 const [least, most] = [30, 125]
 /** Drawn for texts that the data would give. */
 const defaultText = 'Aa'
-
-/** What the tool draws by which a kind of feature is added to the map. */
-const shapes: Record<string, Form> = {
-  corvaneFeatureEditToolArrow: {
-    type: 'path',
-    path: 'M 10,1 L 3,8 L 3,5 L -15,5 L -15,-2 L 3,-2 L 3,-5 L 10,1 E',
-  },
-  corvaneFeatureEditToolTriangle: { type: 'path', path: 'M -10,14 L 2,-10 L 14,14 L -10,14 E' },
-  corvaneFeatureEditToolRectangle: {
-    type: 'path',
-    path: 'M -10,-10 L 10,-10 L 10,10 L -10,10 L -10,-10 E',
-  },
-  corvaneFeatureEditToolCircle: { type: 'circle', cx: 0, cy: 0, r: 10 },
-  corvaneFeatureEditToolEllipse: { type: 'ellipse', cx: 0, cy: 0, rx: 10, ry: 5 },
-}
 
 export interface SwatchOptions {
   /** Of the layer. */
@@ -40,13 +25,11 @@ export default function swatch(symbol: MapSymbol, options: SwatchOptions = {}): 
   const { opacity = 1, color, template } = options
   const shown =
     isText(symbol) && !symbol.text ? Object.assign(Object.create(symbol), { text: defaultText }) : symbol
-  const shape = options.shape ?? shapes[template?.drawingTool ?? ''] ?? null
+  const shape = options.shape ?? toolShapes[template?.drawingTool ?? ''] ?? null
   const isPictureFill = symbol.type === 'picturefillsymbol'
   const picture = drawSymbol(shown, { ...sizeOf(shown), color, shape, ...(!isPictureFill && { opacity }) })
   if (isPictureFill) picture.style.opacity = String(opacity)
-  const { outline } = symbol as { outline?: SimpleLineSymbol | null }
-  const colors = [color ?? symbol.color, outline?.color].filter((part) => !!part?.a) as Color[]
-  picture.classList.toggle('corvaneLegendPale', colors.length > 0 && colors.every(isPale))
+  picture.classList.toggle('corvaneLegendPale', isPaleSymbol(symbol, color))
   return picture
 }
 

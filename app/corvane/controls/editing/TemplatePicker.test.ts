@@ -1,0 +1,187 @@
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import FeatureLayer from '../../layers/FeatureLayer'
+import type { LayerDefinitionJSON } from '../../layers/features/description'
+import type CorvaneMap from '../../map'
+import orluneUtils from '../../orlune/utils'
+import { fromJson } from '../../symbols/jsonUtils'
+import TemplatePicker, { type TemplatePickerOptions } from './TemplatePicker'
+import TemplatePickerItem from './TemplatePickerItem'
+import countRows, { type Count } from './templatePicker/countRows'
+
+const services = inject('services')
+const server = `${services}/server/rest/services`
+orluneUtils.orluneUrl = `${services}/portal/sharing/rest/content/items/`
+
+let picker: TemplatePicker | undefined
+let map: CorvaneMap | undefined
+afterEach(() => {
+  picker?.destroy()
+  map?.destroy()
+  map?.container.remove()
+  picker = map = undefined
+  vi.restoreAllMocks()
+})
+
+function open(options: TemplatePickerOptions): { changes: () => number } {
+  picker = new TemplatePicker({ style: 'width: 300px', ...options }).placeAt(document.body)
+  let changes = 0
+  picker.on('selection-change', () => changes++)
+  picker.startup()
+  return { changes: () => changes }
+}
+
+const marker = (size: number) => ({
+  ...{ type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [200, 0, 0, 255], size },
+})
+const template = (name: string, KIND: string | null = name) => ({
+  ...{ name, drawingTool: 'corvaneFeatureEditToolPoint' },
+  prototype: KIND === null ? null : { attributes: { KIND } },
+})
+
+function layer(name: string, kinds: string[], more: LayerDefinitionJSON = {}): FeatureLayer {
+  const renderer = {
+    type: 'uniqueValue',
+    field1: 'KIND',
+    uniqueValueInfos: kinds.map((value) => ({ value, label: `${value}s`, symbol: marker(8) })),
+  }
+  const templates = kinds.map((kind) => template(kind))
+  const geometryType = 'corvaneGeometryPoint' as const
+  return new FeatureLayer({
+    layerDefinition: { name, geometryType, drawingInfo: { renderer }, templates, ...more } as never,
+  })
+}
+
+const cells = () => [...picker!.domNode.querySelectorAll<HTMLElement>('.cell')]
+const labels = () => cells().map(({ textContent }) => textContent!.trim())
+const cell = (label: string) => cells().find(({ textContent }) => textContent!.trim() === label)!
+const headings = () =>
+  [...picker!.domNode.querySelectorAll('.groupName')].map(({ textContent }) => textContent)
+const selected = () =>
+  [...picker!.domNode.querySelectorAll('.selectedItem')].map(({ textContent }) => textContent!.trim())
+
+it.each<[Count, Count, number[], boolean, number | false, number]>([
+  [2, 'auto', [7], false, 2, 4],
+  ['auto', 3, [4, 2], true, 5, 3],
+  ['auto', 3, [4, 2], false, 2, 3],
+  [1, 'auto', [9, 9], true, 1, 3],
+  [4, 5, [1], false, 4, 5],
+  ['auto', 'auto', [7], false, false, 6],
+])('has %s rows and %s columns for %j items', (rows, columns, groups, isGrouped, ...expected) => {
+  const counts = countRows({ rows, columns }, groups, isGrouped, 6)
+  expect([counts.rows, counts.columns]).toEqual(expected)
+})
+
+it('offers templates of layers and types, and selects by mouse and by keyboard', async () => {
+  const types = [
+    { id: 'bin', name: 'Bins', templates: [template('Small bin', 'bin'), template('Lost', null)] },
+  ]
+  const furniture = layer('Furniture', ['bench', 'bin'], { types })
+  const bare = layer('Signs', ['stop'], { templates: [] })
+  const { changes } = open({ featureLayers: [furniture, bare] })
+  await expect.poll(headings).toEqual(['Furniture', 'Signs'])
+  expect(labels()).toEqual(['bench', 'bin', 'Small bin', 'stops'])
+
+  cell('Small bin').click()
+  expect(picker!.getSelected()).toMatchObject({
+    featureLayer: furniture,
+    type: { id: 'bin' },
+    symbolInfo: null,
+  })
+  cell('stops').click()
+  expect(picker!.getSelected()).toMatchObject({ template: null, type: null, symbolInfo: { value: 'stop' } })
+  expect(selected()).toEqual(['stops'])
+  cell('stops').click()
+  expect(picker!.getSelected()).toBeNull()
+  expect(changes()).toBe(3)
+
+  cell('bench').focus()
+  await userEvent.keyboard('{ArrowRight}{ArrowDown}{ArrowUp}{ArrowRight}{Enter}')
+  expect(selected()).toEqual(['bin'])
+  await userEvent.keyboard('sm ')
+  expect(selected()).toEqual(['Small bin'])
+
+  // What is chosen stays so, whatever else is offered meanwhile.
+  const offered = picker!._getItemsFromLayer
+  picker!._getItemsFromLayer = (of, at) =>
+    offered.call(picker, of, at).filter(({ label }) => label === 'bench')
+  picker!.grouping = false
+  picker!.update()
+  expect(labels()).toEqual(['bench'])
+  expect(selected()).toEqual([])
+  expect(picker!.getSelected()!.template!.name).toBe('Small bin')
+  picker!._getItemsFromLayer = offered
+  picker!.update()
+  expect(selected()).toEqual(['Small bin'])
+  expect(changes()).toBe(5)
+  picker!.clearSelection()
+  expect([picker!.getSelected(), selected(), changes()]).toEqual([null, [], 6])
+})
+
+it('goes on without a layer that can’t be read, and says when there is nothing', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const lost = new FeatureLayer(
+    `${services}/switch/error:500/server/rest/services/PublicSpace/FeatureServer/1`,
+  )
+  const silent = new FeatureLayer(`${services}/switch/never/server/rest/services/PublicSpace/FeatureServer/0`)
+  const slow = new FeatureLayer(
+    `${services}/switch/late:200/server/rest/services/PublicSpace/FeatureServer/2`,
+  )
+  open({ featureLayers: [lost, silent, slow], emptyMessage: 'Nothing' })
+  expect(picker!.domNode.textContent).toContain('Loading')
+  await expect.poll(labels, { timeout: 5000 }).toEqual(['Street lamp'])
+  picker!.featureLayers = []
+  picker!.update()
+  expect(picker!.domNode.textContent!.trim()).toBe('Nothing')
+})
+
+it.each([true, false])('looks like the map where a service draws the features: %s', async (isAnswered) => {
+  const { fetch } = window
+  const asked = vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
+    const isRefused = /\/legend/.test(String(request[0])) && !isAnswered
+    return isRefused ? new Response('', { status: 500 }) : fetch(...request)
+  })
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(box)
+  const operationalLayers = [
+    { id: 'service', url: `${server}/PublicSpace/MapServer` },
+    { id: 'lamps', url: `${server}/PublicSpace/FeatureServer/2`, mode: 2 },
+    { id: 'greenery', url: `${server}/PublicSpace/FeatureServer/4`, mode: 2 },
+    { id: 'signs', url: `${server}/PublicSpace/FeatureServer/0` },
+  ]
+  ;({ map } = await orluneUtils.createMap(
+    { baseMap: { baseMapLayers: [] }, operationalLayers } as never,
+    box,
+  ))
+  const featureLayers = ['lamps', 'greenery', 'signs'].map((id) => map!.getLayer(id) as FeatureLayer)
+  open({ featureLayers })
+  await expect.poll(labels).toContain('Lawn')
+  expect(picker!.domNode.querySelectorAll('image').length > 5).toBe(isAnswered)
+  if (!isAnswered) return
+  // Texts are told by their labels, and lawns by their own pictures.
+  expect(cell('Stop').querySelector('svg')).toBeNull()
+  expect(cell('Lawn').querySelector('image')!.getAttribute('href')).toMatch(/^data:image\/png/)
+  expect(cell('Lawn').querySelector('image')!.getAttribute('href')).not.toBe(
+    cell('Shrubs').querySelector('image')!.getAttribute('href'),
+  )
+  expect(asked.mock.calls.filter(([address]) => /\/legend/.test(String(address)))).toHaveLength(1)
+})
+
+it('draws the form that the tool draws', () => {
+  const fill = fromJson({ type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [0, 0, 255, 255] } as never)!
+  const line = fromJson({ type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [0, 0, 255, 255] } as never)!
+  const draw = (symbol: typeof fill, drawingTool: string, more = {}) => {
+    const size = { surfaceWidth: 16, surfaceHeight: 16 }
+    const tool = { drawingTool: `corvaneFeatureEditTool${drawingTool}` }
+    const item = new TemplatePickerItem({ label: 'A', symbol, template: tool, ...size, ...more })
+    item.startup()
+    return item._surface!
+  }
+  const circle = draw(fill, 'Circle')
+  expect(circle.querySelector('circle')!.getAttribute('r')).toBe('10')
+  expect(circle.querySelector('g')!.getAttribute('transform')).toContain(`scale(${(16 - 5) / 20})`)
+  expect(draw(fill, 'Circle', { legendOverride: true }).querySelector('circle')).toBeNull()
+  const pathOf = (surface: SVGSVGElement) => surface.querySelector('path')!.getAttribute('d')
+  expect(pathOf(draw(line, 'Freehand'))).not.toBe(pathOf(draw(fill, 'Freehand')))
+})

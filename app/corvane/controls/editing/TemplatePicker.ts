@@ -1,0 +1,319 @@
+import '../../css/TemplatePicker.css'
+import make from 'toolkit/make'
+import settleWithin from 'toolkit/settleWithin'
+import type FeatureLayer from '../../layers/FeatureLayer'
+import type FeatureTemplate from '../../layers/FeatureTemplate'
+import type FeatureType from '../../layers/FeatureType'
+import whenLoaded from '../../layers/whenLoaded'
+import jsapi from '../../nls/jsapi'
+import _EventedWidget from '../_EventedWidget'
+import TemplatePickerItem from './TemplatePickerItem'
+import CellTip from './templatePicker/CellTip'
+import countRows, { type Count } from './templatePicker/countRows'
+import fullText from './templatePicker/fullText'
+import layerItems from './templatePicker/layerItems'
+import ServicePictures from './templatePicker/ServicePictures'
+import TemplateGrid, { type CellGroup } from './templatePicker/TemplateGrid'
+import type TemplateItem from './templatePicker/TemplateItem'
+import type { FreeItem, SymbolInfo } from './templatePicker/TemplateItem'
+
+export type { FreeItem, SymbolInfo, TemplateItem }
+
+export interface TemplatePickerOptions {
+  /** Their templates are offered, in this order. */
+  featureLayers?: FeatureLayer[] | null
+  /** What is offered without layers. */
+  items?: FreeItem[] | null
+  /** With both on "auto", the width says how many columns there are. */
+  rows?: Count
+  columns?: Count
+  /** Each layer's templates stand below its name. */
+  grouping?: boolean
+  showTooltip?: boolean
+  /** Longer labels are cut. */
+  maxLabelLength?: number | null
+  /** Stands in a picker that has nothing to offer from. */
+  emptyMessage?: string
+  /** Takes the symbols of layers that only draw their selection from the map service that draws the rest. */
+  useLegend?: boolean
+  /** Of a symbol's drawing, in pixels. */
+  surfaceWidth?: number
+  surfaceHeight?: number
+  style?: string
+  class?: string
+}
+
+/** What was chosen. */
+export interface SelectedTemplate {
+  featureLayer: FeatureLayer | null
+  /** The one that the template belongs to, if it belongs to one. */
+  type: FeatureType | null
+  template: FeatureTemplate | null
+  /** The class of the renderer that was chosen in the place of a template. */
+  symbolInfo: SymbolInfo | null
+  /** Of a picker without layers. */
+  item: FreeItem | null
+}
+
+export interface TemplatePickerEvents {
+  'selection-change': object
+}
+
+/** Pixels: of a cell at least, and of a picker that stands nowhere yet. */
+const [cellWidth, firstWidth] = [88, 300]
+/** Milliseconds for which all layers wait for the slowest. */
+const patience = 3000
+const texts = jsapi.widgets.templatePicker
+
+/** Offers what can be added to feature layers: a cell for each template, with its symbol above its name. */
+export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents> {
+  override readonly declaredClass = 'corvane.controls.editing.TemplatePicker'
+  /** New values of these count from the next `update` on. */
+  featureLayers: FeatureLayer[]
+  items: FreeItem[] | null
+  rows: Count
+  columns: Count
+  grouping: boolean
+  showTooltip: boolean
+  maxLabelLength: number
+  emptyMessage: string
+  useLegend: boolean
+  readonly surfaceWidth: number
+  readonly surfaceHeight: number
+
+  readonly grid = this.own(new TemplateGrid(texts.label))
+  /** False for as many as it takes. */
+  _rows: number | false = false
+  _columns = 1
+  /** By layer; those without layers. */
+  _flItems: TemplateItem[][] = []
+  _itItems: TemplateItem[] = []
+  _selectedCell: HTMLElement | null = null
+  _selectedItem: SelectedTemplate | null = null
+
+  onSelectionChange = this.hook('selection-change')
+
+  /** By what they were made of, as the cells that hold them. */
+  #controls = new Map<object, TemplatePickerItem>()
+  #shown = new Map<HTMLElement, TemplateItem>()
+  #selectedSource: object | null = null
+  #pictures = new ServicePictures(() => this.#updateSoon())
+  #tip = this.own(
+    new CellTip(this.domNode, (cell) => {
+      const item = this.#shown.get(cell)
+      return item && this.showTooltip ? fullText(item) : ''
+    }),
+  )
+  #timer = 0
+  #isWaiting = false
+  #late = new WeakSet<FeatureLayer>()
+
+  constructor(options: TemplatePickerOptions, node?: HTMLElement | string | null) {
+    super({ baseClass: `templatePicker ${options.class ?? ''}` }, node)
+    if (!options.featureLayers && !options.items)
+      console.error("TemplatePicker: please provide 'featureLayers' or 'items' parameter in the constructor")
+    this.featureLayers = options.featureLayers ?? []
+    this.items = options.items ?? null
+    this.rows = options.rows ?? 'auto'
+    this.columns = options.columns ?? 'auto'
+    this.grouping = options.grouping ?? true
+    this.showTooltip = options.showTooltip ?? true
+    this.maxLabelLength = options.maxLabelLength || Number.POSITIVE_INFINITY
+    this.emptyMessage = options.emptyMessage ?? texts.creationDisabled
+    this.useLegend = options.useLegend ?? true
+    this.surfaceWidth = options.surfaceWidth ?? 30
+    this.surfaceHeight = options.surfaceHeight ?? 30
+    this.domNode.style.cssText += options.style ?? ''
+    this.grid.placeAt(this.domNode)
+    this.own(this.grid.on('choose', (cell) => this.#choose(cell)))
+  }
+
+  override startup(): void {
+    if (this.started) return
+    super.startup()
+    this.update(true)
+    const observer = new ResizeObserver(() => this.resize())
+    observer.observe(this.domNode)
+    this.own({ remove: () => observer.disconnect() })
+  }
+
+  /** Fits the columns to the width. */
+  override resize(): void {
+    const isSeen = this.domNode.clientWidth > 0
+    if (isSeen && this.#isAutomatic && this.#fittingColumns !== this._columns) this.update(true)
+  }
+
+  /** Offers what the layers have now; with `recompute`, in as many columns as there is room for. */
+  update(recompute = false): void {
+    if (!this.started || this.destroyed || this.#waitForLayers()) return
+    const { featureLayers, items } = this
+    const isGrouped = this.grouping && !!featureLayers.length
+    if (this.useLegend) this.#pictures.read(featureLayers)
+    this._flItems = featureLayers.map((layer, position) => this._getItemsFromLayer(layer, position))
+    this._itItems = featureLayers.length ? [] : (items ?? []).map((item) => this.#freeItem(item))
+
+    const lists = featureLayers.length ? this._flItems : [this._itItems]
+    const fitting = recompute ? this.#fittingColumns : this._columns
+    const counts = countRows(
+      this,
+      lists.map(({ length }) => length),
+      isGrouped,
+      fitting,
+    )
+    this._rows = counts.rows
+    this._columns = counts.columns
+    this.#show(
+      isGrouped
+        ? lists.map((list, index) => ({ name: featureLayers[index]!.name, items: list }))
+        : [{ items: lists.flat() }],
+    )
+  }
+
+  /** The chosen template, null if there is none. */
+  getSelected(): SelectedTemplate | null {
+    return this._selectedItem
+  }
+
+  clearSelection(): void {
+    this.#select(null)
+    this.onSelectionChange()
+  }
+
+  /** What a layer offers; whoever wants to offer less puts a step of their own in its place. */
+  _getItemsFromLayer(layer: FeatureLayer, position: number): TemplateItem[] {
+    if (this.useLegend && this.#pictures.isLoading(layer)) {
+      const label = texts.loading
+      return [{ label, symbol: null, layer, source: layer, index1: position, index2: 0, loadingCell: 1 }]
+    }
+    return layerItems(layer).map((item, index) => {
+      const picture = this.useLegend && this.#pictures.pictureOf(layer, item.symbol)
+      return {
+        ...item,
+        label: this.#cut(item.label),
+        ...(picture && { symbol: picture, legendOverride: true }),
+        index1: position,
+        index2: index,
+      }
+    })
+  }
+
+  override destroy(): void {
+    clearTimeout(this.#timer)
+    for (const control of this.#controls.values()) control.destroy()
+    super.destroy()
+  }
+
+  get #isAutomatic(): boolean {
+    return this.rows === 'auto' && this.columns === 'auto'
+  }
+
+  get #fittingColumns(): number {
+    return Math.max(1, Math.floor((this.domNode.clientWidth || firstWidth) / cellWidth))
+  }
+
+  /** Whether some layers don't know yet what they are. Those that fail or take too long hold nothing up. */
+  #waitForLayers(): boolean {
+    const waiting = this.featureLayers.filter((layer) => !layer.loaded && !this.#late.has(layer))
+    if (!waiting.length) return false
+    if (!this.grid.cells.length) this.#say(texts.loading)
+    if (this.#isWaiting) return true
+    this.#isWaiting = true
+    const loads = waiting.map((layer) => whenLoaded(layer))
+    void settleWithin(patience, loads).then(() => {
+      this.#isWaiting = false
+      for (const [index, layer] of waiting.entries()) {
+        if (layer.loaded) continue
+        this.#late.add(layer)
+        loads[index]!.then(
+          () => this.#updateSoon(),
+          () => {},
+        )
+      }
+      this.update(true)
+    })
+    return true
+  }
+
+  /** Several answers in a row lead to one update. */
+  #updateSoon(): void {
+    clearTimeout(this.#timer)
+    this.#timer = window.setTimeout(() => this.update())
+  }
+
+  #freeItem(item: FreeItem): TemplateItem {
+    const { label, description, symbol = null } = item
+    return { label: this.#cut(label), description, symbol, item, source: item }
+  }
+
+  #cut(label: string): string {
+    const letters = [...label]
+    const { maxLabelLength: most } = this
+    return letters.length > most ? `${letters.slice(0, most).join('').trimEnd()}…` : label
+  }
+
+  #show(groups: { name?: string; items: TemplateItem[] }[]): void {
+    const { featureLayers, items, columns, emptyMessage } = this
+    this.#tip.hide()
+    this.#shown.clear()
+    const filled = groups.map(
+      ({ name, items }): CellGroup => ({ name, cells: items.map((item) => this.#cellOf(item)) }),
+    )
+    if (!featureLayers.length && !items?.length && emptyMessage) this.#say(emptyMessage)
+    else this.grid.show(filled, { columns: this._columns, rows: (columns !== 'auto' && this._rows) || null })
+    this.#markSelected()
+  }
+
+  #say(message: string): void {
+    const { grid } = this
+    const { noDataMessage } = grid
+    grid.noDataMessage = message
+    grid.show([], { columns: 1 })
+    grid.noDataMessage = noDataMessage
+  }
+
+  #cellOf(item: TemplateItem): HTMLElement {
+    const { source, label, symbol, legendOverride, template } = item
+    let control = this.#controls.get(source)
+    if (!control || control.label !== label || control.symbol !== symbol) {
+      const { surfaceWidth, surfaceHeight } = this
+      const cell = control?.domNode.parentElement ?? make('div', 'cell', { role: 'option', tabIndex: -1 })
+      control?.destroy()
+      control = new TemplatePickerItem({
+        ...{ label, symbol, legendOverride, template, surfaceWidth, surfaceHeight },
+      }).placeAt(cell)
+      control.startup()
+      this.#controls.set(source, control)
+    }
+    const cell = control.domNode.parentElement!
+    cell.ariaLabel = fullText(item)
+    cell.ariaDisabled = item.loadingCell ? 'true' : null
+    this.#shown.set(cell, item)
+    return cell
+  }
+
+  #choose(cell: HTMLElement): void {
+    const item = this.#shown.get(cell)
+    if (!item || item.loadingCell) return
+    this.#select(item.source === this.#selectedSource ? null : item)
+    this.onSelectionChange()
+  }
+
+  #select(item: TemplateItem | null): void {
+    this.#selectedSource = item?.source ?? null
+    this._selectedItem = item && {
+      featureLayer: item.layer ?? null,
+      type: item.type ?? null,
+      template: item.template ?? null,
+      symbolInfo: item.symbolInfo ?? null,
+      item: item.item ?? null,
+    }
+    this.#markSelected()
+  }
+
+  /** What isn't offered at the moment stays selected all the same. */
+  #markSelected(): void {
+    const [cell = null] = [...this.#shown].find(([, { source }]) => source === this.#selectedSource) ?? []
+    this._selectedCell = cell
+    this.grid.mark(cell)
+  }
+}

@@ -1,0 +1,113 @@
+import within from 'toolkit/within'
+import addressWithToken from '../../../io/addressWithToken'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import type Layer from '../../../layers/layer'
+import {
+  legendPicture,
+  readServiceLegend,
+  type ServiceLegend,
+  serviceLegendOf,
+} from '../../../layers/serviceLegend'
+import type MapSymbol from '../../../symbols/MapSymbol'
+import PictureMarkerSymbol from '../../../symbols/PictureMarkerSymbol'
+import { withoutQuery } from '../../../urlUtils'
+import type { SymbolRenderer } from '../../legend/classRows'
+
+/** By the renderer's value; that of no value stands for all others. */
+type Pictures = Map<string | undefined, PictureMarkerSymbol>
+
+/** Milliseconds after which a layer's own symbols serve. */
+const patience = 2000
+/** Earlier services don't say which values a symbol stands for. */
+const firstVersion = 10.1
+const defaultSize = 15
+
+/**
+ * For layers of which the page draws the selected features alone: the symbols of the map service that draws all
+ * others, so that a picker looks like the map.
+ */
+export default class ServicePictures {
+  #known = new Map<FeatureLayer, Pictures>()
+  #asked = new Set<FeatureLayer>()
+  #loading = new Set<FeatureLayer>()
+
+  constructor(private onChange: () => void) {}
+
+  /** Asks for what isn't known yet; one question to a service is enough for all who ask. */
+  read(layers: FeatureLayer[]): void {
+    for (const layer of layers) {
+      const service = this.#asked.has(layer) ? null : serviceOf(layer)
+      if (!service) continue
+      this.#asked.add(layer)
+      const take = (legends: ServiceLegend[]) => this.#known.set(layer, picturesOf(legends, service, layer))
+      const known = serviceLegendOf(service)
+      if (known?.isCurrent) take(known.legend)
+      else void this.#ask(layer, readServiceLegend(service).then(take))
+    }
+  }
+
+  isLoading(layer: FeatureLayer): boolean {
+    return this.#loading.has(layer)
+  }
+
+  /** The picture that stands for a symbol of the layer's renderer. */
+  pictureOf(layer: FeatureLayer, symbol: MapSymbol | null): PictureMarkerSymbol | undefined {
+    const pictures = this.#known.get(layer)
+    const renderer = layer.renderer as SymbolRenderer | null
+    if (!pictures || !renderer || !symbol) return undefined
+    if (renderer.type === 'simple') return pictures.get(undefined)
+    if (renderer.type === 'uniqueValue') {
+      const info = renderer.infos.find((info) => info.symbol === symbol)
+      return info && pictures.get(String(info.value))
+    }
+    const info = renderer.infos?.find((info) => info.symbol === symbol)
+    return info && pictures.get(String(info.maxValue))
+  }
+
+  async #ask(layer: FeatureLayer, answer: Promise<unknown>): Promise<void> {
+    this.#loading.add(layer)
+    // After a failure the layer keeps its own symbols.
+    const ended = answer.catch(() => {})
+    await within(patience, ended).catch(() => {})
+    this.#loading.delete(layer)
+    this.onChange()
+    await ended
+    this.onChange()
+  }
+}
+
+/** The service on the same map that draws all of a layer's features. */
+function serviceOf(layer: FeatureLayer): Layer | undefined {
+  const map = layer.getMap()
+  if (!layer._isSelOnly || !map || !layer.url) return undefined
+  const address = addressOf(layer.url)
+  return map.layerIds
+    .map((id) => map.getLayer(id))
+    .find((candidate): candidate is Layer => {
+      const { loaded, url, declaredClass, version = 0 } = candidate as Layer & { version?: number }
+      const isService = /\.Orlune(Dynamic|Tiled)MapServiceLayer$/.test(declaredClass)
+      return loaded && !!url && isService && version >= firstVersion && addressOf(url) === address
+    })
+}
+
+/** A service has one address for its pictures and one for its features. */
+function addressOf(url: string): string {
+  return withoutQuery(url)
+    .trim()
+    .replace(/^https?:\/\//i, '')
+    .replace(/\/(Map|Feature)Server.*$/i, '')
+    .toLowerCase()
+}
+
+function picturesOf(legends: ServiceLegend[], service: Layer, { layerId }: FeatureLayer): Pictures {
+  const { legend = [] } = legends.find((legend) => legend.layerId === layerId) ?? {}
+  const pictures: Pictures = new Map()
+  for (const entry of legend) {
+    const { width = defaultSize, height = defaultSize, values } = entry
+    const url = addressWithToken(legendPicture(entry, service, layerId!))
+    const picture = new PictureMarkerSymbol(url, width, height)
+    for (const value of values?.length ? values : [undefined])
+      pictures.set(value === undefined ? undefined : String(value), picture)
+  }
+  return pictures
+}

@@ -1,0 +1,53 @@
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import type FeatureTemplate from '../../../layers/FeatureTemplate'
+import type MapSymbol from '../../../symbols/MapSymbol'
+import SimpleMarkerSymbol from '../../../symbols/SimpleMarkerSymbol'
+import { isUnclassed, type SymbolRenderer } from '../../legend/classRows'
+import type { HeatmapRenderer } from '../../legend/heatmap'
+import type { TemporalRenderer } from '../../legend/otherRenderers'
+import type TemplateItem from './TemplateItem'
+import type { SymbolInfo } from './TemplateItem'
+
+type AnyRenderer = SymbolRenderer | HeatmapRenderer
+
+/** What can be added to a layer: its templates and those of its types; without any, the classes of its renderer. */
+export default function layerItems(layer: FeatureLayer): TemplateItem[] {
+  const renderer = rendererOf(layer)
+  if (!renderer) return []
+  const templates = [
+    ...layer.templates.map((template) => ({ template, type: undefined })),
+    ...layer.types.flatMap((type) => type.templates.map((template) => ({ template, type }))),
+  ]
+  if (!templates.length) return classesOf(renderer).map((info) => classItem(layer, info))
+  return templates.flatMap(({ template, type }) => {
+    const symbol = symbolOf(template, renderer)
+    return symbol ? [{ label: template.name, symbol, layer, type, template, source: template }] : []
+  })
+}
+
+/** Where things are is told apart from where they were; what is added, is. */
+function rendererOf({ renderer }: FeatureLayer): AnyRenderer | null {
+  const given = renderer as AnyRenderer | TemporalRenderer | null
+  return given?.type === 'temporal' ? ((given.observationRenderer ?? null) as AnyRenderer | null) : given
+}
+
+function symbolOf({ prototype }: FeatureTemplate, renderer: AnyRenderer): MapSymbol | null {
+  if (!prototype) return null
+  if (renderer.type === 'heatmap') return new SimpleMarkerSymbol()
+  if (renderer.type === 'simple') return renderer.getSymbol()
+  if (isUnclassed(renderer)) return renderer.infos[0]!.symbol
+  // What an expression makes of a feature that isn't there yet, nobody knows.
+  if (!renderer.attributeField) return renderer.defaultSymbol ?? renderer.infos[0]?.symbol ?? null
+  return renderer.getSymbol(prototype)
+}
+
+function classesOf(renderer: AnyRenderer): SymbolInfo[] {
+  if (renderer.type === 'heatmap') return []
+  return renderer.type === 'simple' ? [renderer] : renderer.infos
+}
+
+function classItem(layer: FeatureLayer, info: SymbolInfo): TemplateItem {
+  const { symbol, label = String(info.value ?? ''), description } = info
+  const symbolInfo = 'declaredClass' in info ? { symbol, label, description } : { ...info }
+  return { label, description, symbol, symbolInfo, layer, source: info }
+}

@@ -1,0 +1,108 @@
+import type CorvaneMap from 'corvane/map'
+import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
+import { afterEach, expect, inject, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import type { EditorConfig, LayerEntry } from '../EditConfig'
+import nls from './nls/strings.json'
+import Setting from './Setting'
+import templateString from './Setting.html?raw'
+import simpleFieldInfos from './simpleFieldInfos'
+import './css/style.css'
+
+let map: CorvaneMap
+afterEach(() => map?.destroy())
+
+async function open(editor: EditorConfig): Promise<Setting> {
+  map = await openWebMap('public-space')
+  const page = new Setting({ nls, templateString, map, config: { editor } })
+  document.getElementById(kestoConfig.layoutId)!.append(page.domNode)
+  page.postCreate()
+  page.startup()
+  await expect.poll(() => page.layersTable.getRows().length).toBe(6)
+  return page
+}
+
+const idsOf = (page: Setting) => saved(page).editor.layerInfos?.map(({ featureLayer }) => featureLayer.id)
+const boxes = (page: Setting, name: string) => [
+  ...page.layersTable.domNode.querySelectorAll<HTMLElement>(`tbody .${name} [role="checkbox"]`),
+]
+const dialog = () => document.querySelector<HTMLElement>('.kesto-popup')!
+const press = (text: string) =>
+  userEvent.click([...dialog().querySelectorAll('button')].find(({ textContent }) => textContent === text)!)
+
+test('an empty list stands for all layers, none for no layer', async () => {
+  const page = await open({ layerInfos: [], enableUndoRedo: true })
+  expect(idsOf(page)).toEqual(['requests', 'signs', 'furniture', 'lamps', 'closures', 'greenery'])
+  const copy = structuredClone(saved(page))
+  expect(copy.editor).toMatchObject({
+    ...{ toolbarVisible: false, enableUndoRedo: true, useFilterEdit: false },
+    toolbarOptions: { mergeVisible: false, cutVisible: false, reshapeVisible: false },
+  })
+  page.setConfig(structuredClone(copy))
+  await expect.poll(() => page.layersTable.getRows().length).toBe(6)
+  expect(saved(page)).toEqual(copy)
+  for (const box of boxes(page, 'editable')) box.click()
+  expect(saved(page).editor).not.toHaveProperty('layerInfos')
+})
+
+test('keeps layers that are known by their address, and those that don’t answer today', async () => {
+  const server = `${inject('services')}/server/rest/services`
+  const byAddress = { url: `${server}/PUBLICSPACE/FeatureServer/1` }
+  const elsewhere = { featureLayer: { url: `${server}/Elsewhere/FeatureServer/0` }, note: 'kept' }
+  const layerInfos: LayerEntry[] = [
+    elsewhere,
+    { featureLayer: byAddress, fieldInfos: [{ fieldName: 'STATE', label: 'How it is', isEditable: true }] },
+    { featureLayer: { id: 'of-another-map' } },
+  ]
+  const page = await open({ layerInfos })
+  const [furniture, kept, ...others] = saved(page).editor.layerInfos!
+  expect(furniture).toMatchObject({ featureLayer: byAddress, disableGeometryUpdate: false })
+  expect(furniture!.fieldInfos![0]).toMatchObject({ fieldName: 'STATE', label: 'How it is', visible: true })
+  expect(furniture!.fieldInfos!.length).toBeGreaterThan(5)
+  expect(kept).toEqual(elsewhere)
+  expect(others).toEqual([])
+})
+
+test('chooses, names and orders the fields of a layer; cancelling changes nothing', async () => {
+  const page = await open({ layerInfos: [] })
+  const fields = () => saved(page).editor.layerInfos![2]!.fieldInfos!
+  const before = structuredClone(fields())
+  const edit = async (...clicks: string[]) => {
+    await userEvent.click(page.layersTable.getRows()[2]!.querySelector('[data-action="edit"]')!)
+    await expect.poll(dialog).toBeTruthy()
+    const row = [...dialog().querySelectorAll('tbody tr')].find(({ textContent }) =>
+      /MODEL/.test(textContent!),
+    )!
+    for (const selector of clicks) await userEvent.click(row.querySelector(selector)!)
+    return row
+  }
+  const boxOf = (name: string) => `.${name} [role="checkbox"]`
+  await edit(boxOf('display'))
+  await press(kestoNls.common.cancel)
+  await expect.poll(dialog).toBeNull()
+  expect(fields()).toEqual(before)
+
+  // What isn't shown can't be edited.
+  const row = await edit(boxOf('display'), '[data-action="up"]')
+  await expect.poll(() => row.querySelector(boxOf('editable'))!.ariaChecked).toBe('false')
+  await press(kestoNls.common.ok)
+  const at = before.findIndex(({ fieldName }) => fieldName === 'MODEL')
+  expect(fields()[at - 1]).toEqual({ fieldName: 'MODEL', label: 'Model', visible: false, isEditable: false })
+})
+
+test('offers the pop-up’s fields where they can be edited, else those of the layer', () => {
+  const field = (name: string, alias: string, editable: boolean) => ({ name, alias, editable }) as never
+  const layer = { fields: [field('OBJECTID', '', false), field('A', 'a', true), field('BY', 'by', false)] }
+  const a = { fieldName: 'A', label: 'a', isEditable: true, visible: true }
+  const key = { fieldName: 'OBJECTID', label: 'OBJECTID', isEditable: null, visible: true }
+  expect(simpleFieldInfos(layer, null)).toEqual([key, a])
+  const ofMap = { fieldName: 'A', label: 'Map', isEditable: false, visible: true, isEditableOnLayer: true }
+  const { isEditableOnLayer: _, ...shown } = ofMap
+  expect(simpleFieldInfos(layer, [ofMap, { fieldName: 'expression/1' }])).toEqual([shown])
+  const chosen = [{ fieldName: 'LOST' }, { fieldName: 'A', label: 'mine' }]
+  expect(simpleFieldInfos(layer, null, chosen)).toEqual([
+    { fieldName: 'A', label: 'mine', visible: true },
+    key,
+  ])
+})

@@ -1,0 +1,55 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
+import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import type { LayerEntry } from '../EditConfig'
+import { getFieldInfosFromWebmap } from '../utils'
+import simpleFieldInfos from './simpleFieldInfos'
+
+/** A layer that can be edited, and whether it may be. */
+export interface LayerRow {
+  title: string
+  isEditable: boolean
+  entry: LayerEntry
+}
+
+/** The map's editable layers, the top one first, with copies of what was stored for them. */
+export function editableLayers(
+  map: CorvaneMap,
+  layerInfos: LayerInfos,
+  stored: LayerEntry[] | undefined,
+): LayerRow[] {
+  return editableOn(map).map((layer) => {
+    const { id } = layer
+    const known = stored?.find((entry) => idOf(entry, map) === id)
+    const fieldInfos = simpleFieldInfos(layer, getFieldInfosFromWebmap(id, layerInfos), known?.fieldInfos)
+    return {
+      title: layerInfos.getLayerInfoById(id)?.title ?? layer.name ?? id,
+      isEditable: known ? true : stored?.length === 0,
+      entry: known
+        ? { ...structuredClone(known), fieldInfos }
+        : { featureLayer: { id }, disableGeometryUpdate: false, fieldInfos },
+    }
+  })
+}
+
+/** What was stored for layers that can't be shown now, since their services don't answer: it must not get lost. */
+export function missingLayers(map: CorvaneMap, stored: LayerEntry[] | undefined): LayerEntry[] {
+  const expected = new Set(map.itemInfo?.itemData.operationalLayers?.map(({ id }) => id))
+  return (stored ?? []).filter((entry) => {
+    const id = idOf(entry, map)
+    return id ? expected.has(id) && !map.getLayer(id)?.loaded : true
+  })
+}
+
+function editableOn(map: CorvaneMap): FeatureLayer[] {
+  return map.graphicsLayerIds
+    .map((id) => map.getLayer(id) as FeatureLayer)
+    .filter((layer) => layer.type === 'Feature Layer' && !!layer.url && layer.isEditable())
+    .reverse()
+}
+
+/** A layer that is known by its address alone is the lowest one with that. */
+function idOf({ featureLayer: { id, url } }: LayerEntry, map: CorvaneMap): string | undefined {
+  const isSame = (other: string | null) => other?.toLowerCase() === url?.toLowerCase()
+  return id || (url && map.graphicsLayerIds.find((id) => isSame(map.getLayer(id)!.url))) || undefined
+}

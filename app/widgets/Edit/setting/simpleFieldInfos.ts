@@ -1,0 +1,46 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type { FieldEntry } from '../EditConfig'
+import type { WebMapField } from '../utils'
+
+const isKey = (name: string) => /^(globalid|objectid|fid)$/i.test(name)
+
+/** The fields of a layer to choose from: first those that were chosen, as they were, then all others. */
+export default function simpleFieldInfos(
+  layer: Pick<FeatureLayer, 'fields'>,
+  webMapFields: WebMapField[] | null,
+  chosen: FieldEntry[] = [],
+): FieldEntry[] {
+  const offered = fieldsOfWebMap(webMapFields ?? [])
+  const all = offered.length ? offered : fieldsOfLayer(layer)
+  const known = chosen.flatMap((entry) => {
+    const field = all.find(({ fieldName }) => fieldName === entry.fieldName)
+    if (!field) return []
+    const usual = offered.length ? field.visible || !!field.isEditable : true
+    return [{ ...entry, visible: entry.visible ?? usual }]
+  })
+  const names = new Set(known.map(({ fieldName }) => fieldName))
+  return [...known, ...all.filter(({ fieldName }) => !names.has(fieldName))]
+}
+
+function fieldsOfWebMap(fields: WebMapField[]): FieldEntry[] {
+  return fields
+    .filter(
+      ({ fieldName, isEditableOnLayer }) =>
+        isEditableOnLayer || (isEditableOnLayer === false && isKey(fieldName)),
+    )
+    .map(({ fieldName, label, isEditable, visible }) => ({
+      ...{ fieldName, label, visible },
+      isEditable: isKey(fieldName) && isEditable !== true ? null : isEditable,
+    }))
+}
+
+function fieldsOfLayer({ fields }: Pick<FeatureLayer, 'fields'>): FieldEntry[] {
+  return fields
+    .filter(({ name, editable }) => editable || isKey(name))
+    .map(({ name, alias, editable }) => ({
+      fieldName: name,
+      label: alias || name,
+      isEditable: isKey(name) && !editable ? null : true,
+      visible: true,
+    }))
+}

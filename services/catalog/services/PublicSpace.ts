@@ -1,0 +1,190 @@
+import { coded } from '../../database/fields'
+import closures from '../../database/tables/closures'
+import furniture, { furnitureKinds } from '../../database/tables/furniture'
+import greenery, { greeneryKinds } from '../../database/tables/greenery'
+import lamps from '../../database/tables/lamps'
+import signs, { type Sign, signs as signTexts } from '../../database/tables/signs'
+import source from '../source'
+import { type Colour, fill, line, marker, simple, uniqueValues, words } from '../symbols'
+import type { ServiceEntry, TypeEntry } from '../types'
+
+const white: Colour = [255, 255, 255, 255]
+const blue: Colour = [35, 90, 170, 255]
+const red: Colour = [190, 40, 40, 255]
+
+/** White on its own colour, or black on white for speed limits. */
+function signSymbol(sign: Sign) {
+  const [text] = signTexts[sign]
+  if (sign.startsWith('speed'))
+    return words(text, [30, 30, 30, 255], 10, { weight: 'bold', halo: white, haloSize: 3 })
+  const halo = sign === 'stop' || sign === 'yield' ? red : blue
+  return words(text, white, sign === 'stop' || sign === 'yield' ? 8 : 11, {
+    weight: 'bold',
+    halo,
+    haloSize: 3,
+  })
+}
+
+const signCodes = Object.keys(signTexts) as Sign[]
+
+const furnitureColours: Colour[] = [
+  [150, 95, 50, 255],
+  [90, 95, 100, 255],
+  [40, 120, 180, 255],
+  [30, 160, 170, 255],
+  [90, 150, 60, 255],
+]
+const furnitureStyles = ['Square', 'Circle', 'Diamond', 'Circle', 'Square']
+
+const closureColours: Record<string, [string, Colour]> = {
+  road: ['Whole road', [190, 30, 45, 255]],
+  lane: ['One lane', [235, 125, 30, 255]],
+  sidewalk: ['Sidewalk', [225, 180, 40, 255]],
+}
+
+const greeneryColours: Record<string, Colour> = {
+  lawn: [150, 205, 120, 170],
+  flowers: [230, 130, 170, 170],
+  shrubs: [70, 140, 80, 170],
+  playground: [240, 200, 100, 170],
+}
+
+/** The care that a kind needs. */
+const care: Record<string, Record<string, string>> = {
+  lawn: { short: 'Mown short', meadow: 'Meadow, mown twice' },
+  flowers: { summer: 'Planted each summer', lasting: 'Perennials' },
+  shrubs: { cut: 'Cut each autumn', free: 'Left to grow' },
+  playground: { sand: 'Sand changed', bark: 'Bark filled up' },
+}
+
+function template(name: string, tool: string, attributes: object, description = '') {
+  return { name, description, drawingTool: `corvaneFeatureEditTool${tool}`, prototype: { attributes } }
+}
+
+function greeneryType(kind: string, name: string): TypeEntry {
+  const type = { id: kind, name, domains: { CARE: coded(`${name} care`, care[kind]) } }
+  const [usual] = Object.keys(care[kind])
+  const drawn = (title: string, tool: string, description?: string) =>
+    template(title, tool, { KIND: kind, CARE: usual, ROUNDS: 12 }, description)
+  const more = {
+    lawn: [drawn('Rest of a lawn', 'AutoCompletePolygon', 'Fills the gap beside what is there')],
+    flowers: [drawn('Round flower bed', 'Circle'), drawn('Oval flower bed', 'Ellipse')],
+    shrubs: [drawn('Shrubs by hand', 'Freehand')],
+    playground: [drawn('Playground with corners', 'Rectangle')],
+  }
+  return { ...type, templates: [drawn(name, 'Polygon'), ...more[kind as keyof typeof more]] }
+}
+
+const service: ServiceEntry = {
+  name: 'PublicSpace',
+  description:
+    'What stands, lies and grows in the streets and parks: signs, furniture, lamps, closures, beds',
+  copyright: 'Made-up records',
+  kinds: ['MapServer', 'FeatureServer'],
+  editable: true,
+  layers: [
+    {
+      id: 0,
+      name: 'Signs',
+      description: 'Each drawn as the text on it',
+      ...source(signs),
+      displayField: 'SIGN',
+      renderer: uniqueValues(
+        'SIGN',
+        signCodes.map((sign) => [sign, signTexts[sign][1], signSymbol(sign)]),
+      ),
+      typeIdField: 'SIGN',
+      types: signCodes.map((sign) => ({
+        id: sign,
+        name: signTexts[sign][1],
+        domains: { STANDS_ON: { type: 'inherited' }, STATE: { type: 'inherited' } },
+        templates: [template(signTexts[sign][1], 'Point', { SIGN: sign, STANDS_ON: 'post', STATE: 'good' })],
+      })),
+    },
+    {
+      id: 1,
+      name: 'Street furniture',
+      description: 'Each kind has models of its own',
+      ...source(furniture),
+      displayField: 'KIND',
+      hasAttachments: true,
+      renderer: uniqueValues(
+        'KIND',
+        Object.entries(furnitureKinds).map(([code, { name }], index) => [
+          code,
+          name,
+          { ...marker(furnitureColours[index], 9), style: `corvaneSMS${furnitureStyles[index]}` },
+        ]),
+      ),
+      typeIdField: 'KIND',
+      types: Object.entries(furnitureKinds).map(([code, { name, models, places }]) => ({
+        id: Number(code),
+        name,
+        domains: {
+          MODEL: coded(
+            `${name} model`,
+            models.map((model, index) => [index + 1, model]),
+          ),
+          STATE: { type: 'inherited' },
+          ...(places && { PLACES: { type: 'range', name: `${name} places`, range: places } }),
+        },
+        templates: models.map((model, index) =>
+          template(`${name}: ${model.toLowerCase()}`, 'Point', {
+            KIND: Number(code),
+            MODEL: index + 1,
+            PLACES: places?.[0] ?? null,
+            STATE: 'good',
+          }),
+        ),
+      })),
+    },
+    {
+      id: 2,
+      name: 'Street lamps',
+      ...source(lamps),
+      displayField: 'LAMP_NO',
+      renderer: simple(marker([240, 190, 60, 255], 6, [110, 85, 30, 255]), 'Street lamp'),
+      templates: [template('Street lamp', 'Point', { LAMP_NO: 'new', LIGHT: 'led', WATTS: 60 })],
+    },
+    {
+      id: 3,
+      name: 'Closures',
+      ...source(closures),
+      displayField: 'REASON',
+      renderer: uniqueValues(
+        'CLOSED',
+        Object.entries(closureColours).map(([code, [name, colour]]) => [code, name, line(colour, 5)]),
+      ),
+      typeIdField: 'CLOSED',
+      types: Object.entries(closureColours).map(([code, [name]]) => ({
+        id: code,
+        name,
+        domains: { DETOUR: code === 'road' ? { type: 'inherited' } : coded('NoDetour', { none: 'None' }) },
+        templates: [
+          template(name, 'Line', { CLOSED: code, DETOUR: code === 'road' ? 'signed' : 'none' }),
+          ...(code === 'sidewalk'
+            ? [template('Sidewalk by hand', 'Freehand', { CLOSED: code, DETOUR: 'none' })]
+            : []),
+        ],
+      })),
+    },
+    {
+      id: 4,
+      name: 'Greenery',
+      description: 'Beds and lawns, wall to wall',
+      ...source(greenery),
+      displayField: 'KIND',
+      renderer: uniqueValues(
+        'KIND',
+        Object.entries(greeneryKinds).map(([code, name]) => {
+          const [r, g, b] = greeneryColours[code]
+          const rim = [r, g, b].map((part) => Math.round(part * 0.6))
+          return [code, name, fill(greeneryColours[code], [...rim, 255] as Colour, 1)]
+        }),
+      ),
+      typeIdField: 'KIND',
+      types: Object.entries(greeneryKinds).map(([kind, name]) => greeneryType(kind, name)),
+    },
+  ],
+}
+export default service

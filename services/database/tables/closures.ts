@@ -1,0 +1,56 @@
+import { coded, date, globalId, objectId, text, tracking, trackingFields } from '../fields'
+import type Table from '../Table'
+import { Chance, place, streets } from '../town'
+
+const table: Table = {
+  name: 'closures',
+  geometryType: 'corvaneGeometryPolyline',
+  tracking,
+  fields: [
+    objectId,
+    globalId,
+    text('CLOSED', 'Closed', 10, {
+      nullable: false,
+      defaultValue: 'lane',
+      domain: coded('Closure', { road: 'Whole road', lane: 'One lane', sidewalk: 'Sidewalk' }),
+    }),
+    text('REASON', 'Reason', 120),
+    text('DETOUR', 'Detour', 10, { domain: coded('Detour', { signed: 'With signs', none: 'None' }) }),
+    date('FROM_DATE', 'From'),
+    date('TO_DATE', 'To'),
+    ...trackingFields,
+  ],
+  *records() {
+    const chance = new Chance(163)
+    const reasons = [
+      'Street market',
+      'Crane on the road',
+      'New water main',
+      'Marathon',
+      'House front repairs',
+    ]
+    const all = streets()
+    for (let i = 0; i < 24; i++) {
+      const { from, to } = chance.pick(all)
+      const start = chance.between(0.3, 0.62)
+      const closed = chance.pick(['lane', 'sidewalk', 'road'])
+      const first = Date.UTC(2026, chance.whole(0, 11), chance.whole(1, 28), 13)
+      yield {
+        geometry: {
+          type: 'LineString',
+          coordinates: [start, start + chance.between(0.02, 0.06)].map((part) =>
+            place(from[0] + (to[0] - from[0]) * part, from[1] + (to[1] - from[1]) * part),
+          ),
+        },
+        attributes: {
+          CLOSED: closed,
+          REASON: chance.pick(reasons),
+          DETOUR: closed === 'road' ? 'signed' : 'none',
+          FROM_DATE: first,
+          TO_DATE: first + chance.whole(1, 40) * 86_400_000,
+        },
+      }
+    }
+  },
+}
+export default table

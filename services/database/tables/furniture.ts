@@ -1,0 +1,68 @@
+import { coded, date, globalId, objectId, smallInteger, text, tracking, trackingFields } from '../fields'
+import type Table from '../Table'
+import { blocks, Chance, place } from '../town'
+
+/** The same number stands for another model in each kind. */
+export const furnitureKinds = {
+  1: { name: 'Bench', models: ['With a back', 'Without a back', 'Around a tree'], places: [1, 12] },
+  2: { name: 'Litter bin', models: ['60 litres', '120 litres', 'For sorted waste'], places: null },
+  3: { name: 'Bicycle stand', models: ['Hoops', 'Rack', 'Locked boxes'], places: [2, 60] },
+  4: { name: 'Drinking fountain', models: ['For people', 'For people and dogs'], places: null },
+  5: { name: 'Planter', models: ['Concrete', 'Oak'], places: null },
+} satisfies Record<number, { name: string; models: string[]; places: [number, number] | null }>
+
+const table: Table = {
+  name: 'furniture',
+  geometryType: 'corvaneGeometryPoint',
+  tracking,
+  fields: [
+    objectId,
+    globalId,
+    smallInteger('KIND', 'Kind', {
+      nullable: false,
+      defaultValue: 1,
+      domain: coded(
+        'FurnitureKind',
+        Object.entries(furnitureKinds).map(([code, { name }]) => [Number(code), name]),
+      ),
+    }),
+    smallInteger('MODEL', 'Model'),
+    smallInteger('PLACES', 'Places'),
+    text('STATE', 'Condition', 10, {
+      defaultValue: 'good',
+      domain: coded('FurnitureState', { good: 'Good', worn: 'Worn', broken: 'Broken' }),
+    }),
+    text('REMARK', 'Remark', 250),
+    date('INSPECTED', 'Inspected on'),
+    ...trackingFields,
+  ],
+  *records() {
+    const chance = new Chance(151)
+    for (const { zone, west, south } of blocks()) {
+      const count = zone === 'P' ? 4 : zone.startsWith('B') ? 2 : 0
+      for (let i = 0; i < count; i++) {
+        const kind = chance.pick([1, 2, 3, 4, 5] as const, 0.8)
+        const { models, places } = furnitureKinds[kind]
+        const state = chance.pick(['good', 'good', 'worn', 'broken'], 0.7)
+        yield {
+          geometry: {
+            type: 'Point',
+            coordinates: place(
+              west + chance.whole(14, 106),
+              south + (zone === 'P' ? chance.whole(14, 106) : 12),
+            ),
+          },
+          attributes: {
+            KIND: kind,
+            MODEL: chance.whole(1, models.length),
+            PLACES: places && chance.whole(places[0], places[1] / 2),
+            STATE: state,
+            REMARK: state === 'broken' ? chance.pick(['Hit by a car', 'Graffiti', 'Vandalised']) : null,
+            INSPECTED: Date.UTC(2025, chance.whole(0, 11), chance.whole(1, 28), 15),
+          },
+        }
+      }
+    }
+  },
+}
+export default table

@@ -1,0 +1,56 @@
+import { coded, globalId, objectId, smallInteger, text, tracking, trackingFields } from '../fields'
+import type Table from '../Table'
+import { blocks, Chance, rectangle } from '../town'
+
+export const greeneryKinds = {
+  lawn: 'Lawn',
+  flowers: 'Flower bed',
+  shrubs: 'Shrubs',
+  playground: 'Playground',
+}
+
+/** What the gardeners look after; the beds of a park lie wall to wall. */
+const table: Table = {
+  name: 'greenery',
+  geometryType: 'corvaneGeometryPolygon',
+  tracking,
+  fields: [
+    objectId,
+    globalId,
+    text('KIND', 'Kind', 10, {
+      nullable: false,
+      defaultValue: 'lawn',
+      domain: coded('GreeneryKind', greeneryKinds),
+    }),
+    text('CARE', 'Care', 10),
+    smallInteger('ROUNDS', 'Rounds a year', { domain: { type: 'range', name: 'Rounds', range: [0, 52] } }),
+    text('GARDENER', 'Gardener', 60),
+    ...trackingFields,
+  ],
+  *records() {
+    const chance = new Chance(167)
+    for (const { zone, west, south } of blocks()) {
+      if (zone !== 'P') continue
+      const [wide, high] = [chance.whole(30, 70), chance.whole(30, 70)]
+      const beds: [string, [number, number, number, number]][] = [
+        ['lawn', [west + 10, south + 10, wide, 100]],
+        [chance.pick(['flowers', 'shrubs']), [west + 10 + wide, south + 10, 100 - wide, high]],
+        [
+          chance.pick(['playground', 'shrubs']),
+          [west + 10 + wide, south + 10 + high, 100 - wide, 100 - high],
+        ],
+      ]
+      for (const [kind, box] of beds)
+        yield {
+          geometry: rectangle(...box),
+          attributes: {
+            KIND: kind,
+            CARE: null,
+            ROUNDS: chance.whole(2, 20),
+            GARDENER: chance.pick(['Clara Svoboda', 'Hugo Okafor', "Nora D'Angelo", 'Samuel Tran']),
+          },
+        }
+    }
+  },
+}
+export default table

@@ -1,0 +1,50 @@
+import { coded, date, objectId, smallInteger, text } from '../fields'
+import type Table from '../Table'
+import { Chance, place, streets } from '../town'
+
+const table: Table = {
+  name: 'lamps',
+  geometryType: 'corvaneGeometryPoint',
+  fields: [
+    objectId,
+    text('LAMP_NO', 'Lamp number', 10, { nullable: false }),
+    text('STREET', 'Street', 60),
+    text('LIGHT', 'Light', 10, {
+      defaultValue: 'led',
+      domain: coded('LampLight', { led: 'LED', sodium: 'Sodium vapour', halide: 'Metal halide' }),
+    }),
+    smallInteger('WATTS', 'Power (W)', { domain: { type: 'range', name: 'LampPower', range: [10, 400] } }),
+    text('ROUND', 'Maintenance round', 10, {
+      domain: coded('LampRound', { north: 'North', south: 'South', centre: 'Centre' }),
+    }),
+    date('CHECKED', 'Checked on'),
+  ],
+  *records() {
+    const chance = new Chance(157)
+    let number = 1000
+    for (const { name, kind, from, to } of streets()) {
+      if (kind !== 'arterial') continue
+      const length = Math.hypot(to[0] - from[0], to[1] - from[1])
+      const [x, y] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length]
+      for (let along = 20; along < length; along += 50) {
+        const side = number % 2 ? 9 : -9
+        const light = chance.pick(['led', 'led', 'sodium', 'halide'], 0.8)
+        yield {
+          geometry: {
+            type: 'Point',
+            coordinates: place(from[0] + x * along - y * side, from[1] + y * along + x * side),
+          },
+          attributes: {
+            LAMP_NO: `L-${number++}`,
+            STREET: name,
+            LIGHT: light,
+            WATTS: light === 'led' ? chance.pick([40, 60, 80]) : chance.pick([100, 150, 250]),
+            ROUND: null,
+            CHECKED: Date.UTC(chance.whole(2022, 2025), chance.whole(0, 11), chance.whole(1, 28), 15),
+          },
+        }
+      }
+    }
+  },
+}
+export default table

@@ -1,0 +1,76 @@
+import { coded, date, globalId, objectId, text, tracking, trackingFields } from '../fields'
+import type Table from '../Table'
+import { Chance, place, streets } from '../town'
+
+/** What stands on a sign and what people call it. */
+export const signs = {
+  stop: ['STOP', 'Stop'],
+  yield: ['YIELD', 'Yield'],
+  speed25: ['25', 'Speed limit 25'],
+  speed35: ['35', 'Speed limit 35'],
+  speed45: ['45', 'Speed limit 45'],
+  parking: ['P', 'Parking'],
+  toilets: ['WC', 'Toilets'],
+  information: ['i', 'Information'],
+  hospital: ['H', 'Hospital'],
+} as const
+
+export type Sign = keyof typeof signs
+
+const speedSigns = { collector: 'speed35', arterial: 'speed45' } as const
+
+const table: Table = {
+  name: 'signs',
+  geometryType: 'corvaneGeometryPoint',
+  tracking,
+  fields: [
+    objectId,
+    globalId,
+    text('SIGN', 'Sign', 12, {
+      nullable: false,
+      defaultValue: 'stop',
+      domain: coded(
+        'Sign',
+        Object.fromEntries(Object.entries(signs).map(([code, [, name]]) => [code, name])),
+      ),
+    }),
+    text('STANDS_ON', 'Stands on', 10, {
+      domain: coded('SignMount', { post: 'Post of its own', lamp: 'Street lamp', wall: 'Wall' }),
+    }),
+    text('STATE', 'Condition', 10, {
+      domain: coded('SignState', { good: 'Good', faded: 'Faded', bent: 'Bent', missing: 'Missing' }),
+    }),
+    date('MOUNTED', 'Put up on'),
+    ...trackingFields,
+  ],
+  *records() {
+    const chance = new Chance(149)
+    const record = (sign: Sign, east: number, north: number) => ({
+      geometry: { type: 'Point' as const, coordinates: place(east, north) },
+      attributes: {
+        SIGN: sign,
+        STANDS_ON: chance.pick(['post', 'post', 'lamp'], 0.9),
+        STATE: chance.pick(['good', 'good', 'good', 'faded', 'bent'], 0.8),
+        MOUNTED: Date.UTC(chance.whole(2004, 2025), chance.whole(0, 11), chance.whole(1, 28)),
+      },
+    })
+    for (const { kind, from, to } of streets()) {
+      const isLevel = from[1] === to[1]
+      const sign = kind === 'local' ? chance.pick(['stop', 'stop', 'yield'] as const) : speedSigns[kind]
+      for (const end of kind === 'local' ? [chance.pick([-1, 1])] : [-1, 1]) {
+        const along = end * chance.whole(1, 9) * 120 + (kind === 'local' ? -12 : 45)
+        yield isLevel ? record(sign, along, from[1] - 9) : record(sign, from[0] + 9, along)
+      }
+    }
+    const places: [Sign, number][] = [
+      ['parking', 14],
+      ['toilets', 6],
+      ['information', 5],
+      ['hospital', 3],
+    ]
+    for (const [sign, count] of places)
+      for (let i = 0; i < count; i++)
+        yield record(sign, chance.whole(-9, 9) * 120 + 60, chance.whole(-7, 7) * 120 + 11)
+  },
+}
+export default table

@@ -1,0 +1,44 @@
+import closures from '../../database/tables/closures'
+import furniture from '../../database/tables/furniture'
+import greenery from '../../database/tables/greenery'
+import lamps from '../../database/tables/lamps'
+import requests from '../../database/tables/requests'
+import signs from '../../database/tables/signs'
+import { featureLayer, hosted, mapService, popup, server, type default as WebMap } from './WebMap'
+
+const space = `${server}/PublicSpace`
+const onlySelected = { mode: 2 }
+
+/** Everything to edit. Lamps and greenery are drawn by the server; the page draws those that are selected. */
+const map: WebMap = {
+  id: 'public-space',
+  title: 'Streets and Parks',
+  snippet: 'Signs, benches, lamps, closures and flower beds, kept up by the people who look after them',
+  tags: ['city', 'editing', 'streets', 'parks'],
+  extent: [
+    [-96.7106, 40.8094],
+    [-96.6946, 40.8178],
+  ],
+  layers: [
+    mapService('lamps-and-greenery', 'Lamps and Greenery', `${space}/MapServer`, { visibleLayers: [2, 4] }),
+    featureLayer('greenery', 'Greenery', `${space}/FeatureServer/4`, {
+      popupInfo: popup('{KIND}', greenery.fields),
+      ...onlySelected,
+    }),
+    featureLayer('closures', 'Closures', `${space}/FeatureServer/3`, {
+      popupInfo: popup('{REASON}', closures.fields),
+    }),
+    featureLayer('lamps', 'Street Lamps', `${space}/FeatureServer/2`, {
+      popupInfo: popup('{LAMP_NO}', lamps.fields),
+      ...onlySelected,
+    }),
+    featureLayer('furniture', 'Street Furniture', `${space}/FeatureServer/1`, {
+      popupInfo: popup('{KIND}', furniture.fields, { showAttachments: true }),
+    }),
+    featureLayer('signs', 'Signs', `${space}/FeatureServer/0`, { popupInfo: popup('{SIGN}', signs.fields) }),
+    featureLayer('requests', 'Citizen Requests', `${hosted}/CitizenRequests/FeatureServer/0`, {
+      popupInfo: popup('{DESCRIPTION}', requests.fields, { showAttachments: true }),
+    }),
+  ],
+}
+export default map
