@@ -45,6 +45,7 @@ test.each<[string, Record<string, string | object>]>([
       },
     },
   ],
+  [`${world}/dynamicLayer/generateRenderer`, { layer: { source: { mapLayerId: 99 } } }],
   [`${world}/export`, { bbox: '-1e300,-1e300,1e300,1e300' }],
   [`${world}/export`, { bbox: '0,0,1e6,1e6', dpi: '1e9' }],
   [`${world}/export`, { bbox: '0,0,1e6,1e6', layerDefs: { 0: 'POPULATION > 1) OR (1=1' } }],

@@ -51,6 +51,8 @@ export default class CorvaneMap extends NavigableMap {
   destroyed = false
   /** Without it clicks open no pop-ups. */
   readonly popupsOnClick = openPopupsOnClick(this)
+  /** The line that names whose data the map shows. */
+  readonly attribution: AttributionLine | null
   /** There while snapping is on. */
   snappingManager: SnappingManager | null = null
 
@@ -67,7 +69,6 @@ export default class CorvaneMap extends NavigableMap {
   #updates = new UpdateWatch(this)
   #slider: ZoomSlider
   #arrows: PanArrows | null = null
-  #attribution: AttributionLine | null
   #timeHandle: Handle | null = null
   #patience = 0
   #isTakingPlace = false
@@ -79,9 +80,13 @@ export default class CorvaneMap extends NavigableMap {
     this.graphics = new GraphicsLayer({ id: `${this.id}_graphics` })
     this.#slider = new ZoomSlider(this)
     if (options.isZoomSlider === false || options.slider === false) this.hideZoomSlider()
-    this.#attribution = options.showAttribution === false ? null : new AttributionLine(this)
+    this.attribution = options.showAttribution === false ? null : new AttributionLine(this)
     this.infoWindow = options.infoWindow ?? new Popup()
     this.infoWindow.setMap(this)
+  }
+
+  get showAttribution(): boolean {
+    return !!this.attribution
   }
 
   // Layers
@@ -327,7 +332,7 @@ export default class CorvaneMap extends NavigableMap {
     if (this.graphics.getMap()) this.graphics._unsetMap(this)
     this.#slider.destroy()
     this.hidePanArrows()
-    this.#attribution?.destroy()
+    this.attribution?.destroy()
     this.leavePlace()
     this.loaded = false
     this.onUnload(this)

@@ -3,6 +3,7 @@ import type { Credential } from 'corvane/IdentityManager'
 import type CorvaneMap from 'corvane/map'
 import type { LiveAppConfig, Position } from './AppConfig'
 import type BaseWidget from './BaseWidget'
+import type SingleFilter from './controls/SingleFilter'
 import type LayerInfo from './LayerInfos/LayerInfo'
 
 /** Data that a widget publishes; `framework` does so, too. */
@@ -44,6 +45,9 @@ declare module 'toolkit/topic' {
 
     'layerInfos/layerInfo/visibleChanged': [changed: LayerInfo[]]
     'layerInfos/layerInfo/isShowInMapChanged': [changed: LayerInfo[]]
+
+    /** Another field or another comparison was chosen. */
+    'filter-expression-change': [filter: SingleFilter]
 
     // What the application's builder sends is checked where it is taken.
     // biome-ignore lint/suspicious/noExplicitAny: each has a record of its own

@@ -1,5 +1,7 @@
 import type { FastifyReply } from 'fastify'
+import type { LayerEntry } from '../catalog/types'
 import type { Context, Family } from '../Family'
+import ServiceFault from '../ServiceFault'
 import { describeLayer, describeService, type TimeExtent } from './describe'
 import directory from './directory'
 import extentsOf from './extentsOf'
@@ -12,7 +14,7 @@ import {
   serviceOperation,
 } from './layerOperation'
 import layerPage from './layerPage'
-import { isTrue } from './parameters'
+import { isTrue, readJson } from './parameters'
 import query from './query'
 import queryRelatedRecords from './queryRelatedRecords'
 import servicePage from './servicePage'
@@ -49,8 +51,22 @@ const layers: Family = (server, context) => {
   layerOperation(server, context, both, '/generateRenderer', ({ layer, parameters }) =>
     generateRenderer(database, layer, parameters),
   )
+  serviceOperation(server, context, ['MapServer'], '/dynamicLayer/generateRenderer', (call) =>
+    generateRenderer(database, sourceLayer(context, call), call.parameters),
+  )
 }
 export default layers
+
+/** The layer that a dynamic layer takes its records from. */
+function sourceLayer({ catalog }: Context, { service, parameters }: ServiceCall): LayerEntry {
+  if (!parameters.layer?.trim()) throw new ServiceFault(400, 'The parameter "layer" is missing.')
+  const { source } = readJson<{ source?: { mapLayerId?: unknown } }>(parameters.layer, 'layer') ?? {}
+  const layer = catalog.layer(service, Number(source?.mapLayerId))
+  if (!layer)
+    throw new ServiceFault(400, 'The parameter "layer" names no layer of the service as its source.')
+  if (layer.broken) throw new ServiceFault(500, `The data of the layer "${layer.name}" can't be opened.`)
+  return layer
+}
 
 async function describeWhole(context: Context, { service, kind, parameters }: ServiceCall) {
   const extents = extentsOf(context.database)

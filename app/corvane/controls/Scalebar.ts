@@ -2,8 +2,7 @@ import '../css/Scalebar.css'
 import Control from 'toolkit/Control'
 import { toElement } from 'toolkit/template'
 import type Extent from '../geometry/Extent'
-import Point from '../geometry/Point'
-import { metresPerUnit } from '../geometry/projection'
+import { metresAcross } from '../geometry/scaleUtils'
 import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
@@ -157,22 +156,4 @@ function draw(
   }
   write('corvaneScalebarFirstNumber', String(value))
   write('corvaneScalebarSecondNumber', `${2 * value}${unit}`)
-}
-
-/** Metres on the ground from one side of an extent to the other, at a height counted from its top, 0 to 1. */
-function metresAcross(extent: Extent, below: number): number {
-  const { xmin, xmax, ymax, spatialReference } = extent
-  if (!spatialReference.isWebMercator() && !spatialReference.isGeographic())
-    return extent.getWidth() * metresPerUnit(spatialReference)
-  const y = ymax - below * extent.getHeight()
-  const [west, east] = [xmin, xmax].map((x) => new Point(x, y, spatialReference))
-  return (east!.getLongitude() - west!.getLongitude()) * metresOfDegree(west!.getLatitude())
-}
-
-/** A degree of longitude at a latitude, on the ellipsoid. */
-function metresOfDegree(latitude: number): number {
-  if (Math.abs(latitude) > 90) return 0
-  const [radius, eccentricity] = [6_378_137, 0.00669437999014]
-  const angle = (latitude * Math.PI) / 180
-  return (radius * Math.cos(angle) * (Math.PI / 180)) / Math.sqrt(1 - eccentricity * Math.sin(angle) ** 2)
 }

@@ -1,4 +1,3 @@
-import { Deferred } from '../deferredUtils'
 import Extent from './Extent'
 import type Geometry from './Geometry'
 import type { Position } from './Geometry'
@@ -59,89 +58,6 @@ export function normalizeCentralMeridian(
   return result
 }
 
-/** An argument of an operation, and where in it geometries are found. */
-interface ArgumentPaths {
-  /** Its place. */
-  i: number
-  /** Members, as "stops.features"; "*" for every one. */
-  p: string[]
-}
-
-interface WrappedOperation {
-  /** The operation's name. */
-  n: string
-  /** How many arguments its callers pass. */
-  c: number
-  a: ArgumentPaths[]
-  /** The place of its errback. */
-  e: number
-}
-
-export type NormalizedMembers = Record<string, Geometry | (Geometry | null)[]>
-
-/** What a wrapped operation gets after its callers' arguments. */
-export interface WrapperContext<T = unknown> {
-  /** For each listed argument, by path, the normalised geometries. */
-  assembly: NormalizedMembers[]
-  /** The result that the operation's caller waits for. */
-  dfd: Deferred<T>
-}
-
-type Operation = (...args: unknown[]) => { cancel?(reason?: Error): void } | null | undefined
-
-/** Wraps the operations that a task class lists in `__msigns`: their geometries come in normalised. */
-export function _createWrappers(taskClass: { __msigns: WrappedOperation[]; prototype: object }): void {
-  const methods = taskClass.prototype as Record<string, Operation>
-  for (const { n: name, c: count, a: paths, e: errbackAt } of taskClass.__msigns) {
-    const operation = methods[name]!
-    methods[name] = function wrapped(this: { normalization?: boolean }, ...given: unknown[]) {
-      const deferred = new Deferred()
-      const args = Array.from({ length: count }, (_, index) => given[index])
-      try {
-        const assembly = paths.map(({ i, p }) =>
-          this.normalization === false ? {} : normalizeMembers(args[i], p),
-        )
-        deferred._pendingDfd = operation.call(this, ...args, { assembly, dfd: deferred })
-      } catch (error) {
-        ;(args[errbackAt] as ((error: unknown) => void) | undefined)?.(error)
-        deferred.reject(error)
-      }
-      // Who gave an errback has dealt with the failure.
-      if (args[errbackAt]) deferred.promise.catch(() => undefined)
-      return deferred.promise
-    }
-  }
-}
-
-function normalizeMembers(argument: unknown, paths: string[]): NormalizedMembers {
-  const found: NormalizedMembers = {}
-  if (typeof argument !== 'object' || argument === null) return found
-  const record = argument as Record<string, unknown>
-  for (const path of paths.flatMap((one) => (one === '*' ? Object.keys(record) : [one]))) {
-    let value: unknown = record
-    for (const key of path.split('.')) value = (value as Record<string, unknown> | null | undefined)?.[key]
-    const normalized = normalizeValue(value)
-    if (normalized) found[path] = normalized
-  }
-  return found
-}
-
-/** Of a geometry, a list of geometries or features, or a set of features. */
-function normalizeValue(value: unknown): NormalizedMembers[string] | null {
-  if (isGeometry(value)) return normalize(value)
-  const list = Array.isArray(value) ? value : (value as { features?: unknown[] } | null | undefined)?.features
-  if (!Array.isArray(list) || !list.some((entry) => isGeometry(entry) || isGeometry(entry?.geometry)))
-    return null
-  return list.map((entry) => {
-    const geometry = isGeometry(entry) ? entry : entry?.geometry
-    return isGeometry(geometry) ? normalize(geometry) : null
-  })
-}
-
-function isGeometry(value: unknown): value is Geometry {
-  return typeof value === 'object' && value !== null && 'getExtent' in value && 'spatialReference' in value
-}
-
 function isEdge(x: number, width: number): boolean {
   return Math.abs((x + width / 2) % width) < width * 1e-12
 }
@@ -190,6 +106,6 @@ function crossing([x1, y1]: Position, [x2, y2]: Position, x: number): Position {
   return [x, y1! + ((x - x1!) / (x2! - x1!)) * (y2! - y1!)]
 }
 
-const normalizeUtils = { normalize, normalizeCentralMeridian, _createWrappers }
+const normalizeUtils = { normalize, normalizeCentralMeridian }
 
 export default normalizeUtils

@@ -1,6 +1,7 @@
 import type SpatialReference from '../SpatialReference'
 import type { SpatialReferenceJSON } from '../SpatialReference'
 import type Extent from './Extent'
+import Point from './Point'
 import { metresPerUnit } from './projection'
 
 /** Of the screen that scales are reckoned for. */
@@ -19,6 +20,14 @@ export function getScale(view: MapView | Extent, width?: number): number {
   return (extent.getWidth() / pixels) * metresPerUnit(extent.spatialReference) * pixelsPerMetre
 }
 
+/**
+ * The scale that a ruler finds on the ground in the middle of a map. The map's own is that of the equator: web Mercator
+ * draws Oslo twice as large.
+ */
+export function getGroundScale({ extent, width }: MapView): number {
+  return (metresAcross(extent, 0.5) / width) * pixelsPerMetre
+}
+
 /** The extent around the map's centre that it shows at a scale. */
 export function getExtentForScale(map: MapView, scale: number): Extent {
   return map.extent.expand(scale / getScale(map))
@@ -35,11 +44,29 @@ export function isInScale(
   return (!minScale || scale <= minScale * 1.00001) && (!maxScale || scale >= maxScale * 0.99999)
 }
 
+/** Metres on the ground from one side of an extent to the other, at a height counted from its top, 0 to 1. */
+export function metresAcross(extent: Extent, below: number): number {
+  const { xmin, xmax, ymax, spatialReference } = extent
+  if (!spatialReference.isWebMercator() && !spatialReference.isGeographic())
+    return extent.getWidth() * metresPerUnit(spatialReference)
+  const y = ymax - below * extent.getHeight()
+  const [west, east] = [xmin, xmax].map((x) => new Point(x, y, spatialReference))
+  return (east!.getLongitude() - west!.getLongitude()) * metresOfDegree(west!.getLatitude())
+}
+
+/** A degree of longitude at a latitude, on the ellipsoid. */
+function metresOfDegree(latitude: number): number {
+  if (Math.abs(latitude) > 90) return 0
+  const [radius, eccentricity] = [6_378_137, 0.00669437999014]
+  const angle = (latitude * Math.PI) / 180
+  return (radius * Math.cos(angle) * (Math.PI / 180)) / Math.sqrt(1 - eccentricity * Math.sin(angle) ** 2)
+}
+
 /** Metres of one map unit. */
 export function getUnitValueForSR(reference: SpatialReference | SpatialReferenceJSON): number {
   return metresPerUnit(reference)
 }
 
-const scaleUtils = { getScale, getExtentForScale, getUnitValueForSR }
+const scaleUtils = { getScale, getGroundScale, getExtentForScale, getUnitValueForSR }
 
 export default scaleUtils

@@ -1,4 +1,5 @@
 import type SpatialReference from '../SpatialReference'
+import type Extent from './Extent'
 import { radius } from './mercator'
 
 /** How wide the world is on a map that repeats it; 0 where it doesn't. */
@@ -10,6 +11,12 @@ export function worldWidth(reference: SpatialReference): number {
 /** The copy of the world that a coordinate lies in: 0 is the one around the prime meridian. */
 export function copyOf(x: number, width: number): number {
   return Math.floor((x + width / 2) / width)
+}
+
+/** An extent beyond the date line, moved by whole worlds until its middle lies in the one that services know. */
+export function inOneWorld(extent: Extent): Extent {
+  const width = worldWidth(extent.spatialReference)
+  return width ? extent.offset(-copyOf(extent.getCenter().x, width) * width, 0) : extent
 }
 
 /** A part of a view that lies in one copy of the world. */

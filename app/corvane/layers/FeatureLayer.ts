@@ -159,6 +159,10 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     }
   }
 
+  getTimeDefinition(): TimeExtent | null {
+    return this.#timeDefinition
+  }
+
   /** Shows only the features of a time, whatever the map's time is. */
   setTimeDefinition(time: TimeExtent | null): void {
     this.#timeDefinition = time

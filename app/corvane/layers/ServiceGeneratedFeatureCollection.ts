@@ -164,7 +164,8 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
 
   #makeLayer({ popupInfo, ...entry }: NonNullable<FeatureCollectionOf>, index: number): FeatureLayer {
     const { id, infoTemplate = popupInfo ? new PopupTemplate(popupInfo) : null } = this.#options
-    entry.layerDefinition = { ...entry.layerDefinition, capabilities: 'Query,Data' }
+    const own = { copyrightText: this.copyright, capabilities: 'Query,Data' }
+    entry.layerDefinition = { ...entry.layerDefinition, ...own }
     return new FeatureLayer(entry, {
       outFields: ['*'],
       ...this.#options,

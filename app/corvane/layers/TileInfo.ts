@@ -38,7 +38,10 @@ export default class TileInfo {
       json.spatialReference ?? json.origin.spatialReference ?? 102100,
     )
     this.origin = new Point(json.origin.x!, json.origin.y!, this.spatialReference)
-    this.lods = json.lods.map(({ level, resolution, scale }) => ({ level, resolution, scale }))
+    this.lods = json.lods.map(({ level, resolution, scale, levelValue }) => ({
+      ...{ level, resolution, scale },
+      ...(levelValue && { levelValue: String(levelValue) }),
+    }))
   }
 
   toJson(): TileInfoJSON {

@@ -22,6 +22,8 @@ export default abstract class TiledMapServiceLayer<
 > extends Layer<Events> {
   declare tileInfo: TileInfo | null
   override readonly engineLayer: TileLayer<TileImage>
+  /** The address of every tile, with places for "{level}", "{row}" and "{col}"; null where tiles have none. */
+  tileTemplate: string | null = null
   #source: TileImage | null = null
   #refreshed = ''
   #loads = new LoadCount(
@@ -48,6 +50,13 @@ export default abstract class TiledMapServiceLayer<
 
   /** The address of a tile, by the level's number in the tile scheme. */
   abstract getTileUrl(level: number, row: number, column: number): string
+
+  /** The address that a template gives a tile. */
+  protected fillIn(template: string, level: number, row: number, column: number): string {
+    const name = this.tileInfo!.lods.find((lod) => lod.level === level)?.levelValue ?? level
+    const values: Record<string, string | number> = { level: name, row, col: column }
+    return template.replace(/\{(level|row|col)\}/g, (_, place: string) => String(values[place]))
+  }
 
   /** Whether a tile is neither asked for nor shown. */
   protected leavesOut(_level: LevelOfDetail, _row: number, _column: number): boolean {

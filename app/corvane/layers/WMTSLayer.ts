@@ -1,5 +1,5 @@
 import WMTSCapabilities from 'ol/format/WMTSCapabilities'
-import WMTS, { optionsFromCapabilities } from 'ol/source/WMTS'
+import WMTS, { type Options, optionsFromCapabilities } from 'ol/source/WMTS'
 import type WMTSTileGrid from 'ol/tilegrid/WMTS'
 import Extent from '../geometry/Extent'
 import { project } from '../geometry/webMercatorUtils'
@@ -65,16 +65,28 @@ export default class WMTSLayer extends TiledMapServiceLayer {
         level,
         resolution,
         scale: (resolution * metres) / metresOfPixel,
+        levelValue: grid.getMatrixId(level),
       })),
     })
     this.initialExtent = this.fullExtent = extentOf(layer.WGS84BoundingBox, this.spatialReference)
     const addressOf = source.getTileUrlFunction()
     this.#addressOf = (coordinate) => addressOf(coordinate, 1, projection)
+    this.tileTemplate = templateOf(options)
   }
 
   getTileUrl(level: number, row: number, column: number): string {
     return this.#addressOf([level, column, row]) ?? ''
   }
+}
+
+/** What the service's first address says of a tile whose place is still open. */
+function templateOf({ urls, tileGrid, ...options }: Options): string {
+  const open = Object.assign(Object.create(tileGrid), { getMatrixId: () => '{level}' })
+  const source = new WMTS({ ...options, urls: urls!.slice(0, 1), tileGrid: open })
+  const place = [0, '{col}', '{row}'] as unknown as number[]
+  return source
+    .getTileUrlFunction()(place, 1, source.getProjection()!)!
+    .replace(/%7B(\w+)%7D/g, '{$1}')
 }
 
 /** Web Mercator ends before the poles. */

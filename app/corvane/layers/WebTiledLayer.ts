@@ -31,8 +31,6 @@ export default class WebTiledLayer extends TiledMapServiceLayer {
   declare subDomains?: string[]
   tileServers: string[]
   #path: string
-  /** What a level is called in addresses, where that isn't its number. */
-  #levelValues = new Map<number, string>()
 
   constructor(urlTemplate: string, options: WebTiledOptions = {}) {
     super(urlTemplate, options)
@@ -40,14 +38,11 @@ export default class WebTiledLayer extends TiledMapServiceLayer {
     this.initialExtent = new Extent(options.initialExtent ?? world)
     this.fullExtent = new Extent(options.fullExtent ?? world)
     this.copyright = options.copyright ?? ''
-    const tileInfo = options.tileInfo ?? webMercatorScheme()
-    for (const { level, levelValue } of tileInfo.lods as { level: number; levelValue?: string | number }[])
-      if (levelValue) this.#levelValues.set(level, String(levelValue))
-    this.tileInfo = new TileInfo(tileInfo)
+    this.tileInfo = new TileInfo(options.tileInfo ?? webMercatorScheme())
     this.spatialReference = new SpatialReference(this.tileInfo.spatialReference.toJson())
 
     const { scheme, authority, path } = split(urlTemplate)
-    this.#path = path
+    this.#path = path.replace(/\$?\{(level|row|col)\}/gi, (place) => place.replace('$', '').toLowerCase())
     const servers = [...(options.tileServers ?? [])]
     const { subDomains } = options
     if (!authority.includes('{subDomain}')) servers.push(`${scheme}//${authority}/`)
@@ -58,20 +53,13 @@ export default class WebTiledLayer extends TiledMapServiceLayer {
           servers.push(`${scheme}//${authority.replace(/\$?\{subDomain\}/gi, () => name)}/`)
     }
     this.tileServers = servers.map((server) => server.replace(/\/?$/, '/'))
+    this.tileTemplate = (this.tileServers[0] ?? '') + this.#path
     this.finishLoad()
   }
 
   getTileUrl(level: number, row: number, column: number): string {
-    const values: Record<string, string> = {
-      level: this.#levelValues.get(level) ?? String(level),
-      row: String(row),
-      col: String(column),
-    }
     const server = this.tileServers[row % this.tileServers.length] ?? ''
-    return (
-      server +
-      this.#path.replace(/\$?\{(level|row|col)\}/gi, (_, name: string) => values[name.toLowerCase()]!)
-    )
+    return this.fillIn(server + this.#path, level, row, column)
   }
 }
 

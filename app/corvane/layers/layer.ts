@@ -130,6 +130,13 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
     return this.#nodeOf(this.engineLayer)
   }
 
+  /** Those of all that it is drawn in. */
+  _getNodes(): HTMLElement[] {
+    const { engineLayer } = this
+    const parts = engineLayer instanceof LayerGroup ? engineLayer.getLayers().getArray() : [engineLayer]
+    return parts.flatMap((part) => this.#nodeOf(part) ?? [])
+  }
+
   #nodeOf(part: BaseLayer): HTMLElement | null {
     const name = part.getClassName().split(' ')[0]
     return name ? (this._map?.root.querySelector<HTMLElement>(`.${CSS.escape(name)}`) ?? null) : null
@@ -196,12 +203,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   }
 
   #clipNodes(): void {
-    const { engineLayer } = this
-    const parts = engineLayer instanceof LayerGroup ? engineLayer.getLayers().getArray() : [engineLayer]
-    for (const part of parts) {
-      const node = this.#nodeOf(part)
-      if (node) node.style.clipPath = this.#clip ? pathAround(this.#clip) : ''
-    }
+    for (const node of this._getNodes()) node.style.clipPath = this.#clip ? pathAround(this.#clip) : ''
   }
 
   /** Reads the data again. */

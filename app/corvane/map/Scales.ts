@@ -7,6 +7,8 @@ export interface LevelOfDetail {
   resolution: number
   /** The scale's denominator. */
   scale: number
+  /** What the level is called in a server's addresses, where that isn't its number. */
+  levelValue?: string
 }
 
 export interface ScaleLimits {

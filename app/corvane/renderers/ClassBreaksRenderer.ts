@@ -11,7 +11,8 @@ export interface ClassBreakInfo {
   description?: string
 }
 
-const normalizations = {
+/** By the services' names. */
+export const normalizations = {
   field: 'corvaneNormalizeByField',
   log: 'corvaneNormalizeByLog',
   'percent-of-total': 'corvaneNormalizeByPercentOfTotal',
@@ -75,7 +76,7 @@ export default class ClassBreaksRenderer extends Renderer {
   }
 
   getBreakInfo(graphic: WithAttributes): ClassBreakInfo | undefined {
-    const value = this.#valueIn(graphic)
+    const value = this._valueIn(graphic)
     if (value == null) return undefined
     return this.infos.find(
       ({ minValue, maxValue }) =>
@@ -109,7 +110,8 @@ export default class ClassBreaksRenderer extends Renderer {
     }
   }
 
-  #valueIn(graphic: WithAttributes): number | null {
+  /** The number that a feature is classified by. */
+  _valueIn(graphic: WithAttributes): number | null {
     const raw = valueIn(this.attributeField, graphic)
     if (raw == null || raw === '' || Number.isNaN(Number(raw))) return null
     const value = Number(raw)

@@ -1,7 +1,7 @@
-import type { Deferred } from '../deferredUtils'
 import { derive } from '../deferredUtils'
 import Evented, { type EventMap } from '../Evented'
-import type Geometry from '../geometry/Geometry'
+import Geometry from '../geometry/Geometry'
+import { normalize } from '../geometry/normalizeUtils'
 import { unreadable } from '../io/answer'
 import { plain } from '../io/parameters'
 import request, { type CancellablePromise, ServiceError } from '../request'
@@ -10,12 +10,17 @@ import { type UrlParts, urlToObject } from '../urlUtils'
 export type Callback<Values extends unknown[]> = ((...values: Values) => void) | null
 export type Errback = ((error: Error) => void) | null
 
-/** By member path, what the date-line wrapper made of the geometries found there. */
-export type NormalizedMembers = Record<string, Geometry | (Geometry | null)[] | null>
+/** Who hears how an operation ends, besides its caller. */
+export interface Listeners<Values extends unknown[]> {
+  hook?: string
+  callback?: Callback<Values>
+  errback?: Errback
+}
 
-/** What has its own JSON form, given other geometries in the place of its own where it takes them. */
+/** What has its own JSON form; a set of features takes other geometries in the place of its own. */
 interface HasJson {
-  toJson(normalized?: unknown): unknown
+  toJson(geometries?: (Geometry | null)[]): unknown
+  features?: { geometry: Geometry | null }[]
 }
 
 /** One operation, or several, of a service: parameters in, hooks, callbacks and a promise out. */
@@ -31,9 +36,6 @@ export default class Task extends Evented {
     super()
     this.url = url
     this._url = urlToObject(url)
-    // Tasks call them detached.
-    this._successHandler = this._successHandler.bind(this)
-    this._errorHandler = this._errorHandler.bind(this)
   }
 
   onError(_error: Error): void {}
@@ -43,64 +45,62 @@ export default class Task extends Evented {
     super.registerConnectEvents()
   }
 
-  /** Tells the hook of that name, then the callback, then the waiting caller, who gets the first value. */
-  _successHandler(
-    values: unknown[],
-    hook?: string | null,
-    callback?: ((...values: never[]) => void) | null,
-    deferred?: Pick<Deferred<never>, 'resolve'> | null,
-  ): void {
+  /** Tells the hook of that name, and with it its event, then the callback. */
+  _successHandler<Values extends unknown[]>(values: Values, { hook, callback }: Listeners<Values>): void {
     if (hook) (this as unknown as Record<string, (...args: unknown[]) => void>)[hook]?.(...values)
-    callback?.(...(values as never[]))
-    deferred?.resolve(values[0] as never)
+    callback?.(...values)
   }
 
-  _errorHandler(error: Error, errback?: Errback, deferred?: Pick<Deferred<never>, 'reject'> | null): void {
+  _errorHandler(error: Error, errback?: Errback): void {
     this.onError(error)
     errback?.(error)
-    deferred?.reject(error)
   }
 
   /**
    * A record as the content of a request: what isn't set is left out, what has a JSON form goes as its text, or
-   * as a structure with `keepsStructure`.
+   * as a structure with `keepsStructure`; geometries in the one world.
    */
-  _encode(
-    record: object,
-    keepsStructure = false,
-    normalized?: NormalizedMembers | null,
-  ): Record<string, unknown> {
+  _encode(record: object, keepsStructure = false): Record<string, unknown> {
     const content: Record<string, unknown> = {}
     for (const [name, value] of Object.entries(record)) {
       if (value == null || typeof value === 'function') continue
-      const json = hasJson(value)
-        ? jsonOf(value, normalized?.[name] ?? normalized?.[`${name}.features`])
-        : undefined
-      if (json === undefined) content[name] = value
-      else content[name] = keepsStructure ? plain(json) : JSON.stringify(plain(json))
+      if (!hasJson(value)) content[name] = value
+      else {
+        const json = plain(this.normalization ? normalizedJson(value) : value.toJson())
+        content[name] = keepsStructure ? json : JSON.stringify(json)
+      }
     }
     return content
   }
 
-  /** Asks for `operation` of the task's service; hook, callback and caller get what `read` makes of the answer. */
-  protected ask<Answer, Result>(
+  /** Asks for `operation` of the task's service; with `usePost` the parameters travel as a form. */
+  protected send<Answer>(
     operation: string,
-    content: object,
-    read: (answer: Answer) => Result,
-    { hook, callback, errback }: { hook?: string; callback?: Callback<[Result]>; errback?: Errback } = {},
-  ): CancellablePromise<Result> {
-    const asked = request<Answer>({
+    content: object = {},
+    { usePost }: { usePost?: boolean } = {},
+  ): CancellablePromise<Answer> {
+    return request<Answer>({
       url: this._url.path + operation,
       content: { ...this._url.query, f: 'json', ...content },
       handleAs: 'json',
       callbackParamName: 'callback',
+      usePost,
     })
+  }
+
+  /** Tells all who listen what `read` makes of an answer; the caller gets the first of the values. */
+  protected tell<Answer, Values extends [unknown, ...unknown[]]>(
+    asked: CancellablePromise<Answer>,
+    read: (answer: NonNullable<Answer>) => Values | Promise<Values>,
+    listeners: Listeners<Values> = {},
+  ): CancellablePromise<Values[0]> {
+    const { errback } = listeners
     const result = asked
       .then((answer) => read(known(answer)))
       .then(
-        (value) => {
-          this._successHandler([value], hook, callback)
-          return value
+        (values) => {
+          this._successHandler(values, listeners)
+          return values[0]
         },
         (error: Error) => {
           this._errorHandler(error, errback)
@@ -110,6 +110,16 @@ export default class Task extends Evented {
     // Who gave an errback or listens to "error" has dealt with the failure.
     if (errback || this.hasListeners('error')) result.catch(() => undefined)
     return derive(asked, result)
+  }
+
+  /** Both together, for operations with one result. */
+  protected ask<Answer, Result>(
+    operation: string,
+    content: object,
+    read: (answer: Answer) => Result,
+    listeners?: Listeners<[Result]>,
+  ): CancellablePromise<Result> {
+    return this.tell(this.send<Answer>(operation, content), (answer) => [read(answer)], listeners)
   }
 }
 
@@ -125,8 +135,10 @@ function hasJson(value: unknown): value is HasJson {
   )
 }
 
-/** A geometry is replaced by its normalised form, a set of features gets theirs. */
-function jsonOf(value: HasJson, normalized: NormalizedMembers[string] | undefined): unknown {
-  if (!normalized) return value.toJson()
-  return Array.isArray(normalized) ? value.toJson(normalized) : normalized.toJson()
+function normalizedJson(value: HasJson): unknown {
+  if (value instanceof Geometry) return normalize(value).toJson()
+  const { features } = value
+  return features
+    ? value.toJson(features.map(({ geometry }) => geometry && normalize(geometry)))
+    : value.toJson()
 }

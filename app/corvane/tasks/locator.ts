@@ -1,7 +1,7 @@
 import type Extent from '../geometry/Extent'
 import type { PointJSON } from '../geometry/Geometry'
 import type Point from '../geometry/Point'
-import { copyOf, worldWidth } from '../geometry/worlds'
+import { inOneWorld } from '../geometry/worlds'
 import type { CancellablePromise } from '../request'
 import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
 import AddressCandidate, { type AddressCandidateJSON } from './AddressCandidate'
@@ -195,10 +195,4 @@ function candidateIn(spatialReference: SpatialReferenceJSON | null) {
       ...json,
       location: { ...json.location, spatialReference: spatialReference ?? json.location.spatialReference },
     })
-}
-
-/** An extent beyond the date line, moved by whole worlds until its middle lies in the one that services know. */
-function inOneWorld(extent: Extent): Extent {
-  const width = worldWidth(extent.spatialReference)
-  return width ? extent.offset(-copyOf(extent.getCenter().x, width) * width, 0) : extent
 }

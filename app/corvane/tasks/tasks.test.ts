@@ -1,23 +1,25 @@
 import { describe, expect, inject, it, vi } from 'vitest'
 import Extent from '../geometry/Extent'
 import type Geometry from '../geometry/Geometry'
-import { _createWrappers, type WrapperContext } from '../geometry/normalizeUtils'
 import Point from '../geometry/Point'
 import Polygon from '../geometry/Polygon'
 import Polyline from '../geometry/Polyline'
 import Graphic from '../graphic'
+import DynamicLayerInfo from '../layers/DynamicLayerInfo'
 import AreasAndLengthsParameters from './AreasAndLengthsParameters'
 import BufferParameters from './BufferParameters'
 import DistanceParameters from './DistanceParameters'
 import FeatureSet from './FeatureSet'
 import GeometryService from './GeometryService'
+import IdentifyParameters from './IdentifyParameters'
+import IdentifyTask from './IdentifyTask'
 import LengthsParameters from './LengthsParameters'
 import QueryTask from './QueryTask'
 import Query from './query'
 import RelationParameters from './RelationParameters'
 import RelationshipQuery from './RelationshipQuery'
 import StatisticDefinition from './StatisticDefinition'
-import Task, { type Errback } from './Task'
+import Task, { type Callback, type Errback } from './Task'
 
 const services = inject('services')
 const service = new GeometryService(
@@ -37,10 +39,8 @@ function line(...path: number[][]): Polyline {
   return new Polyline({ paths: [path], spatialReference: plane })
 }
 
-/** A task with one operation as later tasks have them. */
+/** A task that answers what it is asked. */
 class Finder extends Task {
-  static __msigns = [{ n: 'find', c: 3, a: [{ i: 0, p: ['stops.features', 'place'] }], e: 2 }]
-
   constructor(url: string) {
     super(url)
     this._eventMap = { 'find-complete': ['result', 'count'] }
@@ -49,14 +49,16 @@ class Finder extends Task {
 
   onFindComplete(_result: object, _count: number) {}
 
-  find(parameters: object, callback?: unknown, errback?: Errback, context?: WrapperContext): Promise<object> {
-    const result = this._encode(parameters, false, context!.assembly[0])
-    if ('fail' in parameters) this._errorHandler(new Error('no way'), errback, context!.dfd)
-    else this._successHandler([result, 1], 'onFindComplete', callback as () => void, context!.dfd)
-    return context!.dfd.promise as Promise<object>
+  find(parameters: object, callback?: Callback<[object, number]>, errback?: Errback): Promise<object> {
+    const answer = 'fail' in parameters ? Promise.reject(new Error('no way')) : Promise.resolve(parameters)
+    const asked = Object.assign(answer, { cancel: () => undefined })
+    return this.tell(asked, (record): [object, number] => [this._encode(record), 1], {
+      hook: 'onFindComplete',
+      callback,
+      errback,
+    })
   }
 }
-_createWrappers(Finder)
 
 describe('the task base', () => {
   const task = new Finder('http://a.example/find?token=1&x=a%20b')
@@ -276,5 +278,59 @@ describe('a query task', () => {
     const written = new FeatureSet(json).toJson()
     expect(written).toMatchObject(json)
     expect(written.features![1]).not.toHaveProperty('geometry')
+  })
+})
+
+describe('an identify task', () => {
+  const states = `${services}/server/rest/services/UnitedStates/MapServer`
+
+  it('says what it wants as services read it', () => {
+    const parameters = new IdentifyParameters()
+    expect(parameters.toJson()).toMatchObject({
+      layers: 'top',
+      imageDisplay: '400,400,96',
+      returnGeometry: false,
+    })
+    const infos = [
+      { id: 1, name: 'group', subLayerIds: [2] },
+      { id: 2, name: 'a', minScale: 1000 },
+      { id: 3, name: 'b' },
+    ]
+    fill(parameters, {
+      layerOption: 'visible',
+      layerIds: [1, 2, 3],
+      geometry: new Point(1, 2, { wkt: 'x' }),
+      mapExtent: new Extent(0, 0, 10, 10.5, 4326),
+      dynamicLayerInfos: infos.map((info) => new DynamicLayerInfo(info)),
+    })
+    const json = parameters.toJson()
+    expect(json).toMatchObject({ layers: 'visible:1,2,3', sr: '{"wkt":"x"}', mapExtent: '0,0,10,10.5' })
+    expect(JSON.parse(json['geometry'] as string)).toEqual({ x: 1, y: 2 })
+    expect(JSON.parse(json['dynamicLayers'] as string)).toEqual([
+      { id: 3, source: { type: 'mapLayer', mapLayerId: 3 } },
+    ])
+    parameters.layerIds = [1]
+    expect(parameters.toJson()['dynamicLayers']).toBe('[{}]')
+  })
+
+  it('finds what lies at a place, on every copy of the world', async () => {
+    const task = new IdentifyTask(`${states}?f=html`)
+    const complete = vi.fn()
+    task.on('complete', complete)
+    const parameters = fill(new IdentifyParameters(), {
+      ...{ geometry: new Point(-104.99 + 360, 39.74), mapExtent: new Extent(-130, 20, -60, 50, 4326) },
+      ...{ tolerance: 3, returnGeometry: true, layerOption: IdentifyParameters.LAYER_OPTION_ALL },
+    })
+    const results = await task.execute(parameters)
+    expect(complete).toHaveBeenCalledWith({ results })
+    const colorado = results.find(({ layerName }) => layerName === 'States')!
+    expect(colorado.value).toBe('Colorado')
+    expect(colorado.feature.attributes['NAME']).toBe('Colorado')
+    expect(colorado.feature.geometry).toMatchObject({ type: 'polygon', spatialReference: { wkid: 4326 } })
+    parameters.returnGeometry = false
+    const [first] = await task.execute(parameters)
+    expect(first!.feature.geometry).toBeNull()
+    parameters.geometry = new Point(-70, 25)
+    expect(await task.execute(parameters)).toEqual([])
   })
 })

@@ -1,5 +1,6 @@
 import Control from 'toolkit/Control'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
+import type { ReadValues } from '../filter/boxes'
 import {
   type FilteredLayer,
   type FilterFieldInfo,
@@ -22,6 +23,8 @@ export interface FilterEntryOptions {
   /** Values can be left for the user of the filter to say. */
   enableAskForValues?: boolean
   isHosted?: boolean
+  /** In the place of asking the layer's address for the values that a field's records have. */
+  readValues?: ReadValues
 }
 
 export interface SingleFilterOptions extends FilterEntryOptions {
@@ -257,8 +260,8 @@ export default class _SingleFilter extends Control {
 
   private makeInput(field: FilterFieldInfo): ValueInput {
     const { operator, source, beginning: label } = this
-    const { url } = this.#options
-    const comparison = { field, fields: this.#fields, url, label, operator, source }
+    const { url, readValues } = this.#options
+    const comparison = { field, fields: this.#fields, url, readValues, label, operator, source }
     return new ValueInput(comparison, 'building').placeAt(this.attributeValueContainer, 'only')
   }
 }

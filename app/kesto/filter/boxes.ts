@@ -27,9 +27,16 @@ export interface Compared {
   field: FilterFieldInfo
   fields: FilterFieldInfo[]
   url: string
+  /** Reads the values that the field's records have, where another way than the service's own is wanted. */
+  readValues?: ReadValues
   /** The box's name for screen readers. */
   label: string
 }
+
+export type ReadValues = (
+  field: string,
+  options: { signal: AbortSignal; timeout: number },
+) => Promise<unknown[]>
 
 /** Milliseconds until a list of values counts as lost. */
 const patience = 15_000
@@ -65,7 +72,7 @@ function codeBox({ field, label }: Compared): Box {
 }
 
 /** The values that the field's records have; a stored one counts whether or not the service names it. */
-function distinctBox({ field, label, url }: Compared): Box {
+function distinctBox({ field, label, url, readValues }: Compared): Box {
   const show = (value: Stored) =>
     nameOf(value, field.domain) ??
     (field.shortType === 'number' ? localizeNumber(value) : null) ??
@@ -73,7 +80,8 @@ function distinctBox({ field, label, url }: Compared): Box {
   const empty = kestoNls.filterBuilder.notListed
   const control = new FilteringSelect<Stored>({ label, keepsUnlisted: true, show, empty })
   void control.loadEntries(async (signal) => {
-    const values = await getUniqueValues(url, field.name, { signal, timeout: patience })
+    const options = { signal, timeout: patience }
+    const values = await (readValues?.(field.name, options) ?? getUniqueValues(url, field.name, options))
     const entries = values.map((given) => {
       const value = storedAs(field, given)
       return { value, label: show(value) }

@@ -1,0 +1,35 @@
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import SingleFilter from 'kesto/controls/SingleFilter'
+import make from 'toolkit/make'
+import type { Section } from '../controls'
+
+const trees = [
+  { KIND: 'Oak', HEIGHT: 21.5, PLANTED: Date.UTC(1925, 3, 2) },
+  { KIND: 'Elm', HEIGHT: 9, PLANTED: Date.UTC(1998, 10, 12) },
+  { KIND: 'Lime', HEIGHT: 14, PLANTED: Date.UTC(1961, 2, 28) },
+]
+const layer = {
+  layerDefinition: {
+    name: 'Trees',
+    geometryType: 'corvaneGeometryPoint' as const,
+    fields: [
+      { name: 'KIND', type: 'corvaneFieldTypeString', alias: 'Kind of tree' },
+      { name: 'HEIGHT', type: 'corvaneFieldTypeDouble', alias: 'Height' },
+      { name: 'PLANTED', type: 'corvaneFieldTypeDate', alias: 'Planted' },
+    ],
+  },
+  featureSet: { features: trees.map((attributes) => ({ attributes, geometry: { x: 0, y: 0 } })) },
+}
+
+export default ((show) => {
+  const filter = new SingleFilter({ mapLayer: new FeatureLayer(layer), isEnableInteractiveFilter: true })
+  const room = make('div', 'kesto-filter')
+  const told = make('p', '', { role: 'status' })
+  room.append(filter.domNode, told)
+  show('one condition, and what it says', room)
+  room.addEventListener('focusout', () => {
+    const part = filter.toJson()
+    const { whereClause } = filter.builtSingleFilterString(part)
+    told.textContent = part && `${filter.buildFriendlyTextExpr(part)}: ${whereClause}`
+  })
+}) satisfies Section

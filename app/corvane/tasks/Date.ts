@@ -1,0 +1,18 @@
+import { readDate, writeDate } from './geoprocessing/datePattern'
+
+/** A date with the pattern of its text, as a tool's input or output. */
+export default class GPDate {
+  readonly declaredClass = 'corvane.tasks.Date'
+  format = 'EEE MMM dd HH:mm:ss zzz yyyy'
+  date = new Date()
+
+  constructor(json?: { date: string; format?: string | null } | null) {
+    if (json?.format) this.format = json.format
+    if (json) this.date = readDate(json.date, this.format)
+  }
+
+  toJson(): { date: string; format: string } {
+    const { date, format } = this
+    return { date: writeDate(date, format), format }
+  }
+}

@@ -1,0 +1,39 @@
+import type Extent from '../geometry/Extent'
+import { withParameters } from '../io/parameters'
+import OrluneDynamicMapServiceLayer, {
+  type DynamicServiceOptions,
+} from '../layers/OrluneDynamicMapServiceLayer'
+import { urlToObject } from '../urlUtils'
+import { encodeReference } from './encoding'
+
+/** One result of a finished job, as the service draws it. */
+export default class GPResultImageLayer extends OrluneDynamicMapServiceLayer {
+  override readonly declaredClass = 'corvane.tasks._GPResultImageLayer'
+  /** What goes with every request for a picture. */
+  _params: Record<string, unknown>
+
+  constructor(url: string, options: DynamicServiceOptions = {}) {
+    const extent = options.imageParameters?.bbox?.toJson()
+    // A result has no description of its own.
+    const resourceInfo = { initialExtent: extent, fullExtent: extent }
+    super(url, { ...options, resourceInfo })
+    this._params = { ...urlToObject(url).query }
+  }
+
+  override getImageUrl(
+    extent: Extent,
+    width: number,
+    height: number,
+    callback: (address: string | null) => void,
+  ): void {
+    const reference = encodeReference(extent.spatialReference)
+    Object.assign(this._params, {
+      f: 'image',
+      bbox: JSON.stringify(extent.toJson()),
+      bboxSR: reference,
+      imageSR: reference,
+      size: `${width},${height}`,
+    })
+    callback(withParameters(urlToObject(this.url).path, this._params))
+  }
+}

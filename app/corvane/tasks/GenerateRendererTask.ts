@@ -1,0 +1,133 @@
+import { numberFormat } from 'toolkit/formats'
+import { derive } from '../deferredUtils'
+import { unreadable } from '../io/answer'
+import type GraphicsLayer from '../layers/GraphicsLayer'
+import type ClassBreaksRenderer from '../renderers/ClassBreaksRenderer'
+import { fromJson } from '../renderers/jsonUtils'
+import type { RendererJSON } from '../renderers/Renderer'
+import type UniqueValueRenderer from '../renderers/UniqueValueRenderer'
+import { type CancellablePromise, ServiceError } from '../request'
+import type ClassBreaksDefinition from './ClassBreaksDefinition'
+import type GenerateRendererParameters from './GenerateRendererParameters'
+import QueryTask from './QueryTask'
+import Query from './query'
+import StatisticDefinition from './StatisticDefinition'
+import Task, { type Callback, type Errback } from './Task'
+
+type Holder = Pick<GraphicsLayer, 'graphics'>
+type Generated = UniqueValueRenderer | ClassBreaksRenderer
+
+export interface GenerateRendererOptions {
+  /** Data of the caller's choice in the place of the layer's own. */
+  source?: { toJson(): object } | null
+  gdbVersion?: string | null
+  /** Has the outermost classes end where the field's values do. */
+  checkValueRange?: boolean
+}
+
+/** Makes a renderer from a layer's data: at its service, or in the page where no service has them. */
+export default class GenerateRendererTask extends Task {
+  override readonly declaredClass = 'corvane.tasks.GenerateRendererTask'
+  source: GenerateRendererOptions['source']
+  gdbVersion: string | null
+  checkValueRange: boolean
+  /** Who has the features; from the first one on, all work is done in the page. */
+  #holder: Holder | null
+
+  constructor(target: string | GraphicsLayer, options: GenerateRendererOptions = {}) {
+    const url = typeof target === 'string' ? target : target.url
+    super(url ?? '')
+    const isOfPage =
+      typeof target !== 'string' && (!url || target.declaredClass === 'corvane.layers.CSVLayer')
+    this.#holder = isOfPage ? target : null
+    this._url = { path: `${this._url.path.replace(/\/+$/, '')}/generateRenderer`, query: null }
+    this.source = options.source ?? null
+    this.gdbVersion = options.gdbVersion ?? null
+    this.checkValueRange = options.checkValueRange ?? false
+    this._eventMap = { complete: ['renderer'] }
+    this.registerConnectEvents()
+  }
+
+  onComplete(_renderer: Generated): void {}
+
+  execute(
+    parameters: GenerateRendererParameters,
+    callback?: Callback<[Generated]>,
+    errback?: Errback,
+  ): CancellablePromise<Generated> {
+    if (parameters.features) this.#holder = { graphics: parameters.features }
+    const asked = this.#holder ? inPage(this.#holder, parameters) : this.#ask(parameters)
+    return this.tell(asked, (renderer) => this.#finish(renderer, parameters), {
+      hook: 'onComplete',
+      callback,
+      errback,
+    })
+  }
+
+  #ask(parameters: GenerateRendererParameters): CancellablePromise<Generated> {
+    const { source, gdbVersion } = this
+    const asked = this.send<RendererJSON>('', {
+      ...parameters.toJson(),
+      ...(source && { layer: JSON.stringify({ source: source.toJson() }) }),
+      gdbVersion,
+    })
+    const read = (json: RendererJSON) => {
+      const renderer = fromJson(json)
+      if (!renderer || renderer.type === 'simple') throw new ServiceError(unreadable)
+      return renderer
+    }
+    return derive(asked, asked.then(read))
+  }
+
+  async #finish(renderer: Generated, parameters: GenerateRendererParameters): Promise<[Generated]> {
+    if (renderer.type === 'classBreaks') {
+      if (this.checkValueRange && !this.#holder) await this.#stretch(renderer, parameters)
+      const { precision } = parameters
+      const rounded = (value: number) => (precision ? Math.round(value / precision) * precision : value)
+      for (const info of renderer.infos) {
+        info.minValue = rounded(info.minValue)
+        info.maxValue = rounded(info.maxValue)
+      }
+    }
+    writeLabels(renderer, parameters)
+    return [renderer]
+  }
+
+  /** The field's own values are the limits of the outermost classes. */
+  async #stretch({ infos }: ClassBreaksRenderer, parameters: GenerateRendererParameters): Promise<void> {
+    const { classificationField } = parameters.classificationDefinition as ClassBreaksDefinition
+    const outStatistics = (['min', 'max'] as const).map(
+      (statisticType) => new StatisticDefinition({ statisticType, onStatisticField: classificationField! }),
+    )
+    const query = new Query({ where: parameters.where, outStatistics })
+    const { features } = await new QueryTask(this.url).execute(query)
+    for (const [name, value] of Object.entries(features[0]?.attributes ?? {})) {
+      if (value == null || !infos.length) continue
+      if (/^min/i.test(name)) infos[0]!.minValue = Number(value)
+      else infos.at(-1)!.maxValue = Number(value)
+    }
+  }
+}
+
+/** What makes renderers of features is read when there are some. */
+function inPage({ graphics }: Holder, { classificationDefinition, where }: GenerateRendererParameters) {
+  const made = import('./generateRenderer').then(({ default: generate }) => {
+    const renderer = generate(graphics, classificationDefinition!, where)
+    if (!renderer) throw new Error('The features have no values to make classes of.')
+    return renderer
+  })
+  return Object.assign(made, { cancel: () => undefined })
+}
+
+function writeLabels(
+  renderer: Generated,
+  { formatLabel, prefix, unitLabel }: GenerateRendererParameters,
+): void {
+  const { format } = numberFormat({})
+  for (const info of renderer.infos) {
+    const values = 'value' in info ? [info.value] : [info.minValue, info.maxValue]
+    if (formatLabel && values.every((value) => Number.isFinite(Number(value))))
+      info.label = values.map((value) => format(Number(value))).join(' - ')
+    info.label = [prefix, info.label, unitLabel].filter(Boolean).join(' ')
+  }
+}

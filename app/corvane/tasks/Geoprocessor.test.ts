@@ -1,0 +1,209 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import Extent from '../geometry/Extent'
+import Point from '../geometry/Point'
+import Polyline from '../geometry/Polyline'
+import Graphic from '../graphic'
+import ImageParameters from '../layers/ImageParameters'
+import SpatialReference from '../SpatialReference'
+import DataFile from './DataFile'
+import GPDate from './Date'
+import FeatureSet from './FeatureSet'
+import Geoprocessor from './Geoprocessor'
+import { writeDate } from './geoprocessing/datePattern'
+import JobInfo from './JobInfo'
+import LinearUnit from './LinearUnit'
+import RasterData from './RasterData'
+
+const address = 'https://tools.example/rest/services/Work/GPServer/Dig'
+let tool: Geoprocessor
+/** What the service is asked, and what it answers to each operation in turn. */
+let asked: { path: string; content: Record<string, string> }[]
+let answers: Record<string, object[]>
+
+beforeEach(() => {
+  tool = new Geoprocessor(`${address}?key=1`)
+  tool.updateDelay = 1
+  asked = []
+  answers = {}
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
+    const url = new URL(String(input))
+    const path = url.href.replace(address, '').replace(/\?.*/, '')
+    const content = [...url.searchParams, ...((init?.body as URLSearchParams) ?? [])]
+    asked.push({ path, content: Object.fromEntries(content) })
+    if (path === '/jobs/j1') await new Promise((resolve) => setTimeout(resolve, 20))
+    const answer = answers[path]?.shift() ?? { error: { code: 404, message: 'Nothing there.' } }
+    return Response.json(answer)
+  })
+})
+afterEach(() => vi.restoreAllMocks())
+
+const job = (jobStatus: string) => ({ jobId: 'j1', jobStatus: `corvaneJob${jobStatus}` })
+
+describe('what a tool is given', () => {
+  it('travels as its service reads it, and in the one world', async () => {
+    answers['/execute'] = [{ results: [], messages: [] }]
+    tool.setOutSpatialReference(new SpatialReference(102100))
+    const places = new FeatureSet()
+    places.features = [new Graphic(new Point(190, 10), null, { name: 'a' })]
+    const given = {
+      none: null,
+      count: 0,
+      when: new Date(5),
+      days: [new Date(1), new Date(2)],
+      far: new LinearUnit({ distance: 0, units: 'corvaneMiles' }),
+      places,
+      both: [places, places],
+    }
+    const before = { ...given }
+    await tool.execute(given)
+    expect(given).toEqual(before)
+    const { none, places: sent, both, ...rest } = asked[0]!.content
+    expect(none).toBeUndefined()
+    expect(rest).toEqual({
+      ...{ key: '1', f: 'json', 'env:outSR': '102100', count: '0', when: '5', days: '[1,2]' },
+      far: '{"units":"corvaneMiles"}',
+    })
+    expect(JSON.parse(sent!).features[0].geometry.x).toBe(-170)
+    expect(JSON.parse(both!)).toEqual([JSON.parse(sent!), JSON.parse(sent!)])
+    expect(places.features[0]!.geometry).toMatchObject({ x: 190 })
+    const line = new Polyline({
+      paths: [
+        [
+          [170, 0],
+          [190, 0],
+        ],
+      ],
+    })
+    answers['/execute'] = [{ results: [], messages: [] }]
+    await tool.execute({ line, 'env:outSR': 4326 })
+    expect(asked[1]!.content['env:outSR']).toBe('4326')
+    expect(JSON.parse(asked[1]!.content['line']!).paths).toHaveLength(2)
+  })
+
+  it('comes back as values of their kinds', async () => {
+    const result = (dataType: string, value: unknown) => ({ paramName: 'x', dataType, value })
+    const date = 'Tue Jan 05 10:00:00 PST 2021'
+    answers['/execute'] = [
+      {
+        results: [
+          result('GPString', 'a'),
+          result('GPLinearUnit', { distance: 2, units: 'corvaneMiles' }),
+          result('GPDataFile', { url: 'http://a.example/file' }),
+          result('GPDate', 5),
+          result('GPDate', date),
+          result('GPRasterDataLayer', { mapImage: { href: 'http://a.example/map' } }),
+          result('GPRasterData', { url: 'http://a.example/raster', format: 'tif' }),
+          result('GPMultiValue:GPLinearUnit', [{ distance: 1 }]),
+          result('GPFeatureRecordSetLayer', { features: [{ attributes: { a: 1 } }] }),
+          result('GPDream', 'x'),
+        ],
+        messages: [{ type: 'corvaneJobMessageTypeWarning', description: 'Careful.' }],
+      },
+    ]
+    const complain = vi.spyOn(console, 'error').mockReturnValue()
+    const complete = vi.fn()
+    const results = await tool.execute({}, complete)
+    const values = results.map((result) => result?.value)
+    expect(values.slice(0, 4)).toEqual(['a', expect.any(LinearUnit), expect.any(DataFile), new Date(5)])
+    expect((values[4] as GPDate).date).toEqual(new Date('2021-01-05T18:00:00Z'))
+    expect(values.slice(5)).toEqual([
+      expect.objectContaining({ href: 'http://a.example/map' }),
+      expect.any(RasterData),
+      [expect.objectContaining({ distance: 1 })],
+      expect.any(FeatureSet),
+      undefined,
+    ])
+    expect(results.at(-1)).toBeNull()
+    expect(complain).toHaveBeenCalledOnce()
+    expect(complete).toHaveBeenCalledWith(results, [expect.objectContaining({ description: 'Careful.' })])
+    answers['/execute'] = [{ results: [] }]
+    await expect(tool.execute({})).rejects.toThrow('can’t be read')
+  })
+
+  it('may be a date with English names, whatever the page speaks', () => {
+    const moment = new Date('2021-03-05T18:04:09Z')
+    expect(new GPDate({ date: 'Fri Mar 05 18:04:09 UTC 2021' })).toMatchObject({ date: moment })
+    expect(Object.assign(new GPDate(), { date: moment }).toJson()).toEqual({
+      date: 'Fri Mar 05 18:04:09 UTC 2021',
+      format: 'EEE MMM dd HH:mm:ss zzz yyyy',
+    })
+    // The tests' browser stands in New York.
+    for (const [pattern, text] of [
+      ['yyyy-MM-dd HH:mm:ss', '2021-03-05 13:04:09'],
+      ["EEEE, d MMMM yy 'at' h:mm:ss a", 'Friday, 5 March 21 at 1:04:09 PM'],
+      ["yyyy-MM-dd'T'HH:mm:ssZ", '2021-03-05T18:04:09+0000'],
+    ] as const) {
+      expect(writeDate(moment, pattern)).toBe(text)
+      if (pattern.includes('yyyy')) expect(new GPDate({ date: text, format: pattern }).date).toEqual(moment)
+    }
+  })
+})
+
+describe('a job', () => {
+  it('is followed until it has ended, however that is', async () => {
+    answers['/submitJob'] = [job('Submitted')]
+    answers['/jobs/j1'] = [job('Executing'), job('Cancelling')]
+    const heard: string[] = []
+    const note = (what: string) => (info: JobInfo) => heard.push(`${what} ${info.jobStatus.slice(10)}`)
+    tool.on('status-update', ({ jobInfo }) => note('event')(jobInfo))
+    tool.on('job-complete', ({ jobInfo }) => note('complete')(jobInfo))
+    const end = await tool.submitJob({ a: 1 }, note('callback'), note('status'))
+    expect(end.jobStatus).toBe(JobInfo.STATUS_CANCELLING)
+    expect(heard).toEqual([
+      ...['event Submitted', 'status Submitted', 'event Executing', 'status Executing'],
+      ...['event Cancelling', 'status Cancelling', 'complete Cancelling', 'callback Cancelling'],
+    ])
+  })
+
+  it('is asked about no more once somebody has said so, also while an answer is on its way', async () => {
+    for (const stop of [
+      () => tool.cancelJobStatusUpdates('j1'),
+      (running: { cancel(): void }) => running.cancel(),
+    ]) {
+      answers = { '/submitJob': [job('Submitted')], '/jobs/j1': [job('Executing'), job('Succeeded')] }
+      asked = []
+      const [complete, status, failed] = [vi.fn(), vi.fn(), vi.fn()]
+      const running = tool.submitJob({}, complete, status, failed)
+      const ended = expect(running).rejects.toMatchObject({ name: 'AbortError' })
+      await vi.waitUntil(() => asked.length === 2, { interval: 1 })
+      stop(running)
+      await ended
+      await new Promise((resolve) => setTimeout(resolve, 50))
+      expect(asked).toHaveLength(2)
+      expect(status).toHaveBeenCalledOnce()
+      expect(complete).not.toHaveBeenCalled()
+      expect(failed).not.toHaveBeenCalled()
+    }
+  })
+
+  it('fails when its service does, or answers nonsense', async () => {
+    answers['/submitJob'] = [job('Submitted'), {}]
+    const failed = vi.fn()
+    await expect(tool.submitJob({}, null, null, failed)).rejects.toThrow('Nothing there.')
+    expect(failed).toHaveBeenCalledOnce()
+    await expect(tool.submitJob({})).rejects.toThrow('can’t be read')
+  })
+
+  it('gives its results as data and as layers', async () => {
+    answers['/jobs/j1/results/Hole'] = [{ paramName: 'Hole', dataType: 'GPLong', value: 3 }]
+    expect(await tool.getResultData('j1', 'Hole')).toMatchObject({ value: 3 })
+    expect(asked[0]!.content).toEqual({ key: '1', f: 'json', returnType: 'data' })
+    const bbox = new Extent(0, 0, 10, 10, 102100)
+    const told = vi.fn()
+    tool.on('get-result-image-layer-complete', told)
+    const layer = tool.getResultImageLayer('j1', 'Hole', new ImageParameters({ bbox }))
+    expect(told).toHaveBeenCalledWith({ layer })
+    expect(layer).toMatchObject({ loaded: true, fullExtent: bbox })
+    const picture = await new Promise<string | null>((resolve) => layer.getImageUrl(bbox, 20, 30, resolve))
+    const { searchParams, pathname } = new URL(picture!)
+    expect(pathname).toMatch(/Dig\/jobs\/j1\/results\/Hole$/)
+    expect(Object.fromEntries(searchParams)).toMatchObject({
+      key: '1',
+      f: 'image',
+      bboxSR: '102100',
+      size: '20,30',
+    })
+    const all = tool.getResultImageLayer('j1', null, null)
+    expect(all.url).toBe('https://tools.example/rest/services/Work/MapServer/jobs/j1?key=1')
+  })
+})

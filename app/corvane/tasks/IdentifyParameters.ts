@@ -1,0 +1,87 @@
+import type Extent from '../geometry/Extent'
+import type Geometry from '../geometry/Geometry'
+import { getJsonType } from '../geometry/jsonUtils'
+import { getScale } from '../geometry/scaleUtils'
+import type DynamicLayerInfo from '../layers/DynamicLayerInfo'
+import type LayerTimeOptions from '../layers/LayerTimeOptions'
+import { _getLayersForScale, _serializeLayerDefinitions, _serializeTimeOptions } from '../layerUtils'
+import type SpatialReference from '../SpatialReference'
+import type TimeExtent from '../TimeExtent'
+import { encodeReference, encodeTime } from './encoding'
+
+/** What is asked of a map service about a place on a map. */
+export default class IdentifyParameters {
+  static readonly LAYER_OPTION_TOP = 'top'
+  static readonly LAYER_OPTION_VISIBLE = 'visible'
+  static readonly LAYER_OPTION_ALL = 'all'
+
+  readonly declaredClass = 'corvane.tasks.IdentifyParameters'
+  geometry: Geometry | null = null
+  spatialReference: SpatialReference | null = null
+  /** The only layers that are searched. */
+  layerIds: number[] | null = null
+  /** How many pixels around the geometry count. */
+  tolerance: number | null = null
+  returnGeometry = false
+  /** What the map shows, and its size in pixels. */
+  mapExtent: Extent | null = null
+  width = 400
+  height = 400
+  dpi = 96
+  /** Clauses by layer id. */
+  layerDefinitions: (string | null | undefined)[] | null = null
+  timeExtent: TimeExtent | null = null
+  layerTimeOptions: (LayerTimeOptions | null | undefined)[] | null = null
+  dynamicLayerInfos: DynamicLayerInfo[] | null = null
+  /** The topmost layer with something there, the visible ones, or all. */
+  layerOption: string = IdentifyParameters.LAYER_OPTION_TOP
+  maxAllowableOffset: number | null = null
+  geometryPrecision: number | null = null
+
+  /** The request's parameters, with `geometry` in the place of the record's own. */
+  toJson({ geometry = this.geometry }: { geometry?: Geometry | null } = {}): Record<string, unknown> {
+    const { mapExtent, layerIds, timeExtent } = this
+    const reference =
+      this.spatialReference ?? geometry?.spatialReference ?? mapExtent?.spatialReference ?? null
+    const json: Record<string, unknown> = {
+      tolerance: this.tolerance,
+      returnGeometry: this.returnGeometry,
+      imageDisplay: [this.width, this.height, this.dpi].join(),
+      maxAllowableOffset: this.maxAllowableOffset,
+      geometryPrecision: this.geometryPrecision,
+      layers: this.layerOption + (layerIds ? `:${layerIds.join()}` : ''),
+      layerDefs: _serializeLayerDefinitions(this.layerDefinitions),
+      time: timeExtent && encodeTime(timeExtent),
+      layerTimeOptions: _serializeTimeOptions(this.layerTimeOptions),
+    }
+    if (geometry) {
+      json['geometry'] = JSON.stringify({ ...geometry.toJson(), spatialReference: undefined })
+      json['geometryType'] = getJsonType(geometry)
+    }
+    if (reference) json['sr'] = encodeReference(reference)
+    if (mapExtent) {
+      const { xmin, ymin, xmax, ymax } = mapExtent
+      json['mapExtent'] = [xmin, ymin, xmax, ymax].join()
+    }
+    if (this.dynamicLayerInfos?.length) json['dynamicLayers'] = this.#dynamicLayers(this.dynamicLayerInfos)
+    return json
+  }
+
+  #dynamicLayers(infos: DynamicLayerInfo[]): string {
+    const { mapExtent, layerIds, layerDefinitions, layerTimeOptions } = this
+    const inScale = mapExtent && _getLayersForScale(getScale(mapExtent, this.width), infos)
+    const layers = infos
+      .filter(
+        ({ id, subLayerIds }) =>
+          !subLayerIds && (layerIds?.includes(id) ?? true) && (inScale?.includes(id) ?? true),
+      )
+      .map(({ id, source }) => ({
+        id,
+        source: source.toJson(),
+        ...(layerDefinitions?.[id] && { definitionExpression: layerDefinitions[id] }),
+        ...(layerTimeOptions?.[id] && { layerTimeOptions: layerTimeOptions[id].toJson() }),
+      }))
+    // Services take an empty list for none at all, and search their own layers.
+    return JSON.stringify(layers.length ? layers : [{}])
+  }
+}

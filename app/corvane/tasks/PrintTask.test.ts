@@ -1,0 +1,384 @@
+import { afterAll, afterEach, beforeAll, beforeEach, expect, inject, it, vi } from 'vitest'
+import Extent from '../geometry/Extent'
+import Multipoint from '../geometry/Multipoint'
+import Point from '../geometry/Point'
+import Polyline from '../geometry/Polyline'
+import Graphic from '../graphic'
+import kernel from '../kernel'
+import FeatureLayer from '../layers/FeatureLayer'
+import GraphicsLayer from '../layers/GraphicsLayer'
+import KMLLayer from '../layers/KMLLayer'
+import type Layer from '../layers/layer'
+import OrluneDynamicMapServiceLayer from '../layers/OrluneDynamicMapServiceLayer'
+import OrluneTiledMapServiceLayer from '../layers/OrluneTiledMapServiceLayer'
+import WebTiledLayer from '../layers/WebTiledLayer'
+import WMSLayer from '../layers/WMSLayer'
+import whenLoaded from '../layers/whenLoaded'
+import CorvaneMap from '../map'
+import { fromJson } from '../renderers/jsonUtils'
+import SimpleRenderer from '../renderers/SimpleRenderer'
+import SpatialReference from '../SpatialReference'
+import CartographicLineSymbol from '../symbols/CartographicLineSymbol'
+import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
+import SimpleLineSymbol from '../symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
+import TextSymbol from '../symbols/TextSymbol'
+import TimeExtent from '../TimeExtent'
+import PrintParameters from './PrintParameters'
+import PrintTask, { type PrintDefinition, type PrintedLayer } from './PrintTask'
+import PrintTemplate from './PrintTemplate'
+
+const services = inject('services')
+const server = `${services}/server/rest/services`
+const printer = `${services}/server/rest/services/Printing/GPServer/Print`
+
+let map: CorvaneMap
+let parameters: PrintParameters
+/** What the print service gets, and what it answers. */
+let asked: Record<string, string>
+let answers: Record<string, object>
+const realFetch = globalThis.fetch
+
+beforeAll(() => {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(box)
+  map = new CorvaneMap(box, { center: [10, 50], zoom: 4 })
+  map.loadNow()
+})
+beforeEach(() => {
+  parameters = Object.assign(new PrintParameters(), { map })
+  asked = {}
+  answers = {
+    execute: { results: [{ paramName: 'x', dataType: 'GPDataFile', value: { url: 'a.png' } }], messages: [] },
+  }
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
+    if (!String(input).startsWith(printer)) return realFetch(input, init)
+    asked = Object.fromEntries((init?.body as URLSearchParams) ?? [])
+    const operation = String(input)
+      .slice(printer.length + 1)
+      .replace(/\?.*/, '')
+    return Response.json(answers[operation] ?? { error: { code: 500, message: `No ${operation}.` } })
+  })
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  kernel.id.destroyCredentials()
+  map.graphics.clear()
+  for (const layer of map.layers) map.removeLayer(layer)
+})
+afterAll(() => {
+  map.destroy()
+  map.container.remove()
+})
+
+async function print(task = new PrintTask(printer)): Promise<PrintDefinition> {
+  await task.execute(parameters)
+  return JSON.parse(asked['Web_Map_as_JSON']!)
+}
+
+async function add<T extends Layer>(layer: T): Promise<T> {
+  const ended = new Promise((resolve) => layer.once('update-end', resolve))
+  map.addLayer(await whenLoaded(layer))
+  if (layer.url) await ended
+  return layer
+}
+
+it('sends the sheet as the template wants it, and gives the file', async () => {
+  const complete = vi.fn()
+  const task = new PrintTask(printer)
+  task.on('complete', complete)
+  const result = await task.execute(parameters)
+  expect(result.url).toBe('a.png')
+  expect(complete).toHaveBeenCalledWith({ result })
+  expect(asked).toMatchObject({ f: 'json', Format: 'PNG32', Layout_Template: 'MAP_ONLY' })
+  const definition = JSON.parse(asked['Web_Map_as_JSON']!)
+  expect(definition).toEqual({
+    mapOptions: {
+      showAttribution: true,
+      extent: map.extent.toJson(),
+      spatialReference: map.spatialReference.toJson(),
+      scale: map.getScale(),
+    },
+    operationalLayers: [],
+    exportOptions: { outputSize: [800, 1100], dpi: 96 },
+  })
+
+  const template = new PrintTemplate()
+  template.layoutOptions = {
+    ...{ titleText: 'A & B', legendLayers: [], scalebarUnit: 'Feet' },
+    customTextElements: [{ Place: 'x' }],
+  }
+  Object.assign(template, { preserveScale: false, showAttribution: false, exportOptions: null })
+  map.setTimeExtent(new TimeExtent(1, 2))
+  const outSpatialReference = new SpatialReference(4326)
+  Object.assign(parameters, {
+    template,
+    outSpatialReference,
+    extraParameters: { Format: 'PDF', printFlag: true },
+  })
+  const { mapOptions, layoutOptions, ...rest } = await print()
+  map.setTimeExtent(null)
+  expect(asked).toMatchObject({ Format: 'PDF', printFlag: 'true' })
+  expect(mapOptions).toEqual({
+    showAttribution: false,
+    extent: map.extent.toJson(),
+    spatialReference: { wkid: 4326 },
+    time: [1, 2],
+  })
+  expect(layoutOptions).toEqual({
+    titleText: 'A & B',
+    customTextElements: [{ Place: 'x' }],
+    scaleBarOptions: {
+      ...{ metricUnit: 'corvaneMeters', metricLabel: 'm' },
+      ...{ nonMetricUnit: 'corvaneFeet', nonMetricLabel: 'ft' },
+    },
+    legendOptions: { operationalLayers: [] },
+  })
+  expect(rest).toEqual({ operationalLayers: [] })
+})
+
+it('names the services that draw their layers themselves, with what the user has changed in them', async () => {
+  const base = await add(new OrluneTiledMapServiceLayer(`${server}/Light/MapServer`, { id: 'base' }))
+  base._basemapGalleryLayerType = 'basemap'
+  const world = await add(
+    new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'world', opacity: 0.5 }),
+  )
+  world.setVisibleLayers([0, 2])
+  world.setLayerDefinitions({ 0: 'POPULATION > 1000000' })
+  const cities = new FeatureLayer(`${server}/World/MapServer/0`, {
+    id: 'cities',
+    definitionExpression: '1=1',
+  })
+  await add(cities)
+  cities.setRenderer(new SimpleRenderer(new SimpleMarkerSymbol()))
+  await add(new WMSLayer(`${services}/server/services/World/MapServer/WMSServer?map=a`, { id: 'wms' }))
+  await add(new WebTiledLayer(`${server}/Dark/MapServer/tile/{LEVEL}/{row}/\${col}`, { id: 'tiles' }))
+  const hidden = await add(new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'no' }))
+  hidden.hide()
+
+  const template = new PrintTemplate()
+  template.layoutOptions = {}
+  template.showLabels = false
+  parameters.template = template
+  const task = new PrintTask(printer)
+  task.afterLayers.push((layers) => {
+    task.allLayerslegend = task.allLayerslegend!.filter(({ id }) => id !== 'wms')
+    return layers
+  })
+  task.afterDefinition.push((definition) => {
+    definition.mapOptions.scale = 5000
+    return definition
+  })
+  const { operationalLayers: layers, layoutOptions, mapOptions } = await print(task)
+  expect(mapOptions.scale).toBe(5000)
+  expect(layers.map(({ id }) => id)).toEqual(['base', 'world', 'wms', 'tiles', 'cities'])
+  expect(layers[0]).toMatchObject({
+    url: `${server}/Light/MapServer`,
+    layerType: 'OrluneTiledMapServiceLayer',
+  })
+  expect(layers[1]).toMatchObject({
+    ...{ opacity: 0.5, visibleLayers: [0, 2], layerType: 'OrluneMapServiceLayer' },
+    layers: [
+      {
+        id: 0,
+        layerDefinition: { definitionExpression: 'POPULATION > 1000000', drawingInfo: { showLabels: false } },
+      },
+      { id: 2, layerDefinition: { drawingInfo: { showLabels: false } } },
+    ],
+  })
+  expect(layers[2]).toMatchObject({ type: 'WMS', visibleLayers: expect.arrayContaining(['0']) })
+  expect(layers[3]).toMatchObject({
+    type: 'WebTiledLayer',
+    templateUrl: `${server}/Dark/MapServer/tile/{level}/{row}/{col}`,
+    tileInfo: { lods: expect.any(Array) },
+  })
+  expect(layers[4]).toMatchObject({
+    layerType: 'OrluneFeatureLayer',
+    layerDefinition: { definitionExpression: '1=1', drawingInfo: { renderer: { type: 'simple' } } },
+  })
+  expect(layoutOptions!.legendOptions.operationalLayers).toEqual([
+    { id: 'cities' },
+    { id: 'world', subLayerIds: [0, 2] },
+  ])
+})
+
+it('sends what only the page knows, each feature as it looks', async () => {
+  const drawings = new GraphicsLayer({ id: 'drawings' })
+  await add(drawings)
+  const outline = new SimpleLineSymbol('solid', [255, 0, 0, 0.5], 2)
+  const dashes = new CartographicLineSymbol('dash', 'red', 4, 'round', 'round')
+  const place = new Point(10, 50)
+  const pin = new SimpleMarkerSymbol('path', 16, null, 'blue')
+  pin.path = 'M 100,100 L 120,100 L 110,140 Z'
+  drawings.add(new Graphic(new Extent(9, 49, 11, 51, 4326), new SimpleFillSymbol('solid', outline), { a: 1 }))
+  drawings.add(
+    new Graphic(
+      new Polyline({
+        paths: [
+          [
+            [9, 49],
+            [11, 51],
+          ],
+        ],
+      }),
+      dashes,
+    ),
+  )
+  drawings.add(new Graphic(place, pin))
+  drawings.add(new Graphic(place, new TextSymbol('Here'), { a: 1 }))
+  const gone = new Graphic(place, pin)
+  gone.hide()
+  drawings.add(gone)
+  map.graphics.add(new Graphic(new Multipoint({ points: [[1, 2]] }), new SimpleMarkerSymbol()))
+  const { operationalLayers: layers } = await print()
+  expect(layers.map(({ id }) => id)).toEqual(['drawings', map.graphics.id])
+  const [areas, lines, points, texts, ...others] = layers[0]!.featureCollection!.layers
+  expect(others).toEqual([])
+  const names = [areas, lines, points, texts].map((part) => part!.layerDefinition.name)
+  expect(names).toEqual(['polygonLayer', 'polylineLayer', 'pointLayer', 'textLayer'])
+  const only = (part: typeof areas) => {
+    expect(part!.featureSet.features).toHaveLength(1)
+    expect(part!.layerDefinition.drawingInfo).toBeUndefined()
+    return part!.featureSet.features[0]!
+  }
+  expect(only(areas)).toMatchObject({
+    attributes: { a: 1 },
+    geometry: { rings: [expect.any(Array)], spatialReference: { wkid: 102100 } },
+    symbol: { outline: { color: [255, 0, 0, 255] } },
+  })
+  const line = only(lines).symbol!
+  expect([line.type, line['cap'], line['join'], line['width']]).toEqual([
+    'corvaneSLS',
+    undefined,
+    undefined,
+    3,
+  ])
+  expect(only(texts)).toEqual({
+    geometry: expect.anything(),
+    symbol: expect.objectContaining({ text: 'Here' }),
+  })
+
+  const { type, width, height, imageData } = only(points).symbol! as { [name: string]: unknown }
+  expect([type, width, height]).toEqual(['corvanePMS', 12, 12])
+  const image = new Image()
+  image.src = `data:image/png;base64,${imageData}`
+  await image.decode()
+  const canvas = document.createElement('canvas')
+  canvas.width = canvas.height = image.width
+  const context = canvas.getContext('2d')!
+  context.drawImage(image, 0, 0)
+  const alphaAt = (x: number, y: number) =>
+    context.getImageData(x * image.width, y * image.height, 1, 1).data[3]
+  // The whole triangle, twice as high as wide, in the middle.
+  expect([
+    alphaAt(0.5, 0.03),
+    alphaAt(0.3, 0.03),
+    alphaAt(0.5, 0.9),
+    alphaAt(0.1, 0.5),
+    alphaAt(0.3, 0.9),
+  ]).toEqual([...[255, 255, 255, 0, 0]])
+})
+
+it('bakes what the features’ values say into their symbols, and leaves the rest to the renderer', async () => {
+  const features = [10, 20, 30].map((size) => ({
+    geometry: { x: 10, y: 50 },
+    attributes: { size, ID: size },
+  }))
+  const collection = {
+    layerDefinition: {
+      ...{ name: 'Trees', geometryType: 'corvaneGeometryPoint' as const, objectIdField: 'ID' },
+      fields: [{ name: 'size', type: 'corvaneFieldTypeDouble' }],
+      definitionExpression: 'size > 10',
+    },
+    featureSet: { features },
+  }
+  const trees = await add(new FeatureLayer(collection, { id: 'trees' }))
+  const symbol = new SimpleMarkerSymbol('circle', 10, null, [0, 0, 0]).toJson()
+  trees.setRenderer(fromJson({ type: 'simple', symbol }))
+  const sent = async () => (await print()).operationalLayers[0]!.featureCollection!.layers[0]!
+  const plain = await sent()
+  expect(plain.layerDefinition).toMatchObject({
+    name: 'Trees',
+    fields: [{ name: 'size', type: 'corvaneFieldTypeDouble' }],
+    drawingInfo: { renderer: { type: 'simple', symbol } },
+  })
+  expect(plain.featureSet.features.map((feature) => [feature.attributes!['size'], feature.symbol])).toEqual([
+    [20, undefined],
+    [30, undefined],
+  ])
+  const visualVariables = [
+    { type: 'sizeInfo', field: 'size', minDataValue: 10, maxDataValue: 30, minSize: 6, maxSize: 18 },
+    {
+      type: 'colorInfo',
+      field: 'size',
+      stops: [
+        { value: 10, color: [0, 0, 0, 255] },
+        { value: 30, color: [200, 0, 0, 255] },
+      ],
+    },
+  ]
+  trees.setRenderer(fromJson({ type: 'simple', symbol, visualVariables }))
+  const baked = await sent()
+  expect(baked.layerDefinition.drawingInfo).toBeUndefined()
+  expect(baked.featureSet.features.map((feature) => feature.symbol)).toMatchObject([
+    { size: 12, color: [100, 0, 0, 255] },
+    { size: 18, color: [200, 0, 0, 255] },
+  ])
+})
+
+it('gives a token to the server that it is for, and to another a picture of the layer', async () => {
+  const layer = new OrluneDynamicMapServiceLayer(`${server}/World/MapServer`, { id: 'world' })
+  await add(layer)
+  await expect.poll(() => layer.getNode()?.querySelector('canvas')).toBeTruthy()
+  kernel.id.registerToken({ server: `${services}/server`, token: 'secret' })
+  const [own] = (await print()).operationalLayers as [PrintedLayer]
+  expect(own).toMatchObject({ token: 'secret', url: `${server}/World/MapServer` })
+
+  const [other] = new PrintTask(
+    'https://elsewhere.example/rest/services/P/GPServer/Print',
+  )._createOperationalLayers(map, new PrintTemplate()) as [PrintedLayer]
+  expect(JSON.stringify(other)).not.toContain('secret')
+  expect(other).toMatchObject({
+    type: 'image',
+    extent: map.extent.toJson(),
+    imageData: expect.stringMatching(/.{999}/),
+  })
+})
+
+it('takes the pictures of a document along', async () => {
+  const kml = `<kml><GroundOverlay><Icon><href>${pixel}</href></Icon>
+    <LatLonBox><north>60</north><south>40</south><east>20</east><west>0</west></LatLonBox></GroundOverlay></kml>`
+  const layer = new KMLLayer(URL.createObjectURL(new Blob([kml])), { id: 'kml' })
+  map.addLayer(await whenLoaded(layer))
+  await expect.poll(() => layer._getNodes().length).toBe(1)
+  await expect.poll(async () => (await print()).operationalLayers[0]?.type).toBe('image')
+})
+
+const pixel =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+it('fails in words, whatever goes wrong', async () => {
+  const task = new PrintTask(printer, { async: true })
+  task.printGp.updateDelay = 1
+  const failed = vi.fn()
+  const status = (name: string) => ({ jobId: '1', jobStatus: `corvaneJob${name}` })
+  const messages = [{ type: 'corvaneJobMessageTypeError', description: 'The paper is wet.' }]
+  answers = { submitJob: status('Submitted'), 'jobs/1': { ...status('Failed'), messages } }
+  await expect(task.execute(parameters, null, failed)).rejects.toThrow('The paper is wet.')
+  expect(failed).toHaveBeenCalledOnce()
+  answers['jobs/1'] = status('TimedOut')
+  await expect(task.execute(parameters)).rejects.toThrow('The map could not be printed.')
+  answers['jobs/1'] = status('Succeeded')
+  await expect(task.execute(parameters)).rejects.toThrow('No jobs/1/results/Output_File.')
+  answers['jobs/1/results/Output_File'] = { dataType: 'GPDataFile', value: { url: 'b.pdf' } }
+  await expect(task.execute(parameters)).resolves.toMatchObject({ url: 'b.pdf' })
+
+  answers = { execute: { results: [], messages: [] } }
+  await expect(new PrintTask(printer).execute(parameters)).rejects.toThrow('no file')
+  const broken = new PrintTask(printer)
+  broken.afterDefinition.push(() => {
+    throw new Error('Not like this.')
+  })
+  await expect(broken.execute(parameters)).rejects.toThrow('Not like this.')
+})

@@ -1,0 +1,186 @@
+import { isSupported } from '../controls/legend/layers'
+import { derive } from '../deferredUtils'
+import { inOneWorld } from '../geometry/worlds'
+import type CorvaneMap from '../map'
+import jsapi from '../nls/jsapi'
+import type { CancellablePromise } from '../request'
+import type DataFile from './DataFile'
+import Geoprocessor from './Geoprocessor'
+import GPMessage from './GPMessage'
+import JobInfo from './JobInfo'
+import type PrintParameters from './PrintParameters'
+import PrintTemplate, { type LayoutOptions } from './PrintTemplate'
+import type { LegendEntry, PrintDefinition, PrintedLayer } from './printing/definition'
+import printedLayers, { legendEntry, shownLayers } from './printing/printedLayers'
+import Task, { type Callback, type Errback } from './Task'
+
+export type { LegendEntry, PrintDefinition, PrintedLayer }
+
+/** Milliseconds after which a job that still isn't done has failed. */
+const patience = 600_000
+
+/** Prints the map as it shows, through a print service. */
+export default class PrintTask extends Task {
+  override readonly declaredClass = 'corvane.tasks.PrintTask'
+  /** Whether the service prints by jobs. */
+  readonly async: boolean
+  readonly printGp: Geoprocessor
+  /** Whether the legend lists what the map shows, and not a choice of the caller's. */
+  legendAll = false
+  /** What the legend lists, the topmost layer first; null leaves the caller's choice. */
+  allLayerslegend: LegendEntry[] | null = null
+
+  /** What changes a print before it leaves, in this order: first its layers, then the whole. */
+  readonly afterLayers: ((layers: PrintedLayer[]) => PrintedLayer[])[] = []
+  readonly afterDefinition: ((definition: PrintDefinition) => PrintDefinition)[] = []
+
+  constructor(url: string, { async = false }: { async?: boolean } = {}) {
+    super(url)
+    this.async = async === true
+    this.printGp = new Geoprocessor(url)
+    this._eventMap = { complete: ['result'] }
+    this.registerConnectEvents()
+  }
+
+  onComplete(_file: DataFile): void {}
+
+  /** The printed file, whose `url` opens it. What is printed is the map at the moment of the call. */
+  execute(
+    parameters: PrintParameters,
+    callback?: Callback<[DataFile]>,
+    errback?: Errback,
+  ): CancellablePromise<DataFile> {
+    return this.tell(this.#print(parameters), (file) => [file], { hook: 'onComplete', callback, errback })
+  }
+
+  #print(parameters: PrintParameters): CancellablePromise<DataFile> {
+    try {
+      const content = this.#contentFor(parameters)
+      return this.async ? this.#printByJob(content) : this.#printAtOnce(content)
+    } catch (error) {
+      // A map that can't be described is a failed print like any other.
+      return Object.assign(Promise.reject(error), { cancel: () => undefined })
+    }
+  }
+
+  #printAtOnce(content: Record<string, unknown>): CancellablePromise<DataFile> {
+    const asked = this.printGp.execute(content)
+    return derive(
+      asked,
+      asked.then(([result]) => fileIn(result)),
+    )
+  }
+
+  #printByJob(content: Record<string, unknown>): CancellablePromise<DataFile> {
+    const job = this.printGp.submitJob(content)
+    const limit = setTimeout(() => job.cancel(new Error(jsapi.print.tooLong)), patience)
+    const file = job
+      .finally(() => clearTimeout(limit))
+      .then(({ jobId, jobStatus, messages }) => {
+        if (jobStatus === JobInfo.STATUS_SUCCEEDED) return this.printGp.getResultData(jobId, 'Output_File')
+        const reason = messages.findLast(({ type }) => type === GPMessage.TYPE_ERROR)
+        throw new Error(reason?.description || jsapi.print.failed)
+      })
+    return derive(job, file.then(fileIn))
+  }
+
+  #contentFor({
+    map,
+    template: given,
+    outSpatialReference,
+    extraParameters,
+  }: PrintParameters): Record<string, unknown> {
+    const template = given ?? new PrintTemplate()
+    const { exportOptions, layoutOptions, showAttribution, format, layout } = template
+    if (layoutOptions) this.legendAll = !layoutOptions.legendLayers
+    const definition = through(this.afterDefinition, this._getPrintDefinition(map!, template))
+    const { mapOptions } = definition
+    if (outSpatialReference) mapOptions.spatialReference = outSpatialReference.toJson()
+    if (showAttribution != null) mapOptions.showAttribution = showAttribution
+    if (exportOptions) {
+      const { width, height, dpi } = exportOptions
+      definition.exportOptions = { outputSize: [width, height], dpi }
+    }
+    if (layoutOptions) definition.layoutOptions = this.#layoutOptions(layoutOptions)
+    return {
+      Web_Map_as_JSON: JSON.stringify(definition),
+      Format: format,
+      Layout_Template: layout,
+      ...extraParameters,
+    }
+  }
+
+  /** The map and its layers, without what the template says of the sheet. */
+  _getPrintDefinition(map: CorvaneMap, template: PrintTemplate): PrintDefinition {
+    const operationalLayers = through(this.afterLayers, this._createOperationalLayers(map, template))
+    const extent = inOneWorld(map.extent)
+    return {
+      mapOptions: {
+        showAttribution: map.showAttribution,
+        extent: extent.toJson(),
+        spatialReference: extent.spatialReference.toJson(),
+        ...(template.preserveScale && { scale: template.outScale || map.getScale() }),
+        ...(map.timeExtent && { time: map.timeExtent.toJson() }),
+      },
+      operationalLayers,
+    }
+  }
+
+  /** What the map shows, the bottom layer first; also lists it for the legend. */
+  _createOperationalLayers(map: CorvaneMap, { outScale, showLabels }: PrintTemplate): PrintedLayer[] {
+    const wish = {
+      map,
+      scale: outScale || map.getScale(),
+      showLabels: showLabels !== false,
+      printer: this.url,
+    }
+    const printed = shownLayers(map).map((layer) => ({ layer, parts: printedLayers(layer, wish) }))
+    const listed = printed.filter(
+      ({ layer, parts: [part] }) =>
+        part && part.type !== 'image' && isSupported(layer) && !layer._basemapGalleryLayerType,
+    )
+    this.allLayerslegend = this.legendAll ? listed.map(({ layer }) => legendEntry(layer)).reverse() : null
+    return printed.flatMap(({ parts }) => parts)
+  }
+
+  #layoutOptions(options: LayoutOptions): PrintDefinition['layoutOptions'] {
+    const { titleText, authorText, copyrightText, customTextElements, legendLayers, scalebarUnit } = options
+    const chosen = (legendLayers ?? []).map(({ layerId: id, subLayerIds }) => ({
+      id,
+      ...(subLayerIds && { subLayerIds }),
+    }))
+    return {
+      ...{ titleText, authorText, copyrightText, customTextElements },
+      scaleBarOptions: scaleBars[scalebarUnit ?? ''] ?? {},
+      legendOptions: { operationalLayers: this.allLayerslegend ?? chosen },
+    }
+  }
+}
+
+const far = {
+  metricUnit: 'corvaneKilometers',
+  metricLabel: 'km',
+  nonMetricUnit: 'corvaneMiles',
+  nonMetricLabel: 'mi',
+}
+const near = {
+  metricUnit: 'corvaneMeters',
+  metricLabel: 'm',
+  nonMetricUnit: 'corvaneFeet',
+  nonMetricLabel: 'ft',
+}
+const scaleBars: Record<string, typeof far | undefined> = {
+  Miles: far,
+  Kilometers: far,
+  Meters: near,
+  Feet: near,
+}
+
+function through<T>(steps: ((value: T) => T)[], value: T): T {
+  return steps.reduce((result, step) => step(result), value)
+}
+
+function fileIn(result: { value: unknown } | null | undefined): DataFile {
+  if (!result?.value) throw new Error(jsapi.print.noFile)
+  return result.value as DataFile
+}

@@ -1,0 +1,110 @@
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import FeatureLayer from '../layers/FeatureLayer'
+import type ClassBreaksRenderer from '../renderers/ClassBreaksRenderer'
+import type UniqueValueRenderer from '../renderers/UniqueValueRenderer'
+import ClassBreaksDefinition, { type ClassificationMethod } from './ClassBreaksDefinition'
+import GenerateRendererParameters from './GenerateRendererParameters'
+import GenerateRendererTask from './GenerateRendererTask'
+import QueryTask from './QueryTask'
+import Query from './query'
+import UniqueValueDefinition from './UniqueValueDefinition'
+
+const service = `${inject('services')}/server/rest/services/UnitedStates/MapServer`
+const counties = `${service}/1`
+const where = "STATE_NAME = 'Texas'"
+afterEach(() => vi.restoreAllMocks())
+
+const wish = (classificationDefinition: object, more: object = {}) =>
+  Object.assign(new GenerateRendererParameters(), { classificationDefinition, ...more })
+const unique = (more: object) => Object.assign(new UniqueValueDefinition(), more)
+const breaks = (more: object = {}) =>
+  Object.assign(new ClassBreaksDefinition(), { classificationField: 'AREA_KM2', ...more })
+
+async function texas() {
+  const query = new Query({ where, outFields: ['*'], returnGeometry: true, maxAllowableOffset: 50_000 })
+  return (await new QueryTask(counties).execute(query)).features
+}
+
+it('writes a definition as services read it', () => {
+  const definition = unique({ attributeField3: 'c', colorRamp: 'blues' })
+  expect(definition.toJson()).toEqual({ type: 'uniqueValueDef', uniqueValueFields: ['c'] })
+  const json = wish(definition, { where: 'a = 1', prefix: 'x' }).toJson()
+  expect(json).toEqual({ where: 'a = 1', classificationDef: JSON.stringify(definition.toJson()) })
+})
+
+it('makes the same classes in the page as at the service', async () => {
+  const features = await texas()
+  for (const classificationMethod of [
+    'equal-interval',
+    'quantile',
+    'natural-breaks',
+    'standard-deviation',
+  ] as ClassificationMethod[]) {
+    const definition = breaks({ classificationMethod, breakCount: 4 })
+    const endsOf = async (parameters: object) => {
+      const renderer = await new GenerateRendererTask(counties).execute(wish(definition, parameters))
+      return (renderer as ClassBreaksRenderer).infos.map(({ maxValue, symbol }) => {
+        expect(symbol!.type).toBe('simplefillsymbol')
+        return maxValue
+      })
+    }
+    const [ofService, ofPage] = [await endsOf({ where }), await endsOf({ features })]
+    expect(ofPage.length, classificationMethod).toBe(ofService.length)
+    for (const [index, end] of ofPage.entries()) expect(end / ofService[index]!).toBeCloseTo(1, 1)
+  }
+})
+
+it('finds the values of a collection without asking anybody, of a service and of its dynamic layers there', async () => {
+  const field = { name: 'KIND', type: 'corvaneFieldTypeString' }
+  const kinds = ['b', 'a', null, 'c', 'b']
+  const features = kinds.map((KIND) => ({ attributes: { KIND }, geometry: { x: 1, y: 2 } }))
+  const layer = new FeatureLayer({
+    layerDefinition: { name: 'x', geometryType: 'corvaneGeometryPoint', fields: [field] },
+    featureSet: { features },
+  })
+  const asked = vi.spyOn(globalThis, 'fetch')
+  const valuesOf = async (task: GenerateRendererTask, attributeField: string, more = {}) => {
+    const renderer = await task.execute(wish(unique({ attributeField }), more))
+    return (renderer as UniqueValueRenderer).infos.map(({ value }) => value)
+  }
+  const task = new GenerateRendererTask(layer)
+  expect(await valuesOf(task, 'KIND')).toEqual(['a', 'b', 'c'])
+  expect(await valuesOf(task, 'KIND', { where: "KIND <> 'b'" })).toEqual(['a', 'c'])
+  expect(asked).not.toHaveBeenCalled()
+
+  const states = await valuesOf(new GenerateRendererTask(`${counties}?secret=1`), 'STATE_NAME')
+  expect(states).toContain('Texas')
+  expect(String(asked.mock.calls[0]![0])).not.toContain('secret')
+  const source = { toJson: () => ({ type: 'mapLayer', mapLayerId: 1 }) }
+  const dynamic = new GenerateRendererTask(`${service}/dynamicLayer`, { source })
+  expect(await valuesOf(dynamic, 'STATE_NAME')).toEqual(states)
+})
+
+it('rounds and labels classes, which reach as far as the values that are meant', async () => {
+  const task = new GenerateRendererTask(counties, { checkValueRange: true })
+  const areas = (await texas()).map(({ attributes }) => Number(attributes['AREA_KM2']))
+  const [least, most] = [Math.min(...areas), Math.max(...areas)]
+  const { infos } = (await task.execute(wish(breaks(), { where }))) as ClassBreaksRenderer
+  expect([infos[0]!.minValue, infos.at(-1)!.maxValue]).toEqual([least, most])
+
+  const told = { precision: 1000, prefix: 'from', unitLabel: 'km²', formatLabel: true }
+  const rounded = (await task.execute(wish(breaks(), { where, ...told }))) as ClassBreaksRenderer
+  const last = rounded.infos.at(-1)!
+  expect(last.maxValue).toBe(Math.round(most / 1000) * 1000)
+  const format = (value: number) => value.toLocaleString('en')
+  expect(last.label).toBe(`from ${format(last.minValue)} - ${format(last.maxValue)} km²`)
+
+  // The range is a matter of classes: values stay what they are.
+  const { infos: values } = await task.execute(wish(unique({ attributeField: 'STATE_NAME' }), { where }))
+  expect(values).toEqual([expect.objectContaining({ value: 'Texas' })])
+})
+
+it('fails in words where there is nothing to make classes of', async () => {
+  const failed = vi.fn()
+  const none = new GenerateRendererTask('').execute(wish(breaks(), { features: [] }), null, failed)
+  await expect(none).rejects.toThrow('no values')
+  expect(failed).toHaveBeenCalledOnce()
+  await expect(
+    new GenerateRendererTask(counties).execute(wish(breaks({ classificationField: 'x' }))),
+  ).rejects.toThrow()
+})

@@ -1,0 +1,136 @@
+import { ckmeans, equalIntervalBreaks, mean, quantileSorted, standardDeviation } from 'simple-statistics'
+import { locale } from 'toolkit/i18n'
+import Color from '../Color'
+import type Graphic from '../graphic'
+import readWhere from '../layers/features/where'
+import ClassBreaksRenderer from '../renderers/ClassBreaksRenderer'
+import UniqueValueRenderer from '../renderers/UniqueValueRenderer'
+import { fromJson } from '../symbols/jsonUtils'
+import type MapSymbol from '../symbols/MapSymbol'
+import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
+import SimpleLineSymbol from '../symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
+import type ClassBreaksDefinition from './ClassBreaksDefinition'
+import type ClassificationDefinition from './ClassificationDefinition'
+import type UniqueValueDefinition from './UniqueValueDefinition'
+
+interface Wish<Definition> {
+  features: Graphic[]
+  definition: Definition
+}
+
+/** A symbol for each value that the features have, in their order. */
+export function createUniqueValueRenderer({
+  features,
+  definition,
+}: Wish<UniqueValueDefinition>): UniqueValueRenderer {
+  const [first, second, third] = definition.uniqueValueFields
+  const delimiter = definition.fieldDelimiter ?? undefined
+  const renderer = new UniqueValueRenderer(null, first, second, third, delimiter)
+  const values = new Map<string, string | number>()
+  for (const { attributes } of features) {
+    const parts = definition.uniqueValueFields.map((name) => attributes[name] as string | number | null)
+    if (parts.some((part) => part == null)) continue
+    const value = parts.length === 1 ? parts[0]! : parts.join(renderer.fieldDelimiter)
+    values.set(String(value), value)
+  }
+  const { compare } = new Intl.Collator(locale.current, { numeric: true })
+  const sorted = [...values.values()].sort((a, b) => compare(String(a), String(b)))
+  // Hues far apart from their neighbours'.
+  const colors = sorted.map((_, index) => new Color(`hsl(${(index * 137.5) % 360}, 55%, 60%)`))
+  renderer.infos = sorted.map((value, index) => ({
+    value,
+    label: String(value),
+    symbol: symbolOf(definition, features, colors[index]!),
+  }))
+  return renderer
+}
+
+const [light, dark] = [new Color([222, 235, 247]), new Color([8, 69, 148])]
+
+/** A symbol for each range of the features' numbers; null where they have no numbers. */
+export function createClassBreaksRenderer({
+  features,
+  definition,
+}: Wish<ClassBreaksDefinition>): ClassBreaksRenderer | null {
+  const { classificationField, normalizationField, normalizationType } = definition
+  const renderer = new ClassBreaksRenderer(null, classificationField!)
+  renderer.normalizationType = normalizationType
+  renderer.normalizationField = normalizationField ?? undefined
+  if (normalizationType === 'percent-of-total')
+    renderer.normalizationTotal = features.reduce(
+      (sum, { attributes }) => sum + Number(attributes[classificationField!] ?? 0),
+      0,
+    )
+  const numbers = features.map((feature) => renderer._valueIn(feature)).filter((value) => value !== null)
+  if (!numbers.length) return null
+  const sorted = numbers.sort((a, b) => a - b)
+  const breaks = breaksOf(sorted, definition)
+  renderer.infos = breaks.map((maxValue, index) => {
+    const minValue = breaks[index - 1] ?? sorted[0]!
+    const color = Color.blendColors(light, dark, breaks.length > 1 ? index / (breaks.length - 1) : 0)
+    return {
+      ...{ minValue, maxValue },
+      label: `${tidy(minValue)} - ${tidy(maxValue)}`,
+      symbol: symbolOf(definition, features, color),
+    }
+  })
+  return renderer
+}
+
+/** Where ranges end, upwards. The same values never fall into two of them, so there may be fewer than asked for. */
+function breaksOf(sorted: number[], definition: ClassBreaksDefinition): number[] {
+  const [first, last] = [sorted[0]!, sorted.at(-1)!]
+  const ends = endsOf(sorted, definition).filter((end) => end >= first && end < last)
+  return [...new Set([...ends, last])].sort((a, b) => a - b)
+}
+
+function endsOf(sorted: number[], definition: ClassBreaksDefinition): number[] {
+  const { breakCount, classificationMethod, standardDeviationInterval: interval } = definition
+  switch (classificationMethod) {
+    case 'equal-interval':
+      return equalIntervalBreaks(sorted, breakCount).slice(1)
+    case 'quantile':
+      return Array.from({ length: breakCount }, (_, index) =>
+        quantileSorted(sorted, (index + 1) / breakCount),
+      )
+    case 'standard-deviation': {
+      const [middle, deviation] = [mean(sorted), standardDeviation(sorted)]
+      // Beyond three deviations a range of its own would show next to nothing.
+      const steps = Array.from({ length: Math.floor(3 / interval + 0.5) }, (_, index) => index + 0.5)
+      return steps.flatMap((step) => [-step, step]).map((step) => middle + step * interval * deviation)
+    }
+  }
+  const count = Math.min(breakCount, new Set(sorted).size)
+  return ckmeans(sorted, count).map((cluster) => cluster.at(-1)!)
+}
+
+function tidy(value: number): number {
+  return Math.abs(value) < 1e15 ? Number(value.toPrecision(12)) : value
+}
+
+function symbolOf({ baseSymbol }: ClassificationDefinition, features: Graphic[], color: Color): MapSymbol {
+  const type = features.find(({ geometry }) => geometry)?.geometry?.type
+  const outline = new SimpleLineSymbol('solid', 'white', 0.7)
+  const symbol =
+    fromJson(baseSymbol?.toJson()) ??
+    (type === 'polyline'
+      ? new SimpleLineSymbol('solid', null, 2)
+      : type === 'polygon' || type === 'extent'
+        ? new SimpleFillSymbol('solid', outline)
+        : new SimpleMarkerSymbol('circle', 9, outline))
+  return symbol.setColor(color)
+}
+
+/** A renderer for those of the features that a condition leaves; null where they have no values. */
+export default function generateRenderer(
+  features: Graphic[],
+  definition: ClassificationDefinition,
+  where?: string | null,
+): UniqueValueRenderer | ClassBreaksRenderer | null {
+  const isMeant = where ? readWhere(where) : () => true
+  const meant = features.filter(({ attributes }) => isMeant(attributes))
+  if (definition.type === 'classBreaksDef')
+    return createClassBreaksRenderer({ features: meant, definition: definition as ClassBreaksDefinition })
+  return createUniqueValueRenderer({ features: meant, definition: definition as UniqueValueDefinition })
+}

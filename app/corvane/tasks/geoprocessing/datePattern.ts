@@ -1,0 +1,71 @@
+const days = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']
+const months = [
+  ...['January', 'February', 'March', 'April', 'May', 'June'],
+  ...['July', 'August', 'September', 'October', 'November', 'December'],
+]
+/** Letters of one kind, or a text between quotes. */
+const parts = /'([^']*)'|([A-Za-z])\2*/g
+
+/**
+ * A date by a pattern such as "EEE MMM dd HH:mm:ss zzz yyyy", with English names in every locale: services read
+ * it. With a zone in the pattern it is told in UTC, else in the page's own time.
+ */
+export function writeDate(date: Date, pattern: string): string {
+  const hasZone = /z/i.test(pattern.replace(/'[^']*'/g, ''))
+  const own = new Date(date.getTime() - (hasZone ? 0 : date.getTimezoneOffset() * 60_000))
+  const hour = own.getUTCHours()
+  const values: Record<string, string | number> = {
+    y: own.getUTCFullYear(),
+    M: own.getUTCMonth() + 1,
+    d: own.getUTCDate(),
+    E: days[own.getUTCDay()]!,
+    H: hour,
+    h: hour % 12 || 12,
+    a: hour < 12 ? 'AM' : 'PM',
+    m: own.getUTCMinutes(),
+    s: own.getUTCSeconds(),
+    S: own.getUTCMilliseconds(),
+    z: 'UTC',
+    Z: '+0000',
+  }
+  return pattern.replace(parts, (run: string, quoted: string | undefined, letter: string) => {
+    if (quoted !== undefined) return quoted || "'"
+    const { length } = run
+    const value = letter === 'M' && length > 2 ? months[own.getUTCMonth()]! : values[letter]
+    if (value === undefined) return run
+    if (typeof value === 'string') return /[EM]/.test(letter) && length < 4 ? value.slice(0, 3) : value
+    return letter === 'y' && length === 2 ? String(value).slice(-2) : String(value).padStart(length, '0')
+  })
+}
+
+/** The other way round; a text that doesn't follow its pattern is read as the browser reads dates. */
+export function readDate(text: string, pattern: string): Date {
+  const letters: string[] = []
+  const expression = pattern.replace(/'([^']*)'|([A-Za-z])\2*|[^\w\s]/g, (run, quoted, letter) => {
+    if (!letter) return (quoted ?? run).replace(/[^\w\s]/g, '\\$&')
+    letters.push(letter)
+    if (/[zZ]/.test(letter)) return '([A-Za-z]*(?:[+-]\\d\\d?:?(?:\\d\\d)?)?)'
+    return /[Ea]/.test(letter) || (letter === 'M' && run.length > 2) ? '([A-Za-z]+)' : '(\\d+)'
+  })
+  const found = new RegExp(`^\\s*${expression}\\s*$`).exec(text)
+  if (!found) return new Date(text)
+  const value = (letter: string) => found[letters.indexOf(letter) + 1 || found.length]
+  const number = (letter: string, otherwise = 0) => Number(value(letter) ?? otherwise)
+  const name = value('M')?.slice(0, 3).toLowerCase()
+  const month = months.findIndex((month) => month.slice(0, 3).toLowerCase() === name)
+  const isAfternoon = /^p/i.test(value('a') ?? '')
+  const hour = value('h') ? (number('h') % 12) + (isAfternoon ? 12 : 0) : number('H')
+  const moment = [
+    number('y', 1970),
+    month < 0 ? number('M', 1) - 1 : month,
+    number('d', 1),
+    ...[hour, number('m'), number('s'), number('S')],
+  ] as const
+  const zone = value('z') ?? value('Z')
+  return zone === undefined ? new Date(...moment) : new Date(Date.UTC(...moment) + offsetOf(zone))
+}
+
+/** Browsers know the names of zones that services use. */
+function offsetOf(zone: string): number {
+  return Date.parse(`1 Jan 2000 00:00:00 ${zone}`) - Date.UTC(2000, 0, 1) || 0
+}

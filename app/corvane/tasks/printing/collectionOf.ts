@@ -1,0 +1,116 @@
+import type { GeometryTypeName } from '../../geometry/jsonUtils'
+import { mappingBetween } from '../../geometry/projection'
+import transform from '../../geometry/transform'
+import type Graphic from '../../graphic'
+import type { GraphicJSON } from '../../graphic'
+import { withVisuals } from '../../layers/drawing/looks'
+import type DescribedLayer from '../../layers/features/DescribedLayer'
+import type GraphicsLayer from '../../layers/GraphicsLayer'
+import type CorvaneMap from '../../map'
+import type ClassBreaksRenderer from '../../renderers/ClassBreaksRenderer'
+import type Renderer from '../../renderers/Renderer'
+import type UniqueValueRenderer from '../../renderers/UniqueValueRenderer'
+import type MapSymbol from '../../symbols/MapSymbol'
+import type { SymbolJSON } from '../../symbols/MapSymbol'
+import { asPolygon } from '../encoding'
+import type { PrintedCollection } from './definition'
+import plainSymbols, { type Made } from './plainSymbols'
+
+/** The lowest first. */
+const kinds = {
+  polygon: 'corvaneGeometryPolygon',
+  polyline: 'corvaneGeometryPolyline',
+  multipoint: 'corvaneGeometryMultipoint',
+  point: 'corvaneGeometryPoint',
+  text: 'corvaneGeometryPoint',
+} satisfies Record<string, GeometryTypeName>
+type Kind = keyof typeof kinds
+
+/** Whether the features' own values say how they are drawn, in ways that print services don't know. */
+export function isDrawnByValues(renderer: Renderer | null): boolean {
+  const { attributeField } = (renderer ?? {}) as Partial<UniqueValueRenderer>
+  return !!renderer?.hasVisualVariables() || typeof attributeField === 'function'
+}
+
+/**
+ * Graphics of a layer as they show at a scale, by the kind of their shape. A feature has its symbol with it only
+ * where the renderer alone doesn't tell it.
+ */
+export default function collectionOf(
+  layer: GraphicsLayer,
+  { map: { spatialReference }, scale }: { map: CorvaneMap; scale: number },
+  graphics: Graphic[] = layer.graphics,
+): { layers: PrintedCollection[] } {
+  const { renderer } = layer
+  const byValues = isDrawnByValues(renderer)
+  const made: Made = new Map()
+  const features = new Map<Kind, GraphicJSON[]>()
+  for (const graphic of graphics) {
+    const { geometry, attributes } = graphic
+    const symbol = graphic.visible && geometry ? layer._getSymbol(graphic) : null
+    if (!geometry || !symbol) continue
+    const mapping = mappingBetween(geometry.spatialReference, spatialReference)
+    if (!mapping) continue
+    const place = transform(asPolygon(geometry), mapping, spatialReference)
+    const isText = symbol.type === 'textsymbol'
+    const isOwn = symbol !== renderer?.getSymbol(graphic)
+    const json = isOwn ? withSolidOutline(symbol) : byValues ? seen(symbol, renderer, graphic, scale) : null
+    const kind = isText && place.type === 'point' ? 'text' : (place.type as Kind)
+    if (!features.has(kind)) features.set(kind, [])
+    features.get(kind)!.push({
+      geometry: place.toJson(),
+      ...(json && { symbol: plainSymbols(json, made) }),
+      // A text stands for itself.
+      ...(!isText && { attributes }),
+    })
+  }
+
+  const title =
+    /\.(Feature|Stream)Layer$/.test(layer.declaredClass) && (layer.title || layer.name || layer.id)
+  const drawingInfo = renderer && !byValues && { renderer: plainSymbols(renderer.toJson(), made) }
+  const fields = fieldsOf(layer)
+  return {
+    layers: (Object.keys(kinds) as Kind[]).flatMap((kind) => {
+      const found = features.get(kind)
+      if (!found) return []
+      const geometryType = kinds[kind]
+      const described = kind !== 'text' && {
+        ...(title && { name: title }),
+        ...(drawingInfo && found.some(({ symbol }) => !symbol) && { drawingInfo }),
+        ...(fields.length && { fields }),
+      }
+      return {
+        layerDefinition: { name: `${kind}Layer`, geometryType, ...described },
+        featureSet: { geometryType, features: found },
+      }
+    }),
+  }
+}
+
+function seen(symbol: MapSymbol, renderer: Renderer | null, graphic: Graphic, scale: number): SymbolJSON {
+  const visuals = renderer?.getVisuals(graphic, scale)
+  return (visuals ? withVisuals(symbol, visuals) : symbol).toJson()
+}
+
+/** Print services expect the outline of a graphic's own symbol to be seen in full or not at all. */
+function withSolidOutline(symbol: MapSymbol): SymbolJSON {
+  const json = symbol.toJson()
+  const { color } = (json['outline'] ?? {}) as { color?: number[] | null }
+  if (color?.[3]) color[3] = 255
+  return json
+}
+
+/** The layer's own fields, or those that its renderer looks at. */
+function fieldsOf({
+  fields,
+  renderer,
+}: GraphicsLayer & Partial<DescribedLayer>): { name: string; type: string }[] {
+  if (fields?.length) return fields.map(({ name, type }) => ({ name, type }))
+  const { attributeField, attributeField2, attributeField3 } = (renderer ??
+    {}) as Partial<UniqueValueRenderer>
+  const { normalizationField } = (renderer ?? {}) as Partial<ClassBreaksRenderer>
+  const type = `corvaneFieldType${renderer?.type === 'classBreaks' ? 'Double' : 'String'}`
+  return [attributeField, attributeField2, attributeField3, normalizationField].flatMap((name) =>
+    typeof name === 'string' ? { name, type } : [],
+  )
+}

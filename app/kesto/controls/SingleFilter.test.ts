@@ -1,0 +1,133 @@
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import whenLoaded from 'corvane/layers/whenLoaded'
+import freshPage from 'kesto/testPage'
+import topic from 'toolkit/topic'
+import { beforeEach, expect, inject, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import type { FilterPart, FilterValue } from '../filter/FilterObject'
+import SingleFilter, { type SingleFilterOptions } from './SingleFilter'
+
+const states = `${inject('services')}/server/rest/services/UnitedStates/MapServer`
+const trees = [
+  { KIND: 'Oak', SIZE: 3 },
+  { KIND: 'Elm', SIZE: 5 },
+  { KIND: 'Fir', SIZE: 9 },
+]
+const codedValues = [{ code: 5, name: 'Five & more' }]
+const collection = {
+  layerDefinition: {
+    name: 'Trees',
+    geometryType: 'corvaneGeometryPoint' as const,
+    definitionExpression: 'SIZE < 9',
+    fields: [
+      { name: 'KIND', type: 'corvaneFieldTypeString', alias: 'Kind of tree' },
+      {
+        name: 'SIZE',
+        type: 'corvaneFieldTypeInteger',
+        domain: { type: 'codedValue' as const, name: '', codedValues },
+      },
+      { name: 'PLANTED', type: 'corvaneFieldTypeDate' },
+    ],
+  },
+  featureSet: { features: trees.map((attributes) => ({ attributes, geometry: { x: 0, y: 0 } })) },
+}
+
+let layout: HTMLElement
+beforeEach(() => (layout = freshPage()))
+
+const make = (options: SingleFilterOptions) => new SingleFilter(options).placeAt(layout)
+
+function part(name: string, operator: string, valueObj: FilterValue): FilterPart {
+  const shortType = /^(string|number|date)/.exec(operator)![0] as 'string'
+  return { fieldObj: { name, shortType }, operator, valueObj }
+}
+
+/** The values that the row offers for a field. */
+async function offered(): Promise<string[]> {
+  await page.getByRole('radio', { name: 'a value from the list' }).click()
+  // The operators are options, too.
+  const list = page.getByRole('listbox')
+  const options = () =>
+    list
+      .getByRole('option')
+      .elements()
+      .map((option) => option.textContent!)
+  // While the values are on their way, there is nothing to open.
+  const open = () => page.getByRole('combobox').last().click()
+  await expect.poll(async () => options().length || (await open())).toBeGreaterThan(0)
+  return options()
+}
+
+test('offers what the layer shows, of the page, of a service and of a sublayer', async () => {
+  const change = vi.fn()
+  const handle = topic.subscribe('filter-expression-change', change)
+  make({ mapLayer: new FeatureLayer(collection) })
+  expect(change).toHaveBeenCalled()
+  handle.remove()
+  expect(await offered()).toEqual(['Elm', 'Oak'])
+
+  const fields = [{ name: 'STATE_NAME', type: 'corvaneFieldTypeString' }]
+  const mapLayer = await whenLoaded(new OrluneDynamicMapServiceLayer(states))
+  mapLayer.setLayerDefinitions({ 1: "STATE_NAME LIKE 'New%'" })
+  const source = { toJson: () => ({ type: 'mapLayer', mapLayerId: 1 }) }
+  for (const layerInfo of [{ id: 1 }, { id: 1, source }]) {
+    layout.replaceChildren()
+    make({ mapLayer, layerInfo, fields })
+    expect(await offered()).toEqual(['New Hampshire', 'New Jersey', 'New Mexico', 'New York'])
+  }
+})
+
+test('writes a condition for the service and a sentence for people', () => {
+  const filter = make({ mapLayer: new FeatureLayer(collection) })
+  // The tests' browser stands in New York, where a day begins at five.
+  const [may1, may5] = ['Sat May 01 2021', 'Wed May 05 2021']
+  const day = (date: number) => `timestamp '2021-05-0${date} 04:00:00'`
+  for (const [expression, clause, sentence] of [
+    [
+      part('KIND', 'stringOperatorIs', { value: "O'Brien" }),
+      "KIND = 'O''Brien'",
+      "Kind of tree is 'O'Brien'",
+    ],
+    [part('KIND', 'stringOperatorIsBlank', { isValid: true }), 'KIND IS NULL', 'Kind of tree is blank'],
+    [part('SIZE', 'numberOperatorIs', { value: 5 }), 'SIZE = 5', "SIZE is 'Five & more'"],
+    [
+      part('SIZE', 'numberOperatorIsBetween', { value1: 1, value2: 2.5 }),
+      'SIZE BETWEEN 1 AND 2.5',
+      'SIZE is between 1 and 2.5',
+    ],
+    [
+      part('KIND', 'stringOperatorIs', { type: 'field', value: 'KIND' }),
+      'KIND = KIND',
+      'Kind of tree is Kind of tree',
+    ],
+    [
+      part('PLANTED', 'dateOperatorIsOn', { value: may1 }),
+      `PLANTED >= ${day(1)} AND PLANTED < ${day(2)}`,
+      'PLANTED is on 5/1/2021',
+    ],
+    [
+      part('PLANTED', 'dateOperatorIsAfter', { value: may1 }),
+      `PLANTED >= ${day(2)}`,
+      'PLANTED is after 5/1/2021',
+    ],
+    [
+      part('PLANTED', 'dateOperatorIsBefore', { value: may1 }),
+      `PLANTED < ${day(1)}`,
+      'PLANTED is before 5/1/2021',
+    ],
+    [
+      part('PLANTED', 'dateOperatorIsBetween', { value1: may1, value2: may5 }),
+      `PLANTED >= ${day(1)} AND PLANTED < ${day(6)}`,
+      'PLANTED is between 5/1/2021 and 5/5/2021',
+    ],
+    [part('SIZE', 'numberOperatorIs', { isValid: false }), null, 'SIZE is …'],
+  ] as const) {
+    expect(filter.builtSingleFilterString(expression)).toEqual({ whereClause: clause })
+    expect(filter.buildFriendlyTextExpr(expression)).toBe(sentence)
+  }
+  const asked = part('SIZE', 'numberOperatorIsBetween', { value1: 1, value2: 2 })
+  asked.interactiveObj = { prompt: 'How large?', hint: '' }
+  expect(filter.builtSingleFilterString(asked, 0).whereClause).toBe('SIZE BETWEEN {0} AND {1}')
+  expect(filter.builtSingleFilterString(filter.toJson()).whereClause).toBeNull()
+})

@@ -1,0 +1,128 @@
+import { derive, heed } from 'corvane/deferredUtils'
+import type { LayerSource } from 'corvane/layers/DynamicLayerInfo'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import kindOf from 'corvane/layers/fieldKinds'
+import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import { isHostedService } from 'corvane/layers/textLiteral'
+import type UniqueValueRenderer from 'corvane/renderers/UniqueValueRenderer'
+import GenerateRendererParameters from 'corvane/tasks/GenerateRendererParameters'
+import GenerateRendererTask from 'corvane/tasks/GenerateRendererTask'
+import UniqueValueDefinition from 'corvane/tasks/UniqueValueDefinition'
+import { addressBelow } from 'corvane/urlUtils'
+import topic from 'toolkit/topic'
+import { buildClause } from '../filter/buildClause'
+import { addDay, formatDate } from '../filter/days'
+import { type FilteredLayer, type FilterFieldInfo, filterFieldsOf } from '../filter/FilterFields'
+import type { FilterPart } from '../filter/FilterObject'
+import sentenceOf from '../filter/sentenceOf'
+import _SingleFilter from './_SingleFilter'
+import './css/filter.css'
+
+export interface SingleFilterOptions {
+  /** A layer of features, or a map service with the sublayer that `layerInfo` names. */
+  mapLayer: FeatureLayer | OrluneDynamicMapServiceLayer
+  layerInfo?: { id: number; source?: LayerSource } | null
+  /** Of the sublayer; a layer of features knows its own. */
+  fields?: FilteredLayer['fields']
+  /** Of the service. */
+  version?: number
+  /** Lists dates of whatever service; old ones can't compare them. */
+  allowAllDateTypes?: boolean
+  /** Lets a value be left for later, with a question for it. */
+  isEnableInteractiveFilter?: boolean
+  part?: FilterPart
+}
+
+/** Milliseconds until a list of values counts as lost. */
+const patience = 10_000
+
+/** One attribute condition of an analysis, on the features that a layer of the map shows. */
+export default class SingleFilter extends _SingleFilter {
+  override declaredClass = 'kesto.controls.SingleFilter'
+  #fields: FilterFieldInfo[]
+  #isHosted: boolean
+
+  constructor(options: SingleFilterOptions, node?: HTMLElement | null) {
+    const { mapLayer, version, isEnableInteractiveFilter, part } = options
+    const url = mapLayer.url ?? ''
+    const isHosted = isHostedService(url)
+    // A collection lists its values itself.
+    const currentVersion = url ? (version ?? mapLayer.version ?? 0) : 11
+    const knowsDates = options.allowAllDateTypes || isHosted || currentVersion >= 10.2
+    const fields = (options.fields ?? (mapLayer as FeatureLayer).fields ?? []).filter(
+      ({ type }) => knowsDates || kindOf(type) !== 'date',
+    )
+    const layerInfo = { currentVersion, fields }
+    super(
+      {
+        ...{ url, isHosted, layerInfo, part },
+        enableAskForValues: isEnableInteractiveFilter,
+        readValues: (field, { signal }) =>
+          heed(valuesOf(options, field), AbortSignal.any([signal, AbortSignal.timeout(patience)])),
+      },
+      node,
+    )
+    this.#fields = filterFieldsOf(layerInfo)
+    this.#isHosted = isHosted
+  }
+
+  /** The condition as the layer's service takes it; null while it isn't complete. A number asks for places to fill. */
+  builtSingleFilterString(part: FilterPart | null, placeholder?: number): { whereClause: string | null } {
+    if (!part || part.valueObj.isValid === false) return { whereClause: null }
+    const isDay = part.fieldObj.shortType === 'date' && part.valueObj.type !== 'field' && !part.interactiveObj
+    const clause = isDay ? dayClause(part, this.#isHosted) : null
+    return { whereClause: clause ?? buildClause(part, this.#isHosted, placeholder) }
+  }
+
+  /** The condition as a sentence. */
+  buildFriendlyTextExpr(part: FilterPart): string {
+    return sentenceOf(part, this.#fields)
+  }
+
+  override _resetByFieldAndOperation(part?: FilterPart): void {
+    super._resetByFieldAndOperation(part)
+    topic.publish('filter-expression-change', this)
+  }
+}
+
+/** The values of a field among the features that the layer shows, wherever those are. */
+function valuesOf({ mapLayer, layerInfo }: SingleFilterOptions, attributeField: string) {
+  const classificationDefinition = Object.assign(new UniqueValueDefinition(), { attributeField })
+  const parameters = Object.assign(new GenerateRendererParameters(), { classificationDefinition })
+  let task: GenerateRendererTask
+  if ('layerInfos' in mapLayer) {
+    const { source, id = 0 } = layerInfo ?? {}
+    parameters.where = (mapLayer.layerDefinitions as Record<number, string> | null)?.[id] ?? null
+    const below = (part: string | number) => addressBelow(mapLayer.url, part)
+    task = source
+      ? new GenerateRendererTask(below('dynamicLayer'), { source })
+      : new GenerateRendererTask(below(id))
+  } else {
+    parameters.where = mapLayer.getDefinitionExpression()
+    task = new GenerateRendererTask(mapLayer)
+  }
+  const asked = task.execute(parameters)
+  return derive(
+    asked,
+    asked.then((renderer) => (renderer as UniqueValueRenderer).infos.map(({ value }) => value)),
+  )
+}
+
+/** A day is all moments from its start to the start of the next, which isn't in it; null for other comparisons. */
+function dayClause({ fieldObj: { name }, operator, valueObj }: FilterPart, isHosted: boolean): string | null {
+  const { value, value1 = value, value2 = value } = valueObj
+  const literal = (day: Date) => `${isHosted ? '' : 'timestamp '}'${formatDate(day)}'`
+  const from = () => literal(new Date(String(value1)))
+  const end = () => literal(addDay(new Date(String(value2))))
+  switch (operator) {
+    case 'dateOperatorIsOn':
+    case 'dateOperatorIsBetween':
+      return `${name} >= ${from()} AND ${name} < ${end()}`
+    case 'dateOperatorIsNotOn':
+    case 'dateOperatorIsNotBetween':
+      return `(${name} < ${from()} OR ${name} >= ${end()})`
+    case 'dateOperatorIsAfter':
+      return `${name} >= ${end()}`
+  }
+  return null
+}

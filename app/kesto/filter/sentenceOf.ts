@@ -1,0 +1,30 @@
+import { dateText, nameOf } from 'corvane/layers/fieldText'
+import { localizeNumber } from '../utils/texts'
+import type { FilterFieldInfo } from './FilterFields'
+import type { FilterPart, FilterValue } from './FilterObject'
+import { type Operator, shapeOf } from './operators'
+
+/** What a comparison says, to be read: "Population is between 5 and 10". */
+export default function sentenceOf(
+  { fieldObj, operator, valueObj }: FilterPart,
+  fields: FilterFieldInfo[],
+): string {
+  const texts = kestoNls.filterBuilder
+  const labelOf = (name: unknown) => fields.find((field) => field.name === name)?.alias ?? String(name)
+  const field = fields.find(({ name }) => name === fieldObj.name)
+  const told = (value: FilterValue['value']) => {
+    const name = nameOf(value, field?.domain)
+    if (fieldObj.shortType === 'date') return dateText(new Date(String(value)), 'shortDate')
+    if (fieldObj.shortType === 'number' && name === undefined) return localizeNumber(value) ?? ''
+    return `'${name ?? value}'`
+  }
+  const end = () => {
+    const { type, value, value1, value2, isValid } = valueObj
+    const shape = shapeOf(operator)
+    if (shape === 'blank') return ''
+    if (isValid === false) return '…'
+    if (type === 'field') return labelOf(value)
+    return shape === 'range' ? `${told(value1)} ${texts.and} ${told(value2)}` : told(value)
+  }
+  return `${labelOf(fieldObj.name)} ${texts[operator as Operator]} ${end()}`.trim()
+}
