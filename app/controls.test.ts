@@ -4,6 +4,8 @@ import { page } from 'vitest/browser'
 const address = location.href
 /** These ask the services that stand behind the page in development. */
 const asking = [
+  'AttachmentEditor',
+  'AttributeInspector',
   'Directions',
   'DrawBox',
   'ExtentChooser',

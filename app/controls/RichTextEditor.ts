@@ -1,3 +1,4 @@
+import richTextTools from 'corvane/nls/richTextTools'
 import ChooseImage from 'kesto/controls/ChooseImage'
 import RichTextEditor from 'toolkit/RichTextEditor'
 import type { Section } from '../controls'
@@ -7,7 +8,7 @@ const value = `<h2>Trees of our town</h2>
 <table border="1"><tr><td>Lime</td><td>1,204</td></tr><tr><td>Plane</td><td>873</td></tr></table>`
 
 export default ((show) => {
-  const texts = kestoNls.richText
+  const texts = { ...richTextTools, ...kestoNls.richText }
   const commands = [
     ...[
       'bold',

@@ -1,3 +1,4 @@
+import dayText from 'toolkit/dayText'
 import ValidationTextBox, { type TextBoxOptions } from 'toolkit/ValidationTextBox'
 
 /** A box for a day, which it gives and takes as the day's start in the user's own time. */
@@ -13,16 +14,11 @@ export default class DayBox extends ValidationTextBox {
   }
 
   setValue(day: Date | undefined): void {
-    const isDay = day && !Number.isNaN(day.getTime())
-    this.value = isDay ? [day.getFullYear(), day.getMonth() + 1, day.getDate()].map(twoDigits).join('-') : ''
+    this.value = dayText(day)
   }
 
   /** The browser gives no text for a day that isn't whole. */
   override isValid(): boolean {
     return !this.inputNode.validity.badInput && super.isValid()
   }
-}
-
-function twoDigits(number: number, place: number): string {
-  return String(number).padStart(place ? 2 : 4, '0')
 }

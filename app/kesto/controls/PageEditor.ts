@@ -1,3 +1,4 @@
+import richTextTools from 'corvane/nls/richTextTools'
 import RichTextEditor from 'toolkit/RichTextEditor'
 import ChooseImage from './ChooseImage'
 
@@ -16,7 +17,7 @@ export default class PageEditor extends RichTextEditor {
   constructor(label: string, node?: HTMLElement | string | null) {
     let chooseImage: ChooseImage
     const plugins = { chooseImage: (editor: RichTextEditor) => (chooseImage = new ChooseImage(editor)) }
-    super({ commands, plugins, texts: kestoNls.richText, label }, node)
+    super({ commands, plugins, texts: { ...richTextTools, ...kestoNls.richText }, label }, node)
     this.chooseImage = chooseImage!
     Object.assign(this.domNode.style, { width: '100%', height: '100%' })
   }

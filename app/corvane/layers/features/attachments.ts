@@ -26,6 +26,9 @@ interface ResultJSON {
   error?: { code?: number; description?: string; message?: string }
 }
 
+/** Milliseconds: a photograph is long on its way from a street corner. */
+const patience = 600_000
+
 export function readAttachments(layer: FeatureLayer, objectId: number): CancellablePromise<AttachmentInfo[]> {
   const asked = request<{ attachmentInfos?: Omit<AttachmentInfo, 'url' | 'objectId'>[] }>(
     ask(layer, `${objectId}/attachments`),
@@ -34,7 +37,7 @@ export function readAttachments(layer: FeatureLayer, objectId: number): Cancella
     attachmentInfos.map((info) => ({
       ...info,
       objectId,
-      url: linkTo(layer, `${objectId}/attachments/${info.id}`),
+      url: attachmentAddress(layer, objectId, info.id),
     })),
   )
   return Object.assign(infos, { cancel: asked.cancel })
@@ -48,6 +51,7 @@ export async function addAttachment(
   const { addAttachmentResult } = await request<{ addAttachmentResult?: ResultJSON }>({
     ...ask(layer, `${objectId}/addAttachment`),
     form,
+    timeout: patience,
   })
   const result = resultOf(addAttachmentResult, objectId)
   if (result.error) throw result.error
@@ -81,6 +85,12 @@ function ask({ url, gdbVersion }: FeatureLayer, part: string) {
   return { url: addressBelow(url!, part), content: { f: 'json', gdbVersion } }
 }
 
-function linkTo({ url, gdbVersion }: FeatureLayer, part: string): string {
-  return addressWithToken(withParameters(addressBelow(url!, part), { gdbVersion }))
+/** What a link to the file needs, the token included. */
+export function attachmentAddress(
+  { url, gdbVersion }: FeatureLayer,
+  objectId: number,
+  attachmentId: number,
+): string {
+  const address = addressBelow(url!, `${objectId}/attachments/${attachmentId}`)
+  return addressWithToken(withParameters(address, { gdbVersion }))
 }

@@ -1,0 +1,18 @@
+import AttachmentEditor from 'corvane/controls/editing/AttachmentEditor'
+import Graphic from 'corvane/graphic'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import whenLoaded from 'corvane/layers/whenLoaded'
+import type { Section } from '../controls'
+
+export default (async (show) => {
+  const layer = new FeatureLayer(
+    `${location.origin}/demo/server/rest/services/CitizenRequests/FeatureServer/0`,
+  )
+  await whenLoaded(layer)
+  const stored = new Graphic({ attributes: { [layer.objectIdField]: 1 } })
+  show('the files of a request', new AttachmentEditor(), { width: 350 }).showAttachments(stored, layer)
+  show('of one that is not stored yet', new AttachmentEditor(), { width: 350 }).showAttachments(
+    new Graphic(),
+    layer,
+  )
+}) satisfies Section

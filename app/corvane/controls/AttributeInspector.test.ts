@@ -1,0 +1,276 @@
+import ValidationTextBox from 'toolkit/ValidationTextBox'
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import Point from '../geometry/Point'
+import Graphic, { type Attributes } from '../graphic'
+import FeatureLayer from '../layers/FeatureLayer'
+import type { FieldJSON } from '../layers/Field'
+import whenLoaded from '../layers/whenLoaded'
+import AttributeInspector, { type LayerInfo } from './AttributeInspector'
+
+let inspector: AttributeInspector
+let told: unknown[][]
+
+afterEach(() => {
+  inspector.destroy()
+  document.body.replaceChildren()
+  vi.restoreAllMocks()
+})
+
+function open(...layerInfos: LayerInfo[]): AttributeInspector {
+  inspector = new AttributeInspector({ layerInfos })
+  document.body.append(inspector.domNode)
+  told = []
+  inspector.on('attribute-change', ({ fieldName, fieldValue }) => told.push([fieldName, fieldValue]))
+  return inspector
+}
+
+const field = (name: string, type: string, more: Partial<FieldJSON> = {}): FieldJSON => ({
+  ...{ name, type: `corvaneFieldType${type}`, nullable: true },
+  ...more,
+})
+
+const sizes = (...names: string[]) => ({
+  type: 'codedValue' as const,
+  codedValues: names.map((name, index) => ({ code: String(index + 1), name })),
+})
+
+/** A layer of the page alone. */
+async function layerOf(fields: FieldJSON[], records: Attributes[], more: object = {}) {
+  const layerDefinition = {
+    ...{ name: 'Trees', objectIdField: 'ID', fields: [field('ID', 'OID'), ...fields] },
+    ...more,
+  }
+  const features = records.map((attributes, index) => ({ attributes: { ID: index + 1, ...attributes } }))
+  const layer = new FeatureLayer({ layerDefinition, featureSet: { features } }).setEditable(true)
+  return whenLoaded(layer)
+}
+
+const labels = () =>
+  [...inspector.domNode.querySelectorAll('.atiLabel')].map(({ textContent }) => textContent.trim())
+
+const nameShown = () => inspector.domNode.querySelector('.atiLayerName')!.textContent
+
+function rowOf(label: string) {
+  const row = [...inspector.domNode.querySelectorAll('tr')].find(
+    (one) => one.querySelector('label')!.textContent === label,
+  )!
+  const problem = () => row.querySelector('.atiProblem > span')?.textContent ?? ''
+  const note = () => row.querySelector('.atiNote')!.textContent
+  const press = (name: string) =>
+    [...row.querySelectorAll('button')].find(({ textContent }) => textContent === name)!.click()
+  const box =
+    row.querySelector<HTMLInputElement>('.editing-area') ??
+    row.querySelector<HTMLInputElement>('input, select, textarea, .atiReadOnly')!
+  const chosen = () => (box as unknown as HTMLSelectElement).selectedOptions[0]!.text
+  return { row, box, problem, note, press, chosen }
+}
+
+async function enter(label: string, text: string): Promise<void> {
+  const { box } = rowOf(label)
+  if (box instanceof HTMLSelectElement) await userEvent.selectOptions(box, text)
+  else await userEvent.fill(box, text)
+  box.blur()
+}
+
+it('gives each field the editor that suits it, and tells values in the field’s own type', async () => {
+  const fields = [
+    field('NAME', 'String', { length: 5, nullable: false }),
+    field('SIZE', 'SmallInteger', { domain: sizes('Small', 'Tall') }),
+    field('AGE', 'Integer'),
+    field('GIRTH', 'Double', { domain: { type: 'range', range: [0, 9] } }),
+    field('PLANTED', 'Date'),
+    field('SEEN', 'Date'),
+    field('NOTE', 'String', { alias: 'Remark' }),
+    field('FIXED', 'String', { editable: false }),
+  ]
+  const planted = new Date(2020, 4, 17, 15, 20, 30).getTime()
+  const evil = '<b>Old</b><img src=x onerror="document.title = 1">'
+  const layer = await layerOf(fields, [
+    { NAME: 'Lime', SIZE: 2, GIRTH: 1.5, PLANTED: planted, NOTE: evil, FIXED: '<i>' },
+  ])
+  const own = new ValidationTextBox({ label: 'Own' })
+  const hidden = ['AGE', 'SIZE']
+  open({ featureLayer: layer, hideFields: hidden, showObjectID: true })
+  inspector.showFeature(layer.graphics[0]!)
+  expect(labels()).toEqual(['ID', 'NAME', 'GIRTH', 'PLANTED', 'SEEN', 'Remark', 'FIXED'])
+  inspector.destroy()
+
+  const names = ['NAME', 'SIZE', 'AGE', 'GIRTH', 'PLANTED', 'SEEN', 'NOTE', 'FIXED', 'GONE']
+  const fieldInfos = names.map((fieldName) => ({
+    fieldName,
+    ...(fieldName === 'SEEN' && { format: { time: true } }),
+    ...(fieldName === 'NOTE' && { stringFieldOption: AttributeInspector.STRING_FIELD_OPTION_RICHTEXT }),
+  }))
+  open({ featureLayer: layer, fieldInfos })
+  inspector.showFeature(layer.graphics[0]!)
+  expect(labels()).toEqual(['NAME', 'SIZE', 'AGE', 'GIRTH', 'PLANTED', 'SEEN', 'Remark', 'FIXED'])
+  expect(rowOf('SIZE').chosen()).toBe('Tall')
+  expect(rowOf('Remark').box.innerHTML).toBe('<b>Old</b><img src="x">')
+  expect(rowOf('FIXED').box.textContent).toBe('<i>')
+  expect(told).toEqual([])
+
+  // A tool's colour alone is no change of the text.
+  const color = rowOf('Remark').row.querySelector('input')!
+  for (const type of ['input', 'change', 'focusout']) color.dispatchEvent(new Event(type, { bubbles: true }))
+  expect(told).toEqual([])
+
+  await enter('SIZE', 'Small')
+  await enter('AGE', '1.5')
+  await enter('AGE', '12')
+  await enter('GIRTH', '1e1')
+  await enter('GIRTH', '9')
+  await enter('PLANTED', '2021-05-18')
+  await enter('SEEN', '2021-05-18')
+  await enter('Remark', 'New')
+  await enter('NAME', ' Ash ')
+  await enter('NAME', '')
+  // The same as before is no change.
+  await enter('SIZE', 'Small')
+  expect(told).toEqual([
+    ['SIZE', 1],
+    ['AGE', 12],
+    ['GIRTH', 9],
+    // The time of day stays as it was, though it isn't shown.
+    ['PLANTED', new Date(2021, 4, 18, 15, 20, 30).getTime()],
+    ['SEEN', new Date(2021, 4, 18).getTime()],
+    ['NOTE', expect.stringContaining('New')],
+    ['NAME', 'Ash'],
+  ])
+  expect(rowOf('NAME').problem()).toBe('This is needed.')
+  expect(inspector.isValid()).toBe(false)
+  expect(layer.graphics[0]!.attributes['NAME']).toBe('Lime')
+  rowOf('NAME').press('Put back')
+  expect([rowOf('NAME').box.value, inspector.isValid()]).toEqual(['Lime', true])
+
+  // A control of the caller's own outlives the table.
+  inspector.destroy()
+  open({ featureLayer: layer, fieldInfos: [{ fieldName: 'NAME', customField: own }] })
+  inspector.showFeature(layer.graphics[0]!)
+  expect([own.value, told]).toEqual(['Lime', []])
+  own.value = 'Elm'
+  expect(told).toEqual([['NAME', 'Elm']])
+  inspector.destroy()
+  expect(own.destroyed).toBe(false)
+})
+
+it('offers each type of features its own choices', async () => {
+  const types = [
+    { id: 1, name: 'Park' },
+    { id: 2, name: 'Street', domains: { SIZE: sizes('Small') } },
+  ]
+  const fields = [field('KIND', 'Integer'), field('SIZE', 'String', { domain: sizes('Small', 'Tall') })]
+  const more = { typeIdField: 'KIND', types }
+  const layer = await layerOf(fields, [{ KIND: 1, SIZE: '2' }], more)
+  open({ featureLayer: layer }).showFeature(layer.graphics[0]!)
+  await enter('KIND', 'Street')
+  expect(told).toEqual([['KIND', 2]])
+  expect([rowOf('SIZE').chosen(), rowOf('SIZE').note()]).toEqual(['None', 'Now: Tall'])
+  expect(layer.graphics[0]!.attributes).toMatchObject({ KIND: 1, SIZE: '2' })
+  await enter('KIND', 'Park')
+  expect(rowOf('SIZE').chosen()).toBe('Tall')
+  // Whoever undoes a change shows the feature anew.
+  await enter('KIND', 'Street')
+  inspector.refresh()
+  expect([rowOf('KIND').chosen(), rowOf('SIZE').chosen()]).toEqual(['Park', 'Tall'])
+})
+
+it('pages through what is selected, and keeps what was typed for each feature', async () => {
+  const fields = [field('AGE', 'Integer', { domain: { type: 'range', range: [1, 99] } })]
+  const layer = await layerOf(fields, [{ AGE: 1 }, { AGE: 2 }, { AGE: 3 }])
+  open({ featureLayer: layer })
+  expect(nameShown()).toBe('No features selected')
+  await layer.selectFeatures({ where: 'AGE > 0' })
+  const paged: unknown[] = []
+  inspector.on('next', ({ feature }) => paged.push(feature.attributes['AGE']))
+  expect([nameShown(), inspector.domNode.textContent]).toEqual(['Trees', expect.stringContaining('1 of 3')])
+
+  const { box } = rowOf('AGE')
+  await userEvent.fill(box, '100')
+  expect(rowOf('AGE').problem()).toBe('Between 1 and 99.')
+  inspector.next()
+  expect(rowOf('AGE').problem()).toBe('')
+  // Nobody left the field, and yet the value counts.
+  await userEvent.fill(box, '30')
+  inspector.next()
+  expect(told).toEqual([['AGE', 30]])
+  inspector.next()
+  expect([box.value, rowOf('AGE').problem()]).toEqual(['100', 'Between 1 and 99.'])
+  expect([paged.length, new Set(paged).size]).toEqual([3, 3])
+
+  await layer.applyEdits(null, null, [inspector._currentFeature!])
+  expect([inspector._numFeatures, box.value]).toEqual([2, expect.not.stringMatching('100')])
+  layer.clearSelection()
+  expect(nameShown()).toBe('No features selected')
+})
+
+/** Requests as the service has them, each change saved at once. */
+async function openRequests(prefix = '', name = 'CitizenRequests') {
+  const address = `/demo/server/rest/services/${name}/FeatureServer/0`
+  const { _json } = await whenLoaded(new FeatureLayer(inject('services') + address))
+  const layer = new FeatureLayer(inject('services') + prefix + address, {
+    mode: FeatureLayer.MODE_SELECTION,
+    resourceInfo: _json,
+  })
+  await whenLoaded(layer)
+  open({ featureLayer: layer, showAttachments: false })
+  inspector.on('attribute-change', ({ feature, fieldName, fieldValue }) => {
+    const graphic = new Graphic({ attributes: { ...feature.attributes } })
+    inspector._rollbackInfo = { field: layer.getField(fieldName), graphic }
+    feature.attributes[fieldName] = fieldValue
+    layer.applyEdits(null, [feature]).catch(() => undefined)
+  })
+  return layer
+}
+
+async function addRequest(layer: FeatureLayer): Promise<Graphic> {
+  const attributes = { KIND: 1, STATUS: 'assigned', PRIORITY: 2 }
+  const { adds } = await layer.applyEdits([new Graphic(new Point(20, -70, 4326), null, attributes)])
+  const [feature] = await layer.selectFeatures({ objectIds: [adds[0]!.objectId] })
+  return feature!
+}
+
+it('keeps what the service refused, says why, and sends it again', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const layer = await openRequests()
+  const feature = await addRequest(layer)
+  // Two quick changes: one is refused, the other one saved.
+  await enter('Kind', 'Graffiti')
+  await expect.poll(() => rowOf('Kind').problem()).toBe('Not saved. "Status" can\'t be "assigned".')
+  expect([rowOf('Kind').chosen(), feature.attributes['KIND']]).toEqual(['Graffiti', 1])
+  await enter('Status', 'Done')
+  await expect.poll(async () => (await layer.queryCount({ where: `STATUS = 'done'` })) > 0).toBe(true)
+  rowOf('Kind').press('Try again')
+  await expect.poll(() => feature.attributes['KIND']).toBe(4)
+  await expect.poll(() => rowOf('Kind').problem()).toBe('')
+  await layer.applyEdits(null, null, [feature])
+  expect(inspector._currentFeature).toBeNull()
+})
+
+it('says that a line is down, also when another feature was shown meanwhile', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const layer = await openRequests('/switch/status:503')
+  const [one, two] = [1, 2].map(
+    (OBJECTID) => new Graphic({ attributes: { OBJECTID, KIND: 1, STATUS: 'new' } }),
+  )
+  const isOver = new Promise((resolve) => layer.once('edits-complete', resolve))
+  inspector.showFeature(one!, layer)
+  await userEvent.fill(rowOf('Description').box, 'A lamp is out')
+  inspector.showFeature(two!, layer)
+  await isOver
+  expect([rowOf('Description').box.value, rowOf('Description').problem()]).toEqual(['', ''])
+  expect(one!.attributes['DESCRIPTION']).toBeUndefined()
+  inspector.showFeature(one!, layer)
+  expect(rowOf('Description').box.value).toBe('A lamp is out')
+  expect(rowOf('Description').problem()).toMatch(/^Not saved\. .+/)
+})
+
+it('lets who may only add fill in the new feature, and reads the others', async () => {
+  const layer = await openRequests('', 'NewRequests')
+  const drawn = new Graphic(new Point(20, -70, 4326), null, { KIND: 1, STATUS: 'new' })
+  inspector.showFeature(drawn, layer)
+  expect(rowOf('Description').box).toBeInstanceOf(HTMLTextAreaElement)
+  expect(inspector.deleteBtn.domNode.hidden).toBe(true)
+  inspector.showFeature(new Graphic({ attributes: { OBJECTID: 1, DESCRIPTION: 'Old' } }), layer)
+  expect(rowOf('Description').box.textContent).toBe('Old')
+})

@@ -1,0 +1,336 @@
+import '../css/AttributeInspector.css'
+import Control from 'toolkit/Control'
+import type Graphic from '../graphic'
+import { substitute } from '../lang'
+import type FeatureEditResult from '../layers/FeatureEditResult'
+import FeatureLayer from '../layers/FeatureLayer'
+import AttributeTable from './attributeInspector/AttributeTable'
+import { texts } from './attributeInspector/FieldEditor'
+import { complete, type FieldInfo, type LayerInfo, stringOptions } from './attributeInspector/layerInfos'
+import Saves, { type RollbackInfo } from './attributeInspector/Saves'
+import AttachmentEditor from './editing/AttachmentEditor'
+
+export type { FieldInfo, LayerInfo, RollbackInfo }
+
+export interface AttributeInspectorOptions {
+  layerInfos?: LayerInfo[]
+  /** The only layer, where there are no layer infos. */
+  featureLayer?: FeatureLayer
+  hideNavButtons?: boolean
+  _hideNavButtons?: boolean
+  /** Named by callers; dates are written in the page's own calendar. */
+  datePackage?: unknown
+}
+
+export interface AttributeInspectorEvents {
+  'attribute-change': { feature: Graphic; fieldName: string; fieldValue: unknown }
+  next: { feature: Graphic }
+  delete: { feature: Graphic }
+}
+
+const template = `
+<div class="corvaneAttributeInspector">
+  <div class="atiLayerName" data-attach-point="layerName"></div>
+  <div class="atiAttributes" data-attach-point="attributeTable"></div>
+  <div class="atiEditorTrackingInfo" data-attach-point="editorTrackingInfoDiv" hidden></div>
+  <div data-attach-point="attachments"></div>
+  <div class="atiButtons" data-attach-point="editButtons">
+    <div class="atiNavigation" data-attach-point="navButtons">
+      <button type="button" class="atiButton" title="\${NLS_previous}" aria-label="\${NLS_previous}" data-attach-point="previousButton">
+        <span class="corvaneIcon back"></span>
+      </button>
+      <span role="status" data-attach-point="navMessage"></span>
+      <button type="button" class="atiButton" title="\${NLS_next}" aria-label="\${NLS_next}" data-attach-point="nextButton">
+        <span class="corvaneIcon forth"></span>
+      </button>
+    </div>
+  </div>
+</div>`
+
+const deleteButton = '<button type="button" class="atiButton atiDeleteButton">${NLS_deleteFeature}</button>'
+
+/**
+ * The values of one feature at a time, to read and to change: of those that are selected in its layers, or of one
+ * that it is given. It tells of every change and of the wish to delete; its owner stores both.
+ */
+export default class AttributeInspector extends Control<AttributeInspectorEvents> {
+  static readonly STRING_FIELD_OPTION_TEXTBOX = stringOptions.textBox
+  static readonly STRING_FIELD_OPTION_TEXTAREA = stringOptions.textArea
+  static readonly STRING_FIELD_OPTION_RICHTEXT = stringOptions.richText
+
+  onAttributeChange = this.hook<[feature: Graphic, fieldName: string, fieldValue: unknown]>(
+    'attribute-change',
+    'feature',
+    'fieldName',
+    'fieldValue',
+  )
+  onNext = this.hook<[feature: Graphic]>('next', 'feature')
+  onDelete = this.hook<[feature: Graphic]>('delete', 'feature')
+
+  /** Others put their buttons after its element. */
+  deleteBtn: Control
+  attachmentEditor: AttachmentEditor
+  _layerInfos: LayerInfo[]
+  _selection: Graphic[] = []
+  _featureIdx = 0
+  _currentFeature: Graphic | null = null
+  _currentLInfo: LayerInfo | null = null
+  _canUpdate = false
+  _canDelete = false
+  /** Who may only create a feature still fills in its values. */
+  _createOnlyFirstTime = true
+
+  #hideNavButtons: boolean
+  #table = this.own(new AttributeTable())
+  #layers = new WeakMap<Graphic, FeatureLayer | null>()
+  #selected = new Map<LayerInfo, Graphic[]>()
+  /** By field, what was told of the feature shown; its owner needn't write it there. */
+  #told = new Map<string, unknown>()
+  #saves = new Saves()
+
+  constructor(options: AttributeInspectorOptions = {}, node?: HTMLElement | string | null) {
+    super({ template, texts }, node)
+    const { featureLayer, layerInfos = featureLayer ? [{ featureLayer }] : [] } = options
+    if (!featureLayer && !options.layerInfos)
+      console.error('corvane.AttributeInspector: please provide correct parameter in the constructor')
+    this.#hideNavButtons = !!(options.hideNavButtons || options._hideNavButtons)
+    this._layerInfos = layerInfos.filter((info) => !info.disableAttributeUpdate)
+    this.#table.placeAt(this.attached('attributeTable'))
+    this.own(this.#table.on('change', ({ fieldInfo, value }) => this.onFieldValueChange(fieldInfo, value)))
+    this.attachmentEditor = this.own(new AttachmentEditor({}, this.attached('attachments')))
+
+    this.deleteBtn = this.own(new Control({ template: deleteButton, texts }))
+    this.deleteBtn.placeAt(this.attached('editButtons'), 'first')
+    this.listen(this.deleteBtn.domNode, 'click', () => {
+      if (this._currentFeature) this.onDelete(this._currentFeature)
+    })
+    this.listen(this.attached('previousButton'), 'click', () => this.previous())
+    this.listen(this.attached('nextButton'), 'click', () => this.next())
+
+    this.#update()
+    // A layer that never answers holds nobody up.
+    for (const info of this._layerInfos) {
+      if (info.featureLayer.loaded) this.#begin(info)
+      else this.own(info.featureLayer.once('load', () => this.#begin(info)))
+    }
+  }
+
+  get _numFeatures(): number {
+    return this._selection.length
+  }
+
+  /**
+   * Set by the owner within "attribute-change", for the save that follows; the value and the reason are shown
+   * beside the field if the service refuses it. Each save has its own.
+   */
+  get _rollbackInfo(): RollbackInfo | null {
+    return this.#saves.last
+  }
+
+  set _rollbackInfo(info: RollbackInfo | null) {
+    const feature = this._currentFeature
+    if (!info || !feature) return
+    this.#saves.add({ ...info, feature, value: info.field && this.#told.get(info.field.name) })
+  }
+
+  /** The layer is needed for a feature that isn't in it yet. */
+  showFeature(feature: Graphic, featureLayer?: FeatureLayer | null): void {
+    this.commit()
+    this.#layers.set(feature, featureLayer ?? layerOf(feature))
+    this.#list(this._selection.includes(feature) ? this._selection : [feature], feature)
+  }
+
+  /** After the last comes the first. */
+  next(): void {
+    this.#page(1)
+  }
+
+  previous(): void {
+    this.#page(-1)
+  }
+
+  refresh(): void {
+    this.#told.clear()
+    if (!this._currentLInfo) return
+    this.#table.refresh()
+    this.#showSummary()
+  }
+
+  /** Tells of what is entered and not left yet. */
+  commit(): void {
+    this.#table.commit()
+  }
+
+  /** Whether all that was entered can be taken. */
+  isValid(): boolean {
+    return this.#table.isValid()
+  }
+
+  /** Whether also nothing is missing; says beside each field what is wrong, and leads to the first. */
+  validate(): boolean {
+    return this.#table.validate()
+  }
+
+  onFieldValueChange({ field }: FieldInfo, given: unknown): void {
+    const feature = this._currentFeature
+    if (!feature || !field) return
+    const value = given instanceof Date ? given.getTime() : (given ?? null)
+    const { name } = field
+    const known = this.#told.has(name) ? this.#told.get(name) : feature.attributes[name]
+    if (value === (known ?? null)) return
+    this.#told.set(name, value)
+    this.onAttributeChange(feature, name, value)
+  }
+
+  onLayerEditsComplete(
+    { featureLayer }: LayerInfo,
+    adds: FeatureEditResult[],
+    updates: FeatureEditResult[],
+    deletes: FeatureEditResult[],
+  ): void {
+    const idsOf = (results: FeatureEditResult[]) =>
+      results.flatMap(({ success, objectId }) => (success ? objectId : []))
+
+    for (const { objectId, success, error } of updates) {
+      const refused = this.#saves.end(this.#isOneOf([objectId], featureLayer), success)
+      for (const { feature, field, value } of refused) {
+        if (!field || value === undefined) continue
+        if (feature === this._currentFeature) this.#told.delete(field.name)
+        this.#table.keep(feature, field.name, { value, reason: error?.message ?? '', isRefused: true })
+      }
+    }
+    if (updates.length) this.refresh()
+
+    const isGone = this.#isOneOf(idsOf(deletes), featureLayer)
+    const left = this._selection.filter((feature) => !isGone(feature))
+    const made = new Set<unknown>(idsOf(adds))
+    if (made.size) {
+      const { graphics, objectIdField } = featureLayer
+      const features = graphics.filter(({ attributes }) => made.has(attributes[objectIdField]))
+      for (const feature of features) this.#layers.set(feature, featureLayer)
+      const { canCreate, canUpdate } = featureLayer.getEditCapabilities()
+      this.#list(features, canCreate && !canUpdate ? this._currentFeature : features[0])
+    } else if (left.length < this._selection.length) this.#list(left)
+  }
+
+  override destroy(): void {
+    if (!this.destroyed) this.commit()
+    super.destroy()
+  }
+
+  #begin(info: LayerInfo): void {
+    const { featureLayer: layer } = info
+    complete(info)
+    this.own(layer.on('selection-complete', ({ features, method }) => this.#select(info, features, method)))
+    this.own(layer.on('selection-clear', () => this.#selected.get(info)?.length && this.#select(info)))
+    this.own(
+      layer.on('before-apply-edits', ({ updates }) => {
+        const objectIds = updates.map(({ attributes }) => attributes[layer.objectIdField])
+        this.#saves.send(this.#isOneOf(objectIds, layer))
+      }),
+    )
+    this.own(
+      layer.on('edits-complete', ({ adds, updates, deletes }) =>
+        this.onLayerEditsComplete(info, adds, updates, deletes),
+      ),
+    )
+    const current = this._currentFeature
+    if (current && this.#layers.get(current) === layer) this.#list(this._selection, current)
+    else if (layer.getSelectedFeatures().length) this.#select(info)
+  }
+
+  #isOneOf(objectIds: unknown[], layer: FeatureLayer): (feature: Graphic) => boolean {
+    return (feature) =>
+      this.#layers.get(feature) === layer && objectIds.includes(feature.attributes[layer.objectIdField])
+  }
+
+  #select(info: LayerInfo, found: Graphic[] = [], method = FeatureLayer.SELECTION_NEW): void {
+    const { featureLayer: layer } = info
+    const selected = layer.getSelectedFeatures()
+    const isNew = method === FeatureLayer.SELECTION_NEW
+    const features = isNew
+      ? [...new Set([...found.filter((feature) => selected.includes(feature)), ...selected])]
+      : selected
+    for (const feature of features) this.#layers.set(feature, layer)
+    this.#selected.set(info, features)
+    const [first, ...others] = this._layerInfos.flatMap((one) => this.#selected.get(one) ?? [])
+    // Whoever numbers the selected features begins with the first and goes on from the last.
+    const list = first ? [first, ...others.reverse()] : []
+    this.#list(list, isNew ? first : null)
+  }
+
+  /** Pages through these from now on, and shows one of them; without a wish, the present one or the first. */
+  #list(features: Graphic[], wanted?: Graphic | null): void {
+    const current = this._currentFeature
+    this._selection = features
+    const shown = wanted ?? (current && features.includes(current) ? current : features[0])
+    if (shown) this.#show(shown)
+    else {
+      this.#table.leave()
+      this._currentFeature = this._currentLInfo = null
+    }
+    this.#update()
+  }
+
+  #page(step: number): void {
+    const count = this._numFeatures
+    if (count < 2) return
+    const feature = this._selection[(this._featureIdx + step + count) % count]!
+    this.#show(feature)
+    this.#update()
+    this.onNext(feature)
+  }
+
+  #show(feature: Graphic): void {
+    const layer = this.#layers.get(feature)
+    const info = this._layerInfos.find(({ featureLayer }) => featureLayer === layer && layer.loaded) ?? null
+    this._featureIdx = Math.max(0, this._selection.indexOf(feature))
+    if (feature === this._currentFeature && info === this._currentLInfo) {
+      this.refresh()
+      return
+    }
+    // What is entered belongs to the feature shown until now.
+    this.#table.leave()
+    this.#told.clear()
+    this._currentFeature = feature
+    this._currentLInfo = info
+    if (!layer || !info) return
+    const { canUpdate, canDelete } = layer.getEditCapabilities({ feature, userId: info.userId })
+    this._canUpdate = canUpdate
+    this._canDelete = canDelete
+    this.#table.show(feature, info, canUpdate || this._createOnlyFirstTime)
+    this._createOnlyFirstTime = false
+    if (info.showAttachments) this.attachmentEditor.showAttachments(feature, layer)
+    this.#showSummary()
+    if (this.domNode.parentElement) this.domNode.parentElement.scrollTop = 0
+  }
+
+  /** Who made the feature, and who changed it last. */
+  #showSummary(): void {
+    const summary = this._currentLInfo!.featureLayer.getEditSummary(this._currentFeature!)
+    const node = this.attached('editorTrackingInfoDiv')
+    node.textContent = summary
+    node.hidden = !summary
+  }
+
+  /** What stands around the table. */
+  #update(): void {
+    const { _currentLInfo: info, _numFeatures: numFeatures } = this
+    const isShown = !!info && numFeatures > 0
+    const { NLS_noFeaturesSelected, NLS_of, NLS_position } = texts
+    this.attached('layerName').textContent = isShown ? (info.featureLayer.name ?? '') : NLS_noFeaturesSelected
+    this.attached('attributeTable').hidden = this.attached('editButtons').hidden = !isShown
+    this.attached('navButtons').hidden = this.#hideNavButtons || numFeatures < 2
+    this.attached('navMessage').textContent = substitute(
+      { idx: this._featureIdx + 1, of: NLS_of, numFeatures },
+      NLS_position,
+    )
+    this.attachmentEditor.domNode.hidden = !isShown || !info.showAttachments
+    this.deleteBtn.domNode.hidden = !isShown || info.showDeleteButton === false || !this._canDelete
+  }
+}
+
+function layerOf(feature: Graphic): FeatureLayer | null {
+  const layer = feature.getLayer()
+  return layer instanceof FeatureLayer ? layer : null
+}

@@ -1,0 +1,172 @@
+import Control from 'toolkit/Control'
+import type Graphic from '../../graphic'
+import Domain from '../../layers/Domain'
+import type FeatureType from '../../layers/FeatureType'
+import { typeOf } from '../../layers/fieldText'
+import FieldRow, { type Draft } from './FieldRow'
+import { type FieldInfo, type LayerInfo, trackingFieldsOf } from './layerInfos'
+import type { Conditions } from './makeEditor'
+
+const template = '<table class="atiTable"><tbody data-attach-point="containerNode"></tbody></table>'
+
+/** The values of a feature, a row for each field. What was entered and isn't saved is kept for each feature. */
+export default class AttributeTable extends Control<{ change: { fieldInfo: FieldInfo; value: unknown } }> {
+  #rows: FieldRow[] = []
+  #layerInfo: LayerInfo | undefined
+  #feature: Graphic | undefined
+  #canUpdate = false
+  #typeId: unknown
+  /** The layer's types as a choice. */
+  #types: Domain | null = null
+  #drafts = new WeakMap<Graphic, Map<string, Draft>>()
+
+  constructor() {
+    super({ template })
+  }
+
+  show(feature: Graphic, layerInfo: LayerInfo, canUpdate: boolean): void {
+    this.leave()
+    if (layerInfo !== this.#layerInfo) this.#begin(layerInfo)
+    this.#feature = feature
+    this.#canUpdate = canUpdate
+    const { typeIdField } = layerInfo
+    const type = typeIdField ? this.#draftsOf(feature).get(typeIdField) : undefined
+    this.#typeId = type ? type.value : typeIdField && feature.attributes[typeIdField]
+    for (const info of this.#shown) this.#rowOf(info).show(...this.#valueOf(info))
+    // The rows have them now.
+    this.#draftsOf(feature).clear()
+  }
+
+  refresh(): void {
+    for (const row of this.#rows) row.refresh(this.#feature!.attributes[row.info.fieldName] ?? null)
+    this.#followType()
+  }
+
+  /** Ends what is entered for the feature: reports what can be taken, and keeps the rest. */
+  leave(): void {
+    this.commit()
+    if (!this.#feature) return
+    const drafts = this.#draftsOf(this.#feature)
+    drafts.clear()
+    for (const { draft, info } of this.#rows) if (draft) drafts.set(info.fieldName, draft)
+  }
+
+  commit(): void {
+    for (const row of [...this.#rows]) row.commit()
+  }
+
+  /** Keeps what a service refused beside the field, also when another feature is shown by now. */
+  keep(feature: Graphic, fieldName: string, draft: Draft): void {
+    const row = this.#rows.find(({ info }) => info.fieldName === fieldName)
+    if (feature !== this.#feature) this.#draftsOf(feature).set(fieldName, draft)
+    else row?.refuse(feature.attributes[fieldName] ?? null, draft)
+  }
+
+  isValid(): boolean {
+    return this.#rows.every((row) => row.isValid())
+  }
+
+  /** Says beside every field what is wrong, and leads to the first. */
+  validate(): boolean {
+    const wrong = this.#rows.filter((row) => !row.validate())
+    wrong[0]?.editor.focus()
+    return !wrong.length
+  }
+
+  override destroy(): void {
+    for (const row of this.#rows) row.destroy()
+    super.destroy()
+  }
+
+  get #shown(): FieldInfo[] {
+    const { hideFields = [], fieldInfos = [], featureLayer } = this.#layerInfo!
+    const hidden = new Set([...hideFields, ...trackingFieldsOf(featureLayer)])
+    return fieldInfos.filter(({ fieldName }) => !hidden.has(fieldName))
+  }
+
+  #begin(layerInfo: LayerInfo): void {
+    for (const row of this.#rows.splice(0)) row.destroy()
+    this.#layerInfo = layerInfo
+    const { types = [] } = layerInfo
+    const codedValues = types.map(({ id, name }) => ({ code: id, name }))
+    this.#types = types.length ? new Domain({ type: 'codedValue', codedValues }) : null
+  }
+
+  /** Offers the choices of the type that is chosen now, saved or not; the values stay the feature's. */
+  #followType(): void {
+    const row = this.#rows.find(({ info }) => this.#isType(info))
+    const id = row?.editor.getValue()
+    if (!row || id === this.#typeId) return
+    this.#typeId = id
+    for (const info of this.#shown) {
+      const before = this.#find(info)
+      const after = this.#rowOf(info)
+      if (after !== before) after.show(...this.#valueOf(info))
+    }
+  }
+
+  #isType({ fieldName }: FieldInfo): boolean {
+    return fieldName.toLowerCase() === this.#layerInfo!.typeIdField?.toLowerCase()
+  }
+
+  #valueOf({ fieldName }: FieldInfo): [stored: unknown, draft?: Draft] {
+    const feature = this.#feature!
+    return [feature.attributes[fieldName] ?? null, this.#draftsOf(feature).get(fieldName)]
+  }
+
+  #draftsOf(feature: Graphic): Map<string, Draft> {
+    let drafts = this.#drafts.get(feature)
+    if (!drafts) this.#drafts.set(feature, (drafts = new Map()))
+    return drafts
+  }
+
+  #find(info: FieldInfo): FieldRow | undefined {
+    return this.#rows.find((row) => row.info === info)
+  }
+
+  /** The field's row; a new one where the present one doesn't suit the feature. */
+  #rowOf(info: FieldInfo): FieldRow {
+    const before = this.#find(info)
+    const conditions = this.#conditionsOf(info)
+    if (before && isSame(before.conditions, conditions)) return before
+    const row = new FieldRow(info, conditions)
+    row.on('put-back', () => this.#followType())
+    row.on('change', ({ value }) => {
+      this.#followType()
+      this.emit('change', { fieldInfo: info, value })
+    })
+    if (before) {
+      row.placeAt(before.domNode, 'before')
+      before.destroy()
+      this.#rows.splice(this.#rows.indexOf(before), 1, row)
+    } else {
+      row.placeAt(this)
+      this.#rows.push(row)
+    }
+    return row
+  }
+
+  #conditionsOf(info: FieldInfo): Conditions {
+    const { field, customField, isEditable } = info
+    const { types, isEditable: isLayerEditable } = this.#layerInfo!
+    const { name, domain, editable, type } = field!
+    // A type that can only be one is written, not chosen.
+    const isFixed = domain?.type === 'range' && domain.minValue === domain.maxValue
+    const own = (typeOf(this.#typeId, types) as FeatureType | undefined)?.domains[name]
+    const canEdit =
+      isLayerEditable !== false &&
+      isEditable !== false &&
+      editable &&
+      !/(OID|GlobalID)$/.test(type) &&
+      this.#canUpdate
+    const choice = isFixed ? null : (this.#types ?? domain)
+    return {
+      domain: this.#isType(info) ? choice : own && own.type !== 'inherited' ? own : domain,
+      isReadOnly: !customField && !canEdit,
+    }
+  }
+}
+
+function isSame(one: Conditions, other: Conditions): boolean {
+  return (Object.keys(one) as (keyof Conditions)[]).every((key) => one[key] === other[key])
+}

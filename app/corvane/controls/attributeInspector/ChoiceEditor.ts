@@ -1,0 +1,32 @@
+import type { CodedValue } from '../../layers/Domain'
+import type Field from '../../layers/Field'
+import kindOf from '../../layers/fieldKinds'
+import FieldEditor, { texts } from './FieldEditor'
+
+const template = '<select class="toolkit-input atiField"></select>'
+
+/** One of a few values, chosen by name. */
+export default class ChoiceEditor extends FieldEditor {
+  inputNode = this.domNode as HTMLSelectElement
+  #codes: (string | number)[]
+
+  constructor({ type, nullable }: Field, values: readonly CodedValue[]) {
+    super({ template })
+    // Services write the codes of numbers as texts, too.
+    const isNumber = kindOf(type) === 'number'
+    this.#codes = values.map(({ code }) => (isNumber ? Number(code) : String(code)))
+    const none = new Option(nullable ? texts.NLS_empty : texts.NLS_choose)
+    none.disabled = !nullable
+    this.inputNode.append(none, ...values.map(({ name }) => new Option(name)))
+  }
+
+  getValue(): string | number | null {
+    return this.#codes[this.inputNode.selectedIndex - 1] ?? null
+  }
+
+  show(value: unknown): boolean {
+    const index = this.#codes.findIndex((code) => String(code) === String(value))
+    this.inputNode.selectedIndex = index + 1
+    return index >= 0 || value == null || value === ''
+  }
+}

@@ -1,0 +1,48 @@
+import Control from 'toolkit/Control'
+import FieldEditor from './FieldEditor'
+
+/** Controls have either. */
+interface Valued {
+  value?: unknown
+  getValue?(): unknown
+  setValue?(value: unknown): void
+}
+
+/** A control or an element of the caller's own, which outlives the table that it stands in. */
+export default class CustomEditor extends FieldEditor {
+  inputNode: HTMLElement
+  #field: Valued
+  #isShowing = false
+
+  constructor(field: Control | HTMLElement) {
+    super()
+    const element = field instanceof Control ? field.domNode : field
+    this.#field = field as Valued
+    this.inputNode = element.matches('input, select, textarea')
+      ? element
+      : (element.querySelector<HTMLElement>('input, select, textarea') ?? element)
+    this.domNode.prepend(element)
+    if (field instanceof Control) this.own(field.on('change', () => this.#isShowing || this.#tell()))
+  }
+
+  getValue(): unknown {
+    return (this.#field.getValue ? this.#field.getValue() : this.#field.value) ?? null
+  }
+
+  show(value: unknown): boolean {
+    this.#isShowing = true
+    if (this.#field.setValue) this.#field.setValue(value ?? undefined)
+    else this.#field.value = value ?? ''
+    this.#isShowing = false
+    return true
+  }
+
+  #tell(): void {
+    for (const type of ['input', 'change']) this.domNode.dispatchEvent(new Event(type))
+  }
+
+  override destroy(): void {
+    this.domNode.replaceChildren()
+    super.destroy()
+  }
+}

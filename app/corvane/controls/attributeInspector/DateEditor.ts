@@ -1,0 +1,60 @@
+import dayText from 'toolkit/dayText'
+import { dateText } from '../../layers/fieldText'
+import FieldEditor, { texts } from './FieldEditor'
+import beyond, { type Limits } from './limits'
+
+const template = `
+<div class="atiDateField">
+  <input type="date" max="9999-12-31" class="toolkit-input atiField" data-attach-point="day">
+  <input type="time" class="toolkit-input atiField" data-attach-point="time">
+</div>`
+
+/** A day and, where the field shows one, a time; stored as milliseconds since 1970. */
+export default class DateEditor extends FieldEditor {
+  inputNode = this.attached<HTMLInputElement>('day')
+  override readonly changesOften = true
+  #time = this.attached<HTMLInputElement>('time')
+
+  constructor(
+    private withTime = false,
+    private limits: Limits | null = null,
+  ) {
+    super({ template })
+    this.#time.ariaLabel = texts.NLS_time
+    // It keeps the time of day when only the day is changed.
+    this.#time.hidden = !withTime
+  }
+
+  /** A time without a day is one of today. */
+  getValue(): number | null {
+    const [day, time] = [this.inputNode.value, this.#time.value]
+    if (!day && !(time && this.withTime)) return null
+    return new Date(`${day || dayText(new Date())}T${time || '00:00'}`).getTime()
+  }
+
+  show(value: unknown): boolean {
+    const isEmpty = value == null || value === ''
+    const date = new Date(typeof value === 'string' && /\D/.test(value) ? value : Number(value))
+    const isDate = !isEmpty && !Number.isNaN(date.getTime())
+    this.inputNode.value = isDate ? dayText(date) : ''
+    this.#time.value = isDate ? timeText(date) : ''
+    return isEmpty || isDate
+  }
+
+  override getProblem(): string {
+    const isPart = [this.inputNode, this.#time].some(({ validity }) => validity.badInput)
+    const value = this.getValue()
+    // On its way to 2026 a year is 2, 20 and 202.
+    if (isPart || (value !== null && new Date(value).getFullYear() < 1000)) return texts.NLS_validationDate
+    return value === null || !this.limits ? '' : beyond(value, this.limits, (limit) => dateText(limit))
+  }
+}
+
+/** As short as it can be written without a loss. */
+function timeText(date: Date): string {
+  const parts = [date.getHours(), date.getMinutes(), date.getSeconds()]
+  const [hours, minutes, seconds] = parts.map((part) => String(part).padStart(2, '0'))
+  const rest = date.getMilliseconds()
+  const fine = rest ? `:${seconds}.${String(rest).padStart(3, '0')}` : seconds === '00' ? '' : `:${seconds}`
+  return `${hours}:${minutes}${fine}`
+}

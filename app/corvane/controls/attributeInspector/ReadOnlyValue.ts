@@ -1,0 +1,21 @@
+import FieldEditor from './FieldEditor'
+
+/** A value to read, and to copy. */
+export default class ReadOnlyValue extends FieldEditor {
+  inputNode = this.domNode
+  #value: unknown = null
+
+  constructor(private write: (value: unknown) => string) {
+    super({ baseClass: 'atiField atiReadOnly' })
+  }
+
+  getValue(): unknown {
+    return this.#value
+  }
+
+  show(value: unknown): boolean {
+    this.#value = value
+    this.domNode.innerHTML = this.write(value)
+    return true
+  }
+}

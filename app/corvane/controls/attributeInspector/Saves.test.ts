@@ -1,0 +1,36 @@
+import { expect, it } from 'vitest'
+import Graphic from '../../graphic'
+import Field from '../../layers/Field'
+import Saves from './Saves'
+
+const fields = ['A', 'B'].map((name) => new Field({ name, type: 'corvaneFieldTypeString' }))
+
+it('knows which of several quick changes a service refused', () => {
+  const feature = new Graphic({ attributes: { A: 'old', B: 'old' } })
+  const isOf = (one: Graphic) => one === feature
+  const saves = new Saves()
+  const change = (index: number, value: string) => {
+    const field = fields[index]!
+    saves.add({ field, graphic: new Graphic({ attributes: { ...feature.attributes } }), feature, value })
+    feature.attributes[field.name] = value
+  }
+  const refused = (isSaved: boolean) => saves.end(isOf, isSaved).map(({ value }) => value)
+
+  // A shape that is being saved says nothing of a value that isn't sent yet.
+  change(0, 'new')
+  expect(refused(true)).toEqual([])
+  saves.send(isOf)
+  change(1, 'new')
+  saves.send(isOf)
+  expect(refused(false)).toEqual(['new'])
+  expect(feature.attributes).toEqual({ A: 'old', B: 'new' })
+  expect(refused(true)).toEqual([])
+  expect(saves.last).toBeNull()
+
+  // The newer value of a field may still be saved.
+  for (const value of ['first', 'second']) {
+    change(0, value)
+    saves.send(isOf)
+  }
+  expect([refused(false), refused(false)]).toEqual([[], ['second']])
+})

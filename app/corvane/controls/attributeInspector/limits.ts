@@ -1,0 +1,23 @@
+import { substitute } from '../../lang'
+import { texts } from './FieldEditor'
+
+export interface Limits {
+  minValue?: number
+  maxValue?: number
+}
+
+/** What to say of a value that lies beyond its limits. */
+export default function beyond(
+  value: number,
+  { minValue: min = Number.NEGATIVE_INFINITY, maxValue: max = Number.POSITIVE_INFINITY }: Limits,
+  write: (value: number) => string,
+): string {
+  if (value >= min && value <= max) return ''
+  const text =
+    min === Number.NEGATIVE_INFINITY
+      ? texts.NLS_atMost
+      : max === Number.POSITIVE_INFINITY
+        ? texts.NLS_atLeast
+        : texts.NLS_between
+  return substitute({ min: write(min), max: write(max) }, text)
+}

@@ -1,0 +1,122 @@
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import Point from '../../geometry/Point'
+import Graphic from '../../graphic'
+import FeatureLayer from '../../layers/FeatureLayer'
+import GraphicsLayer from '../../layers/GraphicsLayer'
+import whenLoaded from '../../layers/whenLoaded'
+import AttachmentEditor from './AttachmentEditor'
+
+let editor: AttachmentEditor
+afterEach(() => {
+  editor.destroy()
+  vi.restoreAllMocks()
+})
+
+const address = (name: string) => `/demo/server/rest/services/${name}/FeatureServer/0`
+
+async function open(name = 'CitizenRequests'): Promise<FeatureLayer> {
+  editor = new AttachmentEditor()
+  document.body.append(editor.domNode)
+  return whenLoaded(new FeatureLayer(inject('services') + address(name)))
+}
+
+async function addRequest(layer: FeatureLayer): Promise<Graphic> {
+  const feature = new Graphic(new Point(20, -70, 4326), null, { KIND: 1, STATUS: 'new' })
+  await layer.applyEdits([feature])
+  return feature
+}
+
+const list = () => editor.domNode.querySelector('[role="list"]')!
+const names = () => [...list().querySelectorAll('.name')].map(({ textContent }) => textContent)
+const failures = () => [...editor.domNode.querySelectorAll('.failure > span')].map((one) => one.textContent)
+const waiting = () => editor.domNode.querySelector('.upload')?.textContent
+const press = (name: string) =>
+  [...editor.domNode.querySelectorAll('button')]
+    .find(({ textContent, ariaLabel }) => name === (ariaLabel ?? textContent))!
+    .click()
+
+function choose(name: string): void {
+  const field = editor.domNode.querySelector('input')!
+  const files = new DataTransfer()
+  files.items.add(new File(['A lamp.'], name, { type: 'text/plain' }))
+  field.files = files.files
+  field.dispatchEvent(new Event('change'))
+}
+
+it('adds files, shows them with links, and deletes them', async () => {
+  const layer = await open()
+  const feature = await addRequest(layer)
+  editor.showAttachments(feature)
+  await expect.poll(() => list().textContent).toBe('None')
+  choose('a  lamp.txt')
+  choose('pole.txt')
+  await expect.poll(names).toHaveLength(2)
+  expect(names().toSorted()).toEqual(['a__lamp.txt', 'pole.txt'])
+  const link = list().querySelector('a')!
+  expect(link.href).toMatch(new RegExp(`/${feature.attributes['OBJECTID']}/attachments/\\d+$`))
+  expect(await (await fetch(link.href)).text()).toBe('A lamp.')
+  press('Delete pole.txt')
+  await expect.poll(names).toEqual(['a__lamp.txt'])
+  press('Delete a__lamp.txt')
+  await expect.poll(() => list().textContent).toBe('None')
+  await layer.applyEdits(null, null, [feature])
+})
+
+it('says what failed, and does it again', async () => {
+  const layer = await open()
+  const feature = await addRequest(layer)
+  editor.showAttachments(feature)
+  const add = vi.spyOn(layer, 'addAttachment').mockRejectedValueOnce(new Error('The line is down.'))
+  choose('lamp.txt')
+  await expect.poll(failures).toEqual(['lamp.txt was not added. The line is down.'])
+  press('Try again')
+  await expect.poll(names).toEqual(['lamp.txt'])
+  expect(failures()).toEqual([])
+
+  add.mockRejectedValueOnce(Object.assign(new Error('Bad'), { code: 400 }))
+  choose('lamp.exe')
+  await expect.poll(failures).toEqual(['lamp.exe was not added. Files of this kind are not accepted.'])
+  press('Dismiss')
+  const refusal = { objectId: 1, attachmentId: 1, success: false, error: null }
+  vi.spyOn(layer, 'deleteAttachments').mockResolvedValueOnce([refusal])
+  press('Delete lamp.txt')
+  await expect.poll(failures).toEqual(['lamp.txt was not deleted. This did not work. Try again later.'])
+  expect(names()).toEqual(['lamp.txt'])
+  await layer.applyEdits(null, null, [feature])
+})
+
+it('fills no list with the files of another feature', async () => {
+  const layer = await open()
+  const info = { id: 1, name: 'old.txt', url: 'https://x.example/1', objectId: 1 }
+  const answers: ((infos: (typeof info)[]) => void)[] = []
+  vi.spyOn(layer, 'queryAttachmentInfos').mockImplementation(
+    () => new Promise((resolve) => answers.push(resolve)),
+  )
+  for (const OBJECTID of [1, 2]) editor.showAttachments(new Graphic({ attributes: { OBJECTID } }), layer)
+  answers[1]!([{ ...info, id: 2, name: '<b>new</b>', objectId: 2 }])
+  answers[0]!([info])
+  await expect.poll(names).toEqual(['<b>new</b>'])
+})
+
+it('keeps a file for a feature that is only drawn, and sends it once that is stored', async () => {
+  const layer = await open('NewRequests')
+  const drawn = new Graphic(new Point(20, -70, 4326))
+  new GraphicsLayer().add(drawn)
+  editor.showAttachments(drawn, layer)
+  choose('lamp.txt')
+  expect(waiting()).toContain('lamp.txt is sent with the new feature')
+  const feature = await addRequest(layer)
+  const objectId = feature.attributes['OBJECTID'] as number
+  editor._chainAttachment(objectId, layer)
+  await expect.poll(waiting).toBeUndefined()
+  expect(await layer.queryAttachmentInfos(objectId)).toMatchObject([{ name: 'lamp.txt' }])
+  // Who may only add sees the files, and can't delete them.
+  editor.showAttachments(feature, layer)
+  await expect.poll(names).toEqual(['lamp.txt'])
+  expect(list().querySelector('button')).toBeNull()
+  expect(editor.domNode.querySelector('form')!.hidden).toBe(false)
+
+  choose('other.txt')
+  editor.showAttachments(drawn)
+  expect(editor.domNode.querySelector('form')!.hidden).toBe(true)
+})

@@ -1,0 +1,50 @@
+import { safeUrl } from 'toolkit/links'
+import make from 'toolkit/make'
+import { substitute } from '../../../lang'
+import type { AttachmentInfo } from '../../../layers/features/attachments'
+import jsapi from '../../../nls/jsapi'
+
+/** Bytes; a larger picture isn't worth its way for a preview. */
+const largest = 12_000_000
+
+/** One stored file: a link to it with a small picture and, where it may be deleted, a button for that. */
+export default function attachmentEntry(
+  { id, name, url, objectId, contentType = '', size = 0 }: AttachmentInfo,
+  remove: (() => unknown) | null,
+  ownFile?: File,
+): HTMLElement {
+  const entry = make('div', 'attachment', { id: `node_${objectId}_${id}`, role: 'listitem' })
+  const link = make('a', '', { href: safeUrl(url) ?? '', target: '_blank', rel: 'noopener noreferrer' })
+  const isPicture = contentType.startsWith('image/') && size <= largest
+  link.append(preview(isPicture ? (ownFile ?? url) : null), make('span', 'name', { textContent: name }))
+  entry.append(link)
+  if (remove) {
+    const { NLS_delete } = jsapi.widgets.attachmentEditor
+    const label = substitute({ name }, NLS_delete)
+    const mark = make('button', 'deleteAttachment', { type: 'button', textContent: 'X', title: label })
+    mark.id = String(id)
+    mark.ariaLabel = label
+    mark.addEventListener('click', remove)
+    entry.append(mark)
+  }
+  return entry
+}
+
+/** A small picture of a file, or the sign for a file that has none. */
+export function preview(source: File | string | null): HTMLElement {
+  const frame = make('span', 'preview')
+  const isFile = source instanceof File
+  if (!source || (isFile && !source.type.startsWith('image/'))) return frame
+  const address = isFile ? URL.createObjectURL(source) : source
+  const picture = make('img', '', { alt: '', loading: isFile ? 'eager' : 'lazy', decoding: 'async' })
+  const done = () => isFile && URL.revokeObjectURL(address)
+  picture.addEventListener('load', done)
+  // Some phones' formats are none that a browser draws.
+  picture.addEventListener('error', () => {
+    done()
+    picture.remove()
+  })
+  picture.src = address
+  frame.append(picture)
+  return frame
+}
