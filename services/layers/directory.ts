@@ -1,7 +1,8 @@
 import type { FastifyInstance } from 'fastify'
 import { type Context, type Handler, operation } from '../Family'
 import locators from '../geocode/locators'
-import { networkService, utilitiesService } from '../routes/addresses'
+import processing from '../processing/services'
+import { networkService } from '../routes/addresses'
 import ServiceFault from '../ServiceFault'
 import { currentVersion } from './describe'
 import directoryPage from './directoryPage'
@@ -30,8 +31,8 @@ export default function directory(server: FastifyInstance, { catalog }: Context)
     if (!hosted) {
       services.push(
         { name: 'Utilities/Geometry', type: 'GeometryServer' },
-        { name: utilitiesService, type: 'GPServer' },
         { name: networkService, type: 'NAServer' },
+        ...processing.map(({ name }) => ({ name, type: 'GPServer' })),
         ...Object.keys(locators).map((name) => ({ name, type: 'GeocodeServer' })),
       )
     }

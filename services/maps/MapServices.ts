@@ -9,7 +9,7 @@ import createReader, { type ReadFeatures } from './readFeatures'
 
 /** What the operations of map services share. */
 export default class MapServices {
-  readonly outputs = new Outputs()
+  readonly outputs = new Outputs('/server/output', { size: 128 * 1024 * 1024, age: 3_600_000 })
   readonly read: ReadFeatures
   readonly tiles: Tiles
 

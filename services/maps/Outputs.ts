@@ -4,34 +4,57 @@ import type { FastifyInstance } from 'fastify'
 interface Output {
   type: string
   data: Buffer
+  /** What a browser calls the file when it's saved. */
+  name?: string
 }
 
-/** Bytes of all pictures together. */
-const most = 128 * 1024 * 1024
+interface Limits {
+  /** Bytes of all files together. */
+  size: number
+  /** Milliseconds. */
+  age: number
+}
 
-/** Pictures that an answer only names; the latest ones can be fetched by their address. */
+const endings: Record<string, string> = {
+  'application/pdf': 'pdf',
+  'image/gif': 'gif',
+  'image/jpeg': 'jpg',
+  'image/png': 'png',
+  'image/svg+xml': 'svg',
+}
+
+/** Files that an answer only names; the latest ones can be fetched by their address. */
 export default class Outputs {
-  #pictures = new Map<string, Output>()
+  #files = new Map<string, Output & { made: number }>()
   #size = 0
 
+  constructor(
+    private path: string,
+    private limits: Limits,
+  ) {}
+
   register(server: FastifyInstance) {
-    server.get<{ Params: { name: string } }>('/server/output/:name', (request, reply) => {
-      const picture = this.#pictures.get(request.params.name)
-      if (!picture) return reply.code(404).type('text/plain').send('This picture is no longer there.')
-      return reply.type(picture.type).send(picture.data)
+    server.get<{ Params: { name: string } }>(`${this.path}/:name`, (request, reply) => {
+      const file = this.#files.get(request.params.name)
+      if (!file) return reply.code(404).type('text/plain').send('This file is no longer there.')
+      if (file.name) {
+        const name = encodeURIComponent(file.name).replace(/['()*]/g, escape)
+        reply.header('content-disposition', `inline; filename*=UTF-8''${name}`)
+      }
+      return reply.type(file.type).send(file.data)
     })
   }
 
-  /** Keeps a picture and answers its path. */
-  add(picture: Output): string {
-    const name = `${randomBytes(16).toString('hex')}.${picture.type === 'image/jpeg' ? 'jpg' : 'png'}`
-    this.#pictures.set(name, picture)
-    this.#size += picture.data.length
-    for (const [oldest, { data }] of this.#pictures) {
-      if (this.#size <= most) break
+  /** Keeps a file and answers its path. */
+  add(file: Output): string {
+    const name = `${randomBytes(16).toString('hex')}.${endings[file.type] ?? 'bin'}`
+    this.#files.set(name, { ...file, made: Date.now() })
+    this.#size += file.data.length
+    for (const [oldest, { data, made }] of this.#files) {
+      if (this.#size <= this.limits.size && Date.now() - made <= this.limits.age) break
       this.#size -= data.length
-      this.#pictures.delete(oldest)
+      this.#files.delete(oldest)
     }
-    return `/server/output/${name}`
+    return `${this.path}/${name}`
   }
 }

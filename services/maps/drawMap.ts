@@ -1,9 +1,9 @@
-import { type Canvas, createCanvas } from '@napi-rs/canvas'
+import { type Canvas, createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
 import type { ChosenLayer } from './chooseLayers'
 import { isInRange } from './chooseLayers'
 import Labels, { labelFields } from './drawing/Labels'
 import symbolFor, { fieldsOf, symbolsOf, weightField, weightOf } from './drawing/rendering'
-import { readShape, type Shape } from './drawing/shapes'
+import { readShape, type Shape, shapeOf } from './drawing/shapes'
 import Symbols from './drawing/symbols'
 import type { Attributes, DrawingInfo, LabelClass, MapSymbol } from './drawing/types'
 import type { DrawnRow, ReadFeatures } from './readFeatures'
@@ -22,21 +22,29 @@ interface Feature {
   attributes: Attributes
   shape: Shape
   symbol: MapSymbol
+  ownSymbol?: MapSymbol
   /** What its renderer counts, or else its symbol's size. */
   weight: number
 }
 
-/** Draws layers one above the other, and the texts of all of them at last. */
-export default async function drawMap(
-  { view, layers, time, background }: Picture,
-  read: ReadFeatures,
-): Promise<Canvas> {
+export default async function drawMap(picture: Picture, read: ReadFeatures): Promise<Canvas> {
+  const { view, background } = picture
   const canvas = createCanvas(view.width, view.height)
   const context = canvas.getContext('2d')
   if (background) {
     context.fillStyle = background
     context.fillRect(0, 0, view.width, view.height)
   }
+  await paintMap(context, picture, read)
+  return canvas
+}
+
+/** Draws layers one above the other, and the texts of all of them at last. */
+export async function paintMap(
+  context: SKRSContext2D,
+  { view, layers, time }: Picture,
+  read: ReadFeatures,
+): Promise<void> {
   const point = view.dpi / 72
   const symbols = new Symbols(context, point)
   const labels = new Labels(symbols, (text) => context.measureText(text).width, view.width, view.height)
@@ -67,11 +75,11 @@ export default async function drawMap(
     }
   }
   labels.draw(context)
-  return canvas
 }
 
 async function drawFeatures(features: Feature[], { renderer }: DrawingInfo, symbols: Symbols) {
-  await symbols.prepare(symbolsOf(renderer!))
+  const own = features.flatMap(({ ownSymbol }) => ownSymbol ?? [])
+  await symbols.prepare([...symbolsOf(renderer!), ...own])
   for (const { symbol, shape } of features) symbols.draw(symbol, shape)
 }
 
@@ -103,18 +111,22 @@ async function featuresOf(
             fields,
             weight: weightField(renderer!),
             time,
-            pixel: 1 / across,
+            // Of the screen: finer print doesn't make a map fuller.
+            pixel: Math.max(1, view.dpi / 96) / across,
           })
     last = { box, rows }
-    for (const { attributes, geometry } of rows) {
-      const symbol = symbolFor(renderer!, attributes)
+    for (const { attributes, geometry, symbol: ownSymbol } of rows) {
+      const symbol = ownSymbol ?? symbolFor(renderer!, attributes)
       if (!symbol) continue
       const weight = weightOf(renderer!, attributes) ?? reachOf(symbol)
-      features.push({ attributes, symbol, weight, shape: readShape(geometry, toPixels) })
+      const shape =
+        geometry instanceof Uint8Array ? readShape(geometry, toPixels) : shapeOf(geometry, toPixels)
+      features.push({ attributes, symbol, ownSymbol, weight, shape })
     }
   }
   // Large towns lie above the small ones around them.
-  if (chosen.layer.geometryType === 'corvaneGeometryPoint') features.sort((a, b) => a.weight - b.weight)
+  if (chosen.layer.geometryType === 'corvaneGeometryPoint' && !features.some(({ ownSymbol }) => ownSymbol))
+    features.sort((a, b) => a.weight - b.weight)
   return features
 }
 

@@ -1,9 +1,10 @@
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
+import type { GeometryJson } from '../geometry/json'
 import conditionOf from '../layers/conditionOf'
 import Values from '../layers/Values'
 import type { ChosenLayer } from './chooseLayers'
-import type { Attributes } from './drawing/types'
+import type { Attributes, MapSymbol } from './drawing/types'
 import { type Box, projectBox } from './readMap'
 
 export interface Wanted {
@@ -22,8 +23,10 @@ export type Time = [from: number | null, to: number | null]
 
 export interface DrawnRow {
   attributes: Attributes
-  /** The database's binary form. */
-  geometry: Uint8Array
+  /** In the database's binary form, or as a request brings it. */
+  geometry: Uint8Array | GeometryJson
+  /** In the place of the renderer's. */
+  symbol?: MapSymbol
 }
 
 /** Reads what a picture needs of a layer. */

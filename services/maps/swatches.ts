@@ -1,4 +1,4 @@
-import { createCanvas } from '@napi-rs/canvas'
+import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
 import Symbols from './drawing/symbols'
 import type { DrawingInfo, MapSymbol, Renderer } from './drawing/types'
 
@@ -41,9 +41,19 @@ export function swatchesOf(renderer: Renderer | undefined): Swatch[] {
 }
 
 /** A symbol on a small transparent picture; what is larger is drawn smaller. */
-export async function drawSwatch(symbol: MapSymbol, { transparency = 0 }: DrawingInfo, size = 20, dpi = 96) {
+export async function drawSwatch(symbol: MapSymbol, drawingInfo: DrawingInfo, size = 20, dpi = 96) {
   const canvas = createCanvas(size, size)
-  const context = canvas.getContext('2d')
+  await paintSwatch(canvas.getContext('2d'), symbol, drawingInfo, size, dpi)
+  return canvas
+}
+
+export async function paintSwatch(
+  context: SKRSContext2D,
+  symbol: MapSymbol,
+  { transparency }: DrawingInfo,
+  size: number,
+  dpi: number,
+): Promise<void> {
   context.globalAlpha = 1 - (transparency ?? 0) / 100
   const symbols = new Symbols(context, dpi / 72)
   await symbols.prepare([symbol])
@@ -65,7 +75,7 @@ export async function drawSwatch(symbol: MapSymbol, { transparency = 0 }: Drawin
       symbols.text({ ...placed, font: { ...placed.font, size: Math.min(11, fitting) } }, text, middle, middle)
     } else symbols.drawAt(smaller(placed, (size - 2) * (72 / dpi)), middle, middle)
   }
-  return canvas
+  context.globalAlpha = 1
 }
 
 function smaller(symbol: MapSymbol, largest: number): MapSymbol {

@@ -1,5 +1,6 @@
 import type { FastifyRequest } from 'fastify'
 import { operation, originOf, parametersOf } from '../Family'
+import { exportTask, printingService } from '../processing/services'
 import { layerAddress, utilitiesAddress } from '../routes/addresses'
 import { userRecord } from './community'
 import baseMaps from './content/baseMaps'
@@ -61,6 +62,9 @@ function describe(portal: Portal, request: FastifyRequest) {
         },
       ],
       route: { url: `${origin}${layerAddress}` },
+      printTask: {
+        url: `${origin}/server/rest/services/${printingService}/GPServer/${encodeURIComponent(exportTask)}`,
+      },
       routingUtilities: { url: `${origin}${utilitiesAddress}` },
       traffic: { url: `${origin}/server/rest/services/Transportation/TrafficNow/MapServer` },
     },

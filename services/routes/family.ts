@@ -1,14 +1,12 @@
 import { DatabaseError } from '../database/Database'
 import { type Family, operation, parametersOf } from '../Family'
-import servicePage from '../layers/servicePage'
 import ServiceFault from '../ServiceFault'
-import { layerAddress, networkAddress, utilitiesAddress } from './addresses'
+import { layerAddress, networkAddress } from './addresses'
 import { describeLayer, describeService } from './describe'
 import { networkLayerPage, networkPage } from './pages'
 import Router from './Router'
 import solve from './solve'
 import { modeList } from './travelModes'
-import utilities from './utilities'
 
 /** Network services: ways through the streets. */
 const family: Family = (server, { database }) => {
@@ -27,11 +25,5 @@ const family: Family = (server, { database }) => {
       throw new ServiceFault(400, 'These places can’t be brought onto one map.', [error.message])
     }
   })
-
-  operation(server, utilitiesAddress, utilities.describe, servicePage)
-  operation(server, `${utilitiesAddress}/GetTravelModes`, utilities.describeTask)
-  operation(server, `${utilitiesAddress}/GetTravelModes/execute`, (request) =>
-    utilities.getTravelModes(parametersOf(request)),
-  )
 }
 export default family

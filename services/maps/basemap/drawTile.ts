@@ -6,22 +6,35 @@ import { type Box, type Boxed, countryGroups, detailOf } from './geodata'
 import labelsOf, { type Label } from './labels'
 import styles, { type Style, type StyleName } from './styles'
 
-const size = 256
+/** A part of a level's whole world, in its pixels. */
+export interface Part {
+  level: number
+  left: number
+  top: number
+  width: number
+  height: number
+}
 
 /** One picture of the base map: water, land, borders, names. */
 export default function drawTile(level: number, row: number, column: number, styleName: StyleName): Canvas {
+  const size = 256
   const canvas = createCanvas(size, size)
   const context = canvas.getContext('2d')
   const style = styles[styleName]
-  const scale = size * 2 ** level
+  const [left, top] = [column * size, row * size]
+  paintLands(context, { level, left, top, width: size, height: size }, style)
+  paintLabels(context, labelsOf(level, row, column), style, left, top)
+  return canvas
+}
+
+export function paintLands(context: SKRSContext2D, part: Part, style: Style) {
+  const { level, left, top, width, height } = part
+  const scale = 256 * 2 ** level
   // What lies a little outside still reaches in with its stroke.
-  const margin = 24 / scale
-  const box: Box = [
-    column / 2 ** level - margin,
-    row / 2 ** level - margin,
-    (column + 1) / 2 ** level + margin,
-    (row + 1) / 2 ** level + margin,
-  ]
+  const margin = 24
+  const box = [left - margin, top - margin, left + width + margin, top + height + margin].map(
+    (side) => side / scale,
+  ) as Box
   const detail = detailOf(level)
   const near = (items: Boxed[]) =>
     items.filter(
@@ -30,7 +43,7 @@ export default function drawTile(level: number, row: number, column: number, sty
     )
 
   context.fillStyle = style.water
-  context.fillRect(0, 0, size, size)
+  context.fillRect(0, 0, width, height)
   context.lineJoin = context.lineCap = 'round'
 
   const coasts = near(detail.coasts)
@@ -54,7 +67,7 @@ export default function drawTile(level: number, row: number, column: number, sty
     stroke(style.coast, 0.8)
   }
 
-  if (style.lights) drawLights(context, level, row, column, style.lights)
+  if (style.lights) drawLights(context, part, style.lights)
 
   if (level >= 7) {
     trace(near(detail.counties))
@@ -72,11 +85,6 @@ export default function drawTile(level: number, row: number, column: number, sty
   trace(coasts)
   stroke(style.coast, level >= 4 ? 0.9 : 0.6)
 
-  for (const label of labelsOf(level, row, column)) {
-    if (!(style.hidesTowns && label.dot)) drawLabel(context, label, style, column * size, row * size)
-  }
-  return canvas
-
   function paintLand(land: Boxed[]) {
     fill(near(land), style.land)
     if (!style.countries) return
@@ -92,7 +100,7 @@ export default function drawTile(level: number, row: number, column: number, sty
     for (const { line } of items) {
       const points = clip(line, box)
       for (let i = 0; i < points.length; i += 2) {
-        const [x, y] = [points[i] * scale - column * size, points[i + 1] * scale - row * size]
+        const [x, y] = [points[i] * scale - left, points[i + 1] * scale - top]
         if (i) context.lineTo(x, y)
         else context.moveTo(x, y)
       }
@@ -117,8 +125,8 @@ export default function drawTile(level: number, row: number, column: number, sty
           drawing = false
           continue
         }
-        if (!drawing) context.moveTo(ax * scale - column * size, ay * scale - row * size)
-        context.lineTo(bx * scale - column * size, by * scale - row * size)
+        if (!drawing) context.moveTo(ax * scale - left, ay * scale - top)
+        context.lineTo(bx * scale - left, by * scale - top)
         drawing = true
       }
     }
@@ -134,6 +142,18 @@ export default function drawTile(level: number, row: number, column: number, sty
 /** Where the world was cut open there is no coast. */
 function isSeam(x: number): boolean {
   return Math.abs(x - Math.round(x)) < 1e-6
+}
+
+export function paintLabels(
+  context: SKRSContext2D,
+  labels: Label[],
+  style: Style,
+  left: number,
+  top: number,
+) {
+  for (const label of labels) {
+    if (!(style.hidesTowns && label.dot)) drawLabel(context, label, style, left, top)
+  }
 }
 
 function drawLabel(context: SKRSContext2D, label: Label, style: Style, left: number, top: number) {

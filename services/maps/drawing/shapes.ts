@@ -1,11 +1,32 @@
+import type { GeometryJson } from '../../geometry/json'
+
 /** A geometry ready to draw: its lines in pixels, each x, y, x, y. */
 export interface Shape {
   kind: 'point' | 'line' | 'polygon'
   lines: Float64Array[]
 }
 
+type ToPixels = (x: number, y: number) => [number, number]
+
+export function shapeOf(geometry: GeometryJson, toPixels: ToPixels): Shape {
+  const line = (points: number[][]) => Float64Array.from(points.flatMap(([x, y]) => toPixels(x, y)))
+  if ('rings' in geometry) return { kind: 'polygon', lines: geometry.rings.map(line) }
+  if ('paths' in geometry) return { kind: 'line', lines: geometry.paths.map(line) }
+  if ('points' in geometry) return { kind: 'point', lines: geometry.points.map((point) => line([point])) }
+  if ('x' in geometry) return { kind: 'point', lines: [line([[Number(geometry.x), Number(geometry.y)]])] }
+  const { xmin, ymin, xmax, ymax } = geometry
+  const corners = [
+    [xmin, ymin],
+    [xmin, ymax],
+    [xmax, ymax],
+    [xmax, ymin],
+    [xmin, ymin],
+  ]
+  return { kind: 'polygon', lines: [line(corners)] }
+}
+
 /** Reads the database's binary form and brings it to pixels. */
-export function readShape(bytes: Uint8Array, toPixels: (x: number, y: number) => [number, number]): Shape {
+export function readShape(bytes: Uint8Array, toPixels: ToPixels): Shape {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
   const lines: Float64Array[] = []
   let offset = 0

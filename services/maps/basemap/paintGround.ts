@@ -1,0 +1,69 @@
+import type { SKRSContext2D } from '@napi-rs/canvas'
+import { fontText } from '../drawing/fonts'
+import type { View } from '../readMap'
+import { lastLevel } from '../tileInfo'
+import { paintLabels, paintLands } from './drawTile'
+import labelsOf, { type Label } from './labels'
+import styles, { type StyleName } from './styles'
+
+const edge = Math.PI * 6378137
+const tileSize = 256
+
+/**
+ * The base map behind a picture in web Mercator, drawn anew instead of put together from tiles: its lines are sharp
+ * in any fineness, its names are letters, and none is cut by the edge.
+ */
+export default function paintGround(context: SKRSContext2D, view: View, styleName: StyleName) {
+  const { box, width, dpi } = view
+  const style = styles[styleName]
+  const pixel = (box[2] - box[0]) / width
+  const level = levelFor((pixel * dpi) / 96)
+  const world = tileSize * 2 ** level
+  /** Pixels of the level for a unit of the map. */
+  const fineness = world / (2 * edge)
+  const [left, right] = [box[0], box[2]].map((x) => (x + edge) * fineness)
+  const [top, bottom] = [box[3], box[1]].map((y) => (edge - y) * fineness)
+  context.save()
+  context.scale(1 / (pixel * fineness), 1 / (pixel * fineness))
+  // Between two rounds of the world no paper shines through.
+  context.fillStyle = style.water
+  context.fillRect(0, 0, right - left, bottom - top)
+  const labels = new Map<string, Label>()
+  for (let turn = Math.floor(left / world); turn * world < right; turn++) {
+    const from = Math.max(left - turn * world, 0)
+    const to = Math.min(right - turn * world, world)
+    context.save()
+    context.translate(from + turn * world - left, 0)
+    paintLands(context, { level, left: from, top, width: to - from, height: bottom - top }, style)
+    context.restore()
+    const [firstRow, lastRow] = [top, bottom - 1e-6].map((y) => tileAt(y, level))
+    for (let row = firstRow; row <= lastRow; row++) {
+      for (let column = tileAt(from, level); column <= tileAt(to - 1e-6, level); column++) {
+        for (const label of labelsOf(level, row, column)) {
+          const x = label.x + turn * world
+          const dot = label.dot && { ...label.dot, x: label.dot.x + turn * world }
+          labels.set([Math.round(x), Math.round(label.y), ...label.lines].join(), { ...label, x, dot })
+        }
+      }
+    }
+  }
+  const whole = [...labels.values()].filter((label) => {
+    context.font = fontText(label.font)
+    const lengths = label.lines.map((line) => context.measureText(line).width + line.length * label.spacing)
+    const [across, down] = [Math.max(...lengths) / 2 + 2, (label.lines.length * label.font.size * 1.15) / 2]
+    return (
+      label.x - across > left && label.x + across < right && label.y - down > top && label.y + down < bottom
+    )
+  })
+  paintLabels(context, whole, style, left, top)
+  context.restore()
+}
+
+/** The level that shows about so much with a pixel of the screen. */
+function levelFor(pixel: number): number {
+  return Math.min(lastLevel, Math.max(0, Math.round(Math.log2((2 * edge) / tileSize / pixel))))
+}
+
+function tileAt(position: number, level: number): number {
+  return Math.min(2 ** level - 1, Math.max(0, Math.floor(position / tileSize)))
+}

@@ -1,0 +1,118 @@
+import type Database from '../database/Database'
+import type { GeometryTypeName } from '../database/Table'
+import { type GeometryJson, kindOf } from '../geometry/json'
+import { computeEach } from '../geometry/Operation'
+import { type ReferenceJson, readReference } from '../geometry/references'
+import type { ChosenLayer } from './chooseLayers'
+import type { Attributes, DrawingInfo, MapSymbol } from './drawing/types'
+import type { DrawnRow, ReadFeatures } from './readFeatures'
+import { type View, worldOf } from './readMap'
+
+export interface FeatureJson {
+  geometry?: GeometryJson & { spatialReference?: ReferenceJson }
+  attributes?: Attributes
+  /** In the place of the renderer's. */
+  symbol?: MapSymbol
+}
+
+/** Features that no table holds, with how they are drawn. */
+export interface FeatureLayer {
+  name: string
+  geometryType?: string
+  drawingInfo?: DrawingInfo
+  features: FeatureJson[]
+  /** Of geometries that name none of their own. */
+  spatialReference?: ReferenceJson
+}
+
+/** Makes ready for `drawMap` what a request brings or a task has found; the bottom layer comes first. */
+export default async function placeFeatures(
+  database: Database,
+  layers: FeatureLayer[],
+  view: View,
+): Promise<{ layers: ChosenLayer[]; read: ReadFeatures }> {
+  const rows = new Map<ChosenLayer, DrawnRow[]>()
+  for (const [id, { name, geometryType, drawingInfo, features, spatialReference }] of layers.entries()) {
+    const chosen: ChosenLayer = {
+      ...{ id, where: [], timed: false },
+      layer: { id, name, type: 'Feature Layer', geometryType: geometryType as GeometryTypeName },
+      drawingInfo: { ...drawingInfo, renderer: drawingInfo?.renderer ?? {} },
+    }
+    const placed = features.filter(({ geometry }) => geometry)
+    rows.set(chosen, await rowsOf(database, placed, spatialReference, view))
+  }
+  return { layers: [...rows.keys()].reverse(), read: async (layer) => rows.get(layer) ?? [] }
+}
+
+async function rowsOf(
+  database: Database,
+  features: FeatureJson[],
+  common: ReferenceJson | undefined,
+  view: View,
+): Promise<DrawnRow[]> {
+  const systemOf = ({ geometry }: FeatureJson) => JSON.stringify(geometry!.spatialReference ?? common)
+  const groups = groupsOf(features, (feature) => kindOf(feature.geometry!) + systemOf(feature))
+  const placed = new Map<FeatureJson, GeometryJson>()
+  for (const some of groups.values()) {
+    const system = systemOf(some[0])
+    const reference = system ? await readReference(database, system, 'spatialReference') : view.reference
+    const geometries = some.map(({ geometry }) => geometry!)
+    const isThere =
+      reference.srid === view.reference.srid || (reference.webMercator && view.reference.webMercator)
+    const moved = isThere
+      ? geometries
+      : await computeEach(
+          database,
+          geometries,
+          'ST_Transform(ST_SetSRID(g, $2::int), $3::int)',
+          [reference.srid, view.reference.srid],
+          kindOf(geometries[0]),
+        )
+    for (const [index, feature] of some.entries()) placed.set(feature, moved[index])
+  }
+  return features.map((feature) => ({
+    attributes: (feature.attributes ?? {}) as Attributes,
+    geometry: inFirstWorld(placed.get(feature)!, worldOf(view.reference)),
+    symbol: feature.symbol ?? undefined,
+  }))
+}
+
+export function pointsOf(geometry: GeometryJson): number[][] {
+  if ('rings' in geometry) return geometry.rings.flat()
+  if ('paths' in geometry) return geometry.paths.flat()
+  if ('points' in geometry) return geometry.points
+  if ('x' in geometry) return [[Number(geometry.x), Number(geometry.y)]]
+  const { xmin, ymin, xmax, ymax } = geometry
+  return [
+    [xmin, ymin],
+    [xmax, ymax],
+  ]
+}
+
+/** Who drew beyond the date line did so on another round of the world. */
+function inFirstWorld(geometry: GeometryJson, round: number): GeometryJson {
+  if (!round || 'xmin' in geometry) return geometry
+  let [left, right] = [Infinity, -Infinity]
+  for (const [x] of pointsOf(geometry)) {
+    left = Math.min(left, x)
+    right = Math.max(right, x)
+  }
+  const shift = Math.round((left + right) / 2 / round) * round
+  if (!shift || !Number.isFinite(shift)) return geometry
+  const line = (points: number[][]) => points.map(([x, y]) => [x - shift, y])
+  if ('rings' in geometry) return { rings: geometry.rings.map(line) }
+  if ('paths' in geometry) return { paths: geometry.paths.map(line) }
+  if ('points' in geometry) return { points: line(geometry.points) }
+  return { ...geometry, x: Number(geometry.x) - shift }
+}
+
+export function groupsOf<T>(list: T[], keyOf: (item: T) => string | undefined): Map<string | undefined, T[]> {
+  const groups = new Map<string | undefined, T[]>()
+  for (const item of list) {
+    const key = keyOf(item)
+    const group = groups.get(key)
+    if (group) group.push(item)
+    else groups.set(key, [item])
+  }
+  return groups
+}

@@ -1,0 +1,83 @@
+import type { SKRSContext2D } from '@napi-rs/canvas'
+import ServiceFault from '../ServiceFault'
+import type { LayerJson, LayoutOptions } from './definition'
+import prepare from './layers'
+import type { Print, Printable } from './layers/Printable'
+import type { LegendLayer } from './legend'
+
+interface Prepared {
+  layer: LayerJson
+  printable: Printable
+}
+
+/** The layers of a printed map, the bottom one first: those that could be read, and the names of the others. */
+export default class MapLayers {
+  readonly missing: string[] = []
+  #reasons: string[] = []
+  #prepared: Prepared[] = []
+
+  constructor(private print: Print) {}
+
+  /** A layer that fails is missing, and whoever prints is told; without any there's nothing to print. */
+  async read(layers: LayerJson[]): Promise<void> {
+    const outcomes = await Promise.allSettled(layers.map((layer) => prepare(layer, this.print)))
+    this.print.run.signal.throwIfAborted()
+    for (const [index, outcome] of outcomes.entries()) {
+      if (outcome.status === 'rejected') this.#lose(layers[index], outcome.reason)
+      else if (outcome.value) this.#prepared.push({ layer: layers[index], printable: outcome.value })
+    }
+    if (this.missing.length && !this.#prepared.length)
+      throw new ServiceFault(400, 'None of the map’s layers could be read.', this.#reasons)
+  }
+
+  /** Whose data they show; layers of one house name the same sources. */
+  get sources(): string[] {
+    const named = this.#prepared.flatMap(({ printable }) => printable.source?.split(';') ?? [])
+    return [...new Set(named.map((source) => source.trim()).filter(Boolean))]
+  }
+
+  async paint(context: SKRSContext2D): Promise<void> {
+    for (const { layer, printable } of this.#prepared) {
+      // Others want an answer, too, and whoever cancels wants to be heard.
+      await new Promise(setImmediate)
+      this.print.run.signal.throwIfAborted()
+      context.save()
+      try {
+        await printable.paint(context)
+      } catch (error) {
+        // Symbols that come with a request may hold anything.
+        this.#lose(layer, error)
+      }
+      context.restore()
+    }
+  }
+
+  /** In the order of the request's list; without one, all of them, the topmost first. */
+  async legend({ legendOptions }: LayoutOptions): Promise<LegendLayer[]> {
+    const all = this.#prepared.map(({ layer }) => ({ id: layer.id!, subLayerIds: undefined })).reverse()
+    const legends = (legendOptions?.operationalLayers ?? all).map(async ({ id, subLayerIds }) => {
+      const found = this.#prepared.find(({ layer }) => layer.id === id)
+      if (!found) return []
+      try {
+        const groups = (await found.printable.legend?.()) ?? []
+        const ids = subLayerIds?.map(String)
+        const listed = groups.filter(({ id, items }) => items.length && (!ids || ids.includes(String(id))))
+        return listed.length ? [{ title: String(found.layer.title || listed[0].name), groups: listed }] : []
+      } catch {
+        this.print.run.warn(`The legend of "${found.layer.title || id}" is missing.`)
+        return []
+      }
+    })
+    return (await Promise.all(legends)).flat()
+  }
+
+  #lose(layer: LayerJson, error: unknown) {
+    const name = layer.title || layer.id || 'Layer without a name'
+    const isFault = error instanceof ServiceFault
+    if (!isFault) console.error(`The layer "${name}" can't be printed:`, error)
+    const reason = isFault ? error.message : 'It can’t be drawn.'
+    this.missing.push(name)
+    this.#reasons.push(`${name}: ${reason}`)
+    this.print.run.warn(`The layer "${name}" is missing on the map. ${reason}`)
+  }
+}

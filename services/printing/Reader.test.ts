@@ -1,0 +1,52 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Run } from '../processing/Task'
+import Reader from './Reader'
+
+const asked: string[] = []
+const elsewhere = createServer((request, response) => {
+  const url = new URL(request.url!, 'http://localhost')
+  asked.push(`${request.method} ${request.url}`)
+  const to = url.pathname === '/circle' ? '/circle' : url.searchParams.get('to')
+  if (to) return response.writeHead(302, { location: to }).end()
+  if (url.pathname === '/cut') return response.writeHead(200, { 'content-length': '100' }).write('{"a":')
+  response.writeHead(200, { 'content-type': 'application/json' }).end('{"name":"elsewhere"}')
+})
+let port = 0
+beforeAll(async () => {
+  await new Promise<void>((resolve) => elsewhere.listen(0, 'localhost', resolve))
+  port = (elsewhere.address() as AddressInfo).port
+})
+afterAll(() => {
+  elsewhere.closeAllConnections()
+  elsewhere.close()
+})
+
+function reader(trustedOrigins: string[], signal = new AbortController().signal): Reader {
+  return new Reader({
+    origin: 'http://maps.example',
+    signal,
+    context: { settings: { trustedOrigins } },
+  } as unknown as Run)
+}
+
+test('a closed network answers only where the settings trust it, also by a name or after a move', async () => {
+  const address = `http://localhost:${port}/layer`
+  await expect(reader([]).json(address)).rejects.toThrow(/closed network/)
+  expect(asked).toEqual([])
+  const trusting = reader([`http://localhost:${port}`])
+  expect(await trusting.json(address, { where: 'x'.repeat(3000) })).toEqual({ name: 'elsewhere' })
+  expect(asked.pop()).toBe('POST /layer')
+  expect(await trusting.json(`${address}?to=/other`)).toEqual({ name: 'elsewhere' })
+  await expect(trusting.json(`${address}?to=http://127.0.0.1:${port}/`)).rejects.toThrow(/closed network/)
+  await expect(trusting.json(`${address}?to=file:///etc/passwd`)).rejects.toThrow(/none of the web/)
+  await expect(trusting.json(`${address}?to=/circle`)).rejects.toThrow(/from one address to the next/)
+})
+
+test('an answer that stops in the middle ends with whoever waits', async () => {
+  const stopper = new AbortController()
+  const answer = reader([`http://localhost:${port}`], stopper.signal).json(`http://localhost:${port}/cut`)
+  setTimeout(() => stopper.abort(), 50)
+  await expect(answer).rejects.toThrow()
+})

@@ -1,0 +1,110 @@
+import { type Image, loadImage } from '@napi-rs/canvas'
+import type { Run } from '../processing/Task'
+import ServiceFault from '../ServiceFault'
+import askServer, { type Answer, addressOf, patience, refused } from './askServer'
+
+export type Parameters = Record<string, string | number | boolean | undefined>
+
+const longestAddress = 2000
+const mostRequests = 2000
+/** Bytes of all answers to one print. */
+const largestPrint = 512 * 1024 * 1024
+const mostMoves = 3
+
+/**
+ * Reads what a map's layers name. Whoever prints mustn't reach through this server what only this server can reach:
+ * it asks its own services, as anybody could, servers that the settings trust, and servers of the open net.
+ */
+export default class Reader {
+  #requests = 0
+  #size = 0
+
+  constructor(private run: Run) {}
+
+  /** The path of an address that belongs to these services; none for others. */
+  ownPath(address: string): string | undefined {
+    const url = addressOf(address)
+    return url.origin === this.run.origin ? url.pathname : undefined
+  }
+
+  async json<T>(address: string, parameters: Parameters = {}): Promise<T> {
+    const { data } = await this.read(address, { f: 'json', ...parameters })
+    let answer: T & { error?: { message?: string } }
+    try {
+      answer = JSON.parse(data.toString())
+    } catch {
+      throw new ServiceFault(400, 'Its server answers something else than was asked for.')
+    }
+    if (answer?.error) throw new ServiceFault(400, answer.error.message || 'Its server refuses to answer.')
+    return answer
+  }
+
+  async picture(address: string, parameters: Parameters = {}): Promise<Image> {
+    const { type, data } = await this.read(address, parameters)
+    const isPicture = /^image\//i.test(type)
+    const picture = isPicture && (await loadImage(data).catch(() => null))
+    if (picture) return picture
+    const [, message] = /"message"\s*:\s*"([^"\\]+)"/.exec(data.subarray(0, 2000).toString()) ?? []
+    throw new ServiceFault(400, message ?? 'Its server answers no picture.')
+  }
+
+  async read(address: string, parameters: Parameters = {}): Promise<Answer> {
+    this.run.signal.throwIfAborted()
+    if (++this.#requests > mostRequests) throw new ServiceFault(400, 'The map asks for too much.')
+    const url = addressOf(address)
+    const form = new URLSearchParams(url.search)
+    for (const [name, value] of Object.entries(parameters)) {
+      if (value !== undefined) form.set(name, String(value))
+    }
+    const answer = url.origin === this.run.origin ? await this.#own(url, form) : await this.#other(url, form)
+    this.#size += answer.data.length
+    if (this.#size > largestPrint) throw new ServiceFault(400, 'The map asks for too much.')
+    return answer
+  }
+
+  async #own({ pathname }: URL, form: URLSearchParams): Promise<Answer> {
+    // A print that prints would have no end.
+    if (/\/GPServer(\/|$)/i.test(decodeURI(pathname)))
+      throw new ServiceFault(400, 'This address shows no map.')
+    const { origin, referer, remoteAddress, server } = this.run
+    const asked = server.inject({
+      ...{ url: `${pathname}?${form}`, remoteAddress },
+      headers: { host: new URL(origin).host, ...(referer && { referer }) },
+    })
+    const { headers, rawPayload: data, statusCode } = await within(asked, this.run.signal)
+    if (statusCode >= 400) throw refused(statusCode)
+    return { type: String(headers['content-type']), data }
+  }
+
+  async #other({ origin, pathname }: URL, form: URLSearchParams): Promise<Answer> {
+    const { context, referer, signal } = this.run
+    let next = new URL(`${origin}${pathname}?${form}`)
+    let posted: URLSearchParams | undefined
+    if (next.href.length > longestAddress) {
+      next.search = ''
+      posted = form
+    }
+    for (let moves = 0; moves <= mostMoves; moves++) {
+      const isTrusted = context.settings.trustedOrigins.includes(next.origin)
+      const answer = await askServer(next, posted, { isTrusted, referer, signal })
+      if (typeof answer !== 'string') return answer
+      const moved = addressOf(URL.canParse(answer, next.href) ? new URL(answer, next).href : answer)
+      // What was meant for one server is none of another's business.
+      if (moved.origin !== next.origin) moved.searchParams.delete('token')
+      next = moved
+      posted = undefined
+    }
+    throw new ServiceFault(400, 'Its server sends from one address to the next.')
+  }
+}
+
+/** An answer that never comes holds nobody up for good. */
+async function within<T>(answer: PromiseLike<T>, stop: AbortSignal): Promise<T> {
+  const signal = AbortSignal.any([stop, AbortSignal.timeout(patience)])
+  return new Promise<T>((resolve, reject) => {
+    signal.addEventListener('abort', () =>
+      reject(stop.aborted ? stop.reason : new ServiceFault(400, 'Its server doesn’t answer.')),
+    )
+    answer.then(resolve, reject)
+  })
+}

@@ -1,0 +1,134 @@
+import { lookup } from 'node:dns'
+import { type IncomingMessage, request as requestPlain } from 'node:http'
+import { request as requestSecure } from 'node:https'
+import { BlockList, isIP } from 'node:net'
+import ServiceFault from '../ServiceFault'
+
+export interface Answer {
+  type: string
+  data: Buffer
+}
+
+export interface Asker {
+  /** Whether the server may lie in a closed network. */
+  isTrusted: boolean
+  referer?: string
+  signal: AbortSignal
+}
+
+/** Milliseconds. */
+export const patience = 30_000
+const largestAnswer = 64 * 1024 * 1024
+
+/** Addresses of this machine and of networks that nobody outside sees. */
+const inner = new BlockList()
+for (const [net, length] of [
+  ['0.0.0.0', 8],
+  ['10.0.0.0', 8],
+  ['100.64.0.0', 10],
+  ['127.0.0.0', 8],
+  ['169.254.0.0', 16],
+  ['172.16.0.0', 12],
+  ['192.0.0.0', 24],
+  ['192.168.0.0', 16],
+  ['198.18.0.0', 15],
+  ['224.0.0.0', 3],
+] as const)
+  inner.addSubnet(net, length)
+// Only these are given out to the world; within them, some lead back to the addresses above.
+const outer = new BlockList()
+outer.addSubnet('2000::', 3, 'ipv6')
+inner.addSubnet('2002::', 16, 'ipv6')
+inner.addSubnet('2001::', 32, 'ipv6')
+
+/** Asks a server, by a posted form if there is one. A text is another address to ask, as the server wrote it. */
+export default function askServer(
+  url: URL,
+  form: URLSearchParams | undefined,
+  { isTrusted, referer, signal: stop }: Asker,
+): Promise<Answer | string> {
+  const host = url.hostname.replace(/^\[|\]$/g, '')
+  if (!isTrusted && isIP(host) && isInner(host)) throw closed(url)
+  const ask = url.protocol === 'https:' ? requestSecure : requestPlain
+  return new Promise((resolve, reject) => {
+    const signal = AbortSignal.any([stop, AbortSignal.timeout(patience)])
+    const fail = (error: Error) =>
+      reject(
+        error instanceof ServiceFault
+          ? error
+          : new ServiceFault(
+              400,
+              signal.aborted ? 'Its server doesn’t answer.' : 'Its server can’t be reached.',
+            ),
+      )
+    const request = ask(
+      url,
+      {
+        method: form ? 'POST' : 'GET',
+        signal,
+        headers: {
+          ...(form && { 'content-type': 'application/x-www-form-urlencoded' }),
+          ...(referer && { referer }),
+        },
+        // Looked at when it connects: a name may mean another machine the next time.
+        lookup: (name, options, done) =>
+          lookup(name, { ...options, all: true }, (error, found) => {
+            const isClosed = !error && !isTrusted && found.some(({ address }) => isInner(address))
+            if (error || isClosed) return done((error ?? closed(url)) as Error, [])
+            if (options.all) done(null, found)
+            else done(null, found[0].address, found[0].family)
+          }),
+      },
+      (answer) => {
+        const { statusCode = 0, headers } = answer
+        if (statusCode >= 300 && statusCode < 400 && headers.location) {
+          answer.destroy()
+          return resolve(headers.location)
+        }
+        if (statusCode >= 400) {
+          answer.destroy()
+          return fail(refused(statusCode))
+        }
+        collect(answer).then((data) => resolve({ type: headers['content-type'] ?? '', data }), fail)
+      },
+    )
+    request.on('error', fail)
+    request.end(form?.toString())
+  })
+}
+
+export function addressOf(text: string): URL {
+  // Web maps may leave the protocol to the page.
+  const url = URL.canParse(text)
+    ? new URL(text)
+    : URL.canParse(`https:${text}`)
+      ? new URL(`https:${text}`)
+      : null
+  if (!url || !/^https?:$/.test(url.protocol)) throw new ServiceFault(400, 'Its address is none of the web.')
+  url.hash = url.username = url.password = ''
+  return url
+}
+
+function isInner(address: string): boolean {
+  if (isIP(address) === 4) return inner.check(address)
+  return !outer.check(address, 'ipv6') || inner.check(address, 'ipv6')
+}
+
+export function refused(status: number): ServiceFault {
+  return new ServiceFault(400, `Its server answers the status ${status}.`)
+}
+
+function closed({ host }: URL): ServiceFault {
+  return new ServiceFault(403, `${host} lies in a closed network, and the settings don't name it as trusted.`)
+}
+
+async function collect(answer: IncomingMessage): Promise<Buffer> {
+  const chunks: Buffer[] = []
+  let size = 0
+  for await (const chunk of answer) {
+    size += chunk.length
+    if (size > largestAnswer) throw new ServiceFault(400, 'Its server answers too much.')
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks)
+}

@@ -1,0 +1,135 @@
+import type { ReferenceJson } from '../geometry/references'
+import type { DrawingInfo } from '../maps/drawing/types'
+import type { FeatureJson } from '../maps/placeFeatures'
+import ServiceFault from '../ServiceFault'
+
+/** A map to print, as web maps and print requests write it: everything but the extent may be missing. */
+export interface Definition {
+  mapOptions: {
+    extent: { xmin: number; ymin: number; xmax: number; ymax: number; spatialReference?: ReferenceJson }
+    spatialReference?: ReferenceJson
+    /** True where the map's middle lies. */
+    scale?: number
+    showAttribution?: boolean
+    time?: [from: number | null, to: number | null]
+  }
+  baseMap?: { baseMapLayers?: LayerJson[] }
+  /** The bottom one first. */
+  operationalLayers?: LayerJson[]
+  exportOptions?: { outputSize?: [width: number, height: number]; dpi?: number }
+  layoutOptions?: LayoutOptions
+}
+
+export interface LayoutOptions {
+  titleText?: string
+  authorText?: string
+  copyrightText?: string
+  customTextElements?: Record<string, string>[]
+  scaleBarOptions?: { metricUnit?: string; nonMetricUnit?: string }
+  /** None lists all layers, an empty list none. */
+  legendOptions?: { operationalLayers?: { id: string; subLayerIds?: (number | string)[] }[] }
+}
+
+export interface SublayerJson {
+  id: number
+  layerDefinition?: {
+    source?: object
+    definitionExpression?: string
+    drawingInfo?: DrawingInfo & { showLabels?: boolean }
+    layerTimeOptions?: object
+  }
+}
+
+export interface CollectionJson {
+  layerDefinition?: {
+    name?: string
+    geometryType?: string
+    drawingInfo?: DrawingInfo
+    minScale?: number
+    maxScale?: number
+  }
+  featureSet?: { features?: FeatureJson[]; spatialReference?: ReferenceJson }
+}
+
+export interface LayerJson extends Omit<SublayerJson, 'id'> {
+  id?: string
+  title?: string
+  opacity?: number
+  visibility?: boolean
+  minScale?: number
+  maxScale?: number
+  copyright?: string
+  url?: string
+  token?: string
+  layerType?: string
+  type?: string
+  /** False for one that doesn't follow the map's time. */
+  timeAnimation?: boolean
+  /** Ids, or names of a WMS. */
+  visibleLayers?: (number | string)[]
+  layers?: SublayerJson[]
+  featureCollection?: { layers?: CollectionJson[] }
+  version?: string
+  format?: string
+  bandIds?: number[]
+  templateUrl?: string
+  tileInfo?: TileInfo
+  /** Of a picture that travels with the request. */
+  imageData?: string
+  extent?: Definition['mapOptions']['extent']
+}
+
+export interface TileInfo {
+  rows: number
+  cols: number
+  origin: { x: number; y: number }
+  spatialReference?: ReferenceJson
+  lods: { level: number; resolution: number }[]
+}
+
+const mostLayers = 200
+
+export function readDefinition(text: string): Definition {
+  let read: Definition
+  try {
+    read = JSON.parse(text)
+  } catch (error) {
+    throw wrong('is no valid JSON', (error as Error).message)
+  }
+  const { extent, scale } = read?.mapOptions ?? {}
+  const sides = [extent?.xmin, extent?.ymin, extent?.xmax, extent?.ymax]
+  if (!sides.every(Number.isFinite)) throw wrong('has no extent in its "mapOptions"')
+  if (scale && !(scale >= 1 && scale <= 1e10)) throw wrong(`can't have the scale 1:${scale}`)
+  const layers = layersOf(read)
+  if (!layers.every((layer) => layer && typeof layer === 'object')) throw wrong('has a layer that is none')
+  if (layers.length > mostLayers) throw wrong(`has more than ${mostLayers} layers`)
+  const size = read.exportOptions?.outputSize
+  if (size && !(Array.isArray(size) && size.length === 2 && size.every((side) => side >= 1)))
+    throw wrong('has no two numbers as the "outputSize" of its "exportOptions"')
+  return { ...read, layoutOptions: readLayoutOptions(read.layoutOptions ?? {}) }
+}
+
+/** Callers may leave out any part, or send nothing in its place. */
+function readLayoutOptions(given: LayoutOptions): LayoutOptions {
+  const textOf = (text: unknown) => (text == null ? '' : String(text))
+  const recordsIn = <T>(list: T[] | undefined) =>
+    Array.isArray(list) ? list.filter((part) => part && typeof part === 'object') : undefined
+  return {
+    titleText: textOf(given.titleText),
+    authorText: textOf(given.authorText),
+    copyrightText: textOf(given.copyrightText),
+    customTextElements: recordsIn(given.customTextElements),
+    scaleBarOptions: given.scaleBarOptions ?? {},
+    legendOptions: { operationalLayers: recordsIn(given.legendOptions?.operationalLayers) },
+  }
+}
+
+/** The bottom one first. */
+export function layersOf({ baseMap, operationalLayers }: Definition): LayerJson[] {
+  const layers = [baseMap?.baseMapLayers ?? [], operationalLayers ?? []].flat()
+  return layers.filter((layer) => layer?.visibility !== false)
+}
+
+function wrong(what: string, ...details: string[]): ServiceFault {
+  return new ServiceFault(400, `The map in "Web_Map_as_JSON" ${what}.`, details)
+}

@@ -1,0 +1,140 @@
+import type { SKRSContext2D } from '@napi-rs/canvas'
+import type { Run } from '../processing/Task'
+import ServiceFault from '../ServiceFault'
+import { type Definition, type LayoutOptions, layersOf } from './definition'
+import { hasText, type Layout, type Rectangle } from './layouts'
+import { drawLegend, furtherLegends, placeLegend } from './legend'
+import MapLayers from './MapLayers'
+import drawNorthArrow from './northArrow'
+import { writeMissing, writeSources } from './notes'
+import drawPages, { checkSize, type Format, isDrawing, type Page } from './pages'
+import placeMap, { type PlacedMap } from './placeMap'
+import Reader from './Reader'
+import drawScaleBar from './scaleBar'
+import { type Box, millimetre, write } from './typeset'
+
+/** The dots of what can't be drawn with lines, on a sheet that is made to be held in the hand. */
+const finePrint = 200
+const usualDpi = 96
+const usualSize = [800, 1100]
+const ink = '#1d2126'
+
+/** Draws a map on a sheet, or the map alone where there is no layout. */
+export default async function drawPrint(
+  definition: Definition,
+  layout: Layout | undefined,
+  format: Format,
+  run: Run,
+) {
+  const { mapOptions, layoutOptions = {} } = definition
+  const { page, dpi } = readSize(definition, layout)
+  const fineness = isDrawing(format) ? Math.max(dpi, finePrint) : dpi
+  checkSize(page.width, page.height, fineness)
+  const frame = onDots(layout ? boxOf(layout.map) : { left: 0, top: 0, ...page }, fineness)
+  const toDots = (points: number) => Math.round((points * fineness) / 72)
+  const size: [number, number] = [toDots(frame.width), toDots(frame.height)]
+  const map = await placeMap(run.context.database, mapOptions, { size, dpi: fineness, isRound: !!layout })
+
+  const wanted = layersOf(definition)
+  run.say(`Reading ${wanted.length} layers.`)
+  const layers = new MapLayers({ run, reader: new Reader(run), view: map.view, time: mapOptions.time })
+  await layers.read(wanted)
+  const sources = mapOptions.showAttribution === false ? [] : layers.sources
+  const texts = textsOf(layoutOptions, layout, map, layers.sources.join('; '))
+  const isNamed = layout && hasText(layout, 'copyright')
+  const others = isNamed ? sources.filter((source) => !texts.copyright.includes(source)) : sources
+  const paintMap = async (context: SKRSContext2D) => {
+    context.save()
+    context.beginPath()
+    context.rect(frame.left, frame.top, frame.width, frame.height)
+    context.clip()
+    context.translate(frame.left, frame.top)
+    context.scale(72 / fineness, 72 / fineness)
+    await layers.paint(context)
+    context.restore()
+    if (others.length) writeSources(context, others, frame)
+  }
+
+  const pages: Page[] = [{ ...page, paint: paintMap }]
+  if (layout) {
+    const { legend } = layout
+    const placed = legend && placeLegend(await layers.legend(layoutOptions), boxOf(legend.box), legend.size)
+    pages[0].paint = async (context) => {
+      await paintMap(context)
+      if (layers.missing.length) writeMissing(context, layers.missing, frame)
+      context.strokeStyle = ink
+      context.lineWidth = 0.6
+      context.strokeRect(frame.left, frame.top, frame.width, frame.height)
+      if (placed) await drawLegend(context, placed)
+      drawFurniture(context, layout, map, texts, layoutOptions)
+    }
+    if (placed) pages.push(...furtherLegends(placed.rest, page, legend.size, format === 'PDF'))
+  }
+  run.say('Drawing the map.')
+  return drawPages({ title: texts.title || 'Map', author: texts.author, dpi, pages }, format)
+}
+
+/** In points: a layout has its paper's size, the map alone so many dots. */
+function readSize({ exportOptions }: Definition, layout: Layout | undefined) {
+  const dpi = Number(exportOptions?.dpi || usualDpi)
+  if (!(dpi >= 10 && dpi <= 1200))
+    throw new ServiceFault(400, 'A map is printed with 10 to 1200 dots per inch.')
+  const [width, height] = layout
+    ? layout.page.map((length) => length * millimetre)
+    : (exportOptions?.outputSize ?? usualSize).map((dots) => (Math.round(dots) * 72) / dpi)
+  return { page: { width, height }, dpi }
+}
+
+interface Texts extends Record<string, string> {
+  title: string
+  author: string
+  copyright: string
+}
+
+function textsOf(
+  { titleText, authorText, copyrightText, customTextElements }: LayoutOptions,
+  layout: Layout | undefined,
+  { scale }: PlacedMap,
+  sources: string,
+): Texts {
+  return {
+    ...layout?.customTexts,
+    ...Object.assign({}, ...(customTextElements ?? [])),
+    title: titleText ?? '',
+    author: authorText ?? '',
+    copyright: copyrightText || sources,
+    date: new Date().toLocaleDateString('en-GB', { dateStyle: 'long' }),
+    scale: `1:${Math.round(scale).toLocaleString('en-US')}`,
+  }
+}
+
+function drawFurniture(
+  context: SKRSContext2D,
+  { texts = [], scaleBar, northArrow }: Layout,
+  { scale, north, isEven }: PlacedMap,
+  values: Texts,
+  { scaleBarOptions = {} }: LayoutOptions,
+) {
+  for (const { text, box, ...style } of texts) {
+    const filled = text.replace(/\{([^{}]+)\}/g, (_, name) => String(values[name] ?? ''))
+    write(context, filled, boxOf(box), style)
+  }
+  if (scaleBar) drawScaleBar(context, boxOf(scaleBar.box), scaleBar.size, { scale, isEven }, scaleBarOptions)
+  if (northArrow) drawNorthArrow(context, boxOf(northArrow.box), north)
+}
+
+function boxOf(lengths: Rectangle): Box {
+  const [left, top, width, height] = lengths.map((length) => length * millimetre)
+  return { left, top, width, height }
+}
+
+/** On whole dots: a map between two would be blurred. */
+function onDots({ left, top, width, height }: Box, dpi: number): Box {
+  const snap = (points: number) => (Math.round((points * dpi) / 72) * 72) / dpi
+  return {
+    left: snap(left),
+    top: snap(top),
+    width: snap(left + width) - snap(left),
+    height: snap(top + height) - snap(top),
+  }
+}

@@ -1,0 +1,41 @@
+import type { SKRSContext2D } from '@napi-rs/canvas'
+import type { DrawingInfo, MapSymbol } from '../../maps/drawing/types'
+import type { View } from '../../maps/readMap'
+import type { Run } from '../../processing/Task'
+import type { LayerJson } from '../definition'
+import type Reader from '../Reader'
+
+/** What layers are drawn with. */
+export interface Print {
+  run: Run
+  reader: Reader
+  view: View
+  time?: [from: number | null, to: number | null]
+}
+
+export interface LegendItem {
+  label: string
+  /** A symbol, or a picture of one. */
+  symbol?: MapSymbol
+  drawingInfo?: DrawingInfo
+  imageData?: string
+}
+
+/** A sublayer in the legend; its name is left out where it is the layer's own. */
+export interface LegendGroup {
+  id?: number | string
+  name: string
+  items: LegendItem[]
+}
+
+/** A layer whose data are known as far as needed, ready to be drawn. */
+export interface Printable {
+  /** In pixels of the view. */
+  paint(context: SKRSContext2D): Promise<void> | void
+  legend?(): Promise<LegendGroup[]> | LegendGroup[]
+  /** Whose data it shows. */
+  source?: string
+}
+
+/** Makes a layer of one kind printable; nothing where it is of another kind. */
+export type Kind = (layer: LayerJson, print: Print) => Promise<Printable | undefined> | undefined

@@ -1,0 +1,64 @@
+import type { LayerJson, SublayerJson } from '../definition'
+
+/** What is read of a map service's description. */
+export interface ServiceDescription {
+  copyrightText?: string
+  singleFusedMapCache?: boolean
+  layers?: {
+    id: number
+    name: string
+    subLayerIds?: number[] | null
+    defaultVisibility?: boolean
+    parentLayerId?: number
+  }[]
+}
+
+/** Which layers a map service shows, and how, in the words of its `export`. */
+export default function exportParameters(
+  { visibleLayers, layers = [] }: LayerJson,
+  { layers: described = [] }: ServiceDescription,
+): Record<string, string | undefined> {
+  const groups = new Set(described.filter(({ subLayerIds }) => subLayerIds?.length).map(({ id }) => id))
+  const visible = visibleLayers ? visibleLayers.map(Number) : shownAtFirst(described)
+  const definitions = new Map(layers.map(({ id, layerDefinition = {} }) => [id, layerDefinition]))
+  const times = [...definitions].flatMap(([id, { layerTimeOptions }]) =>
+    layerTimeOptions ? [[id, layerTimeOptions]] : [],
+  )
+  const time = times.length ? { layerTimeOptions: JSON.stringify(Object.fromEntries(times)) } : {}
+  if (![...definitions.values()].some(({ source, drawingInfo }) => source || drawingInfo)) {
+    const clauses = [...definitions].flatMap(([id, { definitionExpression: clause }]) =>
+      clause ? [[id, clause]] : [],
+    )
+    return {
+      ...(visibleLayers && { layers: `show:${visible.join()}` }),
+      ...(clauses.length && { layerDefs: JSON.stringify(Object.fromEntries(clauses)) }),
+      ...time,
+    }
+  }
+  const order = orderOf(layers, visible)
+  const dynamicLayers = order
+    .filter((id) => !groups.has(id))
+    .map((id) => {
+      const { source, definitionExpression, drawingInfo } = definitions.get(id) ?? {}
+      return { id, source: source ?? { type: 'mapLayer', mapLayerId: id }, definitionExpression, drawingInfo }
+    })
+  return { dynamicLayers: JSON.stringify(dynamicLayers), ...time }
+}
+
+/** Whoever brings layers of his own says their order, too; services number theirs from the topmost. */
+function orderOf(layers: SublayerJson[], visible: number[]): number[] {
+  const isOwnOrder = visible.every((id) =>
+    layers.some((layer) => layer.id === id && layer.layerDefinition?.source),
+  )
+  return isOwnOrder
+    ? layers.map(({ id }) => id).filter((id) => visible.includes(id))
+    : visible.toSorted((a, b) => a - b)
+}
+
+function shownAtFirst(layers: NonNullable<ServiceDescription['layers']>): number[] {
+  const isShown = (id: number | undefined): boolean => {
+    const layer = layers.find((layer) => layer.id === id)
+    return !layer || (layer.defaultVisibility !== false && isShown(layer.parentLayerId))
+  }
+  return layers.filter(({ id }) => isShown(id)).map(({ id }) => id)
+}

@@ -1,0 +1,59 @@
+import type { View } from '../../maps/readMap'
+import type { LayerJson } from '../definition'
+import type Reader from '../Reader'
+import type { Parameters } from '../Reader'
+import exportParameters, { type ServiceDescription } from './exportParameters'
+import type { Kind, LegendGroup } from './Printable'
+
+/** A map service draws its layers itself. */
+const mapService: Kind = async (layer, { reader, view, time }) => {
+  if (!/\/MapServer\/?$/i.test(layer.url ?? '')) return
+  const { url, token } = layer
+  const description = await reader.json<ServiceDescription>(url!, { token })
+  const parameters = {
+    ...exportParameters(layer, description),
+    ...{ transparent: true, format: 'png32', token, time: time?.map((end) => end ?? 'null').join() },
+  }
+  const picture = await drawnBy(reader, `${url}/export`, parameters, view)
+  return {
+    source: description.copyrightText,
+    paint: (context) => context.drawImage(picture, 0, 0, view.width, view.height),
+    legend: () => legendOf(layer, reader),
+  }
+}
+export default mapService
+
+/** Servers draw no larger pictures. */
+const largest = 4096
+
+/** A picture of the view; a server that can't draw it as finely draws the same map coarser. */
+export function drawnBy(reader: Reader, address: string, parameters: Parameters, view: View) {
+  const part = Math.min(1, largest / Math.max(view.width, view.height))
+  const system = JSON.stringify(view.reference.json)
+  return reader.picture(address, {
+    ...parameters,
+    f: 'image',
+    bbox: view.box.join(),
+    ...{ bboxSR: system, imageSR: system },
+    size: [view.width, view.height].map((side) => Math.round(side * part)).join(),
+    dpi: Math.round(view.dpi * part),
+  })
+}
+
+interface Legend {
+  layers: {
+    layerId: number
+    layerName: string
+    legend: { label: string; imageData?: string }[]
+  }[]
+}
+
+export async function legendOf(
+  { url, token, visibleLayers }: LayerJson,
+  reader: Reader,
+): Promise<LegendGroup[]> {
+  const { layers = [] } = await reader.json<Legend>(`${url}/legend`, { token })
+  return layers
+    .filter(({ layerId }) => !visibleLayers || visibleLayers.includes(layerId))
+    .map(({ layerId, layerName, legend }) => ({ id: layerId, name: layerName, items: legend }))
+}

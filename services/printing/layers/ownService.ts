@@ -1,0 +1,48 @@
+import paintGround from '../../maps/basemap/paintGround'
+import chooseLayers, { type ChosenLayer } from '../../maps/chooseLayers'
+import { paintMap } from '../../maps/drawMap'
+import createReader from '../../maps/readFeatures'
+import { swatchesOf } from '../../maps/swatches'
+import ServiceFault from '../../ServiceFault'
+import type { LayerJson } from '../definition'
+import exportParameters, { type ServiceDescription } from './exportParameters'
+import type { Kind, LegendGroup } from './Printable'
+
+/** Map and feature services of this server are drawn straight from their data: on paper their lines stay lines. */
+const ownService: Kind = async (layer, { reader, run, view, time }) => {
+  const path = layer.url && reader.ownPath(layer.url)
+  const [, hosted, name, id] =
+    /^(\/demo)?\/server\/rest\/services\/(.+)\/(?:Map|Feature)Server(?:\/(\d+))?\/?$/i.exec(
+      decodeURI(path ?? ''),
+    ) ?? []
+  const { catalog, database } = run.context
+  const service = name && catalog.service(name, !!hosted)
+  if (!service) return
+  // The service itself says whether whoever prints may see it.
+  const description = await reader.json<ServiceDescription>(layer.url!, { token: layer.token })
+  const source = service.copyright
+  if (service.tiled) {
+    if (!view.reference.webMercator) throw new ServiceFault(400, 'Its tiles come in web Mercator only.')
+    return { source, paint: (context) => paintGround(context, view, service.tiled!) }
+  }
+  const parameters = id ? asDynamicLayer(Number(id), layer) : exportParameters(layer, description)
+  const layers = chooseLayers(service, parameters, view.scale)
+  const read = createReader(database)
+  return {
+    source,
+    paint: (context) => paintMap(context, { view, layers, time: time ?? undefined }, read),
+    legend: () => layers.map(legendOf),
+  }
+}
+export default ownService
+
+function asDynamicLayer(id: number, { layerDefinition = {} }: LayerJson) {
+  const { definitionExpression, drawingInfo } = layerDefinition
+  const source = { type: 'mapLayer', mapLayerId: id }
+  return { dynamicLayers: JSON.stringify([{ id, source, definitionExpression, drawingInfo }]) }
+}
+
+function legendOf({ id, layer: { name }, drawingInfo }: ChosenLayer): LegendGroup {
+  const items = swatchesOf(drawingInfo.renderer).map((swatch) => ({ ...swatch, drawingInfo }))
+  return { id, name, items }
+}

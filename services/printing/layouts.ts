@@ -1,0 +1,82 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+/** Millimetres, from the sheet's upper left corner. */
+export type Rectangle = [left: number, top: number, width: number, height: number]
+
+interface Placed {
+  box: Rectangle
+  /** Of the letters, in points; what needs more room is written smaller. */
+  size: number
+}
+
+export interface TextPlace extends Placed {
+  /** Holds {title}, {author}, {copyright}, {date}, {scale} and the custom texts by their names. */
+  text: string
+  bold?: boolean
+  align?: 'left' | 'center' | 'right'
+  color?: string
+}
+
+/** A sheet with the places of what is on it. Each is a file that anybody can write; `README.md` says where. */
+export interface Layout {
+  name: string
+  page: [width: number, height: number]
+  map: Rectangle
+  legend?: Placed
+  scaleBar?: Placed
+  northArrow?: { box: Rectangle }
+  texts?: TextPlace[]
+  /** Further texts that whoever prints may write, with what they say otherwise. */
+  customTexts?: Record<string, string>
+}
+
+/** Nothing but the map, in a size of its own. */
+export const mapOnly = 'MAP_ONLY'
+
+const included = fileURLToPath(new URL('./layouts/', import.meta.url))
+
+/** Those that come with the services, and those in `layouts` of the data folder, which win. */
+export default function readLayouts(dataFolder: string): Layout[] {
+  const layouts = new Map<string, Layout>()
+  for (const folder of [included, join(dataFolder, 'layouts')]) {
+    if (!existsSync(folder)) continue
+    for (const file of readdirSync(folder)
+      .filter((name) => name.endsWith('.json'))
+      .sort()) {
+      const layout = read(join(folder, file))
+      if (layout) layouts.set(layout.name, layout)
+    }
+  }
+  return [...layouts.values()]
+}
+
+function read(file: string): Layout | undefined {
+  try {
+    const layout: Layout = JSON.parse(readFileSync(file, 'utf8'))
+    const { name, page, map, legend, scaleBar, northArrow, texts = [] } = layout
+    const boxes = [map, legend?.box, scaleBar?.box, northArrow?.box, ...texts.map(({ box }) => box)]
+    if (typeof name !== 'string' || !name) throw new Error('it has no "name"')
+    if (!isSize(page, 2)) throw new Error('its "page" must be two lengths in millimetres')
+    if (!isSize(map, 4) || !boxes.every((box) => !box || isSize(box, 4)))
+      throw new Error('each place must be four lengths in millimetres')
+    return layout
+  } catch (error) {
+    console.error(`The layout ${file} is left out: ${(error as Error).message}`)
+  }
+}
+
+function isSize(list: unknown, count: number): boolean {
+  const largest = 2000
+  return (
+    Array.isArray(list) &&
+    list.length === count &&
+    list.every((length) => length >= 0 && length <= largest) &&
+    list.slice(-2).every((length) => length > 0)
+  )
+}
+
+export function hasText({ texts = [] }: Layout, name: string): boolean {
+  return texts.some(({ text }) => text.includes(`{${name}}`))
+}

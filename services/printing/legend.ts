@@ -1,0 +1,225 @@
+import { loadImage, type SKRSContext2D } from '@napi-rs/canvas'
+import type { MapSymbol } from '../maps/drawing/types'
+import { paintSwatch } from '../maps/swatches'
+import type { LegendGroup, LegendItem } from './layers/Printable'
+import type { Page } from './pages'
+import { type Box, lineHeight, millimetre, wrap, writeLines } from './typeset'
+
+export interface LegendLayer {
+  title: string
+  groups: LegendGroup[]
+}
+
+/** One line of the legend, or a few that belong together. */
+interface Row {
+  lines: string[]
+  /** 0 for a layer, 1 for a sublayer, 2 for one of its symbols. */
+  rank: 0 | 1 | 2
+  item?: LegendItem
+  height: number
+}
+
+interface PlacedRow extends Row {
+  left: number
+  top: number
+}
+
+/** What has room in a box, and what is left for the next page. */
+export interface PlacedLegend {
+  size: number
+  rows: PlacedRow[]
+  rest: LegendLayer[]
+  height: number
+}
+
+/** Below that nobody reads a legend on a wall. */
+const smallest = 7
+/** In sizes of the letters: a column's width, and the room between two. */
+const narrowest = 10.5
+const gap = 1.5
+
+/**
+ * Fills columns from the left. Where there's too much, the letters get a little smaller; then sublayers go on in the
+ * next column, and then the rest waits.
+ */
+export function placeLegend(layers: LegendLayer[], box: Box, wished: number): PlacedLegend {
+  let placed: PlacedLegend | undefined
+  for (const isWhole of [true, false]) {
+    for (let size = wished; size >= smallest; size -= 0.5) {
+      // Few columns are wide and keep names in one line.
+      const most = Math.max(1, Math.floor((box.width + size * gap) / (size * (narrowest + gap))))
+      for (let count = 1; count <= most; count++) {
+        placed = place(layers, box, size, { count, isWhole })
+        if (!placed.rest.length) return placed
+      }
+    }
+  }
+  return placed ?? place(layers, box, wished, { count: 1, isWhole: false })
+}
+
+function place(
+  layers: LegendLayer[],
+  box: Box,
+  size: number,
+  { count, isWhole }: { count: number; isWhole: boolean },
+): PlacedLegend {
+  const width = (box.width + size * gap) / count - size * gap
+  const rows: PlacedRow[] = []
+  let [column, top, height] = [0, 0, 0]
+  for (const [index, layer] of layers.entries()) {
+    const own = rowsOf(layer, size, width)
+    for (const [at, row] of own.entries()) {
+      const needed = own.slice(at, endOf(own, at, isWhole)).reduce((sum, { height }) => sum + height, 0)
+      if (top + needed > box.height + 0.01 && top > 0) {
+        column++
+        top = 0
+      }
+      if (column >= count || row.height > box.height)
+        return {
+          size,
+          rows: withoutLastHeadings(rows),
+          rest: restFrom(layers, index, own.slice(0, at)),
+          height,
+        }
+      // Room above a heading, unless the column begins with it.
+      const isFirst = top === 0
+      rows.push({
+        ...row,
+        left: box.left + column * (width + size * gap),
+        top: box.top + top - (isFirst ? above(row, size) : 0),
+      })
+      top += row.height - (isFirst ? above(row, size) : 0)
+      height = Math.max(height, top)
+    }
+  }
+  return { size, rows, rest: [], height }
+}
+
+/** The symbols that have no room, with their layers' names once more. */
+function restFrom(layers: LegendLayer[], index: number, placed: Row[]): LegendLayer[] {
+  const done = new Set(placed.map(({ item }) => item))
+  const { title, groups } = layers[index]
+  const left = groups.map((group) => ({ ...group, items: group.items.filter((item) => !done.has(item)) }))
+  return [{ title, groups: left }, ...layers.slice(index + 1)]
+}
+
+function withoutLastHeadings(rows: PlacedRow[]): PlacedRow[] {
+  return rows.slice(0, rows.findLastIndex(({ item }) => item) + 1)
+}
+
+/** The end of the rows that stay in one column: a heading has at least one symbol below it. */
+function endOf(rows: Row[], start: number, isWhole: boolean): number {
+  if (rows[start].rank === 2) return start + 1
+  const symbol = rows.findIndex(({ rank }, at) => at > start && rank === 2)
+  const next = isWhole ? rows.findIndex(({ rank }, at) => at > symbol && rank < 2) : symbol + 1
+  return next < 0 ? rows.length : next
+}
+
+function above({ rank }: Row, size: number): number {
+  return rank === 0 ? size * 0.7 : rank === 1 ? size * 0.3 : 0
+}
+
+function rowsOf({ title, groups }: LegendLayer, size: number, width: number): Row[] {
+  const shown = groups.filter(({ items }) => items.length)
+  const heading = (rank: 0 | 1, text: string): Row => {
+    const lines = wrap(text, fontOf(rank, size), width)
+    return {
+      lines,
+      rank,
+      height: lines.length * size * lineHeight + above({ rank } as Row, size) + size * 0.2,
+    }
+  }
+  const symbol = (item: LegendItem, text: string): Row => {
+    const lines = wrap(text, { size }, width - size * 2.1)
+    return { lines, rank: 2, item, height: Math.max(1.4, lines.length * lineHeight + 0.15) * size }
+  }
+  // One symbol needs no heading: the name stands beside it.
+  if (shown.length === 1 && shown[0].items.length === 1) return [symbol(shown[0].items[0], title)]
+  return [
+    heading(0, title),
+    ...shown.flatMap(({ name, items }) =>
+      items.length === 1
+        ? [symbol(items[0], name || items[0].label)]
+        : [...(shown.length > 1 ? [heading(1, name)] : []), ...items.map((item) => symbol(item, item.label))],
+    ),
+  ]
+}
+
+function fontOf(rank: Row['rank'], size: number) {
+  return rank === 0 ? { size: size * 1.06, bold: true } : rank === 1 ? { size, italic: true } : { size }
+}
+
+export async function drawLegend(context: SKRSContext2D, { rows, size }: PlacedLegend) {
+  for (const row of rows) {
+    const { lines, rank, item, left, top } = row
+    if (!item) {
+      const style = fontOf(rank, size)
+      writeLines(context, lines, { left, top: top + above(row, size), width: 0, height: 0 }, style)
+      continue
+    }
+    const side = size * 1.35
+    context.save()
+    context.translate(left, top)
+    // Symbols that come with a request may hold anything.
+    await drawSymbol(context, item, side).catch(() => {})
+    context.restore()
+    const textTop = top + (side - size * lineHeight) / 2
+    writeLines(context, lines, { left: left + size * 2.1, top: textTop, width: 0, height: 0 }, { size })
+  }
+}
+
+async function drawSymbol(context: SKRSContext2D, item: LegendItem, side: number) {
+  const { imageData, symbol, drawingInfo = {} } = item
+  const picture = imageData && (await loadImage(Buffer.from(imageData, 'base64')))
+  if (picture) {
+    const part = Math.min(1, side / Math.max(picture.width, picture.height))
+    const [width, height] = [picture.width * part, picture.height * part]
+    context.drawImage(picture, (side - width) / 2, (side - height) / 2, width, height)
+  }
+  if (!symbol) return
+  if (isPale(symbol)) {
+    context.beginPath()
+    context.rect(0, side * 0.14, side, side * 0.72)
+    context.fillStyle = '#b4bcc4'
+    context.fill()
+    context.clip()
+  }
+  await paintSwatch(context, symbol, drawingInfo, side, 72)
+}
+
+/** White streets are seen on the map's land, but not on paper. */
+function isPale(symbol: MapSymbol): boolean {
+  const parts = [symbol, 'outline' in symbol ? symbol.outline : null]
+  const colours = parts.flatMap((part) => (part && 'color' in part && part.color ? [part.color] : []))
+  const visible = colours.filter(([, , , alpha = 255]) => alpha > 0)
+  return visible.length > 0 && visible.every(([red, green, blue]) => Math.min(red, green, blue) > 238)
+}
+
+/** What has no room beside the map: on further pages, or below the sheet where there's one page only. */
+export function furtherLegends(
+  layers: LegendLayer[],
+  sheet: { width: number; height: number },
+  size: number,
+  hasPages: boolean,
+): Page[] {
+  const margin = 12 * millimetre
+  const top = margin + size * 3
+  const box = { left: margin, top, width: sheet.width - 2 * margin, height: sheet.height - top - margin }
+  const pages: Page[] = []
+  for (let rest = layers; rest.length; ) {
+    const placed = placeLegend(rest, box, size)
+    // What fits no page alone never will.
+    if (placed.rest.length === rest.length) break
+    rest = placed.rest
+    pages.push({
+      width: sheet.width,
+      height: hasPages ? sheet.height : top + placed.height + margin,
+      paint: async (context) => {
+        const style = { size: size * 1.4, bold: true }
+        writeLines(context, ['Legend, continued'], { ...box, top: margin }, style)
+        await drawLegend(context, placed)
+      },
+    })
+  }
+  return pages
+}

@@ -1,0 +1,28 @@
+import type { SKRSContext2D } from '@napi-rs/canvas'
+import { type Box, lineHeight, widthOf, wrap, writeLines } from './typeset'
+
+/** As on the screen: small, in a lower corner of the map, legible on any ground. */
+function writeNote(
+  context: SKRSContext2D,
+  text: string,
+  map: Box,
+  { color, corner }: { color: string; corner: 'left' | 'right' },
+) {
+  const size = Math.min(7, map.width / 25)
+  const lines = wrap(text, { size }, map.width * 0.48)
+  const width = Math.max(...lines.map((line) => widthOf(line, { size }))) + size
+  const height = lines.length * size * lineHeight + size * 0.4
+  const left = corner === 'left' ? map.left : map.left + map.width - width
+  const top = map.top + map.height - height
+  context.fillStyle = 'rgba(255,255,255,0.82)'
+  context.fillRect(left, top, width, height)
+  writeLines(context, lines, { left: left + size / 2, top: top + size * 0.2, width, height }, { size, color })
+}
+
+export function writeSources(context: SKRSContext2D, sources: string[], map: Box) {
+  writeNote(context, sources.join('; '), map, { color: '#3a4048', corner: 'right' })
+}
+
+export function writeMissing(context: SKRSContext2D, names: string[], map: Box) {
+  writeNote(context, `Missing on this map: ${names.join(', ')}`, map, { color: '#a01c1c', corner: 'left' })
+}

@@ -1,0 +1,88 @@
+import { type Canvas, createCanvas, PDFDocument, type SKRSContext2D, SvgExportFlag } from '@napi-rs/canvas'
+import encode from '../maps/encode'
+import ServiceFault from '../ServiceFault'
+import encodePalette from './encodePalette'
+import { withFineness } from './fineness'
+
+export const formats = ['PDF', 'PNG32', 'PNG8', 'JPG', 'GIF', 'SVG'] as const
+export type Format = (typeof formats)[number]
+
+/** A sheet of paper, or a part of one; its measures and what is painted on it are in points. */
+export interface Page {
+  width: number
+  height: number
+  paint(context: SKRSContext2D): Promise<void>
+}
+
+export interface Document {
+  title: string
+  author: string
+  /** Dots per inch. */
+  dpi: number
+  pages: Page[]
+}
+
+const types: Record<Format, string> = {
+  PDF: 'application/pdf',
+  PNG32: 'image/png',
+  PNG8: 'image/png',
+  JPG: 'image/jpeg',
+  GIF: 'image/gif',
+  SVG: 'image/svg+xml',
+}
+const mostPixels = 60_000_000
+const screen = 96
+
+/** Lines and letters stay what they are; only pictures have dots. */
+export function isDrawing(format: Format): boolean {
+  return format === 'PDF' || format === 'SVG'
+}
+
+export function checkSize(width: number, height: number, dpi: number) {
+  if (width * height * (dpi / 72) ** 2 <= mostPixels) return
+  throw new ServiceFault(400, 'The map has too many dots. Choose a smaller size or fewer dots per inch.')
+}
+
+/** Pictures have one page: there the others follow below the first. */
+export default async function drawPages(document: Document, format: Format) {
+  const data = format === 'PDF' ? await drawPdf(document) : await drawPicture(document, format)
+  return { type: types[format], data }
+}
+
+async function drawPdf({ title, author, pages }: Document): Promise<Buffer> {
+  const pdf = new PDFDocument({ title, author, compressionLevel: 6 })
+  for (const { width, height, paint } of pages) {
+    await paint(pdf.beginPage(width, height) as SKRSContext2D)
+    pdf.endPage()
+  }
+  return pdf.close()
+}
+
+async function drawPicture({ dpi, pages }: Document, format: Format): Promise<Buffer> {
+  const fineness = format === 'SVG' ? screen : dpi
+  const toPixels = (points: number) => Math.round((points * fineness) / 72)
+  const width = Math.max(...pages.map((page) => toPixels(page.width)))
+  const height = pages.reduce((sum, page) => sum + toPixels(page.height), 0)
+  checkSize(width, height, 72)
+  const drawing = format === 'SVG' && createCanvas(width, height, SvgExportFlag.ConvertTextToPaths)
+  const canvas = drawing || createCanvas(width, height)
+  const context = canvas.getContext('2d')
+  context.fillStyle = 'white'
+  context.fillRect(0, 0, width, height)
+  let top = 0
+  for (const page of pages) {
+    context.save()
+    context.translate(0, top)
+    context.scale(fineness / 72, fineness / 72)
+    await page.paint(context)
+    context.restore()
+    top += toPixels(page.height)
+  }
+  return drawing ? drawing.getContent() : encodeAs(canvas as Canvas, format, dpi)
+}
+
+async function encodeAs(canvas: Canvas, format: Format, dpi: number): Promise<Buffer> {
+  if (format === 'GIF') return canvas.encode('gif')
+  if (format === 'PNG8') return withFineness(await encodePalette(canvas), dpi)
+  return withFineness(await encode(canvas, format === 'JPG' ? 'image/jpeg' : 'image/png'), dpi)
+}

@@ -1,0 +1,303 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createCanvas, loadImage } from '@napi-rs/canvas'
+import geodesic from 'geographiclib-geodesic'
+import { describe, expect, inject, test, vi } from 'vitest'
+import readLayouts from './layouts'
+
+const root = inject('services')
+const services = `${root}/server/rest/services`
+const tools = `${services}/Utilities/PrintingTools/GPServer`
+const mercator = { wkid: 102100, latestWkid: 3857 }
+const red = [255, 0, 0, 255]
+const blue = [0, 0, 255, 255]
+
+// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+type Answer = any
+
+async function post(address: string, parameters: Record<string, string>): Promise<Answer> {
+  const body = new URLSearchParams({ f: 'json', ...parameters })
+  return (await fetch(address, { method: 'POST', body })).json()
+}
+
+interface Wish {
+  format?: string
+  layout?: string
+  extent?: object
+  layers?: object[]
+  /** Further parts of the map's record. */
+  map?: object
+  options?: object
+}
+
+/** Europe in a small picture, unless something else is asked for. */
+function print({ format = 'PNG32', layout = 'MAP_ONLY', extent, layers = [], map, options }: Wish) {
+  const definition = {
+    mapOptions: {
+      extent: { xmin: -1e6, ymin: 4e6, xmax: 3e6, ymax: 8e6, spatialReference: mercator, ...extent },
+      showAttribution: false,
+      ...options,
+    },
+    operationalLayers: layers,
+    exportOptions: { outputSize: [400, 400], dpi: 96 },
+    ...map,
+  }
+  return post(`${tools}/Export%20Web%20Map%20Task/execute`, {
+    ...{ Format: format, Layout_Template: layout, Web_Map_as_JSON: JSON.stringify(definition) },
+  })
+}
+
+async function fileOf(answer: Answer): Promise<Buffer> {
+  expect(answer).toMatchObject({ results: [{ paramName: 'Output_File', dataType: 'GPDataFile' }] })
+  const file = await fetch(answer.results[0].value.url)
+  expect(file.status).toBe(200)
+  return Buffer.from(await file.arrayBuffer())
+}
+
+async function pictureOf(answer: Answer) {
+  const image = await loadImage(await fileOf(answer))
+  const { width, height } = image
+  const context = createCanvas(width, height).getContext('2d')
+  context.drawImage(image, 0, 0)
+  const { data } = context.getImageData(0, 0, width, height)
+  const at = (x: number, y: number) => [...data.subarray(4 * (y * width + x), 4 * (y * width + x) + 4)]
+  /** The middle of all that has a colour. */
+  const middleOf = (colour: number[]) => {
+    let [count, x, y] = [0, 0, 0]
+    for (let i = 0; i < data.length; i += 4) {
+      if (colour.some((value, channel) => data[i + channel] !== value)) continue
+      count++
+      x += (i / 4) % width
+      y += Math.floor(i / 4 / width)
+    }
+    return [x / count, y / count]
+  }
+  return { width, height, at, middleOf }
+}
+
+const dot = (color: number[]) => ({ type: 'corvaneSMS', style: 'corvaneSMSCircle', color, size: 6 })
+const drawing = (features: object[], more: object = {}) => ({
+  id: 'drawing',
+  featureCollection: { layers: [{ layerDefinition: {}, featureSet: { features } }] },
+  ...more,
+})
+const square = (x: number, y: number, side: number) => ({ xmin: x, ymin: y, xmax: x + side, ymax: y + side })
+const area = (color: number[]) => ({ type: 'corvaneSFS', style: 'corvaneSFSSolid', color })
+const countries = (drawn: object, more: object = {}) => ({
+  ...{ id: 'world', title: 'World', url: `${services}/World/MapServer`, visibleLayers: [2] },
+  layers: [{ id: 2, layerDefinition: drawn }],
+  ...more,
+})
+const plain = (color: number[]) => ({
+  drawingInfo: { renderer: { type: 'simple', symbol: area(color) }, showLabels: false },
+})
+
+test.each([
+  ['web Mercator far in the north', 102100, [1_180_000, 8_390_000], 25],
+  ['web Mercator at the equator', 102100, [0, 0], 25],
+  ['metres of a zone', 32632, [600_000, 6_650_000], 25],
+])('a ruler measures what the scale says: %s', async (_, wkid, [x, y], length) => {
+  // Two and a half centimetres, at 1:20,000.
+  const [scale, dpi] = [20_000, 254]
+  const [longitude, latitude] = (await placeOf(x, y, wkid)) as [number, number]
+  // A page asks in the scale of its screen, which holds at the equator.
+  const stretch = wkid === 102100 ? 1 / Math.cos((latitude * Math.PI) / 180) : 1
+  const view = {
+    extent: { xmin: x, ymin: y, xmax: x, ymax: y, spatialReference: { wkid } },
+    options: { scale: scale * stretch },
+  }
+  const options = { map: { exportOptions: { outputSize: [600, 600], dpi } } }
+  for (const [axis, azimuth] of [90, 0].entries()) {
+    const ends = [length / 2, -length / 2].map((millimetres) => {
+      const { lon2, lat2 } = geodesic.Geodesic.WGS84.Direct(
+        latitude,
+        longitude,
+        azimuth,
+        (millimetres * scale) / 1000,
+      )
+      return { x: lon2!, y: lat2!, spatialReference: { wkid: 4326 } }
+    })
+    const features = ends.map((geometry, index) => ({ geometry, symbol: dot(index ? blue : red) }))
+    const { middleOf } = await pictureOf(await print({ ...view, ...options, layers: [drawing(features)] }))
+    const measured = (Math.abs(middleOf(red)[axis] - middleOf(blue)[axis]) / dpi) * 25.4
+    expect(Math.abs(measured - length)).toBeLessThan(0.2)
+  }
+})
+
+async function placeOf(x: number, y: number, wkid: number): Promise<number[]> {
+  const { geometries } = await post(`${services}/Utilities/Geometry/GeometryServer/project`, {
+    ...{ geometries: `${x},${y}`, inSR: String(wkid), outSR: '4326' },
+  })
+  return [geometries[0].x, geometries[0].y]
+}
+
+describe('the map as it was sent', () => {
+  const france = [150, 245] as const
+  const spain = [65, 340] as const
+  const sea = [20, 200] as const
+
+  test('layers lie in their order, with their clauses, symbols and opacity', async () => {
+    const layers = [
+      countries(plain(red)),
+      countries({ ...plain(blue), definitionExpression: "NAME = 'Spain'" }, { id: 'spain' }),
+      drawing([{ geometry: square(0, 5.2e6, 1e6), symbol: area([0, 255, 0, 255]) }], { opacity: 0.5 }),
+      drawing([{ geometry: square(-1e6, 4e6, 4e6), symbol: area(red) }], { minScale: 1000 }),
+    ]
+    const { at } = await pictureOf(await print({ layers }))
+    expect(at(...spain)).toEqual(blue)
+    expect(at(...sea)).toEqual([255, 255, 255, 255])
+    const [r, g, b] = at(...france)
+    expect([Math.abs(r - 127) < 2, Math.abs(g - 128) < 2, b]).toEqual([true, true, 0])
+  })
+
+  test('layers of other servers are asked for their pictures, tiles and features', async () => {
+    const elsewhere = `${root}/switch/late:1/server/rest/services`
+    const clause = { ...plain(red), definitionExpression: "NAME = 'France'" }
+    const tiled = {
+      id: 'light',
+      url: `${elsewhere}/Light/MapServer`,
+      layerType: 'OrluneTiledMapServiceLayer',
+    }
+    const picture = countries(clause, { url: `${elsewhere}/World/MapServer` })
+    const features = { id: 'f', url: `${elsewhere}/World/MapServer/2`, layerDefinition: clause }
+    const ground = await pictureOf(await print({ layers: [tiled] }))
+    for (const layer of [picture, features]) {
+      const { at } = await pictureOf(await print({ layers: [tiled, layer] }))
+      expect(at(...france)).toEqual(red)
+      expect(at(...spain)).toEqual(ground.at(...spain))
+    }
+  })
+
+  test('what needs a token is drawn with it, and is told to be missing without', async () => {
+    const url = `${services}/Utilities/WaterNetwork/MapServer`
+    const { token } = await post(`${root}/portal/sharing/rest/generateToken`, {
+      ...inject('accounts').viewer,
+    })
+    const network = { id: 'water', title: 'Water <b>', url }
+    const others = [countries(plain(red))]
+    const open = await print({ layers: [...others, { ...network, token }] })
+    expect(open.messages).not.toContainEqual(
+      expect.objectContaining({ type: 'corvaneJobMessageTypeWarning' }),
+    )
+    const closed = await print({ layers: [...others, network] })
+    expect(closed.results).toHaveLength(1)
+    expect(closed.messages).toContainEqual({
+      type: 'corvaneJobMessageTypeWarning',
+      description: 'The layer "Water <b>" is missing on the map. Token Required',
+    })
+  })
+})
+
+test('what can’t be drawn is told, and the rest is printed', async () => {
+  const nonsense = drawing([{ geometry: { x: 1e6, y: 6e6 }, symbol: { ...dot(red), color: 5 } }])
+  const answer = await print({ layers: [nonsense, countries(plain(blue))], map: { layoutOptions: null } })
+  expect(answer.messages.at(-1).description).toContain('"drawing" is missing')
+  expect((await pictureOf(answer)).at(150, 245)).toEqual(blue)
+})
+
+test.each([
+  'file:///etc/passwd',
+  'http://localhost:1/MapServer',
+  'http://127.1:1/MapServer',
+  'http://[::1]:1/MapServer',
+  'http://[::ffff:10.0.0.1]/MapServer',
+  'http://169.254.169.254/MapServer',
+  `${tools}/Export%20Web%20Map%20Task/MapServer`,
+])('nothing is read from %s', async (url) => {
+  const { error } = await print({ layers: [{ id: 'inner', url }] })
+  expect(error).toMatchObject({ code: 400, message: 'None of the map’s layers could be read.' })
+  expect(error.details[0]).toMatch(/closed network|none of the web|shows no map/)
+})
+
+test('a PDF has the size of its paper, lines instead of dots, and letters that can be found', async () => {
+  const map = { layoutOptions: { titleText: 'Ärger & <Fjord>', legendOptions: { operationalLayers: [] } } }
+  const layers = [{ id: 'light', url: `${services}/Light/MapServer` }, countries(plain(blue))]
+  const pdf = (await fileOf(await print({ format: 'PDF', layout: 'A3 Landscape', layers, map }))).toString(
+    'latin1',
+  )
+  expect(pdf).toMatch(/^%PDF/)
+  const [width, height] = /\/MediaBox \[0 0 ([\d.]+) ([\d.]+)\]/.exec(pdf)!.slice(1).map(Number)
+  expect([width / 72, height / 72].map((inches) => Math.round(inches * 25.4))).toEqual([420, 297])
+  expect(pdf).toContain('SourceSans3')
+  expect(pdf).toContain('/ToUnicode')
+  expect(pdf).not.toContain('/Subtype /Image')
+})
+
+test.each([
+  ['PNG32', '89504e47', 'image/png'],
+  ['PNG8', '89504e47', 'image/png'],
+  ['JPG', 'ffd8', 'image/jpeg'],
+  ['GIF', '47494638', 'image/gif'],
+  ['SVG', Buffer.from('<?xml').toString('hex'), 'image/svg+xml'],
+])('%s shows the same map, in its size', async (format, beginning, type) => {
+  const answer = await print({ format, layers: [countries(plain(red))] })
+  expect((await fetch(answer.results[0].value.url)).headers.get('content-type')).toBe(type)
+  expect((await fileOf(answer)).toString('hex').startsWith(beginning)).toBe(true)
+  const { width, height, at } = await pictureOf(answer)
+  expect([width, height]).toEqual([400, 400])
+  const [r, g, b] = at(150, 245)
+  expect([r > 245, g < 12, b < 12]).toEqual([true, true, true])
+})
+
+test('a legend that has no room beside the map goes on below it, whole', async () => {
+  const classes = (count: number) => ({
+    type: 'uniqueValue',
+    field1: 'NAME',
+    uniqueValueInfos: Array.from({ length: count }, (_, value) => ({
+      ...{ value, label: `Class ${value}`, symbol: area(value === count - 1 ? red : [200, 200, 200, 255]) },
+    })),
+  })
+  const sheet = async (count: number) => {
+    const layers = [countries({ drawingInfo: { renderer: classes(count) } })]
+    return pictureOf(await print({ layout: 'A4 Portrait', layers }))
+  }
+  const [short, long] = [await sheet(5), await sheet(200)]
+  expect([short.width, short.height]).toEqual([794, 1123])
+  expect(long.width).toBe(794)
+  expect(long.middleOf(red)[1]).toBeGreaterThan(1123)
+})
+
+test.each([
+  ['no map', { Web_Map_as_JSON: '{"mapOptions": ' }],
+  ['a map without an extent', { Web_Map_as_JSON: '{"mapOptions": {}}' }],
+  ['an unknown layout', { Web_Map_as_JSON: '{}', Layout_Template: '../A4' }],
+  ['an unknown format', { Web_Map_as_JSON: '{}', Format: 'EXE' }],
+])('%s: the request is refused', async (_, parameters) => {
+  const { error } = await post(`${tools}/Export%20Web%20Map%20Task/execute`, parameters as never)
+  expect(error).toMatchObject({ code: 400, message: expect.any(String) })
+})
+
+test('a size without end is refused', async () => {
+  const { error } = await print({ map: { exportOptions: { outputSize: [1e5, 1e5], dpi: 96 } } })
+  expect(error.message).toContain('too many dots')
+})
+
+test('the portal names the service, and the service its layouts with what they have room for', async () => {
+  const { helperServices } = await post(`${root}/portal/sharing/rest/portals/self`, {})
+  const { executionType, parameters } = await post(helperServices.printTask.url, {})
+  expect(executionType).toBe('corvaneExecutionTypeSynchronous')
+  const { choiceList } = parameters.find(({ name }: Answer) => name === 'Layout_Template')
+  expect(choiceList).toEqual(expect.arrayContaining(['A4 Portrait', 'A3 Landscape', 'MAP_ONLY']))
+  for (const name of ['Get Layout Templates Info Task', 'Get Layout Templates Info']) {
+    const { results } = await post(`${tools}/${encodeURIComponent(name)}/execute`, {})
+    expect(results[0].paramName).toBe('Output_JSON')
+    const names = results[0].value.map(({ layoutTemplate }: Answer) => layoutTemplate)
+    expect([...names, 'MAP_ONLY']).toEqual(choiceList)
+    expect(results[0].value[0].layoutOptions).toMatchObject({ hasTitleText: true, hasLegend: true })
+  }
+})
+
+test('whoever runs the services adds a layout as a file; a broken one leaves the others', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'layouts-'))
+  mkdirSync(join(folder, 'layouts'))
+  const own = { name: 'Postcard', page: [148, 105], map: [5, 5, 138, 95] }
+  writeFileSync(join(folder, 'layouts', 'postcard.json'), JSON.stringify(own))
+  writeFileSync(join(folder, 'layouts', 'broken.json'), '{"name": "Broken", "page": [0, 5], "map": 7}')
+  const complaint = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const names = readLayouts(folder).map(({ name }) => name)
+  expect(names).toEqual([...readLayouts('nowhere').map(({ name }) => name), 'Postcard'])
+  expect(complaint.mock.lastCall![0]).toContain('broken.json')
+  complaint.mockRestore()
+  rmSync(folder, { recursive: true })
+})

@@ -1,0 +1,73 @@
+import type { SKRSContext2D } from '@napi-rs/canvas'
+import type { LayoutOptions } from './definition'
+import { type Box, lineHeight, widthOf, writeLines } from './typeset'
+
+const ink = '#1d2126'
+const units = {
+  corvaneKilometers: { metres: 1000, label: 'km' },
+  corvaneMeters: { metres: 1, label: 'm' },
+  corvaneMiles: { metres: 1609.344, label: 'mi' },
+  corvaneFeet: { metres: 0.3048, label: 'ft' },
+} as const
+type UnitName = keyof typeof units
+
+/** The scale in words, and as a bar of round metric lengths above one of miles or feet. */
+export default function drawScaleBar(
+  context: SKRSContext2D,
+  { left, top, width }: Box,
+  size: number,
+  { scale, isEven }: { scale: number; isEven: boolean },
+  { metricUnit, nonMetricUnit }: NonNullable<LayoutOptions['scaleBarOptions']>,
+) {
+  const text = `Scale 1:${Math.round(scale).toLocaleString('en-US')}`
+  const words = isEven ? text : `${text} in the middle`
+  writeLines(context, [words], { left, top, width, height: size }, { size: size * 1.1, bold: true })
+  const metres = (width * 0.0254 * scale) / 72
+  const middle = top + size * (2 * lineHeight + 1.1)
+  const thickness = size * 0.34
+  const metric = unitFor(metricUnit, metres, ['corvaneKilometers', 'corvaneMeters'])
+  const other = unitFor(nonMetricUnit, metres, ['corvaneMiles', 'corvaneFeet'])
+  for (const [unit, isAbove] of [
+    [metric, true],
+    [other, false],
+  ] as const) {
+    const labelSize = size * 0.88
+    const room = width - widthOf(` 000 ${unit.label}`, { size: labelSize }) / 2
+    const longest = ((room / width) * metres) / unit.metres
+    const step = roundStep(longest)
+    const count = Math.floor(longest / step + 1e-9)
+    const length = (step * unit.metres * width) / metres
+    const barTop = isAbove ? middle - thickness : middle
+    context.lineWidth = 0.5
+    context.strokeStyle = context.fillStyle = ink
+    for (let part = 0; part < count; part++) {
+      if (part % 2 === (isAbove ? 0 : 1)) context.fillRect(left + part * length, barTop, length, thickness)
+      context.strokeRect(left + part * length, barTop, length, thickness)
+    }
+    const texts = [0, count / 2, count].map((part) => ({ part, value: step * part }))
+    const labelTop = isAbove ? barTop - labelSize * 1.25 : barTop + thickness + labelSize * 0.12
+    for (const { part, value } of texts) {
+      if (!Number.isInteger(part)) continue
+      const number = value.toLocaleString('en-US', { maximumSignificantDigits: 6 })
+      const label = part === count ? `${number} ${unit.label}` : number
+      const x = part ? left + part * length - widthOf(number, { size: labelSize }) / 2 : left
+      writeLines(context, [label], { left: x, top: labelTop, width: 0, height: 0 }, { size: labelSize })
+    }
+  }
+}
+
+/** The smaller unit where the larger one would only have fractions. */
+function unitFor(name: string | undefined, metres: number, [large, small]: [UnitName, UnitName]) {
+  if (name && Object.hasOwn(units, name)) return units[name as UnitName]
+  return units[metres / units[large].metres < 1 ? small : large]
+}
+
+/** Of the round steps that go two to five times into a length, the one that gets farthest. */
+function roundStep(longest: number): number {
+  const power = 10 ** Math.floor(Math.log10(longest))
+  const steps = [0.2, 0.5, 1, 2]
+    .map((step) => step * power)
+    .filter((step) => longest / step >= 2 && longest / step < 6)
+  const reach = (step: number) => Math.floor(longest / step) * step
+  return steps.reduce((best, step) => (reach(step) >= reach(best) ? step : best))
+}

@@ -1,0 +1,70 @@
+import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
+import { type Font, fontText } from '../maps/drawing/fonts'
+
+/** Of a line, in sizes of its letters. */
+export const lineHeight = 1.22
+
+/** Points of a millimetre. */
+export const millimetre = 72 / 25.4
+
+export type Box = { left: number; top: number; width: number; height: number }
+
+export interface Style extends Font {
+  color?: string
+  align?: 'left' | 'center' | 'right'
+}
+
+const ruler = createCanvas(1, 1).getContext('2d')
+
+export function widthOf(text: string, font: Font): number {
+  // Letters are measured large: small ones would be rounded.
+  ruler.font = fontText({ ...font, size: 100 })
+  return (ruler.measureText(text).width * font.size) / 100
+}
+
+/** Breaks a text into lines of a width, between words, or within those that are longer. */
+export function wrap(text: string, font: Font, width: number): string[] {
+  return text.split('\n').flatMap((paragraph) => {
+    const lines: string[] = []
+    let line = ''
+    for (const word of paragraph.trim().split(/\s+/)) {
+      const longer = line ? `${line} ${word}` : word
+      if (widthOf(longer, font) <= width) {
+        line = longer
+        continue
+      }
+      if (line) lines.push(line)
+      line = word
+      while (widthOf(line, font) > width && line.length > 1) {
+        let count = line.length - 1
+        while (count > 1 && widthOf(line.slice(0, count), font) > width) count--
+        lines.push(line.slice(0, count))
+        line = line.slice(count)
+      }
+    }
+    return [...lines, line]
+  })
+}
+
+/** Writes a text into a box: smaller, and in more lines, until all of it has room. */
+export function write(context: SKRSContext2D, text: string, box: Box, style: Style) {
+  if (!text.trim()) return
+  let size = style.size
+  let lines = wrap(text, style, box.width)
+  while (lines.length * size * lineHeight > Math.max(box.height, size * lineHeight) && size > 3) {
+    size *= 0.95
+    lines = wrap(text, { ...style, size }, box.width)
+  }
+  writeLines(context, lines, box, { ...style, size })
+}
+
+export function writeLines(context: SKRSContext2D, lines: string[], box: Box, style: Style) {
+  const { size, color = '#1d2126', align = 'left' } = style
+  context.font = fontText(style)
+  context.fillStyle = color
+  context.textAlign = align
+  context.textBaseline = 'alphabetic'
+  const x = box.left + { left: 0, center: box.width / 2, right: box.width }[align]
+  for (const [index, line] of lines.entries())
+    context.fillText(line, x, box.top + size * (0.96 + index * lineHeight))
+}

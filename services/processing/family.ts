@@ -1,0 +1,153 @@
+import type { FastifyReply, FastifyRequest } from 'fastify'
+import { type Family, operation, originOf, parametersOf } from '../Family'
+import servicePage from '../layers/servicePage'
+import Outputs from '../maps/Outputs'
+import ServiceFault from '../ServiceFault'
+import { describeService, describeTask } from './describe'
+import Jobs, { type Job, type Message, type Results } from './Jobs'
+import Queue from './Queue'
+import readValues from './readValues'
+import { describeMap, layersIn, sendPicture } from './resultMap'
+import services from './services'
+import type { Run, Task, TaskService } from './Task'
+
+const hour = 3_600_000
+
+/** Geoprocessing services: tasks that work something out, at once or as jobs. */
+const family: Family = (server, context) => {
+  const queue = new Queue(2, 50)
+  const jobs = new Jobs({ jobs: 500, size: 64 * 1024 * 1024, age: hour, time: hour / 6 })
+  const outputs = new Outputs('/server/results', { size: 256 * 1024 * 1024, age: 6 * hour })
+  outputs.register(server)
+  server.addHook('preClose', async () => jobs.close())
+
+  for (const service of services) {
+    const address = `/server/rest/services/${service.name}/GPServer`
+    const taskOf = ({ params }: FastifyRequest) => nameIn(service, (params as { task: string }).task)
+    const jobOf = (request: FastifyRequest) =>
+      jobs.find((request.params as { job: string }).job, `${service.name}/${taskOf(request)}`)
+
+    operation(server, address, () => describeService(service), servicePage)
+    operation(server, `${address}/:task`, (request) => describeTask(service, taskOf(request), context))
+    operation(server, `${address}/:task/execute`, async (request, reply) => {
+      const task = taskOf(request)
+      const messages: Message[] = []
+      const work = workFor(service.tasks[task], request)
+      return { results: listOf(service, task, await work(messages, goneWith(reply))), messages }
+    })
+    operation(server, `${address}/:task/submitJob`, (request) => {
+      const work = workFor(service.tasks[taskOf(request)], request)
+      const job = jobs.submit(`${service.name}/${taskOf(request)}`, (job) =>
+        work(job.messages, job.stopper.signal, () => {
+          if (job.state === 'Submitted') job.state = 'Executing'
+        }),
+      )
+      return stateOf(job)
+    })
+    operation(server, `${address}/:task/jobs/:job`, (request) => ({
+      ...stateOf(jobOf(request)),
+      ...linksOf(service, taskOf(request), jobOf(request)),
+    }))
+    operation(server, `${address}/:task/jobs/:job/cancel`, (request) => {
+      jobs.cancel(jobOf(request))
+      return stateOf(jobOf(request))
+    })
+    operation(server, `${address}/:task/jobs/:job/results/:name`, async (request, reply) => {
+      const task = taskOf(request)
+      const { results = {} } = jobOf(request)
+      const { name } = request.params as { name: string }
+      const found = listOf(service, task, results).find(
+        ({ paramName }) => paramName.toLowerCase() === name.toLowerCase(),
+      )
+      if (!found) throw new ServiceFault(404, `The job has no result "${name}".`)
+      const parameters = parametersOf(request)
+      if (parameters.f !== 'image' && (parameters.returnType === 'data' || !parameters.bbox)) return found
+      const layers = layersIn(service.tasks[task], results, found.paramName)
+      const mapImage = await sendPicture(context, outputs, layers, {
+        origin: originOf(request),
+        parameters,
+        reply,
+      })
+      if (parameters.f === 'image') return mapImage
+      return { ...found, dataType: 'GPRasterDataLayer', value: { mapImage } }
+    })
+    registerMap(service)
+  }
+
+  /** All that a job has found, as a map service of its own. */
+  function registerMap(service: TaskService) {
+    const address = `/server/rest/services/${service.name}/MapServer/jobs/:job`
+    const layersOf = (request: FastifyRequest) => {
+      const { task, results = {} } = jobs.find((request.params as { job: string }).job)
+      const name = Object.keys(service.tasks).find((name) => task === `${service.name}/${name}`)
+      if (!name) throw new ServiceFault(404, 'There is no such job.')
+      return layersIn(service.tasks[name], results)
+    }
+    operation(server, address, (request) => describeMap(context, layersOf(request)))
+    operation(server, `${address}/export`, (request, reply) => {
+      const parameters = parametersOf(request)
+      const [, ids] = /^show:([\d,]*)$/.exec(parameters.layers ?? '') ?? []
+      const layers = layersOf(request).filter(
+        (_, id) => ids === undefined || ids.split(',').includes(String(id)),
+      )
+      return sendPicture(context, outputs, layers, { origin: originOf(request), parameters, reply })
+    })
+  }
+
+  /** Reads the request, so that whoever asks for nonsense hears of it at once; what it asks for comes later. */
+  function workFor(task: Task, request: FastifyRequest) {
+    const values = readValues(task, parametersOf(request), context)
+    const origin = originOf(request)
+    const referer = request.headers.referer ?? request.headers.origin
+    return (messages: Message[], signal: AbortSignal, begin = () => {}): Promise<Results> => {
+      const tell = (type: 'Informative' | 'Warning') => (description: string) => {
+        if (messages.length < 1000) messages.push({ type: `corvaneJobMessageType${type}`, description })
+      }
+      const run: Run = {
+        ...{ server, context, origin, referer, signal },
+        remoteAddress: request.ip,
+        outSR: parametersOf(request)['env:outSR'],
+        say: tell('Informative'),
+        warn: tell('Warning'),
+        keep: (file) => origin + outputs.add(file),
+      }
+      return queue.run(signal, async () => {
+        begin()
+        return task.run(values as never, run)
+      })
+    }
+  }
+}
+export default family
+
+function nameIn({ tasks }: TaskService, wanted: string): string {
+  const name = Object.keys(tasks).find((name) => name.toLowerCase() === wanted.toLowerCase())
+  if (!name) throw new ServiceFault(404, `The service has no task "${wanted}".`)
+  return name
+}
+
+function listOf({ tasks }: TaskService, task: string, results: Results) {
+  return Object.entries(tasks[task].outputs)
+    .filter(([name]) => results[name] !== undefined)
+    .map(([paramName, { dataType }]) => ({ paramName, dataType, value: results[paramName] }))
+}
+
+function stateOf({ id, state, messages }: Job) {
+  return { jobId: id, jobStatus: `corvaneJob${state}`, messages }
+}
+
+/** Where a job's results are, once it has them. */
+function linksOf({ tasks }: TaskService, task: string, { results }: Job) {
+  if (!results) return {}
+  const names = Object.keys(tasks[task].outputs).filter((name) => results[name] !== undefined)
+  return { results: Object.fromEntries(names.map((name) => [name, { paramUrl: `results/${name}` }])) }
+}
+
+/** Whoever goes away doesn't want the answer any more. */
+function goneWith(reply: FastifyReply): AbortSignal {
+  const stopper = new AbortController()
+  reply.raw.once('close', () => {
+    if (!reply.raw.writableEnded) stopper.abort(new ServiceFault(400, 'Nobody waits for the answer.'))
+  })
+  return stopper.signal
+}

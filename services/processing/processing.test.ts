@@ -1,0 +1,149 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, inject, test } from 'vitest'
+import ServiceFault from '../ServiceFault'
+import Jobs, { type Job } from './Jobs'
+import Queue from './Queue'
+
+const root = inject('services')
+const services = `${root}/server/rest/services`
+const buildings = `${services}/Planning/Nearby/GPServer/FindBuildings`
+const printing = `${services}/Planning/Printing/GPServer/Export%20Web%20Map`
+const place = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
+const Places = JSON.stringify({ features: [{ geometry: place }] })
+
+// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+type Answer = any
+
+async function post(address: string, parameters: Record<string, string> = {}): Promise<Answer> {
+  const body = new URLSearchParams({ f: 'json', ...parameters })
+  return (await fetch(address, { method: 'POST', body })).json()
+}
+
+/** Asks until a job has ended. */
+async function endOf(task: string, { jobId }: Answer): Promise<Answer> {
+  for (;;) {
+    const job = await post(`${task}/jobs/${jobId}`)
+    if (!/Submitted|Executing|Cancelling/.test(job.jobStatus)) return job
+    await wait(50)
+  }
+}
+
+test('a job tells how far it is, and then has what the same task answers at once', async () => {
+  const submitted = await post(`${buildings}/submitJob`, { Places })
+  expect(submitted).toMatchObject({
+    jobId: expect.any(String),
+    jobStatus: expect.stringMatching(/^corvaneJob/),
+  })
+  const job = await endOf(buildings, submitted)
+  expect(job.jobStatus).toBe('corvaneJobSucceeded')
+  expect(job.messages[0].description).toBe('Measuring 200 m around 1 places.')
+  const { results } = await post(`${buildings}/execute`, { Places })
+  for (const result of results) {
+    expect(await post(`${buildings}/jobs/${job.jobId}/results/${result.paramName}`)).toEqual(result)
+  }
+  const [, found, count] = results
+  expect(found.value.features).toHaveLength(count.value)
+  expect(count.value).toBeGreaterThan(20)
+})
+
+test('results lie on a map: each as a picture, and all of a job as a service', async () => {
+  const { jobId } = await endOf(buildings, await post(`${buildings}/submitJob`, { Places }))
+  const service = `${services}/Planning/Nearby/MapServer/jobs/${jobId}`
+  const { layers, fullExtent } = await post(service)
+  expect(layers.map(({ name }: Answer) => name)).toEqual(['Reach', 'Buildings'])
+  const { xmin, ymin, xmax, ymax } = fullExtent
+  const view = { bbox: [xmin, ymin, xmax, ymax].join(), bboxSR: '102100', size: '200,200' }
+  const { value } = await post(`${buildings}/jobs/${jobId}/results/Reach`, view)
+  expect(value.mapImage).toMatchObject({ width: 200, height: 200, href: expect.stringMatching(/png$/) })
+  const image = { ...view, f: 'image', bbox: JSON.stringify(fullExtent) }
+  for (const address of [
+    `${buildings}/jobs/${jobId}/results/Reach`,
+    `${service}/export`,
+    value.mapImage.href,
+  ]) {
+    const picture = await fetch(`${address}?${new URLSearchParams(image)}`)
+    expect(picture.headers.get('content-type')).toBe('image/png')
+  }
+})
+
+const map = (what: string) =>
+  JSON.stringify({
+    mapOptions: { extent: { xmin: -1e6, ymin: 4e6, xmax: 3e6, ymax: 8e6 } },
+    operationalLayers: [{ id: 'world', url: `${root}/switch/${what}/server/rest/services/World/MapServer` }],
+  })
+
+test('a job is cancelled while it works, and one that fails says why', async () => {
+  const endless = await post(`${printing}/submitJob`, { Web_Map_as_JSON: map('never') })
+  expect(endless.jobStatus).toMatch(/Submitted|Executing/)
+  const cancelled = await post(`${printing}/jobs/${endless.jobId}/cancel`)
+  expect(cancelled).toMatchObject({ jobId: endless.jobId, jobStatus: 'corvaneJobCancelling' })
+  expect((await endOf(printing, endless)).jobStatus).toBe('corvaneJobCancelled')
+
+  const failed = await endOf(
+    printing,
+    await post(`${printing}/submitJob`, { Web_Map_as_JSON: map('status:503') }),
+  )
+  expect(failed.jobStatus).toBe('corvaneJobFailed')
+  expect(failed.messages.at(-1)).toEqual({
+    type: 'corvaneJobMessageTypeError',
+    description: 'None of the map’s layers could be read. world: Its server answers the status 503.',
+  })
+  expect(await post(`${printing}/jobs/${failed.jobId}/results/Output_File`)).toMatchObject({
+    error: { code: 404 },
+  })
+  // A job answers below its own task alone.
+  expect(await post(`${buildings}/jobs/${failed.jobId}`)).toMatchObject({ error: { code: 404 } })
+})
+
+test.each([
+  ['no places', {}],
+  ['places that are none', { Places: '{"features": 5}' }],
+  ['places without an end', { Places: '{"features": [' }],
+  ['a distance without units', { Places, Distance: '5' }],
+  ['a unit that nobody knows', { Places, Distance: '{"distance": 5, "units": "ells"}' }],
+])('%s: the request is refused at once', async (_, parameters) => {
+  expect(await post(`${buildings}/execute`, parameters)).toMatchObject({ error: { code: 400 } })
+})
+
+test('old jobs are forgotten first, running ones stay, and too many are refused', async () => {
+  const jobs = new Jobs({ jobs: 3, size: 30, age: 60_000, time: 60_000 })
+  let finish = () => {}
+  const running = jobs.submit('long', () => new Promise((resolve) => (finish = () => resolve({}))))
+  const ended: Job[] = []
+  for (const text of ['first', 'second', 'third']) {
+    ended.push(jobs.submit('short', async () => ({ text })))
+    await wait(2)
+  }
+  expect(() => jobs.find(ended[0].id)).toThrow(ServiceFault)
+  expect(jobs.find(ended[2].id).results).toEqual({ text: 'third' })
+  expect(jobs.find(running.id).state).toBe('Submitted')
+  const large = jobs.submit('large', async () => ({ text: 'x'.repeat(40) }))
+  await wait(2)
+  expect(() => jobs.find(large.id)).toThrow(ServiceFault)
+  finish()
+
+  const full = new Jobs({ jobs: 1, size: 30, age: 60_000, time: 20 })
+  const slow = full.submit('slow', () => new Promise(() => {}))
+  expect(() => full.submit('another', async () => ({}))).toThrow(/Too many/)
+  await wait(40)
+  expect(slow.state).toBe('TimedOut')
+})
+
+test('few tasks run at once; whoever goes away leaves the queue', async () => {
+  const queue = new Queue(1, 2)
+  const { signal } = new AbortController()
+  const order: string[] = []
+  const enter = (name: string, own = signal) =>
+    queue.run(own, async () => {
+      order.push(name)
+      await wait(10)
+    })
+  const impatient = new AbortController()
+  const all = [enter('first'), enter('second', impatient.signal), enter('third')]
+  await expect(enter('fourth')).rejects.toThrow(/Too many/)
+  impatient.abort(new Error('gone'))
+  await expect(all[1]).rejects.toThrow('gone')
+  await Promise.all([all[0], all[2]])
+  await enter('fifth')
+  expect(order).toEqual(['first', 'third', 'fifth'])
+})

@@ -1,0 +1,116 @@
+import type { Context } from '../Family'
+import ServiceFault from '../ServiceFault'
+import type { Input, SingleType, Task } from './Task'
+
+/** The inputs of a task, from the texts of a request. */
+export default function readValues(
+  { inputs }: Task,
+  parameters: Record<string, string | undefined>,
+  context: Context,
+): Record<string, unknown> {
+  const given = new Map(Object.entries(parameters).map(([name, text]) => [name.toLowerCase(), text]))
+  return Object.fromEntries(
+    Object.entries(inputs).map(([name, input]) => [
+      name,
+      valueIn(name, input, given.get(name.toLowerCase()), context),
+    ]),
+  )
+}
+
+function valueIn(name: string, input: Input, text: string | undefined, context: Context): unknown {
+  const given = text?.trim() ? text : input.value
+  if (given === undefined) {
+    if (input.optional) return
+    throw new ServiceFault(400, `The parameter "${name}" is missing.`)
+  }
+  const [, element] = /^GPMultiValue:(\w+)$/.exec(input.dataType) ?? []
+  const value = element
+    ? listOf(name, given).map((part) => read(name, element, part))
+    : read(name, input.dataType, given)
+  const choices = choicesOf(input, context)
+  const wrong = choices && [value].flat().find((part) => !choices.includes(String(part)))
+  if (wrong !== undefined) {
+    throw new ServiceFault(400, `The parameter "${name}" can't be "${wrong}".`, [
+      `It can be ${choices!.join(', ')}.`,
+    ])
+  }
+  return value
+}
+
+export function choicesOf({ choices }: Input, context: Context): readonly string[] | undefined {
+  return typeof choices === 'function' ? choices(context) : choices
+}
+
+function listOf(name: string, given: unknown): unknown[] {
+  const list = typeof given === 'string' ? parse(given) : given
+  if (!Array.isArray(list)) throw new ServiceFault(400, `The parameter "${name}" must be a list.`)
+  return list
+}
+
+function read(name: string, type: string, given: unknown): unknown {
+  const value = readers[type as SingleType](given)
+  if (value === undefined)
+    throw new ServiceFault(400, `The parameter "${name}" isn't ${words[type as SingleType]}.`)
+  return value
+}
+
+/** Each takes a text, or what a list in JSON holds; nothing tells that it can't be read. */
+const readers: Record<SingleType, (given: unknown) => unknown> = {
+  GPString: (given) => (typeof given === 'object' ? JSON.stringify(given) : String(given)),
+  GPBoolean: (given) => ({ true: true, false: false })[String(given).toLowerCase()],
+  GPDouble: numberOf,
+  GPLong: (given) => (Number.isInteger(numberOf(given)) ? numberOf(given) : undefined),
+  GPDate: (given) => {
+    const { date = given } = recordOf(given) as { date?: unknown }
+    return numberOf(date) ?? (Number.isNaN(Date.parse(String(date))) ? undefined : Date.parse(String(date)))
+  },
+  // A distance of zero isn't sent.
+  GPLinearUnit: (given) => {
+    const { distance = 0, units } = recordOf(given) as { distance?: unknown; units?: unknown }
+    return typeof units === 'string' && numberOf(distance) !== undefined
+      ? { distance: numberOf(distance), units }
+      : undefined
+  },
+  GPDataFile: (given) => {
+    const { url } = recordOf(given) as { url?: unknown }
+    return typeof url === 'string' && URL.canParse(url) ? { url } : undefined
+  },
+  GPFeatureRecordSetLayer: featureSetOf,
+  GPRecordSet: featureSetOf,
+}
+
+const words: Record<SingleType, string> = {
+  GPString: 'a text',
+  GPBoolean: '"true" or "false"',
+  GPDouble: 'a number',
+  GPLong: 'a whole number',
+  GPDate: 'a date',
+  GPLinearUnit: 'a distance with its units',
+  GPDataFile: 'a file with its address',
+  GPFeatureRecordSetLayer: 'a set of features',
+  GPRecordSet: 'a set of records',
+}
+
+function numberOf(given: unknown): number | undefined {
+  const value = typeof given === 'string' && !given.trim() ? Number.NaN : Number(given)
+  return typeof given === 'object' || !Number.isFinite(value) ? undefined : value
+}
+
+function featureSetOf(given: unknown): unknown {
+  const set = recordOf(given) as { features?: unknown }
+  const isWhole = Array.isArray(set.features) && set.features.every((one) => one && typeof one === 'object')
+  return isWhole ? set : undefined
+}
+
+function recordOf(given: unknown): object {
+  const value = typeof given === 'string' ? parse(given) : given
+  return value && typeof value === 'object' ? value : {}
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,33 @@
+import { readDefinition } from '../../printing/definition'
+import drawPrint from '../../printing/drawPrint'
+import readLayouts, { mapOnly } from '../../printing/layouts'
+import { type Format, formats } from '../../printing/pages'
+import task from '../Task'
+
+export default task({
+  label: 'Export Web Map',
+  description: 'Draws a map for paper, in a layout or by itself.',
+  inputs: {
+    Web_Map_as_JSON: {
+      label: 'Map',
+      dataType: 'GPString',
+      description: 'What the map shows, and the texts, the scale and the size of the sheet.',
+    },
+    Format: { label: 'Format', dataType: 'GPString', value: 'PDF', choices: formats },
+    Layout_Template: {
+      label: 'Layout',
+      dataType: 'GPString',
+      value: 'A4 Landscape',
+      choices: ({ folder }) => [...readLayouts(folder).map(({ name }) => name), mapOnly],
+    },
+  },
+  outputs: { Output_File: { label: 'Printed map', dataType: 'GPDataFile' } },
+  async run({ Web_Map_as_JSON, Format, Layout_Template }, run) {
+    const definition = readDefinition(Web_Map_as_JSON)
+    const layout = readLayouts(run.context.folder).find(({ name }) => name === Layout_Template)
+    const { type, data } = await drawPrint(definition, layout, Format as Format, run)
+    const title = definition.layoutOptions?.titleText?.trim() || 'Map'
+    const ending = Format.replace(/\d+$/, '').toLowerCase()
+    return { Output_File: { url: run.keep({ name: `${title}.${ending}`, type, data }) } }
+  },
+})

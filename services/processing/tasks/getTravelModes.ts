@@ -1,0 +1,27 @@
+import travelModes, { modeList } from '../../routes/travelModes'
+import task from '../Task'
+
+export default task({
+  label: 'Get Travel Modes',
+  description: 'Tells how one can travel on the streets of the sample town.',
+  inputs: {
+    serviceName: {
+      label: 'Service',
+      dataType: 'GPString',
+      value: 'Route',
+      choices: ['Route', 'ClosestFacility', 'ServiceAreas'],
+    },
+  },
+  outputs: {
+    supportedTravelModes: { label: 'Travel modes', dataType: 'GPRecordSet' },
+    defaultTravelMode: { label: 'Usual travel mode', dataType: 'GPString' },
+  },
+  run: () => ({
+    supportedTravelModes: {
+      features: travelModes.map((mode) => ({
+        attributes: { Name: mode.name, TravelModeId: mode.id, TravelMode: JSON.stringify(mode) },
+      })),
+    },
+    defaultTravelMode: modeList.defaultTravelMode,
+  }),
+})
