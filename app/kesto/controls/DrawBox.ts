@@ -8,6 +8,7 @@ import type SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import Draw from 'corvane/toolbars/draw'
 import Control from 'toolkit/Control'
 import symbolUtils from '../symbolUtils'
+import { pausePopups, resumePopups } from '../utils/popups'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/drawBox.css'
 
@@ -49,6 +50,8 @@ export interface DrawBoxOptions extends WidgetOptions {
   /** False: the tool stays for the next shape. */
   deactivateAfterDrawing?: boolean
   drawLayerId?: string
+  /** Other names for the tools. */
+  texts?: Partial<typeof kestoNls.drawBox>
 }
 
 interface Events {
@@ -97,7 +100,8 @@ export default class DrawBox extends Control<Events> {
   #items = [...this.attached('itemsNode').children] as HTMLElement[]
 
   constructor(options: DrawBoxOptions = {}, node?: HTMLElement | string | null) {
-    super({ template, texts: kestoNls.drawBox, baseClass: 'kesto-draw-box' }, node)
+    const texts = { ...kestoNls.drawBox, ...options.texts }
+    super({ template, texts, baseClass: 'kesto-draw-box' }, node)
     applyWidgetOptions(this, options)
     const { types, geoTypes, drawLayerId } = options
     this.types = geoTypes?.length ? null : types?.length ? types : ['point', 'polyline', 'polygon']
@@ -183,16 +187,15 @@ export default class DrawBox extends Control<Events> {
   }
 
   enableWebMapPopup(): void {
-    this.map?.setInfoWindowOnClick(true)
+    if (this.map) resumePopups(this.map, this)
   }
 
   disableWebMapPopup(): void {
-    this.map?.setInfoWindowOnClick(false)
+    if (this.map) pausePopups(this.map, this)
   }
 
   override destroy(): void {
-    // While no tool is active the pop-ups are somebody else's to switch.
-    if (this.#active) this.deactivate()
+    this.deactivate()
     this.map?.removeLayer(this.drawLayer)
     this.map = this.drawToolBar = null
     super.destroy()

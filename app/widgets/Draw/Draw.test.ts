@@ -1,0 +1,254 @@
+import config from 'corvane/config'
+import type Geometry from 'corvane/geometry/Geometry'
+import type { Position } from 'corvane/geometry/Geometry'
+import Point from 'corvane/geometry/Point'
+import Polygon from 'corvane/geometry/Polygon'
+import Polyline from 'corvane/geometry/Polyline'
+import { project } from 'corvane/geometry/projection'
+import { plainMap } from 'corvane/layers/drawing/plainMap.fixture'
+import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import type TextSymbol from 'corvane/symbols/TextSymbol'
+import GeometryService from 'corvane/tasks/GeometryService'
+import { mouseOn } from 'corvane/toolbars/draw/pointers.fixture'
+import type { GeoType } from 'kesto/controls/DrawBox'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import freshPage from 'kesto/testPage'
+import topic from 'toolkit/topic'
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import openWidget from '../openWidget.fixture'
+import VersionManager from './VersionManager'
+import type Widget from './Widget'
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  config.defaults.geometryService = undefined
+  globalThis.isRTL = false
+})
+
+async function open(options: Record<string, unknown> = {}, wkid = 102100): Promise<Widget> {
+  const layout = freshPage()
+  const map = plainMap(500, 300, {}, wkid)
+  layout.append(map.container)
+  await vi.waitUntil(() => map.loaded)
+  return openWidget<Widget>('Draw', { map, config: options })
+}
+
+/** The user draws a shape with a tool. */
+function draw({ drawBox }: Widget, tool: GeoType, geometry: Geometry): void {
+  drawBox.activate(tool)
+  drawBox.drawToolBar!.onDrawEnd(geometry)
+}
+
+/** What the map's layers show of the drawing, from the lowest to the highest. */
+function shown({ map, drawBox }: Widget): string[][] {
+  const layers = map.graphicsLayerIds.map((id) => map.getLayer(id) as GraphicsLayer)
+  return layers
+    .filter((layer) => layer !== drawBox.drawLayer)
+    .map(({ graphics }) =>
+      graphics.map(({ geometry, symbol }) => (symbol as TextSymbol).text ?? geometry!.type),
+    )
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const press = (name: string) => userEvent.click(button(name))
+const enabled = () =>
+  ['Undo', 'Redo', 'Clear'].filter((name) => button(name).element().ariaDisabled === 'false')
+
+const onGround = (places: Position[], wkid = 102100) =>
+  project(new Polyline({ paths: [places], spatialReference: { wkid: 4326 } }), { wkid })
+const areaOnGround = (places: Position[], wkid = 102100) =>
+  project(new Polygon({ rings: [places], spatialReference: { wkid: 4326 } }), { wkid })
+const place = new Point(0, 0, 102100)
+const line = onGround([
+  [10, 60],
+  [11, 60],
+])
+const area = areaOnGround([
+  [10, 60],
+  [10, 60.5],
+  [11, 60.5],
+  [11, 60],
+  [10, 60],
+])
+
+it('shows each kind in its layer, and takes every step back and forth, also the clearing', async () => {
+  const widget = await open()
+  expect([shown(widget), enabled()]).toEqual([[[], [], [], []], []])
+  draw(widget, 'TEXT', place)
+  draw(widget, 'POINT', place)
+  draw(widget, 'POLYLINE', line)
+  draw(widget, 'EXTENT', area.getExtent()!)
+  const all = [['polygon'], ['polyline'], ['point'], [widget.nls.text]]
+  expect([shown(widget), enabled()]).toEqual([all, ['Undo', 'Clear']])
+  await press('Undo')
+  await press('Undo')
+  expect([shown(widget), enabled()]).toEqual([
+    [[], [], ...all.slice(2)],
+    ['Undo', 'Redo', 'Clear'],
+  ])
+  await press('Redo')
+  await press('Redo')
+  await press('Clear')
+  expect([shown(widget), enabled()]).toEqual([[[], [], [], []], ['Undo']])
+  await press('Undo')
+  expect(shown(widget)).toEqual(all)
+  widget.destroy()
+  expect(shown(widget)).toEqual([])
+})
+
+it('keeps its tool, and what was drawn when it is closed, even lines that nobody ended', async () => {
+  const widget = await open()
+  const mouse = mouseOn(widget.map.root)
+  await press('Point')
+  for (const count of [1, 2]) {
+    await mouse.click([100 * count, 100])
+    await expect.poll(() => shown(widget)[2]).toHaveLength(count)
+  }
+  const begin = async () => {
+    await press('Polyline')
+    await mouse.click([100, 200])
+    await mouse.click([200, 250])
+    await expect.poll(() => widget.drawBox.drawToolBar!._points.length).toBe(2)
+  }
+  await begin()
+  await press('Circle')
+  expect(shown(widget)[1]).toEqual(['polyline'])
+  await begin()
+  // A button on the map interrupts nothing.
+  topic.publish('widgetActived', { id: 'zoom', inPanel: false } as Widget)
+  expect(widget.map.showInfoWindowOnClick).toBe(false)
+  widget.onClose()
+  expect([shown(widget), widget.map.showInfoWindowOnClick]).toEqual([
+    [[], ['polyline', 'polyline'], ['point', 'point'], []],
+    true,
+  ])
+})
+
+it('draws with the symbols that are chosen, and no text that nobody could see', async () => {
+  const widget = await open()
+  await press('Text')
+  const input = page.getByRole('textbox', { name: 'Text' })
+  await userEvent.fill(input, ' ')
+  draw(widget, 'TEXT', place)
+  expect([shown(widget)[3], document.activeElement]).toEqual([[], input.element()])
+  await userEvent.fill(input, '<b>Hydrant</b>')
+  draw(widget, 'TEXT', place)
+  expect(shown(widget)[3]).toEqual(['<b>Hydrant</b>'])
+})
+
+it('measures on the ground, in the units that are chosen', async () => {
+  const widget = await open({
+    distanceUnits: [{ unit: 'FEET' }, { unit: 'ACRES' }, { unit: 'KILOMETERS' }],
+    areaUnits: [{ unit: 'MILES' }],
+  })
+  const names = (select: HTMLSelectElement) => [...select.options].map(({ text }) => text)
+  expect(names(widget.distanceUnitSelect)).toEqual(['Feet', 'Kilometers'])
+  expect(names(widget.areaUnitSelect)).toHaveLength(7)
+  const boxes = () =>
+    ['Show Measurements', 'Distance Units', 'Area Units'].filter((name) =>
+      page.getByLabelText(name).query()?.checkVisibility(),
+    )
+  await press('Point')
+  expect(boxes()).toEqual([])
+  await press('Line')
+  await userEvent.click(page.getByLabelText('Show Measurements'))
+  expect(boxes()).toEqual(['Show Measurements', 'Distance Units'])
+  await press('Polygon')
+  expect(boxes()).toHaveLength(3)
+
+  widget.distanceUnitSelect.value = 'KILOMETERS'
+  draw(widget, 'LINE', line)
+  draw(widget, 'POLYGON', area)
+  // Shorter than would show with one decimal place.
+  draw(
+    widget,
+    'LINE',
+    onGround([
+      [0, 0],
+      [0.0001, 0],
+    ]),
+  )
+  await expect.poll(() => shown(widget)[3]).toHaveLength(3)
+  expect(shown(widget)[3]).toEqual([
+    '55.8 Kilometers',
+    '3,085 Square kilometers    222.2 Kilometers',
+    '0.011 Kilometers',
+  ])
+  await press('Undo')
+  await press('Undo')
+  expect(shown(widget)).toEqual([[], ['polyline'], [], ['55.8 Kilometers']])
+})
+
+it('asks the geometry service on other maps, and shows a drawing until its sizes are there', async () => {
+  config.defaults.geometryService = new GeometryService(
+    `${inject('services')}/server/rest/services/Utilities/Geometry/GeometryServer`,
+  )
+  // Its plane has twice the length of the ground up there.
+  const widget = await open({}, 3395)
+  widget.showMeasure.checked = true
+  const { drawLayer } = widget.drawBox
+  const [lineThere, areaThere] = [line, area].map((shape) => project(shape, { wkid: 3395 }))
+  draw(widget, 'LINE', lineThere!)
+  expect([drawLayer.graphics.length, enabled()]).toEqual([1, ['Undo', 'Clear']])
+  await expect.poll(() => shown(widget)[3]).toEqual(['55.8 Kilometers'])
+  expect(drawLayer.graphics).toEqual([])
+  draw(widget, 'POLYGON', areaThere!)
+  await expect
+    .poll(() => shown(widget)[3]![1])
+    .toMatch(/^3,0\d\d\.\d Square kilometers {4}22\d\.\d Kilometers$/)
+
+  // The last one is undone before its answer.
+  draw(widget, 'LINE', lineThere!)
+  await press('Undo')
+  expect([drawLayer.graphics, shown(widget)[1]]).toEqual([[], ['polyline']])
+
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(config.defaults.geometryService, 'lengths').mockRejectedValue(new Error('Resting'))
+  draw(widget, 'LINE', lineThere!)
+  await expect.poll(() => shown(widget)[1]).toHaveLength(2)
+  expect([shown(widget)[3]!.length, error.mock.calls.length]).toEqual([2, 1])
+})
+
+it('joins the layers of the map when told so, and draws on without them', async () => {
+  const widget = await open({ isOperationalLayer: true })
+  const { map } = widget
+  const model = await LayerInfos.getInstance(map, map.itemInfo)
+  const [collection] = model.getLayerInfoArray()
+  expect([collection!.title, collection!.newSubLayers.map(({ title }) => title)]).toEqual([
+    '_Results',
+    ['Text', 'Points', 'Lines', 'Areas'],
+  ])
+  draw(widget, 'POINT', place)
+  expect(shown(widget)).toEqual([[], [], ['point'], []])
+  widget.destroy()
+  expect(model.getLayerInfoArray().map(({ title }) => title)).not.toContain('_Results')
+
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(LayerInfos, 'getInstance').mockRejectedValue(new Error('No model'))
+  const alone = await open({ isOperationalLayer: true })
+  draw(alone, 'POINT', place)
+  await expect.poll(() => shown(alone)).toEqual([[], [], ['point'], []])
+  expect(error).toHaveBeenCalledWith('Can not get LayerInfos instance', expect.any(Error))
+})
+
+it('writes texts from right to left on such pages', async () => {
+  globalThis.isRTL = true
+  const widget = await open()
+  draw(widget, 'TEXT', place)
+  widget.showMeasure.checked = true
+  draw(widget, 'POLYGON', area)
+  await expect.poll(() => shown(widget)[3]).toHaveLength(2)
+  const { graphics } = widget.map.getLayer(widget.map.graphicsLayerIds[3]!) as GraphicsLayer
+  expect(graphics.map(({ symbol }) => (symbol as TextSymbol).rightToLeft)).toEqual([true, true])
+  // Each number stays with its unit, whose letters run the other way.
+  expect(shown(widget)[3]![1]).toMatch(/^\u2068.*Square kilometers\u2069 {4}\u2068.*Kilometers\u2069$/)
+})
+
+it.each([
+  ['1.2', {}, { isOperationalLayer: false }],
+  [undefined, { distanceUnits: [] }, { distanceUnits: [], isOperationalLayer: false }],
+  ['1.3', { isOperationalLayer: true }, { isOperationalLayer: true }],
+])('brings a configuration of version %s up to date', (version, stored, expected) => {
+  expect(new VersionManager().upgrade(stored, version, '2.0')).toEqual(expected)
+})

@@ -1,0 +1,277 @@
+import type Polygon from 'corvane/geometry/Polygon'
+import type Polyline from 'corvane/geometry/Polyline'
+import Graphic from 'corvane/graphic'
+import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import TextSymbol from 'corvane/symbols/TextSymbol'
+import UndoManager from 'corvane/undoManager'
+import BaseWidget from 'kesto/BaseWidget'
+import DrawBox, { type CommonType, type GeoType } from 'kesto/controls/DrawBox'
+import LoadingIndicator from 'kesto/controls/LoadingIndicator'
+import SymbolChooser, { type SymbolChooserOptions } from 'kesto/controls/SymbolChooser'
+import ViewStack from 'kesto/controls/ViewStack'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import showDisabled from 'kesto/utils/showDisabled'
+import topic from 'toolkit/topic'
+import DrawOperation from './DrawOperation'
+import { type DisplayLayers, featureLayers, layerFor, objectIdName, plainLayers } from './displayLayers'
+import labelOf from './labelOf'
+import measure from './measure'
+import type texts from './nls/strings.json'
+import { type AreaUnit, areaUnits, type DistanceUnit, type DrawConfig, distanceUnits, offered } from './units'
+
+/** Draws on the map with symbols of the user's choice. What was drawn stays when the widget is closed. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-draw'
+
+  override name = 'Draw'
+  declare config: DrawConfig
+  /** All that was drawn, and the labels; the map shows copies. */
+  _graphicsLayer = new GraphicsLayer()
+  _undoManager = this.own(new UndoManager({ maxOperations: -1 }))
+  drawBox = this.own(
+    new DrawBox(
+      { types: ['point', 'polyline', 'polygon', 'text'], deactivateAfterDrawing: false, texts: this.nls },
+      this.attached('drawBox'),
+    ),
+  )
+  pointSymChooser = this.chooser('pointSection', { symbol: this.drawBox.pointSymbol })
+  lineSymChooser = this.chooser('lineSection', { symbol: this.drawBox.polylineSymbol })
+  fillSymChooser = this.chooser('polygonSection', { symbol: this.drawBox.polygonSymbol })
+  textSymChooser = this.chooser('textSection', { type: 'text' })
+  viewStack = this.own(
+    new ViewStack({ views: Object.values(this.sections) }, this.attached('settingContent')),
+  )
+  showMeasure = this.attached<HTMLInputElement>('showMeasure')
+  distanceUnitSelect = this.attached<HTMLSelectElement>('distanceUnitSelect')
+  areaUnitSelect = this.attached<HTMLSelectElement>('areaUnitSelect')
+  btnUndo = this.attached('btnUndo')
+  btnRedo = this.attached('btnRedo')
+  btnClear = this.attached('btnClear')
+
+  private layers!: DisplayLayers
+  /** What the map shows of each graphic. */
+  private copies = new Map<Graphic, Graphic>()
+  private lastId = 0
+
+  override postCreate(): void {
+    this._initLayers()
+    this.drawBox.setMap(this.map)
+    this._initUnitSelect()
+    this._bindEvents()
+    this._setDrawDefaultSymbols()
+    this._onUndoManagerChanged()
+  }
+
+  override onClose(): void {
+    this.putToolAway()
+  }
+
+  private get sections(): Record<CommonType, HTMLElement> {
+    return {
+      point: this.attached('pointSection'),
+      polyline: this.attached('lineSection'),
+      polygon: this.attached('polygonSection'),
+      text: this.attached('textSection'),
+    }
+  }
+
+  private chooser(section: string, options: SymbolChooserOptions): SymbolChooser {
+    return this.own(new SymbolChooser(options)).placeAt(this.attached(section))
+  }
+
+  // The layers
+
+  _initLayers(): void {
+    this.own({ remove: () => this.removeLayers() })
+    if (!this.config.isOperationalLayer) this.showPlainLayers()
+    else {
+      this.layers = featureLayers(this.nls)
+      void this.addCollection()
+    }
+  }
+
+  private async addCollection(): Promise<void> {
+    const indicator = this.own(new LoadingIndicator()).placeAt(this)
+    try {
+      const layerInfos = await LayerInfos.getInstance(this.map, this.map.itemInfo)
+      if (this.destroyed) return
+      layerInfos.addFeatureCollection(Object.values(this.layers), `${this.label}_${this.nls.results}`)
+    } catch (error) {
+      console.error('Can not get LayerInfos instance', error)
+      if (!this.destroyed) this.showPlainLayers()
+    } finally {
+      indicator.destroy()
+    }
+  }
+
+  private showPlainLayers(): void {
+    this.layers = plainLayers()
+    this.map.addLayers(Object.values(this.layers))
+    this.copies.clear()
+    this._syncGraphicsToLayers()
+  }
+
+  private removeLayers(): void {
+    for (const layer of Object.values(this.layers)) this.map.removeLayer(layer)
+  }
+
+  // The drawing
+
+  _bindEvents(): void {
+    const { drawBox } = this
+    drawBox.on('icon-selected', (_item, _tool, kind) => this._onIconSelected(kind))
+    drawBox.on('draw-end', (graphic, tool, kind) => this._onDrawEnd(graphic, tool, kind))
+    for (const chooser of [
+      this.pointSymChooser,
+      this.lineSymChooser,
+      this.fillSymChooser,
+      this.textSymChooser,
+    ])
+      chooser.on('change', () => this._setDrawDefaultSymbols())
+    // Who takes a tool in the middle of a line thinks that it is done.
+    this.listen(drawBox.domNode, 'click', () => drawBox.drawToolBar?.finishDrawing(), { capture: true })
+    this.listen(this.showMeasure, 'change', () => this._setMeasureVisibility())
+    this._undoManager.on('change', () => this._onUndoManagerChanged())
+    this.listen(this.btnUndo, 'click', () => this.undo())
+    this.listen(this.btnRedo, 'click', () => this._undoManager.redo())
+    this.listen(this.btnClear, 'click', () => this.clear())
+    // Another tool gets the map's clicks for itself; the buttons on the map interrupt nothing.
+    this.own(
+      topic.subscribe('widgetActived', (widget) => {
+        if (widget.id !== this.id && widget.inPanel !== false) this.putToolAway()
+      }),
+    )
+  }
+
+  _setDrawDefaultSymbols(): void {
+    this.drawBox.setPointSymbol(this.pointSymChooser.getSymbol()!)
+    this.drawBox.setLineSymbol(this.lineSymChooser.getSymbol()!)
+    this.drawBox.setPolygonSymbol(this.fillSymChooser.getSymbol()!)
+    this.drawBox.setTextSymbol(this.textSymChooser.getSymbol())
+  }
+
+  _onIconSelected(kind: CommonType): void {
+    this.viewStack.switchView(this.sections[kind])
+    this._setMeasureVisibility()
+  }
+
+  _onDrawEnd(graphic: Graphic, _tool: GeoType, kind: CommonType): void {
+    const { symbol } = graphic
+    if (symbol instanceof TextSymbol && !symbol.text.trim()) {
+      // Nobody would see it.
+      this.drawBox.removeGraphic(graphic)
+      this.textSymChooser.domNode.querySelector('input')?.focus()
+    } else if (this.showMeasure.checked && (kind === 'polyline' || kind === 'polygon'))
+      void this.addMeasured(graphic)
+    else this._pushAddOperation([graphic])
+  }
+
+  /** A line or an area that nobody has ended yet is kept as far as it goes. */
+  private putToolAway(): void {
+    this.drawBox.drawToolBar?.finishDrawing()
+    this.drawBox.deactivate()
+  }
+
+  /** Records graphics that come and go together. */
+  _pushAddOperation(graphics: Graphic[]): void {
+    for (const graphic of graphics) graphic.attributes[objectIdName] = ++this.lastId
+    this.perform(graphics, true)
+  }
+
+  private perform(graphics: Graphic[], isAdding: boolean): void {
+    const operation = new DrawOperation((...change) => this.put(...change), graphics, isAdding)
+    operation.performRedo()
+    this._undoManager.add(operation)
+  }
+
+  private put(graphics: Graphic[], isThere: boolean): void {
+    if (isThere) for (const graphic of graphics) this._graphicsLayer.add(graphic)
+    else this._graphicsLayer.removeAll(graphics)
+    this._syncGraphicsToLayers()
+  }
+
+  _getAllGraphics(): Graphic[] {
+    return this._graphicsLayer.graphics
+  }
+
+  /** Only what has changed is copied, however much there is. */
+  _syncGraphicsToLayers(): void {
+    const { copies, layers } = this
+    const all = new Set(this._getAllGraphics())
+    const gone = [...copies.keys()].filter((graphic) => !all.has(graphic))
+    for (const layer of Object.values(layers)) layer.removeAll(gone.map((graphic) => copies.get(graphic)!))
+    for (const graphic of gone) copies.delete(graphic)
+    for (const graphic of all) {
+      if (copies.has(graphic)) continue
+      const copy = new Graphic(structuredClone(graphic.toJson()))
+      if (isRTL && copy.symbol instanceof TextSymbol) copy.symbol.rightToLeft = true
+      copies.set(graphic, copy)
+      layerFor(copy, layers)?.add(copy)
+    }
+  }
+
+  // What was done
+
+  /** Drawings that are still being measured; the drawing box shows them. */
+  private get waiting(): Graphic[] {
+    return this.drawBox.drawLayer.graphics
+  }
+
+  private undo(): void {
+    const last = this.waiting.at(-1)
+    if (last) this._pushAddOperation([last])
+    this._undoManager.undo()
+  }
+
+  private clear(): void {
+    if (this.waiting.length) this._pushAddOperation([...this.waiting])
+    if (this._getAllGraphics().length) this.perform([...this._getAllGraphics()], false)
+  }
+
+  _onUndoManagerChanged(): void {
+    const { canUndo, canRedo } = this._undoManager
+    const isWaiting = this.waiting.length > 0
+    this._enableBtn(this.btnUndo, canUndo || isWaiting)
+    this._enableBtn(this.btnRedo, canRedo)
+    this._enableBtn(this.btnClear, this._getAllGraphics().length > 0 || isWaiting)
+  }
+
+  _enableBtn(button: HTMLElement, isEnabled: boolean): void {
+    showDisabled(button, !isEnabled)
+  }
+
+  // Measurements
+
+  _initUnitSelect(): void {
+    const fill = (select: HTMLSelectElement, units: (DistanceUnit | AreaUnit)[]) =>
+      select.append(...units.map(({ unit, name }) => new Option(this.nls[name], unit)))
+    fill(this.distanceUnitSelect, offered(distanceUnits, this.config.distanceUnits))
+    fill(this.areaUnitSelect, offered(areaUnits, this.config.areaUnits))
+  }
+
+  _setMeasureVisibility(): void {
+    const { currentView } = this.viewStack
+    const isArea = currentView === this.sections.polygon
+    const isMeasurable = isArea || currentView === this.sections.polyline
+    this.attached('measureSection').hidden = !isMeasurable
+    this.attached('distanceMeasure').hidden = !this.showMeasure.checked
+    this.attached('areaMeasure').hidden = !isArea || !this.showMeasure.checked
+  }
+
+  /** Records a drawing with its sizes; without them when they can't be had. */
+  private async addMeasured(graphic: Graphic): Promise<void> {
+    const distance = distanceUnits.find(({ unit }) => unit === this.distanceUnitSelect.value)!
+    const area = areaUnits.find(({ unit }) => unit === this.areaUnitSelect.value)!
+    const geometry = graphic.geometry as Polyline | Polygon
+    const parts = [graphic]
+    this._onUndoManagerChanged()
+    try {
+      const measured = await measure(geometry, distance, area)
+      parts.push(labelOf(geometry, measured, this.nls[distance.name], this.nls[area.name]))
+    } catch (error) {
+      console.error('A drawing could not be measured.', error)
+    }
+    // It may have been undone meanwhile.
+    if (!this.destroyed && this.waiting.includes(graphic)) this._pushAddOperation(parts)
+  }
+}

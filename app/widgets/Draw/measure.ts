@@ -1,0 +1,63 @@
+import config from 'corvane/config'
+import { densify, geodesicArea, geodesicLength } from 'corvane/geometry/geometryEngine'
+import Polygon from 'corvane/geometry/Polygon'
+import type Polyline from 'corvane/geometry/Polyline'
+import AreasAndLengthsParameters from 'corvane/tasks/AreasAndLengthsParameters'
+import LengthsParameters from 'corvane/tasks/LengthsParameters'
+import corvaneUnits from 'corvane/units'
+import type { AreaUnit, DistanceUnit } from './units'
+
+export interface Measured {
+  /** Of an area, that of its boundary. */
+  length: number
+  area?: number
+}
+
+/** Sizes on the ground: from the page where it knows the map's system well, else from the geometry service. */
+export default async function measure(
+  geometry: Polyline | Polygon,
+  distance: DistanceUnit,
+  area: AreaUnit,
+): Promise<Measured> {
+  const { spatialReference } = geometry
+  const isKnown = spatialReference.isWebMercator() || spatialReference.wkid === 4326
+  return isKnown ? measureInPage(geometry, distance, area) : askForSizes(geometry, distance, area)
+}
+
+function measureInPage(
+  geometry: Polyline | Polygon,
+  { unit }: DistanceUnit,
+  { unit: areaUnit }: AreaUnit,
+): Measured {
+  const lengthUnit = corvaneUnits[unit]
+  if (!(geometry instanceof Polygon)) return { length: geodesicLength(geometry, lengthUnit) }
+  // The sides are straight on the map, and so not the shortest ones on the ground.
+  const { xmin, ymin, xmax, ymax } = geometry.getExtent()!
+  const shown = densify(geometry, Math.max(xmax - xmin, ymax - ymin) / 100)
+  return {
+    length: geodesicLength(shown, lengthUnit),
+    area: geodesicArea(shown, corvaneUnits[areaUnit]),
+  }
+}
+
+async function askForSizes(
+  geometry: Polyline | Polygon,
+  { code: lengthUnit }: DistanceUnit,
+  { code: areaUnit }: AreaUnit,
+): Promise<Measured> {
+  const service = config.defaults.geometryService
+  if (!service) throw new Error('There is no geometry service to measure with.')
+  if (!(geometry instanceof Polygon)) {
+    const parameters = Object.assign(new LengthsParameters(), {
+      ...{ polylines: [geometry], lengthUnit, geodesic: true },
+    })
+    const { lengths } = await service.lengths(parameters)
+    return { length: lengths[0]! }
+  }
+  const polygons = await service.simplify([geometry])
+  const parameters = Object.assign(new AreasAndLengthsParameters(), {
+    ...{ polygons, lengthUnit, areaUnit, calculationType: 'geodesic' },
+  })
+  const { areas, lengths } = await service.areasAndLengths(parameters)
+  return { length: lengths[0]!, area: areas[0]! }
+}

@@ -1,0 +1,44 @@
+import TabContainer from 'kesto/controls/TabContainer'
+import SettingForm from 'kesto/SettingForm'
+import type { DrawConfig } from '../units'
+import { areasIn, distancesIn } from './catalogue'
+import type texts from './nls/strings.json'
+import UnitTable from './UnitTable'
+
+export default class Setting extends SettingForm<DrawConfig, typeof texts> {
+  static override baseClass = 'kesto-widget-draw-setting'
+
+  private distances = this.bound(
+    'distanceUnits',
+    this.own(new UnitTable(distancesIn(this.nls), this.nls.addDistance, this.nls)),
+  )
+  private areas = this.bound(
+    'areaUnits',
+    this.own(new UnitTable(areasIn(this.nls), this.nls.addArea, this.nls)),
+  )
+  isOperationalLayer = this.bound(
+    'isOperationalLayer',
+    this.checkBox('isOperationalLayer', 'operationalLayer'),
+  )
+
+  override startup(): void {
+    super.startup()
+    const { distance, area } = this.nls
+    const tabs = [
+      { title: distance, content: this.distances },
+      { title: area, content: this.areas },
+    ]
+    this.own(new TabContainer({ tabs, isNested: true }, this.attached('tabs'))).startup()
+  }
+
+  protected override complete(config: DrawConfig): DrawConfig {
+    config.isOperationalLayer = !!config.isOperationalLayer
+    return config
+  }
+
+  /** These three and nothing else. */
+  override getConfig(): DrawConfig | false {
+    const { distanceUnits, areaUnits, isOperationalLayer } = super.getConfig() as DrawConfig
+    return { distanceUnits, areaUnits, isOperationalLayer }
+  }
+}
