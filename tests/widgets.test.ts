@@ -22,11 +22,14 @@ const opening = (id: string) => `
   const manager = WidgetManager.getInstance()
   const widget = await manager.triggerWidgetOpen('${id}')`
 
-/** What a widget asks for when it is opened, and the text by which the user knows that it is missing. */
+const lightBaseMap = 'role=link[name="Light"s]'
+
+/** What a widget asks for when it is opened, the text by which the user knows that it is missing, and what comes. */
 test.each([
-  ['BasemapGallery', /community\/groups/, /server|service/],
-  ['BasemapGallery', /light-base-map\/data/, "These base maps can't be read at present: Light"],
-])('%s says that %s failed in whatever way, and gets it in the end', async (id, address, says) => {
+  ['BasemapGallery', /community\/groups/, /server|service/, lightBaseMap],
+  ['BasemapGallery', /light-base-map\/data/, "These base maps can't be read at present: Light", lightBaseMap],
+  ['Print', /Export%20Web%20Map%20Task\?/, /server|service/, 'text="Advanced"'],
+])('%s says that %s failed in whatever way, and gets it in the end', async (id, address, says, arrives) => {
   const { page } = await openApplication('', { config: withWidgets(id) })
   await page.locator('.kesto-widget-onscreen-icon').waitFor()
   await page.clock.install()
@@ -40,7 +43,7 @@ test.each([
     await clear()
   }
   await again.click()
-  await page.getByRole('link', { name: 'Light', exact: true }).waitFor()
+  await page.locator(arrives).waitFor()
   expect(await again.count()).toBe(0)
 })
 

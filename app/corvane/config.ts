@@ -42,6 +42,8 @@ const config = {
     geocodeService: '',
     /** What finds ways for directions that name no service; the page's own server if nothing is named. */
     routeService: '',
+    /** What prints the map of directions that name no service; the page's own server if nothing is named. */
+    printService: '',
     /** The map service that shows the traffic of those ways; the page's own server if nothing is named. */
     trafficService: '',
     /** Where the street map lies that overviews show for vector tiles; the page's own host if none is named. */

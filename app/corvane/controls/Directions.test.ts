@@ -300,6 +300,22 @@ it('prints in a window of its own, and says when the browser keeps it from openi
   frame.remove()
 })
 
+it.each([
+  ['', /\/server\/results\/.*png$/],
+  ['/switch/error:500', /^data:image/],
+])('shows the map that a print service at "%s/..." draws, or its own', async (how, address) => {
+  const task = '/server/rest/services/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task'
+  await open({ stops: places.slice(0, 2), printTaskUrl: services + how + task })
+  const frame = document.body.appendChild(document.createElement('iframe'))
+  const opened = vi.spyOn(window, 'open').mockReturnValue(frame.contentWindow)
+  await userEvent.click(button('corvaneResultsPrint'))
+  const picture = () => frame.contentDocument!.querySelector<HTMLImageElement>('#divMap img')
+  await vi.waitUntil(picture, { timeout: 20_000 })
+  expect(picture()!.src).toMatch(address)
+  opened.mockRestore()
+  frame.remove()
+})
+
 it.each(['error:500', 'status:503', 'html', 'cut'])(
   'says that the route service answers with %s, and keeps the stops',
   async (how) => {

@@ -1,6 +1,8 @@
 import { expect, it } from 'vitest'
+import SpatialReference from '../SpatialReference'
 import Extent from './Extent'
 import Point from './Point'
+import { load } from './projection'
 import { getGroundScale, getScale } from './scaleUtils'
 import { geographicToWebMercator } from './webMercatorUtils'
 
@@ -11,4 +13,17 @@ it.each([
   const { x, y } = geographicToWebMercator(new Point(10, latitude))
   const map = { extent: new Extent(x - 500, y - 300, x + 500, y + 300, 102100), width: 1000 }
   expect(getGroundScale(map) / getScale(map)).toBeCloseTo(part, 2)
+})
+
+it('tells the scale of any system on the ground, as print services write it', async () => {
+  const zone = new SpatialReference(32614)
+  await load(zone)
+  const around = (x: number, y: number, half: number, reference: SpatialReference) => ({
+    extent: new Extent(x - half, y - half, x + half, y + half, reference),
+    width: 1000,
+  })
+  const stretchOf = (map: ReturnType<typeof around>) => getScale(map) / getGroundScale(map)
+  // The middle of a zone is drawn a little smaller than it is.
+  expect(stretchOf(around(500_000, 4_500_000, 500, zone))).toBeCloseTo(0.9996, 6)
+  expect(stretchOf(around(-96.7, 40.8, 0.01, new SpatialReference(4326)))).toBeCloseTo(1.00243, 5)
 })

@@ -1,11 +1,12 @@
-import type SpatialReference from '../SpatialReference'
-import type { SpatialReferenceJSON } from '../SpatialReference'
+import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
 import type Extent from './Extent'
 import Point from './Point'
-import { metresPerUnit } from './projection'
+import { mappingBetween, metresPerUnit } from './projection'
 
 /** Of the screen that scales are reckoned for. */
 export const pixelsPerMetre = 96 / 0.0254
+
+const world = new SpatialReference(4326)
 
 interface MapView {
   extent: Extent
@@ -24,8 +25,23 @@ export function getScale(view: MapView | Extent, width?: number): number {
  * The scale that a ruler finds on the ground in the middle of a map. The map's own is that of the equator: web Mercator
  * draws Oslo twice as large.
  */
-export function getGroundScale({ extent, width }: MapView): number {
-  return (metresAcross(extent, 0.5) / width) * pixelsPerMetre
+export function getGroundScale(map: MapView): number {
+  const { extent } = map
+  const { spatialReference: reference } = extent
+  const [there, back] = [mappingBetween(reference, world), mappingBetween(world, reference)]
+  const [longitude, latitude] =
+    there?.([(extent.xmin + extent.xmax) / 2, (extent.ymin + extent.ymax) / 2]) ?? []
+  if (!back || longitude === undefined || !(Math.abs(latitude!) < 89.9)) return getScale(map)
+  const step = 0.001
+  const drawn = (east: number, north: number) => {
+    const [from, to] = [-step, step].map((way) => back([longitude + way * east, latitude! + way * north]))
+    return Math.hypot(to![0] - from![0], to![1] - from![1]) * metresPerUnit(reference)
+  }
+  const { east, north } = metresOfDegree(latitude!)
+  const [wide, tall] = [drawn(1, 0) / (2 * step * east), drawn(0, 1) / (2 * step * north)]
+  // Degrees are as far apart as people think from north to south alone.
+  const stretch = reference.isGeographic() ? tall : Math.sqrt(wide * tall)
+  return Number.isFinite(stretch) ? getScale(map) / stretch : getScale(map)
 }
 
 /** The extent around the map's centre that it shows at a scale. */
@@ -51,15 +67,17 @@ export function metresAcross(extent: Extent, below: number): number {
     return extent.getWidth() * metresPerUnit(spatialReference)
   const y = ymax - below * extent.getHeight()
   const [west, east] = [xmin, xmax].map((x) => new Point(x, y, spatialReference))
-  return (east!.getLongitude() - west!.getLongitude()) * metresOfDegree(west!.getLatitude())
+  return (east!.getLongitude() - west!.getLongitude()) * metresOfDegree(west!.getLatitude()).east
 }
 
-/** A degree of longitude at a latitude, on the ellipsoid. */
-function metresOfDegree(latitude: number): number {
-  if (Math.abs(latitude) > 90) return 0
+/** How long a degree is at a latitude, on the ellipsoid. */
+function metresOfDegree(latitude: number): { east: number; north: number } {
+  if (Math.abs(latitude) > 90) return { east: 0, north: 0 }
   const [radius, eccentricity] = [6_378_137, 0.00669437999014]
   const angle = (latitude * Math.PI) / 180
-  return (radius * Math.cos(angle) * (Math.PI / 180)) / Math.sqrt(1 - eccentricity * Math.sin(angle) ** 2)
+  const flat = 1 - eccentricity * Math.sin(angle) ** 2
+  const degree = (radius * Math.PI) / 180 / Math.sqrt(flat)
+  return { east: degree * Math.cos(angle), north: (degree * (1 - eccentricity)) / flat }
 }
 
 /** Metres of one map unit. */

@@ -16,6 +16,8 @@ export interface FilteringSelectOptions<Value> extends WidgetOptions {
   required?: boolean
   /** A value that is in no entry counts until the user chooses another one; else it is shown, but not accepted. */
   keepsUnlisted?: boolean
+  /** For texts: one that is typed counts, whether it is in the list or not. */
+  takesAny?: boolean
   /** How such a value is written. */
   show?: (value: Value) => string
   placeholder?: string
@@ -86,7 +88,7 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
   set entries(entries: readonly Entry<Value>[]) {
     this.#entries = entries
     this.#folded = entries.map(({ label }) => fold(label))
-    this.inputNode.inputMode = entries.length > few ? 'text' : 'none'
+    this.inputNode.inputMode = entries.length > few || this.#options.takesAny ? 'text' : 'none'
     const isTyping = this.inputNode === document.activeElement && this.#box.value !== this.label
     this.#chosen = entries.find(({ value }) => value === this.#chosen?.value) ?? this.#chosen
     if (isTyping || this.#list.isOpen) this.narrow()
@@ -218,8 +220,14 @@ export default class FilteringSelect<Value = unknown> extends Control<{ change: 
     const typed = this.#box.value
     if (typed === '' && !this.required) this.choose(undefined)
     else if (typed !== this.label)
-      this.choose(this.#entries.find(({ label }) => fold(label) === fold(typed.trim())) ?? this.#chosen)
+      this.choose(
+        this.#entries.find(({ label }) => fold(label) === fold(typed.trim())) ?? this.unlisted(typed),
+      )
     else this.close()
+  }
+
+  private unlisted(typed: string): Entry<Value> | undefined {
+    return this.#options.takesAny ? this.find(typed as Value) : this.#chosen
   }
 
   private press(event: KeyboardEvent): void {

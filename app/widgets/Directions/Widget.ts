@@ -108,13 +108,13 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private async findOptions(signal: AbortSignal): Promise<DirectionsOptions> {
     const { config, map } = this
-    const { route, geocoder, travelModes } = await findServices(config, this.appConfig.portalUrl)
+    const { route, geocoder, travelModes, print } = await findServices(config, this.appConfig.portalUrl)
     const { trafficLayerUrl } = config
     return {
       ...{ map, dragging: true, showClearButton: true },
       searchOptions: await this.searchOptions(geocoder, signal),
       routeParams: routeParameters(config),
-      routeTaskUrl: route,
+      ...{ routeTaskUrl: route, printTaskUrl: print },
       trafficLayer: trafficLayerUrl ? new OrluneDynamicMapServiceLayer(trafficLayerUrl) : null,
       traffic: !!trafficLayerUrl,
       travelModesServiceUrl: travelModes || undefined,

@@ -7,6 +7,8 @@ export interface Services {
   route?: string
   geocoder: string
   travelModes?: string
+  /** What prints the map of the directions; without it the page's own. */
+  print?: string
 }
 
 /** What is configured, else what the portal has, else what this page has. */
@@ -23,5 +25,6 @@ export default async function findServices(config: DirectionsConfig, portalUrl?:
     geocoder: geocoder || offered.geocoder || worldGeocoder.url,
     // Those of the portal belong to its own route service.
     travelModes: travelModes || (route ? undefined : offered.travelModes),
+    print: offered.print,
   }
 }

@@ -7,6 +7,7 @@ export interface PortalServices {
   geocoder?: string
   travelModes?: string
   traffic?: string
+  print?: string
 }
 
 /** Milliseconds. */
@@ -15,10 +16,11 @@ const patience = 5000
 /** What the portal has for directions. */
 export default async function portalServices(portalUrl = ''): Promise<PortalServices> {
   const { helperServices } = await within(patience, portalUtils.getPortalSelfInfo(portalUrl))
-  const { route, geocode, routingUtilities, traffic } = helperServices ?? {}
+  const { route, geocode, routingUtilities, traffic, printTask } = helperServices ?? {}
   const [geocoder] = (geocode ?? []) as unknown as { url?: string }[]
   return {
     ...{ route: route?.url, geocoder: geocoder?.url },
     ...{ travelModes: routingUtilities?.url, traffic: traffic?.url },
+    print: printTask?.url,
   }
 }

@@ -208,7 +208,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
 
   /** The window has to open with the click itself: browsers keep later ones from opening. */
   async _openPrintPage(): Promise<void> {
-    const { printPage, printTemplate, directions, map, theme } = this
+    const { printPage, printTemplate, printTaskUrl, directions, map, theme } = this
     if (!directions) return
     const { width, height } = { width: screen.width / 2, height: screen.height / 1.5 }
     const place = `top=${(screen.height - height) / 2},left=${(screen.width - width) / 2}`
@@ -232,6 +232,7 @@ export default abstract class RouteGuide extends DirectionsPanel {
     this.unhighlightSegment(true)
     // Behind the new window the map may stand still.
     await settleWithin(3000, [this.zoomToFullRoute()])
-    await addMapPicture(page, map)
+    const extent = this.mergedRouteGraphic?.geometry?.getExtent()
+    await addMapPicture(page, { map, extent, printTaskUrl })
   }
 }

@@ -54,6 +54,8 @@ export interface DirectionsSettings extends DrawingLook {
   printPage: string
   /** The markup of a whole page of the caller's own. */
   printTemplate: string
+  /** The address of a print service that draws the map for paper; without it that is the page's own picture. */
+  printTaskUrl: string | null
   routeTaskUrl: string
   /** A routing utilities service that knows the travel modes. */
   travelModesServiceUrl?: string
@@ -87,6 +89,12 @@ export function usualRouteService(): string {
   return config.defaults.routeService || `${location.origin}${services}/Route/NAServer/Route_World`
 }
 
+/** What draws the map of printed directions. */
+export function usualPrintService(): string {
+  const task = '/server/rest/services/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task'
+  return config.defaults.printService || location.origin + task
+}
+
 /** What shows the traffic that this service counts in. */
 export function usualTrafficLayer(): Layer {
   const url = config.defaults.trafficService || `${location.origin}${services}/TrafficNow/MapServer`
@@ -100,7 +108,7 @@ export function defaults(): Omit<DirectionsSettings, 'map'> & { stops: StopValue
     ...{ focusOnNewStop: true, dragging: true, canModifyStops: true, canModifyWaypoints: true },
     ...{ directionsLengthUnits: null, directionsLanguage: null, traffic: false, trafficLayer: null },
     ...{ theme: 'simpleDirections', printPage: '', printTemplate: '', mapClickActive: false },
-    routeTaskUrl: usualRouteService(),
+    ...{ routeTaskUrl: usualRouteService(), printTaskUrl: usualPrintService() },
     ...{ showPrintPage: true, showSegmentPopup: false, showSegmentHighlight: true },
     ...{ showReverseStopsButton: true, showReturnToStartOption: true, showOptimalRouteOption: true },
     ...{ showTravelModesOption: true, showMilesKilometersOption: true, showClearButton: false },

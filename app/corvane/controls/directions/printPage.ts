@@ -1,17 +1,23 @@
 import { listen } from 'toolkit/Handle'
 import make from 'toolkit/make'
+import within from 'toolkit/within'
 import listStyle from '../../css/DirectionsPrint.css?inline'
+import type Extent from '../../geometry/Extent'
+import { inOneWorld } from '../../geometry/worlds'
 import type CorvaneMap from '../../map'
 import pictureOf from '../../map/pictureOf'
 import jsapi from '../../nls/jsapi'
+import PrintParameters from '../../tasks/PrintParameters'
+import PrintTask from '../../tasks/PrintTask'
+import PrintTemplate from '../../tasks/PrintTemplate'
 import { type Itinerary, numberedText } from './DirectionsList'
 import maneuverIcon from './maneuverIcon'
 import { together } from './measures'
 
 const texts = jsapi.widgets.directions
 
-/** Milliseconds that the map has to draw the whole route. */
-const patience = 8000
+/** Milliseconds that the map has to draw the whole route, and a service to print it. */
+const patience = { page: 8000, service: 20_000 }
 
 /** Fills a window with directions for paper; `hasMap` leaves room for their map. */
 export default function writePrintPage(page: Window, itinerary: Itinerary, theme: string): void {
@@ -62,27 +68,66 @@ export default function writePrintPage(page: Window, itinerary: Itinerary, theme
   body.replaceChildren(bar, main)
 }
 
-/** Puts the map as it shows now into the page, once all of it is drawn. */
-export async function addMapPicture(page: Window, map: CorvaneMap): Promise<void> {
-  await drawn(map)
+interface MapPicture {
+  map: CorvaneMap
+  /** Of the whole route. */
+  extent?: Extent | null
+  printTaskUrl?: string | null
+}
+
+/** Puts the map into the page: printed by a service, or else as it shows now. */
+export async function addMapPicture(page: Window, wish: MapPicture): Promise<void> {
+  const { map, printTaskUrl } = wish
+  const picture = (printTaskUrl && (await printed(wish, printTaskUrl))) || (await pictureOfPage(map))
   const place = page.document.getElementById('divMap')
   if (!place) return
   place.classList.remove('corvanePrintWait')
   place.classList.add('corvanePageBreak')
-  const picture = pictureOf(map)
   picture.className = 'corvanePrintMapImg'
+  place.replaceChildren(picture)
+}
+
+/** Null when the service fails or lets people wait. */
+async function printed({ map, extent }: MapPicture, url: string): Promise<HTMLImageElement | null> {
+  const template = Object.assign(new PrintTemplate(), {
+    exportOptions: { width: 670, height: 750, dpi: 96 },
+    ...{ preserveScale: false, showAttribution: false },
+  })
+  const wish = { map, template, outSpatialReference: map.spatialReference }
+  const task = new PrintTask(url)
+  // Paper is high where the page's map is wide.
+  task.afterDefinition.push((definition) => {
+    if (extent && (extent.getWidth() || extent.getHeight()))
+      definition.mapOptions.extent = inOneWorld(extent.expand(1.3)).toJson()
+    return definition
+  })
+  const print = task.execute(Object.assign(new PrintParameters(), wish))
   try {
-    const image = make('img', 'corvanePrintMapImg', { src: picture.toDataURL(), alt: jsapi.map.title })
-    place.replaceChildren(image)
+    const file = await within(patience.service, print)
+    const image = make('img', '', { src: file.url ?? '', alt: jsapi.map.title })
+    await within(patience.service, image.decode())
+    return image
+  } catch (error) {
+    print.cancel()
+    console.warn('Error while calling print service:\n', error)
+    return null
+  }
+}
+
+async function pictureOfPage(map: CorvaneMap): Promise<HTMLElement> {
+  await drawn(map)
+  const picture = pictureOf(map)
+  try {
+    return make('img', '', { src: picture.toDataURL(), alt: jsapi.map.title })
   } catch {
     // Pictures of other hosts may be looked at, but not be read.
-    place.replaceChildren(picture)
+    return picture
   }
 }
 
 /** Layers take a moment until they ask for a new view, and some ask again. */
 async function drawn(map: CorvaneMap): Promise<void> {
-  const end = Date.now() + patience
+  const end = Date.now() + patience.page
   do await new Promise((resolve) => setTimeout(resolve, 400))
   while (map.updating && Date.now() < end)
 }

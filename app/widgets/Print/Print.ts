@@ -1,0 +1,271 @@
+import { getGroundScale } from 'corvane/geometry/scaleUtils'
+import type Layer from 'corvane/layers/layer'
+import type CorvaneMap from 'corvane/map'
+import PrintParameters from 'corvane/tasks/PrintParameters'
+import PrintTask, { type LegendEntry, type PrintedLayer } from 'corvane/tasks/PrintTask'
+import PrintTemplate from 'corvane/tasks/PrintTemplate'
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import TooltipDialog from 'kesto/controls/TooltipDialog'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import Control from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
+import type texts from './nls/strings.json'
+import template from './Print.html?raw'
+import type { PrintConfig } from './PrintConfig'
+import PrintResult from './PrintResult'
+import PrintSettings, { type LayoutParts } from './PrintSettings'
+import printServices, { type PrintServiceDescription } from './printServices'
+
+export interface PrintOptions extends PrintConfig {
+  map: CorvaneMap
+  appConfig: LiveAppConfig
+  printTaskURL: string
+  /** Whether the service prints by jobs. */
+  async?: boolean
+  nls: typeof texts
+  /** Where the pictures of the widget lie. */
+  folderUrl: string
+}
+
+interface TemplateInfo {
+  layoutTemplate: string
+  layoutOptions?: LayoutParts
+}
+
+const everything = { hasTitleText: true, hasAuthorText: true, hasCopyrightText: true, hasLegend: true }
+
+/** A form for what is to be printed, and the prints that were made with it. */
+export default class Print extends Control {
+  printTask: PrintTask
+  printparams = new PrintParameters()
+  layerInfosObj: LayerInfos | null = null
+  /** What the service says of its layouts; null where it says nothing. */
+  templateInfos: TemplateInfo[] | null = null
+  _currentTemplateInfo: Pick<TemplateInfo, 'layoutOptions'> | null = null
+  /** The number of the next print. */
+  count = 1
+  title: ValidationTextBox
+  layout = this.attached<HTMLSelectElement>('layout')
+  format = this.attached<HTMLSelectElement>('format')
+  settings: PrintSettings
+  #options: PrintOptions
+  #dialog: TooltipDialog
+  #results: PrintResult[] = []
+  #printButton = this.attached<HTMLButtonElement>('printButton')
+  /** What the author's field was filled with, until somebody writes there. */
+  #knownAuthor: string
+
+  constructor(options: PrintOptions) {
+    super({ template, texts: options })
+    this.#options = options
+    const { map, appConfig, nls, printTaskURL, async, defaultTitle, defaultAuthor } = options
+    this.printTask = new PrintTask(printTaskURL, { async })
+    this.printTask.afterLayers.push((layers) => this._excludeInvalidLegend(layers))
+    Object.assign(this.printparams, { map, outSpatialReference: map.spatialReference })
+
+    this.settings = this.own(new PrintSettings(options))
+    this.#dialog = this.own(new TooltipDialog({ content: this.settings, label: nls.settings }))
+    this.title = this.own(
+      new ValidationTextBox(
+        {
+          ...{ label: nls.title, required: true, trim: true, invalidMessage: nls.titleNeeded },
+          value: stripHTML(defaultTitle || appConfig.title),
+        },
+        this.attached('title'),
+      ),
+    )
+    this.settings.author.value = this.#knownAuthor = stripHTML(defaultAuthor)
+    this.settings.copyright.value = stripHTML(options.defaultCopyright)
+
+    const settingsButton = this.attached('settingsButton')
+    this.listen(settingsButton, 'click', () => this.#dialog.toggle(settingsButton))
+    this.listen(this.layout, 'change', () => this.onLayoutChange(this.layout.value))
+    this.listen(this.attached('clearButton'), 'click', () => this.clearResults())
+    this.listen(this.attached('formNode'), 'submit', (event) => {
+      event.preventDefault()
+      this.print()
+    })
+    this.own({ remove: () => this.clearResults() })
+    void this.load(
+      (signal) => this.readService(signal),
+      (description) => this._handlePrintInfo(description),
+      this.attached('choicesNode'),
+    )
+  }
+
+  closeSettings(): void {
+    this.#dialog.close()
+  }
+
+  /** Takes the name of who has signed in, unless somebody has written another one. */
+  updateAuthor(name: string | undefined): void {
+    const { author } = this.settings
+    if (name && author.value === this.#knownAuthor) author.value = this.#knownAuthor = name
+  }
+
+  // What the service offers
+
+  /** Null for the portal's own tool, which describes nothing. */
+  private async readService(signal: AbortSignal): Promise<PrintServiceDescription | null> {
+    const { map, printTaskURL, appConfig } = this.#options
+    this.#printButton.disabled = true
+    try {
+      this.layerInfosObj = await LayerInfos.getInstance(map, map.itemInfo)
+      if (printServices.isPortalTool(printTaskURL, appConfig.portalUrl)) return null
+      const templates = this.readTemplates(signal)
+      const description = await printServices.ask(printTaskURL, signal)
+      this.templateInfos = await templates
+      return description
+    } finally {
+      if (!signal.aborted) this.#printButton.disabled = false
+    }
+  }
+
+  /** Never fails: every layout then gets all there is. */
+  private async readTemplates(signal: AbortSignal): Promise<TemplateInfo[] | null> {
+    const { printTaskURL } = this.#options
+    const service = /^.*?\/GPServer(?=\/|$)/.exec(printTaskURL)?.[0]
+    const isUtility = printTaskURL.includes('Utilities/PrintingTools/GPServer')
+    const task = `Get Layout Templates Info${isUtility ? ' Task' : ''}`
+    try {
+      if (!service) throw new Error('The address has no GPServer.')
+      const { results } = await printServices.ask<{ results?: { paramName: string; value: unknown }[] }>(
+        `${service}/${encodeURIComponent(task)}/execute`,
+        signal,
+      )
+      const value = results?.find(({ paramName }) => paramName === 'Output_JSON')?.value
+      if (!Array.isArray(value)) throw new Error('The answer has no Output_JSON.')
+      return value
+    } catch (error) {
+      if (!signal.aborted) console.warn('Get Layout Templates Info Error', error)
+      return null
+    }
+  }
+
+  _handlePrintInfo(description: PrintServiceDescription | null): void {
+    for (const name of ['layoutRow', 'formatRow', 'settingsButton']) this.attached(name).hidden = !description
+    if (!description) return
+    const { defaultLayout, defaultFormat } = this.#options
+    const offer = (list: HTMLSelectElement, name: string, what: string, wished?: string) => {
+      const parameter = description.parameters?.find((each) => each.name === name)
+      if (!parameter) {
+        console.warn(`print service parameters name for ${what} must be "${name}"`)
+        return false
+      }
+      const { choiceList, defaultValue } = parameter
+      const choices = [...(choiceList ?? [])].sort()
+      list.replaceChildren(...choices.map((choice) => new Option(choice)))
+      list.value =
+        [wished, defaultValue].find((value) => value && choices.includes(value)) ?? choices[0] ?? ''
+      return true
+    }
+    if (!offer(this.layout, 'Layout_Template', 'templates', defaultLayout)) return
+    this.onLayoutChange(this.layout.value)
+    offer(this.format, 'Format', 'format', defaultFormat)
+  }
+
+  onLayoutChange(name: string): void {
+    const known = this.templateInfos?.find(({ layoutTemplate }) => layoutTemplate === name)
+    this._currentTemplateInfo = known ?? { layoutOptions: name === 'MAP_ONLY' ? {} : everything }
+    const { layoutOptions = {} } = this._currentTemplateInfo
+    this.attached('titleRow').hidden = !layoutOptions.hasTitleText
+    this.settings.offer(layoutOptions)
+  }
+
+  // Printing
+
+  print(): void {
+    if (!this.isComplete()) return
+    const { printparams, format, layout, title, count } = this
+    const template = this.fillTemplate()
+    Object.assign(printparams, { template, extraParameters: { printFlag: true } })
+    const { folderUrl, nls } = this.#options
+    const result = new PrintResult({
+      count: String(count),
+      icon: `${folderUrl}images/${template.format === 'PDF' ? 'pdf' : 'image'}.png`,
+      docName: title.value || template.layout,
+      title: [format.value, layout.value].filter(Boolean).join(', '),
+      fileHandle: this.printTask.execute(printparams),
+      nls,
+    })
+    this.#results.push(result)
+    result.placeAt(this.attached('resultsNode')).startup()
+    this.attached('clearNode').hidden = false
+    this.count++
+    result.domNode.scrollIntoView({ block: 'nearest' })
+  }
+
+  clearResults(): void {
+    const clearNode = this.attached('clearNode')
+    if (clearNode.contains(document.activeElement)) this.#printButton.focus()
+    for (const result of this.#results.splice(0)) result.destroy()
+    clearNode.hidden = true
+    this.count = 1
+  }
+
+  /** Leads to the first field that isn't, and says why. */
+  private isComplete(): boolean {
+    const isTitleMissing = !this.attached('titleRow').hidden && !this.title.isValid()
+    const wrong = isTitleMissing ? this.title : this.settings.wrong
+    if (!wrong) return true
+    const settingsButton = this.attached('settingsButton')
+    if (wrong !== this.title && !this.#dialog.isOpen) this.#dialog.open(settingsButton)
+    wrong.insist()
+    wrong.focus()
+    return false
+  }
+
+  private fillTemplate(): PrintTemplate {
+    const { title, layout, format, settings } = this
+    const { author, copyright, legend, preserveScale, forcedScale, customTexts } = settings
+    const parts = this._currentTemplateInfo?.layoutOptions ?? {}
+    const { map } = this.#options
+    const template = new PrintTemplate()
+    template.format = format.value || template.format
+    template.layout = layout.value || template.layout
+    template.preserveScale = preserveScale !== 'false'
+    // Services count in the map's own scale, which web Mercator has at the equator only.
+    if (preserveScale === 'force')
+      template.outScale = (forcedScale.getValue()! * map.getScale()) / getGroundScale(map)
+    template.label = title.value
+    const [width, height, dpi] = [settings.width, settings.height, settings.dpi].map((box) => box.getValue()!)
+    template.exportOptions = { width: width!, height: height!, dpi: dpi! }
+    template.layoutOptions = {
+      titleText: parts.hasTitleText ? title.value : '',
+      authorText: parts.hasAuthorText ? author.value.trim() : '',
+      copyrightText: parts.hasCopyrightText ? copyright.value.trim() || this._getMapAttribution() : '',
+      legendLayers: parts.hasLegend && legend.checked ? null : [],
+      customTextElements: customTexts,
+    }
+    return template
+  }
+
+  _getMapAttribution(): string {
+    return this.#options.map.attribution?.domNode.textContent ?? ''
+  }
+
+  /** Keeps in the legend what the web map lists in one, and what has the same symbol everywhere. */
+  _excludeInvalidLegend(layers: PrintedLayer[]): PrintedLayer[] {
+    const { printTask, layerInfosObj: model } = this
+    if (!printTask.allLayerslegend || !model) return layers
+    const isListed = (id: string) => !!model.getLayerInfoById(id)?.getShowLegendOfWebmap()
+    printTask.allLayerslegend = printTask.allLayerslegend
+      .filter(({ id }) => isPlain(this.#options.map.getLayer(id)) && isListed(id))
+      .map(
+        ({ id, subLayerIds }): LegendEntry => ({
+          id,
+          ...(subLayerIds && { subLayerIds: subLayerIds.filter((sub) => isListed(`${id}_${sub}`)) }),
+        }),
+      )
+    return layers
+  }
+}
+
+function isPlain(layer: (Layer & { renderer?: { hasVisualVariables?(): boolean } | null }) | undefined) {
+  return (
+    !!layer &&
+    layer.declaredClass !== 'corvane.layers.GraphicsLayer' &&
+    !layer.renderer?.hasVisualVariables?.()
+  )
+}

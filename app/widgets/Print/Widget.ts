@@ -1,0 +1,57 @@
+import BaseWidget from 'kesto/BaseWidget'
+import type texts from './nls/strings.json'
+import Print from './Print'
+import type { PrintConfig } from './PrintConfig'
+import printServices from './printServices'
+
+/** Prints the map through a print service, as a sheet or as a picture. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-print'
+
+  declare config: PrintConfig
+  /** There once its service is known. */
+  print: Print | null = null
+
+  override startup(): void {
+    super.startup()
+    this._initPrinter()
+  }
+
+  override onClose(): void {
+    this.print?.closeSettings()
+  }
+
+  override onSignIn(credential: { userId?: string } | undefined): void {
+    this.print?.updateAuthor(credential?.userId)
+  }
+
+  _initPrinter(): void {
+    const find = async (signal: AbortSignal) => {
+      const printTaskURL = await this._getPrintTaskURL(this.appConfig.portalUrl)
+      return { printTaskURL, async: await this.isAsync(printTaskURL, signal) }
+    }
+    const place = this.attached('printNode')
+    void this.load(
+      find,
+      (service) => {
+        const { map, appConfig, config, nls, folderUrl } = this
+        this.print = this.own(new Print({ map, appConfig, ...config, ...service, nls, folderUrl }))
+        this.print.placeAt(place).startup()
+      },
+      place,
+    )
+  }
+
+  async _getPrintTaskURL(portalUrl?: string): Promise<string> {
+    const url = this.config.serviceURL || (await printServices.offeredBy(portalUrl))
+    if (!url) throw new Error(this.nls.noService)
+    return url
+  }
+
+  /** Whether the service prints by jobs. */
+  async isAsync(url: string, signal?: AbortSignal): Promise<boolean> {
+    if (printServices.isPortalTool(url, this.appConfig.portalUrl)) return false
+    const { executionType } = await printServices.ask(url, signal)
+    return executionType === 'corvaneExecutionTypeAsynchronous'
+  }
+}

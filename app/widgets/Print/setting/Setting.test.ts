@@ -1,0 +1,55 @@
+import { expect, inject, test, vi } from 'vitest'
+import { openSetting } from '../../openWidget.fixture'
+import type { PrintConfig } from '../PrintConfig'
+import type Setting from './Setting'
+
+const services = inject('services')
+const tasks = '/server/rest/services/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task'
+const saved: PrintConfig = {
+  ...{ other: 1, serviceURL: services + tasks, defaultTitle: 'Trees & more', defaultAuthor: 'Park office' },
+  ...{ defaultCopyright: '', defaultFormat: 'JPG', defaultLayout: 'A3 Portrait' },
+}
+const isDescribed = (page: Setting) =>
+  vi.waitUntil(() => page.defaultFormat.domNode.checkVisibility(), { timeout: 10_000 })
+
+test('brings back what it saved, and takes any format', async () => {
+  const page = await openSetting<Setting>('Print', { config: structuredClone(saved) })
+  await isDescribed(page)
+  expect(page.defaultFormat.entries.map(({ value }) => value)).toEqual([
+    ...['PDF', 'PNG32', 'PNG8', 'JPG', 'GIF', 'SVG'],
+  ])
+  expect(page.getConfig()).toEqual(saved)
+  page.defaultFormat.focus()
+  page.defaultFormat.inputNode.value = 'TIFF'
+  page.defaultFormat.inputNode.blur()
+  page.defaultTitle.value = '<b>Trees</b>'
+  expect(page.getConfig()).toMatchObject({ defaultFormat: 'TIFF', defaultTitle: 'Trees' })
+})
+
+test.each(['never', 'error:500'])('keeps format and layout of a service that answers %s', async (how) => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const config = { ...saved, serviceURL: `${services}/switch/${how}${tasks}` }
+  const page = await openSetting<Setting>('Print', { config: structuredClone(config) })
+  if (how !== 'never') await vi.waitUntil(() => page.domNode.querySelector('[role=alert] button'))
+  expect(page.getConfig()).toEqual(config)
+  // Those of another service are another matter.
+  page.serviceURL.value = `${services}/portal/sharing/tools/newPrint`
+  expect(page.getConfig()).toMatchObject({ defaultFormat: '', defaultLayout: '' })
+})
+
+test('finds the portal’s service, and needs one', async () => {
+  const page = await openSetting<Setting>('Print')
+  await isDescribed(page)
+  expect(page.getConfig()).toMatchObject({
+    ...{
+      serviceURL: services + tasks,
+      defaultTitle: 'Orlune WebMap',
+      defaultAuthor: 'Panelforge for Orlune',
+    },
+    ...{ defaultFormat: 'PDF', defaultLayout: 'A4 Landscape' },
+  })
+  page.serviceURL.value = ''
+  expect(page.getConfig()).toBe(false)
+  expect(document.querySelector('.kesto-message')!.textContent).toContain('Incorrect input')
+  for (const node of document.querySelectorAll('.kesto-popup')) node.remove()
+})

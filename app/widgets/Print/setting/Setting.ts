@@ -1,0 +1,107 @@
+import FilteringSelect from 'kesto/controls/FilteringSelect'
+import SettingForm from 'kesto/SettingForm'
+import { stripHTML } from 'toolkit/html'
+import type { PrintConfig } from '../PrintConfig'
+import printServices, { type PrintServiceDescription } from '../printServices'
+import type texts from './nls/strings.json'
+
+export default class Setting extends SettingForm<PrintConfig, typeof texts> {
+  static override baseClass = 'kesto-widget-print-setting'
+
+  serviceURL = this.bound(
+    'serviceURL',
+    this.textBox('serviceURL', 'serviceURL', { required: true, invalidMessage: this.nls.warning }),
+  )
+  defaultTitle = this.plainText('defaultTitle', 'Orlune WebMap')
+  defaultAuthor = this.plainText('defaultAuthor', 'Panelforge for Orlune')
+  defaultCopyright = this.plainText('defaultCopyright')
+  defaultFormat = this.offered('defaultFormat')
+  defaultLayout = this.offered('defaultLayout')
+  /** The address that the configuration names, and the one that the page was filled with. */
+  #configured = ''
+  #first = ''
+  /** Whether the lists show what the service at the address has. */
+  #isDescribed = false
+
+  override postCreate(): void {
+    super.postCreate()
+    this.serviceURL.inputNode.inputMode = 'url'
+    this.serviceURL.inputNode.dir = 'ltr'
+    this.serviceURL.on('change', ({ value }) => value && this.onUrlChange(value))
+  }
+
+  protected override complete(config: PrintConfig) {
+    this.#configured = this.#first = config.serviceURL ?? ''
+    if (config.serviceURL) return config
+    return async (): Promise<PrintConfig> => {
+      const serviceURL = await printServices.offeredBy(this.appConfig.portalUrl)
+      this.#first = serviceURL ?? ''
+      return { ...config, serviceURL }
+    }
+  }
+
+  /** Asks the service what it has. Where another one was asked, its answer counts no more. */
+  onUrlChange(url: string): void {
+    this.#isDescribed = false
+    this.showChoices(false)
+    if (printServices.isPortalTool(url, this.appConfig.portalUrl)) {
+      this.stopLoading(this.attached('offeredNode'))
+      this.#isDescribed = true
+      return
+    }
+    void this.load(
+      (signal) => printServices.ask(url, signal),
+      (description) => this._handlePrintInfo(description),
+      this.attached('offeredNode'),
+    )
+  }
+
+  _handlePrintInfo({ parameters = [] }: PrintServiceDescription): void {
+    this.#isDescribed = true
+    this.showChoices(true)
+    const isConfigured = this.serviceURL.value === this.#configured
+    for (const [name, key] of [
+      ['Format', 'defaultFormat'],
+      ['Layout_Template', 'defaultLayout'],
+    ] as const) {
+      const parameter = parameters.find((each) => each.name === name)
+      if (!parameter) continue
+      const { choiceList, defaultValue } = parameter
+      this[key].entries = (choiceList ?? []).map((value) => ({ value, label: value }))
+      this[key].setValue((isConfigured && this.config[key]) || defaultValue)
+    }
+  }
+
+  private showChoices(isShown: boolean): void {
+    this.attached('formatRow').hidden = this.attached('layoutRow').hidden = !isShown
+    for (const list of [this.defaultFormat, this.defaultLayout]) {
+      list.setValue(null)
+      list.entries = []
+    }
+  }
+
+  private plainText(key: 'defaultTitle' | 'defaultAuthor' | 'defaultCopyright', value = '') {
+    const box = this.textBox(key, key, { value })
+    box.on('change', ({ value }) => {
+      if (value !== stripHTML(value)) box.value = stripHTML(value)
+    })
+    return this.bound(key, box, { show: (text) => stripHTML(text) || undefined, store: stripHTML })
+  }
+
+  /** What is stored stays as long as the service that it was chosen from hasn't told what it has. */
+  private offered(key: 'defaultFormat' | 'defaultLayout'): FilteringSelect<string> {
+    const list = this.own(
+      new FilteringSelect<string>(
+        { label: this.nls[key], keepsUnlisted: true, takesAny: true },
+        this.attached(key),
+      ),
+    )
+    const isOther = () => this.serviceURL.value !== this.#first
+    this.bound(
+      key,
+      { value: '' },
+      { store: () => (this.#isDescribed || isOther() ? (list.getValue() ?? '') : undefined) },
+    )
+    return list
+  }
+}
