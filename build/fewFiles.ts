@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import type { Plugin } from 'vite'
+import type { Plugin, Rollup } from 'vite'
 
 /** What loads together is one file: its name, and the modules that it holds with all that they import. */
 const bundlesOf = (app: string): [name: string, isRoot: (path: string) => boolean][] => {
@@ -39,10 +39,10 @@ export default function fewFiles(app: string): Plugin {
             codeSplitting: {
               groups: [
                 ...bundles.map(([name]) => ({ name, test: (id: string) => !!members.get(name)?.has(id) })),
-                // A widget comes with its template and style; what it shares with others stays outside.
+                // A widget comes with all that it needs alone; what it shares with others stays outside.
                 {
                   debugName: 'widgets',
-                  name: (id: string) => folderOfWidget(id, app),
+                  name: (id: string, graph: Graph) => widgetOf(id, app, graph),
                   includeDependenciesRecursively: false,
                 },
               ],
@@ -76,6 +76,32 @@ function foldersAtStart(app: string): string[] {
     .map((uri) => uri.replace(/\w+$/, ''))
     .filter((folder) => read(`${folder}manifest.json`).properties.inPanel === false)
   return [`themes/${theme.name}/`, ...widgets]
+}
+
+interface Graph {
+  getModuleInfo(id: string): Pick<Rollup.ModuleInfo, 'isEntry' | 'importers' | 'dynamicImporters'> | null
+}
+
+/**
+ * The widget that a module belongs to, by its folder or because nobody else imports it. Left alone, that would lie in
+ * a file that needs the widget's and is needed by it, and a base class would come too late.
+ */
+function widgetOf(
+  id: string,
+  app: string,
+  graph: Graph,
+  known = new Map<string, string | null>(),
+): string | null {
+  const folder = folderOfWidget(id, app)
+  const { isEntry, importers = [], dynamicImporters = [] } = graph.getModuleInfo(id) ?? {}
+  if (folder || isEntry || dynamicImporters.length) return folder
+  if (!known.has(id)) {
+    // Modules may import each other.
+    known.set(id, null)
+    const [first = null, ...others] = new Set(importers.map((other) => widgetOf(other, app, graph, known)))
+    known.set(id, others.length ? null : first)
+  }
+  return known.get(id)!
 }
 
 /** `widgets/Demo/Widget.ts` belongs to "Demo", `widgets/Demo/setting/Setting.ts` to "DemoSetting". */

@@ -4,6 +4,17 @@ import disturb, { failures } from './disturb'
 import { inPage, openApplication } from './openPage'
 import town from './town'
 
+/** What some need to have something to show. */
+const settings: Record<string, object> = {
+  Summary: {
+    closeable: true,
+    config: {
+      summaryLayer: { id: 'requests', filterField: 'REPORTED', fields: [] },
+      ...{ showFeatureCount: true, displayCluster: true },
+    },
+  },
+}
+
 const withWidgets = (...names: string[]) => ({
   ...town,
   widgetOnScreen: {
@@ -11,6 +22,7 @@ const withWidgets = (...names: string[]) => ({
     widgets: names.map((name) => ({
       ...{ id: name, uri: `widgets/${name}/Widget` },
       position: { left: 60, top: 7, relativeTo: 'map' },
+      ...settings[name],
     })),
   },
   widgetPool: {},
@@ -29,6 +41,13 @@ test.each([
   ['BasemapGallery', /community\/groups/, /server|service/, lightBaseMap],
   ['BasemapGallery', /light-base-map\/data/, "These base maps can't be read at present: Light", lightBaseMap],
   ['Print', /Export%20Web%20Map%20Task\?/, /server|service/, 'text="Advanced"'],
+  [
+    'Summary',
+    /returnIdsOnly/,
+    'The features could not be counted.',
+    '#Summary_counter0:not([aria-label="-"])',
+  ],
+  ['Summary', /outStatistics/, /server|service|loaded/, 'option:nth-child(2)'],
 ])('%s says that %s failed in whatever way, and gets it in the end', async (id, address, says, arrives) => {
   const { page } = await openApplication('', { config: withWidgets(id) })
   await page.locator('.kesto-widget-onscreen-icon').waitFor()
@@ -43,7 +62,7 @@ test.each([
     await clear()
   }
   await again.click()
-  await page.locator(arrives).waitFor()
+  await page.locator(arrives).first().waitFor({ state: 'attached' })
   expect(await again.count()).toBe(0)
 })
 

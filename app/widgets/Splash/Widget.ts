@@ -3,12 +3,12 @@ import CheckBox from 'kesto/controls/CheckBox'
 import tokenUtils from 'kesto/tokenUtils'
 import fitPictures from 'kesto/utils/fitPictures'
 import { keepFocusInside } from 'kesto/utils/focus'
+import textColorOn from 'kesto/utils/textColorOn'
 import { fadeOut } from 'toolkit/fade'
 import { sanitizePage, stripHTML } from 'toolkit/html'
 import { escapeHTML } from 'toolkit/template'
 import confirmation, { type Config } from './confirmation'
 import type texts from './nls/strings.json'
-import textColorOn from './textColorOn'
 
 const fadeTime = 200
 /** Above the application, and below dialogs that ask something. */

@@ -8,6 +8,7 @@ import city from './city'
 import collections from './collections'
 import districts from './districts'
 import everyKind from './everyKind'
+import greatCities from './greatCities'
 import heritage from './heritage'
 import manyLayers from './manyLayers'
 import people from './people'
@@ -26,6 +27,7 @@ const maps: WebMap[] = [
   city,
   districts,
   world,
+  greatCities,
   planning,
   publicSpace,
   collections,

@@ -5,6 +5,7 @@ import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Filter from 'kesto/controls/Filter'
 import PopupConfig from 'kesto/controls/PopupConfig'
 import SymbolPicker from 'kesto/controls/SymbolPicker'
+import selectColumn from 'kesto/controls/simpleTable/selectColumn'
 import TabContainer3 from 'kesto/controls/TabContainer3'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 import SettingForm from 'kesto/SettingForm'
@@ -14,7 +15,6 @@ import type { PopupField, QueryTaskConfig } from '../QueryConfig'
 import type texts from './nls/strings.json'
 import template from './SingleQuerySetting.html?raw'
 import SortOrder from './SortOrder'
-import selectColumn from './selectColumn'
 
 type Config = QueryTaskConfig & Record<string, unknown>
 

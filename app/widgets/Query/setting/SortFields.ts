@@ -1,9 +1,9 @@
 import type { FieldJSON } from 'corvane/layers/Field'
 import { typesOf } from 'corvane/layers/fieldKinds'
 import SimpleTable from 'kesto/controls/SimpleTable'
+import selectColumn from 'kesto/controls/simpleTable/selectColumn'
 import Control from 'toolkit/Control'
 import type texts from './nls/strings.json'
-import selectColumn from './selectColumn'
 
 const sortable = [
   'corvaneFieldTypeOID',

@@ -2,9 +2,9 @@ import Color from 'corvane/Color'
 import ColorPicker from 'kesto/controls/ColorPicker'
 import PageEditor from 'kesto/controls/PageEditor'
 import SettingForm from 'kesto/SettingForm'
+import textColorOn from 'kesto/utils/textColorOn'
 import { stripHTML } from 'toolkit/html'
 import confirmation, { type Config } from '../confirmation'
-import textColorOn from '../textColorOn'
 import type texts from './nls/strings.json'
 
 export default class Setting extends SettingForm<Config, typeof texts> {

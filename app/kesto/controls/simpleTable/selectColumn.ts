@@ -1,6 +1,6 @@
-import type { SimpleTableField } from 'kesto/controls/SimpleTable'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import type { SimpleTableField } from './fields'
 
 /** A column of a table in which each row chooses one of a few values, of which the first is the usual one. */
 export default function selectColumn(

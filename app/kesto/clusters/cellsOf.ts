@@ -1,0 +1,48 @@
+import type Point from 'corvane/geometry/Point'
+import { worldWidth } from 'corvane/geometry/worlds'
+import type Graphic from 'corvane/graphic'
+import type CorvaneMap from 'corvane/map'
+
+export type View = Pick<CorvaneMap, 'extent' | 'width' | 'height' | 'wrapAround180'>
+
+export interface Cell<Member> {
+  /** The mean place of its members, in the copy of the world that the view shows. */
+  x: number
+  y: number
+  members: Member[]
+}
+
+/**
+ * The occupied cells of a grid of `size` pixels over the view, line by line from its upper left corner. A point in
+ * the view lies in one cell, whatever border it stands on; any other in none.
+ */
+export default function cellsOf<Member extends Pick<Graphic, 'geometry'>>(
+  features: readonly Member[],
+  { extent, width, height, wrapAround180 }: View,
+  size: number,
+): Cell<Member>[] {
+  const { xmin, ymax } = extent
+  const [viewWidth, viewHeight] = [extent.getWidth(), extent.getHeight()]
+  const [columns, lines] = [Math.ceil(width / size), Math.ceil(height / size)]
+  const [cellWidth, cellHeight] = [(viewWidth / width) * size, (viewHeight / height) * size]
+  const world = wrapAround180 ? worldWidth(extent.spatialReference) : 0
+  const cells = new Map<number, Cell<Member>>()
+  for (const member of features) {
+    const { x, y } = (member.geometry ?? nowhere) as Point
+    const down = ymax - y
+    // Beyond the date line the view goes on with the other end of the world.
+    const right = world ? x - xmin - Math.floor((x - xmin) / world) * world : x - xmin
+    if (!(right >= 0 && right <= viewWidth && down >= 0 && down <= viewHeight)) continue
+    const column = Math.min(Math.floor(right / cellWidth), columns - 1)
+    const place = Math.min(Math.floor(down / cellHeight), lines - 1) * columns + column
+    let cell = cells.get(place)
+    if (!cell) cells.set(place, (cell = { x: 0, y: 0, members: [] }))
+    const { members } = cell
+    members.push(member)
+    cell.x += (xmin + right - cell.x) / members.length
+    cell.y += (y - cell.y) / members.length
+  }
+  return [...cells].sort(([a], [b]) => a - b).map(([, cell]) => cell)
+}
+
+const nowhere = { x: Number.NaN, y: Number.NaN }

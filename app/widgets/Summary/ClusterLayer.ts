@@ -1,0 +1,68 @@
+import Color from 'corvane/Color'
+import type Graphic from 'corvane/graphic'
+import Font from 'corvane/symbols/Font'
+import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+import TextSymbol from 'corvane/symbols/TextSymbol'
+import ClusterLayerBase, {
+  type Cluster,
+  type ClusterLayerOptions as Options,
+  sizeFor,
+} from 'kesto/clusters/ClusterLayerBase'
+
+export interface ClusterLayerOptions extends Omit<Options, 'clusterSize'> {
+  clusterSize?: number
+  color?: string
+  /** What a feature counts for is in this attribute. */
+  countField?: string
+  features?: Graphic[] | null
+}
+
+/** Draws points as discs with their number, for as many as lie together. */
+export default class ClusterLayer extends ClusterLayerBase {
+  color: string
+  countField?: string
+
+  constructor({ color = '#ff0000', countField, features, ...options }: ClusterLayerOptions) {
+    super({ clusterSize: 100, ...options })
+    this.name = options.id
+    this.color = color
+    this.countField = countField
+    if (features) this.setFeatures(features)
+  }
+
+  /** In the map's coordinates. */
+  setFeatures(features: Graphic[]): void {
+    this._features = features
+    this.drawClusters()
+  }
+
+  setColor(color: string): void {
+    this.color = color
+    this.drawClusters()
+  }
+
+  protected override countOf(members: Graphic[]): number {
+    const { countField } = this
+    if (!countField) return members.length
+    return members.reduce((sum, { attributes }) => sum + (Number(attributes[countField]) || 1), 0)
+  }
+
+  protected override marksOf(cluster: Cluster): Graphic[] {
+    const size = sizeFor(cluster.count)
+    const label = new TextSymbol(String(cluster.count), new Font('12px', '', '', '', 'Arial'), '#ffffff')
+    const marks = [this.disc(size, 0.8), label.setOffset(0, -4)]
+    // One alone has no halo.
+    if (cluster.count > 1) marks.unshift(this.disc(1.6 * size, 0.4))
+    return marks.map((symbol) => this.mark(cluster, symbol))
+  }
+
+  private disc(size: number, opacity: number): SimpleMarkerSymbol {
+    const [red, green, blue] = this._getSymbolColor()
+    return new SimpleMarkerSymbol('circle', size, null, [red, green, blue, opacity])
+  }
+
+  /** A little darker than the theme's, for the number to stand out. */
+  _getSymbolColor(): [number, number, number] {
+    return new Color(this.color).toRgb().map((part) => Math.round(part * 0.9)) as [number, number, number]
+  }
+}

@@ -1,0 +1,291 @@
+import Extent from 'corvane/geometry/Extent'
+import type Graphic from 'corvane/graphic'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
+import QueryTask from 'corvane/tasks/QueryTask'
+import Query from 'corvane/tasks/query'
+import StatisticDefinition from 'corvane/tasks/StatisticDefinition'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, inject, it, vi } from 'vitest'
+import openWidget from '../openWidget.fixture'
+import FieldFilter from './FieldFilter'
+import nls from './nls/strings.json'
+import type SummaryConfig from './SummaryConfig'
+import summarize, { counterText } from './summarize'
+import type Widget from './Widget'
+
+const server = `${inject('services')}/server/rest/services`
+const million = 'POPULATION > 1000000'
+const config: SummaryConfig = {
+  summaryLayer: {
+    id: 'great-cities',
+    filterField: 'COUNTRY',
+    fields: [
+      { type: 'SUM', label: 'People', field: ' POPULATION ' },
+      { type: 'AVG', label: '', field: 'POPULATION' },
+      { type: 'MAX', label: 'Most', field: 'POPULATION' },
+    ],
+  },
+  showFeatureCount: true,
+  featureCountLabel: 'Cities',
+  displayCluster: true,
+}
+
+const open = async (map: string | object = 'great-cities', more: SummaryConfig = {}, width = 980) =>
+  openWidget<Widget>('Summary', { map: await openWebMap(map), config: { ...config, ...more }, width })
+
+/** What the service says of an area. */
+async function askService({ extent }: CorvaneMap, where = million): Promise<number[]> {
+  const outStatistics = (['count', 'sum', 'avg', 'max'] as const).map(
+    (statisticType) =>
+      new StatisticDefinition({
+        ...{ statisticType, onStatisticField: 'POPULATION', outStatisticFieldName: statisticType },
+      }),
+  )
+  const query = new Query({ where, geometry: extent, outStatistics })
+  const { features } = await new QueryTask(`${server}/World/FeatureServer/0`).execute(query)
+  const { count, sum, avg, max } = features[0]!.attributes as Record<string, number>
+  return [count!, sum ?? 0, avg!, max!]
+}
+
+const idle = (widget: Widget) =>
+  expect.poll(() => widget.containerNode.ariaBusy, { timeout: 10_000 }).toBeNull()
+
+function choose({ filterNode }: Widget, value: string): void {
+  filterNode.value = value
+  filterNode.dispatchEvent(new Event('change'))
+}
+
+it('shows what the service says of the view, after any row of pans and filters', async () => {
+  const widget = await open()
+  const { map, filterNode } = widget
+  const layer = widget.targetLayer!
+  await expect.poll(() => filterNode.length).toBeGreaterThan(20)
+  const check = async (where?: string) => {
+    await idle(widget)
+    const expected = await askService(map, where)
+    await expect.poll(() => widget.sumData[0]).toBe(expected[0])
+    for (const [index, value] of expected.entries()) expect(widget.sumData[index]).toBeCloseTo(value, 3)
+  }
+  await check()
+  const texts = [...widget.domNode.querySelectorAll('[role=img]')].map((node) => node.ariaLabel)
+  expect(texts).toEqual(widget.sumData.map((value) => counterText(value, 17)))
+
+  // Over the date line, where one part of the view holds Japan and the other Alaska.
+  await map.setExtent(new Extent(14_000_000, 0, 27_000_000, 8_000_000, 102100))
+  await check()
+  for (const country of ['JP', 'CN', '', 'IN']) {
+    choose(widget, country)
+    void map.setExtent(map.extent.offset(2_000_000, 0))
+    await new Promise((resolve) => setTimeout(resolve, 30))
+  }
+  await expect.poll(() => map.extent.getCenter().getLongitude()).toBeCloseTo(80, -1)
+  await check(`${million} AND COUNTRY = 'IN'`)
+  expect(layer.getDefinitionExpression()).toBe(`(${million}) AND (COUNTRY = 'IN')`)
+
+  // In slices, with the view changing between them.
+  choose(widget, '')
+  await expect.poll(() => map.extent.getWidth()).toBeGreaterThan(20_000_000)
+  expect(layer.getDefinitionExpression()).toBe(million)
+  await idle(widget)
+  layer.maxRecordCount = 150
+  const ids = vi.spyOn(layer, 'queryIds')
+  widget._summarize()
+  await expect.poll(() => widget.sumData[0]).toBe(150)
+  await map.setExtent(new Extent(-20_000_000, -8_000_000, 0, 9_000_000, 102100))
+  await map.setExtent(new Extent(-10_000_000, -8_000_000, 0, 9_000_000, 102100))
+  expect(ids).toHaveBeenCalledTimes(1)
+  await check()
+  expect(ids).toHaveBeenCalledTimes(2)
+}, 60_000)
+
+it('shows clusters in the place of a layer while it is open, and asks nothing when closed', async () => {
+  const widget = await open()
+  const { map, clusterLayer } = widget
+  const layer = widget.targetLayer!
+  await idle(widget)
+  expect([layer.visible, layer.suspended, clusterLayer.visible]).toEqual([true, true, true])
+  const discs = clusterLayer.graphics.filter(({ symbol }) => symbol!.type === 'textsymbol')
+  const countOf = ({ attributes }: Graphic) => attributes['Count'] as number
+  expect(discs.reduce((sum, disc) => sum + countOf(disc), 0)).toBe(widget.sumData[0])
+
+  const graphic = discs.find((disc) => countOf(disc) > 1)!
+  const mapPoint = graphic.geometry as never
+  const stopPropagation = vi.fn()
+  clusterLayer.onClick({ graphic, mapPoint, screenPoint: map.toScreen(mapPoint), stopPropagation } as never)
+  expect(stopPropagation).toHaveBeenCalled()
+  expect(map.infoWindow.isShowing).toBe(true)
+  const [count, people] = summarize(graphic.attributes['Data'] as Graphic[], widget.fields)
+  for (const part of [`${count} Features`, `Cities: ${count}`, `People: ${people}`, 'Population: '])
+    await expect.poll(() => map.infoWindow.domNode.textContent).toContain(part)
+
+  layer.hide()
+  expect(clusterLayer.visible).toBe(false)
+  layer.show()
+  const asked = vi.spyOn(layer, 'queryIds')
+  widget.setState('closed')
+  widget.onClose()
+  expect([layer.suspended, clusterLayer.visible, map.infoWindow.isShowing]).toEqual([false, false, false])
+  await map.setExtent(new Extent(0, 0, 9_000_000, 8_000_000, 102100))
+  expect(asked).not.toHaveBeenCalled()
+  widget.setState('opened')
+  widget.onOpen()
+  await idle(widget)
+  expect(widget.sumData[0]).toBe((await askService(map))[0])
+})
+
+it('says that it could not count, and counts again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const widget = await open()
+  await idle(widget)
+  const layer = widget.targetLayer!
+  const fail = () => Object.assign(Promise.reject(new Error('No')), { cancel() {} })
+  const asked = vi.spyOn(layer, 'queryFeatures').mockImplementation(fail)
+  const message = () => widget.domNode.querySelector<HTMLElement>('.message')!
+  layer.maxRecordCount = 10
+  widget._summarize()
+  await expect.poll(() => message().textContent).toContain(nls.failed)
+  expect(widget.domNode.querySelector('[role=img]')!.ariaLabel).toBe('-')
+  asked.mockRestore()
+  layer.maxRecordCount = 2000
+  message().querySelector('button')!.click()
+  expect(message().hidden).toBe(true)
+  await idle(widget)
+  expect(widget.sumData[0]).toBe((await askService(widget.map))[0])
+})
+
+it('counts all features, also where a service hands out fewer than it promises', async () => {
+  const widget = await open('monuments', {
+    summaryLayer: { id: 'monuments-4', fields: [{ type: 'SUM', label: '', field: 'VISITORS' }] },
+  })
+  const layer = widget.targetLayer!
+  const task = new QueryTask(layer.url!)
+  await idle(widget)
+  const geometry = widget.map.extent
+  expect(widget.sumData[0]).toBe(await task.executeForCount(new Query({ geometry })))
+  expect(widget.sumData[0]).toBeGreaterThan(1000)
+}, 30_000)
+
+const places: [string, number, number, number | null][] = [
+  ['East', 179.5, 0, 1],
+  ["King's", -179.5, 1, 2.5],
+  ['East', -178, 2, null],
+  ['Elsewhere', 0, 0, 100],
+  ['Hidden', 179, 0, 50],
+]
+const notes = {
+  baseMap: { baseMapLayers: [{ id: 'ground', url: `${server}/Light/MapServer` }] },
+  operationalLayers: [
+    {
+      ...{ id: 'notes', title: 'Notes' },
+      featureCollection: {
+        layers: [
+          {
+            id: 'places',
+            layerDefinition: {
+              geometryType: 'corvaneGeometryPoint',
+              objectIdField: 'ID',
+              definitionExpression: "SIDE <> 'Hidden'",
+              fields: [
+                { name: 'ID', type: 'corvaneFieldTypeOID' },
+                { name: 'SIDE', type: 'corvaneFieldTypeString' },
+                { name: 'POPULATION', type: 'corvaneFieldTypeDouble' },
+              ],
+            },
+            featureSet: {
+              geometryType: 'corvaneGeometryPoint',
+              features: places.map(([SIDE, x, y, POPULATION]) => ({
+                attributes: { SIDE, POPULATION },
+                geometry: { x, y, spatialReference: { wkid: 4326 } },
+              })),
+            },
+          },
+        ],
+      },
+    },
+  ],
+}
+
+it('counts what the map itself holds, on both sides of the date line and nowhere else', async () => {
+  const widget = await open(structuredClone(notes), {
+    summaryLayer: { ...config.summaryLayer, id: 'places', filterField: 'SIDE' },
+  })
+  const { map, clusterLayer, filterNode } = widget
+  await map.setExtent(new Extent(19_500_000, -900_000, 20_500_000, 900_000, 102100))
+  await expect.poll(() => widget.sumData).toEqual([3, 3.5, 1.75, 2.5])
+  expect(clusterLayer._features!.map(({ geometry }) => geometry!.spatialReference.wkid)).toEqual([
+    102100, 102100, 102100,
+  ])
+  expect([...filterNode.options].map(({ text }) => text)).toEqual([
+    'All',
+    'East',
+    'Elsewhere',
+    'Hidden',
+    "King's",
+  ])
+  choose(widget, "King's")
+  await expect.poll(() => widget.sumData).toEqual([1, 2.5, 2.5, 2.5])
+  await expect.poll(() => map.extent.getCenter().y).toBeCloseTo(111_325, -3)
+})
+
+it('shows as many counters as there is room for, and has a dot for each page', async () => {
+  const widget = await open('great-cities', {}, 500)
+  const dots = () => [...widget.domNode.querySelectorAll<HTMLElement>('li')]
+  const captions = () =>
+    [...widget.domNode.querySelectorAll<HTMLElement>('.counters span')]
+      .filter((node) => node.checkVisibility())
+      .map(({ textContent }) => textContent)
+  expect(dots().map(({ id }) => id)).toEqual(['pageSum0', 'pageSum1'])
+  expect(captions()).toEqual(['Cities', 'People'])
+  dots()[1]!.querySelector('button')!.click()
+  expect(captions()).toEqual(['Population', 'Most'])
+  widget.domNode.parentElement!.style.inlineSize = '300px'
+  await expect.poll(captions).toEqual(['Population'])
+  widget.domNode.parentElement!.style.inlineSize = '980px'
+  await expect.poll(captions).toEqual(['Cities', 'People', 'Population', 'Most'])
+  expect(dots()).toEqual([])
+})
+
+it.each([
+  ['great-cities', { summaryLayer: { id: 'gone' } }, nls.missingSummaryLayerInConfig],
+  ['great-cities', { summaryLayer: undefined }, nls.missingSummaryLayerInConfig],
+  [{ baseMap: notes.baseMap }, {}, nls.missingLayerInWebMap],
+])('says what is missing', async (map, more, text) => {
+  const widget = await open(map, more)
+  expect(widget.domNode.querySelector('.message')!.textContent).toBe(text)
+  expect(widget.containerNode.checkVisibility()).toBe(false)
+})
+
+it('narrows a layer down by values of every type, beside its own condition', async () => {
+  const map = await openWebMap('demonstration')
+  const layer = map.getLayer('requests') as FeatureLayer
+  const all = await layer.queryCount({})
+  for (const name of ['KIND', 'STATUS', 'PRIORITY', 'REPORTED', 'REPORTED_BY', 'GLOBALID']) {
+    const filter = new FieldFilter(layer, layer.fields.find((field) => field.name === name)!)
+    const choices = await filter.readChoices(new AbortController().signal)
+    let sum = 0
+    for (const [value, label] of choices.slice(0, 12)) {
+      expect(label).toBeTruthy()
+      filter.choose(value)
+      sum += await layer.queryCount({})
+    }
+    if (choices.length <= 12) {
+      layer.setDefinitionExpression(`${name} IS NULL`)
+      sum += await layer.queryCount({})
+      expect(sum, name).toBe(all)
+    } else expect(sum, name).toBeGreaterThanOrEqual(12)
+    layer.setDefinitionExpression(null)
+  }
+  map.destroy()
+})
+
+it.each([
+  [1234567.891, '1,234,567.89'],
+  [0.004321, '0.00432'],
+  [-12.5, '-12.5'],
+  [123456789012345.67, '123456789012346'],
+  [1e21, '-'],
+  [null, '-'],
+])('writes %s as %s', (value, text) => {
+  expect(counterText(value, 17)).toBe(text)
+})

@@ -1,0 +1,319 @@
+import Graphic from 'corvane/graphic'
+import InfoTemplate from 'corvane/InfoTemplate'
+import { substitute } from 'corvane/lang'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type { GraphicPointerEvent } from 'corvane/layers/GraphicsLayer'
+import goTo from 'corvane/map/goTo'
+import { openPopupFor } from 'corvane/map/showFeatures'
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import BaseWidget from 'kesto/BaseWidget'
+import styleColor from 'kesto/styleColor'
+import tellFailure from 'kesto/utils/tellFailure'
+import textColorOn from 'kesto/utils/textColorOn'
+import { sanitizeHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import ClusterLayer from './ClusterLayer'
+import OdometerCounter from './c'
+import FeaturesInView from './FeaturesInView'
+import FieldFilter, { type Choice } from './FieldFilter'
+import type texts from './nls/strings.json'
+import type SummaryConfig from './SummaryConfig'
+import summarize, { counterText, type SummaryEntry } from './summarize'
+import summaryLayers from './summaryLayers'
+
+const digitsNumber = 17
+/** Pixels that a counter takes. */
+const counterWidth = 220
+const dotWidth = 20
+
+/** Counts and sums up, on counters that roll, what a layer has in the map's view. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-summary'
+
+  declare config: SummaryConfig
+  /** The layer that is summed up, once it is on the map. */
+  targetLayer: FeatureLayer | null = null
+  clusterLayer!: ClusterLayer
+  /** The number of features, then what is configured. */
+  fields: SummaryEntry[] = []
+  aliases: string[] = []
+  /** By entry; null where there is nothing to tell. */
+  sumData: (number | null)[] = []
+  visCount = 1
+  pageCount = 0
+  page = 0
+  filterNode = this.attached<HTMLSelectElement>('filterNode')
+
+  private counters: OdometerCounter[] = []
+  private filter: FieldFilter | null = null
+  private features: FeaturesInView | null = null
+  private showsCluster = false
+
+  override startup(): void {
+    super.startup()
+    const { map, label } = this
+    this.counters = [0, 1, 2, 3].map((index) => this.makeCounter(this.attached(`counter${index}Node`)))
+    this.clusterLayer = new ClusterLayer({
+      ...{ id: label, map, clusterSize: 120, color: '#6e6e6e', features: [], visible: false },
+    })
+    map.addLayer(this.clusterLayer)
+    this.own({ remove: () => this.letGo() })
+    this.own(this.clusterLayer.on('click', (event) => this._clusterClick(event)))
+    this.attached('labelNode').innerHTML = sanitizeHTML(label)
+    void this._getStyleColor()
+    this.own(map.on('extent-change', () => this._summarize()))
+    // A slow service's layer joins the map later.
+    this.own(map.on('layer-add', () => this.targetLayer || this._processOperationalLayers()))
+    this.listen(this.filterNode, 'change', () => this._setFilter())
+    this._processOperationalLayers()
+    const sizes = new ResizeObserver(() => this.resize())
+    sizes.observe(this.containerNode)
+    this.own({ remove: () => sizes.disconnect() })
+  }
+
+  override onOpen(): void {
+    this._populateFilterValues()
+    this._updateLayerVisibility()
+    this._summarize()
+  }
+
+  override onClose(): void {
+    this.features?.stop()
+    this.stopLoading(this.attached('footerContentNode'))
+    if (this.showsCluster) this.map.infoWindow.hide()
+    this._updateLayerVisibility()
+  }
+
+  private letGo(): void {
+    this.features?.stop()
+    this.map.removeLayer(this.clusterLayer)
+    this.filter?.choose('')
+    this.targetLayer?.resume()
+  }
+
+  override onAppConfigChanged(appConfig: LiveAppConfig): void {
+    void this._getStyleColor(appConfig)
+  }
+
+  override resize(): void {
+    if (this._countPlaces() !== this.visCount) this._loadPages()
+  }
+
+  async _getStyleColor(appConfig = this.appConfig): Promise<void> {
+    const color = await styleColor(appConfig)
+    Object.assign(this.attached('footerNode').style, { background: color, color: textColorOn(color) })
+    if (!this.destroyed) this.clusterLayer.setColor(color)
+  }
+
+  private makeCounter(node: HTMLElement): OdometerCounter {
+    const images = `${this.folderUrl}images/`
+    const counter = new OdometerCounter(node, {
+      ...{ digitsNumber, direction: OdometerCounter.ScrollDirection.Upwards, characterSet: '0123456789.,- ' },
+      ...{ charsImageUrl: `${images}c.png`, markerImageUrl: `${images}m.png`, imageDensity: 2 },
+    })
+    counter.value = 0
+    return counter
+  }
+
+  // The layer
+
+  _processOperationalLayers(): void {
+    const { map, config, nls } = this
+    const id = config.summaryLayer?.id
+    const found = id ? summaryLayers(map).find((listed) => listed.id === id) : undefined
+    if (found) this._setLayer(found.layer)
+    else if (id && !map.itemInfo?.itemData.operationalLayers) this.tell(nls.missingLayerInWebMap)
+    else this.tell(nls.missingSummaryLayerInConfig)
+  }
+
+  private _setLayer(layer: FeatureLayer): void {
+    this.targetLayer = layer
+    this.tell()
+    this._configureFields(layer)
+    this._loadPages()
+    this.features = this.follow(layer)
+    // Who switches the layer off in a list means its clusters, too.
+    this.own(layer.on('visibility-change', ({ visible }) => this.showClusters(visible)))
+    if (this.state !== 'closed') this.onOpen()
+  }
+
+  private _configureFields({ fields }: FeatureLayer): void {
+    const { featureCountLabel = '', summaryLayer } = this.config
+    const configured = summaryLayer?.fields ?? []
+    this.fields = [{ type: 'COUNT', field: '', label: featureCountLabel }, ...configured]
+    const aliasOf = (field: string) => fields.find(({ name }) => name === field.trim())?.alias ?? field
+    this.aliases = this.fields.map(({ label, field }) => label || aliasOf(field))
+    this.sumData = this.fields.map(() => 0)
+    const places = Math.min(this.counters.length, this.shownEntries.length)
+    this.containerNode.style.setProperty('--places', String(places))
+  }
+
+  private tell(message = '', tryAgain?: () => void): void {
+    tellFailure(this.attached('messageNode'), message, tryAgain)
+    this.containerNode.hidden = !this.targetLayer
+  }
+
+  // Clusters
+
+  private get showsClusters(): boolean {
+    return !!this.config.displayCluster && this.targetLayer?.geometryType === 'corvaneGeometryPoint'
+  }
+
+  /** The clusters stand in for the layer, which stays switched on or off as it is. */
+  _updateLayerVisibility(): void {
+    if (!this.showsClusters) return
+    const isOpen = this.state !== 'closed'
+    if (isOpen) this.targetLayer!.suspend()
+    else this.targetLayer!.resume()
+    this.showClusters(isOpen)
+  }
+
+  private showClusters(isShown: boolean): void {
+    this.clusterLayer.setVisibility(isShown && this.showsClusters && this.state !== 'closed')
+  }
+
+  _clusterClick(event: GraphicPointerEvent): void {
+    const { Count: count, Data: features } = event.graphic.attributes as { Count: number; Data: Graphic[] }
+    const values = summarize(features, this.fields)
+    const content = make('div')
+    for (const index of this.shownEntries)
+      content.append(`${this.aliases[index]}: ${values[index] ?? ''}`, make('br'), make('br'))
+    const title = `${count}${count === 1 ? ' Feature' : ' Features'}`
+    // As a feature: a phone shows no content of anything else.
+    void openPopupFor(this.map, [new Graphic(event.mapPoint, null, null, new InfoTemplate(title, content))])
+    this.showsCluster = true
+    event.stopPropagation()
+  }
+
+  // The filter
+
+  private _populateFilterValues(): void {
+    const { targetLayer: layer, config, filterNode } = this
+    const name = config.summaryLayer?.filterField
+    const field = name ? layer?.fields.find((one) => one.name === name) : undefined
+    const place = this.attached('footerContentNode')
+    place.hidden = !field
+    if (!layer || !field || filterNode.length) return
+    const filter = new FieldFilter(layer, field)
+    this.filter = filter
+    void this.load(
+      (signal) => filter.readChoices(signal),
+      (choices) => this.populateOptions(choices),
+      place,
+    )
+  }
+
+  private populateOptions(choices: Choice[]): void {
+    const all: Choice = ['', this.nls.all]
+    this.filterNode.replaceChildren(...[all, ...choices].map(([value, label]) => new Option(label, value)))
+  }
+
+  /** Shows and counts the features with the chosen value only, and goes to where they are. */
+  _setFilter(): void {
+    const { filter, map, targetLayer } = this
+    if (!filter) return
+    filter.choose(this.filterNode.value)
+    this._summarize()
+    const isOfPage = !targetLayer!.url
+    void this.load(
+      (signal) => filter.readExtent(map, signal),
+      (extent) => {
+        // A service's only feature leaves the map where it is.
+        if (extent && (isOfPage || extent.getWidth() || extent.getHeight()))
+          goTo(map, extent, { scale: Number.POSITIVE_INFINITY, expand: isOfPage ? 2 : 1.5 }).catch(
+            console.error,
+          )
+      },
+      this.attached('footerContentNode'),
+    )
+  }
+
+  // The figures
+
+  _summarize(): void {
+    if (this.state !== 'closed') this.features?.read()
+  }
+
+  private follow(layer: FeatureLayer): FeaturesInView {
+    const { containerNode, map, fields, showsClusters } = this
+    const features = new FeaturesInView(layer, map, {
+      outFields: fields.slice(1).map(({ field }) => field.trim()),
+      returnGeometry: showsClusters,
+    })
+    features.on('begin', () => (containerNode.ariaBusy = 'true'))
+    features.on('features', (found) => {
+      if (showsClusters) this.clusterLayer.setFeatures(found)
+      this.showFigures(summarize(found, fields))
+    })
+    features.on('end', ({ error }) => {
+      containerNode.ariaBusy = null
+      this.tell()
+      if (!error) return
+      console.error(error)
+      this.showFigures([])
+      this.tell(this.nls.failed, () => {
+        this.tell()
+        this._summarize()
+      })
+    })
+    return features
+  }
+
+  private showFigures(figures: (number | null)[]): void {
+    this.sumData = figures
+    this._updateCounters()
+  }
+
+  // The counters
+
+  /** The places of the entries that are shown. */
+  private get shownEntries(): number[] {
+    return [...this.fields.keys()].slice(this.config.showFeatureCount ? 0 : 1)
+  }
+
+  private _countPlaces(): number {
+    const places = Math.floor(this.containerNode.clientWidth / counterWidth)
+    return Math.min(this.counters.length, Math.max(1, places))
+  }
+
+  /** As many counters at a time as there is room for. */
+  _loadPages(): void {
+    const first = this.page * this.visCount
+    this.visCount = this._countPlaces()
+    this.pageCount = Math.ceil(this.shownEntries.length / this.visCount)
+    const list = this.attached('pagesListNode')
+    const dots =
+      this.pageCount > 1 ? Array.from({ length: this.pageCount }, (_, page) => this.makeDot(page)) : []
+    list.style.width = `${dotWidth * dots.length}px`
+    list.replaceChildren(...dots)
+    this._setPage(Math.floor(first / this.visCount))
+  }
+
+  private makeDot(page: number): HTMLElement {
+    const dot = make('li', '', { id: `pageSum${page}`, onclick: () => this._setPage(page) })
+    const ariaLabel = substitute({ page: page + 1 }, this.nls.page)
+    dot.append(make('button', '', { type: 'button', ariaLabel }))
+    return dot
+  }
+
+  _setPage(page: number): void {
+    this.page = page
+    for (const [index, dot] of [...this.attached('pagesListNode').children].entries())
+      dot.firstElementChild!.ariaCurrent = index === page ? 'page' : null
+    this._updateCounters()
+  }
+
+  private _updateCounters(): void {
+    const start = this.page * this.visCount
+    const entries = this.shownEntries.slice(start, start + this.visCount)
+    for (const [place, counter] of this.counters.entries()) {
+      const index = entries[place]
+      const box = counter.wrapper.parentElement!
+      box.hidden = index === undefined
+      if (index === undefined) continue
+      box.lastElementChild!.textContent = this.aliases[index]!
+      const text = counterText(this.sumData[index] ?? null, digitsNumber)
+      if (text !== counter.value) counter.setValue(text)
+    }
+  }
+}

@@ -1,0 +1,180 @@
+type Part = 'wrapper' | 'left' | 'inner' | 'right' | 'marker'
+
+export interface OdometerCounterOptions {
+  /** How many characters there is room for. */
+  digitsNumber?: number
+  direction?: number
+  value?: string | number
+  /** The characters of the strip, from its top. */
+  characterSet?: string
+  /** Milliseconds between two steps of a roll; without it every picture of the screen is one. */
+  animationDuration?: number
+  /** Style classes for all parts, or for some. */
+  extraClassName?: string | Partial<Record<Part, string>>
+  onLoad?: () => void
+  onValueChanged?: () => void
+  charsImageUrl?: string
+  markerImageUrl?: string
+  /** Pixels of the pictures for each pixel of the page. */
+  imageDensity?: number
+}
+
+/** Its size is in pixels of the page. */
+type Picture = Pick<HTMLImageElement, 'src' | 'width' | 'height'>
+
+const signs = '-=[]\\;\',./~`!@#$%^&*()_+{}|:"<>?'
+const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'
+const digits = '0123456789'
+const backwards = (text: string) => [...text].reverse().join('')
+
+/** Milliseconds of a roll: of one that nobody gave a time, and of the first. */
+const usual = { roll: 1000, first: 100 }
+
+/** Shows a text like the wheels of a mechanical counter, which roll to the characters of the next one. */
+export default class OdometerCounter {
+  static readonly ScrollDirection = { Downwards: -1, Mixed: 0, Upwards: 1 } as const
+  static readonly DefaultCharacterSets = {
+    numericUp: digits,
+    numericDown: backwards(digits),
+    alphabeticUp: ` ${letters}`,
+    alphabeticDown: `${backwards(letters)} `,
+    alphanumericUp: `${digits} ${letters}`,
+    alphanumericDown: `${backwards(digits)}${backwards(letters)} `,
+    calculator: `${digits}.,+-*/= `,
+    qwertyKeybord: ` QWERTYUIOPASDFGHJKLZXCVBNM1234567890${signs}`,
+    allCharacters: ` ${letters}${digits}${signs}`,
+  } as const
+
+  value: string | number
+  readonly digitsNumber: number
+  readonly direction: number
+  readonly characterSet: string
+  digitWidth = 0
+  digitHeight = 0
+  /** What centres a character in its cell. */
+  offsetHeight = 0
+  /** From the right. */
+  #cells: HTMLElement[] = []
+
+  constructor(
+    readonly wrapper: HTMLElement,
+    private options: OdometerCounterOptions = {},
+  ) {
+    this.digitsNumber = options.digitsNumber || 6
+    this.direction = options.direction || OdometerCounter.ScrollDirection.Mixed
+    this.characterSet = options.characterSet || OdometerCounter.DefaultCharacterSets.allCharacters
+    this.value = options.value || ''
+    wrapper.role = 'img'
+    const { charsImageUrl, markerImageUrl } = options
+    if (charsImageUrl && markerImageUrl)
+      Promise.all([this.read(charsImageUrl), this.read(markerImageUrl)]).then(
+        ([characters, marker]) => this.build(characters, marker),
+        // Without its pictures a counter stays empty; its value can still be read aloud.
+        () => undefined,
+      )
+  }
+
+  /** Rolls to a value, within so many milliseconds. */
+  setValue(value: string | number, duration?: number): void {
+    const old = this.value
+    this.value = value
+    this.wrapper.ariaLabel = String(value)
+    const time = Math.trunc(Number(duration)) > 0 ? duration! : usual.roll
+    const starts = this.#cells.map(offsetOf)
+    for (const [place, cell] of this.#cells.entries())
+      this.roll(cell, starts[place]!, [this.indexAt(old, place), this.indexAt(value, place)], time)
+    this.options.onValueChanged?.()
+  }
+
+  private async read(src: string): Promise<Picture> {
+    const image = new Image()
+    image.src = src
+    await image.decode()
+    const density = this.options.imageDensity || 1
+    return { src: image.src, width: image.width / density, height: image.height / density }
+  }
+
+  private build(characters: Picture, marker: Picture): void {
+    const { wrapper, characterSet, digitsNumber } = this
+    if (!characters.width || !marker.width) return
+    this.digitWidth = characters.width
+    this.digitHeight = Math.ceil(characters.height / characterSet.length)
+    this.offsetHeight = (marker.height - this.digitHeight) / 2
+    const behind = this.makePart('counter_marker', 'marker', marker)
+    this.addClass(wrapper, 'wrapper')
+    wrapper.append(behind)
+    for (let index = 0; index < digitsNumber; index++) {
+      const side = index === 0 ? 'left' : index === digitsNumber - 1 ? 'right' : 'inner'
+      const cell = this.makePart(`counter_character counter_character_${side}`, side, characters)
+      cell.id = `${wrapper.id}_${index}`
+      cell.style.width = `${this.digitWidth}px`
+      cell.style.height = `${marker.height}px`
+      cell.style.top = `${-marker.height}px`
+      wrapper.append(cell)
+      this.#cells.unshift(cell)
+    }
+    const width = this.#cells.reduce((sum, cell) => sum + this.digitWidth + edgesOf(cell), 0)
+    for (const { style } of [behind, wrapper])
+      Object.assign(style, { width: `${width}px`, height: `${marker.height}px` })
+    this.options.onLoad?.()
+    this.setValue(this.value, usual.first)
+  }
+
+  private makePart(className: string, part: Part, { src, width, height }: Picture) {
+    const node = document.createElement('div')
+    node.className = className
+    this.addClass(node, part)
+    node.style.backgroundImage = `url("${src}")`
+    node.style.backgroundSize = `${width}px ${height}px`
+    return node
+  }
+
+  private addClass(node: HTMLElement, part: Part): void {
+    const { extraClassName = '' } = this.options
+    const names = typeof extraClassName === 'string' ? extraClassName : (extraClassName[part] ?? '')
+    node.classList.add(...names.split(/\s+/).filter(Boolean))
+  }
+
+  private roll(cell: HTMLElement, from: number, [old, next]: [number, number], duration: number): void {
+    const { digitHeight, characterSet, offsetHeight } = this
+    const to = Math.round(offsetHeight - digitHeight * next)
+    const start = from + digitHeight * characterSet.length * this.turns(from, to, next - old)
+    for (const running of cell.getAnimations()) running.cancel()
+    cell.style.backgroundPosition = `0px ${to}px`
+    if (start === to || matchMedia('(prefers-reduced-motion: reduce)').matches) return
+    const { animationDuration } = this.options
+    const easing = animationDuration ? `steps(${Math.ceil(duration / animationDuration)})` : 'linear'
+    cell.animate({ backgroundPosition: [`0px ${start}px`, `0px ${to}px`] }, { duration, easing })
+  }
+
+  /** By how many lengths of the strip a cell starts elsewhere, so that it rolls the right way. */
+  private turns(from: number, to: number, step: number): number {
+    const { Upwards, Downwards } = OdometerCounter.ScrollDirection
+    if (this.direction === Upwards) return from < to ? 1 : 0
+    if (this.direction === Downwards) return from > to ? -1 : 0
+    if (Math.abs(step) <= this.characterSet.length / 2) return 0
+    return step < 0 ? 1 : -1
+  }
+
+  /** Where in the strip the character is that a value has at a place, counted from the right. */
+  private indexAt(value: string | number, place: number): number {
+    const { characterSet } = this
+    const character = [...String(value)].at(-1 - place)?.toUpperCase()
+    const found = character ? characterSet.indexOf(character) : -1
+    return [found, characterSet.indexOf(' '), characterSet.indexOf('0'), 0].find((index) => index >= 0)!
+  }
+}
+
+/** Also in the middle of a roll. */
+function offsetOf(cell: HTMLElement): number {
+  return Number.parseFloat(getComputedStyle(cell).backgroundPositionY) || 0
+}
+
+/** Whole pixels beside a cell's own width. */
+function edgesOf(cell: HTMLElement): number {
+  const { marginLeft, marginRight, borderLeftWidth, borderRightWidth } = getComputedStyle(cell)
+  return [marginLeft, marginRight, borderLeftWidth, borderRightWidth].reduce(
+    (sum, width) => sum + (Number.parseInt(width, 10) || 0),
+    0,
+  )
+}

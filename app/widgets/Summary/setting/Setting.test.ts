@@ -1,0 +1,77 @@
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, it } from 'vitest'
+import { openSetting } from '../../openWidget.fixture'
+import type SummaryConfig from '../SummaryConfig'
+import nls from './nls/strings.json'
+import type Setting from './Setting'
+
+const stored: SummaryConfig = {
+  theirs: { kept: true },
+  summaryLayer: {
+    ...{ id: 'projects', name: 'Building Projects', url: 'projects', filterField: 'LAND_USE' },
+    fields: [
+      { type: 'MAX', label: 'Largest <b>budget</b>', field: 'BUDGET' },
+      { type: 'SUM', label: '', field: 'BUDGET' },
+    ],
+  },
+  ...{ showFeatureCount: false, featureCountLabel: 'Projects', displayCluster: true },
+}
+
+const open = async (map: string | object, config: SummaryConfig) =>
+  openSetting<Setting>('Summary', { map: await openWebMap(map), config: structuredClone(config) })
+
+const choose = (select: HTMLSelectElement, value: string) => {
+  select.value = value
+  select.dispatchEvent(new Event('change'))
+}
+const textsOf = (select: Element) => [...(select as HTMLSelectElement).options].map(({ text }) => text)
+
+it('gives back what was stored, and offers what each layer has', async () => {
+  const page = await open('demonstration', stored)
+  expect(page.getConfig()).toEqual(stored)
+  const { selectLayer, filterSelect, domNode } = page
+  expect(textsOf(selectLayer)).toEqual(['Building Projects', 'Bicycle Routes', 'Citizen Requests'])
+  expect(page.featureCountLabel.inputNode.readOnly).toBe(true)
+  page.showFeatureCount.check()
+  expect([page.featureCountLabel.inputNode.readOnly, page.featureCountLabel.value]).toEqual([
+    false,
+    'Projects',
+  ])
+
+  choose(selectLayer, 'requests')
+  expect(textsOf(filterSelect)[0]).toBe('-')
+  domNode.querySelector<HTMLElement>('.fields > .kesto-btn')!.click()
+  expect(textsOf(domNode.querySelector('.field select')!)).not.toContain('OBJECTID')
+  choose(selectLayer, 'projects')
+  expect(page.getConfig()).toEqual({ ...stored, showFeatureCount: true })
+  choose(selectLayer, 'bicycle-routes')
+  expect(page.getConfig()).toMatchObject({
+    summaryLayer: { id: 'bicycle-routes', name: 'Bicycle Routes', url: 'bicycle-routes', fields: [] },
+  })
+})
+
+it('keeps a layer and fields that are gone', async () => {
+  const gone = { ...stored, summaryLayer: { ...stored.summaryLayer, id: 'gone', url: 'gone', name: 'Gone' } }
+  expect((await open('demonstration', gone)).getConfig()).toEqual(gone)
+  const old = structuredClone(stored)
+  Object.assign(old.summaryLayer!, {
+    filterField: 'OLD',
+    fields: [{ type: 'AVG', label: 'Old', field: 'OLDER' }],
+  })
+  expect((await open('demonstration', old)).getConfig()).toEqual(old)
+})
+
+it('names the parts of a collection, and says so where there is no layer', async () => {
+  const page = await open('every-kind', {})
+  expect(textsOf(page.selectLayer).slice(0, 3)).toEqual(['Sketch', 'Sketch: 1', 'Sketch: 2'])
+  expect(page.getConfig()).toMatchObject({ summaryLayer: { id: 'sketch_0' } })
+
+  const empty = await open('light-base-map', { showFeatureCount: true })
+  const message = document.querySelector<HTMLElement>('.kesto-message')!
+  expect(message.textContent).toContain(nls.missingLayerInWebMap)
+  message.querySelector<HTMLElement>('.kesto-btn')!.click()
+  expect(empty.getConfig()).toEqual({
+    ...{ summaryLayer: { fields: [] }, featureCountLabel: nls.count },
+    ...{ showFeatureCount: true, displayCluster: false },
+  })
+})

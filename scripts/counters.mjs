@@ -1,0 +1,33 @@
+// Draws what the Summary widget's counters are made of: node scripts/counters.mjs
+import { writeFileSync } from 'node:fs'
+import { createCanvas } from '@napi-rs/canvas'
+
+const images = new URL('../app/widgets/Summary/images/', import.meta.url)
+const characters = '0123456789.,- '
+const cells = 17
+/** Twice the size at which they show, so that they are sharp on any screen. */
+const [cellWidth, glyphHeight, cellHeight] = [24, 56, 64]
+
+const strip = createCanvas(cellWidth, glyphHeight * characters.length)
+const pen = strip.getContext('2d')
+pen.font = 'bold 35px "Liberation Sans", Arial, sans-serif'
+pen.fillStyle = '#fff'
+pen.textAlign = 'center'
+for (const [index, character] of [...characters].entries())
+  pen.fillText(character, cellWidth / 2, index * glyphHeight + 41)
+writeFileSync(new URL('c.png', images), strip.toBuffer('image/png'))
+
+const marker = createCanvas(cellWidth * cells, cellHeight)
+const brush = marker.getContext('2d')
+const wheel = brush.createLinearGradient(0, 0, 0, cellHeight)
+for (const [place, color] of [
+  [0, '#1b2129'],
+  [0.5, '#3b4654'],
+  [1, '#1b2129'],
+])
+  wheel.addColorStop(place, color)
+brush.fillStyle = wheel
+brush.fillRect(0, 0, marker.width, cellHeight)
+brush.fillStyle = 'rgb(0 0 0 / 35%)'
+for (let x = cellWidth; x < marker.width; x += cellWidth) brush.fillRect(x - 1, 0, 2, cellHeight)
+writeFileSync(new URL('m.png', images), marker.toBuffer('image/png'))
