@@ -157,12 +157,20 @@ test('an application that was saved in the portal opens there', async () => {
   expect(errors).toEqual([])
 })
 
+/** Where a page refuses what its widget begins with, since something has to be chosen first. */
+const chosen: Record<string, object> = {
+  'widgets/BatchAttributeEditor/Widget': {
+    updateLayers: [{ id: 'requests', name: 'Citizen Requests' }],
+    commonFields: [{ name: 'STATUS', alias: 'Status' }],
+  },
+}
+
 test('every settings page gives back what it was shown, and whatever else is stored', async () => {
   const read = async (path: string) => (await fetch(`${inject('services')}/${path}`)).json()
   const uris: string[] = await read('builder/widgets.json')
   const widgets = uris.map(async (uri) => {
     const stored = await read(uri.replace(/Widget$/, 'config.json')).catch(() => ({}))
-    return { uri, config: { ...stored, theirs: { kept: 1 } } }
+    return { uri, config: { ...stored, ...chosen[uri], theirs: { kept: 1 } } }
   })
   const { page, errors } = await openApplication('builder/#tools', {
     config: {

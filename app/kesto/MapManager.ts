@@ -9,6 +9,8 @@ import type InfoWindowBase from 'corvane/InfoWindowBase'
 import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
 import GeometryService from 'corvane/tasks/GeometryService'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
 import { escapeHTML } from 'toolkit/template'
 import topic from 'toolkit/topic'
 import { createWebMap } from './utils/layers'
@@ -48,6 +50,14 @@ const placingParameters = ['extent', 'center', 'marker', 'find', 'query', 'scale
 
 let instance: MapManager | undefined
 
+/** The tools on the map lie above it, but below its pop-ups: these have their own place in the page's order. */
+function liftWhileShown(popup: InfoWindowBase, map: CorvaneMap): Handle {
+  const place = (zIndex: string) => () => {
+    map.root.style.zIndex = zIndex
+  }
+  return handles(popup.on('show', place('auto')), popup.on('hide', place('0')))
+}
+
 /** The single owner of the application's map. */
 export default class MapManager {
   appConfig: LiveAppConfig
@@ -69,6 +79,8 @@ export default class MapManager {
   #creation = 0
   /** Until the last visit's state was looked at, nothing may be written over it. */
   #isStateUnread = false
+  /** What tools have put in the place of the map's own pop-ups; the last one stands there. */
+  #guests: InfoWindowBase[] = []
 
   static getInstance(
     options?: { appConfig: LiveAppConfig; urlParams: UrlParams },
@@ -307,20 +319,30 @@ export default class MapManager {
       map.root.append(node)
       this._mapMobileInfoWindow = new PopupMobile(null, node)
       this.isMobileInfoWindow = false
-      for (const popup of [this._mapInfoWindow, this._mapMobileInfoWindow]) {
-        // The tools on the map lie above it, but below its pop-ups: these have their own place in the page's order.
-        popup.on('show', () => {
-          map.root.style.zIndex = 'auto'
-        })
-        popup.on('hide', () => {
-          map.root.style.zIndex = '0'
-        })
-      }
+      this.#guests = []
+      for (const popup of [this._mapInfoWindow, this._mapMobileInfoWindow]) liftWhileShown(popup, map)
     }
-    if (appInfo.isRunInMobile === this.isMobileInfoWindow) return
+    const own = appInfo.isRunInMobile ? this._mapMobileInfoWindow! : this._mapInfoWindow!
+    const wanted = this.#guests.at(-1) ?? own
+    if (wanted === map.infoWindow) return
     map.infoWindow.hide()
-    map.setInfoWindow(appInfo.isRunInMobile ? this._mapMobileInfoWindow! : this._mapInfoWindow!)
-    this.isMobileInfoWindow = appInfo.isRunInMobile
+    map.setInfoWindow(wanted)
+    this.isMobileInfoWindow = wanted === this._mapMobileInfoWindow
+  }
+
+  /** Puts a tool's window in the place of the map's pop-ups, on small screens too, until the handle is removed. */
+  replaceInfoWindow(guest: InfoWindowBase): Handle {
+    this.#guests.push(guest)
+    this.resetInfoWindow(false)
+    const lifting = liftWhileShown(guest, this.map!)
+    return {
+      remove: () => {
+        this.#guests = this.#guests.filter((other) => other !== guest)
+        guest.hide()
+        lifting.remove()
+        this.resetInfoWindow(false)
+      },
+    }
   }
 
   disableWebMapPopup(): void {

@@ -13,7 +13,7 @@ import type FeatureEditResult from './FeatureEditResult'
 import * as attachments from './features/attachments'
 import DescribedLayer from './features/DescribedLayer'
 import { type FeatureCollectionJSON, type LayerDefinitionJSON, readDefinition } from './features/description'
-import type { EditResults } from './features/edits'
+import type { EditOptions, EditResults } from './features/edits'
 import { fieldsNeeded } from './features/fieldsNeeded'
 import findInPage, { isInTime } from './features/findInPage'
 import KnownFeatures from './features/KnownFeatures'
@@ -419,8 +419,8 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   }
 
   /**
-   * Saves all of these, or none. What was saved is shown; of what wasn't, the state before. Every feature has its
-   * result, also in "edits-complete".
+   * Saves all of these, or none, unless the options say otherwise. What was saved is shown; of what wasn't, the state
+   * before. Every feature has its result, also in "edits-complete".
    */
   applyEdits(
     adds?: Graphic[] | null,
@@ -430,10 +430,11 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
       | ((adds: FeatureEditResult[], updates: FeatureEditResult[], deletes: FeatureEditResult[]) => void)
       | null,
     errback?: Errback,
+    options?: EditOptions,
   ): Promise<EditResults> {
     const edits = { adds: adds ?? [], updates: updates ?? [], deletes: deletes ?? [] }
     this.onBeforeApplyEdits(edits.adds, edits.updates, edits.deletes)
-    const result = saveEdits(this, edits, this.#loader, this.#selection).then((results) => {
+    const result = saveEdits(this, edits, this.#loader, this.#selection, options).then((results) => {
       callback?.(results.adds, results.updates, results.deletes)
       return results
     })

@@ -24,10 +24,16 @@ interface Answer {
   deleteResults?: FeatureEditResultJSON[] | null
 }
 
-/** Has the service save edits: all of them or, when one fails, none. */
+export interface EditOptions {
+  /** False: what can be saved is saved, whatever becomes of the rest. */
+  rollbackOnFailure?: boolean
+}
+
+/** Has the service save edits: all of them or, when one fails, none, unless the options say otherwise. */
 export function sendEdits(
   layer: FeatureLayer,
   { adds, updates, deletes }: Edits,
+  { rollbackOnFailure = true }: EditOptions = {},
 ): CancellablePromise<Answer> {
   const rows = (graphics: Graphic[], isNew: boolean) =>
     graphics.length ? JSON.stringify(graphics.map((graphic) => featureOf(graphic, layer, isNew))) : null
@@ -38,7 +44,7 @@ export function sendEdits(
       adds: rows(adds, true),
       updates: rows(updates, false),
       deletes: deletes.map(({ attributes }) => attributes[layer.objectIdField]).join() || null,
-      rollbackOnFailure: true,
+      rollbackOnFailure,
       gdbVersion: layer.gdbVersion,
     },
     method: 'POST',

@@ -1,7 +1,7 @@
 import type Graphic from '../../graphic'
 import type FeatureEditResult from '../FeatureEditResult'
 import type FeatureLayer from '../FeatureLayer'
-import { allFailed, type EditResults, type Edits, readResults, sendEdits } from './edits'
+import { allFailed, type EditOptions, type EditResults, type Edits, readResults, sendEdits } from './edits'
 import type Selection from './Selection'
 import type ViewLoader from './ViewLoader'
 
@@ -11,6 +11,7 @@ export default async function saveEdits(
   edits: Edits,
   loader: ViewLoader,
   selection: Selection,
+  options?: EditOptions,
 ): Promise<EditResults> {
   const idField = layer.objectIdField
   // The graphics may be changed further, or read anew, before the answer is there.
@@ -19,7 +20,7 @@ export default async function saveEdits(
   let failure: Error | undefined
   try {
     const isAsked = layer.url && Object.values(edits).some((graphics) => graphics.length)
-    const answer = isAsked ? await sendEdits(layer, edits) : inPage(layer, edits)
+    const answer = isAsked ? await sendEdits(layer, edits, options) : inPage(layer, edits)
     results = readResults(answer, edits, idField)
   } catch (error) {
     failure = error as Error

@@ -12,6 +12,7 @@ import type Popup from 'kesto/controls/Popup'
 import SymbolPicker from 'kesto/controls/SymbolPicker'
 import type { FilteredLayer } from 'kesto/filter/FilterFields'
 import type { FilterObject } from 'kesto/filter/FilterObject'
+import openFilterDialog from 'kesto/filter/openFilterDialog'
 import type { FieldDescription } from 'kesto/filterUtils'
 import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
 import { stripHTML } from 'toolkit/html'
@@ -38,7 +39,6 @@ import {
 } from './fieldChoices'
 import LivePreview from './LivePreview'
 import type texts from './nls/strings.json'
-import openFilterDialog from './openFilterDialog'
 import template from './SingleChartSetting.html?raw'
 import SortOrder from './SortOrder'
 
@@ -284,7 +284,10 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     const { parts, expr } = this.filter
     const fields = (definition?.fields ?? []) as FieldDescription[]
     const filter = parts.length ? this.filter : filterOf(expr!, url, fields)
-    this.popup = openFilterDialog(nls, url, filter, definition as FilteredLayer, (edited) => {
+    const isOdd = !filter.parts.length && hasClause(filter)
+    const { addFilterTip: title, noFilterTip, oddFilterTip, setFilterTip } = nls
+    const tips = { title, noFilterTip: isOdd ? oddFilterTip : noFilterTip, setFilterTip }
+    this.popup = openFilterDialog(tips, url, filter, definition as FilteredLayer, (edited) => {
       this.filter = edited
       this.changed()
     })

@@ -1,0 +1,49 @@
+import Filter from '../controls/Filter'
+import Message from '../controls/Message'
+import Popup from '../controls/Popup'
+import type { FilteredLayer } from './FilterFields'
+import type { FilterObject } from './FilterObject'
+
+interface Texts {
+  title: string
+  /** Shown while there is no expression. */
+  noFilterTip: string
+  /** Told to whoever leaves an expression half done. */
+  setFilterTip: string
+}
+
+/** Edits a layer's filter in a dialog, which only hands on one that is complete. */
+export default function openFilterDialog(
+  { title, noFilterTip, setFilterTip }: Texts,
+  url: string,
+  filter: FilterObject | null,
+  layer: FilteredLayer,
+  take: (filter: FilterObject) => void,
+): Popup {
+  const editor = new Filter({ noFilterTip })
+  const popup = new Popup({
+    ...{ titleLabel: title, width: 720, height: 440, content: editor },
+    buttons: [
+      {
+        label: kestoNls.common.ok,
+        onClick: () => {
+          const edited = editor.toJson()
+          if (!edited?.expr) {
+            new Message({ message: setFilterTip })
+            return
+          }
+          popup.close()
+          take(edited)
+        },
+      },
+      { label: kestoNls.common.cancel, classNames: ['kesto-btn-vacation'] },
+    ],
+  })
+  popup.own(editor)
+  const built = filter?.parts.length
+    ? editor.buildByFilterObj(url, structuredClone(filter), layer)
+    : editor.buildByExpr(url, null, layer)
+  // The editor says it itself.
+  built.catch(() => undefined)
+  return popup
+}

@@ -1,0 +1,131 @@
+import type Graphic from 'corvane/graphic'
+import SimpleTable from 'kesto/controls/SimpleTable'
+import type { FilterObject } from 'kesto/filter/FilterObject'
+import openFilterDialog from 'kesto/filter/openFilterDialog'
+import { localizeNumber } from 'kesto/utils/texts'
+import type { LayerRecord } from './BatchConfig'
+import type LayerSyncDetails from './layerSyncDetails'
+import type { MapLayer } from './mapLayers'
+import type texts from './nls/strings.json'
+
+type Row = HTMLTableRowElement
+
+export interface UpdateLayer extends MapLayer {
+  record: LayerRecord
+  /** What is selected; others may select something else in the layer. */
+  features: Graphic[]
+}
+
+interface Expression {
+  expr: FilterObject | null
+  /** The condition that there was before, and the one that there is since. */
+  defaultExp: string | null
+  set?: string
+}
+
+const states = ['syncProcessing', 'syncComplete', 'syncSkipped', 'syncFailed'] as const
+
+/** The layers that can be changed: whether they are, which features count, how many are selected and saved. */
+export default class LayerTable extends SimpleTable<UpdateLayer> {
+  expressionLayers = new Map<UpdateLayer, Expression>()
+
+  constructor(
+    private nls: typeof texts,
+    private onFiltered: () => void,
+  ) {
+    const { colFilter, colLabel, colSelectable, colSyncStatus, numSelected } = nls.layerTable
+    super({
+      selectable: false,
+      fields: [
+        { name: 'isSelectable', title: colSelectable, type: 'checkbox', class: 'editable', width: 30 },
+        { name: 'actions', title: colFilter, type: 'actions', width: 34, actions: ['edit'] },
+        { name: 'numSelected', title: numSelected, type: 'text', class: 'selectioncount', width: 63 },
+        { name: 'label', title: colLabel, type: 'text' },
+        { name: 'syncStatus', title: colSyncStatus, type: 'text', width: 80 },
+        { name: 'ID', type: 'text', hidden: true },
+      ],
+      toRow: ({ title, id }) => ({ isSelectable: true, numSelected: '0', label: title, ID: id }),
+    })
+    this.on('actions-edit', (row) => this._showFilter(row))
+  }
+
+  get ticked(): UpdateLayer[] {
+    return this.getValue().filter((entry) => this.getRowData(this.#rowOf(entry))!['isSelectable'] === true)
+  }
+
+  /** Services hand out only so many features at once: true when there may be more than are selected. */
+  showCount(entry: UpdateLayer): boolean {
+    const { length } = entry.features
+    const row = this.#rowOf(entry)
+    const isFull = length > 0 && length >= entry.layer.maxRecordCount
+    this.editRow(row, { numSelected: localizeNumber(length) })
+    for (const name of ['label', 'numSelected']) cellOf(row, name).classList.toggle('maxRecordCount', isFull)
+    return isFull
+  }
+
+  showSkipped(entry: UpdateLayer): void {
+    this.#showStatus(entry, this.nls.featuresSkipped, 'syncSkipped')
+  }
+
+  showProgress({ layerID, recordsSynced, totalRecordsToSync, complete }: LayerSyncDetails): void {
+    const entry = this.getValue().find(({ id }) => id === layerID)!
+    const isSaved = recordsSynced === totalRecordsToSync
+    const state = isSaved ? 'syncComplete' : complete ? 'syncFailed' : 'syncProcessing'
+    this.#showStatus(entry, `${localizeNumber(recordsSynced)} / ${localizeNumber(totalRecordsToSync)}`, state)
+  }
+
+  _clearRowHighlight(): void {
+    for (const row of this.getRows()) {
+      this.editRow(row, { numSelected: '0', syncStatus: '' })
+      for (const cell of row.cells) cell.classList.remove('maxRecordCount', ...states)
+    }
+  }
+
+  /** Gives the layers their own conditions back, unless others have filtered them since. */
+  clearFilters(): void {
+    for (const [entry, { defaultExp, set }] of this.expressionLayers) {
+      if (set && entry.layer.getDefinitionExpression() === set)
+        entry.layer.setDefinitionExpression(defaultExp)
+      this.#markFiltered(entry, false)
+    }
+    this.expressionLayers.clear()
+  }
+
+  _showFilter(row: Row): void {
+    const { filterPopup: title, noFilterTip, setFilterTip } = this.nls
+    const entry = this.entryOf(row)!
+    const { layer } = entry
+    const { expr, defaultExp } = this.expressionLayers.get(entry) ?? {
+      expr: null,
+      defaultExp: layer.getDefinitionExpression(),
+    }
+    const description = { fields: layer.fields.map((field) => field.toJson()) }
+    const tips = { title, noFilterTip, setFilterTip }
+    const popup = openFilterDialog(tips, layer.url!, expr, description, (filter) => {
+      const set = defaultExp ? `(${defaultExp}) AND (${filter.expr})` : filter.expr!
+      this.expressionLayers.set(entry, { expr: filter, defaultExp, set })
+      layer.setDefinitionExpression(set)
+      this.#markFiltered(entry, filter.expr !== '1=1')
+      this.onFiltered()
+    })
+    this.own({ remove: () => popup.close() })
+  }
+
+  #markFiltered(entry: UpdateLayer, isFiltered: boolean): void {
+    cellOf(this.#rowOf(entry), 'label').classList.toggle('filtered', isFiltered)
+  }
+
+  #showStatus(entry: UpdateLayer, syncStatus: string, state: (typeof states)[number]): void {
+    const row = this.#rowOf(entry)
+    this.editRow(row, { syncStatus })
+    for (const name of states) cellOf(row, 'syncStatus').classList.toggle(name, name === state)
+  }
+
+  #rowOf(entry: UpdateLayer): Row {
+    return this.getRows().find((row) => this.entryOf(row) === entry)!
+  }
+}
+
+function cellOf(row: Row, name: string): HTMLElement {
+  return row.querySelector<HTMLElement>(`.${name}`)!
+}

@@ -1,0 +1,422 @@
+import Popup from 'corvane/controls/Popup'
+import type Point from 'corvane/geometry/Point'
+import pointIn from 'corvane/geometry/pointIn'
+import type Graphic from 'corvane/graphic'
+import { substitute } from 'corvane/lang'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import jsapi from 'corvane/nls/jsapi'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import type Query from 'corvane/tasks/query'
+import BaseWidget from 'kesto/BaseWidget'
+import type { CommonType } from 'kesto/controls/DrawBox'
+import Message from 'kesto/controls/Message'
+import MapManager from 'kesto/MapManager'
+import { pausePopups, resumePopups } from 'kesto/utils/popups'
+import { localizeNumber } from 'kesto/utils/texts'
+import changeTexts from 'toolkit/changeTexts'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import make from 'toolkit/make'
+import { escapeHTML } from 'toolkit/template'
+import type BatchConfig from './BatchConfig'
+import { type Mode, modeOf } from './BatchConfig'
+import CustomDrawBox from './customDrawBox'
+import { queryByShape, queryByValue } from './find'
+import LayerTable, { type UpdateLayer } from './LayerTable'
+import LayerSyncDetails, { type Progress } from './layerSyncDetails'
+import { featureLayersOf, isAbout, isAwaited, type MapLayer } from './mapLayers'
+import type texts from './nls/strings.json'
+import saveValues, { requestsFor } from './saveValues'
+import ValueForm from './ValueForm'
+
+interface Found {
+  entry: UpdateLayer
+  features: Graphic[]
+  failure?: Error
+}
+
+const drawTypes: Record<Mode, CommonType[]> = {
+  Area: ['polygon', 'point'],
+  Feature: ['point'],
+  FeatureQuery: ['point'],
+  Query: [],
+}
+
+/** Selects many features at once, and writes the same values to all of them. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-batch-attribute-editor'
+
+  declare config: BatchConfig
+  toolType: Mode = 'Area'
+  updateLayers: UpdateLayer[] = []
+  selectByLayer: MapLayer | null = null
+  layersTable!: LayerTable
+  drawBox: CustomDrawBox | null = null
+  searchTextBox = this.attached<HTMLInputElement>('searchTextBox')
+  form!: ValueForm
+  /** What was drawn last. */
+  drawnGrph: Graphic | null = null
+  /** Where the values are entered. */
+  mouseClickPos: Point | null = null
+  syncLayers: LayerSyncDetails[] = []
+  #popup = this.own(new Popup())
+  #results = this.attached('resultsMessage')
+  /** Features that have what was entered, while others still wait for it. */
+  #saved = new Set<Graphic>()
+  #isSaving = false
+  #hold: Handle | null = null
+  #tips: Handle | null = null
+
+  override postCreate(): void {
+    super.postCreate()
+    this.form = this.own(new ValueForm(this.nls, this.config.commonFields ?? []))
+    this.#popup.setContent(this.form.domNode)
+    this.#popup.on('show', () => appInfo.isRunInMobile && this.#popup.maximize())
+    this.form.on('save', () => this._attrInspectorOnSave())
+    // Those that have the last value need the new one.
+    this.form.on('change', () => this.#saved.clear())
+    this._configureWidget()
+    this.layersTable = this.own(
+      new LayerTable(
+        this.nls,
+        () => this.updateLayers.some(({ features }) => features.length) && this.#repeat(),
+      ),
+    ).placeAt(this.attached('tableLayerInfos'))
+    // A slow service brings its layer late.
+    this.own(this.map.on('layer-add', () => this.state !== 'closed' && this.#findLayers()))
+  }
+
+  override onOpen(): void {
+    const { addPointToolTip, addShapeToolTip, freehandToolTip, startToolTip } = this.nls.drawBox
+    this.#tips = changeTexts(jsapi.toolbars.draw, {
+      addPoint: () => addPointToolTip,
+      addShape: () => addShapeToolTip,
+      freehand: () => freehandToolTip,
+      start: () => startToolTip,
+    })
+    this.#findLayers()
+    this.#take()
+    this.#askForLayer()
+    if (this.config.toggleLayersOnOpen) for (const { layer } of this.updateLayers) layer.setVisibility(true)
+  }
+
+  override onClose(): void {
+    this.drawBox?.deactivate()
+    this.#tips?.remove()
+    this.#tips = null
+    if (this.config.toggleLayersOnOpen) for (const { layer } of this.updateLayers) layer.setVisibility(false)
+    this.layersTable.clearFilters()
+    this.#release()
+    // What is being saved is saved to its end.
+    if (!this.#isSaving) this._clearResults()
+  }
+
+  override destroy(): void {
+    if (this.state !== 'closed') this.onClose()
+    super.destroy()
+  }
+
+  // What stands in the widget
+
+  _configureWidget(): void {
+    const { config, nls, map } = this
+    const { selectByLayer: { name = '', queryField = '' } = {} } = config
+    this.toolType = modeOf(config)
+    const intro = nls[`widgetIntroSelectBy${this.toolType}`]
+    this.attached('widgetIntro').textContent = substitute([name, queryField], intro)
+    const types = drawTypes[this.toolType]
+    if (types.length) {
+      this.drawBox = this.own(new CustomDrawBox(map, types)).placeAt(this.attached('selectionTool'))
+      this.drawBox.on('draw-end', (graphic) => this._onDrawEnd(graphic))
+    }
+    const searchNode = this.attached('searchNode')
+    searchNode.hidden = types.length > 0
+    this.listen(searchNode, 'submit', (event) => {
+      event.preventDefault()
+      this._btnSearchClick()
+    })
+  }
+
+  #findLayers(): void {
+    this.loadLayerTable()
+    this._initSelectLayer()
+  }
+
+  /** Lists the layers that can be changed; those that are listed already keep what is selected in them. */
+  loadLayerTable(): void {
+    const { map, config, layersTable } = this
+    const records = config.updateLayers ?? []
+    for (const entry of featureLayersOf(map)) {
+      const record = records.find((one) => isAbout(one, entry, map))
+      const isListed = this.updateLayers.some(({ layer }) => layer === entry.layer)
+      if (!record || isListed || !entry.layer.isEditable()) continue
+      const listed = { ...entry, record, features: [] }
+      this.updateLayers.push(listed)
+      layersTable.keep(listed)
+    }
+    const { length } = this.updateLayers
+    layersTable.domNode.hidden = !length
+    this.attached('tableLayerInfosError').hidden = length > 0
+  }
+
+  _initSelectLayer(): void {
+    const { config, map } = this
+    const record = config.selectByLayer ?? {}
+    this.selectByLayer = this.#isByFeature
+      ? (featureLayersOf(map).find((entry) => isAbout(record, entry, map)) ?? null)
+      : null
+  }
+
+  /** Says that the layer is missing by which features are selected, unless it is on its way. */
+  #askForLayer(): void {
+    const { config, map } = this
+    if (!this.#isByFeature || this.selectByLayer || isAwaited(config.selectByLayer ?? {}, map)) return
+    new Message({ message: escapeHTML(this.#layerNotFound) })
+  }
+
+  get #isByFeature(): boolean {
+    return this.toolType === 'Feature' || this.toolType === 'FeatureQuery'
+  }
+
+  get #layerNotFound(): string {
+    const { name, id } = this.config.selectByLayer ?? {}
+    return substitute([name, id], this.nls.errors.layerNotFound)
+  }
+
+  // Selecting
+
+  _onDrawEnd(graphic: Graphic): void {
+    this.drawnGrph = graphic
+    this.mouseClickPos = pointIn(graphic.geometry)
+    this.#select((signal) => this.#findByDrawing(graphic, signal))
+  }
+
+  _btnSearchClick(): void {
+    const text = this.searchTextBox.value.trim()
+    this.mouseClickPos = this.map.extent.getCenter()
+    if (text) this.#select(() => this._selectInShape(null, text))
+  }
+
+  /** Finds the same again, now that the layers show others. */
+  #repeat: () => void = () => {}
+
+  #select(find: (signal: AbortSignal) => Promise<Found[]>): void {
+    this.#repeat = () => this.#select(find)
+    this._clearResults(true)
+    void this.load(find, (found) => this._layerQueriesComplete(found), this.#results)
+  }
+
+  async #findByDrawing({ geometry }: Graphic, signal: AbortSignal): Promise<Found[]> {
+    const shape = queryByShape(geometry!, this.map)
+    if (this.toolType === 'Area') return this._selectInShape(shape)
+    const feature = await this._selectSearchLayer(shape)
+    // Nobody may want the others any more.
+    signal.throwIfAborted()
+    if (!feature) return []
+    if (this.toolType === 'Feature') return this._selectInShape(queryByShape(feature.geometry!, this.map))
+    const { title, layer } = this.selectByLayer!
+    const field = layer.getField(this.config.selectByLayer?.queryField ?? '')
+    const value = field && feature.attributes[field.name]
+    if (value != null) return this._selectInShape(null, value)
+    new Message({ message: escapeHTML(substitute([title], this.nls.errors.queryNullID)) })
+    return []
+  }
+
+  /** The feature that was clicked in the layer that others are selected by. */
+  async _selectSearchLayer(shape: Partial<Query>): Promise<Graphic | undefined> {
+    const { selectByLayer, config } = this
+    if (!selectByLayer) throw new Error(this.#layerNotFound)
+    selectByLayer.layer.setSelectionSymbol(fromJson(config.selectByLayer?.selectionSymbol))
+    const [feature] = await selectByLayer.layer.selectFeatures(shape, FeatureLayer.SELECTION_NEW)
+    return feature
+  }
+
+  /** Selects in each ticked layer what a shape touches, or what has a value in the layer's query field. */
+  async _selectInShape(shape: Partial<Query> | null, value?: unknown): Promise<Found[]> {
+    const asked = this.layersTable.ticked.flatMap((entry) => {
+      const query = shape ?? queryByValue(entry.layer, entry.record.queryField ?? '', value)
+      return query ? [{ entry, query }] : []
+    })
+    const found = await Promise.all(
+      asked.map(async ({ entry, query }): Promise<Found> => {
+        entry.layer.setSelectionSymbol(fromJson(entry.record.selectionSymbol))
+        try {
+          return { entry, features: await entry.layer.selectFeatures(query, FeatureLayer.SELECTION_NEW) }
+        } catch (failure) {
+          return { entry, features: [], failure: failure as Error }
+        }
+      }),
+    )
+    const [first] = found
+    if (first?.failure && found.every(({ failure }) => failure)) throw first.failure
+    return found
+  }
+
+  _layerQueriesComplete(found: Found[]): void {
+    const { nls } = this
+    const notes: string[] = []
+    for (const { entry, features, failure } of found) {
+      const { title } = entry
+      entry.features = features
+      const count = localizeNumber(features.length)
+      if (this.layersTable.showCount(entry))
+        notes.push(substitute({ layer: title, count }, nls.notAllSelected))
+      if (failure) notes.push(substitute({ layer: title, reason: failure.message }, nls.notSearched))
+    }
+    const features = found.flatMap((one) => one.features)
+    const count = localizeNumber(features.length)
+    this.#tell(features.length ? substitute({ count }, nls.selected) : nls.nothingSelected, notes)
+    if (!features.length) return
+    this.#offer(nls.enterValues, () => this.#enterValues())
+    const title = features.length === 1 ? nls.editorPopupTitleOne : nls.editorPopupTitle
+    this.#popup.setTitle(substitute({ count }, title))
+    this.form.show(this.updateLayers[0]!, features)
+    this.#take()
+    this.#showInspector()
+  }
+
+  /** While something is selected, clicks on it show the values, and no others do. */
+  #take(): void {
+    const { map } = this
+    const selected = this.updateLayers.filter(({ features }) => features.length)
+    if (!selected.length) return
+    pausePopups(map, this)
+    this.#hold = handles(
+      MapManager.getInstance().replaceInfoWindow(this.#popup),
+      ...selected.map(({ layer, features }) =>
+        layer.on('click', ({ graphic }) => features.includes(graphic) && this.#showInspector()),
+      ),
+      { remove: () => resumePopups(map, this) },
+    )
+  }
+
+  #release(): void {
+    this.#hold?.remove()
+    this.#hold = null
+  }
+
+  /** Drops what is selected. What was entered for it goes, too, unless it is meant for the next selection. */
+  _clearResults(keepValues = false): void {
+    this.stopLoading(this.#results)
+    this.#release()
+    this.#saved.clear()
+    if (keepValues) this.form.leave()
+    else this.form.clear()
+    for (const entry of [...this.updateLayers, this.selectByLayer]) {
+      if (!entry) continue
+      entry.layer.clearSelection()
+      entry.layer.setSelectionSymbol(null)
+    }
+    for (const entry of this.updateLayers) entry.features = []
+    this.layersTable._clearRowHighlight()
+    this.#results.replaceChildren()
+  }
+
+  #showInspector(): void {
+    if (this.mouseClickPos && !this.#isSaving) this.#popup.show(this.mouseClickPos)
+  }
+
+  /** The keyboard goes along. */
+  #enterValues(): void {
+    this.#showInspector()
+    this.#popup.focus()
+  }
+
+  // Saving
+
+  _attrInspectorOnSave(): void {
+    const isUnsaved = (feature: Graphic) => !this.#saved.has(feature)
+    const problem = this.form.getProblem()
+    const entries = this.layersTable.ticked.filter(({ features }) => features.some(isUnsaved))
+    if (problem || !entries.length) {
+      new Message({ message: problem || this.nls.errors.noSelectedLayers })
+      return
+    }
+    this.#popup.hide()
+    this.drawBox?.deactivate()
+    this.#setSaving(true)
+    this.#tell(this.nls.saving)
+    const { ticked } = this.layersTable
+    for (const entry of this.updateLayers) if (!ticked.includes(entry)) this.layersTable.showSkipped(entry)
+    this.syncLayers = entries.map((entry) => this.#track(entry))
+    for (const [index, entry] of entries.entries()) this.#send(entry, this.syncLayers[index]!)
+  }
+
+  /** Meanwhile nothing else can be selected. */
+  #setSaving(isSaving: boolean): void {
+    this.#isSaving = isSaving
+    for (const name of ['selectionTool', 'searchNode', 'tableLayerInfos'])
+      this.attached(name).inert = isSaving
+  }
+
+  #track({ id, features }: UpdateLayer): LayerSyncDetails {
+    const recordsSynced = features.filter((feature) => this.#saved.has(feature)).length
+    const tracker = new LayerSyncDetails({
+      ...{ layerID: id, totalRecordsToSync: features.length, recordsSynced },
+      numberOfRequest: requestsFor(features.length - recordsSynced),
+    })
+    tracker.on('requestComplete', (progress) => this._requestComplete(progress))
+    tracker.on('complete', () => this._syncComplete())
+    return tracker
+  }
+
+  #send(entry: UpdateLayer, tracker: LayerSyncDetails): void {
+    this.layersTable.showProgress(tracker)
+    const features = entry.features.filter((feature) => !this.#saved.has(feature))
+    const values = { ...this.form.values }
+    void saveValues(entry.layer, features, values, tracker, (saved) => {
+      for (const feature of saved) this.#saved.add(feature)
+    })
+  }
+
+  _requestComplete({ layerID }: Progress): void {
+    this.layersTable.showProgress(this.syncLayers.find((tracker) => tracker.layerID === layerID)!)
+  }
+
+  /** Ends the save when every layer is done. What isn't saved stays selected, with its values, for another try. */
+  _syncComplete(): void {
+    if (!this.syncLayers.every(({ complete }) => complete) || this.destroyed) return
+    const { nls, syncLayers } = this
+    this.#setSaving(false)
+    const total = sum(syncLayers.map((tracker) => tracker.totalRecordsToSync))
+    const saved = sum(syncLayers.map((tracker) => tracker.recordsSynced))
+    const counts = { saved: localizeNumber(saved), total: localizeNumber(total) }
+    const result = substitute(counts, nls.saved)
+    if (saved === total) {
+      this._clearResults()
+      this.#tell(result)
+      return
+    }
+    const notes = syncLayers.flatMap((tracker) => {
+      this.layersTable.showProgress(tracker)
+      const { layerID, totalRecordsToSync, recordsSynced, reasons } = tracker
+      if (recordsSynced === totalRecordsToSync) return []
+      const { title: layer } = this.updateLayers.find(({ id }) => id === layerID)!
+      const count = localizeNumber(totalRecordsToSync - recordsSynced)
+      return substitute({ layer, count, reason: [...reasons].slice(0, 3).join(' ') }, nls.notSaved)
+    })
+    this.#tell(result, notes)
+    this.#offer(nls.tryAgain, () => this._attrInspectorOnSave())
+    this.#offer(nls.enterValues, () => this.#enterValues())
+    // Who closed the widget meanwhile learns it all the same.
+    if (this.state === 'closed') new Message({ message: escapeHTML([result, ...notes].join(' ')) })
+  }
+
+  // What is said
+
+  #tell(text: string, notes: string[] = []): void {
+    this.#results.replaceChildren(
+      ...[text, ...notes].map((textContent, index) => make('p', index ? 'note' : '', { textContent })),
+    )
+  }
+
+  #offer(textContent: string, onclick: () => void): void {
+    this.#results.append(
+      make('button', 'kesto-btn kesto-btn-vacation', { type: 'button', textContent, onclick }),
+    )
+  }
+}
+
+function sum(numbers: number[]): number {
+  return numbers.reduce((total, number) => total + number, 0)
+}

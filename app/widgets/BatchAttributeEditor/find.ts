@@ -1,0 +1,34 @@
+import type Geometry from 'corvane/geometry/Geometry'
+import { buffer } from 'corvane/geometry/geometryEngine'
+import { getScale, pixelsPerMetre } from 'corvane/geometry/scaleUtils'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import kindOf from 'corvane/layers/fieldKinds'
+import textLiteral from 'corvane/layers/textLiteral'
+import type CorvaneMap from 'corvane/map'
+import Query from 'corvane/tasks/query'
+
+/** What a pointer may miss by. */
+const tolerance = { metres: 10, pixels: 6 }
+
+/** Finds what a shape touches; nobody hits a point or a line exactly. */
+export function queryByShape(geometry: Geometry, map: CorvaneMap): Partial<Query> {
+  const isThin = !['polygon', 'extent'].includes(geometry.type)
+  const metres = Math.max(tolerance.metres, (tolerance.pixels * getScale(map)) / pixelsPerMetre)
+  return {
+    geometry: isThin ? buffer(geometry, metres, 9001) : geometry,
+    spatialRelationship: Query.SPATIAL_REL_INTERSECTS,
+  }
+}
+
+/** Finds the features with a value in a field; nothing where the layer can't have it. */
+export function queryByValue(layer: FeatureLayer, fieldName: string, value: unknown): Partial<Query> | null {
+  const field = layer.getField(fieldName)
+  if (!field) {
+    console.error(`field not found in layer "${layer.name}": ${fieldName}`)
+    return null
+  }
+  if (kindOf(field.type) === 'string' || /(GUID|GlobalID)$/.test(field.type))
+    return { where: `${field.name} = ${textLiteral(String(value), layer.url)}` }
+  const number = String(value).trim() ? Number(value) : Number.NaN
+  return Number.isFinite(number) ? { where: `${field.name} = ${number}` } : null
+}

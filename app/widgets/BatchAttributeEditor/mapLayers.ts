@@ -1,0 +1,46 @@
+import type { PopupFieldInfo } from 'corvane/controls/popup/PopupInfo'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
+import type { LayerRecord } from './BatchConfig'
+
+/** A feature layer of the web map, with what that says of it. */
+export interface MapLayer {
+  id: string
+  title: string
+  layer: FeatureLayer
+  /** The fields of its pop-up; all of its own where it has none. */
+  fieldInfos: PopupFieldInfo[]
+}
+
+/** The web map's feature layers that are there by now, in its order. */
+export function featureLayersOf(map: CorvaneMap): MapLayer[] {
+  return entriesOf(map).flatMap(({ id = '', title = '', popupInfo }) => {
+    const layer = map.getLayer(id) as FeatureLayer | undefined
+    if (layer?.type !== 'Feature Layer' || !layer.url || !layer.loaded) return []
+    const own = layer.fields.map(({ name, alias }) => ({ fieldName: name, label: alias, visible: true }))
+    const fieldInfos = (popupInfo?.fieldInfos ?? own).filter(({ fieldName }) => layer.getField(fieldName))
+    return { id, title: title || layer.name || id, layer, fieldInfos }
+  })
+}
+
+/** Whether a stored record is about the layer. A namesake isn't meant while the web map has the very layer. */
+export function isAbout({ id, name }: LayerRecord, { id: own, title }: MapLayer, map: CorvaneMap): boolean {
+  const isKnown = !!id && entriesOf(map).some((entry) => entry.id === id)
+  return isKnown ? id === own : name === title
+}
+
+/** Whether a record is about a layer that the web map has, but whose service hasn't answered. */
+export function isAwaited({ id: wanted, name }: LayerRecord, map: CorvaneMap): boolean {
+  return entriesOf(map).some(
+    ({ id = '', title }) => (wanted ? wanted === id : name === title) && !map.getLayer(id)?.loaded,
+  )
+}
+
+/** Whether users can change what a field holds. */
+export function isEditable({ layer }: MapLayer, { fieldName, isEditable }: PopupFieldInfo): boolean {
+  return isEditable !== false && !!layer.getField(fieldName)?.editable
+}
+
+function entriesOf(map: CorvaneMap) {
+  return map.itemInfo?.itemData.operationalLayers ?? []
+}

@@ -1,0 +1,75 @@
+import type CorvaneMap from 'corvane/map'
+import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
+import { afterEach, expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import type BatchConfig from '../BatchConfig'
+import nls from './nls/strings.json'
+import Setting from './Setting'
+import templateString from './Setting.html?raw'
+import './css/style.css'
+
+let map: CorvaneMap
+afterEach(() => map.destroy())
+
+async function open(config: BatchConfig): Promise<Setting> {
+  map = await openWebMap('public-space')
+  const page = new Setting({ id: 'batch', nls, templateString, map, config })
+  document.getElementById(kestoConfig.layoutId)!.append(page.domNode)
+  page.postCreate()
+  page.startup()
+  return page
+}
+
+const boxOf = (page: Setting, title: string) =>
+  page
+    .layersTable!.getRows()
+    .find((row) => page.layersTable!.entryOf(row)!.title === title)!
+    .querySelector<HTMLElement>('[role="checkbox"]')!
+const symbol = { type: 'corvaneSMS', style: 'corvaneSMSSquare', size: 7, color: [1, 2, 3, 255] }
+const stored: BatchConfig = {
+  ...{ selectByShape: false, selectByFeature: false, selectByFeatureQuery: true, toggleLayersOnOpen: true },
+  selectByLayer: { id: 'furniture', name: 'Street Furniture', queryField: 'STATE', selectionSymbol: symbol },
+  updateLayers: [{ id: 'signs', name: 'Signs', queryField: 'STATE', selectionSymbol: symbol }],
+  commonFields: [
+    { alias: 'How it is', name: 'STATE' },
+    { alias: 'What it says', name: 'SIGN' },
+  ],
+}
+
+test('brings back exactly what it saved', async () => {
+  const page = await open(structuredClone(stored))
+  expect(saved(page)).toEqual(stored)
+  for (const title of [nls.tabs.fields, nls.tabs.layers, nls.tabs.selection])
+    page.tabContainer.selectTab(title)
+  expect(saved(page)).toEqual(stored)
+})
+
+test('wants a layer and a field; several layers leave the fields that all of them have', async () => {
+  const page = await open({})
+  const errorIn = () => page.domNode.querySelector('.error')!.textContent
+  expect(page.getConfig()).toBe(false)
+  expect(errorIn()).toBe(nls.errorOnOk)
+  page.tabContainer.selectTab(nls.tabs.fields)
+  expect(errorIn()).toBe(nls.page2.noLayersSelected)
+  expect(page.tabContainer.getSelectedTitle()).toBe(nls.tabs.layers)
+  await userEvent.click(boxOf(page, 'Signs'))
+  await userEvent.click(boxOf(page, 'Street Furniture'))
+  page.tabContainer.selectTab(nls.tabs.fields)
+  const rows = page.commonFieldsTable.getRows()
+  const state = rows.find((row) => page.commonFieldsTable.entryOf(row)!.name === 'STATE')!
+  expect(rows.some((row) => page.commonFieldsTable.entryOf(row)!.name === 'SIGN')).toBe(false)
+  expect(page.getConfig()).toBe(false)
+  page.tabContainer.selectTab(nls.tabs.fields)
+  await userEvent.click(
+    page.commonFieldsTable.getRows()[rows.indexOf(state)]!.querySelector('[role="checkbox"]')!,
+  )
+  expect(saved(page)).toMatchObject({
+    ...{ selectByShape: true, selectByLayer: {} },
+    updateLayers: [
+      { id: 'furniture', queryField: null, selectionSymbol: { type: 'corvaneSMS' } },
+      { id: 'signs' },
+    ],
+    commonFields: [{ name: 'STATE' }],
+  })
+})

@@ -1,0 +1,297 @@
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import CheckBox from 'kesto/controls/CheckBox'
+import SimpleTable from 'kesto/controls/SimpleTable'
+import SymbolChooser from 'kesto/controls/SymbolChooser'
+import TabContainer3 from 'kesto/controls/TabContainer3'
+import SettingForm from 'kesto/SettingForm'
+import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
+import make from 'toolkit/make'
+import type BatchConfig from '../BatchConfig'
+import type { CommonField, LayerRecord } from '../BatchConfig'
+import { isAwaited } from '../mapLayers'
+import { type FieldRow, fieldRowsOf, type LayerRow, layerRowsOf } from './layerRows'
+import type texts from './nls/strings.json'
+import chooseSymbol from './SymChooser'
+
+type Row = HTMLTableRowElement
+
+/** How features are selected, in which layers, and what can be changed of them. */
+export default class Setting extends SettingForm<BatchConfig, typeof texts> {
+  static override baseClass = 'brightwell-widget-batcheditor-setting'
+
+  selectByShape = this.method('selectByShape')
+  selectByFeature = this.method('selectByFeature')
+  selectByFeatureQuery = this.method('selectByFeatureQuery')
+  toggleLayers = this.bound(
+    'toggleLayersOnOpen',
+    this.own(new CheckBox({ label: this.nls.page2.toggleLayers }, this.attached('toggleLayers'))),
+  )
+  layersTable: SimpleTable<LayerRow> | null = null
+  commonFieldsTable = this.own(
+    new SimpleTable<FieldRow>({
+      selectable: false,
+      fields: [
+        {
+          name: 'isEditable',
+          title: this.nls.page3.fieldTable.colEdit,
+          type: 'checkbox',
+          class: 'editable',
+          width: 125,
+        },
+        { name: 'fieldName', title: this.nls.page3.fieldTable.colName, type: 'text' },
+        { name: 'label', title: this.nls.page3.fieldTable.colAlias, type: 'text', editable: true },
+        {
+          ...{
+            name: 'actions',
+            title: this.nls.page3.fieldTable.colAction,
+            type: 'actions',
+            class: 'editable',
+          },
+          ...{ actions: ['up', 'down'], width: 100 },
+        },
+      ],
+      toRow: ({ name, alias, isOffered }) => ({ isEditable: isOffered, fieldName: name, label: alias }),
+    }),
+  ).placeAt(this.attached('tableCommonFields'))
+  tabContainer!: TabContainer3
+  #layers: LayerRow[] = []
+  #awaited: LayerRecord[] = []
+  #fields: CommonField[] = []
+
+  override postCreate(): void {
+    super.postCreate()
+    const { selection, layers, fields } = this.nls.tabs
+    const page = (title: string, name: string) => ({ title, content: this.attached(name) })
+    this.tabContainer = this.own(
+      new TabContainer3(
+        {
+          tabs: [
+            page(selection, 'firstPageDiv'),
+            page(layers, 'secondPageDiv'),
+            page(fields, 'thirdPageDiv'),
+          ],
+        },
+        this.attached('controlNode'),
+      ),
+    )
+    this.tabContainer.on('tabChanged', (title) => this.#turnTo(title))
+  }
+
+  override setConfig(config: BatchConfig): void {
+    super.setConfig(config)
+    this.#layers = layerRowsOf(this.map, config)
+    // Layers whose services don't answer now mustn't get lost.
+    this.#awaited = (config.updateLayers ?? []).filter((record) => isAwaited(record, this.map))
+    this.#fields = config.commonFields ?? []
+    this.#showLayers()
+    this.#showFields()
+    this.tabContainer.selectTab(this.nls.tabs.selection)
+  }
+
+  /** False, with a word about it, while something is missing. */
+  override getConfig(): BatchConfig | false {
+    if (!this.isFilled) return this.config
+    this.#readTables()
+    this.#showFields()
+    const { tabs, errorOnOk } = this.nls
+    const updateLayers = [
+      ...this.#layers.filter(({ isUpdated }) => isUpdated).map(recordOf),
+      ...this.#awaited,
+    ]
+    const selectByLayer = this.#selectByLayer
+    const needsField = this.#isByQuery
+    const lacksField = ({ queryField }: LayerRecord) => needsField && !queryField
+    const missing = !this.#hasMethod
+      ? tabs.selection
+      : !updateLayers.length ||
+          updateLayers.some(lacksField) ||
+          (this.#isByFeature && (!selectByLayer.id || lacksField(selectByLayer)))
+        ? tabs.layers
+        : !this.#fields.length && tabs.fields
+    if (missing) {
+      this.tabContainer.selectTab(missing)
+      this.#tell(errorOnOk)
+      return false
+    }
+    const config = super.getConfig()
+    return config && Object.assign(config, { updateLayers, selectByLayer, commonFields: this.#fields })
+  }
+
+  protected override complete(config: BatchConfig): BatchConfig {
+    const { selectByShape, selectByFeature, selectByFeatureQuery, selectByQuery } = config
+    const isNew = [selectByShape, selectByFeature, selectByFeatureQuery, selectByQuery].every(
+      (one) => one == null,
+    )
+    return isNew ? { ...config, selectByShape: true } : config
+  }
+
+  private method(name: string) {
+    const input = this.attached<HTMLInputElement>(name)
+    return this.bound(name, {
+      getValue: () => input.checked,
+      setValue: (isChosen: boolean) => {
+        input.checked = !!isChosen
+      },
+    })
+  }
+
+  get #isByFeature(): boolean {
+    return this.selectByFeature.getValue() || this.selectByFeatureQuery.getValue()
+  }
+
+  /** Without any choice made here, features may be searched for by a text: only the stored file can say so. */
+  get #isByText(): boolean {
+    return !this.selectByShape.getValue() && !this.#isByFeature && !!this.config.selectByQuery
+  }
+
+  get #isByQuery(): boolean {
+    return this.selectByFeatureQuery.getValue() || this.#isByText
+  }
+
+  get #hasMethod(): boolean {
+    return this.selectByShape.getValue() || this.#isByFeature || this.#isByText
+  }
+
+  get #selectByLayer(): LayerRecord {
+    const chosen = this.#isByFeature && this.#layers.find(({ isSelectedBy }) => isSelectedBy)
+    if (chosen) return recordOf(chosen)
+    const { selectByLayer: stored = {} } = this.config
+    return this.#isByFeature && isAwaited(stored, this.map) ? stored : {}
+  }
+
+  /** Who goes on finds what follows from the choices so far. */
+  #turnTo(title: string): void {
+    const { tabs, page1, page2 } = this.nls
+    this.#tell('')
+    this.#readTables()
+    if (title !== tabs.selection && !this.#hasMethod) {
+      this.tabContainer.selectTab(tabs.selection)
+      this.#tell(page1.toolNotSelected)
+    } else if (title === tabs.layers) this.#showLayers()
+    else if (title === tabs.fields) {
+      this.#showFields()
+      if (this.#layers.some(({ isUpdated }) => isUpdated) || this.#awaited.length) return
+      this.tabContainer.selectTab(tabs.layers)
+      this.#tell(page2.noLayersSelected)
+    }
+  }
+
+  #tell(text: string): void {
+    const node = this.attached('errorNode')
+    node.textContent = text
+    if (text) node.scrollIntoView({ block: 'nearest' })
+  }
+
+  /** What was chosen in the tables goes to the lists that they show. */
+  #readTables(): void {
+    const table = this.layersTable
+    for (const row of table?.getRows() ?? []) {
+      const entry = table!.entryOf(row)!
+      const { update, selectByLayer } = table!.getRowData(row)!
+      entry.isUpdated = update === true
+      entry.isSelectedBy = selectByLayer === true
+    }
+    const fields = this.commonFieldsTable
+    const isUnknown = this.#awaited.length > 0 && !fields.getRows().length
+    if (isUnknown) return
+    this.#fields = fields
+      .getData()
+      .flatMap(({ isEditable, fieldName, label }) =>
+        isEditable ? [{ alias: String(label), name: String(fieldName) }] : [],
+      )
+  }
+
+  #showLayers(): void {
+    const { colUpdate, colLabel, colSelectByLayer, colSelectByField, colhighlightSymbol } =
+      this.nls.page2.layerTable
+    const [isByFeature, isByQuery] = [this.#isByFeature, this.#isByQuery]
+    this.layersTable?.destroy()
+    const table = new SimpleTable<LayerRow>({
+      selectable: false,
+      fields: [
+        { name: 'update', title: colUpdate, type: 'checkbox', class: 'editable', width: 100 },
+        { name: 'label', title: colLabel, type: 'text' },
+        { name: 'selectByLayer', title: colSelectByLayer, type: 'radio', hidden: !isByFeature, width: 145 },
+        {
+          name: 'queryFieldDropdown',
+          title: colSelectByField,
+          type: 'empty',
+          hidden: !isByQuery,
+          width: 160,
+        },
+        {
+          name: 'actions',
+          title: colhighlightSymbol,
+          type: 'actions',
+          class: 'symbolselector',
+          actions: ['edit'],
+          width: 165,
+        },
+      ],
+      toRow: ({ layer, title, isUpdated, isSelectedBy }) => ({
+        ...{ update: layer.isEditable() ? isUpdated : null, label: title, selectByLayer: isSelectedBy },
+      }),
+    })
+    this.layersTable = this.own(table).placeAt(this.attached('tableLayerInfos'))
+    table.on('actions-edit', (row) => this.showSymbolSelector(row))
+    const listed = this.#layers.filter(({ layer }) => isByFeature || layer.isEditable())
+    table.setValue(listed)
+    table.domNode.hidden = !listed.length
+    this.attached('tableLayerInfosError').hidden = listed.length > 0
+    if (isByQuery) for (const row of table.getRows()) this.#addQueryField(row)
+  }
+
+  #addQueryField(row: Row): void {
+    const { record, fieldInfos } = this.layersTable!.entryOf(row)!
+    const select = make('select', 'kesto-input', { name: 'queryFldSelect' })
+    select.ariaLabel = this.nls.page2.layerTable.colSelectByField
+    const fields = fieldInfos.filter(({ visible, fieldName }) => visible || fieldName === record.queryField)
+    select.append(
+      new Option('', ''),
+      ...fields.map(({ label, fieldName }) => new Option(label || fieldName, fieldName)),
+    )
+    select.value = record.queryField ?? ''
+    select.addEventListener('change', () => {
+      record.queryField = select.value || null
+    })
+    row.querySelector('.queryFieldDropdown')!.append(select)
+  }
+
+  #showFields(): void {
+    const layers = this.#layers.filter(({ isUpdated }) => isUpdated)
+    const rows = fieldRowsOf(layers, this.#fields)
+    this.commonFieldsTable.setValue(rows)
+    this.commonFieldsTable.domNode.hidden = !rows.length
+    this.attached('tableCommonFieldsError').hidden = rows.length > 0
+    if (layers.length || !this.#awaited.length)
+      this.#fields = this.#fields.filter(({ name }) => rows.some((row) => row.name === name))
+  }
+
+  showSymbolSelector(row: Row): void {
+    const entry = this.layersTable!.entryOf(row)!
+    const popup = chooseSymbol(this.nls, symbolChooserFor(entry), (symbol) => {
+      entry.record.selectionSymbol = symbol
+    })
+    this.own({ remove: () => popup.close() })
+  }
+}
+
+function symbolChooserFor({ record, layer }: LayerRow): SymbolChooser {
+  const symbol = fromJson(record.selectionSymbol)
+  return new SymbolChooser(
+    symbol ? { symbol } : { type: getSymbolTypeByGeometryType(layer.geometryType ?? '') },
+  )
+}
+
+/** What is stored of a layer; one that nobody chose a symbol for gets the usual one. */
+function recordOf(entry: LayerRow): LayerRecord {
+  const { id, title: name, record } = entry
+  const { queryField = null, selectionSymbol } = record
+  return {
+    ...record,
+    id,
+    name,
+    queryField,
+    selectionSymbol: selectionSymbol ?? symbolChooserFor(entry).getSymbol()?.toJson(),
+  }
+}

@@ -1,0 +1,28 @@
+import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
+import Popup from 'kesto/controls/Popup'
+import type SymbolChooser from 'kesto/controls/SymbolChooser'
+import type texts from './nls/strings.json'
+
+/** Edits the symbol of a layer's selected features in a dialog. */
+export default function chooseSymbol(
+  nls: typeof texts,
+  symbolSelector: SymbolChooser,
+  take: (symbol: SymbolJSON) => void,
+): Popup {
+  const popup = new Popup({
+    ...{ titleLabel: nls.symbolPopup, width: 425, height: 475, content: symbolSelector },
+    buttons: [
+      {
+        label: nls.ok,
+        onClick: () => {
+          const symbol = symbolSelector.getSymbol()
+          if (symbol) take(symbol.toJson())
+          popup.close()
+        },
+      },
+      { label: nls.cancel, classNames: ['kesto-btn-vacation'] },
+    ],
+  })
+  popup.own(symbolSelector)
+  return popup
+}

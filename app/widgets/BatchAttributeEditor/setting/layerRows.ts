@@ -1,0 +1,47 @@
+import type { PopupFieldInfo } from 'corvane/controls/popup/PopupInfo'
+import type CorvaneMap from 'corvane/map'
+import type BatchConfig from '../BatchConfig'
+import type { CommonField, LayerRecord } from '../BatchConfig'
+import { featureLayersOf, isAbout, isEditable, type MapLayer } from '../mapLayers'
+
+/** A layer of the map, and what is configured for it. */
+export interface LayerRow extends MapLayer {
+  record: LayerRecord
+  isUpdated: boolean
+  isSelectedBy: boolean
+}
+
+export interface FieldRow extends CommonField {
+  isOffered: boolean
+}
+
+export function layerRowsOf(
+  map: CorvaneMap,
+  { updateLayers = [], selectByLayer = {} }: BatchConfig,
+): LayerRow[] {
+  return featureLayersOf(map).map((entry) => {
+    const updated = updateLayers.find((record) => isAbout(record, entry, map))
+    const isSelectedBy = isAbout(selectByLayer, entry, map)
+    const record = updated ?? (isSelectedBy ? selectByLayer : {})
+    return { ...entry, record: structuredClone(record), isUpdated: !!updated, isSelectedBy }
+  })
+}
+
+/** The fields that can be changed in all these layers: first the configured ones, as they were named and ordered. */
+export function fieldRowsOf(layers: LayerRow[], configured: CommonField[]): FieldRow[] {
+  const [first, ...others] = layers.map((entry) => entry.fieldInfos.filter((info) => isEditable(entry, info)))
+  const common = others.reduce(inBoth, first ?? [])
+  const isCommon = ({ name }: CommonField) => common.some(({ fieldName }) => fieldName === name)
+  const chosen = configured.filter(isCommon)
+  const isChosen = ({ fieldName }: PopupFieldInfo) => chosen.some(({ name }) => name === fieldName)
+  return [
+    ...chosen.map((field) => ({ ...field, isOffered: true })),
+    ...common
+      .filter((info) => !isChosen(info))
+      .map(({ fieldName, label }) => ({ name: fieldName, alias: label || fieldName, isOffered: false })),
+  ]
+}
+
+function inBoth(fields: PopupFieldInfo[], others: PopupFieldInfo[]): PopupFieldInfo[] {
+  return fields.filter(({ fieldName }) => others.some((other) => other.fieldName === fieldName))
+}

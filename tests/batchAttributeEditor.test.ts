@@ -1,0 +1,153 @@
+import type { Page } from 'playwright-core'
+import { expect, inject, test } from 'vitest'
+import disturb, { failures } from './disturb'
+import { inPage, openApplication, phone } from './openPage'
+
+const lamps = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer/2/query`
+const countOf = async (where: string) => {
+  const query = new URLSearchParams({ where, returnCountOnly: 'true', f: 'json' })
+  return ((await (await fetch(`${lamps}?${query}`)).json()) as { count: number }).count
+}
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+
+const dismiss = (page: Page, hasText: string) =>
+  page.getByRole('alertdialog').filter({ hasText }).getByRole('button').click()
+
+/** Draws around the whole town. */
+async function select(page: Page, { right = 900, bottom = 700 } = {}) {
+  await page.getByRole('button', { name: 'Extent' }).click()
+  await page.mouse.move(60, 60)
+  await page.mouse.down()
+  await page.mouse.move(right, bottom, { steps: 4 })
+  await page.mouse.up()
+}
+
+async function open(options = {}) {
+  const opened = await openApplication('?config=configs/editing.json', options)
+  const { page } = opened
+  await button(page, 'Batch Attribute Editor').click()
+  await page.getByText('Street Lamps').waitFor()
+  await inPage(page, 'await _viewerMap.setLevel(_viewerMap.getLevel() - 3)')
+  return opened
+}
+
+test('one value for all lamps of the town, although the line drops in the middle of it', async () => {
+  const { page } = await open()
+  await select(page)
+  await page.getByText('Selected: 744.').waitFor()
+  await button(page, 'Save').click()
+  await dismiss(page, 'Enter the values that are to be saved first.')
+  await page.getByLabel('Power (W)').fill('900')
+  await button(page, 'Save').click()
+  await dismiss(page, "Some values can't be saved.")
+  await page.getByLabel('Power (W)').fill('55')
+  await page.keyboard.press('Tab')
+  await page.getByText('To be saved: Power (W)').waitFor()
+
+  const sent: { attributes: object }[][] = []
+  await page.route('**/applyEdits', (route) => {
+    sent.push(JSON.parse(new URLSearchParams(route.request().postData()!).get('updates')!))
+    return sent.length === 2 ? route.abort() : route.continue()
+  })
+  await button(page, 'Save').click()
+  await page.getByText('Saved: 300 of 744.').waitFor()
+  await page.getByText('Not saved in “Street Lamps”: 444.').waitFor()
+  expect(await countOf('WATTS = 55')).toBe(300)
+  await button(page, 'Try again').click()
+  await page.getByText('Saved: 744 of 744.').waitFor()
+  expect(await countOf('WATTS = 55')).toBe(744)
+  expect(sent.map(({ length }) => length)).toEqual([300, 300, 300, 144])
+  // What others have changed meanwhile isn't written over.
+  expect(sent[0]![0]).toEqual({ attributes: { OBJECTID: expect.any(Number), WATTS: 55 } })
+  expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
+})
+
+test('counts only what the service took, and names the rest', async () => {
+  const { page } = await open(phone)
+  await select(page, { right: 380, bottom: 380 })
+  await page.getByLabel('Light').selectOption('LED')
+  const refuse = async (route: Parameters<Parameters<Page['route']>[1]>[0]) => {
+    const text = new URLSearchParams(route.request().postData()!).get('updates')!
+    const updates = JSON.parse(text) as { attributes: { OBJECTID: number } }[]
+    const updateResults = updates.map(({ attributes: { OBJECTID: objectId } }, index) =>
+      index
+        ? { objectId, success: true }
+        : { objectId, success: false, error: { description: 'It is taken.' } },
+    )
+    await route.fulfill({ json: { updateResults } })
+  }
+  await page.route('**/applyEdits', refuse)
+  await button(page, 'Save').click()
+  await page.getByText('Not saved in “Street Lamps”: 3. It is taken.').waitFor()
+  await page.getByText('Saved: 741 of 744.').waitFor()
+  await page.unroute('**/applyEdits')
+  // Another value is one for all of them.
+  await button(page, 'Enter values').click()
+  await page.getByLabel('Light').selectOption('Metal halide')
+  await button(page, 'Save').click()
+  await page.getByText('Saved: 744 of 744.').waitFor()
+  expect(await countOf("LIGHT = 'halide'")).toBe(744)
+})
+
+test('a filter narrows what is selected, keeps what was entered, and goes with the widget', async () => {
+  const { page } = await open()
+  const expression = () => inPage(page, "return _viewerMap.getLayer('lamps').getDefinitionExpression()")
+  await inPage(page, "_viewerMap.getLayer('lamps').setDefinitionExpression('OBJECTID < 9 OR OBJECTID > 700')")
+  await select(page)
+  await page.getByText('Selected: 52.').waitFor()
+  await page.getByLabel('Maintenance round').selectOption('Centre')
+  await page.getByRole('row', { name: 'Street Lamps' }).getByRole('button').click()
+  const dialog = page.getByRole('dialog', { name: 'Choose which features can be selected' })
+  await dialog.getByText('Add expression').click()
+  await dialog.getByRole('textbox').last().fill('L-1004')
+  await dialog.getByRole('button', { name: 'OK' }).click()
+  await page.getByText('Selected: 1.').waitFor()
+  expect(await expression()).toBe("(OBJECTID < 9 OR OBJECTID > 700) AND (LAMP_NO = 'L-1004')")
+  await page.getByText('To be saved: Maintenance round').waitFor()
+  await button(page, 'Batch Attribute Editor').click()
+  await expect.poll(expression).toBe('OBJECTID < 9 OR OBJECTID > 700')
+  expect(await inPage(page, "return _viewerMap.getLayer('lamps').getSelectedFeatures().length")).toBe(0)
+})
+
+test('who closes the widget during a save learns what failed, and finds it there to try again', async () => {
+  const { page } = await open()
+  await select(page)
+  await page.getByLabel('Maintenance round').selectOption('South')
+  let answer = () => {}
+  const closed = new Promise<void>((resolve) => (answer = resolve))
+  await page.route('**/applyEdits', (route) => closed.then(() => route.abort()))
+  await button(page, 'Save').click()
+  await button(page, 'Batch Attribute Editor').click()
+  await page.getByText('Saving …').waitFor({ state: 'hidden' })
+  answer()
+  await dismiss(page, 'Saved: 0 of 744. Not saved in “Street Lamps”: 744.')
+  expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
+  await page.unroute('**/applyEdits')
+  await button(page, 'Batch Attribute Editor').click()
+  await button(page, 'Try again').click()
+  await page.getByText('Saved: 744 of 744.').waitFor()
+  expect(await countOf("ROUND = 'south'")).toBe(744)
+})
+
+test('says what fails in whatever way, and gets it done in the end', async () => {
+  const { page } = await open()
+  await page.clock.install()
+  const again = button(page, 'Try again')
+  const tryAll = async (address: RegExp, begin: () => Promise<void>) => {
+    for (const failure of failures) {
+      const clear = await disturb(page, address, failure)
+      await (failure === failures[0] ? begin() : again.click())
+      if (failure === 'silence') while (!(await again.isVisible())) await page.clock.runFor(1000)
+      else await again.waitFor()
+      await clear()
+    }
+  }
+  // The last question is answered once the line is back.
+  await tryAll(/FeatureServer\/2\/query/, () => select(page))
+  await page.getByText('Selected: 744.').waitFor()
+  await page.getByLabel('Maintenance round').selectOption('North')
+  await tryAll(/applyEdits/, () => button(page, 'Save').click())
+  await again.click()
+  await page.getByText('Saved: 744 of 744.').waitFor()
+  expect(await countOf("ROUND = 'north'")).toBe(744)
+})
