@@ -63,6 +63,7 @@ test('clicks on the map add stops while it is shown, and open pop-ups while it i
   const changes: [() => Promise<unknown>, isShown: boolean][] = [
     [close, false],
     [() => press('Directions'), true],
+    [() => press('Zoom in'), true],
     [() => press('Layers'), false],
     [() => press('Directions'), true],
     [() => inPage(page, '_manager.minimizeWidget(_widget)'), false],

@@ -115,6 +115,8 @@ test('a query that is set up in the builder answers today and from the saved fil
   await button('Add a query').click()
   await application.getByRole('treeitem', { name: 'Building Projects', exact: true }).click()
   await button('OK').last().click()
+  // The chooser takes a moment to go.
+  await expect.poll(() => button('OK').count()).toBe(1)
   await application.getByRole('textbox', { name: 'Name' }).fill('What is built')
   await application.getByRole('tab', { name: 'How results look' }).click()
   await button('OK').click()

@@ -1,3 +1,4 @@
+import type CorvaneMap from 'corvane/map'
 import topic from 'toolkit/topic'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AppConfig, LiveAppConfig } from './AppConfig'
@@ -8,6 +9,7 @@ import PoolControllerMixin from './PoolControllerMixin'
 import shared from './shared/utils'
 import freshPage, { makeMapElement } from './testPage'
 import { inTrialPanel, told, trialWidget } from './trialWidgets.fixture'
+import { pausePopups } from './utils/popups'
 
 const panelManager = PanelManager.getInstance()
 const { widgetManager: manager } = panelManager
@@ -86,6 +88,22 @@ test('states change in their order, each hook once; closing tells an active widg
     'b onClose',
   ])
   expect([manager.activeWidget, widget.state]).toEqual([null, 'opened'])
+})
+
+test('who has the clicks of the map keeps them while others zoom, until another tool wants them', async () => {
+  const map = { showInfoWindowOnClick: true, setInfoWindowOnClick() {} } as unknown as CorvaneMap
+  manager.map = map
+  const tool = await manager.loadWidget(trialWidget('a'))
+  const other = await manager.loadWidget(trialWidget('b', { inPanel: false }))
+  for (const each of [tool, other]) manager.openWidget(each)
+  tool.domNode.click()
+  pausePopups(map, tool)
+  other.domNode.click()
+  expect([manager.activeWidget, tool.state]).toEqual([tool, 'active'])
+  pausePopups(map, other)
+  other.domNode.click()
+  expect([manager.activeWidget, tool.state]).toEqual([other, 'opened'])
+  manager.map = undefined
 })
 
 test("the builder's actions wait for the widget that they are meant for", async () => {

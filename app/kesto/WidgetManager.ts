@@ -14,6 +14,7 @@ import type PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { raise, restoreLayer } from './placing'
 import { processWidgetSetting, replacePlaceHolder } from './utils/manifest'
+import { takesClicks } from './utils/popups'
 import { mergeTemplateValuesToWidgetConfig } from './utils/template'
 import {
   loadWidgetManifest,
@@ -379,7 +380,11 @@ export default class WidgetManager extends Evented<{
   }
 
   _onClickWidget(widget: BaseWidget): void {
-    if (!widget.destroyed && widget.state !== 'closed') this._activeWidget(widget)
+    if (widget.destroyed || widget.state === 'closed') return
+    const { map, activeWidget: tool } = this
+    // Who measures or sets stops goes on with that after zooming in.
+    const isInUse = map && tool && tool !== widget && takesClicks(map, tool)
+    if (!isInUse || widget.inPanel !== false || takesClicks(map, widget)) this._activeWidget(widget)
   }
 
   _onMoveStart(mover: { node?: Element }): void {

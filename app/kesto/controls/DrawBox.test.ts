@@ -9,6 +9,7 @@ import { after } from 'toolkit/aspect'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import freshPage from '../testPage'
+import { pausePopups } from '../utils/popups'
 import DrawBox, { type DrawBoxOptions } from './DrawBox'
 
 let layout: HTMLElement
@@ -119,5 +120,10 @@ test('stops at a click on the active tool and when it is destroyed, which both b
 
   map.setInfoWindowOnClick(false)
   make().destroy()
+  expect(map.showInfoWindowOnClick).toBe(false)
+
+  map.setInfoWindowOnClick(true)
+  pausePopups(map, {})
+  make().reset()
   expect(map.showInfoWindowOnClick).toBe(false)
 })

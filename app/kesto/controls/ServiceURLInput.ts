@@ -76,6 +76,13 @@ export default class ServiceURLInput extends ValidationTextBox {
     this.inputNode.placeholder = text
   }
 
+  /** A service that was out of reach may be back by now. */
+  override insist(): boolean {
+    const isValid = super.insist()
+    if (this.#status === 'invalid') void this.verify(this.value.trim()).then(() => this.validate())
+    return isValid
+  }
+
   protected override accepts(value: string): boolean {
     return this.#status !== 'invalid' && super.accepts(value)
   }

@@ -133,4 +133,11 @@ test('a service address is asked, and only the answer to the last one counts', a
   }
   expect(onError).toHaveBeenCalledTimes(3)
   expect(input.domNode.className).toContain('kesto-serviceurl-input-invalid')
+
+  // Out of reach for a while.
+  onFetch.mockReturnValueOnce(false)
+  input.value = url
+  await vi.waitFor(() => expect(input.getStatus()).toBe('invalid'))
+  expect(input.insist()).toBe(false)
+  await vi.waitFor(() => expect([input.getStatus(), input.insist()]).toEqual(['valid', true]))
 })

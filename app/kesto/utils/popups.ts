@@ -18,3 +18,8 @@ export function resumePopups(map: CorvaneMap, tool: object): void {
   const waitedFor = tools.get(map)
   if (waitedFor?.delete(tool) && !waitedFor.size) map.setInfoWindowOnClick(true)
 }
+
+/** Whether it takes the map's clicks for itself. */
+export function takesClicks(map: CorvaneMap, tool: object): boolean {
+  return !!tools.get(map)?.has(tool)
+}

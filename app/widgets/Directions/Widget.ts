@@ -142,6 +142,8 @@ export default class Widget extends BaseWidget<typeof texts> {
           name: serviceDescription ?? '',
           singleLineFieldName: singleLineAddressField?.name ?? '',
           outFields: ['*'],
+          // Who looks for a hospital wants the one in town.
+          localSearchOptions: { minScale: 300_000, distance: 50_000 },
           placeholder: geocoderOptions.geocoders?.[0]?.placeholder || usualPlaceholder,
         },
       ],

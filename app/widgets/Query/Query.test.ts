@@ -46,10 +46,12 @@ test('further results come as the end of the list comes into sight', async () =>
   expect(widget.tempResultLayer!.graphics).toHaveLength(2100)
   expect(titles()).toEqual([...titles()].sort((a, b) => (a! < b! ? -1 : 1)))
 
+  const shape = new Graphic()
+  widget.drawBox.addGraphic(shape)
   widget.onClose()
-  expect(widget.tempResultLayer!.visible).toBe(false)
+  expect([widget.tempResultLayer!.visible, widget.drawBox.drawLayer.graphics]).toEqual([false, []])
   widget.onOpen()
-  expect(widget.tempResultLayer!.visible).toBe(true)
+  expect([widget.tempResultLayer!.visible, widget.drawBox.drawLayer.graphics]).toEqual([true, [shape]])
 })
 
 test('results that are kept are all in the layer, under a name of its own', async () => {

@@ -49,6 +49,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   private cbxOperational = this.attached<HTMLInputElement>('cbxOperational')
   /** The shape that the last run was limited to; it is there again for the next. */
   private drawn?: Graphic
+  /** A shape that was on the map when the widget was closed. */
+  private waiting?: Graphic
   /** What was found and isn't in the list yet. */
   private unlisted: (() => ResultItem)[] = []
   private selected: ResultItem | null = null
@@ -89,15 +91,18 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.listTasks()
   }
 
-  /** The results wait for the widget to be opened again. */
+  /** The results wait for the widget to be opened again, and so does a shape. */
   override onClose(): void {
+    const [shape] = this.drawBox.drawLayer.graphics
     this.drawBox.reset()
+    this.waiting = shape
     if (!this.tempResultLayer) return
     hidePopupOf(this.map, this.tempResultLayer)
     this.tempResultLayer.hide()
   }
 
   override onOpen(): void {
+    if (this.waiting) this.drawBox.addGraphic(this.waiting)
     this.tempResultLayer?.show()
   }
 

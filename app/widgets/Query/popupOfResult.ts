@@ -12,7 +12,9 @@ export default function popupOfResult(map: CorvaneMap, describe: () => Descripti
   return new InfoTemplate(title, () => {
     const { title: heading, rows, related } = describe()
     const content = make('div', 'query-popup')
-    content.append(make('h3', 'header', { textContent: heading }))
+    const header = make('h3', 'header')
+    header.append(make('bdi', '', { textContent: heading }))
+    content.append(header)
     if (rows.length) content.append(tableOf('query-popup-table', rows, '', true))
     for (const group of related)
       content.append(make('h4', '', { textContent: group.heading }), ...recordsOf(group))

@@ -6,7 +6,8 @@ export function tableOf(className: string, rows: Row[], colon = '', withPictures
   const table = make('table', className)
   for (const row of rows) {
     const line = table.insertRow()
-    const name = make('th', 'attr-name', { scope: 'row', textContent: row.label + colon })
+    const name = make('th', 'attr-name', { scope: 'row' })
+    name.append(make('bdi', '', { textContent: row.label }), colon)
     const value = make('td', 'attr-value')
     value.append(textOrLink(row, withPictures))
     line.append(name, value)

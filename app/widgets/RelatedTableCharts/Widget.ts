@@ -184,7 +184,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!matchMedia('(hover: hover)').matches || !this.layers.some(Boolean)) return handles()
     const tooltip = new Tooltip(this.map, 16)
     tooltip.setText(this.nls.mouseOverTooltip)
-    return { remove: () => tooltip.destroy() }
+    // It would stand on the address of the place.
+    return handles(
+      this.map.on('click', () => tooltip.hide()),
+      { remove: () => tooltip.destroy() },
+    )
   }
 
   _initWorkflow(selection: Selection): void {

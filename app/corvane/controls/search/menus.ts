@@ -91,7 +91,9 @@ export function failureNote(errors: Record<number, Error>, sources: SearchSource
   const note = make('div', 'searchFailures')
   for (const index of Object.keys(errors)) {
     const name = sources[Number(index)]?.name || texts.untitled
-    note.append(make('p', '', { textContent: texts.noAnswer.replace('${name}', () => name) }))
+    const named = texts.noAnswer.replace('${name}', () => name)
+    // The only one may have a whole description for its name.
+    note.append(make('p', '', { textContent: sources.length > 1 ? named : texts.searchNoAnswer }))
   }
   return note
 }
