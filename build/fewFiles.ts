@@ -109,6 +109,6 @@ function folderOfWidget(id: string, app: string): string | null {
   if (!id.startsWith(app)) return null
   const path = id.slice(app.length)
   const [, folder, setting] =
-    /^(?:widgets|themes\/.*(?:widgets|panels))\/(.+?)\/(setting\/)?(?:css\/)?[^/]+$/.exec(path) ?? []
+    /^(?:widgets|themes\/.*(?:widgets|panels))\/(.+?)\/(setting\/)?(?:(?:css|js)\/)?[^/]+$/.exec(path) ?? []
   return folder ? folder.replaceAll('/', '') + (setting ? 'Setting' : '') : null
 }

@@ -20,6 +20,7 @@ const folders = [
   'kesto',
   'kesto/LayerInfos',
   'kesto/PopupActions',
+  'kesto/clusters',
   'kesto/controls',
   'kesto/loaderplugins',
   'kesto/shared',

@@ -6,6 +6,19 @@ import town from './town'
 
 /** What some need to have something to show. */
 const settings: Record<string, object> = {
+  InfoSummary: {
+    closeable: true,
+    config: {
+      layerInfos: [
+        {
+          id: 'requests',
+          layer: 'Requests',
+          symbolData: { clusteringEnabled: true, clusterType: 'ThemeCluster' },
+        },
+        { id: 'projects', layer: 'Projects' },
+      ],
+    },
+  },
   Summary: {
     closeable: true,
     config: {
@@ -40,6 +53,18 @@ const lightBaseMap = 'role=link[name="Light"s]'
 test.each([
   ['BasemapGallery', /community\/groups/, /server|service/, lightBaseMap],
   ['BasemapGallery', /light-base-map\/data/, "These base maps can't be read at present: Light", lightBaseMap],
+  [
+    'InfoSummary',
+    /CityProjects.*returnCountOnly/,
+    'date: Projects',
+    '#recNum_projects:text-matches("^[1-9]")',
+  ],
+  [
+    'InfoSummary',
+    /CitizenRequests.*returnIdsOnly/,
+    'date: Requests',
+    '[id^=recNum_requests]:text-matches("^[1-9]")',
+  ],
   ['Print', /Export%20Web%20Map%20Task\?/, /server|service/, 'text="Advanced"'],
   [
     'Summary',

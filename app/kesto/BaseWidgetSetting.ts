@@ -60,6 +60,11 @@ export default class BaseWidgetSetting<Nls extends Texts = Texts> extends Contro
     return undefined
   }
 
+  /** Has the host's OK button wait until what the page shows can be taken. */
+  protected allowOk(isComplete: boolean): void {
+    this.emit('allow-ok', isComplete)
+  }
+
   _onWindowResize(): void {
     this.resize()
   }

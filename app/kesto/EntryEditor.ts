@@ -36,7 +36,7 @@ export default class EntryEditor<Nls extends Words = Words> extends BaseWidgetSe
     return popup
   }
 
-  protected allowOk(isComplete: boolean): void {
+  protected override allowOk(isComplete: boolean): void {
     if (isComplete) this.popup?.enableButton(0)
     else this.popup?.disableButton(0)
   }

@@ -2,19 +2,21 @@ import { readJSON } from 'toolkit/files'
 import type { LiveAppConfig, ThemeManifest } from './AppConfig'
 
 const manifests = new Map<string, Promise<ThemeManifest>>()
-const black = '#000000'
 
-/** The colour that the theme's manifest gives the style in use; black where it names none. */
-export default async function styleColor({ theme }: Pick<LiveAppConfig, 'theme'>): Promise<string> {
+/** The colour that the theme's manifest gives the style in use; `missing` where it names none. */
+export default async function styleColor(
+  { theme }: Pick<LiveAppConfig, 'theme'>,
+  missing = '#000000',
+): Promise<string> {
   const { name, styles = [] } = theme ?? {}
-  if (!name) return black
+  if (!name) return missing
   const current = styles[0] ?? 'default'
   try {
     const manifest = await manifestOf(name)
-    return manifest.styles?.find((style) => style.name === current)?.styleColor ?? black
+    return manifest.styles?.find((style) => style.name === current)?.styleColor ?? missing
   } catch (error) {
     console.warn(error)
-    return black
+    return missing
   }
 }
 

@@ -38,5 +38,6 @@ export default async function openSettings(element, onClosed) {
       { label: 'Cancel', classNames: ['kesto-btn-vacation'] },
     ],
   })
+  page.on('allow-ok', (isComplete) => (isComplete ? dialog.enableButton(0) : dialog.disableButton(0)))
   page.startup()
 }

@@ -17,10 +17,12 @@ export async function readSelection(
   parameters: Parameters,
 ): Promise<Selection> {
   const { where, text, time, spatialRel, relationParam } = parameters
+  // Some clients write it in lower case.
+  const objectIds = parameters.objectIds ?? parameters.objectids
   const display = text && layer.displayField
   return {
     where: [where, display ? `UPPER(${display}) LIKE UPPER('%${text.replaceAll("'", "''")}%')` : undefined],
-    objectIds: parameters.objectIds?.trim() ? readIds(parameters.objectIds) : undefined,
+    objectIds: objectIds?.trim() ? readIds(objectIds) : undefined,
     area: parameters.geometry?.trim() ? await readPlace(database, parameters) : undefined,
     spatialRel: spatialRel || undefined,
     relationParam: relationParam?.trim(),

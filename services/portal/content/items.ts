@@ -6,6 +6,8 @@ import { type Delivered, type Item, undescribed } from '../Items'
 import baseMaps from './baseMaps'
 import city from './city'
 import collections from './collections'
+import controlRoom from './controlRoom'
+import crewsAt from './crews'
 import districts from './districts'
 import everyKind from './everyKind'
 import greatCities from './greatCities'
@@ -26,6 +28,7 @@ const maps: WebMap[] = [
   people,
   city,
   districts,
+  controlRoom,
   world,
   greatCities,
   planning,
@@ -73,6 +76,19 @@ export default function delivered({ accounts }: Settings, services: ServiceEntry
       }),
       get data() {
         return existsSync(configuration) ? JSON.parse(readFileSync(configuration, 'utf8')) : undefined
+      },
+    },
+    {
+      item: itemOf(owner, {
+        id: 'crews',
+        title: 'Crews on Duty',
+        snippet: 'Where the city’s crews are, written anew every minute',
+        type: 'Feature Collection',
+        typeKeywords: ['Feature Collection'],
+        tags: ['city', 'live'],
+      }),
+      get data() {
+        return crewsAt(Date.now())
       },
     },
     ...serviceItems(services).map((item) => ({ item: itemOf(owner, item) })),

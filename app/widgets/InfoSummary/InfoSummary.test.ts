@@ -1,0 +1,195 @@
+import Extent from 'corvane/geometry/Extent'
+import type Graphic from 'corvane/graphic'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import type CorvaneMap from 'corvane/map'
+import orluneUtils from 'corvane/orlune/utils'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { afterEach, expect, inject, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import control from '../../configs/control.json'
+import openWidget from '../openWidget.fixture'
+import type InfoSummaryConfig from './InfoSummaryConfig'
+import type { LayerRecord } from './InfoSummaryConfig'
+import type Widget from './Widget'
+
+const stored = control.widgetPool.widgets[0]!.config as unknown as InfoSummaryConfig
+const services = inject('services')
+const recordOf = (id: string) => structuredClone(stored.layerInfos!.find((record) => record.id === id)!)
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+async function open(layerInfos: LayerRecord[], more: object = {}, map?: CorvaneMap): Promise<Widget> {
+  return openWidget<Widget>('InfoSummary', {
+    map: map ?? (await openWebMap('control-room')),
+    config: { ...structuredClone(stored), layerInfos, refreshEnabled: false, ...more },
+  })
+}
+
+const figure = (id: string) => document.querySelector(`[id^="recNum_${id}"]`)
+const figures = (...ids: string[]) =>
+  ids.map((id) => (figure(id)?.ariaBusy === 'false' ? figure(id)!.textContent : 'busy'))
+
+async function countIn({ extent }: CorvaneMap, layer: string, where = '1=1'): Promise<string> {
+  const query = { where, geometry: JSON.stringify(extent.toJson()), geometryType: 'corvaneGeometryEnvelope' }
+  const content = new URLSearchParams({ ...query, returnCountOnly: 'true', f: 'json' })
+  const { count } = await (await fetch(`${services}${layer}/query?${content}`)).json()
+  return count.toLocaleString('en')
+}
+
+const requests = '/demo/server/rest/services/CitizenRequests/FeatureServer/0'
+const traffic = '/server/rest/services/Transportation/Traffic/MapServer'
+
+test('the figures are those of what the map shows, after any row of pans and filters', async () => {
+  const { map } = await open(stored.layerInfos!)
+  const expected = async (where: string) =>
+    Promise.all([countIn(map, requests, where), countIn(map, `${traffic}/1`), countIn(map, `${traffic}/0`)])
+  const shown = () => figures('requests', 'traffic_1', 'traffic_0')
+  const isOpen = "STATUS <> 'done'"
+  const first = await expected(isOpen)
+  await vi.waitFor(() => expect(shown()).toEqual(first), 15_000)
+  // Each begins while the one before it is on its way.
+  await Promise.all([map.panBy(0.4, 0), map.panBy(0, 0.03), map.panBy(-0.6, 0.2)])
+  await vi.waitFor(async () => expect(shown()).toEqual(await expected(isOpen)), 15_000)
+  expect(shown()).not.toEqual(first)
+  const layer = map.getLayer('requests') as FeatureLayer
+  layer.setDefinitionExpression("STATUS = 'new'")
+  await map.panBy(0.01, 0)
+  await vi.waitFor(async () => expect(shown()).toEqual(await expected("STATUS = 'new'")), 15_000)
+})
+
+test('closing leaves layers, sublayers and symbols as they were', async () => {
+  const map = await openWebMap('control-room')
+  const service = map.getLayer('traffic') as OrluneDynamicMapServiceLayer
+  const crews = map.getLayer('crews_0') as FeatureLayer
+  service.setVisibleLayers([0])
+  crews.hide()
+  const state = () =>
+    JSON.stringify(
+      map.layers.map((layer) => [
+        ...[layer.id, layer.visible, (layer as FeatureLayer).renderer?.toJson()],
+        (layer as typeof service).layerDrawingOptions,
+        (layer as typeof service).visibleLayers?.filter((id) => id >= 0),
+      ]),
+    )
+  const layersBefore = state()
+  const symbol = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [0, 255, 0, 255], width: 4 }
+  const inGreen = (record: LayerRecord) => ({
+    ...record,
+    symbolData: { symbolType: 'CorvaneSymbol' as const, symbol },
+  })
+  const records = [recordOf('traffic_1'), recordOf('traffic_0'), recordOf('crews')].map(inGreen)
+  const widget = await open([...records, recordOf('requests')], {}, map)
+  await vi.waitFor(() => expect(widget.layerList).toHaveLength(4))
+  expect(service.visibleLayers.filter((id) => id >= 0)).toEqual([0, 1])
+  expect(service.layerDrawingOptions?.filter(Boolean)).toHaveLength(2)
+  expect([crews.visible, map.getLayer('requests')!.visible]).toEqual([true, false])
+  const clusters = map.layers.find(({ id }) => id.startsWith('requests_'))!
+  await userEvent.click(page.getByRole('button', { name: 'Collisions this year' }))
+  expect(service.visibleLayers.filter((id) => id >= 0)).toEqual([1])
+  // Another tool's work isn't the panel's to undo.
+  map.getLayer('buses')!.hide()
+  for (let turn = 0; turn < 3; turn++) {
+    widget.setState('closed')
+    widget.onClose()
+    expect(clusters.visible).toBe(false)
+    map.removeLayer(clusters)
+    map.getLayer('buses')!.show()
+    expect(state()).toBe(layersBefore)
+    map.addLayer(clusters)
+    widget.setState('opened')
+    widget.onOpen()
+  }
+})
+
+test('a collection is read once, and each of its layers gets its own features', async () => {
+  const collection = (...counts: number[]) => ({
+    layers: counts.map((count) => ({
+      layerDefinition: { name: 'Places', geometryType: 'corvaneGeometryPoint', objectIdField: 'OBJECTID' },
+      featureSet: {
+        features: Array.from({ length: count }, (_, index) => ({
+          attributes: { OBJECTID: index },
+          geometry: { x: index, y: 0, spatialReference: { wkid: 4326 } },
+        })),
+      },
+    })),
+  })
+  const items: Record<string, object> = { a: collection(1, 2), b: collection(3) }
+  const entry = (id: string) => ({ id, title: id, itemId: id, featureCollection: structuredClone(items[id]) })
+  const map = await openWebMap({ operationalLayers: [entry('a'), entry('b')], baseMap: {} })
+  await map.setExtent(new Extent(-5, -5, 25, 5, 4326), true)
+  const getItem = vi
+    .spyOn(orluneUtils, 'getItem')
+    .mockImplementation(async (id) => ({ item: {}, itemData: items[id] }) as never)
+  const line = (id: string, parentLayerID?: string) =>
+    ({ id, parentLayerID, layer: id, label: id, refresh: true }) as LayerRecord
+  const records = [line('a_0', 'a'), line('a_1', 'a'), line('b')]
+  const widget = await open(records, { refreshEnabled: true, refreshInterval: '0' }, map)
+  await vi.waitFor(() => expect(figures('a_0', 'a_1', 'b')).toEqual(['1', '2', '3']))
+  // No interval is no reason to ask without end.
+  expect(getItem).not.toHaveBeenCalled()
+  Object.assign(items, { a: collection(4, 5), b: collection(0) })
+  await page.getByRole('button', { name: 'a_0' }).click()
+  widget.config.refreshInterval = '2'
+  widget.onClose()
+  widget.onOpen()
+  await vi.waitFor(() => expect(figures('a_0', 'a_1', 'b')).toEqual(['4', '5', '0']))
+  expect(getItem.mock.calls.map(([id]) => id)).toEqual(['a', 'b'])
+})
+
+test('clusters follow the map from where they were drawn, and open what they stand for', async () => {
+  const { map } = await open([recordOf('requests')])
+  const clusters = () =>
+    map.layers.find(({ id }) => id.startsWith('requests_')) as unknown as { graphics: Graphic[] } | undefined
+  await vi.waitFor(() => expect(clusters()?.graphics.length).toBeGreaterThan(0), 15_000)
+  const [drawn] = clusters()!.graphics
+  const pan = (pixels: number) => map.panBy(pixels / map.width, 0)
+  await pan(50)
+  expect(clusters()!.graphics[0]).toBe(drawn)
+  await pan(10)
+  expect(clusters()!.graphics[0]).not.toBe(drawn)
+
+  const several = clusters()!.graphics.find(({ attributes }) => Number(attributes['Count']) > 2)!
+  const { x, y } = map.toScreen(several.geometry as never)
+  await userEvent.click(map.root, { position: { x, y } })
+  await expect.element(page.getByText(`1 of ${several.attributes['Count']}`)).toBeVisible()
+})
+
+test('clusters stay until all that follows is there, be it nothing', async () => {
+  const widget = await open([recordOf('requests')])
+  const cluster = await vi.waitFor(() => {
+    const layer = widget.layerList[0]!.cluster!
+    expect(layer.graphics.length).toBeGreaterThan(0)
+    return layer
+  }, 15_000)
+  const [drawn] = cluster.graphics
+  const source = cluster.source as { url: string }
+  const { url } = source
+  source.url = url.replace(services, `${services}/switch/error:500`)
+  await expect(cluster.loadData()).rejects.toThrow()
+  expect(cluster.graphics[0]).toBe(drawn)
+  source.url = url
+  const givenUp = cluster.loadData()
+  cluster.cancelPendingRequests()
+  await givenUp
+  ;(widget.map.getLayer('requests') as FeatureLayer).setDefinitionExpression('1=0')
+  await cluster.loadData()
+  expect(cluster.graphics).toEqual([])
+})
+
+test('markup of a configuration shows, without what could do harm', async () => {
+  const svg = '<svg width="45" height="45"><circle r="9" onclick="alert(1)"></circle></svg>'
+  const record = { ...recordOf('crews'), label: '<b>Crews</b><img src="x" onerror="alert(1)">' }
+  const symbolData = { icon: null }
+  const panelImageData = `<div class="imageDataGFX">${svg}</div>`
+  const widget = await open([{ ...record, symbolData, panelImageData }])
+  await expect.element(page.getByText('Crews', { exact: true })).toBeVisible()
+  const { domNode } = widget
+  expect(domNode.querySelector('.recIcon circle')).not.toBeNull()
+  expect(domNode.querySelector('.recLabel b')).not.toBeNull()
+  expect(domNode.querySelector('header img')?.getAttribute('src')).toMatch(/^data:image/)
+  expect(domNode.querySelector('[onclick], [onerror]')).toBeNull()
+})

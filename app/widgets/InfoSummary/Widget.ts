@@ -1,0 +1,225 @@
+import PopupTemplate from 'corvane/controls/PopupTemplate'
+import type InfoTemplate from 'corvane/InfoTemplate'
+import PopupBase from 'corvane/PopupBase'
+import type { LiveAppConfig, Position } from 'kesto/AppConfig'
+import BaseWidget from 'kesto/BaseWidget'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import { sanitizeHTML } from 'toolkit/html'
+import topic from 'toolkit/topic'
+import type InfoSummaryConfig from './InfoSummaryConfig'
+import type { LayerRecord } from './InfoSummaryConfig'
+import ClusterLayer from './js/ClusterLayer'
+import drawConfigured from './js/drawConfigured'
+import type { Entry } from './js/Entry'
+import FailureNote from './js/FailureNote'
+import findSource, { type Source } from './js/findSource'
+import LayerItem from './js/LayerItem'
+import LayerVisibilityManager, { isShown } from './js/LayerVisibilityManager'
+import LiveFigures from './js/LiveFigures'
+import placeByTheme, { isNarrow } from './js/placeByTheme'
+import ThemeColorManager from './js/ThemeColorManager'
+import type texts from './nls/strings.json'
+
+/** Makes the ids of cluster layers differ from those of all others. */
+const UNIQUE_APPEND_VAL_CL = '_infoSummaryClusters'
+
+/** Lists layers with the number of their features in what the map shows, always up to date. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-InfoSummary'
+
+  declare config: InfoSummaryConfig
+  /** In the order of the configuration. */
+  layerList: Entry[] = []
+  layerVisibilityManager: LayerVisibilityManager | null = null
+  themeColorManager: ThemeColorManager | null = null
+
+  private model: LayerInfos | null = null
+  /** What the widget takes of the map while it is open. */
+  private taken: Handle | null = null
+  private figures: LiveFigures | null = null
+  private note = this.own(new FailureNote(this.nls, this.attached('failuresNode')))
+  private givesRoom = false
+
+  private pageMain = this.attached('pageMain')
+
+  override postCreate(): void {
+    super.postCreate()
+    this._updatePanelHeader()
+    this.note.on('tryAgain', () => this.figures?.refreshLayers())
+    this.own({ remove: () => this._clearList() })
+    this.own({
+      remove: () => {
+        this.state = 'closed'
+        this.onClose()
+      },
+    })
+  }
+
+  override startup(): void {
+    super.startup()
+    void this.load(
+      () => LayerInfos.getInstance(this.map, this.map.itemInfo),
+      (model) => {
+        this.model = model
+        this._createPanelUI(this.config.layerInfos ?? [])
+        // Some services answer late.
+        this.own(model.on('layerInfosChanged', (_info, change) => change === 'added' && this.addMissing()))
+        this.own(model.on('layerInfosIsShowInMapChanged', () => this.showStates()))
+        if (this.state !== 'closed') this.takeMap()
+      },
+      this.attached('pageContent'),
+    )
+  }
+
+  override onOpen(): void {
+    this.giveRoom()
+    if (this.model) this.takeMap()
+  }
+
+  override onClose(): void {
+    this.letGo()
+    this.giveRoom()
+  }
+
+  override onAppConfigChanged(appConfig: LiveAppConfig, reason: string): void {
+    const [style] = appConfig.theme?.styles ?? []
+    if (reason === 'styleChange' && style) this.themeColorManager?.setStyle(style)
+  }
+
+  // Its place
+
+  /** Stands at the trailing end of the map, as the theme has room for it. */
+  override setPosition(position: Position, container?: HTMLElement | string): void {
+    const place = placeByTheme(this.appConfig.theme?.name)
+    if (place) super.setPosition(place)
+    else super.setPosition(position, container)
+    this.giveRoom()
+  }
+
+  /** On a phone the map gives up the half that the panel covers. */
+  private giveRoom(): void {
+    const { theme, map } = this.appConfig
+    const isWanted = this.state !== 'closed' && !!placeByTheme(theme?.name) && isNarrow()
+    if (isWanted === this.givesRoom) return
+    this.givesRoom = isWanted
+    const bottom = isWanted ? Math.round(window.innerHeight / 2) : (map.position?.bottom ?? 0)
+    topic.publish('changeMapPosition', { bottom })
+  }
+
+  // What stands in it
+
+  _updatePanelHeader(): void {
+    const { displayPanelIcon, mainPanelIcon, mainPanelText } = this.config
+    this.attached('pageHeader').className = displayPanelIcon ? 'pageHeader' : 'pageHeaderNoIcon'
+    this.attached('pageBody').className = displayPanelIcon ? 'pageBody' : 'pageBodyNoIcon'
+    this.attached('panelMainIcon').innerHTML = sanitizeHTML(mainPanelIcon)
+    this.attached('pageTitle').innerHTML = sanitizeHTML(mainPanelText)
+    this.attached('pageLabel').innerHTML = sanitizeHTML(this.label)
+    this.attached('pageLabel').hidden = !displayPanelIcon
+  }
+
+  _createPanelUI(layerInfos: LayerRecord[]): void {
+    for (const record of layerInfos) this._createLayerListItem(record)
+    this.attached('emptyNode').hidden = this.layerList.length > 0
+    this.themeColorManager = new ThemeColorManager({
+      updateNodes: [[this.attached('pageHeader'), 'background-color']],
+      layerList: this.layerList,
+      theme: this.appConfig.theme,
+    })
+  }
+
+  private addMissing(): void {
+    const records = this.config.layerInfos ?? []
+    const isListed = (record: LayerRecord) => this.layerList.some((entry) => entry.record === record)
+    if (!records.some((record) => !isListed(record) && findSource(this.model!, record))) return
+    const isOpen = !!this.taken
+    this.letGo()
+    this._clearList()
+    this._createPanelUI(records)
+    if (isOpen) this.takeMap()
+  }
+
+  private _clearList(): void {
+    for (const { item, cluster } of this.layerList.splice(0)) {
+      item.destroy()
+      if (cluster) this.map.removeLayer(cluster)
+    }
+  }
+
+  _createLayerListItem(record: LayerRecord): void {
+    const source = findSource(this.model!, record)
+    if (!source) return
+    const isClustered = !!record.symbolData?.clusteringEnabled && source.type !== 'StreamLayer'
+    const id = isClustered ? record.id + UNIQUE_APPEND_VAL_CL : record.id
+    const twins = this.layerList.filter((entry) => entry.record.id === record.id).length
+    const key = twins ? `${id}_${twins}` : id
+    const cluster = isClustered ? this._getClusterLayer(key, record, source) : null
+    const item = new LayerItem({ key, record, isClustered, nls: this.nls })
+    const entry = { record, source, cluster, item }
+    item.on('toggle', () => this._toggleLayer(entry))
+    item.placeAt(this.pageMain)
+    this.layerList.push(entry)
+  }
+
+  _getClusterLayer(id: string, lyrInfo: LayerRecord, source: Source): ClusterLayer {
+    const infoTemplate =
+      templateOf(source) ?? (lyrInfo.infoTemplate?.info ? new PopupTemplate(lyrInfo.infoTemplate.info) : null)
+    const layer = new ClusterLayer({ id, map: this.map, lyrInfo, source, infoTemplate })
+    layer.title = lyrInfo.label
+    this.map.addLayer(layer)
+    return layer
+  }
+
+  // While it is open
+
+  private takeMap(): void {
+    if (this.taken) return
+    const { map, layerList } = this
+    this.layerVisibilityManager = new LayerVisibilityManager({ configLayerList: layerList })
+    if (map.infoWindow instanceof PopupBase) map.infoWindow.highlight = true
+    this.figures = new LiveFigures(map, layerList, this.config, this.note)
+    this.taken = handles(
+      this.figures,
+      ...layerList.flatMap(({ cluster, source, record }) =>
+        cluster ? [] : (drawConfigured(source, record) ?? []),
+      ),
+      { remove: () => this.layerVisibilityManager?.resetLayerVisibility() },
+      ...layerList.flatMap(({ cluster }) =>
+        cluster ? [{ remove: () => cluster.setVisibility(false) }] : [],
+      ),
+    )
+    this.showStates()
+  }
+
+  private letGo(): void {
+    this.taken?.remove()
+    this.taken = null
+    this.layerVisibilityManager = null
+    this.figures = null
+  }
+
+  private showStates(): void {
+    for (const { cluster, source, item } of this.layerList)
+      item.showActive(cluster ? cluster.visible : isShown(source))
+  }
+
+  _toggleLayer({ cluster, source }: Entry): void {
+    this.map.infoWindow.hide()
+    if (cluster) {
+      cluster.setVisibility(!cluster.visible)
+      if (cluster.visible) {
+        cluster.clusterFeatures()
+        cluster.flashFeatures()
+      }
+    } else this.layerVisibilityManager?.show(source, !isShown(source))
+    this.showStates()
+  }
+}
+
+/** The pop-up that the map has for a layer. */
+function templateOf(source: Source): InfoTemplate | null {
+  if (source.type !== 'Sublayer') return source.layer.infoTemplate
+  return source.layer.infoTemplates?.[source.subLayerId]?.infoTemplate ?? null
+}

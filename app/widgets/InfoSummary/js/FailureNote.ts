@@ -1,0 +1,56 @@
+import Control from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
+import { locale } from 'toolkit/i18n'
+import type texts from '../nls/strings.json'
+import type { Entry } from './Entry'
+
+const template = `
+<div class="failures" role="status" hidden>
+  <p dir="auto" data-attach-point="text"></p>
+  <button type="button" class="kesto-btn" data-attach-point="tryAgain">\${nls.tryAgain}</button>
+</div>`
+
+/** Milliseconds after which what hasn't come is called missing; it may come all the same. */
+const patience = 12_000
+
+/** Names the layers that aren't up to date, with a way to try again. */
+export default class FailureNote extends Control<{ tryAgain: [] }> {
+  #nls: typeof texts
+  /** By what failed. */
+  #missing = new Map<unknown, Entry[]>()
+
+  constructor(nls: typeof texts, node: HTMLElement) {
+    super({ template, texts: { nls } }, node)
+    this.#nls = nls
+    this.listen(this.attached('tryAgain'), 'click', () => this.emit('tryAgain'))
+  }
+
+  /** Does something that entries need, and tells until it has gone well; rejects never. */
+  async attempt(
+    what: unknown,
+    entries: Entry[],
+    run: () => Promise<void>,
+    signal: AbortSignal,
+  ): Promise<void> {
+    const miss = () => signal.aborted || this.tell(what, entries)
+    const timer = setTimeout(miss, patience)
+    try {
+      await run()
+      if (!signal.aborted) this.tell(what, [])
+    } catch (error) {
+      if (!signal.aborted) console.error('A layer of the summary is not up to date.', error)
+      miss()
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  private tell(what: unknown, entries: Entry[]): void {
+    if (entries.length) this.#missing.set(what, entries)
+    else this.#missing.delete(what)
+    const labels = [...this.#missing.values()].flat().map(({ record }) => record.label || record.layer)
+    const layers = new Intl.ListFormat(locale.current).format(new Set(labels.map(stripHTML)))
+    this.domNode.hidden = !layers
+    this.attached('text').textContent = this.#nls.failed.replace('${layers}', () => layers)
+  }
+}

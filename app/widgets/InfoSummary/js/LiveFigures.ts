@@ -1,0 +1,133 @@
+import type CorvaneMap from 'corvane/map'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import type InfoSummaryConfig from '../InfoSummaryConfig'
+import countFeatures from './countFeatures'
+import type { Entry } from './Entry'
+import type FailureNote from './FailureNote'
+import { conditionOf } from './findSource'
+import refreshCollection from './refreshCollection'
+
+/** Milliseconds over which what layers tell of is gathered. */
+const pause = 1000
+/** The longest time that a browser's timer can wait. */
+const longest = 2 ** 31 - 1
+
+/** Keeps the figures of the panel and the clusters up to date, until `remove`; from then on nothing is asked. */
+export default class LiveFigures implements Handle {
+  #handles: Handle
+  #end = new AbortController()
+  /** Ends the count that is under way for an entry. */
+  #counting = new Map<Entry, AbortController>()
+
+  constructor(
+    private map: CorvaneMap,
+    private entries: Entry[],
+    private config: InfoSummaryConfig,
+    private note: FailureNote,
+  ) {
+    this.#handles = handles(
+      map.on('extent-change', () => this._mapExtentChange()),
+      ...entries.map((entry) => this.follow(entry)),
+      this.enableRefresh(),
+    )
+    this._mapExtentChange()
+  }
+
+  remove(): void {
+    this.#handles.remove()
+    this.#end.abort()
+    for (const counting of this.#counting.values()) counting.abort()
+    for (const { cluster } of this.entries) cluster?.cancelPendingRequests()
+  }
+
+  _mapExtentChange(): void {
+    for (const entry of this.entries) {
+      const { cluster } = entry
+      cluster?.handleMapExtentChange()
+      void this.countFeatures(entry)
+      if (cluster && !cluster.isReady) void this.renew(entry)
+    }
+  }
+
+  /** Reads the features of the clusters anew, and counts. */
+  private async renew(entry: Entry): Promise<void> {
+    const { cluster } = entry
+    const { signal } = this.#end
+    if (cluster) await this.note.attempt(cluster, [entry], () => cluster.loadData(), signal)
+    if (!signal.aborted) await this.countFeatures(entry)
+  }
+
+  /** Of two counts of one layer the later one holds. */
+  private countFeatures(entry: Entry): Promise<void> {
+    const { source, cluster, item } = entry
+    this.#counting.get(entry)?.abort()
+    const counting = new AbortController()
+    this.#counting.set(entry, counting)
+    item.showPending()
+    const count = async () => {
+      const found = cluster?.count() ?? (await countFeatures(source, this.map, counting.signal))
+      if (!counting.signal.aborted) item.showCount(found)
+    }
+    return this.note.attempt(item, [entry], count, counting.signal)
+  }
+
+  /** Hears when a layer gets other features, or shows others of them. */
+  private follow(entry: Entry): Handle {
+    const { source } = entry
+    const layer = source.layer as { on(type: string, listener: () => void): Handle }
+    let condition = conditionOf(source)
+    let timer = 0
+    const renewSoon = () => {
+      timer ||= window.setTimeout(() => {
+        timer = 0
+        void this.renew(entry)
+      }, pause)
+    }
+    return handles(
+      layer.on('update-end', () => {
+        if (condition !== conditionOf(source)) renewSoon()
+        condition = conditionOf(source)
+      }),
+      layer.on('edits-complete', renewSoon),
+      // What a stream has observed.
+      layer.on('message', renewSoon),
+      { remove: () => clearTimeout(timer) },
+    )
+  }
+
+  /** Reads anew every few minutes, if that is wished. */
+  enableRefresh(): Handle {
+    const minutes = Number(this.config.refreshInterval)
+    if (!this.config.refreshEnabled || !(minutes > 0)) return handles()
+    this.refreshCollections()
+    const timer = setInterval(() => this.refreshLayers(), Math.min(minutes * 60_000, longest))
+    return { remove: () => clearInterval(timer) }
+  }
+
+  refreshLayers(): void {
+    const drawn = this.entries.filter(({ source, cluster }) => 'url' in source && !cluster)
+    for (const layer of new Set(drawn.map(({ source }) => source.layer))) layer.refresh()
+    for (const entry of this.entries) void this.renew(entry)
+    this.refreshCollections()
+  }
+
+  /** Each item is read once, whatever the panel shows of it. */
+  private refreshCollections(): void {
+    const items = new Map<string, Entry[]>()
+    for (const entry of this.entries) {
+      const { source, record } = entry
+      const itemId = source.type === 'Feature Collection' && record.refresh ? source.part.itemId : undefined
+      if (itemId) items.set(itemId, [...(items.get(itemId) ?? []), entry])
+    }
+    const { signal } = this.#end
+    for (const [itemId, entries] of items) {
+      const sources = entries.map(({ source }) => source)
+      const refresh = async () => {
+        await refreshCollection(itemId, sources)
+        if (!signal.aborted) for (const entry of entries) void this.renew(entry)
+      }
+      void this.note.attempt(itemId, entries, refresh, signal)
+    }
+  }
+}

@@ -1,0 +1,59 @@
+import Color from 'corvane/Color'
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import styleColor from 'kesto/styleColor'
+import type { Entry } from './Entry'
+
+interface Options {
+  /** Elements, each with the style property that takes the colour. */
+  updateNodes: [node: HTMLElement, property: string][]
+  layerList: Entry[]
+  theme: LiveAppConfig['theme']
+}
+
+/** Gives the panel the colour of the theme's style, and each layer of clusters a shade of it. */
+export default class ThemeColorManager {
+  #options: Options
+  #styleName = ''
+
+  constructor(options: Options) {
+    this.#options = options
+    void this.getStyleColor()
+  }
+
+  setStyle(name: string): void {
+    void this.getStyleColor(name)
+  }
+
+  async getStyleColor(name?: string): Promise<void> {
+    const { theme } = this.#options
+    if (!theme) return
+    const wanted = name || theme.styles?.[0] || 'default'
+    this.#styleName = wanted
+    const color = await styleColor({ theme: { ...theme, styles: [wanted] } }, '')
+    if (wanted === this.#styleName) this.updateUI(color)
+  }
+
+  updateUI(color: string): void {
+    if (!color) return
+    const { updateNodes, layerList } = this.#options
+    for (const [node, property] of updateNodes) node.style.setProperty(property, color)
+    this.updateClusterLayerColors(layerList, new Color(color))
+  }
+
+  updateClusterLayerColors(entries: Entry[], base: Color): void {
+    let offset = 30
+    for (const { cluster, item } of entries) {
+      if (cluster?.symbolData.clusterType !== 'ThemeCluster') continue
+      const color = new Color(base.toRgb().map((channel) => shade(channel - offset)))
+      cluster.setColor(color)
+      cluster.clusterFeatures()
+      item.showClusterColor(color)
+      offset *= 2
+    }
+  }
+}
+
+/** Darker than black goes on from the bright end. */
+function shade(channel: number): number {
+  return channel < 0 ? shade(channel + 255) : channel
+}

@@ -1,0 +1,28 @@
+import Color from 'corvane/Color'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import type MapSymbol from 'corvane/symbols/MapSymbol'
+import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
+import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
+import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+import type { SymbolData } from '../InfoSummaryConfig'
+import { pictureOf, symbolFrom } from './symbolRecords'
+
+/** The disc behind the icon of a cluster, in the theme's colour or as it was chosen. */
+export function discOf({ clusterSymbol }: SymbolData, size: number, theme: Color): SimpleMarkerSymbol {
+  const fill = clusterSymbol && clusterSymbol !== 'custom' ? fromJson(clusterSymbol) : null
+  const { color, outline } = fill instanceof SimpleFillSymbol ? fill : { color: theme, outline: null }
+  const rim = outline?.color?.a && outline.width ? outline : null
+  return new SimpleMarkerSymbol('circle', size, rim, withOpacity(color ?? theme, 0.75))
+}
+
+/** What lies on that disc: the layer's own symbol, or the picture that stands for it. */
+export function iconOf(symbolData: SymbolData, size: number): MapSymbol | null {
+  const { iconType, icon, symbol } = symbolData
+  const picture = pictureOf(symbolData)
+  if (picture && iconType === 'CustomIcon') return new PictureMarkerSymbol(picture, size - 6, size - 6)
+  return (iconType === 'LayerIcon' && symbolFrom(symbol)) || symbolFrom(icon)
+}
+
+export function withOpacity(color: Color, opacity: number): Color {
+  return new Color([...color.toRgb(), opacity])
+}

@@ -1,0 +1,46 @@
+import type { GraphicJSON } from 'corvane/graphic'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import type { FeatureCollectionJSON } from 'corvane/layers/features/description'
+import orluneUtils from 'corvane/orlune/utils'
+import type { Source } from './findSource'
+
+/** With as many features, comparing them takes longer than drawing them. */
+const most = 10_000
+
+/** Reads an item of the portal, and gives its features to those layers that were made of it. */
+export default async function refreshCollection(itemId: string, sources: Source[]): Promise<void> {
+  const { itemData } = await orluneUtils.getItem<{ layers?: FeatureCollectionJSON[] }>(itemId)
+  const layers = itemData?.layers
+  if (!layers) throw new Error(`The item "${itemId}" holds no layers.`)
+  for (const source of sources) {
+    if (source.type !== 'Feature Collection') continue
+    const { index, record } = source.part
+    const isIt = (layer?: FeatureCollectionJSON) =>
+      layer?.layerDefinition?.name === record.layerDefinition?.name
+    // Two layers of one collection may have the same name.
+    const found = isIt(layers[index]) ? layers[index] : layers.find(isIt)
+    if (found) takeFeatures(source.layer, record, found)
+  }
+}
+
+function takeFeatures(
+  layer: FeatureLayer,
+  record: FeatureCollectionJSON,
+  { layerDefinition, featureSet }: FeatureCollectionJSON,
+): void {
+  const features = featureSet?.features ?? []
+  if (features.length < most && JSON.stringify(features) === JSON.stringify(record.featureSet?.features))
+    return
+  record.featureSet = { ...featureSet, features }
+  const located = features.filter(({ geometry }: GraphicJSON) => geometry)
+  if (located.length < features.length) console.warn('Null geometry skipped')
+  // A layer of its own reads them as the first one did.
+  const fresh = new FeatureLayer({
+    layerDefinition,
+    featureSet: { ...featureSet, features: structuredClone(located) },
+  })
+  const graphics = [...fresh.graphics]
+  fresh.clear()
+  layer.clear()
+  for (const graphic of graphics) layer.add(graphic)
+}

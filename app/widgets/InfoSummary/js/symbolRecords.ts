@@ -1,0 +1,57 @@
+import type { ColorValue } from 'corvane/Color'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import type MapSymbol from 'corvane/symbols/MapSymbol'
+import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
+import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
+import SimpleFillSymbol, { type FillStyle } from 'corvane/symbols/SimpleFillSymbol'
+import SimpleLineSymbol, { type LineStyle } from 'corvane/symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol, { type MarkerStyle } from 'corvane/symbols/SimpleMarkerSymbol'
+import type { IconRecord, SymbolData } from '../InfoSummaryConfig'
+
+/** Reads a symbol from the services' record, or from what JSON leaves of a symbol object. */
+export function symbolFrom(record: IconRecord | string | null | undefined): MapSymbol | null {
+  if (!record || typeof record === 'string') return null
+  const known = fromJson(record as unknown as SymbolJSON)
+  if (known) return known
+  const { type, url, width, height, size, outline } = record
+  const color = record['color'] as ColorValue | null
+  if (typeof url === 'string') return new PictureMarkerSymbol(url, Number(width) || 12, Number(height) || 12)
+  const line = outline ? lineFrom(outline as IconRecord) : null
+  if (type === 'simplefillsymbol') return new SimpleFillSymbol(styleOf<FillStyle>(record), line, color)
+  if (type === 'simplelinesymbol' || type === 'cartographiclinesymbol') return lineFrom(record)
+  if (type !== 'simplemarkersymbol' && size == null) return null
+  const marker = new SimpleMarkerSymbol(styleOf<MarkerStyle>(record), Number(size) || 12, line, color)
+  marker.path = (record['path'] as string) ?? null
+  return marker
+}
+
+function lineFrom(record: IconRecord): SimpleLineSymbol {
+  const width = Number(record['width'] ?? 1)
+  if (String(record['type']).startsWith('corvane'))
+    return new SimpleLineSymbol(record as unknown as SymbolJSON)
+  return new SimpleLineSymbol(styleOf<LineStyle>(record), record['color'] as ColorValue | null, width)
+}
+
+/** The names that the services give their styles begin with the kind, such as "corvaneSMSCircle". */
+function styleOf<Style extends string>({ style }: IconRecord): Style | null {
+  return style
+    ? (String(style)
+        .replace(/^corvane[A-Z]{3}/, '')
+        .toLowerCase() as Style)
+    : null
+}
+
+/** Where the picture lies that stands for a layer; null where it is a drawing. */
+export function pictureOf({ icon, s }: SymbolData = {}): string | null {
+  const { url, imageData } = (typeof icon === 'object' ? icon : null) ?? {}
+  const isData = (text: unknown): text is string => typeof text === 'string' && text.includes('data:image')
+  const isOwn = (text: unknown): text is string => typeof text === 'string' && text.includes('${appPath}')
+  if (isOwn(url) || isData(url)) return inApplication(url)
+  if (isData(imageData)) return imageData
+  if (isData(s) && !s.includes('<svg')) return s
+  return isOwn(s) ? inApplication(s) : null
+}
+
+function inApplication(address: string): string {
+  return address.replaceAll('${appPath}', location.origin + location.pathname)
+}

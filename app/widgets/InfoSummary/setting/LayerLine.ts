@@ -1,0 +1,103 @@
+import CheckBox from 'kesto/controls/CheckBox'
+import Control from 'toolkit/Control'
+import { sanitizeHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import type { LayerRecord, SymbolData } from '../InfoSummaryConfig'
+import type { LayerOption } from './layerOptions'
+import type texts from './nls/strings.json'
+import { drawIcon, sizes, usualSymbol } from './symbolChoices'
+
+interface Options {
+  options: LayerOption[]
+  nls: typeof texts
+  /** What is stored of the line; a new one takes the first layer. */
+  record?: LayerRecord
+}
+
+/** What stands in one line of the table, and the layer that it is saved as. */
+export default class LayerLine extends Control<{ change: [] }> {
+  readonly selectNode = make('select', 'kesto-input')
+  readonly labelNode = make('input', 'kesto-input')
+  readonly refreshBox: CheckBox
+  readonly imageNode = make('div')
+  /** None where the map has lost it. */
+  option: LayerOption | undefined
+  #record: LayerRecord
+  #nls: typeof texts
+
+  constructor({ options, nls, record }: Options) {
+    super()
+    this.#nls = nls
+    this.selectNode.ariaLabel = nls.layerName
+    this.labelNode.ariaLabel = nls.layerLabel
+    this.selectNode.append(...options.map(({ title }, index) => new Option(title, String(index))))
+    this.refreshBox = this.own(
+      new CheckBox({ checked: record?.refresh ?? false, onChange: () => this.emit('change') }),
+    )
+    this.refreshBox.boxNode.ariaLabel = nls.layerRefresh
+    this.option = record ? options.find((option) => isOf(option, record)) : options[0]
+    this.#record = record ?? recordOf(this.option!)
+    if (!this.option) this.selectNode.prepend(new Option(this.#record.layer, '', true, true))
+    else this.selectNode.value = String(options.indexOf(this.option))
+    this.labelNode.value = record?.label ?? ''
+    this.showIcon()
+    this.showRefresh()
+    this.listen(this.selectNode, 'change', () => {
+      this.option = options[Number(this.selectNode.value)]
+      // The one that the map has lost can't be chosen again.
+      this.selectNode.querySelector('option[value=""]')?.remove()
+      if (this.option) this.#record = recordOf(this.option)
+      this.showIcon()
+      this.showRefresh()
+    })
+  }
+
+  get symbolData(): SymbolData | undefined {
+    return this.#record.symbolData
+  }
+
+  takeSymbol(symbolData: SymbolData): void {
+    this.#record = { ...this.#record, ...drawingsOf(symbolData), symbolData }
+    this.showIcon()
+  }
+
+  getRecord(): LayerRecord {
+    const { value } = this.labelNode
+    const label = (value.includes('<') ? sanitizeHTML(value) : value) || this.#record.layer
+    return { ...this.#record, label, refresh: this.refreshBox.getValue() }
+  }
+
+  private showIcon(): void {
+    const { imageData, symbolData } = this.#record
+    const drawing = drawIcon(symbolData?.icon, sizes.table)
+    if (imageData) drawing.innerHTML = sanitizeHTML(imageData)
+    drawing.title = this.#nls.iconColumnText
+    this.imageNode.replaceChildren(drawing)
+  }
+
+  /** Other layers are read anew as the map does it. */
+  private showRefresh(): void {
+    const isCollection = !!this.option?.isCollection
+    this.refreshBox.setStatus(isCollection)
+    this.refreshBox.domNode.title = isCollection ? this.#nls.enableRefresh : this.#nls.disableRefresh
+  }
+}
+
+/** Older configurations know layers by their titles alone. */
+function isOf({ title, layer }: LayerOption, record: LayerRecord): boolean {
+  return record.id ? layer.id === record.id : title === record.layer
+}
+
+function recordOf(option: LayerOption): LayerRecord {
+  const symbolData = usualSymbol(option)
+  const { title, layer } = option
+  return { layer: title, label: title, refresh: false, ...layer, symbolData, ...drawingsOf(symbolData) }
+}
+
+/** The icon for the panel, and for the legend of the clusters. */
+function drawingsOf({ icon }: SymbolData): Pick<LayerRecord, 'panelImageData' | 'imageData'> {
+  return {
+    panelImageData: drawIcon(icon, sizes.panel).outerHTML,
+    imageData: drawIcon(icon, sizes.table).innerHTML || '<div></div>',
+  }
+}

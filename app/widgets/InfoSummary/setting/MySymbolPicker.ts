@@ -1,0 +1,146 @@
+import type MapSymbol from 'corvane/symbols/MapSymbol'
+import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
+import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
+import ImageChooser from 'kesto/controls/ImageChooser'
+import SymbolPicker from 'kesto/controls/SymbolPicker'
+import make from 'toolkit/make'
+import type { SymbolData } from '../InfoSummaryConfig'
+import { symbolFrom } from '../js/symbolRecords'
+import type { LayerOption } from './layerOptions'
+import template from './MySymbolPicker.html?raw'
+import type texts from './nls/strings.json'
+import { drawIcon, recordOf, sizes, symbolsOf } from './symbolChoices'
+
+interface Options extends SettingOptions {
+  layerInfo: LayerOption
+  /** What to start from. */
+  symbolInfo?: SymbolData
+}
+
+const kinds = {
+  corvaneGeometryPoint: 'marker',
+  corvaneGeometryMultipoint: 'marker',
+  corvaneGeometryPolyline: 'line',
+  corvaneGeometryPolygon: 'fill',
+} as const
+
+/** Chooses how a layer is drawn while the panel is open, and its icon there. Emits "ok" or "cancel". */
+export default class MySymbolPicker extends BaseWidgetSetting<typeof texts> {
+  static override templateString = template
+
+  declare layerInfo: LayerOption
+  declare symbolInfo?: SymbolData
+
+  private symbolType = this.choice('symbol', {
+    LayerSymbol: 'rdoLayer',
+    CorvaneSymbol: 'rdoCorvane',
+    CustomSymbol: 'rdoCustom',
+  })
+  private clusterType = this.choice('cluster', {
+    CustomCluster: 'defineClusterSymbol',
+    ThemeCluster: 'defineThemeClusterSymbol',
+  })
+  private iconType = this.choice('icon', { LayerIcon: 'rdoLayerIcon', CustomIcon: 'rdoCustomIcon' })
+  private clustering = this.checkBox('chkClusterSym', 'chkCluster', { onChange: () => this.showChoices() })
+  private symbolPicker = this.own(new SymbolPicker({}, this.attached('symbolPicker')))
+  private clusterPicker = this.own(new SymbolPicker({}, this.attached('clusterPicker')))
+  private customSymbol = this.imageChooser('uploadCustomSymbol', 'customSymbolPlaceholder')
+  private customIcon = this.imageChooser('uploadCustomIcon', 'customIconPlaceholder')
+  private layerSymbols: MapSymbol[]
+
+  constructor(options: Options) {
+    super(options)
+    const { layer, supportsDynamic } = this.layerInfo
+    this.layerSymbols = symbolsOf(this.layerInfo)
+    const isPoint = layer.geometryType === 'corvaneGeometryPoint'
+    this.attached('layerSym').append(...this.layerSymbols.map((symbol) => drawIcon(symbol, sizes.dialog)))
+    this.attached('parent_div_rdoCorvaneSym').hidden = !supportsDynamic
+    this.attached('parent_div_uploadCustomSymbol').hidden = !supportsDynamic || !isPoint
+    this.attached('parent_div_clusterOptions').hidden = !isPoint
+    this.show(this.symbolInfo ?? {})
+    for (const choice of [this.symbolType, this.clusterType, this.iconType])
+      choice.on('change', () => this.showChoices())
+    this.listen(this.attached('btnOk'), 'click', () => this.emit('ok', this.getSymbolData()))
+    this.listen(this.attached('btnCancel'), 'click', () => this.emit('cancel', null))
+  }
+
+  /** Shows its picture in a place of the template. */
+  private imageChooser(place: string, area: string): ImageChooser {
+    const chooser = this.own(new ImageChooser({ label: this.nls.uploadImage }, this.attached(place)))
+    this.attached(area).append(chooser.selfImg)
+    chooser.on('image-change', () => this.showChoices())
+    return chooser
+  }
+
+  private show(data: SymbolData): void {
+    const { symbolType = 'LayerSymbol', clusterType, iconType = 'LayerIcon', clusterSymbol, icon } = data
+    const symbol = symbolFrom(data.symbol)
+    const kind = kinds[this.layerInfo.layer.geometryType as keyof typeof kinds]
+    if (symbolType === 'CorvaneSymbol' && symbol) this.symbolPicker.showBySymbol(symbol)
+    else this.symbolPicker.showByType(kind)
+    if (clusterSymbol && clusterSymbol !== 'custom')
+      this.clusterPicker.showBySymbol(symbolFrom(clusterSymbol))
+    else this.clusterPicker.showByType('fill')
+    if (symbolType === 'CustomSymbol' && symbol instanceof PictureMarkerSymbol)
+      this.customSymbol.setDefaultSelfSrc(symbol.url)
+    if (typeof icon === 'string') this.customIcon.setDefaultSelfSrc(sourceOf(icon))
+    this.symbolType.value = symbolType
+    this.clusterType.value = clusterType ?? 'CustomCluster'
+    this.iconType.value = iconType
+    this.clustering.setValue(data.clusteringEnabled)
+    this.showChoices()
+  }
+
+  /** Each choice has its own below it while it is made. */
+  private showChoices(): void {
+    const shown = {
+      layerSym: this.symbolType.value === 'LayerSymbol',
+      corvaneSym: this.symbolType.value === 'CorvaneSymbol',
+      customSym: this.symbolType.value === 'CustomSymbol',
+      clusterChoices: this.clustering.getValue(),
+      customCluster: this.clusterType.value === 'CustomCluster',
+      customIcon: this.iconType.value === 'CustomIcon',
+    }
+    for (const [place, isShown] of Object.entries(shown)) this.attached(place).hidden = !isShown
+    for (const { selfImg, imageData } of [this.customSymbol, this.customIcon]) selfImg.hidden = !imageData
+  }
+
+  private get symbol(): MapSymbol | null {
+    const { value } = this.symbolType
+    if (value === 'CorvaneSymbol') return this.symbolPicker.getSymbol()
+    if (value !== 'CustomSymbol') return this.layerSymbols[0] ?? null
+    const { imageData } = this.customSymbol
+    return imageData ? new PictureMarkerSymbol(imageData, 30, 30) : null
+  }
+
+  getSymbolData(): SymbolData {
+    const { symbol, layerInfo } = this
+    const symbolType = this.symbolType.value as SymbolData['symbolType']
+    const iconType = this.iconType.value as SymbolData['iconType']
+    const clusterType = this.clusterType.value as SymbolData['clusterType']
+    const isPoint = layerInfo.layer.geometryType === 'corvaneGeometryPoint'
+    const clusteringEnabled = isPoint && this.clustering.getValue()
+    const clusterSymbol = clusterType === 'ThemeCluster' ? 'custom' : this.clusterPicker.getSymbol()?.toJson()
+    const picture = iconType === 'CustomIcon' ? this.customIcon.imageData : ''
+    const ownIcon = picture
+      ? make('img', 'customPlaceholder', { src: picture, alt: '' }).outerHTML
+      : undefined
+    const isUsual = symbolType === 'LayerSymbol' && iconType === 'LayerIcon' && !clusteringEnabled
+    return {
+      ...{ symbolType, symbol: symbol?.toJson() },
+      ...(clusteringEnabled && { clusterSymbol }),
+      clusteringEnabled,
+      icon: iconType === 'CustomIcon' ? ownIcon : symbol && recordOf(symbol),
+      ...(clusteringEnabled && { clusterType }),
+      ...{ iconType, renderer: layerInfo.layer.renderer },
+      s: picture || this.attached('layerSym').querySelector('.imageDataGFX')?.innerHTML || '',
+      ...{ userDefinedSymbol: !isUsual, layerId: layerInfo.title },
+    }
+  }
+}
+
+/** Where the picture of a markup lies. */
+function sourceOf(markup: string): string {
+  const picture = new DOMParser().parseFromString(markup, 'text/html').querySelector('img')
+  return picture?.getAttribute('src') ?? ''
+}

@@ -1,0 +1,98 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type SimpleRenderer from 'corvane/renderers/SimpleRenderer'
+import type SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import control from '../../../configs/control.json'
+import { openSetting } from '../../openWidget.fixture'
+import type InfoSummaryConfig from '../InfoSummaryConfig'
+import type Setting from './Setting'
+
+const stored = control.widgetPool.widgets[0]!.config as unknown as InfoSummaryConfig
+
+async function open(webMap: string | object, config: object = stored, itemId?: string): Promise<Setting> {
+  const map = await openWebMap(webMap)
+  if (itemId) map.itemId = itemId
+  document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
+  return openSetting<Setting>('InfoSummary', {
+    ...{ map, width: 780, height: 460 },
+    config: structuredClone(config) as Record<string, unknown>,
+  })
+}
+
+const lines = () => page.getByRole('row').elements().slice(1)
+const layersOf = (line: number) => lines()[line]!.querySelector('select')!
+const isFilled = (count = stored.layerInfos!.length) => expect.poll(() => lines().length).toBe(count)
+const choose = (name: string) => userEvent.click(page.getByText(name, { exact: true }))
+
+test('what was stored comes back, also before the page has found the layers, and without any', async () => {
+  const later = { ...stored, later: 1 }
+  const setting = await open('control-room', later)
+  expect(saved(setting)).toEqual(later)
+  await isFilled()
+  expect(saved(setting)).toEqual(later)
+
+  const elsewhere = await open({ operationalLayers: [], baseMap: {} }, later)
+  await expect.element(page.getByText(/on a web map of the portal only/)).toBeVisible()
+  expect(saved(elsewhere)).toEqual(later)
+})
+
+test('lines know their layers by id, and each has its own symbol', async () => {
+  const point = { x: 0, y: 0, spatialReference: { wkid: 4326 } }
+  const symbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [200, 0, 0, 255], size: 30 }
+  const twin = (id: string) => ({
+    ...{ id, title: 'Places' },
+    featureCollection: {
+      layers: [
+        {
+          layerDefinition: {
+            ...{ name: 'Places', geometryType: 'corvaneGeometryPoint' },
+            drawingInfo: { renderer: { type: 'simple', symbol } },
+          },
+          featureSet: { features: [{ attributes: {}, geometry: point }] },
+        },
+      ],
+    },
+  })
+  const webMap = { operationalLayers: [twin('a'), twin('b')], baseMap: {} }
+  const gone = { layer: 'Gone', label: 'Gone', id: 'gone', refresh: false, symbolData: {} }
+  const setting = await open(webMap, { layerInfos: [gone] }, 'twins')
+  await isFilled(1)
+  for (let turn = 0; turn < 3; turn++) await choose('Add Layer')
+  await userEvent.selectOptions(layersOf(2), '1')
+  await userEvent.click(page.getByRole('button', { name: 'Edit' }).last())
+  await choose('Enable Clustering')
+  await choose('Cluster Symbol from Theme')
+  await userEvent.click(page.getByRole('button', { name: 'OK' }))
+  const { layerInfos = [], refreshEnabled } = saved(setting)
+  expect(layerInfos.map(({ id }) => id)).toEqual(['gone', 'b', 'a', 'b'])
+  expect(layerInfos[0]).toEqual(gone)
+  expect(layerInfos.map(({ symbolData }) => !!symbolData?.clusteringEnabled)).toEqual([
+    false,
+    false,
+    false,
+    true,
+  ])
+  expect(layerInfos[3]).toMatchObject({ label: 'Places', symbolData: { clusterSymbol: 'custom' } })
+  expect(refreshEnabled).toBe(false)
+  // What stands in a list is smaller; the map's own layer stays as it is.
+  const drawn = (setting.map.getLayer('a_0') as FeatureLayer).renderer as SimpleRenderer
+  expect((drawn.symbol as SimpleMarkerSymbol).size).toBe(40)
+  expect(JSON.parse(JSON.stringify(layerInfos))).toEqual(layerInfos)
+})
+
+test('an interval that is no number keeps the host from taking the page', async () => {
+  const setting = await open('control-room')
+  const allowed: boolean[] = []
+  setting.on('allow-ok', (isAllowed) => allowed.push(isAllowed))
+  await isFilled()
+  const interval = page.getByLabelText('Refresh Interval')
+  await userEvent.fill(interval, 'soon')
+  expect(allowed.at(-1)).toBe(false)
+  await expect.element(page.getByText('Only numeric characters supported.')).toBeVisible()
+  await userEvent.fill(interval, '5')
+  expect(allowed.at(-1)).toBe(true)
+  expect(saved(setting)).toEqual({ ...stored, refreshInterval: '5' })
+})

@@ -1,0 +1,188 @@
+import ImageChooser from 'kesto/controls/ImageChooser'
+import Popup from 'kesto/controls/Popup'
+import SimpleTable from 'kesto/controls/SimpleTable'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import SettingForm from 'kesto/SettingForm'
+import { sanitizeHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import type InfoSummaryConfig from '../InfoSummaryConfig'
+import type { LayerRecord } from '../InfoSummaryConfig'
+import LayerLine from './LayerLine'
+import layerOptions, { type LayerOption } from './layerOptions'
+import MySymbolPicker from './MySymbolPicker'
+import type texts from './nls/strings.json'
+
+type Row = HTMLTableRowElement
+
+/** Which layers the panel lists, how they look there, and its header. */
+export default class Setting extends SettingForm<InfoSummaryConfig, typeof texts> {
+  static override baseClass = 'kesto-widget-InfoSummary-setting'
+
+  displayLayerTable = this.own(
+    new SimpleTable<LayerLine>(
+      {
+        fields: [
+          { name: 'layer', title: this.nls.layerName, type: 'empty', class: 'label' },
+          { name: 'label', title: this.nls.layerLabel, type: 'empty', class: 'label' },
+          { name: 'image', title: this.nls.iconColumnText, type: 'empty', class: 'imageTest', width: 60 },
+          { name: 'refresh', title: this.nls.layerRefresh, type: 'empty', width: 90 },
+          {
+            ...{ name: 'actions', title: this.nls.actions, type: 'actions', class: 'actions2', width: 150 },
+            actions: ['edit', 'up', 'down', 'delete'],
+          },
+        ],
+        selectable: false,
+        toRow: () => ({}),
+      },
+      this.attached('layerTable'),
+    ),
+  )
+  layer_options: LayerOption[] = []
+
+  layerInfos = this.bound('layerInfos', {
+    getValue: () => this.displayLayerTable.getValue().map((line) => line.getRecord()),
+    setValue: (records: LayerRecord[] = []) => this.list(records),
+  })
+  mainPanelText = this.bound(
+    'mainPanelText',
+    this.textBox('mainPanelText', 'mainPanelText', { placeholder: this.nls.mainPanelTextPlaceholder }),
+    { store: (text: string) => (text.includes('<') ? sanitizeHTML(text) : text) },
+  )
+  mainPanelIcon = this.bound('mainPanelIcon', {
+    getValue: () => this.icon,
+    setValue: (markup = '') => this.showIcon(markup),
+  })
+  refreshInterval = this.bound(
+    'refreshInterval',
+    this.textBox('refreshInterval', 'refreshIntervalInstruction', {
+      ...{ value: '1', required: true, trim: true, validator: (text) => /^\d+$/.test(text) },
+    }),
+    { show: (minutes?: string | number) => (minutes == null ? undefined : String(minutes)) },
+  )
+  refreshEnabled = this.bound('refreshEnabled', {
+    getValue: () => this.refreshes,
+    setValue: () => this.showRefresh(),
+  })
+  displayPanelIcon = this.bound(
+    'displayPanelIcon',
+    this.checkBox('panelIconOptions', 'panelIconOption', {
+      onChange: (isShown) => this.showPreview(isShown),
+    }),
+  )
+
+  private icon = ''
+  private popup?: Popup
+
+  override postCreate(): void {
+    super.postCreate()
+    const { nls } = this
+    this.own({ remove: () => this.popup?.close() })
+    this.own({ remove: () => this.destroyLines() })
+    const chooser = new ImageChooser({ label: nls.uploadImage }, this.attached('uploadImage'))
+    this.own(chooser).on('image-change', (src) =>
+      this.showIcon(make('img', 'innerMainPanelIcon', { src, title: nls.mainPanelIcon, alt: '' }).outerHTML),
+    )
+    this.displayLayerTable.on('actions-edit', (row) => this._pickSymbol(row))
+    this.displayLayerTable.on('row-delete', (row) => {
+      this.displayLayerTable.entryOf(row)?.destroy()
+      this.showRefresh()
+    })
+    this.listen(this.attached('btnAddLayer'), 'click', () => this._addLayerRow())
+    this.listen(this.refreshInterval.inputNode, 'input', () => this._updateOK())
+  }
+
+  /** The lines need the map's layers to choose from. */
+  protected override complete(config: InfoSummaryConfig) {
+    return async (): Promise<InfoSummaryConfig> => {
+      const { map, nls } = this
+      if (!map?.itemId) throw new Error(nls.noWebMap)
+      const { options, refused } = await layerOptions(await LayerInfos.getInstance(map, map.itemInfo))
+      this.layer_options = options
+      this.attached('refusedNode').textContent = refused.length
+        ? nls.layer_type_not_supported + refused.join(', ')
+        : ''
+      return config
+    }
+  }
+
+  // The lines
+
+  private list(records: LayerRecord[]): void {
+    this.destroyLines()
+    for (const record of records) this.addLine(record)
+    this.attached<HTMLButtonElement>('btnAddLayer').disabled = !this.layer_options.length
+    this.showRefresh()
+  }
+
+  private destroyLines(): void {
+    for (const line of this.displayLayerTable.getValue()) line.destroy()
+    this.displayLayerTable.clear()
+  }
+
+  _addLayerRow(): void {
+    this.addLine().selectNode.focus()
+    this.showRefresh()
+  }
+
+  private addLine(record?: LayerRecord): LayerLine {
+    const line = new LayerLine({ options: this.layer_options, nls: this.nls, record })
+    const { tr } = this.displayLayerTable.keep(line)
+    const parts = [line.selectNode, line.labelNode, line.imageNode, line.refreshBox.domNode]
+    for (const [index, part] of parts.entries()) tr!.cells[index]!.append(part)
+    line.on('change', () => this.showRefresh())
+    return line
+  }
+
+  _pickSymbol(row: Row): void {
+    const line = this.displayLayerTable.entryOf(row)
+    const { nls, map, appConfig } = this
+    if (!line?.option) return
+    const { option: layerInfo, symbolData: symbolInfo } = line
+    const dialog = new MySymbolPicker({ nls, map, appConfig, layerInfo, symbolInfo })
+    const popup = new Popup({
+      ...{ titleLabel: nls.sympolPopupTitle, width: 330, autoHeight: true, content: dialog },
+      container: kestoConfig.mainPageId,
+    })
+    popup.own(dialog)
+    dialog.on('ok', (symbolData) => {
+      line.takeSymbol(symbolData)
+      popup.close()
+    })
+    dialog.on('cancel', () => popup.close())
+    this.popup = popup
+  }
+
+  // The rest of the panel
+
+  private showIcon(markup: string): void {
+    this.icon = markup
+    this.attached('panelMainIcon').innerHTML = sanitizeHTML(markup)
+  }
+
+  private showPreview(isShown: boolean): void {
+    const { classList } = this.attached('mainPanelPreview')
+    classList.toggle('mainPanelPreviewContainerOn', isShown)
+    classList.toggle('mainPanelPreviewContainerOff', !isShown)
+  }
+
+  private get refreshes(): boolean {
+    return this.displayLayerTable.getValue().some((line) => line.refreshBox.getValue())
+  }
+
+  private showRefresh(): void {
+    const { refreshes } = this
+    const node = this.attached('refreshOptions')
+    node.className = refreshes ? 'refreshOn' : 'refreshOff'
+    node.hidden = !refreshes
+    this.attached('emptyNode').hidden = this.displayLayerTable.getRows().length > 0
+    this._updateOK()
+  }
+
+  _updateOK(): void {
+    const { refreshInterval } = this
+    const { invalidInterval, missingRefreshValue } = this.nls
+    refreshInterval.invalidMessage = refreshInterval.value ? invalidInterval : missingRefreshValue
+    // Who can't go on has to see why.
+    this.allowOk(!this.refreshes || refreshInterval.insist())
+  }
+}

@@ -1,0 +1,56 @@
+import { fromJson as rendererFromJson } from 'corvane/renderers/jsonUtils'
+import type MapSymbol from 'corvane/symbols/MapSymbol'
+import { drawSymbol } from 'corvane/symbols/preview'
+import symbolUtils from 'kesto/symbolUtils'
+import make from 'toolkit/make'
+import type { SymbolData } from '../InfoSummaryConfig'
+import { symbolFrom } from '../js/symbolRecords'
+import type { LayerOption } from './layerOptions'
+
+/** Pixels of a drawing in the dialog, in the table, and in the panel. */
+export const sizes = { dialog: 26, table: 28, panel: 45 }
+/** The largest size that a symbol keeps. */
+const largest = 20
+
+/** The symbols that a layer is drawn with, no larger than they are shown. */
+export function symbolsOf({ layer }: LayerOption): MapSymbol[] {
+  const renderer = rendererFromJson(layer.renderer)
+  if (!renderer) return []
+  const all = 'infos' in renderer ? renderer.infos.map(({ symbol }) => symbol) : [renderer.symbol]
+  return all.flatMap((symbol) => (symbol ? sized(symbol) : []))
+}
+
+/** A copy: the map goes on drawing the layer with the symbol itself. */
+function sized(symbol: MapSymbol): MapSymbol[] {
+  const copy = symbolUtils.cloneSymbol(symbol)
+  if (!copy) return []
+  if (symbolUtils.isPictureMarkerSymbol(copy)) {
+    const part = sizes.dialog / Math.max(copy.width, copy.height)
+    copy.setWidth(copy.width * part).setHeight(copy.height * part)
+  } else if (symbolUtils.isSimpleMarkerSymbol(copy)) copy.setSize(Math.min(copy.size, largest))
+  return [copy]
+}
+
+/** The drawing of a symbol, or the markup of a picture, in a box. */
+export function drawIcon(icon: SymbolData['icon'] | MapSymbol, size: number): HTMLElement {
+  const box = make('div', 'imageDataGFX')
+  const symbol = icon && typeof icon === 'object' && 'toJson' in icon ? (icon as MapSymbol) : symbolFrom(icon)
+  if (symbol) box.append(drawSymbol(symbol, { width: size, height: size }))
+  return box
+}
+
+/** What a layer gets before anybody has chosen. */
+export function usualSymbol(option: LayerOption): SymbolData {
+  const [symbol] = symbolsOf(option)
+  return {
+    ...{ symbolType: 'LayerSymbol', symbol: symbol?.toJson(), clusteringEnabled: false },
+    ...{ icon: symbol && recordOf(symbol), iconType: 'LayerIcon', renderer: option.layer.renderer },
+    ...{ s: symbol ? drawIcon(symbol, sizes.dialog).innerHTML : '' },
+    ...{ userDefinedSymbol: false, layerId: option.title },
+  }
+}
+
+/** The symbol as it survives being stored. */
+export function recordOf(symbol: MapSymbol): Record<string, unknown> {
+  return JSON.parse(JSON.stringify(symbol))
+}

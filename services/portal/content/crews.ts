@@ -1,0 +1,50 @@
+import { marker, simple } from '../../catalog/symbols'
+import { date, objectId, text } from '../../database/fields'
+import { place } from '../../database/town'
+
+const fields = [objectId, text('NAME', 'Name', 60), text('TASK', 'Task', 60), date('SEEN', 'Last seen')]
+
+/** Where each crew works, in metres from the middle of the town. */
+const crews: [name: string, task: string, east: number, north: number][] = [
+  ['Crew 1', 'Street lamps', -1150, 820],
+  ['Crew 2', 'Potholes', 420, 610],
+  ['Crew 3', 'Trees', -380, -540],
+  ['Crew 4', 'Potholes', 1020, -330],
+  ['Crew 5', 'Signals', 140, 60],
+  ['Crew 6', 'Water main', -760, 130],
+  ['Crew 7', 'Graffiti', 690, -980],
+]
+const minute = 60_000
+
+/** A collection that is written anew every minute: crews on their rounds, those on a break left out. */
+export default function crewsAt(time: number) {
+  const now = Math.floor(time / minute)
+  const spatialReference = { wkid: 4326 }
+  const onDuty = crews.filter((_, index) => (now + index) % crews.length > 1)
+  return {
+    layers: [
+      {
+        layerDefinition: {
+          name: 'Crews',
+          type: 'Feature Layer',
+          geometryType: 'corvaneGeometryPoint',
+          objectIdField: 'OBJECTID',
+          displayField: 'NAME',
+          fields,
+          drawingInfo: { renderer: simple(marker([20, 110, 160, 255], 12, [255, 255, 255, 255], 2), 'Crew') },
+        },
+        featureSet: {
+          geometryType: 'corvaneGeometryPoint',
+          spatialReference,
+          features: onDuty.map(([name, task, east, north], index) => {
+            const [x, y] = place(east + 90 * Math.sin(now + index), north + 90 * Math.cos(now + index))
+            return {
+              attributes: { OBJECTID: index + 1, NAME: name, TASK: task, SEEN: now * minute },
+              geometry: { x, y, spatialReference },
+            }
+          }),
+        },
+      },
+    ],
+  }
+}
