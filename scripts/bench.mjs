@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import measureLive from '../tests/bench/live.mjs'
 import measureMoves from '../tests/bench/moves.mjs'
 import measureRoutes from '../tests/bench/routes.mjs'
 import measureSuggestions from '../tests/bench/suggestions.mjs'
@@ -58,6 +59,8 @@ export default async function bench() {
     print(found)
     console.log('Moving the map over 135,000 points')
     console.table(await measureMoves(browser, `${bench}/crowds.html`))
+    console.log('A thousand cars on their way')
+    console.table(await measureLive(browser, `${bench}/live.html`))
     console.log('The table of 135,000 cities')
     console.table(await measureTables(browser, `${services.address}/?itemid=world-cities`))
     printTimes('Suggestions for each letter typed (ms)', await measureSuggestions(services.address), 50)
@@ -94,7 +97,9 @@ async function build(outDir) {
     build: {
       outDir: join(outDir, 'bench'),
       target: 'es2022',
-      rolldownOptions: { input: ['bare', 'ours', 'crowds'].map((name) => join(pages, `${name}.html`)) },
+      rolldownOptions: {
+        input: ['bare', 'ours', 'crowds', 'live'].map((name) => join(pages, `${name}.html`)),
+      },
     },
   })
 }

@@ -128,3 +128,42 @@ test('widgets leave the map and the page as they found them', async () => {
   }
   expect(errors).toEqual([])
 })
+
+test('Stream says that its service is lost, and shows what lives as soon as it is back', async () => {
+  const streamLayers = [{ layerId: 'buses', layerName: 'Buses', startStop: true }]
+  const config = {
+    ...town,
+    map: { ...town.map, itemId: 'every-kind' },
+    widgetOnScreen: {
+      widgets: [
+        {
+          id: 'Stream',
+          uri: 'widgets/Stream/Widget',
+          position: { left: 60, top: 7 },
+          config: { streamLayers },
+        },
+      ],
+    },
+  }
+  const before = () => {
+    const Original = WebSocket
+    const line = Object.assign(globalThis, { isDown: false, sockets: [] as WebSocket[] })
+    globalThis.WebSocket = class extends Original {
+      constructor(address: string | URL) {
+        super(line.isDown ? 'ws://localhost:1' : address)
+        line.sockets.push(this)
+      }
+    }
+  }
+  const { page } = await openApplication('', { config, before })
+  await page.locator('.kesto-widget-onscreen-icon').click()
+  await page.getByText('Stop Streaming').waitFor()
+  const isLost = page.getByText('The connection is lost.')
+  const count = () => inPage<number>(page, "return _viewerMap.getLayer('buses')?.graphics.length ?? 0")
+  await expect.poll(count).toBe(24)
+  await inPage(page, 'isDown = true; for (const socket of sockets) socket.close()')
+  await isLost.waitFor()
+  await inPage(page, "isDown = false; _viewerMap.getLayer('buses').clear()")
+  await isLost.waitFor({ state: 'hidden' })
+  await expect.poll(count).toBe(24)
+})

@@ -34,7 +34,7 @@ export interface ServiceEntry {
   /** What an image service shows. */
   raster?: 'population'
   /** What a stream service tells of. */
-  stream?: 'buses'
+  stream?: 'buses' | 'ploughs' | 'cars'
   layers: LayerEntry[]
 }
 

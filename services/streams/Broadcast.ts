@@ -1,31 +1,37 @@
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
-import { type WebSocket, WebSocketServer } from 'ws'
+import { WebSocketServer } from 'ws'
+import type Database from '../database/Database'
+import Listener from './Listener'
 import type Stream from './Stream'
 
-/** Bytes that a listener may be behind. */
-const mostUnread = 1024 * 1024
+/** Milliseconds after which each thing tells again where it is, and the groups that take turns in that time. */
+const [interval, groups] = [1000, 10]
 
 /** Sends a stream's observations to all who listen, and rests while nobody does. */
 export default class Broadcast {
   #server = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 })
+  #listeners = new Set<Listener>()
   #timer: NodeJS.Timeout | undefined
+  #turn = 0
 
-  constructor(private stream: Stream) {}
+  constructor(
+    private stream: Stream,
+    private database: Database,
+  ) {}
 
   join(request: IncomingMessage, socket: Duplex, head: Buffer) {
-    this.#server.handleUpgrade(request, socket, head, (listener) => {
-      listener.on('error', () => listener.terminate())
-      listener.on('close', () => this.#server.clients.size || this.#rest())
-      // Whoever comes sees at once how things are.
-      this.#tell([listener])
-      this.#timer ??= setInterval(() => this.#tell(this.#server.clients), this.stream.interval)
+    this.#server.handleUpgrade(request, socket, head, (connection) => {
+      const listener = new Listener(connection, this.stream, this.database)
+      this.#listeners.add(listener)
+      connection.on('close', () => this.#listeners.delete(listener) && !this.#listeners.size && this.#rest())
+      this.#timer ??= setInterval(() => this.#tell(), interval / groups)
     })
   }
 
   close() {
     this.#rest()
-    for (const listener of this.#server.clients) listener.terminate()
+    for (const connection of this.#server.clients) connection.terminate()
     this.#server.close()
   }
 
@@ -34,12 +40,9 @@ export default class Broadcast {
     this.#timer = undefined
   }
 
-  #tell(listeners: Iterable<WebSocket>) {
-    const messages = this.stream.observe(Date.now()).map((observation) => JSON.stringify(observation))
-    for (const listener of listeners) {
-      // Who doesn't read any more would have all of it kept for ever.
-      if (listener.bufferedAmount > mostUnread) listener.terminate()
-      else for (const message of messages) listener.send(message)
-    }
+  #tell() {
+    this.#turn = (this.#turn + 1) % groups
+    const news = this.stream.observe(Date.now()).filter((_, index) => index % groups === this.#turn)
+    for (const listener of this.#listeners) listener.tell(news)
   }
 }

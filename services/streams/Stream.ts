@@ -1,11 +1,12 @@
 import type { Field, GeometryTypeName } from '../database/Table'
 
 export interface Observation {
-  geometry: object
+  /** In degrees. */
+  geometry: { x: number; y: number; spatialReference: { wkid: 4326 } }
   attributes: Record<string, string | number | null>
 }
 
-/** What a stream service tells of, and how often. */
+/** What a stream service tells of. */
 export default interface Stream {
   geometryType: GeometryTypeName
   displayField: string
@@ -13,7 +14,7 @@ export default interface Stream {
   trackIdField: string
   startTimeField: string
   fields: Field[]
-  /** Milliseconds from one round of observations to the next. */
-  interval: number
+  renderer: object
+  /** All things as they are at a time, always in the same order. */
   observe(time: number): Observation[]
 }

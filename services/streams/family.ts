@@ -1,14 +1,15 @@
 import type { FastifyRequest } from 'fastify'
-import { type Colour, marker, uniqueValues } from '../catalog/symbols'
 import { type Family, originOf } from '../Family'
 import { currentVersion, describeField } from '../layers/describe'
 import { admit, type ServiceCall, serviceOperation } from '../layers/layerOperation'
 import servicePage from '../layers/servicePage'
 import Broadcast from './Broadcast'
-import buses from './buses'
 import type Stream from './Stream'
+import buses from './sources/buses'
+import cars from './sources/cars'
+import ploughs from './sources/ploughs'
 
-const streams: Record<NonNullable<ServiceCall['service']['stream']>, Stream> = { buses }
+const streams: Record<NonNullable<ServiceCall['service']['stream']>, Stream> = { buses, cars, ploughs }
 
 /** Stream services: a description like a layer's, and a web socket that tells what happens. */
 const family: Family = (server, context) => {
@@ -32,7 +33,7 @@ const family: Family = (server, context) => {
       return
     }
     const stream = streams[service.stream]
-    const broadcast = broadcasts.get(stream) ?? new Broadcast(stream)
+    const broadcast = broadcasts.get(stream) ?? new Broadcast(stream, context.database)
     broadcasts.set(stream, broadcast)
     broadcast.join(request, socket, head)
   })
@@ -52,7 +53,7 @@ const family: Family = (server, context) => {
 export default family
 
 function describe({ description, copyright }: ServiceCall['service'], stream: Stream, address: string) {
-  const { fields, geometryType, displayField, trackIdField, startTimeField } = stream
+  const { fields, geometryType, displayField, trackIdField, startTimeField, renderer } = stream
   return {
     currentVersion,
     description,
@@ -61,19 +62,8 @@ function describe({ description, copyright }: ServiceCall['service'], stream: St
     spatialReference: { wkid: 4326, latestWkid: 4326 },
     fields: fields.map(describeField),
     timeInfo: { trackIdField, startTimeField, endTimeField: null },
-    drawingInfo: {
-      renderer: uniqueValues('COLOR', [
-        ['red', 'Downtown Circle', bus([206, 52, 60, 255])],
-        ['blue', 'North Loop', bus([42, 101, 176, 255])],
-        ['green', 'South Loop', bus([52, 138, 78, 255])],
-        ['yellow', 'West Side', bus([232, 170, 40, 255])],
-      ]),
-    },
+    drawingInfo: { renderer },
     capabilities: 'broadcast,subscribe',
     streamUrls: [{ transport: 'ws', urls: [address.replace(/^http/, 'ws')] }],
   }
-}
-
-function bus(colour: Colour) {
-  return { ...marker(colour, 13, [255, 255, 255, 255], 2), style: 'corvaneSMSSquare' }
 }

@@ -1,26 +1,102 @@
 import { expect, inject, test } from 'vitest'
 import { WebSocket } from 'ws'
+import { place, streets } from '../database/town'
+import buses from './sources/buses'
+import cars from './sources/cars'
+import ploughs from './sources/ploughs'
 
 const service = `${inject('services')}/server/rest/services/Buses/StreamServer`
 
-test('tells listeners at once, and then every second, where each bus is', async () => {
-  const { streamUrls, timeInfo } = (await (await fetch(`${service}?f=json`)).json()) as {
+interface Message {
+  attributes?: Record<string, string | number>
+  geometry?: { x: number; y: number }
+  filter?: object
+  error?: { code: number }
+}
+
+/** Listens until `isEnough` holds of all messages so far. */
+async function listen(isEnough: (messages: Message[]) => boolean, ...asked: object[]): Promise<Message[]> {
+  const { streamUrls } = (await (await fetch(`${service}?f=json`)).json()) as {
     streamUrls: { urls: string[] }[]
-    timeInfo: { trackIdField: string }
   }
   const socket = new WebSocket(`${streamUrls[0].urls[0]}/subscribe`)
-  const places = new Map<string, string[]>()
+  const messages: Message[] = []
   await new Promise<void>((resolve, reject) => {
     socket.on('error', reject)
+    socket.on('open', () => {
+      for (const each of asked) socket.send(JSON.stringify(each))
+    })
     socket.on('message', (text) => {
-      const { attributes, geometry } = JSON.parse(String(text))
-      const bus = attributes[timeInfo.trackIdField]
-      places.set(bus, [...(places.get(bus) ?? []), `${geometry.x} ${geometry.y}`])
-      if (places.size === 24 && [...places.values()].every(({ length }) => length === 2)) resolve()
+      messages.push(JSON.parse(String(text)))
+      if (isEnough(messages)) resolve()
     })
   })
   socket.close()
-  expect([...places.values()].every(([first, second]) => first !== second)).toBe(true)
+  return messages
+}
+
+test('tells listeners at once, and then every second, where each bus is', async () => {
+  const messages = await listen(({ length }) => length === 24 * 3)
+  const buses = (some: Message[]) => new Set(some.map(({ attributes }) => attributes!.BUS)).size
+  expect([buses(messages.slice(0, 24)), buses(messages.slice(24, 48))]).toEqual([24, 24])
+  const places = new Set(messages.map(({ geometry }) => JSON.stringify(geometry)))
+  // Some stand at a stop.
+  expect(places.size).toBeGreaterThan(30)
+})
+
+test('tells what a filter lets through, and answers which one holds', async () => {
+  const where = "COLOR IN ('red', 'blue') AND OBSERVED > DATE '2020-01-01'"
+  // North of the centre, in the map's own system.
+  const geometry = {
+    ...{ xmin: -10_800_000, ymin: 4_985_800, xmax: -10_700_000, ymax: 5_100_000 },
+    spatialReference: { wkid: 102100 },
+  }
+  const answers = (messages: Message[]) => messages.filter(({ filter }) => filter)
+  const messages = await listen(
+    (all) => answers(all).length === 4 && all.length > all.findLastIndex(({ filter }) => filter) + 8,
+    { filter: { where, geometry } },
+    { filter: { where: 'COLOR = (' } },
+    { filter: { where: 'NOWHERE = 1' } },
+    {},
+  )
+  const [first, ...others] = answers(messages)
+  expect(first).toEqual({ filter: { where, geometry } })
+  expect(others).toMatchObject([
+    { filter: { where }, error: { code: 400 } },
+    { filter: { where }, error: { code: 400 } },
+    { filter: { where } },
+  ])
+  const told = messages.slice(messages.indexOf(first) + 1).filter(({ attributes }) => attributes)
+  expect(told.length).toBeGreaterThan(0)
+  for (const { attributes, geometry } of told) {
+    expect(['red', 'blue']).toContain(attributes!.COLOR)
+    expect(geometry!.y).toBeGreaterThan(40.81)
+  }
+})
+
+test.each([
+  ['buses', buses],
+  ['ploughs', ploughs],
+  ['cars', cars],
+])('%s keep to the streets, and go along one-way streets as they may', (_, stream) => {
+  const town = streets().map(({ from, to, oneWay }) => {
+    const [[west, south], [east, north]] = [place(from[0], from[1]), place(to[0], to[1])]
+    return { oneWay, isAcross: from[0] === to[0], west, south, east, north }
+  })
+  const wrong: unknown[] = []
+  for (let time = 0; time < 3_600_000; time += 61_000)
+    for (const { geometry, attributes } of stream.observe(time)) {
+      const heading = Number(attributes.HEADING)
+      const isAcross = heading % 180 === 0
+      const street = town.find(
+        (each) =>
+          each.isAcross === isAcross &&
+          Math.abs(isAcross ? each.west - geometry.x : each.south - geometry.y) < 1e-6,
+      )
+      const way = heading === 0 || heading === 90 ? 'forward' : 'backward'
+      if (!street || (street.oneWay && street.oneWay !== way)) wrong.push({ ...attributes, ...geometry })
+    }
+  expect(wrong).toEqual([])
 })
 
 test('turns away who asks for a stream that is not there', async () => {

@@ -2,22 +2,27 @@ import type Handle from 'toolkit/Handle'
 import { listen } from 'toolkit/Handle'
 
 /** Milliseconds; each pause is twice as long as the one before. */
-const pauses = { first: 4000, longest: 60_000 }
+const usual = { first: 4000, longest: 60_000 }
 
 /** Asks a server again that failed: after growing pauses, and at once when the browser is online again. */
 export default class Retry {
-  #pause = pauses.first
+  #pause: number
   #timer = 0
   #online: Handle | null = null
 
-  constructor(private again: () => void) {}
+  constructor(
+    private again: () => void,
+    private pauses = usual,
+  ) {
+    this.#pause = pauses.first
+  }
 
   /** To be called after each failure. */
   schedule(): void {
     this.#forget()
     this.#timer = window.setTimeout(() => this.now(), this.#pause)
     this.#online = listen(window, 'online', () => this.now())
-    this.#pause = Math.min(2 * this.#pause, pauses.longest)
+    this.#pause = Math.min(2 * this.#pause, this.pauses.longest)
   }
 
   /** Ends the pause, if there is one. */
@@ -29,7 +34,7 @@ export default class Retry {
 
   stop(): void {
     this.#forget()
-    this.#pause = pauses.first
+    this.#pause = this.pauses.first
   }
 
   #forget(): void {

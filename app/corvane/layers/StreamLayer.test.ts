@@ -29,8 +29,8 @@ it('shows each thing where it is now, with as much of its way as is wished', asy
   const [first] = layer.getLatestObservations()
   expect(first!.attributes).toMatchObject({ BUS: '101', LINE: 'Downtown Circle' })
   layer.setMaximumTrackPoints(2)
-  await heard(layer)
-  expect([layer.getLatestObservations().length, layer.graphics.length]).toEqual([24, 48])
+  await expect.poll(() => layer.graphics.length).toBe(48)
+  expect(layer.getLatestObservations().length).toBe(24)
   layer.setMaximumTrackPoints(1)
   expect(layer.graphics.length).toBe(24)
   expect(layer.graphics).not.toContain(first)
@@ -44,25 +44,32 @@ it('shows each thing where it is now, with as much of its way as is wished', asy
   await heard(layer)
 })
 
-it('takes only what its filter lets through', async () => {
+const told = (layer: StreamLayer) =>
+  new Promise<{ filter: object; error?: Error }>((resolve) => layer.once('filter-change', resolve))
+
+it('has the service pick what it tells, and says when that holds', async () => {
   const layer = await open({ definitionExpression: "COLOR = 'red'" })
   await heard(layer)
   expect(layer.graphics.length).toBe(6)
-  const told = vi.fn()
-  layer.on('filter-change', told)
+
   const west = new Extent(-97, 40, -96.7026, 42, 4326)
   layer.setDefinitionExpression(null)
   layer.setGeometryDefinition(west)
-  expect(told.mock.lastCall![0].filter).toEqual({ where: null, geometry: west })
-  expect(() => layer.setDefinitionExpression('COLOR = (')).toThrow()
   layer.clear()
+  expect(await told(layer)).toEqual({ filter: { where: null, geometry: west }, error: undefined })
   await heard(layer)
   expect(layer.graphics.length).toBeGreaterThan(5)
   expect(layer.graphics.length).toBeLessThan(24)
   expect(layer.graphics.every(({ geometry }) => west.intersects(geometry!.getExtent()!))).toBe(true)
+
+  layer.setDefinitionExpression('COLOR = (')
+  const { filter, error } = await told(layer)
+  expect([filter, error?.message]).toEqual([{ where: null, geometry: west }, 'The clause is not valid.'])
+  expect(layer.getFilter()).toEqual(filter)
+  await heard(layer)
 })
 
-it('comes back by itself when the service was lost', async () => {
+it('comes back by itself with its filter when the service was lost', async () => {
   const sockets: WebSocket[] = []
   const Original = globalThis.WebSocket
   vi.stubGlobal(
@@ -74,12 +81,14 @@ it('comes back by itself when the service was lost', async () => {
       }
     },
   )
-  const layer = await open()
+  const layer = await open({ definitionExpression: "COLOR = 'red'" })
   await heard(layer)
   const lost = new Promise((resolve) => layer.once('disconnect', resolve))
   sockets.at(-1)!.close()
   expect(await lost).toEqual({ willReconnect: true })
+  expect(layer.drawingError).toContain('lost')
+  layer.clear()
   await heard(layer)
-  expect(layer.connected).toBe(true)
+  expect([layer.connected, layer.drawingError, layer.graphics.length]).toEqual([true, null, 6])
   vi.unstubAllGlobals()
 })

@@ -1,14 +1,14 @@
+import type Extent from '../geometry/Extent'
 import type Geometry from '../geometry/Geometry'
 import Graphic, { type GraphicJSON } from '../graphic'
-import addressWithToken from '../io/addressWithToken'
 import type CorvaneMap from '../map'
 import { fromJson as rendererFromJson } from '../renderers/jsonUtils'
 import request from '../request'
 import DescribedLayer from './features/DescribedLayer'
 import type { LayerDefinitionJSON } from './features/description'
-import findInPage from './features/findInPage'
-import readWhere from './features/where'
 import type { GraphicsLayerEvents, GraphicsLayerOptions } from './GraphicsLayer'
+import Connection from './stream/Connection'
+import Tracks from './stream/Tracks'
 
 /** A stream service's description of itself. */
 export interface StreamServiceJSON extends LayerDefinitionJSON {
@@ -17,14 +17,16 @@ export interface StreamServiceJSON extends LayerDefinitionJSON {
 
 export interface StreamFilter {
   where: string | null
-  geometry: Geometry | null
+  /** Services know areas by their extents. */
+  geometry: Extent | null
 }
 
 interface StreamLayerEvents extends GraphicsLayerEvents {
   connect: object
   disconnect: { willReconnect: boolean }
   message: { graphics: Graphic[] }
-  'filter-change': { filter: StreamFilter }
+  /** The service has taken a filter, or says why it goes on with the one before. */
+  'filter-change': { filter: StreamFilter; error?: Error }
 }
 
 export interface StreamLayerOptions extends GraphicsLayerOptions {
@@ -41,48 +43,50 @@ export interface StreamLayerOptions extends GraphicsLayerOptions {
 const mostWithoutTrack = 1000
 /** Milliseconds over which observations are gathered before they are drawn. */
 const pause = 50
-/** Milliseconds until the first attempt to reach a lost service again, and the longest wait between two. */
-const [firstWait, longestWait] = [1000, 30_000]
+/** A page in the background is seldom woken: so many observations don't wait for that. */
+const mostWaiting = 1000
 
 /** What a stream service tells, live: each thing where it was seen last, with some of its way if wished. */
 export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
   override readonly declaredClass: string = 'corvane.layers.StreamLayer'
+  /** How many observations of one thing are shown; 0 while nobody has said so, which is as good as 1. */
   maximumTrackPoints: number
+  /** What the map says of it, whatever was set since. */
+  readonly givenTrackPoints: number
   /** Whether the service is being listened to. */
   connected = false
 
   onConnect = this.hook('connect')
   onDisconnect = this.hook<[willReconnect: boolean]>('disconnect', 'willReconnect')
   onMessage = this.hook<[graphics: Graphic[]]>('message', 'graphics')
-  onFilterChange = this.hook<[filter: StreamFilter]>('filter-change', 'filter')
+  onFilterChange = this.hook<[filter: StreamFilter, error?: Error]>('filter-change', 'filter', 'error')
 
+  #connection = new Connection()
   #filter: StreamFilter
-  #addresses: string[] = []
-  #socket: WebSocket | null = null
-  #attempts = 0
-  #retry = 0
+  /** The one by which the service picks what it tells; none while it hasn't said so. */
+  #holding: StreamFilter | null = null
   #count = 0
   #incoming: Graphic[] = []
   #gathering = 0
-  /** Batches are taken one after the other, also while a filter is being read. */
-  #taken: Promise<void> = Promise.resolve()
-  /** What has been seen of each thing, the latest last. */
-  #tracks = new Map<unknown, Graphic[]>()
+  #tracks = new Tracks()
 
   constructor(url: string, options: StreamLayerOptions = {}) {
     super(options, url)
     const { layerDefinition } = options
-    this.maximumTrackPoints = options.maximumTrackPoints ?? 1
+    this.maximumTrackPoints = this.givenTrackPoints = options.maximumTrackPoints || 0
     this.renderer = rendererFromJson(layerDefinition?.drawingInfo?.renderer)
     this.#filter = {
       where: options.definitionExpression || layerDefinition?.definitionExpression || null,
-      geometry: options.geometryDefinition ?? null,
+      geometry: options.geometryDefinition?.getExtent() ?? null,
     }
+    this.#connection.on('open', () => this.#opened())
+    this.#connection.on('lost', () => this.#lost())
+    this.#connection.on('observation', (json) => this.#heard(json))
     void this.load<StreamServiceJSON>(options.resourceInfo ?? readDescription(url), (json) => {
       this.takeDefinition(json)
       const sockets = (json.streamUrls ?? []).filter(({ transport }) => transport === 'ws')
-      this.#addresses = sockets.flatMap(({ urls }) => urls)
-      if (!this.#addresses.length) throw new Error(`There is no stream service at ${url}.`)
+      this.#connection.addresses = sockets.flatMap(({ urls }) => urls)
+      if (!sockets.length) throw new Error(`There is no stream service at ${url}.`)
     })
   }
 
@@ -93,42 +97,40 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
       if (this.connected) callback()
       else this.once('connect', callback)
     }
-    clearTimeout(this.#retry)
-    if (this.#socket || !this.#addresses.length) return
-    const address = this.#addresses[this.#attempts % this.#addresses.length]!
-    const socket = new WebSocket(addressWithToken(`${address.replace(/\/+$/, '')}/subscribe`))
-    this.#socket = socket
-    socket.addEventListener('open', () => {
-      if (this.#socket !== socket) return
-      this.#attempts = 0
-      this.connected = true
-      this.onConnect()
-    })
-    socket.addEventListener('message', ({ data }) => this.#socket === socket && this.#heard(String(data)))
-    socket.addEventListener('close', () => this.#socket === socket && this.#lost())
+    this.#connection.open()
   }
 
   /** Stops listening; what was seen stays until `clear`. */
   disconnect(callback?: () => void): void {
-    clearTimeout(this.#retry)
-    const socket = this.#socket
-    this.#socket = null
+    const { connected } = this
+    this.#connection.close()
+    this.#take()
     this.connected = false
-    socket?.close()
+    this._drew()
     callback?.()
-    if (socket) this.onDisconnect(false)
+    if (connected) this.onDisconnect(false)
+  }
+
+  #opened(): void {
+    this.connected = true
+    this._drew()
+    this.#holding = null
+    if (this.#filter.where || this.#filter.geometry) this.#askForFilter()
+    else this.#holding = this.#filter
+    this.onConnect()
   }
 
   #lost(): void {
-    this.#socket = null
+    const { connected } = this
     this.connected = false
-    const wait = Math.min(longestWait, firstWait * 2 ** this.#attempts++)
-    this.#retry = window.setTimeout(() => this.connect(), wait)
-    this.onDisconnect(true)
+    this._drew(new Error('The connection to the live data is lost.'))
+    if (connected) this.onDisconnect(true)
   }
 
   override _setMap(map: CorvaneMap): void {
     super._setMap(map)
+    const timer = setInterval(() => this.#dropSilent(), 1000)
+    this.follow({ remove: () => clearInterval(timer) })
     this.connect()
   }
 
@@ -141,13 +143,12 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
 
   /** Of each thing the latest observation. */
   getLatestObservations(): Graphic[] {
-    if (!this.timeInfo?.trackIdField) return [...this.graphics]
-    return [...this.#tracks.values()].map((track) => track.at(-1)!)
+    return this.timeInfo?.trackIdField ? this.#tracks.latest : [...this.graphics]
   }
 
   setMaximumTrackPoints(count: number): void {
     this.maximumTrackPoints = Math.max(1, Math.trunc(count) || 1)
-    this.#trim(this.#tracks.keys())
+    this.removeAll(this.#tracks.cut(this.#most))
   }
 
   override clear(): void {
@@ -156,74 +157,67 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     super.clear()
   }
 
-  #heard(text: string): void {
-    let json: GraphicJSON
-    try {
-      json = JSON.parse(text) as GraphicJSON
-    } catch {
-      console.warn(`The stream "${this.id}" sent something that can't be read.`)
-      return
-    }
-    // Services also answer with notes on the subscription.
-    if (!json?.attributes) return
+  get #most(): number {
+    return this.timeInfo?.trackIdField ? this.maximumTrackPoints || 1 : mostWithoutTrack
+  }
+
+  #heard(json: GraphicJSON): void {
+    // What is still told by an earlier filter isn't wanted any more.
+    if (this.#holding !== this.#filter) return
     const graphic = new Graphic(json)
     if (json.geometry && !json.geometry.spatialReference && this.spatialReference)
       graphic.geometry?.setSpatialReference(this.spatialReference)
     graphic.attributes[this.objectIdField] ??= ++this.#count
     this.#incoming.push(graphic)
-    this.#gathering ||= window.setTimeout(() => {
-      this.#gathering = 0
-      const batch = this.#incoming.splice(0)
-      this.#taken = this.#taken.then(() => this.#take(batch)).catch((error) => this.onError(error as Error))
-    }, pause)
+    if (this.#incoming.length >= mostWaiting) this.#take()
+    else this.#gathering ||= window.setTimeout(() => this.#take(), pause)
   }
 
-  async #take(batch: Graphic[]): Promise<void> {
-    const { where, geometry } = this.#filter
-    const found = where || geometry ? await findInPage(batch, { where, geometry }, this) : batch
+  #take(): void {
+    clearTimeout(this.#gathering)
+    this.#gathering = 0
+    const batch = this.#incoming.splice(0)
+    if (!batch.length) return
     const field = this.timeInfo?.trackIdField
+    const now = Date.now()
     const changed = new Set<unknown>()
-    for (const graphic of found) {
+    for (const graphic of batch) {
       const key = field ? graphic.attributes[field] : null
       changed.add(key)
-      const track = this.#tracks.get(key)
-      if (track) track.push(graphic)
-      else this.#tracks.set(key, [graphic])
-      this.add(graphic)
+      this.#tracks.add(key, graphic, now)
     }
-    this.#trim(changed)
-    if (found.length) this.onMessage(found)
-  }
-
-  #trim(keys: Iterable<unknown>): void {
-    const most = this.timeInfo?.trackIdField ? this.maximumTrackPoints : mostWithoutTrack
-    const old = [...keys].flatMap((key) => {
-      const track = this.#tracks.get(key)!
-      return track.splice(0, Math.max(0, track.length - most))
-    })
+    const old = new Set(this.#tracks.cut(this.#most, changed))
+    const news = batch.filter((graphic) => !old.has(graphic))
+    for (const graphic of news) this.add(graphic)
     this.removeAll(old)
+    this.onMessage(news)
   }
 
-  // Which of them are taken
+  /** A service doesn't say when something has left what its filter lets through. */
+  #dropSilent(): void {
+    const { where, geometry } = this.#filter
+    const isFiltered = this.connected && !!(where || geometry) && !!this.timeInfo?.trackIdField
+    if (isFiltered) this.removeAll(this.#tracks.cutSilent(Date.now()))
+  }
+
+  // Which of them are wanted
 
   getDefinitionExpression(): string | null {
     return this.#filter.where
   }
 
-  /** From now on only observations that meet a condition are taken; null takes all again. */
+  /** Has the service tell only what meets a condition; null takes all again. "filter-change" says when it does. */
   setDefinitionExpression(where: string | null): void {
-    // What can't be read is told to the caller, not to every observation.
-    if (where) readWhere(where)
     this.#changeFilter({ where: where || null })
   }
 
-  getGeometryDefinition(): Geometry | null {
+  getGeometryDefinition(): Extent | null {
     return this.#filter.geometry
   }
 
-  /** From now on only observations within a geometry are taken. */
+  /** The same for what lies in the extent of a geometry. */
   setGeometryDefinition(geometry: Geometry | null): void {
-    this.#changeFilter({ geometry })
+    this.#changeFilter({ geometry: geometry?.getExtent() ?? null })
   }
 
   getFilter(): StreamFilter {
@@ -232,7 +226,25 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
 
   #changeFilter(change: Partial<StreamFilter>): void {
     this.#filter = { ...this.#filter, ...change }
-    this.onFilterChange(this.getFilter())
+    if (this.connected) this.#askForFilter()
+  }
+
+  #askForFilter(): void {
+    const filter = this.#filter
+    const { where, geometry } = filter
+    this.#connection.ask({ where, geometry: geometry?.toJson() ?? null }).then(
+      () => {
+        this.#holding = filter
+        if (filter === this.#filter) this.onFilterChange(this.getFilter())
+      },
+      (error: Error) => {
+        if (filter !== this.#filter || !this.connected) return
+        // A map's own filter that can't be used mustn't let everything through.
+        if (this.#holding) this.#filter = this.#holding
+        else this._drew(error)
+        this.onFilterChange(this.getFilter(), error)
+      },
+    )
   }
 }
 

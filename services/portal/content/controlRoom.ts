@@ -16,7 +16,7 @@ import {
 const map: WebMap = {
   id: 'control-room',
   title: 'Control Room',
-  snippet: 'Requests, road works, collisions, and where buses and crews are now',
+  snippet: 'Requests, road works, collisions, and where buses, ploughs and crews are now',
   tags: ['city', 'live', 'traffic'],
   extent: town,
   baseMap: 'dark-base-map',
@@ -32,18 +32,22 @@ const map: WebMap = {
       popupInfo: popup('{DESCRIPTION}', requests.fields),
     }),
     { id: 'crews', title: 'Crews on Duty', itemId: 'crews', visibility: true, opacity: 1 },
-    {
-      id: 'buses',
-      title: 'Buses',
-      layerType: 'OrluneStreamLayer',
-      url: `${server}/Buses/StreamServer`,
-      visibility: true,
-      opacity: 1,
-      popupInfo: {
-        title: '{LINE}, bus {BUS}',
-        fieldInfos: [{ fieldName: 'PASSENGERS', label: 'Passengers', visible: true }],
-      },
-    },
+    stream('ploughs', 'Snow Ploughs', 'SnowPloughs', {
+      title: 'Plough {PLOUGH}',
+      fieldInfos: [
+        { fieldName: 'TASK', label: 'Task', visible: true },
+        { fieldName: 'SALT', label: 'Salt left (%)', visible: true },
+      ],
+    }),
+    stream('buses', 'Buses', 'Buses', {
+      title: '{LINE}, bus {BUS}',
+      fieldInfos: [{ fieldName: 'PASSENGERS', label: 'Passengers', visible: true }],
+    }),
   ],
 }
 export default map
+
+function stream(id: string, title: string, service: string, popupInfo: object) {
+  const url = `${server}/${service}/StreamServer`
+  return { id, title, layerType: 'OrluneStreamLayer', url, visibility: true, opacity: 1, popupInfo }
+}

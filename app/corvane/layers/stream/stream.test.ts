@@ -1,0 +1,48 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import Graphic from '../../graphic'
+import Connection from './Connection'
+import Tracks from './Tracks'
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+it('gives up a service that says nothing, not even when asked, and tries another address', () => {
+  vi.useFakeTimers()
+  const opened: string[] = []
+  const asked = vi.fn()
+  class Mute extends EventTarget {
+    send = asked
+    close = () => {}
+    constructor(address: string) {
+      super()
+      opened.push(address)
+    }
+  }
+  vi.stubGlobal('WebSocket', Mute)
+  const connection = new Connection()
+  connection.addresses = ['ws://one/', 'ws://two']
+  const lost = vi.fn()
+  connection.on('lost', lost)
+  connection.open()
+  vi.advanceTimersByTime(16_000)
+  expect([asked.mock.calls.length, lost.mock.calls.length]).toEqual([1, 0])
+  vi.advanceTimersByTime(10_000)
+  expect(lost).toHaveBeenCalledOnce()
+  expect(opened).toEqual(['ws://one/subscribe', 'ws://two/subscribe'])
+  connection.close()
+  vi.advanceTimersByTime(100_000)
+  expect(opened).toHaveLength(2)
+})
+
+it('forgets what has been silent for much longer than usual', () => {
+  const tracks = new Tracks()
+  const [bus, later, sensor] = [new Graphic(), new Graphic(), new Graphic()]
+  tracks.add('bus', bus, 0)
+  tracks.add('sensor', sensor, 0)
+  tracks.add('bus', later, 1000)
+  expect(tracks.cutSilent(5000)).toEqual([])
+  expect(tracks.cutSilent(7000)).toEqual([bus, later])
+  expect(tracks.latest).toEqual([sensor])
+})

@@ -1,0 +1,153 @@
+import Extent from 'corvane/geometry/Extent'
+import Polygon from 'corvane/geometry/Polygon'
+import Graphic from 'corvane/graphic'
+import type StreamLayer from 'corvane/layers/StreamLayer'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, inject, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import openWidget from '../openWidget.fixture'
+import nls from './nls/strings.json'
+import type { FilterEntry, StreamLayerEntry } from './StreamConfig'
+import type StreamControl from './StreamControl'
+import type Widget from './Widget'
+
+const server = `${inject('services')}/server/rest/services`
+const baseMap = {
+  baseMapLayers: [
+    { id: 'base', title: 'base', url: `${server}/Light/MapServer`, layerType: 'OrluneMapServiceLayer' },
+  ],
+}
+const stream = (id: string, service: string, more: object = {}) => ({
+  ...{ id, title: id, url: `${server}/${service}/StreamServer`, layerType: 'OrluneStreamLayer' },
+  ...more,
+})
+
+const filter = (name: string, field: string, value: string, more: object = {}): FilterEntry => ({
+  ...{ inherited: false, definitionExpression: '', name },
+  filterInfo: {
+    logicalOperator: 'AND',
+    parts: [
+      {
+        fieldObj: { name: field, label: field, shortType: 'string', type: 'corvaneFieldTypeString' },
+        ...{ operator: 'stringOperatorIs', valueObj: { isValid: true, type: 'value', value } },
+        ...{ caseSensitive: true, ...more },
+      },
+    ],
+    expr: `${field} = '${value}'`,
+  },
+})
+const red = filter('Red <i>line</i><script>alert(1)</script>', 'COLOR', 'red')
+const one = filter('One', 'BUS', '101', { interactiveObj: { prompt: 'Which bus', hint: '' } })
+const unfinished: FilterEntry = { ...red, name: 'Unfinished', filterInfo: null }
+
+const all = (layerId: string, more: Partial<StreamLayerEntry> = {}): StreamLayerEntry => ({
+  ...{ layerId, layerName: layerId, startStop: true, clear: true, drawPrevious: true, spatialFilter: true },
+  ...{ mapExtentFilter: true, drawExtentFilter: true, attrFilter: true, filterList: [red, one] },
+  ...more,
+})
+
+async function open(streamLayers: StreamLayerEntry[], more: object = {}) {
+  const map = await openWebMap({
+    baseMap,
+    operationalLayers: [stream('buses', 'Buses', more), stream('ploughs', 'SnowPloughs')],
+  })
+  const widget = await openWidget<Widget>('Stream', { map, config: { streamLayers }, height: 700 })
+  const buses = map.getLayer('buses') as StreamLayer
+  return { map, widget, buses, control: widget.viewStack.currentView as StreamControl }
+}
+
+const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
+const choose = (text: string) => userEvent.click(page.getByText(text, { exact: true }))
+
+test('a stream is stopped, started and cleared, and shows as much of its way as is wished', async () => {
+  const { buses, control } = await open([all('gone'), all('buses'), all('ploughs')])
+  expect([...document.querySelectorAll('option')].map(({ text }) => text)).toEqual(['buses', 'ploughs'])
+  await expect.poll(() => buses.graphics.length).toBe(24)
+  const spinner = page.getByRole('spinbutton', { name: nls.previousObservations })
+  await expect.element(spinner).toHaveValue(0)
+  await userEvent.fill(spinner, '2')
+  expect(buses.maximumTrackPoints).toBe(3)
+  await userEvent.fill(spinner, '1000')
+  await userEvent.tab()
+  await expect.element(spinner).toHaveValue(2)
+  await expect.poll(() => buses.graphics.length).toBe(72)
+
+  await press(nls.stopStreaming)
+  expect([buses.connected, buses.graphics.length]).toEqual([false, 0])
+  await press(nls.startStreaming)
+  await expect.poll(() => buses.graphics.length).toBeGreaterThan(23)
+  control.destroy()
+  expect(buses.connected).toBe(true)
+})
+
+test('an area limits a stream as long as it is chosen', async () => {
+  const { map, buses, control } = await open([all('buses')])
+  await choose(nls.useSpatialFilter)
+  expect(buses.getGeometryDefinition()).toBeNull()
+  await choose(nls.showMapAreaObservations)
+  expect(buses.getGeometryDefinition()).toEqual(map.extent)
+  const town = new Extent(-96.75, 40.8, -96.65, 40.83, 4326)
+  await map.setExtent(town)
+  expect(buses.getGeometryDefinition()).toEqual(map.extent)
+
+  await choose(nls.showObservationsByDrawing)
+  expect(buses.getGeometryDefinition()).toBeNull()
+  const clear = vi.spyOn(buses, 'clear')
+  const west = new Extent(-96.75, 40.7, -96.7026, 40.9, 4326)
+  const { drawTool } = control
+  drawTool!.onDrawEnd(new Graphic(Polygon.fromExtent(west), drawTool!.polygonSymbol), 'EXTENT', 'polygon')
+  expect(drawTool!.drawLayer.graphics).toMatchObject([{ symbol: { style: 'none' } }])
+  await vi.waitUntil(() => clear.mock.calls.length)
+  await expect.poll(() => buses.graphics.length).toBeGreaterThan(5)
+  expect(buses.graphics.every(({ geometry }) => west.intersects(geometry!.getExtent()!))).toBe(true)
+
+  await press('Clear')
+  expect(buses.getGeometryDefinition()).toEqual(map.extent)
+  await choose(nls.useSpatialFilter)
+  expect([buses.getGeometryDefinition(), drawTool!.domNode.hidden]).toEqual([null, true])
+  await expect.poll(() => buses.graphics.length).toBe(24)
+})
+
+test('filters apply at once, or when their questions are answered', async () => {
+  const { buses } = await open([all('buses', { filterList: [red, unfinished, one] })])
+  await choose(nls.useAttributeFilter)
+  expect(document.querySelector('.filterOption script')).toBeNull()
+  expect(document.querySelectorAll('.kesto-widget-stream-filterItem')).toHaveLength(2)
+  await userEvent.click(page.getByRole('radio', { name: /Red/ }))
+  await expect.poll(() => buses.graphics.length).toBe(6)
+
+  await userEvent.click(page.getByRole('radio', { name: 'One' }))
+  expect(buses.getDefinitionExpression()).toBe("COLOR = 'red'")
+  await userEvent.fill(page.getByRole('textbox'), "20'3")
+  await press(nls.applyAttrFilter)
+  expect(buses.getDefinitionExpression()).toBe("BUS = '20''3'")
+  await choose(nls.useAttributeFilter)
+  expect(buses.getDefinitionExpression()).toBeNull()
+  await expect.poll(() => buses.graphics.length).toBe(24)
+})
+
+test('the filter that came with the map is chosen; one that the service refuses is told', async () => {
+  const definitionExpression = "COLOR = 'red'"
+  const own = { ...red, inherited: true, definitionExpression }
+  const { buses, control } = await open([all('buses', { filterList: [own] })], {
+    layerDefinition: { definitionExpression },
+  })
+  expect([control.attrFilterToggle.checked, control.filterItems[0]!.option.checked]).toEqual([true, true])
+  await expect.poll(() => buses.graphics.length).toBe(6)
+  buses.setDefinitionExpression('NOWHERE = 1')
+  await expect.element(page.getByRole('status')).toHaveTextContent(nls.filterRefused)
+  await choose(nls.useAttributeFilter)
+  await expect.poll(() => buses.graphics.length).toBe(24)
+  await expect.element(page.getByText(nls.filterRefused)).not.toBeInTheDocument()
+  control.destroy()
+  expect(buses.getDefinitionExpression()).toBe(definitionExpression)
+})
+
+test('without a configured stream in the map there is a word about that, until one comes', async () => {
+  const { map, buses } = await open([all('buses')])
+  map.removeLayer(buses)
+  await expect.element(page.getByText(nls.noStreamLayer)).toBeVisible()
+  await expect.element(page.getByText(nls.selectStreamLayer)).not.toBeVisible()
+  map.addLayer(buses)
+  await expect.element(page.getByText(nls.selectStreamLayer)).toBeVisible()
+})

@@ -1,0 +1,247 @@
+import type Geometry from 'corvane/geometry/Geometry'
+import Graphic from 'corvane/graphic'
+import type StreamLayer from 'corvane/layers/StreamLayer'
+import type CorvaneMap from 'corvane/map'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
+import CheckBox from 'kesto/controls/CheckBox'
+import DrawBox from 'kesto/controls/DrawBox'
+import FilterUtils from 'kesto/filterUtils'
+import Control from 'toolkit/Control'
+import type Handle from 'toolkit/Handle'
+import FilterItem from './FilterItem'
+import FilterOption from './FilterOption'
+import type texts from './nls/strings.json'
+import type { StreamLayerEntry } from './StreamConfig'
+import template from './StreamControl.html?raw'
+
+interface Options {
+  id: string
+  map: CorvaneMap
+  streamLayer: StreamLayer
+  config: StreamLayerEntry
+  nls: typeof texts
+}
+
+/** Steers one stream layer, as far as its entry offers it. */
+export default class StreamControl extends Control {
+  config: StreamLayerEntry
+  isStreaming = true
+  mapExtentChangeHandler: Handle | null = null
+  filterItems: FilterItem[] = []
+  spatialFilterToggle: CheckBox
+  attrFilterToggle: CheckBox
+  mapAreaControl?: FilterOption
+  drawAreaControl?: FilterOption
+  drawTool?: DrawBox
+  private map: CorvaneMap
+  private streamLayer: StreamLayer
+  private nls: typeof texts
+  private startBtn = this.attached('startBtn')
+  private previousSpinner = this.attached<HTMLInputElement>('previousSpinner')
+  /** Waits until the service has taken an area that was drawn. */
+  private awaited?: Handle
+
+  constructor({ id, map, streamLayer, config, nls }: Options) {
+    super({ template, texts: nls, baseClass: 'kesto-widget-stream-control' })
+    this.domNode.id = id
+    this.config = config
+    this.map = map
+    this.streamLayer = streamLayer
+    this.nls = nls
+    const makeToggle = (place: string, label: string, onChange: (isOn: boolean) => void) =>
+      this.own(new CheckBox({ label, onChange }, this.attached(place)))
+    this.spatialFilterToggle = makeToggle('spatialFilterControl', nls.useSpatialFilter, (isOn) =>
+      this._toggleSpatialFilter(isOn),
+    )
+    this.attrFilterToggle = makeToggle('attrFilterControl', nls.useAttributeFilter, (isOn) =>
+      this._toggleAttributeFilter(isOn),
+    )
+    this._applyConfig()
+    this._bindEvents()
+    this.leaveAsFound()
+  }
+
+  startStreaming(): void {
+    this.streamLayer.connect()
+  }
+
+  stopStreaming(): void {
+    this.streamLayer.disconnect(() => this.streamLayer.clear())
+  }
+
+  _applyConfig(): void {
+    const { startStop, clear, drawPrevious, spatialFilter } = this.config
+    this.startBtn.hidden = startStop !== true
+    this.attached('clearBtn').hidden = clear !== true
+    this.attached('drawPreviousSection').hidden = drawPrevious !== true
+    this.offerAreas()
+    this.offerFilters()
+    this.attached('filterLabelSection').hidden = !spatialFilter && this.attrFilterToggle.domNode.hidden
+  }
+
+  private offerAreas(): void {
+    const { mapExtentFilter, drawExtentFilter, spatialFilter } = this.config
+    const isOffered = spatialFilter === true && !!(mapExtentFilter || drawExtentFilter)
+    this.spatialFilterToggle.domNode.hidden = !isOffered
+    if (!isOffered) return
+    const group = mapExtentFilter && drawExtentFilter ? `${this.domNode.id}_sf` : undefined
+    const offer = (label: string, onChange: (isChosen: boolean) => void) => {
+      const option = this.own(new FilterOption({ label, group }))
+      option.on('change', onChange)
+      return option.placeAt(this.attached('spatialFilterSection'))
+    }
+    const { showMapAreaObservations, showObservationsByDrawing } = this.nls
+    if (mapExtentFilter)
+      this.mapAreaControl = offer(showMapAreaObservations, (isChosen) => this._mapAreaFilterChange(isChosen))
+    if (!drawExtentFilter) return
+    this.drawAreaControl = offer(showObservationsByDrawing, (isChosen) =>
+      this._drawAreaFilterChange(isChosen),
+    )
+    this._createDrawAreaFilterControl()
+  }
+
+  private offerFilters(): void {
+    const { attrFilter, filterList = [] } = this.config
+    const utils = new FilterUtils()
+    // One that was saved unfinished lets nobody choose anything.
+    const entries = filterList.filter(({ filterInfo }) => utils._validatePartsObj(filterInfo))
+    const isOffered = !!attrFilter && entries.length > 0
+    this.attrFilterToggle.domNode.hidden = !isOffered
+    if (!isOffered) return
+    const { streamLayer, nls } = this
+    const group = entries.length > 1 ? `${this.domNode.id}_attFilterItem` : undefined
+    const holding = streamLayer.getDefinitionExpression()
+    this.filterItems = entries.map((config) => {
+      const checked = config.inherited === true && config.definitionExpression === holding
+      return this.own(new FilterItem({ streamLayer, config, nls, group, checked })).placeAt(
+        this.attached('attrFilterSection'),
+      )
+    })
+    if (this.filterItems.some(({ option }) => option.checked)) this.attrFilterToggle.check()
+  }
+
+  _bindEvents(): void {
+    const { streamLayer, previousSpinner } = this
+    this.listen(this.startBtn, 'click', () => {
+      this.isStreaming = !this.isStreaming
+      this.startBtn.classList.toggle('stop', this.isStreaming)
+      this.attached('startBtnLabel').textContent =
+        this.nls[this.isStreaming ? 'stopStreaming' : 'startStreaming']
+      if (this.isStreaming) this.startStreaming()
+      else this.stopStreaming()
+    })
+    this.listen(this.attached('clearBtn'), 'click', () => streamLayer.clear())
+    if (this.config.drawPrevious === true) {
+      const showCount = () => (previousSpinner.value = String(streamLayer.maximumTrackPoints - 1))
+      streamLayer.setMaximumTrackPoints(streamLayer.maximumTrackPoints || 1)
+      showCount()
+      this.listen(previousSpinner, 'input', () => {
+        // The newest observation counts, too.
+        if (previousSpinner.validity.valid)
+          streamLayer.setMaximumTrackPoints(previousSpinner.valueAsNumber + 1)
+      })
+      this.listen(previousSpinner, 'change', showCount)
+    }
+    this.own(streamLayer.on('drawing-error-change', () => this.tellTrouble()))
+    this.own(streamLayer.on('filter-change', ({ error }) => this.tellTrouble(error)))
+    this.tellTrouble()
+  }
+
+  private tellTrouble(refusal?: Error): void {
+    const { connected, drawingError } = this.streamLayer
+    const { filterRefused, connectionLost } = this.nls
+    const statusNode = this.attached('statusNode')
+    if (refusal) console.warn(refusal)
+    statusNode.textContent = refusal ? filterRefused : drawingError && !connected ? connectionLost : ''
+    statusNode.hidden = !statusNode.textContent
+  }
+
+  // Areas
+
+  _toggleSpatialFilter(isOn: boolean): void {
+    this.attached('spatialFilterSection').hidden = !isOn
+    if (isOn) return
+    this.mapAreaControl?.uncheck()
+    this.drawAreaControl?.uncheck()
+    this.limitTo(null)
+  }
+
+  _mapAreaFilterChange(isChosen: boolean): void {
+    this.limitTo(isChosen ? 'map' : null)
+  }
+
+  _drawAreaFilterChange(isChosen: boolean): void {
+    this.drawTool!.domNode.hidden = !isChosen
+    if (isChosen) return
+    this.drawTool!.reset()
+    this.limitTo(null)
+  }
+
+  _createDrawAreaFilterControl(): void {
+    const { map, config } = this
+    const polygonSymbol = config.drawSymbol && fromJson(config.drawSymbol)
+    const drawTool = new DrawBox({
+      map,
+      polygonSymbol,
+      showClear: true,
+      keepOneGraphic: true,
+      geoTypes: ['EXTENT'],
+    })
+    this.drawTool = this.own(drawTool).placeAt(this.attached('spatialFilterSection'))
+    drawTool.domNode.hidden = true
+    drawTool.on('draw-end', (graphic) => {
+      // What happens in the area is to be seen.
+      const outline = new Graphic(graphic.toJson())
+      outline.setSymbol((outline.symbol as SimpleFillSymbol).setStyle(SimpleFillSymbol.STYLE_NULL))
+      drawTool.addGraphic(outline)
+      this.awaited?.remove()
+      this.awaited = this.streamLayer.once('filter-change', ({ filter, error }) => {
+        // At once, before the service tells what there is in the area.
+        if (filter.geometry && !error) this._clearOutsideGraphics()
+      })
+      this.limitTo(outline.geometry)
+    })
+    drawTool.on('clear', () => this.drawAreaControl!.checked && this.limitTo('map'))
+  }
+
+  _clearOutsideGraphics(): void {
+    this.streamLayer.clear()
+  }
+
+  /** An area, what the map shows from now on, or everywhere. */
+  private limitTo(area: Geometry | 'map' | null): void {
+    const { map, streamLayer } = this
+    this.mapExtentChangeHandler?.remove()
+    this.mapExtentChangeHandler =
+      area === 'map'
+        ? map.on('extent-change', ({ extent }) => streamLayer.setGeometryDefinition(extent))
+        : null
+    streamLayer.setGeometryDefinition(area === 'map' ? map.extent : area)
+  }
+
+  // Attributes
+
+  _toggleAttributeFilter(isOn: boolean): void {
+    this.attached('attrFilterSection').hidden = !isOn
+    if (isOn) return
+    for (const item of this.filterItems) item.unCheck()
+    this.streamLayer.setDefinitionExpression(null)
+  }
+
+  /** Nobody could change any more what a control has set that is gone. */
+  private leaveAsFound(): void {
+    const { streamLayer } = this
+    const { where, geometry } = streamLayer.getFilter()
+    this.own({
+      remove: () => {
+        this.mapExtentChangeHandler?.remove()
+        this.awaited?.remove()
+        const last = streamLayer.getFilter()
+        if (last.where !== where) streamLayer.setDefinitionExpression(where)
+        if (last.geometry !== geometry) streamLayer.setGeometryDefinition(geometry)
+        if (!this.isStreaming && streamLayer.getMap()) this.startStreaming()
+      },
+    })
+  }
+}

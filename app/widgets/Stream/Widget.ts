@@ -1,0 +1,65 @@
+import type Layer from 'corvane/layers/layer'
+import BaseWidget from 'kesto/BaseWidget'
+import ViewStack from 'kesto/controls/ViewStack'
+import isStreamLayer from './isStreamLayer'
+import type texts from './nls/strings.json'
+import type { StreamConfig } from './StreamConfig'
+import StreamControl from './StreamControl'
+
+/** Steers the map's live layers: what runs, how much of its way each thing shows, and which of them are told of. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-stream'
+
+  declare config: StreamConfig
+  viewStack = this.own(new ViewStack({}, this.attached('settingPanel')))
+  private streamSelect = this.attached<HTMLSelectElement>('streamSelect')
+
+  override postCreate(): void {
+    super.postCreate()
+    this.listen(this.streamSelect, 'change', () => {
+      this.stopDrawing()
+      this.viewStack.switchView(Number(this.streamSelect.value))
+    })
+    // A layer whose service is slow comes after the widget.
+    const list = ({ layer }: { layer: Layer }) => isStreamLayer(layer) && this.listLayers()
+    this.own(this.map.on('layer-add', list))
+    this.own(this.map.on('layer-remove', list))
+    this.own({ remove: () => this.removeControls() })
+    this.listLayers()
+  }
+
+  override onClose(): void {
+    this.stopDrawing()
+  }
+
+  /** A tool that is out of sight would draw where somebody only clicks. */
+  private stopDrawing(): void {
+    for (const control of this.controls) control.drawTool?.deactivate()
+  }
+
+  private get controls(): StreamControl[] {
+    return this.viewStack.views as StreamControl[]
+  }
+
+  private removeControls(): void {
+    for (const control of [...this.controls]) this.viewStack.removeView(control)
+  }
+
+  private listLayers(): void {
+    const { viewStack, map, nls } = this
+    this.removeControls()
+    for (const config of this.config.streamLayers ?? []) {
+      const streamLayer = map.getLayer(config.layerId)
+      const id = `${this.id}_${config.layerId}`
+      if (isStreamLayer(streamLayer))
+        viewStack.addView(new StreamControl({ id, map, streamLayer, config, nls }))
+    }
+    const { controls, streamSelect } = this
+    streamSelect.replaceChildren(
+      ...controls.map(({ config }, index) => new Option(config.layerName, String(index))),
+    )
+    viewStack.switchView(0)
+    this.attached('errorTipPanel').hidden = controls.length > 0
+    this.attached('selectionPanel').hidden = !controls.length
+  }
+}

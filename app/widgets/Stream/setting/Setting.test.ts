@@ -1,0 +1,135 @@
+import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
+import { expect, inject, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { openSetting } from '../../openWidget.fixture'
+import type { StreamConfig, StreamLayerEntry } from '../StreamConfig'
+import nls from './nls/strings.json'
+import type Setting from './Setting'
+
+const server = `${inject('services')}/server/rest/services`
+const stream = (id: string, service: string, more: object = {}) => ({
+  ...{ id, title: id, url: `${server}/${service}/StreamServer`, layerType: 'OrluneStreamLayer' },
+  ...more,
+})
+
+async function open(config?: StreamConfig): Promise<Setting> {
+  await page.viewport(1100, 800)
+  const baseMapLayers = [{ ...stream('base', ''), url: `${server}/Light/MapServer`, layerType: undefined }]
+  const map = await openWebMap({
+    baseMap: { baseMapLayers },
+    operationalLayers: [
+      stream('buses', 'Buses', { maximumTrackPoints: 5 }),
+      stream('ploughs', 'SnowPloughs', {
+        ...{
+          maximumTrackPoints: 1,
+          layerDefinition: { definitionExpression: "TASK = 'salting' AND SALT < 50" },
+        },
+      }),
+      stream('lost', 'Nowhere'),
+    ],
+  })
+  return openSetting<Setting>('Stream', { map, config, width: 800, height: 600 })
+}
+
+const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
+const close = async (name: string) => {
+  await press(name)
+  await expect.poll(() => document.querySelector('.kesto-popup')).toBeNull()
+}
+const entry: StreamLayerEntry = {
+  ...{ layerId: 'buses', layerName: 'My buses', startStop: false, clear: true, drawPrevious: false },
+  ...{ spatialFilter: true, mapExtentFilter: false, drawExtentFilter: true, attrFilter: true },
+  filterList: [
+    {
+      ...{ inherited: false, definitionExpression: '', name: 'Full' },
+      filterInfo: {
+        logicalOperator: 'AND',
+        parts: [
+          {
+            fieldObj: {
+              ...{ name: 'PASSENGERS', label: 'PASSENGERS', shortType: 'number' },
+              type: 'corvaneFieldTypeInteger',
+            },
+            operator: 'numberOperatorIsAtLeast',
+            valueObj: { isValid: true, type: 'value', value: 35 },
+          },
+        ],
+        expr: 'PASSENGERS >= 35',
+      },
+    },
+  ],
+  drawSymbol: {
+    ...{ type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [255, 0, 0, 33] },
+    outline: { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [200, 0, 0, 255], width: 1.3 },
+  },
+}
+
+test('what was stored comes back, also for a layer that can’t be reached', async () => {
+  const lost = { ...entry, layerId: 'lost' }
+  const stored = { streamLayers: [entry, lost, { ...entry, layerId: 'of another map' }], theirs: 1 }
+  const setting = await open(structuredClone(stored))
+  const { streamLayers, theirs } = saved(setting)
+  expect(theirs).toBe(1)
+  expect(streamLayers!.map(({ layerId }) => layerId)).toEqual(['ploughs', 'buses', 'lost'])
+  expect(streamLayers!.slice(1)).toEqual([entry, lost])
+})
+
+test('a layer that is new begins with what suits it', async () => {
+  const usual = {
+    ...{
+      startStop: true,
+      clear: true,
+      spatialFilter: false,
+      mapExtentFilter: false,
+      drawExtentFilter: false,
+    },
+  }
+  const setting = await open()
+  const [ploughs, buses] = saved(setting).streamLayers!
+  expect(buses).toEqual({
+    ...{
+      layerId: 'buses',
+      layerName: 'Buses',
+      ...usual,
+      drawPrevious: true,
+      attrFilter: false,
+      filterList: [],
+    },
+  })
+  const definitionExpression = "TASK = 'salting' AND SALT < 50"
+  expect(ploughs).toMatchObject({ ...usual, layerName: 'SnowPloughs', drawPrevious: false, attrFilter: true })
+  expect(ploughs!.filterList).toMatchObject([
+    { inherited: true, definitionExpression, name: nls.newFilter, filterInfo: { parts: [{}, {}] } },
+  ])
+  await press(nls.configFilter)
+  await expect.element(page.getByText(nls.filterReadOnly)).toBeVisible()
+  await close('OK')
+  expect(saved(setting).streamLayers![0]!.filterList).toEqual(ploughs!.filterList)
+})
+
+test('filters are added, named, moved and deleted in their dialog', async () => {
+  const setting = await open({ streamLayers: [structuredClone(entry)] })
+  const filters = () => saved(setting).streamLayers![1]!.filterList!
+  setting.streamList.selectRow(setting.streamList.getRows()[1]!)
+  await press(nls.configFilter)
+  await close('OK')
+  expect(filters()).toMatchObject(entry.filterList!)
+
+  await press(nls.configFilter)
+  await press(nls.addNew)
+  await userEvent.fill(page.getByRole('textbox', { name: nls.filterName }), 'Mine')
+  await userEvent.click(page.getByRole('button', { name: /up/i }).last())
+  await close('OK')
+  expect(filters()).toMatchObject([
+    {
+      ...{ inherited: false, definitionExpression: '', name: 'Mine' },
+      filterInfo: { logicalOperator: 'AND', parts: [], expr: '1=1' },
+    },
+    ...entry.filterList!,
+  ])
+  await press(nls.configFilter)
+  await userEvent.click(page.getByRole('button', { name: /delete/i }).first())
+  await close('Cancel')
+  expect(filters()).toHaveLength(2)
+})

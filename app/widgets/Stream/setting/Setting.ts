@@ -1,0 +1,52 @@
+import SimpleTable from 'kesto/controls/SimpleTable'
+import SettingForm from 'kesto/SettingForm'
+import type { StreamConfig, StreamLayerEntry } from '../StreamConfig'
+import type texts from './nls/strings.json'
+import StreamSetting from './StreamSetting'
+import showSelected from './showSelected'
+import { getStreamLayerName, getStreamLayers } from './utils'
+
+/** The map's stream layers, and beside them what is offered for the selected one. */
+export default class Setting extends SettingForm<StreamConfig, typeof texts> {
+  static override baseClass = 'kesto-widget-stream-setting'
+
+  streamList = this.own(
+    new SimpleTable<StreamSetting>(
+      {
+        class: 'stream-list-table',
+        fields: [{ name: 'name', title: this.nls.name, type: 'text' }],
+        toRow: ({ streamLayer }) => ({ name: getStreamLayerName(streamLayer.url!) }),
+      },
+      this.attached('streamList'),
+    ),
+  )
+  /** What is configured for layers of the web map whose services can't be reached now. */
+  private absent: StreamLayerEntry[] = []
+  streamLayers = this.bound('streamLayers', {
+    getValue: () => [...this.streamList.getValue().map((setting) => setting.getConfig()), ...this.absent],
+    setValue: (entries?: StreamLayerEntry[]) => this.showLayers(entries),
+  })
+
+  override postCreate(): void {
+    super.postCreate()
+    showSelected(this.streamList)
+  }
+
+  private showLayers(entries: StreamLayerEntry[] = []): void {
+    const { map, nls, streamList } = this
+    for (const setting of streamList.getValue()) setting.destroy()
+    streamList.clear()
+    const layers = getStreamLayers(map)
+    for (const streamLayer of layers) {
+      const config = entries.find(({ layerId }) => layerId === streamLayer.id)
+      const setting = this.own(new StreamSetting({ map, nls, streamLayer, saved: config }))
+      streamList.keep(setting.placeAt(this.attached('settingsNode')))
+    }
+    const [first] = streamList.getRows()
+    if (first) streamList.selectRow(first)
+    const { operationalLayers = [] } = map.itemInfo?.itemData ?? {}
+    this.absent = entries.filter(
+      ({ layerId }) => !map.getLayer(layerId) && operationalLayers.some(({ id }) => id === layerId),
+    )
+  }
+}

@@ -1,0 +1,62 @@
+import { columnTypes, quote } from '../database/columns'
+import type Database from '../database/Database'
+import { toWebMercator } from '../database/wkb'
+import conditionOf from '../layers/conditionOf'
+import { readSelection } from '../layers/parameters'
+import Values from '../layers/Values'
+import ServiceFault from '../ServiceFault'
+import type Stream from './Stream'
+import type { Observation } from './Stream'
+
+/** What a listener says that it wants to hear. */
+export interface FilterJson {
+  where: string | null
+  geometry: object | null
+}
+
+/** Picks those that a listener wants to hear of. */
+type Filter = (observations: Observation[]) => Promise<Observation[]>
+
+export function readFilterJson(given: unknown): FilterJson {
+  if (typeof given !== 'object' || !given) throw new ServiceFault(400, 'This is not a filter.')
+  const { where = null, geometry = null } = given as Record<string, unknown>
+  if (where !== null && typeof where !== 'string') throw new ServiceFault(400, 'The clause must be a text.')
+  if (typeof geometry !== 'object') throw new ServiceFault(400, 'This is not a geometry.')
+  return { where: where || null, geometry }
+}
+
+/** Clauses and areas mean the same as in a layer's query; the database is what reads them. */
+export default async function compileFilter(
+  database: Database,
+  { fields, geometryType }: Stream,
+  { where, geometry }: FilterJson,
+): Promise<Filter | null> {
+  if (!where && !geometry) return null
+  const layer = { id: 0, name: '', type: 'Feature Layer', fields, geometryType } as const
+  const selection = await readSelection(database, layer, {
+    where: where ?? '',
+    geometry: geometry ? JSON.stringify(geometry) : '',
+  })
+  const values = new Values()
+  const observed = values.add('[]', 'jsonb')
+  const columns = fields.map(({ name, type }) => `${quote(name)} ${columnTypes[type]}`)
+  const text = `SELECT place FROM jsonb_to_recordset(${observed}) AS seen(place int, x float8, y float8, ${columns}),
+    LATERAL (SELECT ST_SetSRID(ST_MakePoint(x, y), 3857) AS shape) AS drawn
+    WHERE ${conditionOf(layer, selection, values)} ORDER BY place`
+  const dates = fields.filter(({ type }) => type === 'corvaneFieldTypeDate').map(({ name }) => name)
+
+  return async (observations) => {
+    const rows = observations.map(({ geometry, attributes }, place) => {
+      const [x, y] = toWebMercator([geometry.x, geometry.y])
+      const moments = dates.map((name) => [name, momentOf(attributes[name])])
+      return { ...attributes, ...Object.fromEntries(moments), place, x, y }
+    })
+    const [, ...others] = values.list
+    const found = await database.query<{ place: number }>(text, [JSON.stringify(rows), ...others])
+    return found.map(({ place }) => observations[place])
+  }
+}
+
+function momentOf(milliseconds: string | number | null): string | null {
+  return milliseconds === null ? null : new Date(milliseconds).toISOString().slice(0, -1)
+}

@@ -1,0 +1,64 @@
+import { place } from '../database/town'
+import type { Observation } from './Stream'
+
+/** A way round through the town, again and again. */
+export interface Ride {
+  /** In metres from the town's centre; the last is the first again. */
+  corners: [east: number, north: number][]
+  /** Metres from stop to stop, of which the way has a whole number, and the seconds for them and for the stop. */
+  leg: number
+  drive: number
+  rest: number
+  /** Seconds, and stops, by which it is ahead of others on the same way. */
+  ahead?: number
+  stopsAhead?: number
+}
+
+/** Where a ride is at a time, and how fast. */
+export default function along(ride: Ride, time: number) {
+  const { corners, leg, drive, rest, ahead = 0, stopsAhead = 0 } = ride
+  const seconds = time / 1000 + ahead
+  const stops = Math.floor(seconds / (drive + rest))
+  const part = Math.min(1, (seconds % (drive + rest)) / drive)
+  // It gathers speed, and brakes before the next stop.
+  const way = (stops + stopsAhead + part * part * (3 - 2 * part)) * leg
+  const speed = (6 * part * (1 - part) * leg) / drive
+  const { east, north, heading } = pointAlong(corners, way % lengthOf(corners))
+  const [x, y] = place(east, north)
+  const geometry: Observation['geometry'] = { x, y, spatialReference: { wkid: 4326 } }
+  return { geometry, heading, speed: Math.round(speed * 3.6) }
+}
+
+/** Round some blocks, with the clock. */
+export function loop(west: number, south: number, east: number, north: number): Ride['corners'] {
+  return [
+    [west, south],
+    [west, north],
+    [east, north],
+    [east, south],
+    [west, south],
+  ]
+}
+
+export function lengthOf(corners: Ride['corners']): number {
+  return corners.reduce((sum, [x, y], index) => {
+    const [beforeX, beforeY] = corners[index - 1] ?? [x, y]
+    return sum + Math.hypot(x - beforeX, y - beforeY)
+  }, 0)
+}
+
+function pointAlong(corners: Ride['corners'], way: number) {
+  let left = way
+  for (const [index, [x, y]] of corners.entries()) {
+    const [toX, toY] = corners[index + 1] ?? [x, y]
+    const length = Math.hypot(toX - x, toY - y)
+    if (left >= length) {
+      left -= length
+      continue
+    }
+    const part = left / length
+    const heading = Math.round((Math.atan2(toX - x, toY - y) * 180) / Math.PI + 360) % 360
+    return { east: x + (toX - x) * part, north: y + (toY - y) * part, heading }
+  }
+  return { east: corners[0][0], north: corners[0][1], heading: 0 }
+}

@@ -1,0 +1,43 @@
+import { type Colour, classBreaks, marker } from '../../catalog/symbols'
+import { date, smallInteger, text } from '../../database/fields'
+import { Chance } from '../../database/town'
+import along from '../rides'
+import { roundTrip } from '../roundTrips'
+import type Stream from '../Stream'
+
+const chance = new Chance(97)
+const cars = Array.from({ length: 1000 }, (_, index) => ({
+  name: String(index + 1),
+  ride: {
+    corners: roundTrip(chance, 20),
+    ...{ leg: 120, drive: chance.whole(9, 16), rest: chance.whole(0, 8), ahead: chance.whole(0, 9000) },
+  },
+}))
+
+const stream: Stream = {
+  geometryType: 'corvaneGeometryPoint',
+  displayField: 'CAR',
+  trackIdField: 'CAR',
+  startTimeField: 'OBSERVED',
+  fields: [
+    text('CAR', 'Car', 10),
+    smallInteger('SPEED', 'Speed (km/h)'),
+    smallInteger('HEADING', 'Heading (degrees)'),
+    date('OBSERVED', 'Observed'),
+  ],
+  renderer: classBreaks('SPEED', 0, [
+    [5, 'Standing', car([205, 40, 40, 255])],
+    [30, 'Slow', car([245, 160, 30, 255])],
+    [200, 'Moving', car([40, 160, 80, 255])],
+  ]),
+  observe: (time) =>
+    cars.map(({ name, ride }) => {
+      const { geometry, heading, speed } = along(ride, time)
+      return { geometry, attributes: { CAR: name, SPEED: speed, HEADING: heading, OBSERVED: time } }
+    }),
+}
+export default stream
+
+function car(colour: Colour) {
+  return marker(colour, 6, [255, 255, 255, 255], 0.5)
+}

@@ -1,0 +1,55 @@
+import { type Colour, marker, uniqueValues } from '../../catalog/symbols'
+import { coded, date, smallInteger, text } from '../../database/fields'
+import { Chance } from '../../database/town'
+import along from '../rides'
+import { roundTrip } from '../roundTrips'
+import type Stream from '../Stream'
+
+const chance = new Chance(71)
+const ploughs = Array.from({ length: 14 }, (_, index) => ({
+  name: `P-${String(index + 1).padStart(2, '0')}`,
+  ride: { corners: roundTrip(chance, 9), leg: 120, drive: 18, rest: 1, ahead: chance.whole(0, 9000) },
+}))
+
+/** Seconds for which a load of salt lasts, and those before it in which only snow is cleared. */
+const [salting, clearing] = [900, 300]
+
+const stream: Stream = {
+  geometryType: 'corvaneGeometryPoint',
+  displayField: 'PLOUGH',
+  trackIdField: 'PLOUGH',
+  startTimeField: 'OBSERVED',
+  fields: [
+    text('PLOUGH', 'Plough', 10),
+    text('TASK', 'Task', 10, {
+      domain: coded('PloughTask', { clearing: 'Clearing snow', salting: 'Spreading salt' }),
+    }),
+    smallInteger('SALT', 'Salt left (%)'),
+    smallInteger('SPEED', 'Speed (km/h)'),
+    smallInteger('HEADING', 'Heading (degrees)'),
+    date('OBSERVED', 'Observed'),
+  ],
+  renderer: uniqueValues('TASK', [
+    ['clearing', 'Clearing snow', plough([235, 120, 40, 255])],
+    ['salting', 'Spreading salt', plough([40, 170, 190, 255])],
+  ]),
+  observe: (time) =>
+    ploughs.map(({ name, ride }) => {
+      const { geometry, heading, speed } = along(ride, time)
+      const since = (time / 1000 + ride.ahead) % (clearing + salting)
+      const attributes = {
+        PLOUGH: name,
+        TASK: since < clearing ? 'clearing' : 'salting',
+        SALT: Math.round(100 * Math.min(1, (clearing + salting - since) / salting)),
+        SPEED: speed,
+        HEADING: heading,
+        OBSERVED: time,
+      }
+      return { geometry, attributes }
+    }),
+}
+export default stream
+
+function plough(colour: Colour) {
+  return { ...marker(colour, 14, [255, 255, 255, 255], 2), style: 'corvaneSMSDiamond' }
+}

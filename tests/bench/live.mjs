@@ -1,0 +1,37 @@
+import { round } from '../../scripts/figures.mjs'
+
+const minutes = 2
+
+/** Measures a map on which a thousand cars move: frames a second, the longest, and what stays in memory. */
+export default async function measureLive(browser, address) {
+  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
+  await page.goto(address)
+  await page.waitForFunction(() => window.live?.heard > 10_000, null, { timeout: 60_000 })
+  const session = await page.context().newCDPSession(page)
+  const heap = async () => {
+    await session.send('HeapProfiler.collectGarbage')
+    return (await session.send('Runtime.getHeapUsage')).usedSize / 1e6
+  }
+  const before = await heap()
+  const found = await page.evaluate(async (time) => {
+    const { live } = window
+    const [start, heard] = [performance.now(), live.heard]
+    let [last, frames, longest] = [start, 0, 0]
+    while (last - start < time) {
+      const now = await new Promise(requestAnimationFrame)
+      longest = Math.max(longest, now - last)
+      last = now
+      frames++
+    }
+    const perSecond = (count) => (count * 1000) / (last - start)
+    return { observations: perSecond(live.heard - heard), frames: perSecond(frames), longest }
+  }, minutes * 60_000)
+  const growth = (await heap()) - before
+  await page.close()
+  return {
+    'observations a second': { found: round(found.observations), aim: 1000 },
+    'frames a second': { found: round(found.frames), aim: 60 },
+    'longest frame (ms)': { found: round(found.longest), aim: 50 },
+    [`memory after ${minutes} minutes (MB more)`]: { found: round(growth), aim: 0 },
+  }
+}
