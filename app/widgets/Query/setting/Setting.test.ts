@@ -112,6 +112,8 @@ test('a layer of the map becomes a query, with the map’s filter; a table has n
     await userEvent.click(page.getByRole('treeitem', { name, exact: true }))
     await press('OK')
     await expect.poll(() => setting.queryList.getRows().length).toBe(length + 1)
+    // The dialog takes a moment to go.
+    await expect.poll(() => page.getByRole('dialog').elements()).toHaveLength(0)
   }
   await choose('Citizen Requests')
   await isFilled(setting)
