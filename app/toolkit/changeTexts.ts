@@ -27,6 +27,8 @@ export default function changeTexts<T extends { [K in keyof T]: string }>(
       if (index < 0) return
       changes.splice(index, 1)
       write()
+      // Whoever writes other texts from now on finds them kept.
+      if (!changes.length) changed.delete(texts)
     },
   }
 }

@@ -237,6 +237,24 @@ describe('shapes', () => {
     ])
   })
 
+  test('cut divides a line at both ends of what it shares with the cutter', async () => {
+    const target = lines(line([0, 0], [10, 0]), line([0, 3], [10, 3]))
+    const answer = await ask('cut', { target, cutter: line([3, 0], [6, 0], [6, 5]), sr: 3857 })
+    const spans = answer.geometries.map(({ paths }: { paths: number[][][] }) => paths[0].map(([x]) => x))
+    expect(answer.cutIndexes).toEqual([0, 0, 0, 1, 1])
+    expect(spans.map(String).toSorted()).toEqual(['0,3', '0,6', '3,6', '6,10', '6,10'])
+  })
+
+  test('reshape answers a line without paths where nothing changes', async () => {
+    const outline = { geometryType: 'corvaneGeometryPolygon', geometry: square(0, 0, 4) }
+    const path = { geometryType: 'corvaneGeometryPolyline', geometry: line([0, 0], [10, 0]) }
+    for (const target of [outline, path])
+      for (const reshaper of [line([50, -1], [50, 5]), line([2, -1], [2, 1])]) {
+        const { geometryType, geometry } = await ask('reshape', { target, reshaper, sr: 3857 })
+        expect([geometryType, geometry.paths]).toEqual(['corvaneGeometryPolyline', []])
+      }
+  })
+
   test('reshape cuts corners off and adds ground', async () => {
     const target = { geometryType: 'corvaneGeometryPolygon', geometry: square(0, 0, 4) }
     const inward = await ask('reshape', { target, reshaper: line([3, -1], [3, 5]), sr: 3857 })

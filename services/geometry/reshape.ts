@@ -12,15 +12,19 @@ import {
 } from './Operation'
 import { readReference } from './references'
 
-/** Gives a line or an outline the course of another line between the places where the two meet. */
+/**
+ * Gives a line or an outline the course of another line between the places where the two meet. A line without paths
+ * says that this changes nothing.
+ */
 const reshape: Operation = async (database, parameters) => {
   const { kind, geometries } = readGeometries(parameters, 'target')
   const reference = await readReference(database, parameters.sr)
   const line = readGeometry(parameters, 'reshaper')
   const change = kind === 'corvaneGeometryPolyline' ? reshapeLine : reshapePolygon
   const text = await change(database, geometries[0], line)
-  const geometry = text ? read(text, kind) : geometries[0]
-  return { geometryType: kind, geometry: withReference([geometry], reference)[0] }
+  const geometry = text ? read(text, kind) : { paths: [] }
+  const geometryType = text ? kind : 'corvaneGeometryPolyline'
+  return { geometryType, geometry: withReference([geometry], reference)[0] }
 }
 export default reshape
 
@@ -36,12 +40,13 @@ async function reshapePolygon(database: Database, polygon: GeometryJson, line: G
       parts AS (SELECT part.geom FROM input, ST_Dump(shape) AS part
         WHERE ST_Dimension(part.geom) = 2 AND NOT ST_Intersects(part.geom, line)),
       added AS (SELECT faces.geom FROM faces, input, kept WHERE NOT inside
-        AND ST_Distance(faces.geom, kept.geom) = 0 AND NOT ST_Covers(ST_BuildArea(ST_ExteriorRing(ST_GeometryN(shape, 1))), faces.geom))
-    SELECT ST_AsGeoJSON(ST_Union(geom), 15, 0) AS geometry
-      FROM (SELECT geom FROM kept UNION ALL SELECT geom FROM added UNION ALL SELECT geom FROM parts) AS all_parts`,
+        AND ST_Distance(faces.geom, kept.geom) = 0 AND NOT ST_Covers(ST_BuildArea(ST_ExteriorRing(ST_GeometryN(shape, 1))), faces.geom)),
+      reshaped AS (SELECT ST_Union(geom) AS geom
+        FROM (SELECT geom FROM kept UNION ALL SELECT geom FROM added UNION ALL SELECT geom FROM parts) AS all_parts)
+    SELECT CASE WHEN NOT ST_Equals(geom, shape) THEN ST_AsGeoJSON(geom, 15, 0) END AS geometry FROM reshaped, input`,
     [asParameter([polygon]), asParameter([line])],
   )
-  return row.geometry
+  return row?.geometry
 }
 
 async function reshapeLine(database: Database, target: GeometryJson, line: GeometryJson) {
@@ -58,9 +63,10 @@ async function reshapeLine(database: Database, target: GeometryJson, line: Geome
       changed AS (SELECT number, CASE WHEN first IS NULL OR first = last THEN path_line ELSE ST_RemoveRepeatedPoints(ST_MakeLine(ARRAY[
           ST_LineSubstring(path_line, 0, first),
           CASE WHEN enter <= leave THEN ST_LineSubstring(line, enter, leave) ELSE ST_Reverse(ST_LineSubstring(line, leave, enter)) END,
-          ST_LineSubstring(path_line, last, 1)])) END AS geom FROM courses)
-    SELECT ST_AsGeoJSON(ST_Collect(geom ORDER BY number), 15, 0) AS geometry FROM changed`,
+          ST_LineSubstring(path_line, last, 1)])) END AS geom, path_line FROM courses)
+    SELECT ST_AsGeoJSON(ST_Collect(geom ORDER BY number), 15, 0) AS geometry FROM changed
+      HAVING bool_or(NOT ST_Equals(geom, path_line))`,
     [asParameter([target]), asParameter([line])],
   )
-  return row.geometry
+  return row?.geometry
 }

@@ -161,6 +161,11 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     this.#table.commit()
   }
 
+  /** Whether the feature's field keeps something that isn't saved. */
+  hasDraft(feature: Graphic, fieldName: string): boolean {
+    return this.#table.hasDraft(feature, fieldName)
+  }
+
   /** Whether all that was entered can be taken. */
   isValid(): boolean {
     return this.#table.isValid()

@@ -69,12 +69,12 @@ export default class Popup extends PopupBase {
       this.#pager ? this.#pager.next() : this.select(this.selectedIndex + 1),
     )
     this.listen(this.#maximize, 'click', () => (this.#isMaximized ? this.restore() : this.maximize()))
-    this.listen(this.attached('close'), 'click', () => this.#close())
+    this.listen(this.attached('close'), 'click', () => this.close())
     this.listen(this.#zoomTo, 'click', (event) => {
       event.preventDefault()
       this.#zoomToFeature()
     })
-    this.listen(this.domNode, 'keydown', (event) => event.key === 'Escape' && this.#close())
+    this.listen(this.domNode, 'keydown', (event) => event.key === 'Escape' && this.close())
     this.on('selection-change', () => this.#showFeature())
     this.on('dfd-complete', () => this.#answered())
     this.on('set-features', () => this.#answered())
@@ -183,7 +183,8 @@ export default class Popup extends PopupBase {
     this.#updatePages()
   }
 
-  #close(): void {
+  /** As by its own button: who was in it goes on with the map. */
+  close(): void {
     const hadFocus = this.domNode.contains(document.activeElement)
     this.hide()
     if (hadFocus) this.focusMap()
@@ -248,9 +249,8 @@ export default class Popup extends PopupBase {
       count > 1 ? fillTemplate(text, { index: selectedIndex + 1, total: count }) : ''
     this.#zoomTo.classList.toggle('hidden', !this.getSelectedFeature()?.geometry)
     this.#pages.classList.toggle('hidden', !this.#pager && count < 2)
-    if (this.#pager) return
-    this._prevFeatureButton.disabled = selectedIndex <= 0
-    this._nextFeatureButton.disabled = selectedIndex >= count - 1
+    this._prevFeatureButton.disabled = !this.#pager && selectedIndex <= 0
+    this._nextFeatureButton.disabled = !this.#pager && selectedIndex >= count - 1
   }
 
   #zoomToFeature(): void {

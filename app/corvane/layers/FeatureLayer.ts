@@ -381,6 +381,15 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     this.#selection.setSymbol(symbol)
   }
 
+  getSelectionSymbol(): MapSymbol | null {
+    return this.#selection.symbol
+  }
+
+  /** A copy of a selected feature as the service has it, without what was changed since; null for others. */
+  getSavedState(graphic: Graphic): Graphic | null {
+    return this.#selection.savedOf(graphic)
+  }
+
   /** Drops from the map what was only there as a part of the selection. */
   _leaveOut(graphics: Graphic[]): void {
     if (this._isSelOnly) this.removeAll(graphics)

@@ -96,7 +96,14 @@ export default class Task extends Evented {
   ): CancellablePromise<Values[0]> {
     const { errback } = listeners
     const result = asked
-      .then((answer) => read(known(answer)))
+      .then(async (answer) => {
+        try {
+          return await read(known(answer))
+        } catch (error) {
+          // A record, but not the one that was asked for.
+          throw error instanceof TypeError ? new ServiceError(unreadable, undefined, [error.message]) : error
+        }
+      })
       .then(
         (values) => {
           this._successHandler(values, listeners)

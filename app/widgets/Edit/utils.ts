@@ -1,6 +1,8 @@
 import type { PopupFieldInfo, PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import type { LayerEntry } from './EditConfig'
 
 export interface WebMapField extends PopupFieldInfo {
   /** Whether the service takes new values; missing for what isn't a field of the layer. */
@@ -17,4 +19,10 @@ export function getFieldInfosFromWebmap(layerId: string, layerInfos: LayerInfos)
     const own = layer.getField?.(field.fieldName)
     return own ? { ...field, isEditableOnLayer: own.editable } : field
   })
+}
+
+/** The id of a configured layer; one that is known by its address alone is the lowest on the map with that. */
+export function layerIdOf({ featureLayer: { id, url } }: LayerEntry, map: CorvaneMap): string | undefined {
+  const isSame = (other: string | null) => other?.toLowerCase() === url?.toLowerCase()
+  return id || (url && map.graphicsLayerIds.find((id) => isSame(map.getLayer(id)!.url))) || undefined
 }

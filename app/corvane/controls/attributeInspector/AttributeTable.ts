@@ -62,6 +62,12 @@ export default class AttributeTable extends Control<{ change: { fieldInfo: Field
     else row?.refuse(feature.attributes[fieldName] ?? null, draft)
   }
 
+  /** Whether something is entered there that isn't saved, for the feature shown or for one that was. */
+  hasDraft(feature: Graphic, fieldName: string): boolean {
+    if (feature !== this.#feature) return this.#draftsOf(feature).has(fieldName)
+    return this.#rows.some(({ draft, info }) => !!draft && info.fieldName === fieldName)
+  }
+
   isValid(): boolean {
     return this.#rows.every((row) => row.isValid())
   }

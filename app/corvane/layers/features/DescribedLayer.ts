@@ -34,6 +34,8 @@ export default abstract class DescribedLayer<
   templates: FeatureTemplate[] = []
   relationships: Relationship[] = []
   hasAttachments = false
+  /** Its shapes carry measures, which the page doesn't know. */
+  hasM = false
   capabilities = ''
   maxRecordCount = 1000
   editFieldsInfo: EditFieldsInfo | null = null

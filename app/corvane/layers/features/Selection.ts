@@ -1,6 +1,6 @@
+import isSameShape from '../../geometry/isSameShape'
 import { fromJson } from '../../geometry/jsonUtils'
-import type Graphic from '../../graphic'
-import type { GraphicJSON } from '../../graphic'
+import Graphic, { type GraphicJSON } from '../../graphic'
 import type MapSymbol from '../../symbols/MapSymbol'
 import type FeatureLayer from '../FeatureLayer'
 import type KnownFeatures from './KnownFeatures'
@@ -55,7 +55,7 @@ export default class Selection {
         this.#drop(this.list().filter((graphic) => !chosen.has(graphic)))
       }
       for (const graphic of own) {
-        this.remember(graphic)
+        if (!this.isChanged(graphic)) this.remember(graphic)
         this.layer.add(graphic)
       }
       redraw(own)
@@ -68,10 +68,27 @@ export default class Selection {
     this.#drop(this.list())
   }
 
-  /** The graphic is as the service has it now. */
-  remember(graphic: Graphic): void {
-    const { geometry, attributes } = graphic
+  /** The service has the graphic like this now: as it is, unless another state is given. */
+  remember(
+    graphic: Graphic,
+    { geometry, attributes }: Pick<Graphic, 'geometry' | 'attributes'> = graphic,
+  ): void {
     this.#saved.set(graphic, structuredClone({ geometry: geometry?.toJson(), attributes }))
+  }
+
+  /** A copy of the graphic as the service has it; none for one that isn't selected. */
+  savedOf(graphic: Graphic): Graphic | null {
+    const saved = this.#saved.get(graphic)
+    return saved ? new Graphic(structuredClone(saved)) : null
+  }
+
+  /** Whether it was changed here since it was read or saved. */
+  isChanged(graphic: Graphic): boolean {
+    const saved = this.savedOf(graphic)
+    if (!saved) return false
+    return (
+      !isSameShape(graphic.geometry, saved.geometry) || changedValues(this.layer, saved, graphic).length > 0
+    )
   }
 
   forget(graphic: Graphic): void {
@@ -102,6 +119,8 @@ export default class Selection {
       this.known.set(feature)
       return feature
     }
+    // What somebody is changing doesn't jump back.
+    if (this.isChanged(own)) return own
     own.setAttributes({ ...own.attributes, ...feature.attributes })
     if (feature.geometry) own.setGeometry(feature.geometry)
     return own
@@ -110,4 +129,11 @@ export default class Selection {
 
 function redraw(graphics: Graphic[]): void {
   for (const graphic of graphics) graphic.setSymbol(graphic.symbol)
+}
+
+/** The fields in which two states of a feature differ, but for those that the service fills in by itself. */
+export function changedValues(layer: FeatureLayer, before: Graphic, after: Graphic): string[] {
+  return Object.keys(after.attributes).filter(
+    (name) => after.attributes[name] !== before.attributes[name] && layer.getField(name)?.editable !== false,
+  )
 }

@@ -68,6 +68,7 @@ export interface LayerDefinitionJSON {
   maxScale?: number
   relationships?: Relationship[] | null
   hasAttachments?: boolean
+  hasM?: boolean
   capabilities?: string
   maxRecordCount?: number
   timeInfo?: TimeInfoJSON | null
@@ -124,6 +125,7 @@ export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON)
   layer.templates = (json.templates ?? []).map((template) => new FeatureTemplate(template))
   layer.relationships = json.relationships ?? []
   layer.hasAttachments = json.hasAttachments ?? false
+  layer.hasM = json.hasM ?? false
   layer.capabilities = json.capabilities ?? ''
   layer.maxRecordCount = json.maxRecordCount || 1000
   layer.timeInfo = json.timeInfo ? new TimeInfo(json.timeInfo) : null

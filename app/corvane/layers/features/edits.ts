@@ -18,7 +18,7 @@ export interface EditResults {
   deletes: FeatureEditResult[]
 }
 
-interface Answer {
+export interface EditAnswer {
   addResults?: FeatureEditResultJSON[] | null
   updateResults?: FeatureEditResultJSON[] | null
   deleteResults?: FeatureEditResultJSON[] | null
@@ -34,10 +34,10 @@ export function sendEdits(
   layer: FeatureLayer,
   { adds, updates, deletes }: Edits,
   { rollbackOnFailure = true }: EditOptions = {},
-): CancellablePromise<Answer> {
+): CancellablePromise<EditAnswer> {
   const rows = (graphics: Graphic[], isNew: boolean) =>
     graphics.length ? JSON.stringify(graphics.map((graphic) => featureOf(graphic, layer, isNew))) : null
-  return request<Answer>({
+  return request<EditAnswer>({
     url: addressBelow(layer.url!, 'applyEdits'),
     content: {
       f: 'json',
@@ -57,12 +57,13 @@ function featureOf({ attributes, geometry }: Graphic, layer: FeatureLayer, isNew
   for (const { name, editable } of layer.fields)
     if (editable && attributes[name] !== undefined) values[name] = attributes[name]
   if (!isNew) values[layer.objectIdField] = attributes[layer.objectIdField]
-  const isSent = geometry && (isNew || layer.allowGeometryUpdates)
+  // A shape that the page sends back would have lost its measures.
+  const isSent = geometry && (isNew || (layer.allowGeometryUpdates && !layer.hasM))
   return { attributes: values, ...(isSent && { geometry: normalize(geometry).toJson() }) }
 }
 
 /** Every feature gets its result; one that the service says nothing of wasn't saved. */
-export function readResults(answer: Answer, edits: Edits, idField: string): EditResults {
+export function readResults(answer: EditAnswer, edits: Edits, idField: string): EditResults {
   const match = (graphics: Graphic[], results: FeatureEditResultJSON[] | null | undefined, isNew = false) =>
     graphics.map(({ attributes }, index) => {
       const result = results?.[index] ?? {}

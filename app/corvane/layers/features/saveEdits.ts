@@ -1,7 +1,9 @@
+import isSameShape from '../../geometry/isSameShape'
 import type Graphic from '../../graphic'
 import type FeatureEditResult from '../FeatureEditResult'
 import type FeatureLayer from '../FeatureLayer'
-import { allFailed, type EditOptions, type EditResults, type Edits, readResults, sendEdits } from './edits'
+import deliver from './deliver'
+import { allFailed, type EditOptions, type EditResults, type Edits, readResults } from './edits'
 import type Selection from './Selection'
 import type ViewLoader from './ViewLoader'
 
@@ -20,7 +22,7 @@ export default async function saveEdits(
   let failure: Error | undefined
   try {
     const isAsked = layer.url && Object.values(edits).some((graphics) => graphics.length)
-    const answer = isAsked ? await sendEdits(layer, edits, options) : inPage(layer, edits)
+    const answer = isAsked ? await deliver(layer, edits, options) : inPage(layer, edits)
     results = readResults(answer, edits, idField)
   } catch (error) {
     failure = error as Error
@@ -28,6 +30,12 @@ export default async function saveEdits(
   }
 
   each(edits.adds, results.adds, (graphic, { objectId, globalId }) => {
+    // Where the answer got lost, the view may have been read anew meanwhile.
+    const other = layer.url ? layer.getFeature(objectId) : null
+    if (other && other !== graphic) {
+      selection.forget(other)
+      layer.remove(other)
+    }
     graphic.attributes[idField] = objectId
     if (layer.globalIdField && globalId) graphic.attributes[layer.globalIdField] = globalId
     if (layer.url) loader.adopt(graphic)
@@ -39,10 +47,18 @@ export default async function saveEdits(
     const own = layer.getFeature(graphic.attributes[idField] as number) ?? graphic
     const { geometry, attributes } = sent[index]!
     if (results.updates[index]!.success) {
-      own.setAttributes({ ...own.attributes, ...attributes })
-      if (geometry) own.setGeometry(geometry)
+      const before = selection.savedOf(own)
+      const isChanged = (name: string) => !!before && own.attributes[name] !== before.attributes[name]
+      const isReshaped = !!before && !isSameShape(own.geometry, before.geometry)
+      // What was changed here is as new as what was sent, or newer.
+      const changed = Object.entries(attributes).filter(([name]) => !isChanged(name))
+      own.setAttributes({ ...own.attributes, ...Object.fromEntries(changed) })
+      if (geometry && !isReshaped) own.setGeometry(geometry)
       if (layer.url) loader.adopt(own)
-      if (selection.has(own)) selection.remember(own)
+      if (before) {
+        const saved = { ...before.attributes, ...attributes }
+        selection.remember(own, { geometry: geometry ?? before.geometry, attributes: saved })
+      }
     } else isUnknown = !selection.restore(own) || isUnknown
   })
   each(edits.deletes, results.deletes, (graphic) => {

@@ -2,7 +2,7 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { LayerEntry } from '../EditConfig'
-import { getFieldInfosFromWebmap } from '../utils'
+import { getFieldInfosFromWebmap, layerIdOf } from '../utils'
 import simpleFieldInfos from './simpleFieldInfos'
 
 /** A layer that can be edited, and whether it may be. */
@@ -20,7 +20,7 @@ export function editableLayers(
 ): LayerRow[] {
   return editableOn(map).map((layer) => {
     const { id } = layer
-    const known = stored?.find((entry) => idOf(entry, map) === id)
+    const known = stored?.find((entry) => layerIdOf(entry, map) === id)
     const fieldInfos = simpleFieldInfos(layer, getFieldInfosFromWebmap(id, layerInfos), known?.fieldInfos)
     return {
       title: layerInfos.getLayerInfoById(id)?.title ?? layer.name ?? id,
@@ -36,7 +36,7 @@ export function editableLayers(
 export function missingLayers(map: CorvaneMap, stored: LayerEntry[] | undefined): LayerEntry[] {
   const expected = new Set(map.itemInfo?.itemData.operationalLayers?.map(({ id }) => id))
   return (stored ?? []).filter((entry) => {
-    const id = idOf(entry, map)
+    const id = layerIdOf(entry, map)
     return id ? expected.has(id) && !map.getLayer(id)?.loaded : true
   })
 }
@@ -46,10 +46,4 @@ function editableOn(map: CorvaneMap): FeatureLayer[] {
     .map((id) => map.getLayer(id) as FeatureLayer)
     .filter((layer) => layer.type === 'Feature Layer' && !!layer.url && layer.isEditable())
     .reverse()
-}
-
-/** A layer that is known by its address alone is the lowest one with that. */
-function idOf({ featureLayer: { id, url } }: LayerEntry, map: CorvaneMap): string | undefined {
-  const isSame = (other: string | null) => other?.toLowerCase() === url?.toLowerCase()
-  return id || (url && map.graphicsLayerIds.find((id) => isSame(map.getLayer(id)!.url))) || undefined
 }

@@ -1,0 +1,14 @@
+import FeatureOperation, { type FeatureOperationOptions } from './history/FeatureOperation'
+
+/** Features were added. */
+export default class Add extends FeatureOperation {
+  override readonly declaredClass = 'corvane.controls.editing.Add'
+
+  constructor(options: FeatureOperationOptions = {}) {
+    super({ ...options, label: options.label || 'Add Features' })
+    this.need(options, 'Add', [
+      ['featureLayer', 'featureLayer is not provided'],
+      ['addedGraphics', 'no graphics provided'],
+    ])
+  }
+}

@@ -1,0 +1,16 @@
+import FeatureOperation, { type FeatureOperationOptions } from './history/FeatureOperation'
+
+/** Features were cut: each kept one piece, the other pieces were added. */
+export default class Cut extends FeatureOperation {
+  override readonly declaredClass = 'corvane.controls.editing.Cut'
+
+  constructor(options: FeatureOperationOptions = {}) {
+    super({ ...options, label: options.label || 'Cut Features' })
+    this.need(options, 'Cut', [
+      ['featureLayer', 'featureLayer not provided'],
+      ['addedGraphics', 'addedGraphics for cut not provided'],
+      ['preUpdatedGraphics', 'preUpdatedGraphics not provided'],
+      ['postUpdatedGraphics', 'postUpdatedGraphics not provided'],
+    ])
+  }
+}

@@ -1,0 +1,14 @@
+import FeatureOperation, { type FeatureOperationOptions } from './history/FeatureOperation'
+
+/** Features were deleted. */
+export default class Delete extends FeatureOperation {
+  override readonly declaredClass = 'corvane.controls.editing.Delete'
+
+  constructor(options: FeatureOperationOptions = {}) {
+    super({ ...options, label: options.label || 'Delete Features' })
+    this.need(options, 'Add', [
+      ['featureLayer', 'featureLayer is not provided'],
+      ['deletedGraphics', 'no graphics provided'],
+    ])
+  }
+}

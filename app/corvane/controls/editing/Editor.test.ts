@@ -1,0 +1,321 @@
+import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
+import Extent from '../../geometry/Extent'
+import { planarArea } from '../../geometry/geometryEngine'
+import Point from '../../geometry/Point'
+import Polygon from '../../geometry/Polygon'
+import Polyline from '../../geometry/Polyline'
+import Graphic from '../../graphic'
+import { plainMap } from '../../layers/drawing/plainMap.fixture'
+import FeatureLayer from '../../layers/FeatureLayer'
+import MapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
+import whenLoaded from '../../layers/whenLoaded'
+import type CorvaneMap from '../../map'
+import type { MapPointerEvent } from '../../map'
+import GeometryService from '../../tasks/GeometryService'
+import Editor, { type EditorOptions } from './Editor'
+
+const services = inject('services')
+const requests = (name: string) => `${services}/demo/server/rest/services/${name}/FeatureServer/0`
+const projects = `${services}/server/rest/services/CityProjects/FeatureServer/1`
+
+let map: CorvaneMap
+let editor: Editor
+/** Each test has a place of its own in the sea. */
+let sea = 0
+
+beforeEach(async () => {
+  map = plainMap(800, 500)
+  await vi.waitUntil(() => map.loaded)
+  await map.centerAt(new Point(-4e6 - 1e5 * ++sea, -5e6 + Math.round(Math.random() * 9e5), 102100))
+  await map.setScale(5000)
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  editor?.destroy()
+  map.destroy()
+  map.container.remove()
+  vi.useRealTimers()
+})
+
+async function open(address: string, settings: Partial<EditorOptions> = {}) {
+  const featureLayer = new FeatureLayer(address)
+  map.addLayer(featureLayer)
+  await whenLoaded(featureLayer)
+  const geometryService = new GeometryService(
+    `${services}/server/rest/services/Utilities/Geometry/GeometryServer`,
+  )
+  editor = new Editor({
+    settings: { map, layerInfos: [{ featureLayer }], enableUndoRedo: true, geometryService, ...settings },
+  })
+  document.body.append(editor.domNode)
+  editor.startup()
+  expect(editor.loaded).toBe(true)
+  const stored = async () => (await featureLayer.queryFeatures({ geometry: map.extent })).features
+  return { layer: featureLayer, stored }
+}
+
+const middle = () => map.extent.getCenter()
+const square = (size: number) => {
+  const { x, y } = middle()
+  return Polygon.fromExtent(new Extent(x, y, x + size, y + size, 102100))
+}
+const click = (mapPoint: Point, graphic?: Graphic) =>
+  map.onClick({ mapPoint, graphic, screenPoint: map.toScreen(mapPoint) } as MapPointerEvent)
+
+/** Draws what the first template stands for. */
+async function draw(shape: Point | Polygon) {
+  const { grid } = editor.templatePicker
+  await vi.waitUntil(() => grid.cells.length)
+  grid.cells[0]!.click()
+  editor.settings.drawToolbar.onDrawEnd(shape)
+}
+
+const isOpen = (feature?: Graphic | null) =>
+  vi.waitUntil(() => map.infoWindow.isShowing && editor._currentGraphic && feature !== editor._currentGraphic)
+
+it('saves quick changes one after the other, and undoes exactly the last', async () => {
+  const { layer, stored } = await open(projects)
+  await draw(square(100))
+  await isOpen()
+  const feature = editor._currentGraphic!
+  const { applyEdits } = layer
+  const sent: number[] = []
+  vi.spyOn(layer, 'applyEdits').mockImplementation(async function (this: FeatureLayer, ...edits) {
+    sent.push(edits[1]?.length ?? 0)
+    // The first one is the slowest.
+    await new Promise((resolve) => setTimeout(resolve, 300 / sent.length))
+    return applyEdits.apply(layer, edits)
+  })
+  for (const size of [200, 300, 400]) {
+    feature.setGeometry(square(size))
+    void editor._updateFeature(feature)
+  }
+  editor.attributeInspector.onAttributeChange(feature, 'NAME', 'Dock')
+  const sizes = async () =>
+    (await stored()).map(({ geometry }) => Math.round(geometry!.getExtent()!.getWidth()))
+  const shown = () => Math.round(feature.geometry!.getExtent()!.getWidth())
+  await vi.waitUntil(async () => (await stored())[0]?.attributes['NAME'] === 'Dock')
+  expect([await sizes(), shown(), sent]).toEqual([[400], 400, [1, 1, 1, 1]])
+
+  vi.restoreAllMocks()
+
+  // Undone while another is on its way, too.
+  void editor._undo()
+  await editor._undo()
+  expect([await sizes(), shown(), feature.attributes['NAME']]).toEqual([[300], 300, 'New project'])
+  await editor._redo()
+  expect([await sizes(), shown()]).toEqual([[400], 400])
+
+  // What can't be undone stays done, and can be tried again.
+  vi.spyOn(layer, 'applyEdits').mockRejectedValueOnce(new Error('Not now.'))
+  await editor._undo()
+  expect(map.root.querySelector('.corvaneMapNotices')!.textContent).toContain('Not now.')
+  expect(editor.undoManager!.position).toBe(4)
+  for (let step = 0; step < 4; step++) await editor._undo()
+  expect([await stored(), editor.undoManager!.canUndo]).toEqual([[], false])
+  // It has another id now.
+  await editor._redo()
+  await editor._redo()
+  expect(await sizes()).toEqual([200])
+  await editor._deleteFeature(feature)
+  await editor._undo()
+  await editor._undo()
+  expect(await sizes()).toEqual([100])
+})
+
+it('neither cuts nor brings back anything twice when the answers get lost', async () => {
+  const { layer, stored } = await open(projects, {
+    toolbarVisible: true,
+    toolbarOptions: { cutVisible: true },
+  })
+  vi.spyOn(console, 'error').mockReturnValue()
+  const { fetch } = window
+  const loseAnswer = () =>
+    vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
+      const answer = await fetch(...request)
+      if (String(request[0]).includes('applyEdits')) throw new TypeError('The line dropped.')
+      return answer
+    })
+  const sizes = (features: Graphic[]) =>
+    features.map(({ geometry }) => Math.round(geometry!.getExtent()!.getWidth())).sort()
+  await layer.applyEdits([new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed' })])
+  const notice = () => map.root.querySelector('.corvaneMapNotices button')
+
+  loseAnswer()
+  const { x, y } = middle()
+  const across = [-10, 110].map((dy) => [x + 30, y + dy])
+  editor.drawingToolbar!._tools['CUT']!.domNode.click()
+  editor.settings.drawToolbar.onDrawEnd(new Polyline({ paths: [across], spatialReference: { wkid: 102100 } }))
+  await vi.waitUntil(notice)
+  vi.restoreAllMocks()
+  ;(notice() as HTMLElement).click()
+  await vi.waitUntil(() => editor.undoManager!.canUndo)
+  expect([sizes(await stored()), sizes(layer.graphics)]).toEqual([
+    [30, 70],
+    [30, 70],
+  ])
+
+  vi.spyOn(console, 'error').mockReturnValue()
+  await editor._deleteFeature(layer.graphics[0])
+  loseAnswer()
+  await editor._undo()
+  expect(editor.undoManager!.position).toBe(2)
+  vi.restoreAllMocks()
+  await editor._undo()
+  expect([sizes(await stored()), sizes(layer.graphics)]).toEqual([
+    [30, 70],
+    [30, 70],
+  ])
+  await editor._undo()
+  expect([sizes(await stored()), sizes(layer.graphics)]).toEqual([[100], [100]])
+})
+
+it('lets the values of what can only be added be filled in before it is saved', async () => {
+  const { layer, stored } = await open(requests('NewRequests'))
+  await draw(middle())
+  await vi.waitUntil(() => map.infoWindow.isShowing)
+  const box = document.querySelector<HTMLTextAreaElement>('.corvaneAttributeInspector textarea:enabled')!
+  box.value = 'A buoy'
+  box.dispatchEvent(new Event('input', { bubbles: true }))
+  expect([(await stored()).length, map.graphics.graphics.length]).toEqual([0, 1])
+  map.infoWindow.hide()
+  await vi.waitUntil(async () => (await stored()).length)
+  const [saved] = await stored()
+  expect(Object.values(saved!.attributes)).toContain('A buoy')
+  await vi.waitUntil(() => !map.graphics.graphics.length)
+  // It stays as it is.
+  click(middle(), layer.graphics[0])
+  await isOpen()
+  expect(editor.editToolbar.getCurrentState().tool).toBe(0)
+
+  // Whoever closes the editor has said enough.
+  await draw(middle().offset(30, 0))
+  await vi.waitUntil(() => map.graphics.graphics.length)
+  editor.destroy()
+  await vi.waitUntil(async () => (await stored()).length === 2)
+})
+
+it('keeps a refused drawing with the reason, and out of the history', async () => {
+  const { layer, stored } = await open(requests('CitizenRequests'))
+  const error = vi.spyOn(console, 'error').mockReturnValue()
+  const { prototype } = layer.types[0]!.templates[0]!
+  prototype!.attributes['PRIORITY'] = 99
+  await draw(middle())
+  const notices = () => map.root.querySelector('.corvaneMapNotices')
+  await vi.waitUntil(notices)
+  expect(notices()!.textContent).toMatch(/new feature is not saved in “Requests”. .*Priority/)
+  expect([error.mock.calls.length, map.graphics.graphics.length, editor.undoManager!.length]).toEqual([
+    1, 1, 0,
+  ])
+  const [again, giveUp] = notices()!.querySelectorAll('button')
+  again!.click()
+  expect(notices()).toBeNull()
+  await vi.waitUntil(notices)
+  giveUp!.click()
+  notices()!.querySelectorAll('button')[1]!.click()
+  expect([map.graphics.graphics.length, await stored()]).toEqual([0, []])
+})
+
+it('selects once for all layers, and leaves what is selected out of the picture of a map service', async () => {
+  const space = `${services}/server/rest/services/PublicSpace`
+  const picture = new MapServiceLayer(`${space}/MapServer`, { id: 'picture' })
+  map.addLayer(picture)
+  const lamps = new FeatureLayer(`${space}/FeatureServer/2`, { mode: FeatureLayer.MODE_SELECTION })
+  const hidden = new FeatureLayer(`${space}/FeatureServer/1`, { visible: false })
+  for (const layer of [lamps, hidden]) map.addLayer(layer)
+  await Promise.all([lamps, hidden, picture].map((layer) => whenLoaded(layer)))
+  const layerInfos = [lamps, hidden].map((featureLayer) => ({ featureLayer }))
+  picture.setLayerDefinitions({ 2: 'OBJECTID > 3 OR OBJECTID < 3' })
+  await open(projects, { layerInfos })
+  const helper = editor._selectionHelper
+  expect(helper.findMapService(lamps)).toBe(picture)
+  const told = vi.fn()
+  const choose = (...objectIds: number[]) =>
+    helper.selectFeatures([lamps, hidden], { objectIds }, FeatureLayer.SELECTION_NEW, told)
+  await choose(5, 7)
+  expect(told.mock.calls).toEqual([[lamps.getSelectedFeatures()]])
+  const definition = () => (picture.layerDefinitions as Record<number, string> | null)?.[2]
+  const clause = (ids: string) => `("OBJECTID" NOT IN (${ids}))`
+  expect(definition()).toBe(`(OBJECTID > 3 OR OBJECTID < 3) AND${clause("'5','7'")}`)
+  // The server understands it.
+  const image = await picture.exportMapImage()
+  expect(image.href).toContain('http')
+  await choose(5)
+  expect(definition()).toBe(`(OBJECTID > 3 OR OBJECTID < 3) AND${clause("'5'")}`)
+  // What is chosen anew leaves nothing selected that can't be seen any more, or whose layer is silent.
+  for (const leave of [
+    () => lamps.hide(),
+    () => vi.spyOn(lamps, 'selectFeatures').mockReturnValueOnce(Promise.reject(new Error('No.')) as never),
+  ]) {
+    leave()
+    vi.spyOn(console, 'error').mockReturnValue()
+    await choose(7)
+    expect([lamps.getSelectedFeatures(), definition()]).toEqual([[], 'OBJECTID > 3 OR OBJECTID < 3'])
+    lamps.show()
+    await choose(5)
+  }
+  // Others go on filtering meanwhile.
+  picture.setLayerDefinitions({ 2: `OBJECTID < 9 AND${clause("'5'")}` })
+  editor.destroy()
+  expect(definition()).toBe('OBJECTID < 9')
+})
+
+it('says why somebody can only look at a feature', async () => {
+  const { layer } = await open(requests('OwnRequests'))
+  const { features } = await layer.queryFeatures({ where: 'OBJECTID < 3' })
+  const place = features[0]!.geometry as Point
+  await map.centerAt(place)
+  click(place)
+  await isOpen()
+  const content = document.querySelector('.corvanePopupContent')!
+  expect(content.textContent).toContain('Only whoever made this may change it.')
+  expect(editor.editToolbar.getCurrentState().tool).toBe(0)
+  expect(content.querySelectorAll('.atiDeleteButton:not([hidden])')).toHaveLength(0)
+})
+
+it('deletes in two layers at once, and one step brings all back', async () => {
+  const [areas, lines] = [projects, projects.replace(/1$/, '0')].map((url) => new FeatureLayer(url)) as [
+    FeatureLayer,
+    FeatureLayer,
+  ]
+  for (const layer of [areas, lines]) map.addLayer(layer)
+  await Promise.all([areas, lines].map((layer) => whenLoaded(layer)))
+  await open(projects, { layerInfos: [areas, lines].map((featureLayer) => ({ featureLayer })) })
+  const path = square(50)
+  const way = new Polyline({ paths: path.rings, spatialReference: { wkid: 102100 } })
+  await areas.applyEdits([new Graphic(path, null, { NAME: 'Pier', LAND_USE: 'mixed' })])
+  await lines.applyEdits([new Graphic(way, null, { NAME: 'Mole', STATE: 'proposed' })])
+  await editor._selectionHelper.selectFeatures([areas, lines], { geometry: map.extent })
+  const left = async () =>
+    Promise.all([areas, lines].map((layer) => layer.queryCount({ geometry: map.extent })))
+  await editor._deleteFeature()
+  expect(await left()).toEqual([0, 0])
+  await editor._undo()
+  expect([await left(), editor.undoManager!.canUndo]).toEqual([[1, 1], false])
+  await editor._redo()
+  expect(await left()).toEqual([0, 0])
+})
+
+it('fits an area between its neighbours, and keeps it while the service fails', async () => {
+  const { layer, stored } = await open(projects)
+  await layer.applyEdits([new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed' })])
+  const { geometryService, drawToolbar, map } = editor.settings
+  const fail = vi.spyOn(geometryService!, 'autoComplete').mockImplementationOnce(() => {
+    throw new Error('Not today.')
+  })
+  const { grid } = editor.templatePicker
+  await vi.waitUntil(() => grid.cells.length)
+  grid.cells[1]!.click()
+  drawToolbar.onDrawEnd(square(150))
+  const notice = () => map.root.querySelector('.corvaneMapNotices')
+  await vi.waitUntil(notice)
+  expect([notice()!.textContent, map.graphics.graphics.length]).toEqual([
+    expect.stringContaining('Not today.'),
+    1,
+  ])
+  notice()!.querySelector('button')!.click()
+  await vi.waitUntil(async () => (await stored()).length === 2)
+  expect(fail).toHaveBeenCalledTimes(2)
+  const area = (await stored()).map(({ geometry }) => Math.round(planarArea(geometry as Polygon)))
+  expect(area).toEqual([100 * 100, 150 * 150 - 100 * 100])
+})

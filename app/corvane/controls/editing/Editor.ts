@@ -1,0 +1,485 @@
+import '../../css/Editor.css'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import type Point from '../../geometry/Point'
+import Polygon from '../../geometry/Polygon'
+import pointIn from '../../geometry/pointIn'
+import type ScreenPoint from '../../geometry/ScreenPoint'
+import Graphic from '../../graphic'
+import { substitute } from '../../lang'
+import FeatureLayer from '../../layers/FeatureLayer'
+import type { EditResults } from '../../layers/features/edits'
+import whenLoaded from '../../layers/whenLoaded'
+import type { MapPointerEvent } from '../../map/events'
+import jsapi from '../../nls/jsapi'
+import type Query from '../../tasks/query'
+import type { DrawType } from '../../toolbars/draw'
+import type Edit from '../../toolbars/edit'
+import UndoManager from '../../undoManager'
+import _EventedWidget from '../_EventedWidget'
+import type AttributeInspector from '../AttributeInspector'
+import { drawToolFor, shapeTool } from './drawTools'
+import type EditorSettings from './EditorSettings'
+import { complete, type EditorOptions, prepareLayers } from './EditorSettings'
+import ClickedFeatures from './flows/ClickedFeatures'
+import NewFeatures, { soundOf } from './flows/NewFeatures'
+import Reshaping, { layerOf } from './flows/Reshaping'
+import { copyOf } from './history/Change'
+import stepHistory from './history/stepHistory'
+import undoKeys from './history/undoKeys'
+import InspectorWindow from './inspection/InspectorWindow'
+import SelectionHelper from './SelectionHelper'
+import type LayerEdit from './saving/LayerEdit'
+import Saves from './saving/Saves'
+import tellOnMap from './saving/tellOnMap'
+import TemplatePicker from './TemplatePicker'
+import Drawing from './toolbars/Drawing'
+
+export type { EditorOptions, EditorSettings, LayerEdit }
+
+type Saved = (saved: LayerEdit[]) => void
+
+const template = `
+<div class="corvaneEditor">
+  <div data-attach-point="toolbarNode"></div>
+  <div class="progress" role="progressbar" data-attach-point="progressNode" hidden></div>
+  <div data-attach-point="pickerNode"></div>
+</div>`
+
+const texts = jsapi.widgets.editor.saving
+
+/**
+ * Lets people add features, change their shapes and values, and delete them. Each change is saved when it is made;
+ * what can't be saved is told, and kept.
+ */
+export default class Editor extends _EventedWidget<{ load: object }> {
+  static readonly CREATE_TOOL_POLYLINE = 'polyline'
+  static readonly CREATE_TOOL_FREEHAND_POLYLINE = 'freehandpolyline'
+  static readonly CREATE_TOOL_POLYGON = 'polygon'
+  static readonly CREATE_TOOL_FREEHAND_POLYGON = 'freehandpolygon'
+  static readonly CREATE_TOOL_AUTOCOMPLETE = 'autocomplete'
+  static readonly CREATE_TOOL_ARROW = 'arrow'
+  static readonly CREATE_TOOL_CIRCLE = 'circle'
+  static readonly CREATE_TOOL_ELLIPSE = 'ellipse'
+  static readonly CREATE_TOOL_RECTANGLE = 'rectangle'
+  static readonly CREATE_TOOL_TRIANGLE = 'triangle'
+
+  override readonly declaredClass = 'corvane.controls.editing.Editor'
+  loaded = false
+  readonly settings: EditorSettings
+  readonly editToolbar: Edit
+  templatePicker!: TemplatePicker
+  drawingToolbar: Drawing | null = null
+  undoManager: UndoManager | null = null
+  _selectionHelper!: SelectionHelper
+  _mapClickHandler: Handle | null = null
+  /** The key of the toolbar's tool that was activated last. */
+  _activeTool: string | null = null
+  /** What is saved now undoes something, or does it again. */
+  _undoRedo = false
+
+  onLoad = this.hook('load')
+
+  #window!: InspectorWindow
+  #saves!: Saves
+  #new: NewFeatures
+  #reshaping: Reshaping
+  #clicked!: ClickedFeatures
+  #running = 0
+
+  constructor({ settings }: { settings: EditorOptions }, node?: HTMLElement | string | null) {
+    super({ template }, node)
+    this.settings = complete(settings, this)
+    this.editToolbar = this.settings.editToolbar
+    this.#new = new NewFeatures(this, this.settings)
+    this.#reshaping = new Reshaping(this.settings)
+  }
+
+  /** The drawing tool of the template that is chosen; its user may choose another one. */
+  get _drawingTool(): string | null {
+    return this.#new.drawingTool
+  }
+
+  set _drawingTool(tool: string | null) {
+    this.#new.drawingTool = tool
+  }
+
+  get _currentGraphic(): Graphic | null {
+    return this.#reshaping.feature
+  }
+
+  get attributeInspector(): AttributeInspector {
+    return this.#window?.inspector
+  }
+
+  override startup(): void {
+    if (this.started) return
+    super.startup()
+    const layers = this.settings.layerInfos.map(({ featureLayer }) => featureLayer)
+    if (layers.every(({ loaded }) => loaded)) this.#begin()
+    // One that can't be loaded keeps nobody from editing the others.
+    else void Promise.allSettled(layers.map((layer) => whenLoaded(layer))).then(() => this.#begin())
+    this._enableMapClickHandler()
+  }
+
+  #begin(): void {
+    if (this.destroyed) return
+    const { settings } = this
+    prepareLayers(settings)
+    this.#createUndoManager()
+    this.#window = new InspectorWindow(settings, () => this.#saves.tellLeft())
+    this.#saves = new Saves(settings.map, this.undoManager, this.#window)
+    this._selectionHelper = new SelectionHelper(settings)
+    this.#clicked = new ClickedFeatures(settings, this._selectionHelper, this.#saves)
+    this.#connect()
+    this.#createTemplatePicker()
+    this._createAttributeInspector()
+    if (settings.toolbarVisible === true) this.#createToolbar()
+    this.loaded = true
+    this.onLoad()
+  }
+
+  override destroy(): void {
+    if (this.destroyed) return
+    this._disableMapClickHandler()
+    this.#new.end()
+    if (this.loaded) {
+      this._clearSelection()
+      this.drawingToolbar?.destroy()
+      this.#window.destroy()
+      this.templatePicker.destroy()
+      this._selectionHelper.destroy()
+    }
+    super.destroy()
+  }
+
+  // The parts
+
+  #createTemplatePicker(): void {
+    const { settings } = this
+    const { layers, typesCharacterLimit } = settings
+    const place = this.attached('pickerNode')
+    if (settings.templatePicker) place.hidden = true
+    else {
+      settings.templatePicker = new TemplatePicker(
+        {
+          class: 'corvaneTemplatePicker',
+          featureLayers: layers.filter((layer) => layer.getEditCapabilities().canCreate),
+          showTooltip: true,
+          maxLabelLength: typesCharacterLimit,
+          columns: 'auto',
+          rows: 'auto',
+        },
+        place,
+      )
+      settings.templatePicker.startup()
+    }
+    this.templatePicker = settings.templatePicker
+    this.own(this.templatePicker.on('selection-change', () => this._onCreateFeature()))
+  }
+
+  /** A new one for each feature of a layer that can only be added to: its values are filled in before it is saved. */
+  _createAttributeInspector(isForNew = false): void {
+    this.#window.fill((inspector) =>
+      handles(
+        inspector.on('delete', ({ feature }) => void this._deleteFeature(feature)),
+        inspector.on('next', ({ feature }) => this._onEditFeature(feature)),
+        inspector.on('attribute-change', ({ feature, fieldName, fieldValue }) => {
+          if (isForNew) feature.attributes[fieldName] = storable(fieldValue)
+          else this.#changeAttribute(feature, fieldName, fieldValue)
+        }),
+      ),
+    )
+  }
+
+  #createUndoManager(): void {
+    const { settings } = this
+    const { maxUndoRedoOperations: maxOperations } = settings
+    if (!settings.enableUndoRedo && !settings.undoManager) return
+    settings.enableUndoRedo = true
+    settings.undoManager ??= new UndoManager({ maxOperations })
+    this.undoManager = settings.undoManager
+    this.own(
+      undoKeys(
+        () => void this._undo(),
+        () => void this._redo(),
+      ),
+    )
+  }
+
+  #createToolbar(): void {
+    const { settings } = this
+    this.drawingToolbar = new Drawing(
+      {
+        class: 'corvaneDrawingToolbar',
+        settings,
+        onDelete: () => void this._deleteFeature(),
+        onApplyEdits: (edits, callback) => void this._applyEdits(edits, callback),
+        onShowAttributeInspector: (feature) => this._onEditFeature(feature),
+      },
+      this.attached('toolbarNode'),
+    )
+    this.drawingToolbar.startup()
+  }
+
+  #connect(): void {
+    const { settings, editToolbar } = this
+    for (const layer of settings.layers) {
+      this.own(layer.on('before-apply-edits', () => this.#showProgress(1)))
+      this.own(layer.on('edits-complete', (results) => this.#stopEditing(layer, results)))
+    }
+    this.own(
+      editToolbar.on('graphic-click', ({ graphic, info }) => this.#clickEdited(graphic, info.screenPoint)),
+    )
+    for (const type of ['graphic-first-move', 'vertex-first-move', 'scale-start', 'rotate-start'] as const)
+      this.own(editToolbar.on(type, () => this._hideAttributeInspector()))
+    const stops = [
+      'graphic-move-stop',
+      'vertex-move-stop',
+      'vertex-delete',
+      'scale-stop',
+      'rotate-stop',
+    ] as const
+    for (const type of stops) this.own(editToolbar.on(type, () => void this._updateCurrentFeature()))
+  }
+
+  #showProgress(more: 1 | -1): void {
+    this.#running += more
+    this.attached('progressNode').hidden = !this.#running
+  }
+
+  // Saving
+
+  /** Saves edits together. The callback gets those that are saved, once all have ended. */
+  async _applyEdits(edits?: LayerEdit[] | null, callback?: Saved | null): Promise<LayerEdit[]> {
+    if (!edits?.length) return []
+    const saved = await this.#saves.save(edits)
+    callback?.(saved)
+    if (!this.destroyed) {
+      this.#window.reposition()
+      this.drawingToolbar?._updateUI()
+    }
+    return saved
+  }
+
+  /** Whoever made an edit of the editor's layers: what shows of them is as it is stored now. */
+  #stopEditing(layer: FeatureLayer, { adds, updates, deletes }: EditResults): void {
+    this.#showProgress(-1)
+    const added = adds.filter(({ success }) => success)
+    const { _currentGraphic: current } = this
+    // Whoever has begun something else meanwhile is left to it.
+    const isFree = !current?.getLayer() && !this.#new.isBusy
+    if (added.length && isFree && !this.settings.createOnlyLayer[layer.id]) void this.#openAdded(layer, added)
+    if (deletes.some(({ success }) => success) && isFree) this._clearSelection(true)
+    if (this._undoRedo && updates.length) {
+      this.attributeInspector.refresh()
+      this.editToolbar.refresh()
+    }
+    this._selectionHelper.findMapService(layer)?.refresh()
+    this.drawingToolbar?._updateUI()
+  }
+
+  async #openAdded(layer: FeatureLayer, [first]: EditResults['adds']): Promise<void> {
+    const { _selectionHelper: helper } = this
+    let { turn } = helper
+    const features = await this.#saves.inTurn(async () => {
+      if (turn !== helper.turn || !this.#window.isOnMap) return null
+      const selecting = this._selectFeatures([layer], { objectIds: [first!.objectId] })
+      turn = helper.turn
+      return selecting
+    })
+    // Whoever has selected or begun something else meanwhile keeps that.
+    if (turn === helper.turn && !this.destroyed) this._onEditFeature(features)
+  }
+
+  _selectFeatures(layers: FeatureLayer[], query: Partial<Query>): Promise<Graphic[]> {
+    return this._selectionHelper.selectFeatures(layers, query, FeatureLayer.SELECTION_NEW)
+  }
+
+  /** Takes back what was saved last, after all that is on its way. */
+  _undo(): Promise<void> {
+    return this.#step('undo')
+  }
+
+  _redo(): Promise<void> {
+    return this.#step('redo')
+  }
+
+  async #step(way: 'undo' | 'redo'): Promise<void> {
+    const { undoManager, settings } = this
+    if (!undoManager) return
+    this.attributeInspector.commit()
+    await this.#saves.inTurn(async () => {
+      this._undoRedo = true
+      try {
+        await stepHistory(undoManager, way)
+      } catch (error) {
+        const text = way === 'undo' ? texts.NLS_notUndone : texts.NLS_notRedone
+        tellOnMap(settings.map, substitute({ reason: (error as Error).message }, text))
+      }
+      this._undoRedo = false
+    })
+    if (!this.destroyed) this.drawingToolbar?._updateUI()
+  }
+
+  // New features
+
+  /** Begins to draw what is chosen in the picker, or ends drawing. */
+  _onCreateFeature(): void {
+    const selected = this.templatePicker.getSelected()
+    if (!selected) {
+      this.#endDrawing()
+      return
+    }
+    this._clearSelection()
+    this._disableMapClickHandler()
+    this.#new.begin(selected)
+  }
+
+  #endDrawing(): void {
+    this.#new.end()
+    this.drawingToolbar?.deactivate()
+    this._enableMapClickHandler()
+  }
+
+  _toDrawTool(tool: string | null | undefined, layer: FeatureLayer): DrawType {
+    return drawToolFor(tool, layer, this.settings.createOptions)
+  }
+
+  _isShapeTool(tool: string | null | undefined): DrawType | undefined {
+    return shapeTool(tool)
+  }
+
+  /** Asks for the values of a new feature that can't be changed later: it is saved when the window closes. */
+  _showUnsaved(feature: Graphic, layer: FeatureLayer): void {
+    this._createAttributeInspector(true)
+    this.#window.show(feature, layer, pointIn(feature.geometry))
+    this.#window.onceHidden(() => {
+      this.#new.saveUnsaved()
+      if (!this.destroyed) this._createAttributeInspector()
+    })
+  }
+
+  // Selecting
+
+  _enableMapClickHandler(): void {
+    this._disableMapClickHandler()
+    // While something is drawn, clicks are its own.
+    if (this.#new.isBusy || this.drawingToolbar?._activeTool) return
+    this._mapClickHandler = this.settings.map.on('click', (event) => void this._updateSelection(event))
+  }
+
+  _disableMapClickHandler(): void {
+    this._mapClickHandler?.remove()
+    this._mapClickHandler = null
+  }
+
+  async _updateSelection(event: MapPointerEvent): Promise<void> {
+    if (!this.loaded) return
+    this.#finish()
+    const found = await this.#clicked.find(event)
+    if (!found || this.destroyed) return
+    if (!found.length) {
+      this._clearSelection()
+      return
+    }
+    this.#window.setPages(found)
+    this._onEditFeature(found, event.mapPoint)
+    if (event.pointerType === 'keyboard') this.#window.focus()
+  }
+
+  /** Ends editing. With `isQuiet` the caller has map services draw anew. */
+  _clearSelection(isQuiet = false): void {
+    if (!this.loaded) return
+    this._stopReshaping()
+    this._selectionHelper.clearSelection(isQuiet)
+    this._hideAttributeInspector()
+  }
+
+  /** What isn't saved yet is, before its feature is left. */
+  #finish(): void {
+    this.attributeInspector.commit()
+    void this._updateCurrentFeature()
+    if (this.#new.unsaved) this._hideAttributeInspector()
+  }
+
+  /** The feature keeps its shape from here on; what is selected stays so. */
+  _stopReshaping(): void {
+    if (this.loaded) this.#finish()
+    this.#reshaping.end()
+  }
+
+  // Changing
+
+  _onEditFeature(features: Graphic | Graphic[] | null | undefined, place?: Point | null): void {
+    const feature = Array.isArray(features) ? features[0] : features
+    if (!feature) return
+    if (!this.#window.isCustom && !this._updateAttributeDisabled(feature)) {
+      const stays = !place && this.#window.isShowing && !this.drawingToolbar
+      this.#window.show(feature, layerOf(feature), stays ? null : (place ?? pointIn(feature.geometry)))
+    }
+    if (feature === this._currentGraphic) return
+    void this._updateCurrentFeature()
+    this.#reshaping.begin(feature)
+  }
+
+  #clickEdited(feature: Graphic, place: ScreenPoint): void {
+    this.#reshaping.activate(feature)
+    if (!this.#window.isShowing && !this._updateAttributeDisabled(feature))
+      this.#window.standAt(feature, place)
+  }
+
+  #changeAttribute(feature: Graphic, name: string, value: unknown): void {
+    const layer = layerOf(feature)!
+    const field = layer.getField(name)
+    const graphic = layer.getSavedState(feature) ?? copyOf(feature)
+    this.attributeInspector._rollbackInfo = { field, graphic }
+    feature.setAttributes({ ...feature.attributes, [name]: field && value === '' ? null : storable(value) })
+    void this._updateFeature(feature, null, true)
+  }
+
+  async _updateCurrentFeature(): Promise<void> {
+    const { feature, isModified } = this.#reshaping
+    if (feature && isModified) await this._updateFeature(feature)
+  }
+
+  /** Saves a feature as it is now; with `isValuesOnly`, all but its shape. */
+  async _updateFeature(feature: Graphic, callback?: Saved | null, isValuesOnly = false): Promise<void> {
+    const layer = layerOf(feature)
+    const { geometry, attributes } = feature
+    if (!layer) return
+    if (geometry instanceof Polygon && !isValuesOnly) {
+      const sound = soundOf(geometry)
+      // Pressed flat it would be gone.
+      if (!sound) tellOnMap(this.settings.map, texts.NLS_nothingLeft)
+      feature.setGeometry(sound ?? layer.getSavedState(feature)?.geometry ?? geometry)
+      if (sound !== geometry) this.editToolbar.refresh()
+    }
+    const update = isValuesOnly ? new Graphic(null, null, attributes) : feature
+    await this._applyEdits([{ layer, updates: [update] }], callback)
+  }
+
+  /** Deletes a feature; without one, all that is selected. */
+  async _deleteFeature(feature?: Graphic | null, callback?: Saved): Promise<void> {
+    const selected = this.settings.layers.flatMap((layer) => {
+      const deletes = layer.getSelectedFeatures()
+      return deletes.length ? { layer, deletes } : []
+    })
+    const one = feature ?? (selected.length ? null : this._currentGraphic)
+    await this._applyEdits(one ? [{ layer: layerOf(one), deletes: [one] }] : selected, callback)
+  }
+
+  _updateAttributeDisabled(feature: Graphic): boolean {
+    const layer = layerOf(feature)
+    return !!this.settings.layerInfos.find(({ featureLayer }) => featureLayer === layer)
+      ?.disableAttributeUpdate
+  }
+
+  _hideAttributeInspector(): void {
+    this.#window.hide()
+  }
+}
+
+function storable(value: unknown): unknown {
+  return Number.isNaN(value) ? null : value
+}

@@ -1,0 +1,15 @@
+import FeatureOperation, { type FeatureOperationOptions } from './history/FeatureOperation'
+
+/** Features were changed. */
+export default class Update extends FeatureOperation {
+  override readonly declaredClass = 'corvane.controls.editing.Update'
+
+  constructor(options: FeatureOperationOptions = {}) {
+    super({ ...options, label: options.label || 'Update Features' })
+    this.need(options, 'Update', [
+      ['featureLayer', 'featureLayer not provided'],
+      ['preUpdatedGraphics', 'preUpdatedGraphics not provided'],
+      ['postUpdatedGraphics', 'postUpdatedGraphics not provided'],
+    ])
+  }
+}

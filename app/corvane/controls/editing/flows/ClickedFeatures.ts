@@ -1,0 +1,51 @@
+import type Graphic from '../../../graphic'
+import FeatureLayer from '../../../layers/FeatureLayer'
+import type { MapPointerEvent } from '../../../map/events'
+import type EditorSettings from '../EditorSettings'
+import type SelectionHelper from '../SelectionHelper'
+import type Saves from '../saving/Saves'
+import { layerOf } from './Reshaping'
+
+/** Pixels around a finger. */
+const fingerReach = 14
+
+/** Selects what is clicked. Of two quick clicks the later counts. */
+export default class ClickedFeatures {
+  constructor(
+    private settings: EditorSettings,
+    private helper: SelectionHelper,
+    private saves: Saves,
+  ) {}
+
+  /** The topmost of them first; null when nobody waits for them any more. */
+  async find({ mapPoint, graphic, pointerType }: MapPointerEvent): Promise<Graphic[] | null> {
+    const { settings, helper } = this
+    const { layers, singleSelectionTolerance } = settings
+    const hit = graphic?.getLayer() ? graphic : null
+    const layer = hit && layerOf(hit)
+    if (layer && !layers.includes(layer)) return []
+    const mayBeOld = this.saves.watch()
+    const tolerance = pointerType === 'touch' ? Math.max(fingerReach, singleSelectionTolerance) : undefined
+    const { SELECTION_NEW, SELECTION_ADD } = FeatureLayer
+    const selecting = helper.selectFeaturesByGeometry(layers, mapPoint, SELECTION_NEW, null, tolerance)
+    const { turn } = helper
+    let found = await selecting
+    if (turn !== helper.turn) return null
+    // A large symbol or a text reaches farther than its place.
+    if (hit && layer && !found.includes(hit) && !helper.silent.includes(layer)) {
+      const objectIds = [hit.attributes[layer.objectIdField] as number]
+      found = [...found, ...(await helper.selectFeatures([layer], { objectIds }, SELECTION_ADD))]
+      if (turn !== helper.turn) return null
+    }
+    if (mayBeOld()) void this.saves.inTurn(() => this.#readAgain(found))
+    return hit && found.includes(hit) ? [hit, ...found.filter((feature) => feature !== hit)] : found
+  }
+
+  async #readAgain(features: Graphic[]): Promise<void> {
+    for (const feature of features) {
+      const layer = layerOf(feature)
+      const objectIds = [feature.attributes[layer?.objectIdField ?? ''] as number]
+      if (layer?.isSelected(feature)) await layer.selectFeatures({ objectIds }, FeatureLayer.SELECTION_ADD)
+    }
+  }
+}

@@ -1,0 +1,68 @@
+import type Graphic from '../../../graphic'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import Edit from '../../../toolbars/edit'
+import textSymbolOf from '../../../toolbars/edit/textSymbolOf'
+import type EditorSettings from '../EditorSettings'
+
+/** The feature that can be moved and reshaped on the map, and the tools that it has for that. */
+export default class Reshaping {
+  feature: Graphic | null = null
+  /** A line or an area is scaled and turned first, and reshaped after a further click. */
+  #resizesNext = true
+
+  constructor(private settings: EditorSettings) {}
+
+  /** Whether its shape was changed by the tools that it has now. */
+  get isModified(): boolean {
+    return !!this.feature && this.settings.editToolbar.getCurrentState().isModified
+  }
+
+  begin(feature: Graphic): void {
+    this.feature = feature
+    this.#resizesNext = true
+    feature.getShape()?.moveToFront()
+    this.activate(feature)
+  }
+
+  end(): void {
+    this.feature = null
+    this.settings.editToolbar.deactivate()
+  }
+
+  activate(feature: Graphic): void {
+    const { editToolbar, layerInfos, userIds } = this.settings
+    const layer = layerOf(feature)
+    const entry = layerInfos.find(({ featureLayer }) => featureLayer === layer)
+    const { canUpdate } = layer?.getEditCapabilities({ feature, userId: userIds[layer.id] }) ?? {}
+    const tools = this.#toolsFor(feature, layer)
+    // Measures would be lost: the page doesn't know them.
+    if (!canUpdate || entry?.disableGeometryUpdate || !layer?.allowGeometryUpdates || layer.hasM) {
+      editToolbar.deactivate()
+      return
+    }
+    editToolbar.activate(tools, feature)
+    if (!(tools & Edit.EDIT_TEXT)) return
+    editToolbar._textEditor?._addTextBox(feature)
+    editToolbar._textSymbolEditor?.hide()
+  }
+
+  #toolsFor(feature: Graphic, layer: FeatureLayer | null): number {
+    const isPoint = layer?.geometryType === 'corvaneGeometryPoint'
+    const resizes = !isPoint && (isNote(layer) || this.#resizesNext)
+    // A service keeps no text symbols: there the text is one of the feature's values.
+    const isText = !resizes && !layer?.url && !!textSymbolOf(feature)
+    this.#resizesNext = !resizes && !isText
+    if (resizes) return Edit.MOVE | Edit.ROTATE | Edit.SCALE
+    return isText ? Edit.MOVE | Edit.ROTATE | Edit.SCALE | Edit.EDIT_TEXT : Edit.MOVE | Edit.EDIT_VERTICES
+  }
+}
+
+/** Map notes are only moved, turned and scaled. */
+function isNote(layer: FeatureLayer | null): boolean {
+  return !!layer && !layer.url && layer.id.startsWith('mapNotes')
+}
+
+/** Features of the editor lie in feature layers. */
+export function layerOf(feature: Graphic): FeatureLayer | null {
+  return feature.getLayer() as FeatureLayer | null
+}

@@ -1,0 +1,177 @@
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import make from 'toolkit/make'
+import { escapeHTML } from 'toolkit/template'
+import type Point from '../../../geometry/Point'
+import type ScreenPoint from '../../../geometry/ScreenPoint'
+import type Graphic from '../../../graphic'
+import type InfoWindowBase from '../../../InfoWindowBase'
+import { substitute } from '../../../lang'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import type CorvaneMap from '../../../map'
+import jsapi from '../../../nls/jsapi'
+import AttributeInspector, { type LayerInfo } from '../../AttributeInspector'
+import type Popup from '../../Popup'
+import placeBeside from './placeBeside'
+
+export interface InspectorWindowOptions {
+  map: CorvaneMap
+  layerInfos: LayerInfo[]
+  /** The caller's own, which then stands wherever the caller has put it. */
+  attributeInspector?: AttributeInspector
+  datePackage?: unknown
+  /** By layer id. */
+  userIds: Record<string, string | undefined>
+}
+
+/** What only the large pop-up has. */
+type Paged = Pick<
+  Popup,
+  '_setPagerCallbacks' | '_prevFeatureButton' | '_nextFeatureButton' | 'reposition' | 'clearFeatures'
+>
+
+/** Pixels. */
+const size = [350, 375] as const
+
+/** The map's pop-up with the values of the feature that is edited. */
+export default class InspectorWindow {
+  inspector!: AttributeInspector
+  /** Whether the window has buttons to page with. */
+  readonly hasPager: boolean
+  readonly isCustom: boolean
+  #handle: Handle | null = null
+  #first: Graphic | undefined
+  #note = make('p', 'corvaneEditorNote')
+  #window: InfoWindowBase & Partial<Paged>
+
+  constructor(
+    private options: InspectorWindowOptions,
+    /** The values of another feature are seen now, or none. */
+    private onLeft: () => void,
+  ) {
+    const { map, attributeInspector } = options
+    this.#window = map.infoWindow
+    this.hasPager = '_setPagerCallbacks' in map.infoWindow
+    this.isCustom = !!attributeInspector
+  }
+
+  /** Whether it is still the map's; else the map's clicks are somebody else's, too. */
+  get isOnMap(): boolean {
+    return this.options.map.infoWindow === this.#window
+  }
+
+  get isShowing(): boolean {
+    return this.#window.isShowing
+  }
+
+  /** Whether the values of a feature can be seen, and what became of them. */
+  isShownOf(feature: Graphic): boolean {
+    return !this.inspector.destroyed && this.isShowing && this.inspector._currentFeature === feature
+  }
+
+  /** Begins anew, as a feature that can only be added needs it: its values are open until it is stored. */
+  fill(connect: (inspector: AttributeInspector) => Handle): void {
+    const { layerInfos, datePackage, attributeInspector } = this.options
+    const [width, height] = size
+    this.#handle?.remove()
+    this.inspector =
+      attributeInspector ??
+      new AttributeInspector({ layerInfos, hideNavButtons: this.hasPager, datePackage }, make('div'))
+    if (!attributeInspector) {
+      this.#window.setContent(this.inspector)
+      this.inspector.domNode.before(this.#note)
+      this.inspector.startup()
+      this.#window.setTitle(jsapi.widgets.attributeInspector.NLS_title)
+      this.#window.resize(width, height)
+    }
+    const { inspector } = this
+    if (this.hasPager) this.#window._setPagerCallbacks!(inspector, inspector.next, inspector.previous)
+    this.setPages([])
+    this.#handle = handles(
+      connect(inspector),
+      // What was typed last counts, however the window is closed.
+      this.#window.on('hide', () => {
+        inspector.commit()
+        this.onLeft()
+      }),
+    )
+  }
+
+  /** The features to page through, beginning with the first of them. */
+  setPages(features: Graphic[]): void {
+    this.#first = features[0]
+    const isOne = features.length < 2
+    for (const name of ['_prevFeatureButton', '_nextFeatureButton'] as const)
+      this.#window[name]?.classList.toggle('hidden', isOne)
+    const name = this.inspector.domNode.querySelector<HTMLElement>('.atiLayerName')
+    if (name) name.style.display = isOne ? 'none' : 'block'
+  }
+
+  /** Without a place the window stays where it is. */
+  show(feature: Graphic, layer: FeatureLayer | null, place?: Point | null): void {
+    const { inspector } = this
+    if (inspector._currentFeature !== feature) inspector.showFeature(feature, layer)
+    const { _selection: all, _numFeatures: total } = inspector
+    // Pages go round, and begin with what was clicked.
+    const start = this.#first ? all.indexOf(this.#first) : 0
+    const index = ((all.indexOf(feature) - start + total) % total) + 1
+    const title = total > 1 ? substitute({ index, total }, jsapi.widgets.popup.NLS_pagingInfo) : layer?.name
+    this.#window.setTitle(escapeHTML(title || jsapi.widgets.attributeInspector.NLS_title))
+    this.#note.textContent = whyFixed(feature, layer, this.options.userIds)
+    this.#note.hidden = !this.#note.textContent
+    if (place) this.standAt(feature, place)
+    this.onLeft()
+  }
+
+  /** Beside the feature if there is room, so that it can be seen and reshaped; else where it was clicked. */
+  standAt(feature: Graphic, place: Point | ScreenPoint): void {
+    const { map } = this.options
+    const beside = placeBeside(feature, map)
+    if (beside) {
+      this.#window.show(map.toMap(beside.place), beside.anchor)
+      return
+    }
+    const pixel = 'spatialReference' in place ? map.toScreen(place) : place
+    this.#window.show(place, map.getInfoWindowAnchor(pixel))
+  }
+
+  focus(): void {
+    this.#window.focus()
+  }
+
+  hide(): void {
+    this.#window.hide()
+  }
+
+  /** After what stands in it has changed. */
+  reposition(): void {
+    if (this.isShowing) this.#window.reposition?.()
+  }
+
+  /** Calls back once, when the window closes. */
+  onceHidden(act: () => void): Handle {
+    return this.#window.once('hide', act)
+  }
+
+  destroy(): void {
+    this.#handle?.remove()
+    this.inspector.commit()
+    this.hide()
+    this.onLeft()
+    this.inspector.destroy()
+    if (this.hasPager) this.#window._setPagerCallbacks!()
+    this.#window.clearFeatures?.()
+  }
+}
+
+/** Why somebody can only look at a feature; empty for one that can be changed, or that isn't stored yet. */
+function whyFixed(
+  feature: Graphic,
+  layer: FeatureLayer | null,
+  userIds: InspectorWindowOptions['userIds'],
+): string {
+  const { NLS_notTheirs, NLS_notAny } = jsapi.widgets.editor
+  if (!layer?.isSelected(feature)) return ''
+  if (!layer.getEditCapabilities().canUpdate) return NLS_notAny
+  return layer.getEditCapabilities({ feature, userId: userIds[layer.id] }).canUpdate ? '' : NLS_notTheirs
+}

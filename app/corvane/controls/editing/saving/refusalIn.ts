@@ -1,0 +1,11 @@
+import type { EditResults } from '../../../layers/features/edits'
+
+/** Why something of an edit was refused; none when all of it is saved. */
+export default function refusalIn(results?: EditResults): Error | null {
+  const refused = Object.values(results ?? {})
+    .flat()
+    .filter(({ success }) => !success)
+  // Of what was refused together, the first that was wrong by itself says more than those that went with it.
+  const { error } = refused.find(({ error }) => error?.message) ?? {}
+  return refused.length ? new Error(error?.message ?? '') : null
+}

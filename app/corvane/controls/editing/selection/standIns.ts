@@ -1,0 +1,13 @@
+import Graphic from '../../../graphic'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import type MapServiceLayer from '../../../layers/OrluneDynamicMapServiceLayer'
+
+/** Draws features that have left a layer until the map service's next picture has them again. */
+export default function standIns(features: Graphic[], layer: FeatureLayer, service: MapServiceLayer): void {
+  const graphics = layer.getMap()?.graphics
+  if (!graphics || service.suspended) return
+  const drawn = features.map((feature) =>
+    graphics.add(new Graphic(feature.geometry, layer._getSymbol(feature)), true),
+  )
+  service.once('update-end', () => graphics.removeAll(drawn))
+}

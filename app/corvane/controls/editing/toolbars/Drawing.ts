@@ -1,0 +1,125 @@
+import '../../../css/editorToolbar.css'
+import type Graphic from '../../../graphic'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import type { DrawType } from '../../../toolbars/draw'
+import type LayerEdit from '../saving/LayerEdit'
+import ButtonToolBase from '../tools/ButtonToolBase'
+import Cut from '../tools/Cut'
+import Editing from '../tools/Editing'
+import EditingTools from '../tools/EditingTools'
+import Reshape from '../tools/Reshape'
+import Selection from '../tools/Selection'
+import SelectionTools from '../tools/SelectionTools'
+import Union from '../tools/Union'
+import Util from '../Util'
+import ToolbarBase, { type ToolbarOptions } from './ToolbarBase'
+
+export interface DrawingOptions extends ToolbarOptions {
+  onApplyEdits(edits: LayerEdit[], callback?: (saved: LayerEdit[]) => void): void
+  /** Deletes what is selected. */
+  onDelete(): void
+  onShowAttributeInspector(feature: Graphic): void
+}
+
+/** The feature editor's tools: selecting, drawing, deleting, cutting, merging, reshaping, undoing. */
+export default class Drawing extends ToolbarBase {
+  readonly declaredClass = 'corvane.controls.editing.toolbars.Drawing'
+  #selected: Graphic[] = []
+
+  constructor(
+    private options: DrawingOptions,
+    node?: HTMLElement | string | null,
+  ) {
+    super(options, node)
+    const { layers, undoManager } = this.settings
+    this.#addTools()
+    for (const layer of layers)
+      for (const type of ['selection-complete', 'selection-clear'] as const)
+        this.own(layer.on(type, () => this._updateUI()))
+    if (undoManager) this.own(undoManager.on('change', () => this._updateUI()))
+    this.deactivate()
+    this._updateUI()
+  }
+
+  /** Follows the template that was picked. */
+  activateEditing(drawType: DrawType, { geometryType }: FeatureLayer): void {
+    const editing = this._tools['EDITING'] as Editing
+    if (this._activeTool !== editing) this._activeTool?.deactivate()
+    editing._activateTool(drawType, geometryType)
+    this._activeTool = editing
+    editing.setChecked(true)
+  }
+
+  override _activateTool(key: string, isToggled = false): void {
+    const { editor, templatePicker } = this.settings
+    editor._activeTool = key
+    if (key !== 'EDITING' && templatePicker?.getSelected()) templatePicker.clearSelection()
+    editor._hideAttributeInspector()
+    super._activateTool(key, isToggled)
+    // The clicks are the tool's while it is active.
+    if (this._activeTool) editor._disableMapClickHandler()
+    else editor._enableMapClickHandler()
+  }
+
+  /** What can be done with what is selected and what was done. */
+  _updateUI(): void {
+    const { settings, _tools: tools } = this
+    const { undoManager, layers, editor } = settings
+    this.#selected = Util.getSelection(layers)
+    const { length } = this.#selected
+    for (const key of ['DELETE', 'CLEAR', 'ATTRIBUTES']) tools[key]!.setEnabled(length > 0)
+    tools['UNION']?.setEnabled(length > 1)
+    // Until what is undone is saved, nothing else can be.
+    tools['UNDO']?.setEnabled(!!undoManager?.canUndo && !editor._undoRedo)
+    tools['REDO']?.setEnabled(!!undoManager?.canRedo && !editor._undoRedo)
+  }
+
+  #toolFinished(key: string): void {
+    const { editor } = this.settings
+    const [first] = this.#selected
+    if (key === 'ATTRIBUTES' && first) this.options.onShowAttributeInspector(first)
+    // What ends late leaves the tool alone that was chosen meanwhile, and whoever has the map's clicks by now.
+    if (this._activeTool && this._activeTool === this._tools[key]) {
+      this._activeTool.deactivate()
+      this._activeTool = null
+      editor._enableMapClickHandler()
+    }
+    if (key === 'DELETE') this.options.onDelete()
+    editor._activeTool = null
+    this._updateUI()
+  }
+
+  #addTools(): void {
+    const { settings, options } = this
+    const { toolbarOptions, enableUndoRedo, editor } = settings
+    const { cutVisible, mergeVisible, reshapeVisible } = toolbarOptions
+    const { attributes, del, undo, redo } = EditingTools
+    const common = (key: string) => ({
+      settings,
+      onApplyEdits: options.onApplyEdits,
+      onFinished: () => this.#toolFinished(key),
+    })
+    const toggled = (key: string) => ({ ...common(key), onClick: () => this._activateTool(key, true) })
+    const button = (key: string, definition: object, onClick = () => this.#toolFinished(key)) =>
+      this.addTool(key, new ButtonToolBase({ ...definition, settings, onClick }))
+    const step = (way: '_undo' | '_redo') => () => {
+      for (const key of ['UNDO', 'REDO']) this._tools[key]!.setEnabled(false)
+      void editor[way]()
+    }
+    this.addTool('SELECT', new Selection(toggled('SELECT')))
+    button('CLEAR', SelectionTools.selectClear, () => editor._clearSelection(false))
+    this.addSeparator()
+    button('ATTRIBUTES', attributes)
+    this.addSeparator()
+    this.addTool('EDITING', new Editing(toggled('EDITING')))
+    button('DELETE', del)
+    if (cutVisible || mergeVisible || reshapeVisible) this.addSeparator()
+    if (cutVisible) this.addTool('CUT', new Cut(toggled('CUT')))
+    if (mergeVisible) this.addTool('UNION', new Union(common('UNION')))
+    if (reshapeVisible) this.addTool('RESHAPING', new Reshape(toggled('RESHAPING')))
+    if (!enableUndoRedo) return
+    this.addSeparator()
+    button('UNDO', undo, step('_undo'))
+    button('REDO', redo, step('_redo'))
+  }
+}

@@ -1,0 +1,102 @@
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import jsapi from '../../../nls/jsapi'
+import type Edit from './Edit'
+import ToolBase, { type ToolOptions } from './ToolBase'
+
+const template = `
+<div class="tool dropDown" role="group">
+  <button type="button" data-attach-point="mainNode"><span data-attach-point="iconNode"></span></button>
+  <button type="button" class="more" aria-haspopup="menu" aria-expanded="false" data-attach-point="moreNode">
+    <span class="toolbarIcon moreIcon"></span>
+  </button>
+  <div role="menu" data-attach-point="menuNode" hidden></div>
+</div>`
+
+/** A tool with several ways of working, of which a menu offers the choice. */
+export default abstract class DropDownToolBase extends ToolBase {
+  /** By their types in capitals, as they are offered. */
+  _tools: Record<string, Edit> = {}
+  _activeMenuTool: Edit | null = null
+  #menu = this.attached('menuNode')
+  #main = this.attached<HTMLButtonElement>('mainNode')
+  #more = this.attached<HTMLButtonElement>('moreNode')
+
+  constructor(options: ToolOptions) {
+    super({ ...options, onClick: undefined }, template)
+    this.#more.title = this.#more.ariaLabel = jsapi.widgets.editor.tools.NLS_moreLbl
+    this.listen(this.#main, 'click', () => options.onClick?.())
+    this.listen(this.#more, 'click', () => this.#open(!!this.#menu.hidden))
+    this.listen(this.#menu, 'keydown', (event) => this.#move(event))
+    this.listen(this.domNode, 'focusout', ({ relatedTarget }) => {
+      if (!this.domNode.contains(relatedTarget as Node | null)) this.#open(false)
+    })
+  }
+
+  /** Called by the subclass once it has its tools. */
+  protected offer(tools: Record<string, Edit>): void {
+    this._tools = tools
+    this.showTools(Object.values(tools))
+    this._activeMenuTool = Object.values(tools)[0] ?? null
+    for (const tool of Object.values(tools)) this.own(tool)
+    this._updateUI()
+  }
+
+  protected showTools(tools: Edit[]): void {
+    this.#menu.replaceChildren(...tools.map(({ domNode }) => domNode))
+  }
+
+  override activate(layer: FeatureLayer | null = null): void {
+    super.activate(layer)
+    this._activeMenuTool?.activate()
+  }
+
+  override deactivate(): void {
+    super.deactivate()
+    this._activeMenuTool?.deactivate()
+  }
+
+  override enable(geometryType: string | null): void {
+    for (const tool of Object.values(this._tools)) tool.enable(geometryType)
+    this.setEnabled(true)
+  }
+
+  onItemClicked(id: string): void {
+    this.#open(false)
+    this._activeMenuTool?.deactivate()
+    this._activeMenuTool = Object.values(this._tools).find((tool) => tool.id === id) ?? this._activeMenuTool
+    if (!this.isChecked) {
+      this.#main.click()
+      return
+    }
+    this._updateUI()
+    this._activeMenuTool?.activate()
+  }
+
+  override _updateUI(): void {
+    // The base calls this before there is anything to update.
+    if (!(#main in this)) return
+    const { _activeMenuTool: tool } = this
+    this.#main.disabled = this.#more.disabled = !this.isEnabledNow
+    this.#main.ariaPressed = String(this.isChecked)
+    this.#main.title = this.#main.ariaLabel = this.domNode.ariaLabel = tool?.label ?? ''
+    this.attached('iconNode').className = tool?.icon ?? ''
+  }
+
+  #open(isOpen: boolean): void {
+    if (isOpen === !this.#menu.hidden) return
+    this.#menu.hidden = !isOpen
+    this.#more.ariaExpanded = String(isOpen)
+    if (isOpen) this._activeMenuTool?.domNode.focus()
+    else if (this.#menu.contains(document.activeElement)) this.#more.focus()
+  }
+
+  #move(event: KeyboardEvent): void {
+    const { key } = event
+    if (key === 'Escape') this.#open(false)
+    if (key !== 'ArrowDown' && key !== 'ArrowUp') return
+    event.preventDefault()
+    const items = [...this.#menu.querySelectorAll<HTMLButtonElement>('button:enabled')]
+    const index = items.indexOf(document.activeElement as HTMLButtonElement)
+    items.at((index + (key === 'ArrowDown' ? 1 : -1)) % items.length)?.focus()
+  }
+}

@@ -1,0 +1,71 @@
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import FeatureTemplate from '../../../layers/FeatureTemplate'
+import type { DrawType } from '../../../toolbars/draw'
+import type { CreateTool } from '../drawTools'
+import DropDownToolBase from './DropDownToolBase'
+import Edit from './Edit'
+import { createTools } from './EditingTools'
+import type { ToolOptions } from './ToolBase'
+
+/** Draws features of the template that is chosen, with a choice of ways. */
+export default class Editing extends DropDownToolBase {
+  readonly declaredClass = 'corvane.controls.editing.tools.Editing'
+  #geometryType: string | null = null
+
+  constructor(options: ToolOptions) {
+    super({ ...options, _enabled: false })
+    const { settings } = options
+    const tools = typesFor(options).flatMap((type) => {
+      const definition = createTools[type]
+      const onClick = () => this.onItemClicked(definition!.id!)
+      return definition ? [[type.toUpperCase(), new Edit({ ...definition, settings, onClick })]] : []
+    })
+    this.offer(Object.fromEntries(tools))
+  }
+
+  /** Follows the template: its own tool at first, then whichever was chosen for its kind of features. */
+  _activateTool(drawType: DrawType, geometryType: string | null): void {
+    this.enable(geometryType)
+    const tools = Object.values(this._tools).filter((tool) => tool.isEnabled())
+    this.showTools(tools)
+    if (geometryType !== this.#geometryType || !this._activeMenuTool?.isEnabled())
+      this._activeMenuTool = this._tools[drawType.toUpperCase()] ?? tools[0] ?? null
+    this.#geometryType = geometryType
+    this._activeMenuTool?.activate()
+    this._updateUI()
+  }
+
+  override onItemClicked(id: string): void {
+    super.onItemClicked(id)
+    const { editor } = this.settings
+    if (this._activeMenuTool === this._tools['AUTOCOMPLETE'])
+      editor._drawingTool = FeatureTemplate.TOOL_AUTO_COMPLETE_POLYGON
+  }
+
+  override deactivate(): void {
+    if (!this.isEnabledNow) return
+    this.isEnabledNow = false
+    super.deactivate()
+    this.settings.templatePicker?.clearSelection()
+  }
+}
+
+/** Each way of drawing that the layers or their templates need, once. */
+function typesFor({ settings }: ToolOptions): CreateTool[] {
+  const { layers, createOptions, editor } = settings
+  const has = (type: string) => layers.some(({ geometryType }) => geometryType === type)
+  const templatesOf = ({ templates, types }: FeatureLayer) => [
+    ...templates,
+    ...types.flatMap((type) => type.templates),
+  ]
+  return [
+    ...new Set<CreateTool>([
+      ...(has('corvaneGeometryPoint') ? (['point'] as const) : []),
+      ...(has('corvaneGeometryPolyline') ? createOptions.polylineDrawTools : []),
+      ...(has('corvaneGeometryPolygon') ? createOptions.polygonDrawTools : []),
+      ...layers.flatMap((layer) =>
+        templatesOf(layer).map(({ drawingTool }) => editor._toDrawTool(drawingTool, layer)),
+      ),
+    ]),
+  ]
+}

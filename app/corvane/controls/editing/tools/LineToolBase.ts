@@ -1,0 +1,38 @@
+import type Handle from 'toolkit/Handle'
+import type Polyline from '../../../geometry/Polyline'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import jsapi from '../../../nls/jsapi'
+import tellWhile from '../saving/tellWhile'
+import ToggleToolBase from './ToggleToolBase'
+
+/** A tool that changes features by a line drawn across them. */
+export default abstract class LineToolBase extends ToggleToolBase {
+  #drawEnd: Handle | null = null
+
+  override activate(layer?: FeatureLayer | null): void {
+    this.#drawEnd?.remove()
+    const drawEnd = this.settings.drawToolbar.on(
+      'draw-end',
+      ({ geometry }) => void this.#drawn(geometry as Polyline, drawEnd),
+    )
+    this.#drawEnd = drawEnd
+    super.activate(layer)
+  }
+
+  override deactivate(): void {
+    super.deactivate()
+    this.#drawEnd?.remove()
+    this.#drawEnd = null
+  }
+
+  /** Answers whether there is something to save; else the next line can be drawn. */
+  protected abstract take(line: Polyline): Promise<boolean>
+
+  async #drawn(line: Polyline, drawEnd: Handle): Promise<void> {
+    const { drawToolbar, map } = this.settings
+    // What is being changed isn't changed a second time meanwhile.
+    drawToolbar.deactivate()
+    const isSaved = await tellWhile(map, jsapi.widgets.editor.saving.NLS_working, this.take(line))
+    if (!isSaved && drawEnd === this.#drawEnd) drawToolbar.activate(this._drawType!)
+  }
+}

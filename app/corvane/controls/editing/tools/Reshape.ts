@@ -1,0 +1,61 @@
+import isSameShape from '../../../geometry/isSameShape'
+import type Polyline from '../../../geometry/Polyline'
+import type Graphic from '../../../graphic'
+import { substitute } from '../../../lang'
+import jsapi from '../../../nls/jsapi'
+import { layerOf } from '../flows/Reshaping'
+import offerAgain from '../saving/offerAgain'
+import tellOnMap from '../saving/tellOnMap'
+import LineToolBase from './LineToolBase'
+import shapeLayers from './shapeLayers'
+import type { ToolOptions } from './ToolBase'
+
+const texts = jsapi.widgets.editor.saving
+
+/** Gives the one feature that a drawn line crosses the course of that line. */
+export default class Reshape extends LineToolBase {
+  readonly declaredClass = 'corvane.controls.editing.tools.Reshape'
+
+  constructor(options: ToolOptions) {
+    super({
+      id: 'btnFeatureReshape',
+      _enabledIcon: 'toolbarIcon reshapeIcon',
+      _drawType: 'polyline',
+      _label: 'NLS_reshapeLbl',
+      ...options,
+    })
+  }
+
+  protected override async take(line: Polyline): Promise<boolean> {
+    const { settings } = this
+    const { _selectionHelper: helper } = settings.editor
+    const found = await helper.selectFeatures(shapeLayers(settings), { geometry: line })
+    if (found.length === 1) return this.#reshape(found[0]!, line)
+    if (!helper.silent.length) tellOnMap(settings.map, texts.NLS_noReshape)
+    return false
+  }
+
+  async #reshape(feature: Graphic, line: Polyline): Promise<boolean> {
+    const { editor, geometryService, map } = this.settings
+    const finish = () => {
+      editor._clearSelection(false)
+      this.options.onFinished?.()
+    }
+    try {
+      if (!geometryService) throw new Error(texts.NLS_noService)
+      const shape = await geometryService.reshape(feature.geometry!, line)
+      if (!shape.getExtent() || isSameShape(shape, feature.geometry)) {
+        tellOnMap(map, texts.NLS_noReshape)
+        finish()
+        return false
+      }
+      feature.setGeometry(shape)
+      this.options.onApplyEdits?.([{ layer: layerOf(feature), updates: [feature] }], finish)
+      return true
+    } catch (error) {
+      const text = substitute({ reason: (error as Error).message }, texts.NLS_notReshaped)
+      offerAgain(map, text, [line], () => void this.#reshape(feature, line))
+      return false
+    }
+  }
+}

@@ -1,0 +1,65 @@
+import type Handle from 'toolkit/Handle'
+import type Geometry from '../../../geometry/Geometry'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import SimpleFillSymbol from '../../../symbols/SimpleFillSymbol'
+import SimpleLineSymbol from '../../../symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol from '../../../symbols/SimpleMarkerSymbol'
+import drawsTexts from '../flows/drawsTexts'
+import DropDownToolBase from './DropDownToolBase'
+import Edit from './Edit'
+import SelectionTools from './SelectionTools'
+import type { ToolOptions } from './ToolBase'
+
+const types = ['select', 'selectadd', 'selectremove'] as const
+
+/** Selects what lies in a rectangle. */
+export default class Selection extends DropDownToolBase {
+  readonly declaredClass = 'corvane.controls.editing.tools.Selection'
+  #drawEnd: Handle | null = null
+
+  constructor(options: ToolOptions) {
+    super(options)
+    const { settings } = options
+    // A text that is selected can still be read.
+    for (const layer of settings.layers) if (!drawsTexts(layer)) markSelected(layer)
+    const tools = types.map((type) => {
+      const definition = SelectionTools[type]
+      const onClick = () => this.onItemClicked(definition.id)
+      return [type.toUpperCase(), new Edit({ ...definition, settings, onClick })]
+    })
+    this.offer(Object.fromEntries(tools))
+  }
+
+  override activate(layer?: FeatureLayer | null): void {
+    super.activate(layer)
+    this.#drawEnd?.remove()
+    this.#drawEnd = this.settings.drawToolbar.on('draw-end', ({ geometry }) => this.#select(geometry))
+  }
+
+  override deactivate(): void {
+    super.deactivate()
+    this.#drawEnd?.remove()
+    this.#drawEnd = null
+  }
+
+  #select(geometry: Geometry): void {
+    const { editor, layers } = this.settings
+    editor._hideAttributeInspector()
+    const method = this._activeMenuTool?._selectMethod
+    void editor._selectionHelper.selectFeaturesByGeometry(layers, geometry, method, () =>
+      this.options.onFinished?.(),
+    )
+  }
+}
+
+/** A layer's selection looks like one; a look that it has already stays. */
+function markSelected(layer: FeatureLayer): void {
+  const outline = new SimpleLineSymbol('solid', [0, 0, 0], 1)
+  const symbols = {
+    corvaneGeometryPoint: () => new SimpleMarkerSymbol('circle', 10, outline, [255, 0, 0, 0.5]),
+    corvaneGeometryPolyline: () => new SimpleLineSymbol('solid', [0, 200, 255], 2),
+    corvaneGeometryPolygon: () => new SimpleFillSymbol('solid', outline, [0, 200, 255, 0.5]),
+  }
+  const symbol = symbols[layer.geometryType as keyof typeof symbols]?.()
+  layer.setSelectionSymbol(layer.getSelectionSymbol() ?? symbol ?? null)
+}

@@ -1,0 +1,105 @@
+import Control from 'toolkit/Control'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import jsapi from '../../../nls/jsapi'
+import type { DrawType } from '../../../toolbars/draw'
+import type EditorSettings from '../EditorSettings'
+import type LayerEdit from '../saving/LayerEdit'
+
+/** What a tool is; the tables of tools hold these. */
+export interface ToolDefinition {
+  /** Of its control, unique in the page. */
+  id?: string
+  /** The key of its label. */
+  _label?: keyof typeof jsapi.widgets.editor.tools
+  _enabledIcon?: string
+  _disabledIcon?: string
+  /** What it draws while it is active. */
+  _drawType?: DrawType
+  _enabled?: boolean
+}
+
+export interface ToolOptions extends ToolDefinition {
+  settings: EditorSettings
+  onClick?: () => void
+  onFinished?: () => void
+  onApplyEdits?: (edits: LayerEdit[], callback?: (saved: LayerEdit[]) => void) => void
+}
+
+const template = `
+<button type="button" class="tool" title="\${label}" aria-label="\${label}">
+  <span data-attach-point="iconNode"></span><span class="label">\${label}</span>
+</button>`
+
+/** A button that does something with the editor's features, at once or by what is drawn while it is active. */
+export default class ToolBase<Options extends ToolOptions = ToolOptions> extends Control {
+  readonly id: string
+  readonly label: string
+  readonly _drawType: DrawType | undefined
+  readonly settings: EditorSettings
+  layer: FeatureLayer | null = null
+  protected isEnabledNow: boolean
+  protected isChecked = false
+
+  constructor(
+    protected options: Options,
+    parts = template,
+  ) {
+    const label = options._label ? jsapi.widgets.editor.tools[options._label] : ''
+    super({ template: parts, texts: { label } })
+    this.id = this.domNode.id = options.id ?? ''
+    this.label = label
+    this._drawType = options._drawType
+    this.settings = options.settings
+    this.isEnabledNow = options._enabled ?? true
+    this.listen(this.domNode, 'click', () => this.options.onClick?.())
+    this._updateUI()
+  }
+
+  activate(layer: FeatureLayer | null = null): void {
+    this.stopDrawing()
+    if (!this.isEnabledNow) return
+    this.setChecked(true)
+    this.layer = layer
+    if (this._drawType) this.settings.drawToolbar.activate(this._drawType)
+  }
+
+  deactivate(): void {
+    this.stopDrawing()
+    this.setChecked(false)
+  }
+
+  protected stopDrawing(): void {
+    this.settings.drawToolbar.deactivate()
+    this.settings.editor._stopReshaping()
+  }
+
+  setEnabled(isEnabled: boolean): void {
+    this.isEnabledNow = isEnabled
+    this._updateUI()
+  }
+
+  /** Told what kind of features is drawn. */
+  enable(_geometryType: string | null): void {
+    this._updateUI()
+  }
+
+  isEnabled(): boolean {
+    return this.isEnabledNow
+  }
+
+  setChecked(isChecked: boolean): void {
+    this.isChecked = isChecked
+    this._updateUI()
+  }
+
+  /** The style classes of its picture. */
+  get icon(): string {
+    const { _enabledIcon = '', _disabledIcon = _enabledIcon } = this.options
+    return this.isEnabledNow ? _enabledIcon : _disabledIcon
+  }
+
+  _updateUI(): void {
+    ;(this.domNode as HTMLButtonElement).disabled = !this.isEnabledNow
+    this.attached('iconNode').className = this.icon
+  }
+}

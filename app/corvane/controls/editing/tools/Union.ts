@@ -1,0 +1,73 @@
+import type Graphic from '../../../graphic'
+import { substitute } from '../../../lang'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import jsapi from '../../../nls/jsapi'
+import { copyOf } from '../history/Change'
+import type LayerEdit from '../saving/LayerEdit'
+import tellOnMap from '../saving/tellOnMap'
+import tellWhile from '../saving/tellWhile'
+import ButtonToolBase from './ButtonToolBase'
+import shapeLayers from './shapeLayers'
+import type { ToolOptions } from './ToolBase'
+
+const texts = jsapi.widgets.editor.saving
+
+/** Merges the selected areas of each layer into one. */
+export default class Union extends ButtonToolBase {
+  readonly declaredClass = 'corvane.controls.editing.tools.Union'
+  #isBusy = false
+
+  constructor(options: ToolOptions) {
+    super({
+      id: 'btnFeatureUnion',
+      _enabledIcon: 'toolbarIcon unionIcon',
+      _label: 'NLS_unionLbl',
+      onClick: () => void this.#merge(),
+      ...options,
+    })
+  }
+
+  async #merge(): Promise<void> {
+    const { settings, options } = this
+    const { editor, map } = settings
+    if (this.#isBusy) return
+    this.#isBusy = true
+    editor._activeTool = 'UNION'
+    const layers = shapeLayers(settings).filter(
+      ({ geometryType }) => geometryType === 'corvaneGeometryPolygon',
+    )
+    const merging = Promise.all(
+      layers.map(async (layer) => {
+        const features = layer.getSelectedFeatures()
+        try {
+          return features.length > 1 ? await this.#merged(layer, features) : []
+        } catch (error) {
+          const reason = (error as Error).message
+          tellOnMap(map, substitute({ layer: layer.name, reason }, texts.NLS_notMerged))
+          return []
+        }
+      }),
+    )
+    const merged = (await tellWhile(map, texts.NLS_working, merging)).flat()
+    if (!merged.length) {
+      this.#isBusy = false
+      options.onFinished?.()
+      return
+    }
+    options.onApplyEdits?.(merged, (saved) => {
+      this.#isBusy = false
+      if (saved.length) editor._clearSelection(false)
+      options.onFinished?.()
+    })
+  }
+
+  /** The last one takes the shape of all and keeps its values. */
+  async #merged(layer: FeatureLayer, features: Graphic[]): Promise<LayerEdit[]> {
+    const { geometryService } = this.settings
+    if (!geometryService) throw new Error(texts.NLS_noService)
+    const shape = await geometryService.union(features.map(({ geometry }) => geometry!))
+    const last = features.at(-1)!
+    const preUpdates = [copyOf(last)]
+    return [{ layer, updates: [last.setGeometry(shape)], preUpdates, deletes: features.slice(0, -1) }]
+  }
+}

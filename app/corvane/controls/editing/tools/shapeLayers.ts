@@ -1,0 +1,13 @@
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import type EditorSettings from '../EditorSettings'
+
+/** The layers whose lines and areas can be seen and changed. */
+export default function shapeLayers({ layers, layerInfos }: EditorSettings): FeatureLayer[] {
+  return layers.filter((layer) => {
+    const { visible, _isMapAtVisibleScale, allowGeometryUpdates, hasM, geometryType } = layer
+    const isKept = layerInfos.some((info) => info.featureLayer === layer && info.disableGeometryUpdate)
+    const isSeen = visible && _isMapAtVisibleScale
+    const canChange = allowGeometryUpdates && !hasM && !isKept && layer.getEditCapabilities().canUpdate
+    return isSeen && canChange && /Polyline|Polygon/.test(geometryType ?? '')
+  })
+}

@@ -1,0 +1,83 @@
+import Extent from '../../geometry/Extent'
+import type Graphic from '../../graphic'
+import ServiceError from '../../io/ServiceError'
+import type FeatureLayer from '../FeatureLayer'
+import { type EditAnswer, type EditOptions, type Edits, sendEdits } from './edits'
+
+/** Metres, or less: services store coordinates a little rounded. */
+const precision = 0.01
+
+/** What was sent to be added or deleted and never answered for, with the highest object id that there was before. */
+const unanswered = new WeakMap<Graphic, number>()
+
+/** Sends edits to the service. A try that wasn't answered may have arrived all the same: the next one asks first. */
+export default async function deliver(
+  layer: FeatureLayer,
+  edits: Edits,
+  options?: EditOptions,
+): Promise<EditAnswer> {
+  const graphics = [...edits.adds, ...edits.deletes]
+  const mayBeThere = graphics.length > 0 && graphics.every((graphic) => unanswered.has(graphic))
+  const arrived = mayBeThere ? await findArrived(layer, edits) : null
+  const lastId = layer.graphics.reduce((last, graphic) => Math.max(last, idOf(graphic, layer)), 0)
+  try {
+    const answer = arrived ?? (await sendEdits(layer, edits, options))
+    for (const graphic of graphics) unanswered.delete(graphic)
+    return answer
+  } catch (error) {
+    for (const graphic of graphics)
+      if (isUnanswered(error)) unanswered.set(graphic, lastId)
+      else unanswered.delete(graphic)
+    throw error
+  }
+}
+
+/** Only a word of the service itself says that nothing was saved. */
+export function isUnanswered(error: unknown): boolean {
+  const code = error instanceof ServiceError ? Number(error.code) : Number.NaN
+  return !(code >= 400 && code < 500)
+}
+
+/** The answer that got lost, null if there was none. All of an edit is saved, or nothing. */
+async function findArrived(
+  layer: FeatureLayer,
+  { adds, updates, deletes }: Edits,
+): Promise<EditAnswer | null> {
+  const done = (objectId: number) => ({ objectId, success: true })
+  const given = (graphics: Graphic[]) => graphics.map((graphic) => idOf(graphic, layer))
+  const added = await Promise.all(adds.map((graphic) => findAdded(layer, graphic)))
+  const isThere = adds.length
+    ? added.every((id) => id !== null)
+    : !(await layer.queryIds({ objectIds: given(deletes) })).length
+  if (!isThere) return null
+  return {
+    addResults: added.map((id) => done(id!)),
+    updateResults: given(updates).map(done),
+    deleteResults: given(deletes).map(done),
+  }
+}
+
+/** The object id of the feature that came of a graphic. */
+async function findAdded(layer: FeatureLayer, graphic: Graphic): Promise<number | null> {
+  const { geometry, attributes } = graphic
+  const around = geometry?.getExtent()
+  if (!around) return null
+  const { xmin, ymin, xmax, ymax, spatialReference } = around
+  const [west, south, east, north] = [xmin - precision, ymin - precision, xmax + precision, ymax + precision]
+  const area = new Extent(west, south, east, north, spatialReference)
+  const { features } = await layer.queryFeatures({ geometry: area, outFields: ['*'] })
+  const given = layer.fields.filter(({ name, editable }) => editable && attributes[name] != null)
+  const found = features.find((feature) => {
+    const extent = feature.geometry?.getExtent()
+    if (!extent || idOf(feature, layer) <= unanswered.get(graphic)!) return false
+    const isThere = (['xmin', 'ymin', 'xmax', 'ymax'] as const).every(
+      (side) => Math.abs(extent[side] - around[side]) < precision,
+    )
+    return isThere && given.every(({ name }) => feature.attributes[name] === attributes[name])
+  })
+  return found ? idOf(found, layer) : null
+}
+
+function idOf({ attributes }: Graphic, { objectIdField }: FeatureLayer): number {
+  return Number(attributes[objectIdField]) || 0
+}

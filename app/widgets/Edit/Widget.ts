@@ -1,0 +1,209 @@
+import Editor, { type EditorSettings } from 'corvane/controls/editing/Editor'
+import type { LayerInfo } from 'corvane/controls/editing/EditorSettings'
+import TemplatePicker from 'corvane/controls/editing/TemplatePicker'
+import Popup from 'corvane/controls/Popup'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type { MapPointerEvent } from 'corvane/map'
+import jsapi from 'corvane/nls/jsapi'
+import BaseWidget from 'kesto/BaseWidget'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import MapManager from 'kesto/MapManager'
+import type { PopupEvent } from 'kesto/PopupActions/PopupAction'
+import { pausePopups, resumePopups } from 'kesto/utils/popups'
+import { after } from 'toolkit/aspect'
+import changeTexts from 'toolkit/changeTexts'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import make from 'toolkit/make'
+import type EditConfig from './EditConfig'
+import FilterEditor from './FilterEditor'
+import layersToEdit from './layersToEdit'
+import type texts from './nls/strings.json'
+
+/** Milliseconds: whoever opened the widget has ended by then. */
+const moment = 1
+
+/** Adds features to the layers of the map, changes and deletes them. While it is active, clicks on the map are its own. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-edit'
+
+  declare config: EditConfig
+  editor: Editor | null = null
+  /** Shows what is edited in the place of the map's own pop-ups. */
+  editPopup!: Popup
+  /** The layers that features can be added to. */
+  _layerObjectsParaForTempaltePicker: FeatureLayer[] = []
+  /** There once the editor is. */
+  _createOverDef: Promise<void> = Promise.resolve()
+  #hold: Handle | null = null
+  /** What the map and its texts are given back when the widget closes. */
+  #changes: Handle | null = null
+  #filter: FilterEditor | null = null
+
+  override startup(): void {
+    super.startup()
+    this.editPopup = this.own(new Popup())
+    this.editPopup.domNode.classList.add('kesto-widget-edit-infoWindow')
+    this.editPopup.on('show', () => appInfo.isRunInMobile && this.editPopup.maximize())
+  }
+
+  override onOpen(): void {
+    const { map } = this
+    const infos = async () => {
+      const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
+      await new Promise((resolve) => setTimeout(resolve, moment))
+      return layerInfos
+    }
+    this._createOverDef = new Promise((resolve) => {
+      void this.load(infos, (layerInfos) => {
+        // The map's window is the widget's before the editor looks for it.
+        this.widgetManager?.activateWidget(this)
+        this.#createEditor(layerInfos)
+        resolve()
+      })
+    })
+  }
+
+  override onActive(): void {
+    this.disableWebMapPopup()
+  }
+
+  override onDeActive(): void {
+    this.enableWebMapPopup()
+  }
+
+  override onClose(): void {
+    this.stopLoading()
+    this.#filter?.destroy()
+    this.editor?.destroy()
+    this.#changes?.remove()
+    this.#filter = this.editor = this.#changes = null
+  }
+
+  override destroy(): void {
+    this.enableWebMapPopup()
+    this.onClose()
+    super.destroy()
+  }
+
+  override resize(): void {
+    this.editor?.templatePicker.update(true)
+  }
+
+  override onNormalize(): void {
+    this.resize()
+  }
+
+  override onMaximize(): void {
+    this.resize()
+  }
+
+  /** Edits the feature that a click on the map has hit. */
+  reClickMap(event: PopupEvent): void {
+    void this._createOverDef.then(() => {
+      if (!this.editor) return
+      // It may have been open all the time, with another widget active.
+      this.widgetManager?.activateWidget(this)
+      this.map.onClick(event as unknown as MapPointerEvent)
+    })
+  }
+
+  /** Clicks on the map are the editor's, and the map's window shows what it edits. */
+  disableWebMapPopup(): void {
+    if (this.#hold) return
+    pausePopups(this.map, this)
+    this.#hold = MapManager.getInstance().replaceInfoWindow(this.editPopup)
+    this.editor?._enableMapClickHandler()
+  }
+
+  enableWebMapPopup(): void {
+    const { editor } = this
+    if (!this.#hold) return
+    if (editor?.templatePicker.getSelected()) editor.templatePicker.clearSelection()
+    editor?.drawingToolbar?.deactivate()
+    editor?._clearSelection()
+    editor?._disableMapClickHandler()
+    this.#hold.remove()
+    this.#hold = null
+    resumePopups(this.map, this)
+  }
+
+  #createEditor(layerInfos: LayerInfos): void {
+    const { map, config } = this
+    const settings = structuredClone(config.editor)
+    const layers = layersToEdit(settings.layerInfos, map, layerInfos)
+    for (const { featureLayer } of layers) {
+      const title = layerInfos.getLayerInfoByTopLayerId(featureLayer.id)?.title
+      if (title) featureLayer.name = title
+    }
+    this.#changes = this.#changeMap()
+    const editor = new Editor({
+      settings: {
+        map,
+        createOptions: {
+          polygonDrawTools: [
+            Editor.CREATE_TOOL_ARROW,
+            Editor.CREATE_TOOL_AUTOCOMPLETE,
+            Editor.CREATE_TOOL_CIRCLE,
+            Editor.CREATE_TOOL_ELLIPSE,
+            Editor.CREATE_TOOL_RECTANGLE,
+            Editor.CREATE_TOOL_TRIANGLE,
+            Editor.CREATE_TOOL_POLYGON,
+            Editor.CREATE_TOOL_FREEHAND_POLYGON,
+          ],
+          polylineDrawTools: [Editor.CREATE_TOOL_POLYLINE, Editor.CREATE_TOOL_FREEHAND_POLYLINE],
+        },
+        ...settings,
+        layerInfos: layers,
+        templatePicker: this.#createPicker(layers),
+      },
+    })
+    this.editor = editor
+    after(editor, '_createAttributeInspector', () => this.#dress(editor))
+    editor.placeAt(this.domNode, 'first').startup()
+    if (config.editor.useFilterEdit)
+      this.#filter = new FilterEditor({
+        _settings: editor.settings as EditorSettings,
+        _editWidget: this,
+      }).placeAt(editor, 'after')
+  }
+
+  #createPicker(layers: LayerInfo[]): TemplatePicker {
+    const { toolbarVisible, useFilterEdit } = this.config.editor
+    this._layerObjectsParaForTempaltePicker = layers
+      .map(({ featureLayer }) => featureLayer)
+      .filter((layer) => layer.getEditCapabilities().canCreate)
+    const picker = new TemplatePicker({
+      featureLayers: this._layerObjectsParaForTempaltePicker,
+      grouping: true,
+      rows: 'auto',
+      columns: 'auto',
+      style: `${toolbarVisible ? '' : 'bottom: 0px'};top: ${useFilterEdit ? 115 : 18}px`,
+    })
+    picker.placeAt(this.domNode).startup()
+    return picker
+  }
+
+  /** Whoever draws is told of snapping, and sees no labels in the way. */
+  #changeMap(): Handle {
+    const { pressStr, ctrlStr, snapStr } = this.nls
+    const withHint = (text: string) => `${text}<br/>(${pressStr}<b>${ctrlStr}</b> ${snapStr})`
+    const labels = this.map.getLayer('labels')
+    labels?.hide()
+    return handles(changeTexts(jsapi.toolbars.draw, { start: withHint, addPoint: withHint }), {
+      remove: () => labels?.show(),
+    })
+  }
+
+  /** Every inspector gets the way out, and room. */
+  #dress({ attributeInspector }: Editor): void {
+    const onclick = () => this.editPopup.close()
+    const button = make('button', 'atiButton closeButton', {
+      type: 'button',
+      textContent: this.nls.close,
+      onclick,
+    })
+    attributeInspector.deleteBtn.domNode.after(button)
+    this.editPopup.resize(500, 251)
+  }
+}

@@ -1,0 +1,60 @@
+import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { FieldEntry, LayerEntry } from './EditConfig'
+import layersToEdit from './layersToEdit'
+
+let map: CorvaneMap
+let layerInfos: LayerInfos
+beforeEach(async () => {
+  map = await openWebMap('public-space')
+  layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
+})
+afterEach(() => map?.destroy())
+
+const idsOf = (configured?: LayerEntry[]) =>
+  layersToEdit(configured, map, layerInfos).map(({ featureLayer }) => featureLayer.id)
+
+test('offers what can be seen and edited: all of it, what is configured, or nothing', () => {
+  expect(idsOf([])).toEqual(['requests', 'signs', 'furniture', 'lamps', 'closures', 'greenery'])
+  expect(idsOf()).toEqual([])
+  map.getLayer('signs')!.hide()
+  expect(idsOf([])).not.toContain('signs')
+
+  const { url } = map.getLayer('lamps') as FeatureLayer
+  const configured = [{ id: 'greenery' }, { url: url!.toUpperCase() }, { id: 'gone' }, { id: 'signs' }, {}]
+  const entries = configured.map((featureLayer) => ({ featureLayer }))
+  const before = structuredClone(entries)
+  expect(idsOf(entries)).toEqual(['greenery', 'lamps'])
+  expect(entries).toEqual(before)
+})
+
+test('shows the fields that are configured, in their order, else those of the web map', () => {
+  const popupFields = (layerInfos.getLayerInfoByTopLayerId('requests')!.getPopupInfo() as PopupInfo)
+    .fieldInfos!
+  const [first, second, third] = popupFields as [FieldEntry, FieldEntry, FieldEntry]
+  Object.assign(first, { visible: false, isEditable: false })
+  Object.assign(second, { visible: true, isEditable: false, format: { places: 1 } })
+  Object.assign(third, { visible: false, isEditable: true })
+  const fieldsOf = (fieldInfos?: FieldEntry[]) =>
+    layersToEdit([{ featureLayer: { id: 'requests' }, fieldInfos }], map, layerInfos)[0]!.fieldInfos
+  const [all] = layersToEdit([], map, layerInfos)
+  const names = all!.fieldInfos!.map(({ fieldName }) => fieldName)
+  expect(names.slice(0, 2)).toEqual([second.fieldName, third.fieldName])
+
+  const name = ({ fieldName }: FieldEntry, more: Partial<FieldEntry> = {}) => ({ fieldName, ...more })
+  const unknown = { fieldName: 'ELSEWHERE', label: 'Elsewhere' }
+  expect(
+    fieldsOf([unknown, name(third), name(second, { label: 'Two', isEditable: true }), name(first)]),
+  ).toEqual([
+    unknown,
+    expect.objectContaining({ fieldName: third.fieldName, isEditable: undefined }),
+    expect.objectContaining({ label: 'Two', isEditable: true, format: { places: 1 } }),
+  ])
+  const hidden = [name(second, { visible: false, isEditable: false })]
+  expect(fieldsOf([...hidden, name(first, { visible: true })])).toHaveLength(1)
+  expect([fieldsOf(hidden), fieldsOf()]).toEqual([hidden, undefined])
+})

@@ -1,0 +1,57 @@
+import type { LayerInfo } from 'corvane/controls/editing/EditorSettings'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
+import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import type { FieldEntry, LayerEntry } from './EditConfig'
+import { getFieldInfosFromWebmap, layerIdOf } from './utils'
+
+/** What can be edited now of what is configured; of an empty list, every layer that lets itself be edited. */
+export default function layersToEdit(
+  configured: LayerEntry[] | undefined,
+  map: CorvaneMap,
+  layerInfos: LayerInfos,
+): LayerInfo[] {
+  const entries = configured?.length
+    ? configured.map((entry) => completed(entry, map, layerInfos))
+    : configured
+      ? allLayers(map, layerInfos)
+      : []
+  return entries.flatMap((entry) => {
+    const featureLayer = map.getLayer(entry.featureLayer.id ?? '') as FeatureLayer | undefined
+    const isOffered = featureLayer?.visible && featureLayer.isEditable?.()
+    return isOffered ? [{ ...entry, featureLayer } as LayerInfo] : []
+  })
+}
+
+/** The top of the map first. */
+function allLayers(map: CorvaneMap, layerInfos: LayerInfos): LayerEntry[] {
+  return [...map.graphicsLayerIds].reverse().flatMap((id) => {
+    const layer = map.getLayer(id) as Partial<FeatureLayer> | undefined
+    if (layer?.type !== 'Feature Layer' || !layer.url) return []
+    const fieldInfos = (getFieldInfosFromWebmap(id, layerInfos) ?? []).filter(
+      ({ visible, isEditable }) => visible || isEditable,
+    )
+    return [{ featureLayer: { id }, disableGeometryUpdate: false, ...(fieldInfos.length && { fieldInfos }) }]
+  })
+}
+
+function completed(entry: LayerEntry, map: CorvaneMap, layerInfos: LayerInfos): LayerEntry {
+  const id = layerIdOf(entry, map)
+  const ofWebMap = (id && getFieldInfosFromWebmap(id, layerInfos)) || []
+  const fieldInfos = (entry.fieldInfos ?? []).flatMap((field) => {
+    const known = ofWebMap.find(({ fieldName }) => fieldName === field.fieldName)
+    const { label, isEditable } = field
+    return isShown(field, known) ? [known ? { ...known, label, isEditable } : field] : []
+  })
+  return {
+    ...entry,
+    featureLayer: { ...entry.featureLayer, id },
+    fieldInfos: fieldInfos.length ? fieldInfos : entry.fieldInfos,
+  }
+}
+
+/** Who configured a field without saying whether it is seen leaves that to the web map. */
+function isShown({ visible, isEditable }: FieldEntry, known?: FieldEntry): boolean {
+  if (visible !== undefined) return visible || !!isEditable
+  return !known || !!(isEditable || known.isEditable || known.visible)
+}

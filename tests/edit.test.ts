@@ -1,0 +1,215 @@
+import { readFileSync } from 'node:fs'
+import type { BrowserContextOptions, Page } from 'playwright-core'
+import { expect, inject, test } from 'vitest'
+import disturb, { failures } from './disturb'
+import { openApplication, phone } from './openPage'
+
+const config = JSON.parse(readFileSync(new URL('../app/configs/city.json', import.meta.url), 'utf8'))
+// Without what lies around the map, a click hits what it aims at.
+config.widgetOnScreen.widgets.length = 1
+config.widgetPool.widgets = config.widgetPool.widgets.filter(({ id }: { id: string }) => id === 'edit')
+
+const projects = '/server/rest/services/CityProjects/FeatureServer/1'
+const requests = '/demo/server/rest/services/CitizenRequests/FeatureServer/0'
+
+interface Feature {
+  attributes: Record<string, unknown>
+  geometry: { rings: number[][][]; x: number; y: number }
+}
+
+let spots = 0
+
+/** The editor on an empty spot of the map, where what a test does is its own. */
+async function open(options: BrowserContextOptions = {}) {
+  const { page, errors } = await openApplication('', { config, ...options })
+  const [longitude, latitude] = [-97.5 - 0.1 * ++spots, 40 + 0.001 * (Date.now() % 100_000) * 1e-2]
+  const begin = async () => {
+    await page.locator('.corvane-map-surface').waitFor()
+    await page.waitForFunction('globalThis._viewerMap?.loaded && _viewerMap.getLayer("requests")?.loaded')
+    await page.evaluate(`_viewerMap.centerAndZoom([${longitude}, ${latitude}], 17)`)
+    await page.getByRole('button', { name: 'Edit', exact: true }).click()
+    await page.getByLabel('Pothole').waitFor()
+  }
+  await begin()
+  /** What the service has there. */
+  const stored = async (layer: string): Promise<Feature[]> => {
+    const extent = await page.evaluate('JSON.stringify(_viewerMap.extent.toJson())')
+    const query = new URLSearchParams({
+      ...{ f: 'json', outFields: '*', orderByFields: 'OBJECTID', geometry: extent as string },
+      geometryType: 'corvaneGeometryEnvelope',
+    })
+    const answer = await fetch(`${inject('services')}${layer}/query?${query}`)
+    return ((await answer.json()) as { features: Feature[] }).features
+  }
+  const names = async () => (await stored(projects)).map(({ attributes }) => attributes['NAME'])
+  return { page, errors, begin, stored, names }
+}
+
+const left = 200
+const top = 200
+
+/** Pixels from a corner that is free of everything. */
+const at = (x: number, y: number): [number, number] => [left + x, top + y]
+
+async function drawSquare(page: Page, x = 0, size = 100) {
+  await page.getByRole('option', { name: 'New project' }).click()
+  for (const [dx, dy] of [
+    [0, 0],
+    [size, 0],
+    [size, size],
+  ] as const) {
+    await page.mouse.click(...at(x + dx, dy))
+    await page.waitForTimeout(350)
+  }
+  await page.mouse.dblclick(...at(x, size))
+}
+
+async function drag(page: Page, from: [number, number], to: [number, number]) {
+  await page.mouse.move(...from)
+  await page.mouse.down()
+  await page.mouse.move(...to, { steps: 5 })
+  await page.mouse.up()
+}
+
+const widths = (features: Feature[]) =>
+  features.map(({ geometry }) => {
+    const all = geometry.rings.flat().map(([x]) => x!)
+    return Math.max(...all) - Math.min(...all)
+  })
+
+test('an area is drawn, named, moved, reshaped, cut and merged, and all of it undone and done again', async () => {
+  const { page, errors, stored, names } = await open()
+  const undo = page.getByRole('button', { name: 'Undo' })
+  const redo = page.getByRole('button', { name: 'Redo' })
+  await drawSquare(page)
+  const name = page.getByRole('textbox', { name: /Name/ })
+  await expect.poll(() => name.inputValue()).toBe('New project')
+
+  // What was typed counts, also when the next thing is clicked at once.
+  await name.fill('My square')
+  await page.mouse.click(...at(-100, -50))
+  await expect.poll(names).toEqual(['My square'])
+  const [size = 0] = widths(await stored(projects))
+  const whole = [expect.closeTo(size, 1)]
+
+  await page.mouse.click(...at(50, 50))
+  await name.waitFor()
+  const corner = async () => (await stored(projects))[0]!.geometry.rings[0]![0]![0]!
+  const before = await corner()
+  await drag(page, at(20, 20), at(60, 20))
+  await expect.poll(corner).toBeGreaterThan(before + 10)
+  await undo.click()
+  await expect.poll(corner).toBeCloseTo(before, 3)
+  expect(await names()).toEqual(['My square'])
+  await redo.click()
+  await expect.poll(corner).toBeGreaterThan(before + 10)
+  await undo.click()
+  await expect.poll(corner).toBeCloseTo(before, 3)
+
+  // A click on it changes from its size to its corners.
+  await page.mouse.click(...at(50, 50))
+  await drag(page, at(100, 100), at(150, 100))
+  await expect.poll(async () => widths(await stored(projects))[0]).toBeGreaterThan(size * 1.4)
+  await undo.click()
+  await expect.poll(async () => widths(await stored(projects))).toEqual(whole)
+
+  await page.getByRole('button', { name: 'Cut' }).click()
+  await page.mouse.click(...at(30, -30))
+  await page.waitForTimeout(350)
+  await page.mouse.dblclick(...at(30, 130))
+  await expect.poll(names).toEqual(['My square', 'My square'])
+  expect(widths(await stored(projects)).reduce((sum, width) => sum + width)).toBeCloseTo(size, 1)
+  await undo.click()
+  await expect.poll(async () => widths(await stored(projects))).toEqual(whole)
+  await redo.click()
+  await expect.poll(names).toEqual(['My square', 'My square'])
+
+  await page.getByRole('button', { name: 'New selection' }).click()
+  await drag(page, at(-20, -20), at(140, 140))
+  await page.getByRole('button', { name: 'Merge' }).click()
+  await expect.poll(async () => widths(await stored(projects))).toEqual(whole)
+  await undo.click()
+  await expect.poll(names).toEqual(['My square', 'My square'])
+  for (let steps = 0; steps < 3; steps++) await undo.click()
+  await expect.poll(names).toEqual([])
+  expect(errors).toEqual([])
+})
+
+test('whatever becomes of a save, nothing is lost and nothing is added twice', async () => {
+  const { page, stored } = await open()
+  const again = page.getByRole('button', { name: 'Try again' })
+  const description = page.getByRole('textbox', { name: 'Description' })
+  await page.clock.install()
+  const cutOff = async () => {
+    // The request gets there, the answer doesn't get back.
+    await page.route(/applyEdits/, async (route) => {
+      await route.fetch()
+      await route.abort()
+    })
+    return () => page.unroute(/applyEdits/)
+  }
+  const ways = [...failures.map((failure) => () => disturb(page, /applyEdits/, failure)), cutOff]
+  for (const [index, fail] of ways.entries()) {
+    const clear = await fail()
+    await page.getByLabel('Pothole').click()
+    await page.mouse.click(...at(40 * index, 0))
+    while (!(await again.isVisible())) await page.clock.runFor(1000)
+    await clear()
+    await again.click()
+    await expect.poll(() => stored(requests)).toHaveLength(index + 1)
+    await description.waitFor()
+    expect(await again.count()).toBe(0)
+    await page.locator('.closeButton').click()
+  }
+
+  // What was typed and isn't saved is told of, also when its field has gone.
+  const last = at(40 * (ways.length - 1), 0)
+  await page.mouse.click(...last)
+  const rest = await disturb(page, /applyEdits/, 'error')
+  await description.fill('Deep')
+  await page.mouse.click(...at(0, -60))
+  await again.waitFor()
+  await rest()
+  await again.click()
+  await expect.poll(async () => (await stored(requests)).at(-1)!.attributes['DESCRIPTION']).toBe('Deep')
+
+  // A drag that isn't saved goes back, and comes again with the next try.
+  const place = async () => (await stored(requests)).at(-1)!.geometry.x
+  const before = await place()
+  const clear = await disturb(page, /applyEdits/, 'error')
+  await page.mouse.click(...last)
+  await description.waitFor()
+  await drag(page, last, [last[0] + 60, last[1]])
+  await page.getByText(/resting/).waitFor()
+  await clear()
+  expect(await place()).toBe(before)
+  await again.click()
+  await expect.poll(place).toBeGreaterThan(before + 10)
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(place).toBeCloseTo(before, 3)
+})
+
+test('on a phone a feature is found, gets a photograph, and stands after a reload', async () => {
+  const { page, errors, begin } = await open(phone)
+  const description = page.getByRole('textbox', { name: 'Description' })
+  const photograph = page.getByRole('link', { name: 'hole.png' })
+  const tap = (x: number) => page.touchscreen.tap(150 + x, 160)
+  await page.getByLabel('Pothole').tap()
+  await tap(0)
+  await description.fill('As deep as a boot')
+  await page.locator('.closeButton').tap()
+  await description.waitFor({ state: 'hidden' })
+
+  // A thumb needn't hit it.
+  await tap(12)
+  await description.waitFor()
+  const buffer = readFileSync(new URL('../app/widgets/Edit/images/icon.png', import.meta.url))
+  await page.locator('input[type=file]').setInputFiles({ name: 'hole.png', mimeType: 'image/png', buffer })
+  await photograph.waitFor()
+
+  await page.reload()
+  await begin()
+  await tap(0)
+  await photograph.waitFor()
+  expect([await description.inputValue(), errors]).toEqual(['As deep as a boot', []])
+})
