@@ -8,7 +8,7 @@ export interface Definition {
   mapOptions: {
     extent: { xmin: number; ymin: number; xmax: number; ymax: number; spatialReference?: ReferenceJson }
     spatialReference?: ReferenceJson
-    /** True where the map's middle lies. */
+    /** In the map's own measure, as on the screen: that of web Mercator is true at the equator. */
     scale?: number
     showAttribution?: boolean
     time?: [from: number | null, to: number | null]

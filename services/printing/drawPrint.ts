@@ -43,6 +43,8 @@ export default async function drawPrint(
   const texts = textsOf(layoutOptions, layout, map, layers.sources.join('; '))
   const isNamed = layout && hasText(layout, 'copyright')
   const others = isNamed ? sources.filter((source) => !texts.copyright.includes(source)) : sources
+  // The map alone may be wanted as a picture without any words.
+  const hasNotes = !!layout || mapOptions.showAttribution !== false
   const paintMap = async (context: SKRSContext2D) => {
     context.save()
     context.beginPath()
@@ -53,6 +55,7 @@ export default async function drawPrint(
     await layers.paint(context)
     context.restore()
     if (others.length) writeSources(context, others, frame)
+    if (hasNotes && layers.missing.length) writeMissing(context, layers.missing, frame)
   }
 
   const pages: Page[] = [{ ...page, paint: paintMap }]
@@ -61,7 +64,6 @@ export default async function drawPrint(
     const placed = legend && placeLegend(await layers.legend(layoutOptions), boxOf(legend.box), legend.size)
     pages[0].paint = async (context) => {
       await paintMap(context)
-      if (layers.missing.length) writeMissing(context, layers.missing, frame)
       context.strokeStyle = ink
       context.lineWidth = 0.6
       context.strokeRect(frame.left, frame.top, frame.width, frame.height)

@@ -194,6 +194,13 @@ test('what can’t be drawn is told, and the rest is printed', async () => {
   const answer = await print({ layers: [nonsense, countries(plain(blue))], map: { layoutOptions: null } })
   expect(answer.messages.at(-1).description).toContain('"drawing" is missing')
   expect((await pictureOf(answer)).at(150, 245)).toEqual(blue)
+  // The map itself says so, too, where words on it are wanted.
+  const layers = [nonsense, countries(plain(blue))]
+  const map = { exportOptions: { outputSize: [400, 400], dpi: 300 } }
+  for (const showAttribution of [true, false]) {
+    const { middleOf } = await pictureOf(await print({ layers, map, options: { showAttribution } }))
+    expect(middleOf([160, 28, 28, 255])[1] > 350).toBe(showAttribution)
+  }
 })
 
 test.each([

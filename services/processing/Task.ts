@@ -4,10 +4,14 @@ import type { ReferenceJson } from '../geometry/references'
 import type { Renderer } from '../maps/drawing/types'
 import type { FeatureJson } from '../maps/placeFeatures'
 
-export interface FeatureSet {
+/** What the features of a set have in common. */
+export interface Schema {
   geometryType?: string
   spatialReference?: ReferenceJson
   fields?: { name: string; type: string; alias?: string }[]
+}
+
+export interface FeatureSet extends Schema {
   features: FeatureJson[]
 }
 
@@ -40,6 +44,8 @@ export interface Parameter {
   description?: string
   /** How features look on the map of the results. */
   renderer?: Renderer
+  /** Of features: callers draw, choose and list them by it. */
+  schema?: Schema | ((context: Context) => Schema)
 }
 
 export interface Input extends Parameter {

@@ -1,7 +1,7 @@
 import type { Context } from '../Family'
 import { currentVersion } from '../layers/describe'
 import { choicesOf } from './readValues'
-import type { Input, Task, TaskService } from './Task'
+import type { Input, Parameter, Task, TaskService } from './Task'
 
 function executionType({ byJobs }: TaskService): string {
   return `corvaneExecutionType${byJobs ? 'Asynchronous' : 'Synchronous'}`
@@ -32,14 +32,20 @@ export function describeTask(service: TaskService, name: string, context: Contex
     executionType: executionType(service),
     parameters: [
       ...Object.entries(inputs).map(([name, input]) => describeInput(name, input, context)),
-      ...Object.entries(outputs).map(([name, { label, dataType, description = '' }]) => ({
-        ...{ name, displayName: label, description, dataType },
+      ...Object.entries(outputs).map(([name, output]) => ({
+        ...{ name, displayName: output.label, description: output.description ?? '' },
+        dataType: output.dataType,
         direction: 'corvaneGPParameterDirectionOutput',
         parameterType: 'corvaneGPParameterTypeDerived',
-        defaultValue: null,
+        defaultValue: emptySetOf(output, context),
       })),
     ],
   }
+}
+
+/** Features that aren't there yet are described by a set without any. */
+function emptySetOf({ schema }: Parameter, context: Context) {
+  return schema ? { ...(typeof schema === 'function' ? schema(context) : schema), features: [] } : null
 }
 
 function describeInput(name: string, input: Input, context: Context) {
@@ -49,7 +55,7 @@ function describeInput(name: string, input: Input, context: Context) {
     ...{ name, displayName: label, description, dataType },
     direction: 'corvaneGPParameterDirectionInput',
     parameterType: `corvaneGPParameterType${optional || value !== null ? 'Optional' : 'Required'}`,
-    defaultValue: value,
+    defaultValue: value ?? emptySetOf(input, context),
     ...(choiceList && { choiceList }),
   }
 }

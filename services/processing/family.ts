@@ -61,7 +61,8 @@ const family: Family = (server, context) => {
       )
       if (!found) throw new ServiceFault(404, `The job has no result "${name}".`)
       const parameters = parametersOf(request)
-      if (parameters.f !== 'image' && (parameters.returnType === 'data' || !parameters.bbox)) return found
+      const { f, returnType, bbox, imageSR } = parameters
+      if (f !== 'image' && (returnType === 'data' || !(bbox || imageSR))) return found
       const layers = layersIn(service.tasks[task], results, found.paramName)
       const mapImage = await sendPicture(context, outputs, layers, {
         origin: originOf(request),

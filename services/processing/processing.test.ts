@@ -55,6 +55,10 @@ test('results lie on a map: each as a picture, and all of a job as a service', a
   const view = { bbox: [xmin, ymin, xmax, ymax].join(), bboxSR: '102100', size: '200,200' }
   const { value } = await post(`${buildings}/jobs/${jobId}/results/Reach`, view)
   expect(value.mapImage).toMatchObject({ width: 200, height: 200, href: expect.stringMatching(/png$/) })
+  // Whoever wants to go there asks for the extent alone.
+  const whole = await post(`${buildings}/jobs/${jobId}/results/Reach`, { imageSR: '102100' })
+  const { extent } = whole.value.mapImage
+  expect((extent.xmin + extent.xmax) / 2).toBeCloseTo(place.x * 111_319.490793, 0)
   const image = { ...view, f: 'image', bbox: JSON.stringify(fullExtent) }
   for (const address of [
     `${buildings}/jobs/${jobId}/results/Reach`,
@@ -63,6 +67,19 @@ test('results lie on a map: each as a picture, and all of a job as a service', a
   ]) {
     const picture = await fetch(`${address}?${new URLSearchParams(image)}`)
     expect(picture.headers.get('content-type')).toBe('image/png')
+  }
+})
+
+test('a task describes the features that it takes and gives', async () => {
+  const { parameters } = await post(buildings)
+  const kinds = parameters.map(({ defaultValue }: Answer) => defaultValue?.geometryType)
+  expect(kinds).toEqual([
+    ...['corvaneGeometryPoint', undefined, 'corvaneGeometryPolygon', 'corvaneGeometryPolygon', undefined],
+  ])
+  const { results } = await post(`${buildings}/execute`, { Places })
+  for (const [index, at] of [2, 3].entries()) {
+    const named = ({ fields }: Answer) => fields.map(({ name }: Answer) => name)
+    expect(named(parameters[at].defaultValue)).toEqual(named(results[index].value))
   }
 })
 

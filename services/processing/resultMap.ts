@@ -43,7 +43,7 @@ export async function sendPicture(
   { origin, parameters, reply }: { origin: string; parameters: Parameters; reply: FastifyReply },
 ) {
   if (!layers.length) throw new ServiceFault(400, 'Nothing of this result lies on a map.')
-  const view = await readView(database, withPlainBox(parameters), 102100)
+  const view = await readView(database, withPlainBox(parameters, layers), 102100)
   const { layers: placed, read } = await placeFeatures(database, layers, view)
   const isTransparent = parameters.transparent?.toLowerCase() !== 'false'
   const background = isTransparent ? undefined : 'white'
@@ -57,9 +57,15 @@ export async function sendPicture(
   }
 }
 
-/** Where results are asked for alone, their box may be an extent in JSON. */
-function withPlainBox(parameters: Parameters): Parameters {
-  if (!parameters.bbox?.trim().startsWith('{')) return parameters
+/** Where results are asked for alone, their box may be an extent in JSON; without one, all that was found shows. */
+function withPlainBox(parameters: Parameters, layers: FeatureLayer[]): Parameters {
+  if (!parameters.bbox) {
+    const { xmin, ymin, xmax, ymax } = boundsOf(layers)
+    const { spatialReference } = layers[0]
+    const bboxSR = spatialReference && JSON.stringify(spatialReference)
+    return { ...parameters, bbox: [xmin, ymin, xmax, ymax].join(), bboxSR }
+  }
+  if (!parameters.bbox.trim().startsWith('{')) return parameters
   try {
     const { xmin, ymin, xmax, ymax, spatialReference } = JSON.parse(parameters.bbox)
     const system = spatialReference && JSON.stringify(spatialReference)

@@ -374,6 +374,14 @@ it('fails in words, whatever goes wrong', async () => {
   answers['jobs/1/results/Output_File'] = { dataType: 'GPDataFile', value: { url: 'b.pdf' } }
   await expect(task.execute(parameters)).resolves.toMatchObject({ url: 'b.pdf' })
 
+  answers['jobs/1'] = status('Executing')
+  const cancelled = vi.spyOn(task.printGp, 'cancelJob')
+  const endless = task.execute(parameters)
+  await new Promise((resolve) => task.printGp.once('status-update', resolve))
+  endless.cancel()
+  await expect(endless).rejects.toMatchObject({ name: 'AbortError' })
+  expect(cancelled).toHaveBeenCalledExactlyOnceWith('1')
+
   answers = { execute: { results: [], messages: [] } }
   await expect(new PrintTask(printer).execute(parameters)).rejects.toThrow('no file')
   const broken = new PrintTask(printer)

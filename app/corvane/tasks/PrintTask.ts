@@ -72,16 +72,25 @@ export default class PrintTask extends Task {
   }
 
   #printByJob(content: Record<string, unknown>): CancellablePromise<DataFile> {
-    const job = this.printGp.submitJob(content)
-    const limit = setTimeout(() => job.cancel(new Error(jsapi.print.tooLong)), patience)
+    let running = ''
+    const job = this.printGp.submitJob(content, null, ({ jobId }) => (running = jobId))
+    const cancel = (reason?: Error) => {
+      job.cancel(reason)
+      // The service would go on with what nobody waits for.
+      if (running) this.printGp.cancelJob(running).catch(() => undefined)
+    }
+    const limit = setTimeout(() => cancel(new Error(jsapi.print.tooLong)), patience)
     const file = job
-      .finally(() => clearTimeout(limit))
+      .finally(() => {
+        clearTimeout(limit)
+        running = ''
+      })
       .then(({ jobId, jobStatus, messages }) => {
         if (jobStatus === JobInfo.STATUS_SUCCEEDED) return this.printGp.getResultData(jobId, 'Output_File')
         const reason = messages.findLast(({ type }) => type === GPMessage.TYPE_ERROR)
         throw new Error(reason?.description || jsapi.print.failed)
       })
-    return derive(job, file.then(fileIn))
+    return Object.assign(file.then(fileIn), { cancel })
   }
 
   #contentFor({

@@ -92,9 +92,9 @@ test('writes a condition for the service and a sentence for people', () => {
     [part('KIND', 'stringOperatorIsBlank', { isValid: true }), 'KIND IS NULL', 'Kind of tree is blank'],
     [part('SIZE', 'numberOperatorIs', { value: 5 }), 'SIZE = 5', "SIZE is 'Five & more'"],
     [
-      part('SIZE', 'numberOperatorIsBetween', { value1: 1, value2: 2.5 }),
-      'SIZE BETWEEN 1 AND 2.5',
-      'SIZE is between 1 and 2.5',
+      part('SIZE', 'numberOperatorIsBetween', { value1: 1, value2: 2500.5 }),
+      'SIZE BETWEEN 1 AND 2500.5',
+      'SIZE is between 1 and 2500.5',
     ],
     [
       part('KIND', 'stringOperatorIs', { type: 'field', value: 'KIND' }),
@@ -121,13 +121,21 @@ test('writes a condition for the service and a sentence for people', () => {
       `PLANTED >= ${day(1)} AND PLANTED < ${day(6)}`,
       'PLANTED is between 5/1/2021 and 5/5/2021',
     ],
-    [part('SIZE', 'numberOperatorIs', { isValid: false }), null, 'SIZE is …'],
+    [part('SIZE', 'numberOperatorIs', { isValid: false }), null, '<expression is missing value>'],
   ] as const) {
     expect(filter.builtSingleFilterString(expression)).toEqual({ whereClause: clause })
     expect(filter.buildFriendlyTextExpr(expression)).toBe(sentence)
   }
   const asked = part('SIZE', 'numberOperatorIsBetween', { value1: 1, value2: 2 })
   asked.interactiveObj = { prompt: 'How large?', hint: '' }
+  expect(filter.builtSingleFilterString(asked, 0).whereClause).toBeNull()
+  asked.interactiveObj.hint = 'In metres'
   expect(filter.builtSingleFilterString(asked, 0).whereClause).toBe('SIZE BETWEEN {0} AND {1}')
+  // What nobody is asked for yet is compared like any other day.
+  const planted = part('PLANTED', 'dateOperatorIsOn', { value: may1 })
+  planted.interactiveObj = asked.interactiveObj
+  expect(filter.builtSingleFilterString(planted).whereClause).toBe(
+    `PLANTED >= ${day(1)} AND PLANTED < ${day(2)}`,
+  )
   expect(filter.builtSingleFilterString(filter.toJson()).whereClause).toBeNull()
 })

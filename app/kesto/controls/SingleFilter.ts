@@ -49,9 +49,9 @@ export default class SingleFilter extends _SingleFilter {
     // A collection lists its values itself.
     const currentVersion = url ? (version ?? mapLayer.version ?? 0) : 11
     const knowsDates = options.allowAllDateTypes || isHosted || currentVersion >= 10.2
-    const fields = (options.fields ?? (mapLayer as FeatureLayer).fields ?? []).filter(
-      ({ type }) => knowsDates || kindOf(type) !== 'date',
-    )
+    const fields = (options.fields ?? (mapLayer as FeatureLayer).fields ?? [])
+      .filter(({ type }) => knowsDates || kindOf(type) !== 'date')
+      .sort((a, b) => ((a.alias || a.name) < (b.alias || b.name) ? -1 : 1))
     const layerInfo = { currentVersion, fields }
     super(
       {
@@ -68,8 +68,9 @@ export default class SingleFilter extends _SingleFilter {
 
   /** The condition as the layer's service takes it; null while it isn't complete. A number asks for places to fill. */
   builtSingleFilterString(part: FilterPart | null, placeholder?: number): { whereClause: string | null } {
-    if (!part || part.valueObj.isValid === false) return { whereClause: null }
-    const isDay = part.fieldObj.shortType === 'date' && part.valueObj.type !== 'field' && !part.interactiveObj
+    if (!part || !isComplete(part)) return { whereClause: null }
+    const isAsked = !!part.interactiveObj && placeholder !== undefined
+    const isDay = part.fieldObj.shortType === 'date' && part.valueObj.type !== 'field' && !isAsked
     const clause = isDay ? dayClause(part, this.#isHosted) : null
     return { whereClause: clause ?? buildClause(part, this.#isHosted, placeholder) }
   }
@@ -77,6 +78,18 @@ export default class SingleFilter extends _SingleFilter {
   /** The condition as a sentence. */
   buildFriendlyTextExpr(part: FilterPart): string {
     return sentenceOf(part, this.#fields)
+  }
+
+  /** Whoever runs the analysis sees nothing but the question and its explanation. */
+  override toJson(): FilterPart | null {
+    const part = super.toJson()
+    return part && this.hintTB.insist() ? part : null
+  }
+
+  override _updatePrompt(): void {
+    super._updatePrompt()
+    this.hintTB.required = this.promptTB.required
+    this.hintTB.invalidMessage = kestoNls.filterBuilder.needText
   }
 
   override _resetByFieldAndOperation(part?: FilterPart): void {
@@ -104,8 +117,20 @@ function valuesOf({ mapLayer, layerInfo }: SingleFilterOptions, attributeField: 
   const asked = task.execute(parameters)
   return derive(
     asked,
-    asked.then((renderer) => (renderer as UniqueValueRenderer).infos.map(({ value }) => value)),
+    asked.then((renderer) =>
+      (renderer as UniqueValueRenderer).infos.map(({ value }) => value).filter(isSomething),
+    ),
   )
+}
+
+/** Some services list records without a value, too. */
+function isSomething(value: unknown): boolean {
+  return value !== '<Null>' && String(value ?? '').trim() !== ''
+}
+
+function isComplete({ valueObj, interactiveObj }: FilterPart): boolean {
+  const isExplained = !interactiveObj || (!!interactiveObj.prompt && !!interactiveObj.hint)
+  return (valueObj.isValid ?? true) && isExplained
 }
 
 /** A day is all moments from its start to the start of the next, which isn't in it; null for other comparisons. */

@@ -1,5 +1,5 @@
 import { dateText, nameOf } from 'corvane/layers/fieldText'
-import { localizeNumber } from '../utils/texts'
+import { numberFormat } from 'toolkit/formats'
 import type { FilterFieldInfo } from './FilterFields'
 import type { FilterPart, FilterValue } from './FilterObject'
 import { type Operator, shapeOf } from './operators'
@@ -10,19 +10,20 @@ export default function sentenceOf(
   fields: FilterFieldInfo[],
 ): string {
   const texts = kestoNls.filterBuilder
+  if (valueObj.isValid === false) return texts.missingValue
+  const { format } = numberFormat({ useGrouping: false, maximumFractionDigits: 10 })
   const labelOf = (name: unknown) => fields.find((field) => field.name === name)?.alias ?? String(name)
   const field = fields.find(({ name }) => name === fieldObj.name)
   const told = (value: FilterValue['value']) => {
     const name = nameOf(value, field?.domain)
     if (fieldObj.shortType === 'date') return dateText(new Date(String(value)), 'shortDate')
-    if (fieldObj.shortType === 'number' && name === undefined) return localizeNumber(value) ?? ''
+    if (fieldObj.shortType === 'number' && name === undefined) return format(Number(value))
     return `'${name ?? value}'`
   }
   const end = () => {
-    const { type, value, value1, value2, isValid } = valueObj
+    const { type, value, value1, value2 } = valueObj
     const shape = shapeOf(operator)
     if (shape === 'blank') return ''
-    if (isValid === false) return '…'
     if (type === 'field') return labelOf(value)
     return shape === 'range' ? `${told(value1)} ${texts.and} ${told(value2)}` : told(value)
   }

@@ -1,6 +1,7 @@
 import type { DrawingInfo } from '../../maps/drawing/types'
 import type { FeatureJson } from '../../maps/placeFeatures'
 import { printable } from './collection'
+import { timeText } from './mapService'
 import type { Kind } from './Printable'
 
 interface Description {
@@ -33,7 +34,7 @@ const featureLayer: Kind = async (layer, print) => {
         geometry: JSON.stringify({ xmin, ymin, xmax, ymax }),
         ...{ geometryType: 'corvaneGeometryEnvelope', spatialRel: 'corvaneSpatialRelIntersects' },
         ...{ inSR: system, outSR: system, outFields: '*', returnGeometry: true, token },
-        time: time?.map((end) => end ?? 'null').join(),
+        time: timeText(time),
         maxAllowableOffset: (xmax - xmin) / view.width / 2,
         resultOffset: features.length || undefined,
       },

@@ -3,7 +3,7 @@ import type { LayerJson } from '../definition'
 import type Reader from '../Reader'
 import type { Parameters } from '../Reader'
 import exportParameters, { type ServiceDescription } from './exportParameters'
-import type { Kind, LegendGroup } from './Printable'
+import type { Kind, LegendGroup, Print } from './Printable'
 
 /** A map service draws its layers itself. */
 const mapService: Kind = async (layer, { reader, view, time }) => {
@@ -12,7 +12,7 @@ const mapService: Kind = async (layer, { reader, view, time }) => {
   const description = await reader.json<ServiceDescription>(url!, { token })
   const parameters = {
     ...exportParameters(layer, description),
-    ...{ transparent: true, format: 'png32', token, time: time?.map((end) => end ?? 'null').join() },
+    ...{ transparent: true, format: 'png32', token, time: timeText(time) },
   }
   const picture = await drawnBy(reader, `${url}/export`, parameters, view)
   return {
@@ -22,6 +22,11 @@ const mapService: Kind = async (layer, { reader, view, time }) => {
   }
 }
 export default mapService
+
+/** As requests write it: an end that is open is "null". */
+export function timeText(time: Print['time']): string | undefined {
+  return time?.map((end) => end ?? 'null').join()
+}
 
 /** Servers draw no larger pictures. */
 const largest = 4096

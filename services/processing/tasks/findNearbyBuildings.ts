@@ -1,5 +1,7 @@
 import { fill, simple } from '../../catalog/symbols'
+import type { Context } from '../../Family'
 import buffer from '../../geometry/buffer'
+import { describeField } from '../../layers/describe'
 import query from '../../layers/query'
 import type { Renderer } from '../../maps/drawing/types'
 import ServiceFault from '../../ServiceFault'
@@ -14,12 +16,26 @@ const metres: Record<string, number> = {
 }
 const farthest = 5000
 const system = { wkid: 102100, latestWkid: 3857 }
+const reachSchema = {
+  geometryType: 'corvaneGeometryPolygon',
+  spatialReference: system,
+  fields: [{ name: 'Distance', type: 'corvaneFieldTypeDouble', alias: 'Distance in metres' }],
+}
+
+function buildingsIn(catalog: Context['catalog']) {
+  const service = catalog.service('Planning/LandAndBuildings', false)!
+  return { service, layer: catalog.layer(service, 1)! }
+}
 
 export default task({
   label: 'Find Nearby Buildings',
   description: 'Finds the buildings of the sample town that lie within a distance of places.',
   inputs: {
-    Places: { label: 'Places', dataType: 'GPFeatureRecordSetLayer' },
+    Places: {
+      label: 'Places',
+      dataType: 'GPFeatureRecordSetLayer',
+      schema: { geometryType: 'corvaneGeometryPoint', spatialReference: system, fields: [] },
+    },
     Distance: {
       label: 'Distance',
       dataType: 'GPLinearUnit',
@@ -31,8 +47,16 @@ export default task({
       label: 'Reach',
       dataType: 'GPFeatureRecordSetLayer',
       renderer: simple(fill([60, 110, 190, 50], [60, 110, 190, 255], 1)) as Renderer,
+      schema: reachSchema,
     },
-    Buildings: { label: 'Buildings', dataType: 'GPFeatureRecordSetLayer' },
+    Buildings: {
+      label: 'Buildings',
+      dataType: 'GPFeatureRecordSetLayer',
+      schema: ({ catalog }) => {
+        const { geometryType, fields = [] } = buildingsIn(catalog).layer
+        return { geometryType, spatialReference: system, fields: fields.map(describeField) }
+      },
+    },
     Count: { label: 'Number of buildings', dataType: 'GPLong' },
   },
   async run({ Places, Distance }, { context: { database, catalog }, outSR, say, warn, signal }) {
@@ -53,13 +77,12 @@ export default task({
     })) as { geometries: FeatureSet['features'][number]['geometry'][] }
     signal.throwIfAborted()
     say('Looking for buildings.')
-    const service = catalog.service('Planning/LandAndBuildings', false)!
+    const { service, layer } = buildingsIn(catalog)
     const within = {
       geometry: JSON.stringify(reach.geometries[0]),
       ...{ geometryType: 'corvaneGeometryPolygon', spatialRel: 'corvaneSpatialRelIntersects' },
       ...{ inSR: outSR ?? '102100', outSR: outSR ?? '102100', outFields: '*' },
     }
-    const layer = catalog.layer(service, 1)!
     const buildings = JSON.parse((await query(database, service, layer, within)) as string) as FeatureSet
     // Of very many, only some come along.
     const { count } = (await query(database, service, layer, { ...within, returnCountOnly: 'true' })) as {
@@ -70,7 +93,7 @@ export default task({
     const { spatialReference } = buildings
     return {
       Reach: {
-        ...{ geometryType: 'corvaneGeometryPolygon', spatialReference },
+        ...{ ...reachSchema, spatialReference },
         features: reach.geometries.map((geometry) => ({ geometry, attributes: { Distance: distance } })),
       },
       Buildings: buildings,

@@ -48,5 +48,7 @@ export default function decode(json: ParameterJSON): ParameterValue | null {
     console.error(`corvane.tasks.Geoprocessor : GP Data type not handled. : ${dataType}`)
     return null
   }
-  return new ParameterValue({ ...json, value: element ? (value as unknown[]).map(read) : read(value) })
+  // An optional result may be missing.
+  const list = () => (value as unknown[] | null | undefined)?.map(read) ?? null
+  return new ParameterValue({ ...json, value: element ? list() : read(value) })
 }

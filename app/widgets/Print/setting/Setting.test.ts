@@ -37,6 +37,17 @@ test.each(['never', 'error:500'])('keeps format and layout of a service that ans
   expect(page.getConfig()).toMatchObject({ defaultFormat: '', defaultLayout: '' })
 })
 
+test('takes a service by hand where the portal names none', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const portalUrl = `${services}/switch/status:503/portal`
+  const page = await openSetting<Setting>('Print', { appConfig: { portalUrl } })
+  await vi.waitUntil(() => page.domNode.querySelector('[role=alert] button'))
+  page.serviceURL.value = saved.serviceURL!
+  expect(page.domNode.querySelector('[role=alert] button')).toBeNull()
+  await isDescribed(page)
+  expect(page.getConfig()).toMatchObject({ serviceURL: saved.serviceURL, defaultLayout: 'A4 Landscape' })
+})
+
 test('finds the portal’s service, and needs one', async () => {
   const page = await openSetting<Setting>('Print')
   await isDescribed(page)

@@ -30,18 +30,26 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
     this.serviceURL.on('change', ({ value }) => value && this.onUrlChange(value))
   }
 
-  protected override complete(config: PrintConfig) {
+  override setConfig(config: PrintConfig): void {
     this.#configured = this.#first = config.serviceURL ?? ''
-    if (config.serviceURL) return config
-    return async (): Promise<PrintConfig> => {
-      const serviceURL = await printServices.offeredBy(this.appConfig.portalUrl)
-      this.#first = serviceURL ?? ''
-      return { ...config, serviceURL }
-    }
+    super.setConfig(config)
+    if (!this.#configured) this.findService()
+  }
+
+  /** The portal's, unless somebody writes another one first. */
+  private findService(): void {
+    void this.load(
+      () => printServices.offeredBy(this.appConfig.portalUrl),
+      (url = '') => {
+        if (!this.serviceURL.value) this.serviceURL.value = this.#first = url
+      },
+      this.attached('foundNode'),
+    )
   }
 
   /** Asks the service what it has. Where another one was asked, its answer counts no more. */
   onUrlChange(url: string): void {
+    this.stopLoading(this.attached('foundNode'))
     this.#isDescribed = false
     this.showChoices(false)
     if (printServices.isPortalTool(url, this.appConfig.portalUrl)) {
