@@ -91,6 +91,24 @@ test.each([
   expect(await again.count()).toBe(0)
 })
 
+test('measuring in pictures says that it failed in whatever way, and comes to its end', async () => {
+  const { page } = await openApplication('?config=configs/imagery.json')
+  await page.getByRole('button', { name: 'Image Measurement' }).click()
+  await page.getByRole('button', { name: 'Point', exact: true }).click()
+  await page.clock.install()
+  const again = page.getByRole('button', { name: 'Try again' })
+  for (const failure of failures) {
+    const clear = await disturb(page, /\/measure\b/, failure)
+    if (failure === failures[0]) await page.mouse.click(400, 300)
+    else await again.click()
+    if (failure === 'silence') while (!(await again.isVisible())) await page.clock.runFor(1000)
+    else await page.getByText('This could not be measured').waitFor()
+    await clear()
+  }
+  await page.mouse.click(450, 320)
+  await page.getByText('X : -10,7').waitFor()
+})
+
 test('widgets leave the map and the page as they found them', async () => {
   const names = readdirSync('app/widgets').filter((name) => existsSync(`app/widgets/${name}/Widget.ts`))
   const { page, errors } = await openApplication('', { config: withWidgets(...names) })

@@ -32,7 +32,7 @@ export interface ServiceEntry {
   closest?: number
   maxRecordCount?: number
   /** What an image service shows. */
-  raster?: 'population'
+  raster?: 'aerial' | 'daylight' | 'heights' | 'landCover' | 'population' | 'runoff'
   /** What a stream service tells of. */
   stream?: 'buses' | 'ploughs' | 'cars'
   layers: LayerEntry[]

@@ -22,6 +22,18 @@ export function place(east: number, north: number): Position {
   ]
 }
 
+/** The other way round: metres to the east and north of the centre. */
+export function metresTo([longitude, latitude]: Position): [east: number, north: number] {
+  const metres = (Math.PI * 6378137) / 180
+  return [
+    (longitude - centre[0]) * metres * Math.cos((centre[1] * Math.PI) / 180),
+    (latitude - centre[1]) * metres,
+  ]
+}
+
+/** All of its blocks lie around the centre. */
+export const townSize = { width: columns * pitch, height: rows * pitch }
+
 export function rectangle(west: number, south: number, width: number, height: number): Shape {
   const [east, north] = [west + width, south + height]
   const corners = [

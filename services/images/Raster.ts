@@ -1,33 +1,46 @@
-/** Values on a grid of longitude and latitude, row by row from the north. */
-export default class Raster {
-  constructor(
-    readonly values: Float32Array,
-    readonly width: number,
-    readonly north: number,
-    /** Degrees from one value to the next. */
-    readonly step: number,
-  ) {}
+import type { Box } from '../maps/readMap'
+import type Block from './Block'
+import type { PixelType } from './Block'
+import type Frame from './Frame'
+import type { Rule } from './functions/RasterFunction'
 
-  get height(): number {
-    return this.values.length / this.width
-  }
+/** Which of a raster's pictures and moments are wanted, as a request's mosaic rule and time say. */
+export interface Choice {
+  /** Catalogue items, the topmost first; all of them without it. */
+  items?: number[]
+  /** What becomes of places that several of them show. */
+  operation?: string
+  /** Milliseconds, for what has a value for each of several moments. */
+  moment?: number
+}
 
-  get south(): number {
-    return this.north - this.height * this.step
-  }
+export type Read = (frame: Frame) => Block
 
-  /** The value at a place, blended from the four around it; nothing beyond the grid. */
-  at(longitude: number, latitude: number): number | undefined {
-    const { width, height, values, step } = this
-    const row = (this.north - latitude) / step - 0.5
-    if (row < -0.5 || row > height - 0.5) return
-    const column = (longitude + 180) / step - 0.5
-    const [left, top] = [Math.floor(column), Math.max(0, Math.min(height - 2, Math.floor(row)))]
-    const [x, y] = [column - left, Math.max(0, Math.min(1, row - top))]
-    const west = ((left % width) + width) % width
-    const east = (west + 1) % width
-    const upper = values[top * width + west] * (1 - x) + values[top * width + east] * x
-    const lower = values[(top + 1) * width + west] * (1 - x) + values[(top + 1) * width + east] * x
-    return upper * (1 - y) + lower * y
-  }
+export interface Template {
+  name: string
+  description: string
+  rule: Rule
+}
+
+/** What an image service shows: values of any part of it, at any resolution. */
+export default interface Raster {
+  pixelType: PixelType
+  bands: string[]
+  /** In the raster's own system. */
+  extent: Box
+  geographic: boolean
+  /** Of its finest pixels, in units of that system. */
+  pixelSize: number
+  read(frame: Frame, choice: Choice): Block
+  /** How pictures show it when they are asked for nothing else; grey, or its first three bands, without it. */
+  look?: Rule
+  /** What callers may ask for by name. */
+  functions?: Template[]
+  dataType?: string
+  unit?: string
+  /** What each value stands for. */
+  classes?: { value: number; name: string; colour: [number, number, number] }[]
+  /** A value for each of these moments. */
+  moments?: { variable: string; description: string; times: number[] }
+  canMeasure?: boolean
 }

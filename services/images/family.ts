@@ -1,107 +1,86 @@
-import { type Family, originOf, type Page } from '../Family'
-import readPoint from '../geometry/readPoint'
-import { readReference } from '../geometry/references'
-import { currentVersion } from '../layers/describe'
-import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import type { Family, Page } from '../Family'
+import extentsOf from '../layers/extentsOf'
+import { serviceOperation } from '../layers/layerOperation'
+import type { Parameters } from '../layers/parameters'
+import { readIds } from '../layers/parameters'
+import query from '../layers/query'
 import servicePage from '../layers/servicePage'
-import encode from '../maps/encode'
 import { projectBox, readView } from '../maps/readMap'
 import ServiceFault from '../ServiceFault'
-import draw from './draw'
+import describe, { attributeTable, keyProperties, multidimensionalInfo, nameOf } from './describe'
+import exportImage from './exportImage'
+import type { ImageCall } from './ImageCall'
+import Imagery from './Imagery'
+import identify from './identify'
 import legend from './legend'
-import population from './population'
+import measure from './measure'
 import type Raster from './Raster'
+import rasters from './rasters'
+import readRule from './readRule'
 
-const rasters: Record<NonNullable<ServiceCall['service']['raster']>, () => Raster> = { population }
-
-/** All lands, for the page that describes the service. */
-const overview = { bbox: '-170,-56,180,75', imageSR: '102100', size: '640,400' }
-
-/** Image services: values on a grid, shown as a picture or told at a place. */
+/** Image services: values on a grid, shown as pictures, told at a place, or sent as they are. */
 const family: Family = (server, context) => {
-  const operation = (path: string, handler: (call: ServiceCall, raster: Raster) => unknown, page?: Page) =>
+  const { database } = context
+  const imagery = new Imagery()
+  server.addHook('onClose', () => imagery.close())
+  const operation = (path: string, handler: (call: ImageCall) => unknown, page?: Page) =>
     serviceOperation(
       server,
       context,
       ['ImageServer'],
       path,
-      (call) => handler(call, rasters[call.service.raster!]()),
+      (call) => {
+        const name = call.service.raster!
+        return handler({ ...call, database, imagery, name, raster: rasters[name] })
+      },
       page,
     )
 
-  operation('', ({ service }, raster) => describe(service, raster), servicePage)
-  operation('/info/thumbnail', async ({ reply }, raster) => {
-    const view = await readView(context.database, overview, 4326)
-    return reply.type('image/png').send(await encode(draw(raster, view)))
+  const description = async ({ service, raster, name }: ImageCall) => {
+    const [items] = service.layers
+    const time = items && (await extentsOf(database).time(items))
+    return describe(service, raster, await imagery.ask('statistics', name), time)
+  }
+  operation('', description, servicePage)
+  operation('/info/thumbnail', async (call) => {
+    const view = await overviewOf(call.raster)
+    return exportImage({ ...call, parameters: { ...view, f: 'image', format: 'png' } })
   })
-  operation('/legend', ({ service }) => legend(nameOf(service)))
+  operation('/exportImage', exportImage)
+  operation('/identify', identify)
+  operation('/measure', measure)
+  operation('/legend', async ({ service, parameters, name }) => {
+    const bandIds = parameters.bandIds?.trim() ? readIds(parameters.bandIds, 'bandIds') : undefined
+    return legend(
+      nameOf(service),
+      await imagery.ask('look', name, { rule: readRule(parameters.renderingRule), bandIds }),
+    )
+  })
+  operation('/keyProperties', ({ raster }) => keyProperties(raster))
+  operation('/multiDimensionalInfo', ({ raster }) => ({ multidimensionalInfo: multidimensionalInfo(raster) }))
+  operation('/rasterAttributeTable', ({ raster, parameters }) => {
+    if (raster.classes && !readRule(parameters.renderingRule)) return attributeTable(raster.classes)
+    if (raster.classes || parameters.renderingRule)
+      return { objectIdFieldName: 'OBJECTID', fields: [], features: [] }
+    throw new ServiceFault(400, 'The values of this service stand for themselves.')
+  })
+  operation('/query', async ({ service, parameters, reply }) => {
+    const [items] = service.layers
+    if (!items) throw new ServiceFault(400, 'The service has no catalogue of pictures.')
+    const answer = await query(database, service, items, parameters)
+    if (typeof answer === 'string') reply.type('application/json; charset=utf-8')
+    return answer
+  })
 
-  operation('/exportImage', async ({ request, reply, parameters }, raster) => {
-    const view = await readView(context.database, parameters, 4326)
-    if (!view.reference.geographic && !view.reference.webMercator)
-      throw new ServiceFault(400, 'Pictures come in web Mercator or in longitude and latitude.')
-    const type = /^jpe?g$/i.test(parameters.format ?? '') ? 'image/jpeg' : 'image/png'
-    if (parameters.f === 'image') return reply.type(type).send(await encode(draw(raster, view), type))
-    const [xmin, ymin, xmax, ymax] = view.box
-    const { token, ...again } = { ...parameters, f: 'image' } as Record<string, string>
-    return {
-      href: `${originOf(request)}${request.url.split('?')[0]}?${new URLSearchParams(again)}`,
-      width: view.width,
-      height: view.height,
-      extent: { xmin, ymin, xmax, ymax, spatialReference: view.reference.json },
-      scale: 0,
-    }
-  })
-
-  operation('/identify', async ({ parameters }, raster) => {
-    const point = readPoint(parameters.geometry)
-    const given = point.spatialReference ? JSON.stringify(point.spatialReference) : parameters.sr
-    const reference = await readReference(context.database, given || '4326')
-    const { x, y } = point
-    const place = await projectBox(context.database, [x, y, x, y], reference.srid, 4326)
-    const value = place && raster.at(place[0], place[1])
-    return {
-      objectId: 0,
-      name: 'Pixel',
-      value: value === undefined ? 'NoData' : String(Math.round(value * 100) / 100),
-      location: { x, y, spatialReference: reference.json },
-      properties: null,
-      catalogItems: null,
-    }
-  })
+  /** All of it; of the world, the lands. */
+  async function overviewOf({ extent, geographic }: Raster): Promise<Parameters> {
+    const size = '640,400'
+    const isWorld = geographic && extent[2] - extent[0] === 360
+    if (isWorld) return { bbox: '-170,-56,180,75', bboxSR: '4326', imageSR: '102100', size }
+    const wkid = geographic ? 4326 : 3857
+    const view = await readView(database, { bbox: extent.join(), bboxSR: String(wkid), size }, wkid)
+    const box = await projectBox(database, view.box, wkid, 3857)
+    return { bbox: box!.join(), bboxSR: '102100', imageSR: '102100', size }
+  }
 }
 export default family
-
-function nameOf({ name }: ServiceCall['service']): string {
-  return name.slice(name.lastIndexOf('/') + 1)
-}
-
-function describe(service: ServiceCall['service'], raster: Raster) {
-  const { north, south, step, values } = raster
-  const spatialReference = { wkid: 4326, latestWkid: 4326 }
-  const extent = { xmin: -180, ymin: south, xmax: 180, ymax: north, spatialReference }
-  let [sum, squares, largest] = [0, 0, 0]
-  for (const value of values) {
-    sum += value
-    squares += value ** 2
-    largest = Math.max(largest, value)
-  }
-  const mean = sum / values.length
-  return {
-    currentVersion,
-    name: nameOf(service),
-    serviceDescription: service.description,
-    description: service.description,
-    copyrightText: service.copyright ?? '',
-    ...{ extent, initialExtent: extent, fullExtent: extent, spatialReference },
-    ...{ pixelSizeX: step, pixelSizeY: step, pixelType: 'F32', bandCount: 1 },
-    ...{ minValues: [0], maxValues: [largest], meanValues: [mean] },
-    stdvValues: [Math.sqrt(squares / values.length - mean ** 2)],
-    serviceDataType: 'corvaneImageServiceDataTypeGeneric',
-    capabilities: 'Image,Metadata',
-    ...{ minScale: 0, maxScale: 0, maxImageHeight: 4096, maxImageWidth: 4096 },
-    ...{ hasRasterAttributeTable: false, hasMultidimensions: false, hasColormap: false },
-    ...{ allowRasterFunction: false, rasterFunctionInfos: [], fields: [], objectIdField: null },
-    ...{ defaultMosaicMethod: 'None', mosaicOperator: 'First', sortField: '', sortValue: '' },
-  }
-}

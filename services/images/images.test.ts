@@ -1,10 +1,27 @@
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 import { expect, inject, test } from 'vitest'
+import { buildings, footprintOf } from '../database/tables/buildings'
+import { place } from '../database/town'
+import { xOf, yOf } from './Frame'
+import { storeyHeight } from './rasters/town'
 
-const service = `${inject('services')}/server/rest/services/Population/ImageServer`
+const services = `${inject('services')}/server/rest/services`
+const addressOf = (path: string, parameters: Record<string, string>, service = 'Population') =>
+  `${services}/${service}/ImageServer${path}?${new URLSearchParams({ f: 'json', ...parameters })}`
+
 // biome-ignore lint/suspicious/noExplicitAny: answers of several kinds.
-async function ask(path: string, parameters: Record<string, string>): Promise<any> {
-  return (await fetch(`${service}${path}?${new URLSearchParams({ f: 'json', ...parameters })}`)).json()
+async function ask(...question: Parameters<typeof addressOf>): Promise<any> {
+  return (await fetch(addressOf(...question))).json()
+}
+
+async function bytesOf(...question: Parameters<typeof addressOf>): Promise<Buffer> {
+  return Buffer.from(await (await fetch(addressOf(...question))).arrayBuffer())
+}
+
+/** Somewhere in the town, in web Mercator. */
+function at(east: number, north: number) {
+  const [longitude, latitude] = place(east, north)
+  return { x: xOf(longitude), y: yOf(latitude), spatialReference: { wkid: 102100 } }
 }
 
 async function pixels(address: string) {
@@ -39,5 +56,111 @@ test('the same people live in the picture and at the place, in both reference sy
 test('says what it can not do', async () => {
   const { error } = await ask('/exportImage', { bbox: '0,0,1,1', bboxSR: '2154' })
   expect(error).toMatchObject({ code: 400 })
-  expect(await ask('/identify', { geometry: 'there' })).toMatchObject({ error: { code: 400 } })
+  for (const [path, parameters, service] of [
+    ['/identify', { geometry: 'there' }],
+    ['/measure', { measureOperation: 'corvaneMensurationPoint', fromGeometry: '1,1' }],
+    ['/query', { where: '1=1' }],
+    ['/legend', { renderingRule: '{"rasterFunction": "Guess"}' }, 'Heights'],
+    ...[
+      '{"where": "1=1; DROP TABLE x"}',
+      '{"fids": "1"}',
+      '{"lockRasterIds": ["x"]}',
+      '{"viewpoint": {}}',
+    ].map((mosaicRule) => ['/identify', { geometry: '1,1', mosaicRule }, 'AerialPictures'] as const),
+  ] as const)
+    expect(await ask(path, parameters, service)).toMatchObject({ error: { code: 400 } })
+})
+
+test('sends the same values in every format, with their gaps', async () => {
+  const { x, y } = at(0, 0)
+  const size = '8,4'
+  const box = { bbox: `${x},${y},${x + 800},${y + 400}`, bboxSR: '102100', size, f: 'image' }
+  const bsq = await bytesOf('/exportImage', { ...box, format: 'bsq' }, 'AerialPictures')
+  const bip = await bytesOf('/exportImage', { ...box, format: 'BIP' }, 'AerialPictures')
+  expect(bsq).toHaveLength(8 * 4 * 4)
+  const turned = Array.from(bip, (_, index) => bip[(index % 32) * 4 + Math.floor(index / 32)])
+  expect([...bsq]).toEqual(turned)
+  const lerc = await bytesOf('/exportImage', { ...box, format: 'LERC' }, 'AerialPictures')
+  expect(lerc.subarray(0, 10).toString()).toBe('CntZImage ')
+  expect(lerc.toString('latin1').split('CntZImage ')).toHaveLength(5)
+  const heights = await bytesOf('/exportImage', { ...box, format: 'bsq' }, 'Heights')
+  const first = JSON.stringify({ x: x + 50, y: y + 350, spatialReference: { wkid: 102100 } })
+  const { value } = await ask('/identify', { geometry: first }, 'Heights')
+  expect(heights.readFloatLE(0)).toBeCloseTo(Number(value), 1)
+  const whole = await bytesOf('/exportImage', { ...box, format: 'bsq', pixelType: 'S16' }, 'Heights')
+  expect(whole.readInt16LE(0)).toBe(Math.round(heights.readFloatLE(0)))
+
+  // Beyond the town there is nothing: behind the end of a photograph stands where.
+  const beside = { ...box, bbox: `${x + 3000},${y},${x + 4000},${y + 500}`, size: '80,40' }
+  const photograph = await bytesOf('/exportImage', { ...beside, format: 'jpg' }, 'AerialPictures')
+  const end = photograph.lastIndexOf(Buffer.from([255, 217]))
+  expect(photograph.length - end).toBeGreaterThan(8)
+  const gaps = await bytesOf('/exportImage', { ...beside, format: 'bsq' }, 'AerialPictures')
+  expect([gaps[0] < 255, gaps[79]]).toEqual([true, 255])
+})
+
+test('a mosaic rule and a raster function choose what is seen', async () => {
+  const geometry = JSON.stringify(at(15, 40))
+  const identify = (more: Record<string, string>) => ask('/identify', { geometry, ...more }, 'AerialPictures')
+  const names = ({ catalogItems }: { catalogItems: { features: { attributes: { NAME: string } }[] } }) =>
+    catalogItems.features.map(({ attributes }) => attributes.NAME)
+  const usual = await identify({})
+  expect(names(usual)[0]).toMatch(/^2025/)
+  expect(usual.properties.Values[0]).toBe(usual.value.replaceAll(',', ''))
+  const older = await identify({ mosaicRule: JSON.stringify({ where: "NAME LIKE '2016%'" }) })
+  expect(names(older).every((name) => name.startsWith('2016'))).toBe(true)
+  expect(older.value).not.toBe(usual.value)
+  const byDate = { mosaicMethod: 'corvaneMosaicAttribute', sortField: 'TAKEN', sortValue: 0, ascending: true }
+  expect((await identify({ mosaicRule: JSON.stringify(byDate) })).value).toBe(older.value)
+  const locked = { mosaicMethod: 'corvaneMosaicLockRaster', lockRasterIds: [] }
+  expect((await identify({ mosaicRule: JSON.stringify(locked) })).value).toBe('NoData')
+
+  const extract = (BandIDs: number[], Raster?: object) => ({
+    rasterFunction: 'ExtractBand',
+    rasterFunctionArguments: { BandIDs, Raster },
+  })
+  const rules = JSON.stringify([{ rasterFunction: 'Infrared' }, extract([2, 1], extract([3, 0, 1]))])
+  const [red, green, , near] = usual.value.split(', ')
+  expect((await identify({ renderingRules: rules })).processedValues).toEqual([
+    [near, red, green].join(', '),
+    [green, red].join(', '),
+  ])
+})
+
+test("measures a tower's height by its lean and by its shadow", async () => {
+  const [tower] = buildings().sort((a, b) => b.storeys - a.storeys)
+  const { west, south } = footprintOf(tower)
+  const height = tower.storeys * storeyHeight
+  const moved = (azimuth: number, length: number) => {
+    const angle = (azimuth * Math.PI) / 180
+    return at(west + Math.sin(angle) * length * height, south + Math.cos(angle) * length * height)
+  }
+  const degrees = Math.PI / 180
+  const foot = at(west, south)
+  // As the newer flight looked down, and as the sun stood.
+  const [top, shadow] = [moved(70, Math.tan(20 * degrees)), moved(305, 1 / Math.tan(54 * degrees))]
+  const measure = (operation: string, from: object, to: object, linearUnit = 'corvaneMeters') =>
+    ask(
+      '/measure',
+      {
+        measureOperation: `corvaneMensuration${operation}`,
+        ...{ fromGeometry: JSON.stringify(from), toGeometry: JSON.stringify(to), linearUnit },
+      },
+      'AerialPictures',
+    )
+  for (const [operation, from, to] of [
+    ['HeightFromBaseAndTop', foot, top],
+    ['HeightFromBaseAndTopShadow', foot, shadow],
+    ['HeightFromTopAndTopShadow', top, shadow],
+  ] as const) {
+    const answer = await measure(operation, from, to)
+    expect(answer.height.value).toBeCloseTo(height, 1)
+    expect(answer).toMatchObject({ sensorName: 'Plains Survey M3', height: { unit: 'corvaneMeters' } })
+  }
+  const feet = (await measure('HeightFromBaseAndTop', foot, top, 'corvaneFeet')).height.value
+  expect(feet).toBeCloseTo(height / 0.3048, 0)
+  expect(await measure('HeightFromBaseAndTop', top, foot)).toMatchObject({ error: { code: 400 } })
+  const line = await measure('DistanceAndAngle', at(0, 0), at(300, 300))
+  expect([line.distance.value, line.azimuthAngle.value].map(Math.round)).toEqual([424, 45])
+  expect(await measure('Point', at(9000, 0), {})).toMatchObject({ error: { code: 400 } })
 })

@@ -72,6 +72,8 @@ export interface LayerJson extends Omit<SublayerJson, 'id'> {
   version?: string
   format?: string
   bandIds?: number[]
+  mosaicRule?: object
+  renderingRule?: object
   templateUrl?: string
   tileInfo?: TileInfo
   /** Of a picture that travels with the request. */

@@ -23,6 +23,8 @@ export default abstract class DynamicMapServiceLayer<
   override readonly engineLayer: ImageLayer<PictureSource>
   /** Pixels of the screen for each pixel of the page, for which the pictures are made. */
   protected pixelRatio = 1
+  /** What the last view was drawn on. */
+  protected canvas: HTMLCanvasElement | null = null
   #source: PictureSource | null = null
   #running: AbortController | null = null
   #loads = new LoadCount(
@@ -83,6 +85,7 @@ export default abstract class DynamicMapServiceLayer<
     this.#running?.abort()
     this.engineLayer.setSource(null)
     this.#source = null
+    this.canvas = null
   }
 
   /** Asks a service for a picture in its JSON form. */
@@ -109,6 +112,7 @@ export default abstract class DynamicMapServiceLayer<
     const map = this._map
     if (!map || !canvas.width || !canvas.height) return canvas
     this.pixelRatio = pixelRatio
+    this.canvas = canvas
     // The view that was asked for before isn't wanted any more.
     this.#running?.abort()
     const { signal } = (this.#running = new AbortController())
@@ -116,15 +120,14 @@ export default abstract class DynamicMapServiceLayer<
     try {
       const world = map.wrapAround180 ? worldWidth(reference) : 0
       const parts = worldParts(xmin, xmax, world)
-      const context = canvas.getContext('2d')!
       await Promise.all(
         parts.map(async (part) => {
           const left = Math.round((part.offset / resolution) * pixelRatio)
           const right = Math.round(((part.offset + part.xmax - part.xmin) / resolution) * pixelRatio)
           if (right <= left) return
           const extent = new Extent(part.xmin, ymin, part.xmax, ymax, reference)
-          const picture = await this.#pictureOf(extent, right - left, canvas.height, signal)
-          if (picture) context.drawImage(picture, left, 0, right - left, canvas.height)
+          const picture = await this.pictureOf(extent, right - left, canvas.height, signal)
+          if (picture) canvas.getContext('2d')!.drawImage(picture, left, 0, right - left, canvas.height)
         }),
       )
       this.#loads.end()
@@ -136,7 +139,8 @@ export default abstract class DynamicMapServiceLayer<
     return canvas
   }
 
-  async #pictureOf(
+  /** One part of a view, which lies in the one world; null where there is nothing to draw. */
+  protected async pictureOf(
     extent: Extent,
     width: number,
     height: number,

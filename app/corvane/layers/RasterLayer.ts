@@ -1,6 +1,145 @@
-import OrluneImageServiceLayer from './OrluneImageServiceLayer'
+import { heed } from '../deferredUtils'
+import type Extent from '../geometry/Extent'
+import { unreadable } from '../io/answer'
+import ServiceError from '../io/ServiceError'
+import ImageServiceLayerMixin, { type ImageServiceOptions } from './ImageServiceLayerMixin'
+import PixelBlock, { statisticsOf } from './PixelBlock'
+import type { PixelData } from './pixelFilters/VectorFieldPixelFilter'
+import type { ReadOptions } from './Raster'
+import ImageCanvasDecoder from './rasterFormats/ImageCanvasDecoder'
+import { channelsOf } from './rasterFormats/pixelsOf'
 
-/** The pixels of an image service, as the service colours them. */
-export default class RasterLayer extends OrluneImageServiceLayer {
-  override readonly declaredClass: string = 'corvane.layers.RasterLayer'
+interface Options extends ImageServiceOptions {
+  /** False leaves the drawing to whoever takes the layer's context. */
+  drawMode?: boolean
+  drawType?: string
+}
+
+/** The values of an image service, coloured in the page. */
+export default class RasterLayer extends ImageServiceLayerMixin {
+  readonly declaredClass: string = 'corvane.layers.RasterLayer'
+  drawMode: boolean
+  drawType: string
+
+  constructor(url: string, options: Options = {}) {
+    super(url, options)
+    this.drawMode = options.drawMode ?? true
+    this.drawType = options.drawType ?? '2d'
+    if (!this.format) this.setImageFormat('LERC', true)
+    this.begin(options)
+  }
+
+  setDrawMode(drawMode: boolean): void {
+    this.drawMode = drawMode
+  }
+
+  /** The context of what the map shows; what is drawn there shows with the next frame. */
+  getContext(): RenderingContext | null {
+    const context = this.canvas?.getContext(this.drawType) ?? null
+    if (this.canvas && !context)
+      console.error('Unable to create the context. This browser might not support <canvas> elements.')
+    requestAnimationFrame(() => this.engineLayer.changed())
+    return context
+  }
+
+  clear(): void {
+    if (this.drawType !== '2d' || !this.canvas) return
+    const { width, height } = this.canvas
+    ;(this.getContext() as CanvasRenderingContext2D).clearRect(0, 0, width, height)
+  }
+
+  protected override async pictureOf(
+    extent: Extent,
+    width: number,
+    height: number,
+    signal: AbortSignal,
+  ): Promise<HTMLCanvasElement | null> {
+    const imageServiceParameters = { ...this.viewContent(extent, width, height), extent }
+    const [columns, rows] = String(imageServiceParameters['size' as never])
+      .split(',')
+      .map(Number) as [number, number]
+    const canvas = document.createElement('canvas')
+    Object.assign(canvas, { width: columns, height: rows })
+    const context = canvas.getContext('2d')!
+    const options: ReadOptions = { imageServiceParameters, pixelType: this.pixelType }
+    const isDecodedByBrowser = this._isBrowserDecoding()
+    if (isDecodedByBrowser) {
+      const decoder = new ImageCanvasDecoder({ ctx: context, signal })
+      options.decodeFunc = async (bytes, size) => {
+        await decoder.decode(bytes, size)
+        return null
+      }
+    }
+    let data: PixelData
+    try {
+      data = await heed(this.raster.read(options), signal)
+    } catch (error) {
+      throw readable(error as Error)
+    }
+    signal.throwIfAborted()
+    this.#take(data)
+    const { pixelBlock } = this.pixelData!
+    if (!this.drawMode || this.drawType !== '2d') return null
+    if (isDecodedByBrowser) return canvas
+    if (!pixelBlock) return null
+    context.putImageData(new ImageData(this.#coloured(pixelBlock).getAsRGBA(), columns, rows), 0, 0)
+    return canvas
+  }
+
+  /** Whether nobody needs the values: then the browser draws a picture by itself. */
+  _isBrowserDecoding(): boolean {
+    return /^(jpe?g|jpgpng|png(8|24|32)?)$/i.test(this.format ?? '') && !this.pixelFilter
+  }
+
+  /** The values of a picture that the browser has drawn; a pixel that shows counts. */
+  _getPixelBlock(context: CanvasRenderingContext2D, width: number, height: number): PixelBlock {
+    const [red, green, blue, alpha] = channelsOf(context.getImageData(0, 0, width, height))
+    const pixels = [red!, green!, blue!]
+    const mask = alpha!.map((value) => value & 1)
+    return new PixelBlock({
+      width,
+      height,
+      pixelType: 'U8',
+      pixels,
+      mask,
+      statistics: pixels.map(statisticsOf),
+    })
+  }
+
+  #take(data: PixelData): void {
+    const { pixelFilter } = this
+    const { pixelBlock } = data
+    this.originalPixelData = data
+    this.pixelData = data
+    if (!pixelBlock || !pixelFilter) return
+    // A filter changes what it gets.
+    const copy = Object.assign(pixelBlock.clone(), { pixelType: pixelBlock.pixelType })
+    this.pixelData = { ...data, pixelBlock: copy }
+    pixelFilter(this.pixelData)
+  }
+
+  /**
+   * The same values with the range by which they become colours. That of the whole service keeps a value's colour
+   * wherever the map goes, and as the legend has it.
+   */
+  #coloured(block: PixelBlock): PixelBlock {
+    const { pixels, statistics } = block
+    const isPicture =
+      pixels.length > 2 && statistics.every(({ minValue, maxValue }) => minValue >= 0 && maxValue <= 255)
+    const rule = this.renderingRule?.functionName?.toLowerCase() ?? 'none'
+    const { min, max } = this.bands[this.bandIds?.[0] ?? 0] ?? {}
+    const isKnown = min != null && max != null && rule === 'none' && !this.pixelFilter
+    return Object.assign(new PixelBlock(), block, {
+      ...(isPicture && { pixelType: 'U8' }),
+      ...(isKnown && { statistics: [{ minValue: min, maxValue: max }] }),
+    })
+  }
+}
+
+/** What a server says in the place of pixels, without its brackets. */
+function readable(error: Error): Error {
+  const text = error.message.trim()
+  if (text.startsWith('<')) return new ServiceError(unreadable)
+  const said = /"message"\s*:\s*"([^"]+)"/.exec(text)?.[1]
+  return said ? new ServiceError(said) : error
 }

@@ -1,5 +1,6 @@
 import { afterEach, expect, inject, it } from 'vitest'
 import CorvaneMap from '../map'
+import type Layer from './layer'
 import RasterLayer from './RasterLayer'
 import WebTiledLayer from './WebTiledLayer'
 import WMTSLayer from './WMTSLayer'
@@ -43,7 +44,7 @@ it('draws tiles and pixels of servers of any kind', async () => {
   box.style.cssText = 'width: 600px; height: 400px'
   document.body.append(box)
   const capabilities = new Blob([wmts(`${server}/Light/MapServer/tile/{TileMatrix}/{TileRow}/{TileCol}`)])
-  const layers = [
+  const layers: Layer[] = [
     new WebTiledLayer(`${server}/Light/MapServer/tile/{level}/{row}/{col}`),
     new WMTSLayer(URL.createObjectURL(capabilities)),
     new RasterLayer(`${server}/Population/ImageServer`),

@@ -47,10 +47,17 @@ export default function fieldText(
   if (value == null || value === '') return ''
   const coded = codedName(attributes, name, layer)
   if (coded != null) return coded
+  // Several values, such as those of a pixel's bands.
+  if (Array.isArray(value)) return value.map((part) => plainText(part, format)).join(', ')
   const kind = kindOf(layer?.fields?.find((field) => isSameField(field.name, name))?.type)
   if (format?.dateFormat || kind === 'date') return dateText(value, format?.dateFormat)
   if (typeof value !== 'number') return String(value)
   return numberText(value, kind === 'id' ? { digitSeparator: false } : format)
+}
+
+function plainText(value: unknown, format?: ValueFormat | null): string {
+  const number = typeof value === 'string' && value.trim() ? Number(value) : Number.NaN
+  return Number.isFinite(number) ? numberText(number, format) : String(value)
 }
 
 /** What a code stands for, which may depend on the feature's sub-type. */

@@ -270,11 +270,12 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   /**
    * Reads the layer's description and has `take` write it into the layer. A description that is there already
-   * is taken at once.
+   * is taken at once. Where `take` has to ask for more, the layer has loaded when that is there, too.
    */
-  protected async load<T>(description: T | Promise<T>, take: (description: T) => void): Promise<void> {
+  protected async load<T>(description: T | Promise<T>, take: (description: T) => unknown): Promise<void> {
     try {
-      take(description instanceof Promise ? await description : description)
+      const more = take(description instanceof Promise ? await description : description)
+      if (more instanceof Promise) await more
       const { spatialReference } = this
       if (spatialReference && !isLoaded(spatialReference)) await this.#learn(spatialReference)
     } catch (error) {

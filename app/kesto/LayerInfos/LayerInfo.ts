@@ -8,7 +8,7 @@ import topic from 'toolkit/topic'
 import '../css/legend.css'
 import type LayerInfos from './LayerInfos'
 import models from './models'
-import { popupTemplateOf } from './popups'
+import { type DescribedLayer, popupTemplateOf } from './popups'
 import {
   isPlaceholder,
   type LayerInfoOptions,
@@ -266,9 +266,15 @@ export default abstract class LayerInfo {
     const existing = this.getInfoTemplate() ?? this.controlPopupInfo.infoTemplate
     if (existing) return existing
     const layer = (await this.getLayerObject()) as FeatureLayer | null
-    if (!layer?.fields) return null
-    this.controlPopupInfo.infoTemplate = popupTemplateOf(layer, this.title)
+    const described = layer && this.describedFields(layer)
+    if (!described?.fields) return null
+    this.controlPopupInfo.infoTemplate = popupTemplateOf(described, this.title)
     return this.controlPopupInfo.infoTemplate
+  }
+
+  /** What a pop-up can tell that nobody has described. */
+  protected describedFields(layer: DescribedLayer): DescribedLayer {
+    return layer
   }
 
   _initControlPopup(): void {

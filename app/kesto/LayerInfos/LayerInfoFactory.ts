@@ -24,6 +24,7 @@ const byClass: Record<string, Variant> = {
   'corvane.layers.OrluneTiledMapServiceLayer': LayerInfoForMapService,
   'corvane.layers.OrluneImageServiceLayer': LayerInfoForDefaultImage,
   'corvane.layers.OrluneImageServiceVectorLayer': LayerInfoForDefaultImage,
+  'corvane.layers.RasterLayer': LayerInfoForDefaultImage,
   'corvane.layers.StreamLayer': LayerInfoForDefaultStream,
 }
 

@@ -1,17 +1,20 @@
+import { isSupported } from 'corvane/controls/legend/layers'
 import addressWithToken from 'corvane/io/addressWithToken'
+import type ImageServiceLayerMixin from 'corvane/layers/ImageServiceLayerMixin'
 import type Layer from 'corvane/layers/layer'
 import { legendPicture, readServiceLegend } from 'corvane/layers/serviceLegend'
 import type CorvaneMap from 'corvane/map'
 import make from 'toolkit/make'
 import { tableTypes } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
+import type { DescribedLayer } from './popups'
 import type { LayerInfoOptions, OperLayer, SupportTableInfo } from './records'
 
 interface ImageLayer extends Layer {
   type?: string
-  version?: number
   serviceDataType?: string
   capabilities?: string
+  getCustomRasterFields?: ImageServiceLayerMixin['getCustomRasterFields']
 }
 
 const vectorTypes = ['corvaneImageServiceDataTypeVector-UV', 'corvaneImageServiceDataTypeVector-MagDir']
@@ -19,8 +22,13 @@ const vectorTypes = ['corvaneImageServiceDataTypeVector-UV', 'corvaneImageServic
 export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
   constructor(operLayer: OperLayer, map: CorvaneMap, options?: LayerInfoOptions) {
     super(operLayer, map, options)
+    const isRaster = this.image.declaredClass === 'corvane.layers.RasterLayer'
     const isVector = vectorTypes.includes(this.image.serviceDataType ?? '')
-    this.image.type = isVector ? 'OrluneImageServiceVectorLayer' : 'OrluneImageServiceLayer'
+    this.image.type = isRaster
+      ? 'RasterLayer'
+      : isVector
+        ? 'OrluneImageServiceVectorLayer'
+        : 'OrluneImageServiceLayer'
   }
 
   private get image(): ImageLayer {
@@ -31,8 +39,15 @@ export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
     return this.image.type!
   }
 
+  /** Where the web map says nothing, a click tells the pixel's values beside those of its picture. */
+  protected override describedFields(): DescribedLayer {
+    const fields = this.image.getCustomRasterFields?.()
+    // What raster functions could give is for web maps to choose.
+    return { name: this.image.name, fields: fields?.filter(({ name }) => !name.includes('PixelValue.')) }
+  }
+
   override async _initLegendsNode(node: HTMLElement): Promise<void> {
-    if ((this.image.version ?? 0) < 10.2) {
+    if (!isSupported(this.image)) {
       node.replaceChildren()
       return
     }

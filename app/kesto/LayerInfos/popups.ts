@@ -1,7 +1,7 @@
 import PopupTemplate from 'corvane/controls/PopupTemplate'
 import kindOf from 'corvane/layers/fieldKinds'
 
-interface Described {
+export interface DescribedLayer {
   name?: string
   displayField?: string | null
   fields?: { name: string; alias?: string; type?: string }[]
@@ -9,7 +9,7 @@ interface Described {
 
 /** A pop-up with all that can be read, for layers that the web map describes none for. */
 export function popupTemplateOf(
-  { name = '', displayField, fields = [] }: Described,
+  { name = '', displayField, fields = [] }: DescribedLayer,
   title = name,
 ): PopupTemplate {
   const shown = fields.filter(({ type }) => kindOf(type) !== 'data')

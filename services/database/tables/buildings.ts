@@ -24,6 +24,12 @@ export function buildings(): Building[] {
   return found
 }
 
+/** Where a house stands on its lot, in metres from the town's centre. */
+export function footprintOf({ lot, width, depth }: Building) {
+  const setback = (lot.height - depth) / 3
+  return { west: lot.west + (lot.width - width) / 2, south: lot.south + setback, width, height: depth }
+}
+
 function sizeOf(
   { zone, width, height }: Lot,
   chance: Chance,
@@ -52,10 +58,11 @@ const table: Table = {
     smallInteger('YEAR_BUILT', 'Built in'),
   ],
   *records() {
-    for (const { number, lot, storeys, built, width, depth } of buildings()) {
-      const setback = (lot.height - depth) / 3
+    for (const building of buildings()) {
+      const { number, lot, storeys, built } = building
+      const { west, south, width, height } = footprintOf(building)
       yield {
-        geometry: rectangle(lot.west + (lot.width - width) / 2, lot.south + setback, width, depth),
+        geometry: rectangle(west, south, width, height),
         attributes: {
           BUILDING_NO: number,
           PARCEL_NO: lot.number,

@@ -10,6 +10,7 @@ import controlRoom from './controlRoom'
 import crewsAt from './crews'
 import districts from './districts'
 import everyKind from './everyKind'
+import fromAbove from './fromAbove'
 import greatCities from './greatCities'
 import heritage from './heritage'
 import manyLayers from './manyLayers'
@@ -33,6 +34,7 @@ const maps: WebMap[] = [
   greatCities,
   planning,
   publicSpace,
+  fromAbove,
   collections,
   unitedStates,
   secured,

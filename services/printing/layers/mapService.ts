@@ -56,8 +56,9 @@ interface Legend {
 export async function legendOf(
   { url, token, visibleLayers }: LayerJson,
   reader: Reader,
+  parameters: Parameters = {},
 ): Promise<LegendGroup[]> {
-  const { layers = [] } = await reader.json<Legend>(`${url}/legend`, { token })
+  const { layers = [] } = await reader.json<Legend>(`${url}/legend`, { ...parameters, token })
   return layers
     .filter(({ layerId }) => !visibleLayers || visibleLayers.includes(layerId))
     .map(({ layerId, layerName, legend }) => ({ id: layerId, name: layerName, items: legend }))

@@ -1,6 +1,7 @@
 import type GeoRSSLayer from '../../layers/GeoRSSLayer'
 import type KMLLayer from '../../layers/KMLLayer'
 import type Layer from '../../layers/layer'
+import type RasterLayer from '../../layers/RasterLayer'
 import type CorvaneMap from '../../map'
 
 /** One layer of a legend, and how it shows there. */
@@ -21,6 +22,7 @@ const supported = [
   'OrluneDynamicMapServiceLayer',
   'OrluneImageServiceLayer',
   'OrluneImageServiceVectorLayer',
+  'RasterLayer',
   'OrluneTiledMapServiceLayer',
   'FeatureLayer',
   'StreamLayer',
@@ -33,8 +35,14 @@ const supported = [
 export function isSupported(layer: Layer | undefined): layer is Layer {
   const name = layer?.declaredClass.replace('corvane.layers.', '') ?? ''
   // Image services tell their legends from version 10.2 on.
-  const isTooOld = name === 'OrluneImageServiceLayer' && (layer as { version?: number }).version! < 10.2
-  return supported.includes(name) && !(layer!.loaded && isTooOld)
+  const isTooOld = isImageService(layer) && (layer as { version?: number }).version! < 10.2
+  // What a filter of the page's own makes of the values, no service knows.
+  const isFiltered = name === 'RasterLayer' && !!(layer as RasterLayer).pixelFilter
+  return supported.includes(name) && !(layer!.loaded && isTooOld) && !isFiltered
+}
+
+export function isImageService(layer: Layer | undefined): boolean {
+  return /\.(OrluneImageService|Raster)Layer$/.test(layer?.declaredClass ?? '')
 }
 
 /** The layers of a map that a legend can show, the bottom one first. */

@@ -2,6 +2,7 @@ import addressWithToken from '../../io/addressWithToken'
 import type Layer from '../../layers/layer'
 import type OrluneDynamicMapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
 import { type LegendEntry, legendPicture, type ServiceLegend } from '../../layers/serviceLegend'
+import { isImageService } from './layers'
 import { groundIfPale } from './pale'
 import { type Row, rowsTable } from './rowsTable'
 
@@ -48,10 +49,10 @@ export default function serviceRows(
   { alignRight = false, hidesDefault = false, opacity = 1 }: ServiceLook = {},
 ): HTMLTableElement[] {
   const { version = 0, layerDrawingOptions } = layer as OrluneDynamicMapServiceLayer
-  const isImageService = layer.declaredClass === 'corvane.layers.OrluneImageServiceLayer'
+  const isImage = isImageService(layer)
   const renderer = layerDrawingOptions?.[legend.layerId]?.renderer as { type?: string } | undefined
   const entries = shownEntries(legend, {
-    ...{ version, isImageService, hidesDefault },
+    ...{ version, hidesDefault, isImageService: isImage },
     rendererType: renderer?.type,
   })
   if (!entries.length) return []
@@ -66,7 +67,7 @@ export default function serviceRows(
   })
   const table = rowsTable(rows, alignRight)
   // The colours of a stretched picture run into each other.
-  const isStretched = isImageService && version >= 10.3 && legend.legendType === 'Stretched'
+  const isStretched = isImage && version >= 10.3 && legend.legendType === 'Stretched'
   table.classList.toggle('corvaneLegendStretched', isStretched)
   return [table]
 }

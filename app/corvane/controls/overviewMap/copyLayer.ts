@@ -1,6 +1,7 @@
 import config from '../../config'
 import DynamicMapServiceLayer from '../../layers/DynamicMapServiceLayer'
 import ImageParameters from '../../layers/ImageParameters'
+import ImageServiceLayerMixin from '../../layers/ImageServiceLayerMixin'
 import type Layer from '../../layers/layer'
 import OrluneDynamicMapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
 import OrluneImageServiceLayer from '../../layers/OrluneImageServiceLayer'
@@ -30,7 +31,10 @@ export default function copyLayer(source: Layer): Layer | null {
   const url = source.url ?? ''
   if (declaredClass.includes('VectorTileLayer')) return new OrluneTiledMapServiceLayer(streetMap())
   if (source instanceof TiledMapServiceLayer) return new SameTiles(source)
-  if (source instanceof OrluneImageServiceLayer) return new OrluneImageServiceLayer(url)
+  if (source instanceof ImageServiceLayerMixin) {
+    const { bandIds, mosaicRule, renderingRule } = source
+    return new OrluneImageServiceLayer(url, { bandIds, mosaicRule, renderingRule })
+  }
   if (declaredClass.includes('WMSLayer')) {
     const { visibleLayers, version } = source as WMSLayer
     return new (source.constructor as typeof WMSLayer)(url, { visibleLayers, version })

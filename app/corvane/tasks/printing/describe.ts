@@ -1,7 +1,7 @@
 import FeatureLayer from '../../layers/FeatureLayer'
+import type ImageServiceLayerMixin from '../../layers/ImageServiceLayerMixin'
 import type Layer from '../../layers/layer'
 import type OrluneDynamicMapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
-import type OrluneImageServiceLayer from '../../layers/OrluneImageServiceLayer'
 import type TiledMapServiceLayer from '../../layers/TiledMapServiceLayer'
 import type WMSLayer from '../../layers/WMSLayer'
 import { isDrawnByValues } from './collectionOf'
@@ -27,8 +27,16 @@ export default function describe(layer: Layer, showLabels: boolean): Source | nu
       return of({ layerType: 'OrluneTiledMapServiceLayer' })
     case 'OrluneImageServiceLayer':
     case 'RasterLayer': {
-      const { format, bandIds } = layer as unknown as OrluneImageServiceLayer
-      return of({ layerType: 'OrluneImageServiceLayer', format, ...(bandIds && { bandIds }) })
+      const { format, bandIds, mosaicRule, renderingRule } = layer as ImageServiceLayerMixin
+      // Paper needs a picture, whatever the page makes of the values.
+      const isPicture = format && !/^(lerc|bsq|bip)$/i.test(format)
+      return of({
+        layerType: 'OrluneImageServiceLayer',
+        ...(isPicture && { format }),
+        ...(bandIds && { bandIds }),
+        ...(mosaicRule && { mosaicRule: mosaicRule.toJson() }),
+        ...(renderingRule && { renderingRule: renderingRule.toJson() }),
+      })
     }
     case 'WMSLayer': {
       const { getMapURL, version, imageFormat, imageTransparency, visibleLayers } = layer as WMSLayer

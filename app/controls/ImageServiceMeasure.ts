@@ -1,0 +1,26 @@
+import ImageServiceMeasure from 'corvane/controls/ImageServiceMeasure'
+import Extent from 'corvane/geometry/Extent'
+import OrluneImageServiceLayer from 'corvane/layers/OrluneImageServiceLayer'
+import whenLoaded from 'corvane/layers/whenLoaded'
+import CorvaneMap from 'corvane/map'
+import type { Section } from '../controls'
+
+export default ((show) => {
+  const ground = show('their map', document.createElement('div'), { width: 600, height: 400 })
+  ground.style.blockSize = '100%'
+  const map = new CorvaneMap(ground, { extent: new Extent(-10765100, 4984700, -10764500, 4985100, 102100) })
+  const layer = new OrluneImageServiceLayer(
+    `${location.origin}/server/rest/services/AerialPictures/ImageServer`,
+  )
+  map.addLayer(layer)
+  const places = (['toolbar', 'dropDown'] as const).map(
+    (layout) => [layout, show(layout, document.createElement('div'), { width: 360 })] as const,
+  )
+  const fill = () => {
+    for (const [layout, place] of places)
+      place.append(new ImageServiceMeasure({ map, layer, layout, linearUnit: 'corvaneMeters' }).domNode)
+  }
+  // Without its service the layer has nothing to measure in.
+  void whenLoaded(layer).then(fill, fill)
+  show('no layer', new ImageServiceMeasure({ map }), { width: 360 })
+}) satisfies Section

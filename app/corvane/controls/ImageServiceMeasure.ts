@@ -1,0 +1,425 @@
+import '../css/ImageServiceMeasure.css'
+import Control from 'toolkit/Control'
+import { numberFormat } from 'toolkit/formats'
+import make from 'toolkit/make'
+import { escapeHTML } from 'toolkit/template'
+import { heed } from '../deferredUtils'
+import type Geometry from '../geometry/Geometry'
+import Point from '../geometry/Point'
+import Polygon from '../geometry/Polygon'
+import Polyline from '../geometry/Polyline'
+import Graphic from '../graphic'
+import type ImageServiceLayerMixin from '../layers/ImageServiceLayerMixin'
+import type CorvaneMap from '../map'
+import jsapi from '../nls/jsapi'
+import type { MeasureAnswer, Measured } from '../tasks/ImageServiceMeasureTask'
+import ImageServiceMeasureTool, {
+  type MeasureSymbols,
+  type MeasureUnits,
+  operationName,
+  type UnitKind,
+} from '../toolbars/ImageServiceMeasureTool'
+
+export interface ImageServiceMeasureOptions extends MeasureSymbols {
+  map?: CorvaneMap | null
+  layer?: ImageServiceLayerMixin | null
+  /** Results stand in the map's pop-up and not in the control. The text "false" is false. */
+  displayMeasureResultInPopup?: boolean | string
+  layout?: 'toolbar' | 'dropDown'
+  linearUnit?: string
+  angularUnit?: string
+  areaUnit?: string
+  /** The only operations to offer, by their values; all that the layer's service knows if none are named. */
+  displayOperations?: string[] | null
+}
+
+interface Events {
+  /** When the control takes the map's clicks for itself, and when it gives them back. */
+  'active-change': { active: boolean }
+}
+
+const texts = jsapi.widgets.imageServiceMeasure
+type Texts = Record<string, string>
+
+const template = `
+  <div class="corvaneImageServiceMeasure">
+    <div class="corvaneImageServiceMeasureToggleButton" data-attach-point="toggleButtonDiv" hidden></div>
+    <div class="corvaneImageServiceMeasureDropdownContainer" data-attach-point="measureDropDownContainer" hidden></div>
+    <div data-attach-point="measureButtonContainer" hidden></div>
+  </div>`
+
+const without3D = (name: string) => name.replace('_3D', '')
+
+/** Measures in the pictures of an image service: an operation is chosen, drawn on the map, and answered in words. */
+export default class ImageServiceMeasure extends Control<Events> {
+  readonly declaredClass = 'corvane.controls.ImageServiceMeasure'
+  map: CorvaneMap | null
+  layer: ImageServiceLayerMixin | null
+  displayMeasureResultInPopup: boolean
+  layout: 'toolbar' | 'dropDown'
+  measureToolbar: ImageServiceMeasureTool | null = null
+  measureResultStringDiv: HTMLElement | null = null
+
+  onActiveChange = this.hook<[active: boolean]>('active-change', 'active')
+
+  _supportedMeasureOperations: string[] = []
+  _has3DOperations = false
+  /** From an operation to its form in three dimensions. */
+  _map3DOperations: Record<string, string> = {}
+  _enabled3DCheckbox = false
+  _supportedUnits: MeasureUnits | null = null
+  _currentOperation: string | null = null
+  _currentGraphic: Graphic | null = null
+
+  #buttons = new Map<string, HTMLButtonElement>()
+  #isActive = false
+  #next = make('p', 'corvaneMeasureNextStep', { role: 'status' })
+  #toggle: HTMLButtonElement | null = null
+
+  constructor(options: ImageServiceMeasureOptions = {}, node?: HTMLElement | string | null) {
+    super({ template }, node)
+    const { map = null, layer = null, layout = 'toolbar', displayMeasureResultInPopup: inPopup } = options
+    this.map = map
+    this.layer = layer
+    this.layout = layout
+    this.displayMeasureResultInPopup = !!inPopup && inPopup !== 'false'
+    if (map && layer) this.#prepare(map, layer, options)
+    if (!this._supportedMeasureOperations.length) {
+      this.domNode.textContent = texts.mensurationCapabilitiesAbsentText
+      return
+    }
+    if (layout === 'dropDown') this._populateMeasureDropdown()
+    else this._populateMeasureButtons()
+  }
+
+  #prepare(map: CorvaneMap, layer: ImageServiceLayerMixin, options: ImageServiceMeasureOptions): void {
+    const tool = (this.measureToolbar = new ImageServiceMeasureTool({ ...options, map, layer }))
+    const offered = tool.getSupportedMeasureOperations()
+    const wanted = options.displayOperations?.length
+      ? offered.filter((value) => options.displayOperations!.includes(value))
+      : offered
+    const names = wanted.map((value) => operationName(value)!)
+    this._supportedMeasureOperations = [...new Set(names.map(without3D))]
+    this._map3DOperations = Object.fromEntries(
+      names.filter((name) => name.endsWith('_3D')).map((name) => [without3D(name), name]),
+    )
+    this._has3DOperations = Object.keys(this._map3DOperations).length > 0
+    // Where nothing is offered in the plane, there is no choice.
+    this._enabled3DCheckbox = this._has3DOperations && names.every((name) => name.endsWith('_3D'))
+    const units = (this._supportedUnits = tool.getSupportedUnits())
+    const unitOf = (given: string | undefined, known: string[], usual: string) =>
+      given && known.includes(given) ? given : usual
+    tool.setLinearUnit(unitOf(options.linearUnit, units.linearUnits, tool.linearUnit))
+    tool.setAreaUnit(unitOf(options.areaUnit, units.areaUnits, tool.areaUnit))
+    tool.setAngularUnit(unitOf(options.angularUnit, units.angularUnits, tool.angularUnit))
+    this.own(tool.on('draw-start', () => this.#clear()))
+    this.own(tool.on('draw-end', ({ geometry }) => this.#measure(geometry)))
+    this.own(tool.on('unit-change', () => this.#measureAgain()))
+    this.own({ remove: () => this.deactivate() })
+  }
+
+  get linearUnit(): string {
+    return this.measureToolbar?.linearUnit ?? ''
+  }
+
+  get angularUnit(): string {
+    return this.measureToolbar?.angularUnit ?? ''
+  }
+
+  get areaUnit(): string {
+    return this.measureToolbar?.areaUnit ?? ''
+  }
+
+  // The two layouts
+
+  /** One button for each operation, side by side. */
+  _populateMeasureButtons(): void {
+    const container = this.attached('measureButtonContainer')
+    container.hidden = false
+    this.domNode.classList.add('corvaneImageServiceMeasureToolbarLayout')
+    container.classList.add('corvaneImageServiceMeasureButtonContainer')
+    container.role = 'toolbar'
+    container.ariaLabel = texts.operations
+    for (const name of this._supportedMeasureOperations) {
+      const button = this.#operationButton(name)
+      button.ariaPressed = 'false'
+      this.listen(button, 'click', () => this.#choose(name, button.ariaPressed !== 'true'))
+      container.append(button)
+    }
+    const settings = this.#settings()
+    container.append(make('span', 'corvaneMeasureSeparator', { textContent: '|', ariaHidden: 'true' }))
+    container.append(this.#opener('corvaneMeasureSettingsButton corvaneMensurationSettingsIcon', settings))
+    this.domNode.append(settings, this.#next)
+    if (!this.displayMeasureResultInPopup) this.#addResult()
+    this.#tellNext()
+  }
+
+  /** One button for the current operation, and a list for choosing another one. */
+  _populateMeasureDropdown(): void {
+    const [first] = this._supportedMeasureOperations as [string]
+    this._currentOperation = first
+    const toggle = (this.#toggle = make('button', '', { type: 'button', ariaPressed: 'false' }))
+    this.listen(toggle, 'click', () => this.#choose(without3D(this._currentOperation!), !this.#isActive))
+    const menu = make('div', 'corvaneMeasureMenu', { hidden: true })
+    for (const name of this._supportedMeasureOperations) {
+      const button = this.#operationButton(name)
+      button.append(this.#label(name))
+      this.listen(button, 'click', () => {
+        open.click()
+        toggle.focus()
+        this.#choose(name, true)
+      })
+      menu.append(button)
+    }
+    menu.append(Object.assign(this.#settings(), { hidden: false }))
+    const open = this.#opener('corvaneMeasureMenuButton', menu, texts.chooseOperation)
+    const [toggleDiv, container] = [
+      this.attached('toggleButtonDiv'),
+      this.attached('measureDropDownContainer'),
+    ]
+    toggleDiv.hidden = container.hidden = false
+    toggleDiv.append(toggle)
+    container.append(open)
+    this.domNode.append(menu, this.#next)
+    if (!this.displayMeasureResultInPopup) this.#addResult()
+    this.#showCurrent()
+  }
+
+  #operationButton(name: string): HTMLButtonElement {
+    const label = (texts.operationLabel as Texts)[name]!
+    const button = make('button', 'corvaneMeasureButton', { type: 'button', title: label, ariaLabel: label })
+    button.append(this.#icon(name))
+    this.#buttons.set(name, button)
+    return button
+  }
+
+  #icon(name: string): HTMLElement {
+    const values = this.measureToolbar!.getSupportedMeasureOperations()
+    const value = values.find((each) => operationName(each) === name) ?? ''
+    return make('span', `corvaneMeasureIcon ${value || `corvaneMensuration${name}`}`, { ariaHidden: 'true' })
+  }
+
+  #label(name: string): HTMLElement {
+    return make('span', '', { textContent: (texts.operationLabel as Texts)[name]! })
+  }
+
+  /** A button that shows and hides a part of the control. */
+  #opener(className: string, part: HTMLElement, label: string = texts.settings): HTMLButtonElement {
+    const button = make('button', `corvaneMeasureButton ${className}`, {
+      ...{ type: 'button', title: label, ariaLabel: label, ariaExpanded: 'false' },
+    })
+    const toggle = (isOpen: boolean) => {
+      part.hidden = !isOpen
+      button.ariaExpanded = String(isOpen)
+    }
+    this.listen(button, 'click', () => toggle(!!part.hidden))
+    this.listen(part, 'keydown', (event) => {
+      if (event.key !== 'Escape') return
+      event.stopPropagation()
+      toggle(false)
+      button.focus()
+    })
+    return button
+  }
+
+  #settings(): HTMLElement {
+    const settings = make('div', 'corvaneMeasureSettings', { hidden: true })
+    const isChoice = this._has3DOperations && !this._enabled3DCheckbox
+    if (isChoice) {
+      const box = make('input', '', { type: 'checkbox' })
+      const label = make('label', 'corvaneMeasure3D')
+      label.append(box, texts.measure3DLabel)
+      this.listen(box, 'change', () => {
+        this._enabled3DCheckbox = box.checked
+        if (this.#isActive) this.#choose(without3D(this._currentOperation!), true)
+      })
+      settings.append(label)
+    }
+    const { angularUnits, linearUnits, areaUnits } = this._supportedUnits!
+    settings.append(
+      this.#unitChoice('angularUnit', texts.angularUnits, angularUnits),
+      this.#unitChoice('linearUnit', texts.linearUnits, linearUnits),
+      this.#unitChoice('areaUnit', texts.areaUnits, areaUnits),
+    )
+    return settings
+  }
+
+  #unitChoice(kind: UnitKind, caption: string, units: string[]): HTMLElement {
+    const select = make('select')
+    const tool = this.measureToolbar!
+    for (const unit of units) {
+      const name = (texts.unitLabel as Texts)[unit] ?? unit
+      select.append(new Option(name, unit, false, unit === tool[kind]))
+    }
+    this.listen(select, 'change', () => {
+      if (kind === 'linearUnit') tool.setLinearUnit(select.value)
+      else if (kind === 'areaUnit') tool.setAreaUnit(select.value)
+      else tool.setAngularUnit(select.value)
+    })
+    const label = make('label')
+    label.append(make('span', '', { textContent: caption }), select)
+    return label
+  }
+
+  #addResult(): void {
+    const container = make('div', 'measureResultContainer')
+    const label = make('div', 'corvaneMeasurementResultLabel', { textContent: texts.infoWindowTitle })
+    this.measureResultStringDiv = make('div', 'corvaneMeasurementResultString', { ariaLive: 'polite' })
+    container.append(label, this.measureResultStringDiv)
+    this.domNode.append(container)
+  }
+
+  // Choosing, drawing, measuring
+
+  #choose(name: string, isOn: boolean): void {
+    const tool = this.measureToolbar!
+    this.#clear()
+    const form3D = this._enabled3DCheckbox ? this._map3DOperations[name] : undefined
+    this._currentOperation = form3D ?? name
+    if (isOn) {
+      tool.activate(
+        tool
+          .getSupportedMeasureOperations()
+          .find((value) => operationName(value) === this._currentOperation)!,
+      )
+      tool.showDrawTooltip()
+    } else tool.deactivate()
+    this.#tellActive(isOn)
+    this.#showCurrent()
+  }
+
+  #tellActive(isActive: boolean): void {
+    if (this.#isActive === isActive) return
+    this.#isActive = isActive
+    this.onActiveChange(isActive)
+  }
+
+  /** Marks the current operation, which is the one that is on. */
+  #showCurrent(): void {
+    const current = this._currentOperation && without3D(this._currentOperation)
+    for (const [name, button] of this.#buttons) {
+      const isOn = name === current && this.#isActive
+      if (this.layout === 'toolbar') button.ariaPressed = String(isOn)
+      button.classList.toggle('corvaneSelectedOption', isOn)
+    }
+    if (this.#toggle && current) {
+      this.#toggle.replaceChildren(this.#icon(current), this.#label(this._currentOperation!))
+      this.#toggle.ariaPressed = String(this.#isActive)
+      this.#toggle.classList.toggle('corvaneCheckedMeasureButton', this.#isActive)
+    }
+    this.#tellNext()
+  }
+
+  #tellNext(): void {
+    const step = this.#isActive && (texts.nextStep as Texts)[without3D(this._currentOperation!)]
+    this.#next.textContent = step || texts.chooseOperation
+  }
+
+  #measure(geometry: Geometry): void {
+    const tool = this.measureToolbar!
+    const symbol =
+      geometry instanceof Point
+        ? tool.markerSymbol
+        : geometry instanceof Polyline
+          ? tool.lineSymbol
+          : tool.fillSymbol
+    this._removeDraws()
+    this._currentGraphic = this.map!.graphics.add(new Graphic(geometry, symbol))
+    this.#measureAgain()
+  }
+
+  /** Also when a unit has changed. */
+  #measureAgain(): void {
+    const { measureToolbar: tool, _currentGraphic: graphic, _currentOperation: operation } = this
+    if (!graphic || !tool) return
+    const place = this.measureResultStringDiv ?? this.#popupAt(graphic)
+    place.replaceChildren()
+    void this.load(
+      async (signal) => {
+        try {
+          return await heed(tool.measure(graphic.geometry!, operation), signal)
+        } catch (error) {
+          // What the service says of it comes after the general.
+          const reason = (error as Error).message
+          throw new Error(`${texts.measurementErrorGeneric} ${reason}`.trim(), { cause: error })
+        }
+      },
+      (answer) => {
+        place.innerHTML = this._measureResultString(answer)
+      },
+      place,
+    )
+  }
+
+  /** Opens the map's pop-up beside what was drawn; who closes it is done with that. */
+  #popupAt(graphic: Graphic): HTMLElement {
+    const { infoWindow } = this.map!
+    const content = make('div', 'corvaneMeasurementResultString', { ariaLive: 'polite' })
+    infoWindow.setTitle(texts.infoWindowTitle)
+    infoWindow.setContent(content)
+    infoWindow.show(anchorOf(graphic.geometry!))
+    const handle = infoWindow.on('hide', () => {
+      handle.remove()
+      if (this._currentGraphic !== graphic) return
+      this.stopLoading(content)
+      this._removeDraws()
+    })
+    return content
+  }
+
+  /** What was measured, as markup in which all that the service says is text. */
+  _measureResultString(answer: MeasureAnswer | null): string {
+    const labels = texts.measureDialog as Texts
+    const number = numberFormat({ minimumFractionDigits: 2, maximumFractionDigits: 2 })
+    const lines = Object.entries(answer ?? {}).flatMap(([name, value]) => {
+      if (name === 'name' || name === 'sensorName' || !value) return []
+      const key = name === 'point' && /centroid/i.test(this._currentOperation ?? '') ? 'centroid' : name
+      const capital = key.charAt(0).toUpperCase() + key.slice(1)
+      const label = `<b>${escapeHTML(labels[capital] ?? capital)}</b>`
+      if (name === 'point') {
+        const { x, y } = value as { x: number; y: number }
+        return `${label}<br>${labels['X']} : ${number.format(x)}<br>${labels['Y']} : ${number.format(y)}<br>`
+      }
+      const { displayValue, value: plain, uncertainty = 0, unit = '' } = value as Measured
+      const shown = escapeHTML(String(displayValue ?? plain ?? ''))
+      const doubt = number.format(Math.abs(uncertainty))
+      const unitName = escapeHTML((texts.unitLabel as Texts)[unit] ?? unit)
+      return `${label}: ${shown} (±${doubt}) ${unitName}<br>`
+    })
+    return lines.join('') || escapeHTML(texts.measurementErrorGeneric)
+  }
+
+  // The end
+
+  /** Ends measuring and takes back what was drawn. */
+  deactivate(): void {
+    this.#clear()
+    this.measureToolbar?.deactivate()
+    this.#tellActive(false)
+    if (this._supportedMeasureOperations.length) this.#showCurrent()
+  }
+
+  #clear(): void {
+    const { measureResultStringDiv: result, map } = this
+    if (result) {
+      this.stopLoading(result)
+      result.replaceChildren()
+    } else if (this._currentGraphic) map?.infoWindow.hide()
+    this._removeDraws()
+  }
+
+  _removeDraws(): void {
+    if (this._currentGraphic) this.map!.graphics.remove(this._currentGraphic)
+    this._currentGraphic = null
+  }
+}
+
+/** A point itself, the middle of a line's first part, or the centre of an area. */
+function anchorOf(geometry: Geometry): Point {
+  if (geometry instanceof Point) return geometry
+  if (geometry instanceof Polyline) {
+    const [[x1, y1], [x2, y2]] = geometry.paths[0] as [[number, number], [number, number]]
+    return new Point((x1 + x2) / 2, (y1 + y2) / 2, geometry.spatialReference)
+  }
+  return (geometry instanceof Polygon && geometry.getCentroid()) || geometry.getExtent()!.getCenter()
+}

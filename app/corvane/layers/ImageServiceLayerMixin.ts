@@ -1,0 +1,475 @@
+import config from '../config'
+import type { PopupInfo } from '../controls/popup/PopupInfo'
+import type Extent from '../geometry/Extent'
+import type Point from '../geometry/Point'
+import type Graphic from '../graphic'
+import type InfoTemplate from '../InfoTemplate'
+import addressWithToken from '../io/addressWithToken'
+import { withParameters } from '../io/parameters'
+import type CorvaneMap from '../map'
+import type { CancellablePromise } from '../request'
+import request from '../request'
+import { encodeTime } from '../tasks/encoding'
+import { addressBelow, urlToObject, withoutQuery } from '../urlUtils'
+import type { DimensionalDefinitionJSON } from './DimensionalDefinition'
+import DimensionalDefinition from './DimensionalDefinition'
+import DynamicMapServiceLayer from './DynamicMapServiceLayer'
+import type Field from './Field'
+import type { FieldJSON } from './Field'
+import ImageServiceParameters from './ImageServiceParameters'
+import getCustomRasterFields, { type RasterField } from './imageService/customRasterFields'
+import {
+  type AttributeTable,
+  type Band,
+  type ImageServiceJSON,
+  type MultidimensionalInfo,
+  takeDescription,
+} from './imageService/description'
+import viewParameters from './imageService/viewParameters'
+import queryVisibleRasters, {
+  type RasterQuery,
+  type RasterQueryCallback,
+  type RasterQueryOptions,
+} from './imageService/visibleRasters'
+import type { LayerEvents, LayerOptions } from './layer'
+import MosaicRule, { type MosaicRuleJSON } from './MosaicRule'
+import type { PixelData, PixelFilter } from './pixelFilters/VectorFieldPixelFilter'
+import VectorFieldPixelFilter from './pixelFilters/VectorFieldPixelFilter'
+import Raster from './Raster'
+import RasterFunction, { type RasterFunctionJSON } from './RasterFunction'
+
+/** What web maps say of such a layer, in the JSON forms of the rules. */
+interface StoredParameters {
+  format?: string | null
+  interpolation?: string | null
+  compressionQuality?: number | null
+  bandIds?: number[] | null
+  mosaicRule?: MosaicRuleJSON | MosaicRule | null
+  renderingRule?: RasterFunctionJSON | RasterFunction | null
+}
+
+export interface ImageServiceOptions extends LayerOptions, StoredParameters {
+  imageServiceParameters?: ImageServiceParameters | null
+  infoTemplate?: InfoTemplate | null
+  useMapDimensionValue?: boolean
+  activeMapDimensions?: unknown
+  pixelFilter?: PixelFilter | null
+  resourceInfo?: ImageServiceJSON | string | null
+  loadCallback?: (layer: ImageServiceLayerMixin) => void
+}
+
+interface ImageServiceEvents extends LayerEvents {
+  'rendering-change': object
+}
+
+/** What is for the layer itself and no service understands. */
+const ownParameters = [
+  ...['displayOnPan', 'drawMode', 'styling', 'id', 'opacity', 'visible', 'resourceInfo'],
+  ...['useMapDimensionValue', 'extent'],
+]
+
+/** What all layers of image services share: the service's description, its rules, and what it knows of its values. */
+export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLayer<ImageServiceEvents> {
+  declare url: string
+  version = 0
+  description = ''
+  capabilities = ''
+  /** What can be measured in the service's pictures; empty where nothing can. */
+  mensurationCapabilities = ''
+  serviceDataType = ''
+  pixelType = ''
+  pixelSizeX = 0
+  pixelSizeY = 0
+  bandCount = 0
+  bands: Band[] = []
+  fields: Field[] = []
+  objectIdField: string | null = null
+  hasRasterAttributeTable = false
+  hasMultidimensions = false
+  rasterFunctionInfos: { name: string; description?: string }[] = []
+  maxImageWidth = 4096
+  maxImageHeight = 4096
+  defaultMosaicRule: MosaicRule | null = null
+  defaultRenderingRule: RasterFunction | null = null
+  vectorFieldPixelFilter: VectorFieldPixelFilter | null = null
+
+  format: string | null
+  interpolation: string | null
+  compressionQuality: number | null
+  compressionTolerance: number
+  bandIds: number[] | null
+  mosaicRule: MosaicRule | null
+  renderingRule: RasterFunction | null
+  infoTemplate: InfoTemplate | null
+  pixelFilter: PixelFilter | null
+  useMapDimensionValue: boolean
+  activeMapDimensions: unknown
+  disableClientCaching = false
+  /** The pixels on the map, and as they were before the filter; for layers that draw them here. */
+  pixelData: PixelData | null = null
+  originalPixelData: PixelData | null = null
+  hasDataChanged = true
+  raster: Raster
+  /** What goes with every request for a picture. */
+  _params: Record<string, unknown>
+  /** The last answer of `queryVisibleRasters`. */
+  _visibleRasters: Graphic[] = []
+  readonly _rasterFieldPrefix = 'Raster.'
+  readonly _renderingRuleFieldSubPrefix = 'ServicePixelValue.'
+  /** Values are classes whose names stand in the rendering rule's table. */
+  _thematicLookup = false
+  _rasterAttributeTableFields: FieldJSON[] = []
+  _rasterAttributeTableFeatures: AttributeTable['features'] = []
+  /** By the names of the rules' functions. */
+  _renderingRuleTables: Record<string, AttributeTable> = {}
+
+  onRenderingChange = this.hook('rendering-change')
+
+  /** Whether pictures are asked for by their JSON form, for servers that only give addresses. */
+  useMapImage = false
+  protected readonly exportAddress: string
+  #scaleIsOwn: boolean
+  #multidimensionalInfo: MultidimensionalInfo | null = null
+  #defaultDefinition: DimensionalDefinition[] | null = null
+
+  constructor(url: string, options: ImageServiceOptions = {}) {
+    super(url, options)
+    const given = options.imageServiceParameters ?? stored(options)
+    const { path, query } = urlToObject(url)
+    this.exportAddress = `${path.replace(/\/+$/, '')}/exportImage`
+    this.raster = new Raster(url)
+    this.compressionTolerance = given.compressionTolerance || 0.01
+    this.format = given.format
+    this.interpolation = given.interpolation
+    this.compressionQuality = given.compressionQuality
+    this.bandIds = given.bandIds
+    this.mosaicRule = given.mosaicRule
+    this.renderingRule = given.renderingRule
+    this.infoTemplate = options.infoTemplate ?? null
+    this.pixelFilter = options.pixelFilter ?? null
+    this.useMapDimensionValue = !!(options.useMapDimensionValue ?? true)
+    this.activeMapDimensions = options.activeMapDimensions
+    this.#scaleIsOwn = !!(options.minScale || options.maxScale)
+    this._params = { ...query, f: 'image', ...given.toJson() }
+  }
+
+  // The description
+
+  /** Reads or takes it; a subclass calls this last in its constructor. */
+  protected begin({ loadCallback, resourceInfo }: ImageServiceOptions): void {
+    const { url } = this
+    if (loadCallback) this.once('load', () => loadCallback(this))
+    const description = resourceInfo
+      ? ((typeof resourceInfo === 'string' ? JSON.parse(resourceInfo) : resourceInfo) as ImageServiceJSON)
+      : request<ImageServiceJSON>({ url, content: { f: 'json' }, callbackParamName: 'callback' })
+    void this.load(description, (json) => this.#take(json))
+  }
+
+  #take(json: ImageServiceJSON): void | Promise<void> {
+    if (!json?.extent) throw new Error(`There is no image service at ${withoutQuery(this.url)}.`)
+    takeDescription(this, json)
+    if (!this.#scaleIsOwn) {
+      this.minScale = json.minScale ?? 0
+      this.maxScale = json.maxScale ?? 0
+    }
+    this._setDefaultRenderingRule(true)
+    if (this.version > 10 && this.hasRasterAttributeTable)
+      this.getRasterAttributeTable().then(
+        (table) => this.#keepTable(table),
+        (error) => this.#tellMissing('table of values', error),
+      )
+    if (this._isVectorData() && !this.pixelFilter) this.#filterVectors()
+    if (this._isScientificData() && !this.mosaicRule?.multidimensionalDefinition.length)
+      return this._setDefaultMultidimensionalDefinition(true)
+  }
+
+  #filterVectors(): void {
+    const isDataUV = this.serviceDataType.endsWith('Vector-UV')
+    const filter = (this.vectorFieldPixelFilter = new VectorFieldPixelFilter({ isDataUV }))
+    this.pixelFilter = filter.computeMagnitudeAndDirection
+    this.getKeyProperties().then(
+      ({ FlowDirection }) => {
+        filter.flowRepresentation = (FlowDirection as string) ?? null
+      },
+      // They only add to what is drawn.
+      () => undefined,
+    )
+  }
+
+  /** The layer shows without it. */
+  #tellMissing(what: string, error: unknown): void {
+    console.warn(
+      `The ${what} of "${this.title || this.name || withoutQuery(this.url)}" can't be read.`,
+      error,
+    )
+  }
+
+  #keepTable({ features, fields }: Partial<AttributeTable>): void {
+    if (features?.length) this._rasterAttributeTableFeatures = structuredClone(features)
+    if (fields?.length) this._rasterAttributeTableFields = structuredClone(fields)
+  }
+
+  _isVectorData(): boolean {
+    return /Vector-(UV|MagDir)$/.test(this.serviceDataType)
+  }
+
+  /** Whether there are values for several moments, depths or the like. */
+  _isScientificData(): boolean {
+    return this.version >= 10.3 && this.hasMultidimensions
+  }
+
+  // The rules; each with a flag that leaves the redrawing to a later change
+
+  setRenderingRule(rule: RasterFunction | null, doNotRefresh = false): void {
+    this.renderingRule = rule
+    this.#setParameter('renderingRule', rule && JSON.stringify(rule.toJson()))
+    this.onRenderingChange()
+    this.#changed(doNotRefresh)
+  }
+
+  setMosaicRule(rule: MosaicRule | null, doNotRefresh = false): void {
+    this.mosaicRule = rule
+    this.#setParameter('mosaicRule', rule && JSON.stringify(rule.toJson()))
+    this.#changed(doNotRefresh)
+  }
+
+  setImageFormat(format: string | null, doNotRefresh = false): void {
+    this.format = format
+    this.#setParameter('format', format)
+    this.#changed(doNotRefresh)
+  }
+
+  setInfoTemplate(infoTemplate: InfoTemplate | null): void {
+    this.infoTemplate = infoTemplate
+  }
+
+  /** Whether each picture is made anew and never taken from the browser's store. */
+  setDisableClientCaching(disable: boolean): void {
+    this.disableClientCaching = disable
+  }
+
+  #setParameter(name: string, value: unknown): void {
+    if (value == null) delete this._params[name]
+    else this._params[name] = value
+  }
+
+  #changed(doNotRefresh: boolean): void {
+    if (doNotRefresh) return
+    this.drawAgain()
+    this.onDrawingChange()
+  }
+
+  _setDefaultRenderingRule(doNotRefresh = false): void {
+    if (this.renderingRule) return
+    const [first] = this.rasterFunctionInfos
+    const isVectorLayer = (this.declaredClass as string) === 'corvane.layers.OrluneImageServiceVectorLayer'
+    if (isVectorLayer && this.version > 10.3)
+      this.defaultRenderingRule = new RasterFunction({
+        rasterFunction: 'Resample',
+        rasterFunctionArguments: {
+          ResamplingType: this.serviceDataType.endsWith('Vector-UV') ? 7 : 10,
+          InputCellSize: { x: this.pixelSizeX, y: this.pixelSizeY },
+        },
+      })
+    else if (!isVectorLayer && first && first.name.toLowerCase() !== 'none')
+      this.defaultRenderingRule = new RasterFunction({ rasterFunction: first.name })
+    if (this.defaultRenderingRule) this.setRenderingRule(this.defaultRenderingRule, doNotRefresh)
+  }
+
+  async getDefaultMultidimensionalDefinition(): Promise<DimensionalDefinition[]> {
+    if (this.#defaultDefinition) return this.#defaultDefinition
+    const { variables } = await this.getMultidimensionalInfo()
+    return (this.#defaultDefinition = (variables[0]?.dimensions ?? []).map(
+      ({ name, hasRanges = false, values = [], extent = [] }) =>
+        new DimensionalDefinition({
+          ...{ variableName: '', dimensionName: name, isSlice: !hasRanges },
+          values: [hasRanges ? values[0]! : extent[0]!],
+        } satisfies DimensionalDefinitionJSON),
+    ))
+  }
+
+  async _setDefaultMultidimensionalDefinition(doNotRefresh = false): Promise<void> {
+    let definition: DimensionalDefinition[]
+    try {
+      definition = await this.getDefaultMultidimensionalDefinition()
+    } catch (error) {
+      // The service then chooses itself.
+      this.#tellMissing('list of dimensions', error)
+      return
+    }
+    if (!definition.length) return
+    const rule = new MosaicRule(this.mosaicRule ?? this.defaultMosaicRule)
+    rule.multidimensionalDefinition = definition
+    this.setMosaicRule(rule, doNotRefresh)
+  }
+
+  // The parameters of a view
+
+  /** Writes a view into the standing parameters, or into others. */
+  _prepareGetImageParameters(
+    extent: Extent,
+    width: number,
+    height: number,
+    parameters: Record<string, unknown> = this._params,
+  ): Record<string, unknown> {
+    delete parameters['_ts']
+    delete parameters['compressionTolerance']
+    Object.assign(parameters, viewParameters(extent, width, height, this.disableClientCaching))
+    if (/^lerc$/i.test(this.format ?? '')) parameters['compressionTolerance'] = this.compressionTolerance
+    return parameters
+  }
+
+  /** A copy with what is for the service alone; where a time is named, it alone tells the time. */
+  _cleanupRequestParams(parameters: Record<string, unknown>): Record<string, unknown> {
+    const copy = { ...parameters }
+    if (copy['time'] && copy['mosaicRule']) {
+      const rule = JSON.parse(copy['mosaicRule'] as string) as MosaicRuleJSON
+      const others = rule.multidimensionalDefinition?.filter(
+        ({ dimensionName }) => dimensionName !== 'StdTime',
+      )
+      if (others) rule.multidimensionalDefinition = others
+      copy['mosaicRule'] = JSON.stringify(rule)
+    }
+    for (const name of ownParameters) delete copy[name]
+    return copy
+  }
+
+  /** A view's parameters, ready to send, in pixels that the service makes. */
+  protected viewContent(extent: Extent, width: number, height: number): Record<string, unknown> {
+    // A picture larger than that is drawn smaller, and stretched.
+    const part = Math.min(1, this.maxImageWidth / width, this.maxImageHeight / height)
+    const size = [width, height].map((side) => Math.max(1, Math.round(side * part))) as [number, number]
+    const time = this.useMapTime && this.timeInfo ? this._map?.timeExtent : null
+    const parameters = this._prepareGetImageParameters(extent, ...size)
+    return this._cleanupRequestParams({ ...parameters, ...(time && { time: encodeTime(time) }) })
+  }
+
+  getImageUrl(
+    extent: Extent,
+    width: number,
+    height: number,
+    callback: (address: string | null) => void,
+    parameters: Record<string, unknown> = {},
+  ): void {
+    const content = { ...this.viewContent(extent, width, height), ...parameters }
+    const address = addressWithToken(withParameters(this.exportAddress, { ...content, f: 'image' }))
+    if (!this.useMapImage && address.length <= config.defaults.io.postLength) {
+      callback(address)
+      return
+    }
+    this.requestMapImage(this.exportAddress, { ...content, f: 'json' }).then(
+      ({ href }) => callback(addressWithToken(href)),
+      (error) => this.onError(error as Error),
+    )
+  }
+
+  override _setMap(map: CorvaneMap): void {
+    super._setMap(map)
+    this.follow(map.on('time-extent-change', () => this.useMapTime && this.timeInfo && this.drawAgain()))
+  }
+
+  // What the service knows
+
+  getKeyProperties(): CancellablePromise<Record<string, unknown>> {
+    if (!(this.version > 10)) return refuse('Layer does not have key properties')
+    return this.#ask('keyProperties')
+  }
+
+  getRasterAttributeTable({
+    renderingRule,
+  }: {
+    renderingRule?: RasterFunction
+  } = {}): CancellablePromise<Partial<AttributeTable>> {
+    if (!(this.version > 10 && (this.hasRasterAttributeTable || renderingRule)))
+      return refuse('Layer does not support raster attribute table')
+    return this.#ask(
+      'rasterAttributeTable',
+      renderingRule && { renderingRule: JSON.stringify(renderingRule.toJson()) },
+    )
+  }
+
+  /** The table of what a raster function gives; nothing where it gives none. */
+  async _getRenderingRuleTable({
+    renderingRule,
+  }: {
+    renderingRule?: RasterFunction | null
+  } = {}): Promise<AttributeTable | undefined> {
+    if (!renderingRule) throw new Error('Rendering rule is not specified')
+    const name = renderingRule.functionName ?? ''
+    const known = this._renderingRuleTables[name]
+    if (known) return known
+    const { features, fields } = await this.getRasterAttributeTable({ renderingRule })
+    if (!features?.length || !fields?.length) return undefined
+    return (this._renderingRuleTables[name] = structuredClone({ features, fields }))
+  }
+
+  async _getRasterAttributeTableFeatures(): Promise<AttributeTable['features']> {
+    const isThere = this._rasterAttributeTableFeatures.length > 0
+    if (!isThere && this.version > 10 && this.hasRasterAttributeTable)
+      this.#keepTable(await this.getRasterAttributeTable())
+    return this._rasterAttributeTableFeatures
+  }
+
+  async getMultidimensionalInfo(): Promise<MultidimensionalInfo> {
+    if (!this._isScientificData()) throw new Error('Layer does not support multidimensional info')
+    if (this.#multidimensionalInfo) return this.#multidimensionalInfo
+    const { multidimensionalInfo } = await this.#ask<{ multidimensionalInfo: MultidimensionalInfo }>(
+      'multiDimensionalInfo',
+    )
+    return (this.#multidimensionalInfo = multidimensionalInfo)
+  }
+
+  #ask<T>(resource: string, content: object = {}): CancellablePromise<T> {
+    return request<T>({
+      url: addressBelow(this.url, resource),
+      content: { f: 'json', ...content },
+      handleAs: 'json',
+      callbackParamName: 'callback',
+    })
+  }
+
+  // Pop-ups
+
+  getCustomRasterFields(options?: { rasterAttributeTableFieldPrefix?: string }): RasterField[] {
+    return getCustomRasterFields(this, options)
+  }
+
+  queryVisibleRasters(
+    query: RasterQuery,
+    options?: RasterQueryOptions | null,
+    callback?: RasterQueryCallback | null,
+    errback?: ((error: Error) => void) | null,
+  ): Promise<Graphic[]> {
+    const result = queryVisibleRasters(this, query, options ?? {}, callback, errback)
+    // Who gave an errback has dealt with the failure.
+    if (errback) result.catch(() => undefined)
+    return result
+  }
+
+  get _popupInfo(): PopupInfo | null {
+    return (this.infoTemplate as { info?: PopupInfo } | null)?.info ?? null
+  }
+
+  override _featuresAt(place: Point): Promise<Graphic[]>[] | null {
+    if (!this.infoTemplate) return null
+    const timeExtent = this.useMapTime && this.timeInfo ? (this._map?.timeExtent ?? null) : null
+    const rasterAttributeTableFieldPrefix = this._rasterFieldPrefix
+    return [this.queryVisibleRasters({ geometry: place, timeExtent }, { rasterAttributeTableFieldPrefix })]
+  }
+}
+
+function refuse(message: string): CancellablePromise<never> {
+  return Object.assign(Promise.reject(new Error(message)), { cancel: () => undefined })
+}
+
+function stored(options: StoredParameters): ImageServiceParameters {
+  const { format, interpolation, compressionQuality, bandIds, mosaicRule, renderingRule } = options
+  return new ImageServiceParameters({
+    format: format ?? null,
+    interpolation: interpolation ?? null,
+    compressionQuality: compressionQuality ?? null,
+    bandIds: bandIds ?? null,
+    mosaicRule: mosaicRule ? new MosaicRule(mosaicRule) : null,
+    renderingRule: renderingRule ? new RasterFunction(renderingRule) : null,
+  })
+}

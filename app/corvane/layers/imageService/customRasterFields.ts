@@ -1,0 +1,48 @@
+import type { FieldJSON } from '../Field'
+import type ImageServiceLayerMixin from '../ImageServiceLayerMixin'
+
+/** A field of a raster's pop-ups: one of the service's, or one that stands for values of pixels. */
+export type RasterField = Omit<FieldJSON, 'domain'> & { domain?: unknown }
+
+const isNone = (name: string) => name.toLowerCase() === 'none'
+
+/** The field that holds what a raster function gives. */
+export function functionField(layer: ImageServiceLayerMixin, name: string): string {
+  return layer._rasterFieldPrefix + layer._renderingRuleFieldSubPrefix + name.replaceAll(' ', '_')
+}
+
+/** All that a raster's pop-up can tell. */
+export default function getCustomRasterFields(
+  layer: ImageServiceLayerMixin,
+  options?: { rasterAttributeTableFieldPrefix?: string },
+): RasterField[] {
+  const { version, rasterFunctionInfos: functions, _rasterFieldPrefix: prefix, fields } = layer
+  const double = 'corvaneFieldTypeDouble'
+  const type = version >= 10.3 ? double : 'corvaneFieldTypeString'
+  const made = (name: string, alias: string, more: Partial<RasterField> = {}): RasterField => ({
+    ...{ name: prefix + name, alias, domain: null, editable: false, type: double, ...more },
+  })
+  const hasNone = !functions.length || functions.some(({ name }) => isNone(name))
+  const hasRaw =
+    layer.declaredClass === 'corvane.layers.OrluneImageServiceLayer' && version >= 10.4 && hasNone
+  const hasItems = /catalog/i.test(layer.capabilities) || fields.length > 0
+  const isVector = !!layer.pixelFilter && layer._isVectorData()
+  const tablePrefix = options ? options.rasterAttributeTableFieldPrefix : prefix
+  const table =
+    layer._renderingRuleTables[layer.renderingRule?.functionName ?? '']?.fields ??
+    layer._rasterAttributeTableFields
+  return [
+    ...fields.map((field) => ({ ...field.toJson() })),
+    made('ServicePixelValue', 'Service Pixel Value', { type, length: 50 }),
+    ...(hasRaw ? [made('ServicePixelValue.Raw', 'Raw Service Pixel Value', { length: 50 })] : []),
+    ...(hasItems ? [made('ItemPixelValue', 'Item Pixel Value', { type, length: 50 })] : []),
+    ...(isVector ? [made('Magnitude', 'Magnitude'), made('Direction', 'Direction')] : []),
+    ...table
+      .filter((field) => field.type !== 'corvaneFieldTypeOID' && field.name.toLowerCase() !== 'value')
+      .map((field) => ({ ...field, name: (tablePrefix ?? '') + field.name, domain: null, editable: false })),
+    ...(version >= 10.4 ? functions.filter(({ name }) => !isNone(name)) : []).map(({ name }) => ({
+      ...made('', name),
+      name: functionField(layer, name),
+    })),
+  ]
+}

@@ -1,0 +1,275 @@
+import Extent from '../../geometry/Extent'
+import type Geometry from '../../geometry/Geometry'
+import Point from '../../geometry/Point'
+import Polygon from '../../geometry/Polygon'
+import Graphic from '../../graphic'
+import request from '../../request'
+import type TimeExtent from '../../TimeExtent'
+import ImageServiceIdentifyParameters from '../../tasks/ImageServiceIdentifyParameters'
+import type ImageServiceIdentifyResult from '../../tasks/ImageServiceIdentifyResult'
+import ImageServiceIdentifyTask from '../../tasks/ImageServiceIdentifyTask'
+import { addressBelow } from '../../urlUtils'
+import { nameOf } from '../fieldText'
+import type ImageServiceLayerMixin from '../ImageServiceLayerMixin'
+import PixelBlock from '../PixelBlock'
+import RasterFunction from '../RasterFunction'
+import { functionField } from './customRasterFields'
+import type { AttributeTable } from './description'
+
+export interface RasterQuery {
+  geometry: Geometry
+  timeExtent?: TimeExtent | null
+}
+
+export interface RasterQueryOptions {
+  /** Names in the place of codes. */
+  returnDomainValues?: boolean
+  /** Begins the names of the fields from the table of values; without it they are left out. */
+  rasterAttributeTableFieldPrefix?: string
+  /** What the service was asked, set by the query. */
+  requestParams?: ImageServiceIdentifyParameters
+}
+
+/** With what was found; the third argument tells whether the query came to its end. */
+export type RasterQueryCallback = (rasters: Graphic[], nothing: null, isDone: true | null) => void
+
+/** A raster that was found, on its way to a feature. */
+interface Found {
+  graphic: Graphic
+  /** The item's bands, separated by blanks; null for the service as a whole. */
+  value: string | null
+}
+
+const isNoData = (text: string) => /nodata/i.test(text)
+const bandsOf = (text: string) => text.replaceAll(' ', '').split(',')
+
+/** The rasters that show at a place, as features with their pixels' values. */
+export default async function queryVisibleRasters(
+  layer: ImageServiceLayerMixin,
+  query: RasterQuery,
+  options: RasterQueryOptions,
+  callback?: RasterQueryCallback | null,
+  errback?: ((error: Error) => void) | null,
+): Promise<Graphic[]> {
+  layer._visibleRasters = []
+  const analyticRule = analyticRuleOf(layer.renderingRule)
+  const parameters = parametersOf(layer, query, analyticRule)
+  options.requestParams = parameters
+  let answer: ImageServiceIdentifyResult
+  try {
+    answer = await new ImageServiceIdentifyTask(layer.url).execute(parameters)
+  } catch (error) {
+    errback?.(error as Error)
+    throw error
+  }
+  const { value, raw, functionValues } = valuesOf(layer, answer, parameters, analyticRule)
+  const found = await withFootprints(layer, rastersOf(layer, answer, value))
+  layer._visibleRasters = []
+  if (!found) {
+    callback?.([], null, null)
+    return []
+  }
+  const table = value ? await tableOf(layer) : []
+  const rasters = found.map((entry) => {
+    const { graphic } = entry
+    graphic.setInfoTemplate(layer.infoTemplate)
+    graphic._layer = layer as unknown as Graphic['_layer']
+    if (value) {
+      Object.assign(graphic.attributes, pixelAttributes(layer, entry, value, raw), functionValues)
+      Object.assign(graphic.attributes, tableAttributes(layer, entry, value, table, options))
+    }
+    for (const { name, domain } of options.returnDomainValues ? layer.fields : []) {
+      const named = nameOf(graphic.attributes[name], domain)
+      if (named) graphic.attributes[name] = named
+    }
+    return graphic
+  })
+  layer._visibleRasters = rasters
+  callback?.(rasters, null, true)
+  return rasters
+}
+
+/** A rule without the stretch around it, which only makes values visible. */
+function analyticRuleOf(rule: RasterFunction | null): RasterFunction | null {
+  if (rule?.functionName?.toLowerCase() !== 'stretch') return rule
+  const inner = (rule.functionArguments ?? rule.arguments)?.['Raster']
+  return inner instanceof RasterFunction ? analyticRuleOf(inner) : null
+}
+
+function parametersOf(
+  layer: ImageServiceLayerMixin,
+  { geometry, timeExtent = null }: RasterQuery,
+  analyticRule: RasterFunction | null,
+): ImageServiceIdentifyParameters {
+  const info = layer._popupInfo
+  const named = new Set((info?.mediaInfos ?? []).flatMap(({ value }) => value.fields ?? []))
+  const fieldInfos = info?.fieldInfos?.map((field) => ({
+    ...field,
+    visible: field.visible || named.has(field.fieldName),
+  }))
+  const title = info?.title?.toLowerCase() ?? ''
+  const ownValue = `${layer._rasterFieldPrefix}ServicePixelValue`.toLowerCase()
+  const needsItems = ({ fieldName, visible }: { fieldName: string; visible?: boolean }) => {
+    const name = fieldName.toLowerCase()
+    return name !== ownValue && (visible || title.includes(name))
+  }
+  const isNew = layer.version >= 10.4
+  const shown = (name: string) =>
+    fieldInfos?.some(({ fieldName, visible }) => visible && fieldName === functionField(layer, name))
+  const rules = (isNew ? layer.rasterFunctionInfos : [])
+    .filter(({ name }) => shown(name))
+    .map(({ name }) => new RasterFunction({ rasterFunction: name }))
+  const isAmong = rules.some(({ functionName }) => functionName === analyticRule?.functionName)
+  if (isNew && analyticRule && !isAmong) rules.push(analyticRule)
+  const map = layer.getMap()
+  const { extent } = map ?? {}
+  return Object.assign(new ImageServiceIdentifyParameters(), {
+    ...{ geometry, timeExtent, mosaicRule: layer.mosaicRule ?? null },
+    returnGeometry: !!map?.spatialReference.equals(layer.spatialReference),
+    returnCatalogItems: !fieldInfos || fieldInfos.some(needsItems),
+    renderingRule: isNew ? null : analyticRule,
+    renderingRules: rules,
+    // Half a pixel of the screen.
+    pixelSize:
+      map && extent
+        ? new Point(
+            extent.getWidth() / (2 * map.width),
+            extent.getHeight() / (2 * map.height),
+            extent.spatialReference,
+          )
+        : null,
+  })
+}
+
+function valuesOf(
+  layer: ImageServiceLayerMixin,
+  answer: ImageServiceIdentifyResult,
+  { renderingRules }: ImageServiceIdentifyParameters,
+  analyticRule: RasterFunction | null,
+) {
+  const raw = answer.value ?? ''
+  let value = raw
+  const functionValues: Record<string, string[]> = {}
+  const { processedValues } = answer
+  const asText = (rule: RasterFunction) => JSON.stringify(rule.toJson())
+  if (renderingRules?.length && processedValues?.length === renderingRules.length) {
+    for (const [index, rule] of renderingRules.entries()) {
+      const text = processedValues[index]!
+      if (rule.functionName) functionValues[functionField(layer, rule.functionName)] = bandsOf(text)
+      if (analyticRule && asText(rule) === asText(analyticRule)) value = text
+    }
+  }
+  return { value, raw, functionValues }
+}
+
+/** Those with values first; null where the answer tells of nothing. */
+function rastersOf(
+  layer: ImageServiceLayerMixin,
+  { catalogItems, properties }: ImageServiceIdentifyResult,
+  value: string,
+): Found[] | null {
+  const showsNoData = layer._popupInfo?.layerOptions?.showNoDataRecords !== false
+  if (isNoData(value) && !showsNoData) return []
+  const items = (catalogItems?.features ?? []).map(
+    (graphic, index): Found => ({ graphic, value: String(properties?.Values?.[index] ?? '') }),
+  )
+  if (items.length) {
+    const hasNoData = (item: Found) => isNoData(item.value!)
+    return [...items.filter((item) => !hasNoData(item)), ...(showsNoData ? items.filter(hasNoData) : [])]
+  }
+  if (!value || isNoData(value)) return null
+  const whole = layer.fullExtent ? Polygon.fromExtent(new Extent(layer.fullExtent.toJson())) : null
+  return [{ graphic: new Graphic(whole, null, { ObjectId: 0 }), value: null }]
+}
+
+/** On a map of another system the service is asked for the footprints once more. */
+async function withFootprints(layer: ImageServiceLayerMixin, found: Found[] | null): Promise<Found[] | null> {
+  const reference = layer.getMap()?.spatialReference
+  const idField = layer.objectIdField ?? 'OBJECTID'
+  const ids = (found ?? []).flatMap(({ graphic, value }) =>
+    value == null ? [] : [graphic.attributes[idField]],
+  )
+  if (!found || !ids.length || !reference || reference.equals(layer.spatialReference)) return found
+  try {
+    const { features } = await request<{
+      features?: { attributes: Record<string, unknown>; geometry: { rings: number[][][] } }[]
+    }>({
+      url: addressBelow(layer.url, 'query'),
+      content: {
+        ...{ f: 'json', objectIds: ids.join(), returnGeometry: true, outFields: idField },
+        outSR: JSON.stringify(reference.toJson()),
+      },
+      callbackParamName: 'callback',
+    })
+    if (!features?.length) return null
+    for (const { attributes, geometry } of features) {
+      const raster = found.find(
+        ({ graphic }) => String(graphic.attributes[idField]) === String(attributes[idField]),
+      )
+      raster?.graphic.setGeometry(new Polygon({ ...geometry, spatialReference: reference.toJson() }))
+    }
+    return found
+  } catch (error) {
+    console.error(`The footprints of "${layer.title || layer.name || layer.id}" can't be read.`, error)
+    return null
+  }
+}
+
+function pixelAttributes(
+  layer: ImageServiceLayerMixin,
+  { value: itemValue }: Found,
+  value: string,
+  raw: string,
+): Record<string, unknown> {
+  const prefix = layer._rasterFieldPrefix
+  const bands = bandsOf(value)
+  const itemBands = itemValue == null ? bands : itemValue.split(' ')
+  const attributes: Record<string, unknown> = {
+    [`${prefix}ServicePixelValue`]: bands,
+    [`${prefix}ItemPixelValue`]: itemBands,
+    ...(raw && { [`${prefix}ServicePixelValue.Raw`]: bandsOf(raw) }),
+  }
+  if (!layer.pixelFilter || itemBands.some((band) => !Number.isFinite(Number(band)))) return attributes
+  const numbers = itemBands.map(Number)
+  const pixelBlock = new PixelBlock({
+    ...{ width: 1, height: 1, pixelType: 'F32' },
+    pixels: numbers.map((number) => Float32Array.of(number)),
+    statistics: numbers.map((number) => ({ minValue: number, maxValue: number, noDataValue: null })),
+  })
+  const extent = new Extent(0, 0, 0, 0, layer.getMap()?.spatialReference)
+  layer.pixelFilter({ pixelBlock, extent })
+  if (!layer._isVectorData()) return attributes
+  const [magnitude, direction] = pixelBlock.pixels.map((band) => band[0])
+  return { ...attributes, [`${prefix}Magnitude`]: magnitude, [`${prefix}Direction`]: direction }
+}
+
+async function tableOf(layer: ImageServiceLayerMixin): Promise<AttributeTable['features']> {
+  const { renderingRule } = layer
+  try {
+    if (!layer._thematicLookup || !renderingRule) return await layer._getRasterAttributeTableFeatures()
+    return (await layer._getRenderingRuleTable({ renderingRule }))?.features ?? []
+  } catch (error) {
+    console.warn(`The table of values of "${layer.title || layer.name || layer.id}" can't be read.`, error)
+    return []
+  }
+}
+
+/** What the table says of the value. */
+function tableAttributes(
+  layer: ImageServiceLayerMixin,
+  { value: itemValue }: Found,
+  value: string,
+  table: AttributeTable['features'],
+  { rasterAttributeTableFieldPrefix: prefix }: RasterQueryOptions,
+): Record<string, unknown> {
+  const isOfRule = layer._thematicLookup && layer.renderingRule
+  const wanted = isOfRule || itemValue == null ? value : itemValue.replaceAll(' ', ', ')
+  const row = table.find(({ attributes }) => isEqual(attributes['Value'] ?? attributes['VALUE'], wanted))
+  if (!row || !prefix) return {}
+  return Object.fromEntries(Object.entries(row.attributes).map(([name, entry]) => [prefix + name, entry]))
+}
+
+/** "5" is 5. */
+function isEqual(value: unknown, text: string): boolean {
+  return value != null && text !== '' && (String(value) === text || Number(value) === Number(text))
+}

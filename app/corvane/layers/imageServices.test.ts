@@ -1,0 +1,366 @@
+import { afterEach, describe, expect, inject, it, vi } from 'vitest'
+import PopupTemplate from '../controls/PopupTemplate'
+import Extent from '../geometry/Extent'
+import Point from '../geometry/Point'
+import type CorvaneMap from '../map'
+import { plainMap } from './drawing/plainMap.fixture'
+import ImageServiceParameters from './ImageServiceParameters'
+import type { ImageServiceJSON } from './imageService/description'
+import MosaicRule from './MosaicRule'
+import OrluneImageServiceLayer from './OrluneImageServiceLayer'
+import Raster from './Raster'
+import RasterFunction from './RasterFunction'
+import RasterLayer from './RasterLayer'
+import whenLoaded from './whenLoaded'
+
+const services = inject('services')
+const addressOf = (name: string, way = '') => `${services}${way}/server/rest/services/${name}/ImageServer`
+
+/** The middle of the sample town and a little around it. */
+const middle = new Extent(-10765000, 4984700, -10764600, 4985000, 102100)
+
+let map: CorvaneMap | undefined
+afterEach(() => {
+  vi.restoreAllMocks()
+  map?.destroy()
+  map?.container.remove()
+  map = undefined
+})
+
+function described(more: object = {}): ImageServiceJSON {
+  return { currentVersion: 10.5, extent: middle.toJson(), bandCount: 1, ...more }
+}
+
+/** What a page asked for, by the last part of the address. */
+function watch() {
+  const fetched = vi.spyOn(window, 'fetch')
+  return (operation: string) =>
+    fetched.mock.calls
+      .map(([url]) => new URL(String(url)))
+      .filter(({ pathname }) => pathname.endsWith(`/${operation}`))
+      .map(({ searchParams }) => Object.fromEntries(searchParams))
+}
+
+describe('the description', () => {
+  it.each([
+    [{ currentVersion: undefined, fields: [] }, 10],
+    [{ currentVersion: undefined }, 9.3],
+    [{ currentVersion: 10.3 }, 10.3],
+  ])('of %o tells version %d', (more, version) => {
+    const layer = new OrluneImageServiceLayer('/x/ImageServer', { resourceInfo: described(more) })
+    expect([layer.loaded, layer.version]).toEqual([true, version])
+  })
+
+  it('gives the first raster function as the default, unless that is none', () => {
+    const ruleOf = (...names: string[]) =>
+      new OrluneImageServiceLayer('/x/ImageServer', {
+        resourceInfo: described({ rasterFunctionInfos: names.map((name) => ({ name })) }),
+      }).renderingRule?.functionName
+    expect([ruleOf('Relief', 'None'), ruleOf('None', 'Relief'), ruleOf()]).toEqual([
+      'Relief',
+      undefined,
+      undefined,
+    ])
+  })
+
+  it('is whole before the layer has loaded, and so is the first picture', async () => {
+    const layer = new OrluneImageServiceLayer(addressOf('Daylight'))
+    await whenLoaded(layer)
+    const [definition] = layer.mosaicRule!.toJson().multidimensionalDefinition!
+    expect(definition).toMatchObject({
+      dimensionName: 'StdTime',
+      isSlice: true,
+      values: [Date.UTC(2026, 0, 15)],
+    })
+    const asked = watch()
+    await Promise.all([layer.getMultidimensionalInfo(), layer.getDefaultMultidimensionalDefinition()])
+    expect(asked('multiDimensionalInfo')).toEqual([])
+  })
+
+  it.each([
+    ['getKeyProperties', 10, 'Layer does not have key properties'],
+    ['getRasterAttributeTable', 10, 'Layer does not support raster attribute table'],
+    ['getMultidimensionalInfo', 10.2, 'Layer does not support multidimensional info'],
+  ] as const)('%s says what version %d lacks', async (name, currentVersion, message) => {
+    const resourceInfo = described({
+      currentVersion,
+      hasMultidimensions: true,
+      hasRasterAttributeTable: true,
+    })
+    const layer = new OrluneImageServiceLayer('/x/ImageServer', { resourceInfo })
+    await expect(layer[name]()).rejects.toThrow(message)
+  })
+})
+
+describe('a picture of a view', () => {
+  const address = (layer: OrluneImageServiceLayer) =>
+    new Promise<URLSearchParams>((resolve) =>
+      layer.getImageUrl(middle, 40, 30, (url) => resolve(new URL(url!, location.href).searchParams)),
+    )
+
+  it('is asked for with the rules, and with a tolerance for LERC alone', async () => {
+    const imageServiceParameters = new ImageServiceParameters({
+      format: 'lerc',
+      bandIds: [1],
+      compressionTolerance: 0,
+    })
+    const layer = new OrluneImageServiceLayer('/x/ImageServer?own=1', {
+      ...{ imageServiceParameters, resourceInfo: described() },
+    })
+    layer.setRenderingRule(new RasterFunction({ rasterFunction: 'Slope' }), true)
+    expect(Object.fromEntries(await address(layer))).toMatchObject({
+      ...{ own: '1', f: 'image', size: '40,30', bandIds: '1', compressionTolerance: '0.01' },
+      renderingRule: '{"rasterFunction":"Slope"}',
+    })
+    layer.setImageFormat('jpgpng', true)
+    expect((await address(layer)).has('compressionTolerance')).toBe(false)
+  })
+
+  it('is made anew for those who ask for that, and for a page of its own', async () => {
+    map = plainMap(200, 150, { extent: middle })
+    const layer = new OrluneImageServiceLayer(addressOf('Heights'))
+    const ended = () => new Promise((resolve) => layer.once('update-end', resolve))
+    const first = ended()
+    map.addLayer(layer)
+    await first
+    const asked = watch()
+    for (const mayBeStored of [false, true]) {
+      const end = ended()
+      layer.refresh(mayBeStored)
+      await end
+    }
+    expect(asked('exportImage').map((parameters) => '_ts' in parameters)).toEqual([true, false])
+    const { width, href } = await layer.exportMapImage(new ImageServiceParameters({ width: 90, height: 60 }))
+    expect([width, new URL(href).searchParams.get('size')]).toEqual([90, '90,60'])
+  })
+
+  it('tells the time once', () => {
+    const layer = new OrluneImageServiceLayer('/x/ImageServer', { resourceInfo: described() })
+    const multidimensionalDefinition = ['StdTime', 'Depth'].map((dimensionName) => ({ dimensionName }))
+    const mosaicRule = JSON.stringify(new MosaicRule({ multidimensionalDefinition }).toJson())
+    const cleaned = (more: object) =>
+      JSON.parse(layer._cleanupRequestParams({ mosaicRule, id: 'x', ...more })['mosaicRule'] as string)
+    expect(cleaned({ time: '1,2' }).multidimensionalDefinition).toEqual([{ dimensionName: 'Depth' }])
+    expect(cleaned({}).multidimensionalDefinition).toHaveLength(2)
+  })
+
+  it('comes by its JSON form where the address would be too long, and one end follows each start', async () => {
+    map = plainMap(200, 150, { extent: middle })
+    const where = `NAME <> '${'x'.repeat(3000)}'`
+    const layer = new OrluneImageServiceLayer(addressOf('AerialPictures'), { mosaicRule: { where } })
+    const events: string[] = []
+    for (const name of ['update-start', 'update-end'] as const) layer.on(name, () => events.push(name))
+    map.addLayer(layer)
+    await expect.poll(() => events).toEqual(['update-start', 'update-end'])
+    expect(layer.drawingError).toBeNull()
+    layer.url = addressOf('AerialPictures')
+    layer.setMosaicRule(new MosaicRule({ where: 'no clause' }))
+    await expect.poll(() => events.length).toBe(4)
+    expect(layer.drawingError).toBeTruthy()
+  })
+})
+
+describe('pixels', () => {
+  const read = (name: string, more: object = {}, pixelType = 'U8', way = '') =>
+    new Raster(addressOf(name, way)).read({
+      imageServiceParameters: { extent: middle, width: 40, height: 30, ...more },
+      pixelType,
+    })
+
+  it('are the same in every format', async () => {
+    const lerc = (await read('AerialPictures', { format: 'whatever' })).pixelBlock!
+    expect([lerc.pixelType, lerc.getPlaneCount(), lerc.mask]).toEqual(['U8', 4, null])
+    for (const format of ['bsq', 'bip', 'png'])
+      expect((await read('AerialPictures', { format })).pixelBlock!.pixels.slice(0, 3)).toEqual(
+        lerc.pixels.slice(0, 3),
+      )
+    const jpeg = (await read('AerialPictures', { format: 'jpg' })).pixelBlock!
+    const off = jpeg.pixels[0]!.map((value, index) => Math.abs(value - lerc.pixels[0]![index]!)) as Uint8Array
+    expect(off.reduce((sum, value) => sum + value, 0) / off.length).toBeLessThan(12)
+    const [exact, rough] = await Promise.all([
+      read('Heights', { format: 'bsq' }, 'F32'),
+      read('Heights', { compressionTolerance: 0.1 }, 'F64'),
+    ])
+    const [height, near] = [exact, rough].map(({ pixelBlock }) => pixelBlock!.pixels[0]!)
+    expect(rough.pixelBlock!.pixelType).toBe('F32')
+    for (const [index, value] of height!.entries())
+      expect(Math.abs(near![index]! - value)).toBeLessThan(0.101)
+  })
+
+  it('keep their gaps', async () => {
+    // Half of it lies beside the town.
+    const extent = new Extent(-10761754, 4984700, -10761354, 4985000, 102100)
+    const counts = await Promise.all(
+      ['lerc', 'bsq', 'png', 'jpg'].map(async (format) => {
+        const { pixelBlock } = await read('AerialPictures', { extent, format })
+        return pixelBlock!.mask!.filter(Boolean).length
+      }),
+    )
+    expect(counts).toEqual(counts.map(() => 600))
+  })
+
+  it.each([
+    ['error:400', 'bsq'],
+    ['html', 'bip'],
+    ['cut', 'bsq'],
+    ['cut', 'lerc'],
+    ['html', 'lerc'],
+    ['status:503', 'lerc'],
+  ])('fail for an answer of %s to %s', async (failure, format) => {
+    await expect(read('Heights', { format }, 'F32', `/switch/${failure}`)).rejects.toThrow()
+  })
+
+  it('are refused without a view', () => {
+    const raster = new Raster('/x')
+    expect(() => raster.read(undefined as never)).toThrow('Insufficient parameters')
+    expect(() => raster.read({ imageServiceParameters: { width: 1.5, height: 2 } })).toThrow('Dimensions')
+    expect(() => raster.read({ imageServiceParameters: { width: 1, height: 2 } })).toThrow('Incorrect extent')
+  })
+})
+
+it('a raster layer shows the values that its service holds, and filters change them', async () => {
+  map = plainMap(200, 150, { extent: middle })
+  const layer = new RasterLayer(addressOf('Heights'))
+  map.addLayer(layer)
+  await expect.poll(() => layer.pixelData).toBeTruthy()
+  const { pixelBlock, extent } = layer.pixelData!
+  const value = pixelBlock!.pixels[0]![pixelBlock!.width * 10 + 20]!
+  const x = extent.xmin + (20.5 * extent.getWidth()) / pixelBlock!.width
+  const y = extent.ymax - (10.5 * extent.getHeight()) / pixelBlock!.height
+  const [found] = await layer.queryVisibleRasters({ geometry: new Point(x, y, 102100) })
+  expect(Number(found!.attributes['Raster.ServicePixelValue'])).toBeCloseTo(value, 1)
+
+  const shade = () => {
+    const canvas = layer.getNode()?.querySelector('canvas')
+    return canvas?.getContext('2d')?.getImageData(20, 10, 1, 1).data
+  }
+  const { min, max } = layer.bands[0]!
+  await expect.poll(() => shade()?.[3]).toBe(255)
+  expect(Math.abs(shade()![0]! - ((value - min!) / (max! - min!)) * 255)).toBeLessThan(2)
+  layer.pixelFilter = ({ pixelBlock: block }) => {
+    block!.pixels = [0, 1, 2].map((band) => new Uint8Array(block!.width * block!.height).fill(band * 100))
+    block!.statistics = [0, 1, 2].map((band) => ({ minValue: band * 100, maxValue: band * 100 }))
+  }
+  layer.refresh()
+  await expect.poll(() => [...(shade() ?? [])]).toEqual([0, 100, 200, 255])
+  expect(layer.originalPixelData!.pixelBlock!.pixels).toHaveLength(1)
+
+  const events: string[] = []
+  for (const name of ['update-start', 'update-end', 'error'] as const) layer.on(name, () => events.push(name))
+  layer.refresh()
+  await map.setExtent(middle.offset(100, 0))
+  await expect.poll(() => events.filter((name) => name === 'update-end').length).toBeGreaterThan(0)
+  expect(events.filter((name) => name === 'error')).toEqual([])
+})
+
+it('a raster layer has the browser draw pictures, with their gaps', async () => {
+  const edge = new Extent(-10761754, 4984700, -10761354, 4985000, 102100)
+  map = plainMap(200, 150, { extent: edge })
+  const layer = new RasterLayer(addressOf('AerialPictures'), { format: 'jpg' })
+  map.addLayer(layer)
+  await expect.poll(() => layer.pixelData).toBeTruthy()
+  expect(layer.pixelData!.pixelBlock).toBeNull()
+  const context = layer.getContext() as CanvasRenderingContext2D
+  const { width, height } = context.canvas
+  const { mask, pixels } = layer._getPixelBlock(context, width, height)
+  await expect.poll(() => mask!.filter(Boolean).length / mask!.length).toBeCloseTo(0.5, 1)
+  expect([pixels.length, pixels[0]![0]! > 0]).toEqual([3, true])
+  layer.clear()
+  expect(layer._getPixelBlock(context, width, height).mask!.some(Boolean)).toBe(false)
+})
+
+describe('rasters at a place', () => {
+  const geometry = middle.getCenter()
+  const answer = (json: object) =>
+    vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json(json))
+  const layerOf = (version: number, info: object = {}, more: object = {}) =>
+    new OrluneImageServiceLayer('/x/ImageServer', {
+      resourceInfo: described({ currentVersion: version, objectIdField: 'OBJECTID', ...more }),
+      infoTemplate: new PopupTemplate({ title: 'x', ...info }),
+    })
+  const items = (...values: string[]) => ({
+    value: '12',
+    properties: { Values: values },
+    catalogItems: { features: values.map((_, index) => ({ attributes: { OBJECTID: index } })) },
+  })
+
+  it('come with values first, and nothing comes of nothing', async () => {
+    answer(items('NoData', '12', 'NoData', '7'))
+    const valuesOf = async (showNoDataRecords: boolean) =>
+      (await layerOf(10.5, { layerOptions: { showNoDataRecords } }).queryVisibleRasters({ geometry })).map(
+        ({ attributes }) => attributes['Raster.ItemPixelValue'],
+      )
+    expect(await valuesOf(true)).toEqual([['12'], ['7'], ['NoData'], ['NoData']])
+    expect(await valuesOf(false)).toEqual([['12'], ['7']])
+    answer({ value: 'NoData' })
+    expect([await valuesOf(true), await valuesOf(false)]).toEqual([[], []])
+    answer({ value: '12' })
+    expect(await valuesOf(true)).toEqual([['12']])
+  })
+
+  it('are asked for as the version and the pop-up have it', async () => {
+    const fetched = answer({ value: '1' })
+    const rasterFunctionInfos = [{ name: 'None' }, { name: 'Shaded Relief' }]
+    const field = (fieldName: string) => ({ fieldInfos: [{ fieldName, visible: true }] })
+    const asked = async (version: number, fieldName: string) => {
+      const layer = layerOf(version, field(fieldName), { rasterFunctionInfos })
+      layer.setRenderingRule(new RasterFunction({ rasterFunction: 'Slope' }), true)
+      await layer.queryVisibleRasters({ geometry })
+      return Object.fromEntries(new URL(String(fetched.mock.lastCall![0]), location.href).searchParams)
+    }
+    const old = await asked(10.3, 'Raster.ServicePixelValue')
+    expect(old).toMatchObject({ returnCatalogItems: 'false', renderingRule: '{"rasterFunction":"Slope"}' })
+    const now = await asked(10.4, 'Raster.ServicePixelValue.Shaded_Relief')
+    expect(now).not.toHaveProperty('renderingRule')
+    expect(now).toMatchObject({
+      returnCatalogItems: 'true',
+      renderingRules: '[{"rasterFunction":"Shaded Relief"},{"rasterFunction":"Slope"}]',
+    })
+  })
+
+  it('find their classes by value, and their footprints on a map of another system', async () => {
+    const cover = new OrluneImageServiceLayer(addressOf('LandCover'), { infoTemplate: new PopupTemplate({}) })
+    const pictures = new OrluneImageServiceLayer(addressOf('AerialPictures'), {
+      infoTemplate: new PopupTemplate({}),
+    })
+    await Promise.all([whenLoaded(cover), whenLoaded(pictures)])
+    const [found] = await cover.queryVisibleRasters(
+      { geometry },
+      { rasterAttributeTableFieldPrefix: 'Raster.' },
+    )
+    expect(found!.attributes['Raster.ClassName']).toMatch(/^[A-Z]/)
+
+    map = plainMap(200, 150, {}, 4326)
+    map.addLayer(pictures)
+    const place = new Point(-96.7, 40.812, 4326)
+    const [first] = await pictures.queryVisibleRasters({ geometry: place })
+    expect(first!.geometry!.spatialReference.wkid).toBe(4326)
+    expect(first!.geometry!.getExtent()!.contains(place)).toBe(true)
+
+    const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+    const { fetch } = window
+    vi.spyOn(window, 'fetch').mockImplementation(async (url, init) =>
+      String(url).includes('/query') ? new Response('', { status: 500 }) : fetch(url, init),
+    )
+    expect(await pictures.queryVisibleRasters({ geometry: place })).toEqual([])
+    expect(error).toHaveBeenCalledOnce()
+  })
+
+  it('have fields for all that is known of them', () => {
+    const names = (version: number, more: object = {}) =>
+      layerOf(version, {}, more)
+        .getCustomRasterFields()
+        .map(({ name, type }) => `${name} ${type.replace('corvaneFieldType', '')}`)
+    expect(names(10.2)).toEqual(['Raster.ServicePixelValue String'])
+    const more = {
+      capabilities: 'Image,Catalog',
+      rasterFunctionInfos: [{ name: 'None' }, { name: 'Shaded Relief' }],
+    }
+    expect(names(10.5, more)).toEqual([
+      'Raster.ServicePixelValue Double',
+      'Raster.ServicePixelValue.Raw Double',
+      'Raster.ItemPixelValue Double',
+      'Raster.ServicePixelValue.Shaded_Relief Double',
+    ])
+  })
+})

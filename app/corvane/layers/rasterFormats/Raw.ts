@@ -1,0 +1,52 @@
+import type { PixelArray } from '../PixelBlock'
+import type { PixelKind } from './pixelTypes'
+
+export interface RawOptions {
+  width: number
+  height: number
+  /** Bands; without it as many as there are bytes for. */
+  planes?: number | null
+  kind: PixelKind
+}
+
+export interface DecodedBands {
+  pixels: PixelArray[]
+  mask: Uint8Array
+}
+
+/** Values that come one band after the other. */
+export function decodeBSQ(bytes: Uint8Array<ArrayBuffer>, options: RawOptions): DecodedBands {
+  return decode(bytes, options, (length) => (band, index) => band * length + index)
+}
+
+/** Values that come pixel by pixel, each with all its bands. */
+export function decodeBIP(bytes: Uint8Array<ArrayBuffer>, options: RawOptions): DecodedBands {
+  return decode(bytes, options, (_, count) => (band, index) => index * count + band)
+}
+
+type PlaceOf = (length: number, count: number) => (band: number, index: number) => number
+
+function decode(
+  bytes: Uint8Array<ArrayBuffer>,
+  { width, height, planes, kind }: RawOptions,
+  order: PlaceOf,
+): DecodedBands {
+  const length = width * height
+  const count = planes ?? bytes.length / (length * kind.array.BYTES_PER_ELEMENT)
+  if (!Number.isInteger(count) || count < 1 || count * length * kind.array.BYTES_PER_ELEMENT > bytes.length)
+    throw new Error('The server sent another number of pixels than it was asked for.')
+  // A typed array begins where its buffer does.
+  const values = new kind.array(bytes.slice().buffer)
+  const place = order(length, count)
+  const mask = new Uint8Array(length).fill(1)
+  const pixels = Array.from({ length: count }, (_, band) => {
+    const own = new kind.array(length)
+    for (let i = 0; i < length; i++) {
+      const value = values[place(band, i)]!
+      own[i] = value
+      if (value === kind.noDataValue) mask[i] = 0
+    }
+    return own
+  })
+  return { pixels, mask }
+}

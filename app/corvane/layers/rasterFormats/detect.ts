@@ -1,0 +1,8 @@
+/** The format of an answer by its first bytes; "error" for a text that tells of one. */
+export default function detect(bytes: Uint8Array): 'jpeg' | 'png' | 'lerc' | 'error' | null {
+  const start = String.fromCharCode(...bytes.subarray(0, 10))
+  if (start.startsWith('\xff\xd8')) return 'jpeg'
+  if (start.startsWith('\x89PNG')) return 'png'
+  if (start === 'CntZImage ') return 'lerc'
+  return /error/i.test(start) ? 'error' : null
+}

@@ -1,0 +1,51 @@
+import { normalize } from '../geometry/normalizeUtils'
+import type { CancellablePromise } from '../request'
+import type ImageServiceMeasureParameters from './ImageServiceMeasureParameters'
+import Task, { type Callback, type Errback } from './Task'
+
+/** A quantity as the service measured it. */
+export interface Measured {
+  value?: number
+  displayValue?: string
+  uncertainty?: number
+  unit?: string
+}
+
+/** What was measured by name, with the picture that it was measured in. */
+export interface MeasureAnswer {
+  name?: string
+  sensorName?: string
+  point?: { x: number; y: number; z?: number }
+  [quantity: string]: unknown
+}
+
+/** Has an image service measure something in its pictures. */
+export default class ImageServiceMeasureTask extends Task {
+  override readonly declaredClass = 'corvane.tasks.ImageServiceMeasureTask'
+
+  constructor(url: string) {
+    super(url)
+    this._url.path = `${this._url.path.replace(/\/+$/, '')}/measure`
+    this._eventMap = { complete: ['result'] }
+    this.registerConnectEvents()
+  }
+
+  onComplete(_result: MeasureAnswer): void {}
+
+  execute(
+    parameters: ImageServiceMeasureParameters,
+    callback?: Callback<[MeasureAnswer]>,
+    errback?: Errback,
+  ): CancellablePromise<MeasureAnswer> {
+    const { fromGeometry, toGeometry } = parameters
+    const content = parameters.toJson({
+      fromGeometry: fromGeometry && normalize(fromGeometry),
+      toGeometry: toGeometry && normalize(toGeometry),
+    })
+    return this.ask('', this._encode(content), (answer: MeasureAnswer) => answer, {
+      hook: 'onComplete',
+      callback,
+      errback,
+    })
+  }
+}

@@ -1,0 +1,258 @@
+import { derive } from '../deferredUtils'
+import type Geometry from '../geometry/Geometry'
+import Point from '../geometry/Point'
+import Polyline from '../geometry/Polyline'
+import type ImageServiceLayerMixin from '../layers/ImageServiceLayerMixin'
+import type CorvaneMap from '../map'
+import type { CancellablePromise } from '../request'
+import type MapSymbol from '../symbols/MapSymbol'
+import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
+import SimpleLineSymbol from '../symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
+import Parameters from '../tasks/ImageServiceMeasureParameters'
+import ImageServiceMeasureTask, { type MeasureAnswer } from '../tasks/ImageServiceMeasureTask'
+import units from '../units'
+import Toolbar from './_toolbar'
+import Draw, { type DrawType } from './draw'
+
+interface Operation {
+  value: string
+  drawType: DrawType
+  /** What the service must be able to do for it. */
+  capability: string
+}
+
+/** By the names that controls know them by. Something of three dimensions is drawn as in two. */
+const operations: Record<string, Operation> = {
+  POINT: { value: Parameters.OPERATION_POINT, drawType: 'point', capability: 'basic' },
+  DISTANCE_ANGLE: { value: Parameters.OPERATION_DISTANCE_ANGLE, drawType: 'polyline', capability: 'basic' },
+  AREA_PERIMETER: { value: Parameters.OPERATION_AREA_PERIMETER, drawType: 'polygon', capability: 'basic' },
+  BASE_TOP: { value: Parameters.OPERATION_BASE_TOP, drawType: 'polyline', capability: 'base-top height' },
+  BASE_TOP_SHADOW: {
+    ...{ value: Parameters.OPERATION_BASE_TOP_SHADOW, drawType: 'polyline' },
+    capability: 'base-top shadow height',
+  },
+  TOP_TOP_SHADOW: {
+    ...{ value: Parameters.OPERATION_TOP_TOP_SHADOW, drawType: 'polyline' },
+    capability: 'top-top shadow height',
+  },
+  CENTROID: { value: Parameters.OPERATION_CENTROID, drawType: 'polygon', capability: 'basic' },
+  POINT_3D: { value: Parameters.OPERATION_POINT_3D, drawType: 'point', capability: '3d' },
+  DISTANCE_ANGLE_3D: {
+    value: Parameters.OPERATION_DISTANCE_ANGLE_3D,
+    drawType: 'polyline',
+    capability: '3d',
+  },
+  AREA_PERIMETER_3D: { value: Parameters.OPERATION_AREA_PERIMETER_3D, drawType: 'polygon', capability: '3d' },
+  CENTROID_3D: { value: Parameters.OPERATION_CENTROID_3D, drawType: 'polygon', capability: '3d' },
+}
+
+export function operationName(value: string | null): string | undefined {
+  return Object.keys(operations).find((name) => operations[name]!.value === value)
+}
+
+export interface MeasureUnits {
+  linearUnits: string[]
+  angularUnits: string[]
+  areaUnits: string[]
+}
+
+const supportedUnits: MeasureUnits = {
+  linearUnits: [
+    ...[units.INCHES, units.FEET, units.YARDS, units.MILES, units.NAUTICAL_MILES],
+    ...[units.MILLIMETERS, units.CENTIMETERS, units.DECIMETERS, units.METERS, units.KILOMETERS],
+  ],
+  angularUnits: ['corvaneDURadians', 'corvaneDUDecimalDegrees'],
+  areaUnits: [
+    ...[units.SQUARE_INCHES, units.SQUARE_FEET, units.SQUARE_YARDS, units.ACRES, units.SQUARE_MILES],
+    ...[units.SQUARE_MILLIMETERS, units.SQUARE_CENTIMETERS, units.SQUARE_DECIMETERS, units.SQUARE_METERS],
+    ...[units.ARES, units.HECTARES, units.SQUARE_KILOMETERS],
+  ],
+}
+
+export interface MeasureSymbols {
+  markerSymbol?: MapSymbol | null
+  lineSymbol?: MapSymbol | null
+  fillSymbol?: MapSymbol | null
+}
+
+interface Options extends MeasureSymbols {
+  map: CorvaneMap
+  layer: ImageServiceLayerMixin
+}
+
+interface Events {
+  'draw-start': object
+  'draw-end': { geometry: Geometry }
+  'measure-end': { result: MeasureAnswer }
+  'unit-change': { kind: UnitKind; unit: string }
+}
+
+export type UnitKind = 'linearUnit' | 'angularUnit' | 'areaUnit'
+
+/** Draws what is to be measured, and has the service of one layer measure it. Nothing on the map changes before `activate`. */
+export default class ImageServiceMeasureTool extends Toolbar<Events> {
+  override readonly declaredClass = 'corvane.toolbars.ImageServiceMeasureTool'
+  layer: ImageServiceLayerMixin
+  markerSymbol: MapSymbol
+  lineSymbol: MapSymbol
+  fillSymbol: MapSymbol
+  linearUnit = units.METERS as string
+  angularUnit = 'corvaneDUDecimalDegrees'
+  areaUnit = units.SQUARE_METERS as string
+  currentOperation: string | null = null
+
+  onDrawStart = this.hook('draw-start')
+  onDrawEnd = this.hook<[geometry: Geometry]>('draw-end', 'geometry')
+  onMeasureEnd = this.hook<[result: MeasureAnswer]>('measure-end', 'result')
+  onUnitChange = this.hook<[kind: UnitKind, unit: string]>('unit-change', 'kind', 'unit')
+
+  #draw: Draw | null = null
+  /** Whether this device has a pointer to say something beside. */
+  #tips = true
+  #showsTips = false
+  #handles: { remove(): void }[] = []
+
+  constructor({ map, layer, markerSymbol, lineSymbol, fillSymbol }: Options) {
+    super(map)
+    this.layer = layer
+    this.markerSymbol = markerSymbol ?? speechBubble()
+    this.lineSymbol = lineSymbol ?? new SimpleLineSymbol('solid', [255, 0, 0], 1.5)
+    this.fillSymbol =
+      fillSymbol ??
+      new SimpleFillSymbol('solid', new SimpleLineSymbol('dashdot', [255, 0, 0], 2), [255, 255, 0, 0.25])
+  }
+
+  /** The operations that the layer's service offers, by their values. */
+  getSupportedMeasureOperations(): string[] {
+    const offered = (this.layer.mensurationCapabilities ?? '')
+      .split(',')
+      .map((name) => name.trim().toLowerCase())
+    return Object.values(operations)
+      .filter(({ capability }) => offered.includes(capability))
+      .map(({ value }) => value)
+  }
+
+  getSupportedUnits(): MeasureUnits {
+    return structuredClone(supportedUnits)
+  }
+
+  setLinearUnit(unit: string): void {
+    this.#setUnit('linearUnit', unit)
+  }
+
+  setAngularUnit(unit: string): void {
+    this.#setUnit('angularUnit', unit)
+  }
+
+  setAreaUnit(unit: string): void {
+    this.#setUnit('areaUnit', unit)
+  }
+
+  #setUnit(kind: UnitKind, unit: string): void {
+    if (this[kind] === unit) return
+    this[kind] = unit
+    this.onUnitChange(kind, unit)
+  }
+
+  /** Draws for an operation until `deactivate`; the map stays still meanwhile. */
+  activate(operation: string): void {
+    const name = operationName(operation)
+    if (!name || !this.getSupportedMeasureOperations().includes(operation)) return
+    this.deactivate()
+    const { map } = this
+    this.currentOperation = name
+    this._deactivateMapTools(true, false, false, false)
+    map.setMapCursor('crosshair')
+    if (!this.#draw) {
+      const draw = (this.#draw = new Draw(map))
+      this.#tips = draw._options.showTooltips
+      draw.setMarkerSymbol(this.markerSymbol)
+      draw.setLineSymbol(this.lineSymbol)
+      draw.setFillSymbol(this.fillSymbol)
+    }
+    // Somebody without a pointer moves the map by its keys, and clicks in its middle.
+    if (this._mapNavState?.isKeyboardNavigation) map.enableKeyboardNavigation()
+    let isDrawing = false
+    const start = () => {
+      if (isDrawing) return
+      isDrawing = true
+      this.onDrawStart()
+    }
+    this.#handles.push(
+      map.on('mouse-down', start),
+      map.on('click', () => {
+        start()
+        // The drawing has taken the click by then.
+        queueMicrotask(() => this.#endLine())
+      }),
+      this.#draw.on('draw-end', ({ geometry }) => {
+        isDrawing = false
+        this.onDrawEnd(geometry)
+      }),
+    )
+    this.#start(false)
+  }
+
+  #start(showTooltips: boolean): void {
+    const operation = operations[this.currentOperation ?? '']
+    if (operation) this.#draw!.activate(operation.drawType, { showTooltips })
+  }
+
+  /** A line has two ends here: the second one is its last. */
+  #endLine(): void {
+    const draw = this.#draw!
+    const [from, to] = draw._points.map((point) => this.map.toScreen(point))
+    if (draw._geometryType !== 'polyline' || !from || !to || Math.hypot(to.x - from.x, to.y - from.y) < 3)
+      return
+    draw.finishDrawing()
+    draw.deactivate()
+    // Who clicks twice to end a line doesn't begin the next one.
+    const timer = setTimeout(() => this.#start(this.#showsTips), 400)
+    this.#handles.push({ remove: () => clearTimeout(timer) })
+  }
+
+  /** Says beside the pointer what to do, where there is a pointer. */
+  showDrawTooltip(): void {
+    if (!this.#tips || !this.currentOperation) return
+    this.#showsTips = true
+    this.#start(true)
+  }
+
+  deactivate(): void {
+    for (const handle of this.#handles.splice(0)) handle.remove()
+    if (!this.currentOperation) return
+    this.currentOperation = null
+    this.#showsTips = false
+    this.#draw?.deactivate()
+    this.map.setMapCursor('default')
+    this._activateMapTools(true, false, false, false)
+  }
+
+  /** Has the service measure what was drawn for an operation. */
+  measure(geometry: Geometry, operation = this.currentOperation): CancellablePromise<MeasureAnswer> {
+    const parameters = Object.assign(new Parameters(), {
+      operation: operations[operation ?? '']?.value ?? null,
+      mosaicRule: this.layer.mosaicRule,
+      ...{ linearUnit: this.linearUnit, angularUnit: this.angularUnit, areaUnit: this.areaUnit },
+      fromGeometry: geometry,
+    })
+    if (geometry instanceof Polyline) {
+      const [from, to] = geometry.paths[0]!.map(([x, y]) => new Point(x!, y!, geometry.spatialReference))
+      Object.assign(parameters, { fromGeometry: from, toGeometry: to })
+    }
+    const asked = new ImageServiceMeasureTask(this.layer.url).execute(parameters)
+    const told = asked.then((result) => {
+      this.onMeasureEnd(result)
+      return result
+    })
+    return derive(asked, told)
+  }
+}
+
+function speechBubble(): SimpleMarkerSymbol {
+  const symbol = new SimpleMarkerSymbol('path', 24, null, '#00FFFF')
+  symbol.path =
+    'M16,4.938c-7.732,0-14,4.701-14,10.5c0,1.981,0.741,3.833,2.016,5.414L2,25.272l5.613-1.44c2.339,1.316,5.237,2.106,8.387,2.106c7.732,0,14-4.701,14-10.5S23.732,4.938,16,4.938zM16.868,21.375h-1.969v-1.889h1.969V21.375zM16.772,18.094h-1.777l-0.176-8.083h2.113L16.772,18.094z'
+  return symbol
+}

@@ -1,0 +1,58 @@
+import ImageServiceMeasure, { type ImageServiceMeasureOptions } from 'corvane/controls/ImageServiceMeasure'
+import type ImageServiceLayerMixin from 'corvane/layers/ImageServiceLayerMixin'
+import whenLoaded from 'corvane/layers/whenLoaded'
+import BaseWidget from 'kesto/BaseWidget'
+import { pausePopups, resumePopups } from 'kesto/utils/popups'
+import type texts from './nls/strings.json'
+
+export interface ImageMeasurementConfig extends Record<string, unknown> {
+  ImageMeasurement?: { layerTitle?: string } & Pick<
+    ImageServiceMeasureOptions,
+    'displayMeasureResultInPopup' | 'linearUnit' | 'angularUnit' | 'areaUnit' | 'displayOperations'
+  >
+}
+
+/** Measures in the pictures of one of the map's layers: places, distances, areas, and how high things are. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-ImageMeasurement'
+
+  override name = 'ImageMeasurement'
+  declare config: ImageMeasurementConfig
+  /** There once its layer has loaded. */
+  imageServiceMeasureWidget: ImageServiceMeasure | null = null
+
+  private isPrepared = false
+
+  override startup(): void {
+    if (this.isPrepared) return
+    this.isPrepared = true
+    super.startup()
+    const { layerTitle = '' } = this.config.ImageMeasurement ?? {}
+    const id = this._getLayerId(layerTitle)
+    const layer = id ? (this.map.getLayer(id) as ImageServiceLayerMixin | undefined) : undefined
+    const place = this.attached('measureWidgetDiv')
+    void this.load(
+      () => layer && whenLoaded(layer),
+      () => this.build(layer, place),
+      this.domNode,
+    )
+  }
+
+  /** The last of the map's layers with that very title. */
+  _getLayerId(title: string): string | undefined {
+    const layers = this.map.itemInfo?.itemData?.operationalLayers ?? []
+    return layers.findLast((layer) => layer.title === title)?.id
+  }
+
+  private build(layer: ImageServiceLayerMixin | undefined, place: HTMLElement): void {
+    const { layerTitle: _title, ...options } = this.config.ImageMeasurement ?? {}
+    const control = new ImageServiceMeasure({ ...options, map: this.map, layer, layout: 'toolbar' }, place)
+    control.on('active-change', ({ active }) => (active ? pausePopups : resumePopups)(this.map, this))
+    this.imageServiceMeasureWidget = this.own(control)
+    control.startup()
+  }
+
+  override onClose(): void {
+    this.imageServiceMeasureWidget?.deactivate()
+  }
+}

@@ -1,0 +1,84 @@
+import { date, decimal, objectId, text } from '../fields'
+import type Table from '../Table'
+import { rectangle, townSize } from '../town'
+
+/** How a flight looked down, and how the sun stood: angles in degrees, azimuths from the north. */
+export interface Flight {
+  year: number
+  taken: number
+  sensor: string
+  /** Roofs lie so far from their houses' feet, and this way. */
+  offNadir: number
+  leanAzimuth: number
+  sunElevation: number
+  sunAzimuth: number
+}
+
+export const flights: Flight[] = [
+  {
+    ...{ year: 2016, taken: Date.UTC(2016, 9, 21, 17), sensor: 'Plains Survey M1' },
+    ...{ offNadir: 14, leanAzimuth: 285, sunElevation: 36, sunAzimuth: 160 },
+  },
+  {
+    ...{ year: 2025, taken: Date.UTC(2025, 5, 14, 16), sensor: 'Plains Survey M3' },
+    ...{ offNadir: 20, leanAzimuth: 70, sunElevation: 54, sunAzimuth: 125 },
+  },
+]
+
+export interface AerialPicture {
+  /** That of its record. */
+  id: number
+  name: string
+  flight: Flight
+  /** In metres from the town's centre. */
+  west: number
+  south: number
+  width: number
+  height: number
+}
+
+const [columns, rows] = [4, 3]
+/** Metres that a picture shares with the next one. */
+const overlap = 120
+
+/** Each flight took the town in rows, from the north-west on. */
+export const aerialPictures: AerialPicture[] = flights.flatMap((flight, index) =>
+  Array.from({ length: columns * rows }, (_, number) => {
+    const [column, row] = [number % columns, Math.floor(number / columns)]
+    const [width, height] = [townSize.width / columns, townSize.height / rows]
+    return {
+      id: index * columns * rows + number + 1,
+      name: `${flight.year}-${row + 1}${column + 1}`,
+      flight,
+      west: column * width - townSize.width / 2 - overlap,
+      south: townSize.height / 2 - (row + 1) * height - overlap,
+      width: width + 2 * overlap,
+      height: height + 2 * overlap,
+    }
+  }),
+)
+
+const table: Table = {
+  name: 'aerial_pictures',
+  geometryType: 'corvaneGeometryPolygon',
+  fields: [
+    objectId,
+    text('NAME', 'Name', 20),
+    date('TAKEN', 'Taken on'),
+    text('SENSOR', 'Camera', 40),
+    decimal('OFF_NADIR', 'Off nadir (°)'),
+    decimal('SUN_ELEVATION', 'Height of the sun (°)'),
+  ],
+  *records() {
+    for (const { name, flight, west, south, width, height } of aerialPictures) {
+      yield {
+        geometry: rectangle(west, south, width, height),
+        attributes: {
+          ...{ NAME: name, TAKEN: flight.taken, SENSOR: flight.sensor },
+          ...{ OFF_NADIR: flight.offNadir, SUN_ELEVATION: flight.sunElevation },
+        },
+      }
+    }
+  },
+}
+export default table

@@ -1,0 +1,49 @@
+import type { Box } from '../maps/readMap'
+
+/** A part of the world in pixels, in web Mercator or in degrees. */
+export default interface Frame {
+  box: Box
+  geographic: boolean
+  width: number
+  height: number
+}
+
+const radius = 6378137
+
+/** The same with some pixels more on each side, for what looks at its neighbours. */
+export function widened({ box: [xmin, ymin, xmax, ymax], geographic, width, height }: Frame, by = 1): Frame {
+  const [x, y] = [((xmax - xmin) / width) * by, ((ymax - ymin) / height) * by]
+  return {
+    box: [xmin - x, ymin - y, xmax + x, ymax + y],
+    geographic,
+    width: width + 2 * by,
+    height: height + 2 * by,
+  }
+}
+
+/** Longitudes of a frame's columns and latitudes of its rows, in their middles. */
+export function placesOf({ box, geographic, width, height }: Frame) {
+  const [xmin, ymin, xmax, ymax] = box
+  const xs = Float64Array.from(
+    { length: width },
+    (_, column) => xmin + ((column + 0.5) * (xmax - xmin)) / width,
+  )
+  const ys = Float64Array.from({ length: height }, (_, row) => ymax - ((row + 0.5) * (ymax - ymin)) / height)
+  return geographic
+    ? { longitudes: xs, latitudes: ys }
+    : { longitudes: xs.map(longitudeOf), latitudes: ys.map(latitudeOf) }
+}
+
+/** Metres on the ground from one pixel to the next, in the middle of the frame. */
+export function pixelMetres(frame: Frame): number {
+  const { box, geographic, width } = frame
+  const across = (box[2] - box[0]) / width
+  const middle = (box[1] + box[3]) / 2
+  const latitude = ((geographic ? middle : latitudeOf(middle)) * Math.PI) / 180
+  return across * (geographic ? (radius * Math.PI) / 180 : 1) * Math.cos(latitude)
+}
+
+export const longitudeOf = (x: number) => ((x / radius) * 180) / Math.PI
+export const latitudeOf = (y: number) => ((2 * Math.atan(Math.exp(y / radius)) - Math.PI / 2) * 180) / Math.PI
+export const xOf = (longitude: number) => (longitude * Math.PI * radius) / 180
+export const yOf = (latitude: number) => radius * Math.log(Math.tan(Math.PI / 4 + (latitude * Math.PI) / 360))

@@ -1,0 +1,110 @@
+import type { LayerEntry } from '../catalog/types'
+import { quote } from '../database/columns'
+import type Database from '../database/Database'
+import type { Reference } from '../geometry/references'
+import conditionOf from '../layers/conditionOf'
+import { findField, type Parameters, readJson, readSelection, readTime } from '../layers/parameters'
+import Values from '../layers/Values'
+import { projectBox } from '../maps/readMap'
+import ServiceFault from '../ServiceFault'
+import type { Choice } from './Raster'
+
+/** A mosaic rule as requests write it. */
+interface MosaicRule {
+  mosaicMethod?: string
+  mosaicOperation?: string
+  where?: string
+  sortField?: string
+  sortValue?: unknown
+  ascending?: boolean
+  lockRasterIds?: number[]
+  fids?: number[]
+  viewpoint?: { x: number; y: number }
+  multidimensionalDefinition?: { dimensionName?: string; values?: (number | number[])[] }[]
+}
+
+/** What a request's mosaic rule and time choose; `centre` is the middle of what is looked at, in web Mercator. */
+export default async function readChoice(
+  database: Database,
+  layer: LayerEntry | undefined,
+  { mosaicRule, time }: Parameters,
+  centre: [x: number, y: number],
+): Promise<Choice> {
+  const rule = mosaicRule?.trim() ? checked(readJson(mosaicRule, 'mosaicRule')) : null
+  const slice = rule?.multidimensionalDefinition?.find(({ dimensionName }) => dimensionName === 'StdTime')
+  const [first] = [slice?.values?.[0]].flat()
+  const moment = first ?? (time?.trim() ? readTime(time).find((end) => end !== null) : undefined)
+  const choice: Choice = { ...(moment != null && { moment: Number(moment) }) }
+  if (!layer?.table || (!rule && !time?.trim())) return choice
+  const given = rule ?? {}
+  const selection = await readSelection(database, layer, {
+    where: given.where,
+    time,
+    objectIds: given.fids?.join(),
+  })
+  const values = new Values()
+  const order = orderOf(layer, given, centre, values)
+  const condition = [conditionOf(layer, selection, values)]
+  if (isMethod(given, 'LockRaster'))
+    condition.push(`"OBJECTID" = ANY(${values.add(given.lockRasterIds ?? [], 'int[]')})`)
+  const rows = await database.query<{ id: number }>(
+    `SELECT "OBJECTID" AS id FROM ${quote(layer.table)} WHERE ${condition.join(' AND ')} ORDER BY ${order}, "OBJECTID"`,
+    values.list,
+  )
+  return { ...choice, items: rows.map(({ id }) => id), operation: given.mosaicOperation }
+}
+
+/** What is of another kind than it should be never gets to the database. */
+function checked(rule: MosaicRule | null): MosaicRule | null {
+  if (rule === null) return null
+  const { lockRasterIds, fids, viewpoint, multidimensionalDefinition } = rule
+  const isText = (value: unknown) => value == null || typeof value === 'string'
+  const isList = (value: unknown) => value == null || Array.isArray(value)
+  const isGood =
+    [rule.mosaicMethod, rule.mosaicOperation, rule.where, rule.sortField].every(isText) &&
+    [lockRasterIds, fids, multidimensionalDefinition].every(isList) &&
+    [...(lockRasterIds ?? []), ...(fids ?? [])].every(
+      (id) => Number.isInteger(id) && Math.abs(id) < 2 ** 31,
+    ) &&
+    (!viewpoint || [viewpoint.x, viewpoint.y].every(Number.isFinite))
+  if (isGood) return rule
+  throw new ServiceFault(400, 'The parameter "mosaicRule" is not a mosaic rule.')
+}
+
+function isMethod({ mosaicMethod = '' }: MosaicRule, name: string): boolean {
+  return mosaicMethod.toLowerCase().endsWith(name.toLowerCase())
+}
+
+/** The topmost first. */
+function orderOf(layer: LayerEntry, rule: MosaicRule, centre: [number, number], values: Values): string {
+  const near = ([x, y]: [number, number]) =>
+    `ST_Distance(ST_Centroid(shape), ST_Point(${values.add(x, 'float8')}, ${values.add(y, 'float8')}, 3857))`
+  if (isMethod(rule, 'Northwest')) return 'ST_XMin(shape) - ST_YMax(shape)'
+  if (isMethod(rule, 'Viewpoint') && rule.viewpoint) return near([rule.viewpoint.x, rule.viewpoint.y])
+  if (isMethod(rule, 'LockRaster'))
+    return `array_position(${values.add(rule.lockRasterIds ?? [], 'int[]')}, "OBJECTID")`
+  if (['Center', 'Nadir', 'Viewpoint', 'Seamline'].some((name) => isMethod(rule, name))) return near(centre)
+  if (!isMethod(rule, 'Attribute') || !rule.sortField) return '"OBJECTID"'
+  const { name, type } = findField(layer.fields ?? [], rule.sortField, 'mosaicRule')
+  const direction = rule.ascending === false ? 'DESC' : 'ASC'
+  const { sortValue } = rule
+  if (sortValue == null || sortValue === '' || type === 'corvaneFieldTypeString')
+    return `${quote(name)} ${direction}`
+  const isDate = type === 'corvaneFieldTypeDate'
+  const base = isDate ? new Date(sortValue as string).getTime() : Number(sortValue)
+  if (!Number.isFinite(base))
+    throw new ServiceFault(400, 'The mosaic rule has a base value that can not be read.')
+  const column = isDate ? `extract(epoch FROM ${quote(name)}) * 1000` : quote(name)
+  return `abs(${column} - ${values.add(base, 'float8')}) ${direction}`
+}
+
+/** A place in web Mercator, where the catalogue has its footprints. */
+export async function inMercator(
+  database: Database,
+  [x, y]: number[],
+  { srid }: Reference,
+): Promise<[x: number, y: number]> {
+  const box = await projectBox(database, [x, y, x, y], srid, 3857)
+  if (!box) throw new ServiceFault(400, 'The place lies outside the reference system.')
+  return [box[0], box[1]]
+}

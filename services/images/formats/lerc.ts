@@ -1,0 +1,207 @@
+import type Block from '../Block'
+import type { Values } from '../Block'
+
+/** Values are coded in squares of about so many pixels to a side. */
+const side = 16
+
+/** Grows as it is written to; numbers begin with their lowest byte. */
+class Writer {
+  #bytes = new Uint8Array(1 << 16)
+  #view = new DataView(this.#bytes.buffer)
+  length = 0
+
+  #room(count: number): number {
+    const at = this.length
+    this.length += count
+    if (this.length > this.#bytes.length) {
+      const larger = new Uint8Array(2 * this.length)
+      larger.set(this.#bytes)
+      this.#bytes = larger
+      this.#view = new DataView(larger.buffer)
+    }
+    return at
+  }
+
+  text(text: string) {
+    for (const letter of text) this.byte(letter.charCodeAt(0))
+  }
+  byte(value: number) {
+    const at = this.#room(1)
+    this.#view.setUint8(at, value)
+  }
+  int16(value: number) {
+    const at = this.#room(2)
+    this.#view.setInt16(at, value, true)
+  }
+  int32(value: number, at = this.#room(4)) {
+    this.#view.setInt32(at, value, true)
+  }
+  float(value: number, at = this.#room(4)) {
+    this.#view.setFloat32(at, value, true)
+  }
+  double(value: number) {
+    const at = this.#room(8)
+    this.#view.setFloat64(at, value, true)
+  }
+  finish(): Uint8Array {
+    return this.#bytes.subarray(0, this.length)
+  }
+}
+
+/**
+ * Writes a LERC blob for each band, one after the other; the first one's mask holds for all. No value is off by
+ * more than `tolerance`.
+ */
+export default function encodeLerc({ width, height, bands, mask }: Block, tolerance: number): Uint8Array {
+  const writer = new Writer()
+  for (const [index, band] of bands.entries()) {
+    writer.text('CntZImage ')
+    for (const number of [11, 8, height, width]) writer.int32(number)
+    writer.double(tolerance)
+    if (!index) writeMask(writer, mask)
+    writeBand(writer, band, mask, width, height, tolerance)
+  }
+  return writer.finish()
+}
+
+function writeMask(writer: Writer, mask: Uint8Array | null): void {
+  const isWhole = !mask || mask.every(Boolean)
+  const isEmpty = !!mask && !mask.some(Boolean)
+  writer.int32(0)
+  writer.int32(0)
+  const size = writer.length
+  writer.int32(0)
+  writer.float(isEmpty ? 0 : 1)
+  if (!mask || isWhole || isEmpty) return
+  const from = writer.length
+  const bits = new Uint8Array(Math.ceil(mask.length / 8))
+  for (let i = 0; i < mask.length; i++) if (mask[i]) bits[i >> 3] |= 128 >> (i & 7)
+  writeRuns(writer, bits)
+  writer.int32(writer.length - from, size)
+}
+
+/** Bytes that repeat are counted; a negative count says so. */
+function writeRuns(writer: Writer, bytes: Uint8Array): void {
+  const runAt = (from: number) => {
+    let end = from + 1
+    while (end < bytes.length && bytes[end] === bytes[from] && end - from < 32767) end++
+    return end - from
+  }
+  let at = 0
+  while (at < bytes.length) {
+    const run = runAt(at)
+    if (run > 4) {
+      writer.int16(-run)
+      writer.byte(bytes[at])
+      at += run
+      continue
+    }
+    const from = at
+    while (at < bytes.length && at - from < 32000) {
+      const next = runAt(at)
+      if (next > 4) break
+      at += next
+    }
+    writer.int16(at - from)
+    for (let i = from; i < at; i++) writer.byte(bytes[i])
+  }
+  writer.int16(-32768)
+}
+
+function writeBand(
+  writer: Writer,
+  band: Values,
+  mask: Uint8Array | null,
+  width: number,
+  height: number,
+  tolerance: number,
+): void {
+  const [across, down] = [Math.max(1, Math.floor(width / side)), Math.max(1, Math.floor(height / side))]
+  writer.int32(down)
+  writer.int32(across)
+  const size = writer.length
+  writer.int32(0)
+  writer.float(0)
+  const from = writer.length
+  let largest = -Infinity
+  const values = new Float32Array((Math.floor(width / across) + 1) * (Math.floor(height / down) + 1))
+  const [columns, rows] = [Math.floor(width / across), Math.floor(height / down)]
+  for (let top = 0; top < height; top += rows) {
+    for (let left = 0; left < width; left += columns) {
+      let count = 0
+      for (let row = top; row < Math.min(height, top + rows); row++) {
+        for (let index = row * width + left; index < row * width + Math.min(width, left + columns); index++)
+          if (!mask || mask[index]) values[count++] = band[index]
+      }
+      const part = values.subarray(0, count)
+      for (const value of part) if (value > largest) largest = value
+      writePart(writer, part, tolerance)
+    }
+  }
+  writer.int32(writer.length - from, size)
+  writer.float(largest === -Infinity ? 0 : largest, size + 4)
+}
+
+/** One square: nothing, one value, steps from the least value on, or the values as they are. */
+function writePart(writer: Writer, values: Float32Array, tolerance: number): void {
+  let [least, most] = [Infinity, -Infinity]
+  for (const value of values) {
+    if (value < least) least = value
+    if (value > most) most = value
+  }
+  if (!values.length || (least === 0 && most === 0)) {
+    writer.byte(2)
+    return
+  }
+  const steps = Math.round((most - least) / (2 * tolerance))
+  if (least === most || (tolerance > 0 && steps === 0)) {
+    writeOffset(writer, 3, least)
+    return
+  }
+  if (!(steps < 2 ** 28)) {
+    writer.byte(0)
+    for (const value of values) writer.float(value)
+    return
+  }
+  writeOffset(writer, 1, least)
+  const bits = Math.ceil(Math.log2(steps + 1)) || 1
+  const count = values.length
+  writer.byte((count < 256 ? 128 : count < 65536 ? 64 : 0) | bits)
+  if (count < 256) writer.byte(count)
+  else if (count < 65536) writer.int16(count)
+  else writer.int32(count)
+  let [word, free] = [0, 32]
+  for (const value of values) {
+    const step = Math.min(steps, Math.round((value - least) / (2 * tolerance)))
+    if (free >= bits) {
+      free -= bits
+      word |= step << free
+    } else {
+      const rest = bits - free
+      word |= step >>> rest
+      writer.int32(word)
+      free = 32 - rest
+      word = step << free
+    }
+    if (free === 0) {
+      writer.int32(word)
+      ;[word, free] = [0, 32]
+    }
+  }
+  // Bytes that hold nothing are left out at the end.
+  const used = Math.ceil((32 - free) / 8)
+  for (let byte = 4 - used; byte < 4; byte++) writer.byte((word >>> (8 * byte)) & 255)
+}
+
+function writeOffset(writer: Writer, kind: number, offset: number): void {
+  if (Number.isInteger(offset) && Math.abs(offset) < 128) {
+    writer.byte(kind | 128)
+    writer.byte(offset & 255)
+  } else if (Number.isInteger(offset) && Math.abs(offset) < 32768) {
+    writer.byte(kind | 64)
+    writer.int16(offset)
+  } else {
+    writer.byte(kind)
+    writer.float(offset)
+  }
+}

@@ -1,0 +1,57 @@
+import { placesOf, widened } from '../Frame'
+import type { Colour, RasterFunction } from './RasterFunction'
+
+/** From so many people on; colours in between are blended. */
+const classes: [from: number, colour: Colour, alpha: number][] = [
+  [0.3, [255, 247, 200], 0],
+  [5, [254, 224, 140], 165],
+  [25, [253, 174, 80], 205],
+  [100, [238, 110, 65], 225],
+  [400, [196, 48, 84], 238],
+  [1500, [120, 22, 108], 248],
+  [6000, [44, 8, 84], 255],
+]
+const steps = classes.map(([from]) => Math.log(from))
+
+/** People per square kilometre as coloured hills, lit from the north-west. */
+const Settlement: RasterFunction = (input) => ({
+  bands: ['Red', 'Green', 'Blue'],
+  range: [0, 255],
+  look: {
+    kind: 'classes',
+    entries: classes
+      .slice(1)
+      .map(([from, colour, alpha]) => ({ label: from.toLocaleString('en-US'), colour, alpha: alpha / 255 })),
+  },
+  read: (frame) => {
+    const { width, height } = frame
+    const around = input.read(widened(frame))
+    const span = around.width
+    // The heights are logarithms: towns differ by their powers of ten.
+    const heights = Float32Array.from(around.bands[0], (value) => Math.log(value + 1))
+    const { longitudes } = placesOf({ ...frame, width: 2 * width, height: 1 })
+    // A slope looks as steep from afar as from near.
+    const steepness = 0.06 / Math.abs(longitudes[1] - longitudes[0])
+    const bands = [0, 1, 2].map(() => new Uint8Array(width * height))
+    const alpha = new Uint8Array(width * height)
+    for (let row = 0; row < height; row++) {
+      for (let column = 0; column < width; column++) {
+        const at = (row + 1) * span + column + 1
+        const value = Math.log(around.bands[0][at])
+        if (!(value > steps[0])) continue
+        let next = steps.findIndex((step) => step > value)
+        if (next < 0) next = steps.length - 1
+        const part = Math.min(1, (value - steps[next - 1]) / (steps[next] - steps[next - 1]))
+        const [[, from, fromAlpha], [, to, toAlpha]] = [classes[next - 1], classes[next]]
+        const slope = heights[at + 1] - heights[at - 1] + heights[at + span] - heights[at - span]
+        const light = 1 + 0.3 * Math.tanh(slope * steepness)
+        const index = row * width + column
+        for (let band = 0; band < 3; band++)
+          bands[band][index] = Math.min(255, (from[band] + (to[band] - from[band]) * part) * light)
+        alpha[index] = fromAlpha + (toAlpha - fromAlpha) * part
+      }
+    }
+    return { width, height, pixelType: 'U8', bands, mask: null, alpha }
+  },
+})
+export default Settlement

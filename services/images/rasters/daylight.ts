@@ -1,0 +1,60 @@
+import type Block from '../Block'
+import type Frame from '../Frame'
+import { placesOf } from '../Frame'
+import type Raster from '../Raster'
+import type { Choice } from '../Raster'
+
+const day = 86_400_000
+const times = Array.from({ length: 12 }, (_, month) => Date.UTC(2026, month, 15))
+
+/** Minutes from sunrise to sunset: the sun's upper edge is seen a little below the horizon. */
+export function daylightAt(latitude: number, time: number): number {
+  const radians = Math.PI / 180
+  const dayOfYear = (time - Date.UTC(new Date(time).getUTCFullYear(), 0, 0)) / day
+  const declination = Math.asin(
+    0.39779 *
+      Math.cos(
+        radians * (0.98565 * (dayOfYear + 10) + 1.914 * Math.sin(radians * 0.98565 * (dayOfYear - 2))),
+      ),
+  )
+  const [sine, cosine] = [Math.sin(latitude * radians), Math.cos(latitude * radians)]
+  const hour = (Math.sin(-0.833 * radians) + sine * Math.sin(declination)) / (-cosine * Math.cos(declination))
+  return Math.round((Math.acos(Math.max(-1, Math.min(1, -hour))) / Math.PI) * 1440)
+}
+
+/** How long the days are, in the middle of each month. */
+const daylight: Raster = {
+  pixelType: 'U16',
+  bands: ['Daylight'],
+  geographic: true,
+  extent: [-180, -90, 180, 90],
+  pixelSize: 0.25,
+  unit: 'minutes',
+  moments: { variable: 'daylight', description: 'Minutes from sunrise to sunset', times },
+  look: {
+    rasterFunction: 'ColorRamp',
+    rasterFunctionArguments: {
+      Colors: [
+        [32, 38, 84],
+        [92, 84, 140],
+        [226, 150, 120],
+        [252, 226, 150],
+      ],
+      Min: 0,
+      Max: 1440,
+    },
+  },
+  read(frame: Frame, { moment = times[0] }: Choice): Block {
+    const { width, height } = frame
+    const near = times.reduce((a, b) => (Math.abs(b - moment) < Math.abs(a - moment) ? b : a))
+    const values = new Uint16Array(width * height)
+    const mask = new Uint8Array(width * height)
+    placesOf(frame).latitudes.forEach((latitude, row) => {
+      if (Math.abs(latitude) > 90) return
+      values.fill(daylightAt(latitude, near), row * width, (row + 1) * width)
+      mask.fill(1, row * width, (row + 1) * width)
+    })
+    return { width, height, pixelType: 'U16', bands: [values], mask }
+  },
+}
+export default daylight

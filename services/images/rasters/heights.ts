@@ -1,0 +1,29 @@
+import type Raster from '../Raster'
+import ofTown, { pixelSize } from './ofTown'
+import { storeyHeight, townExtent } from './town'
+
+/** Metres above the sea, of roofs where there are houses. */
+const heights: Raster = {
+  pixelType: 'F32',
+  bands: ['Height'],
+  geographic: false,
+  extent: townExtent,
+  pixelSize,
+  unit: 'metres',
+  dataType: 'corvaneImageServiceDataTypeElevation',
+  functions: [
+    { name: 'None', description: 'The heights themselves', rule: { rasterFunction: 'None' } },
+    {
+      name: 'Shaded Relief',
+      description: 'Heights as colours, with light and shade',
+      rule: { rasterFunction: 'ShadedRelief' },
+    },
+    { name: 'Hillshade', description: 'Light and shade', rule: { rasterFunction: 'Hillshade' } },
+    { name: 'Slope', description: 'How steep it is, in degrees', rule: { rasterFunction: 'Slope' } },
+  ],
+  read: ofTown('F32', 1, (surface, east, north, [band], index) => {
+    const storeys = surface.houseAt(east, north)?.building.storeys ?? 0
+    band[index] = surface.groundAt(east, north) + storeys * storeyHeight
+  }),
+}
+export default heights

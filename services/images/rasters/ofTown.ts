@@ -1,0 +1,39 @@
+import type Block from '../Block'
+import { type PixelType, valuesOf } from '../Block'
+import type Frame from '../Frame'
+import { latitudeOf, longitudeOf, placesOf, xOf, yOf } from '../Frame'
+import { metresOf, Surface, townExtent } from './town'
+
+/** Finest pixels, in units of web Mercator: three quarters of a metre on the ground. */
+export const pixelSize = 1
+
+/** Values that the sample town's plan tells for each place; between two pixels lies nothing. */
+export default function ofTown(
+  pixelType: PixelType,
+  bandCount: number,
+  write: (surface: Surface, east: number, north: number, bands: Block['bands'], index: number) => void,
+) {
+  return (frame: Frame): Block => {
+    const { width, height } = frame
+    const places = placesOf(frame)
+    const [xmin, ymin, xmax, ymax] = townExtent
+    const middle = (value: number, from: number) =>
+      from + (Math.floor((value - from) / pixelSize) + 0.5) * pixelSize
+    const xs = places.longitudes.map((longitude) => middle(xOf(longitude), xmin))
+    const ys = places.latitudes.map((latitude) => middle(yOf(latitude), ymin))
+    const { easts, norths } = metresOf({ longitudes: xs.map(longitudeOf), latitudes: ys.map(latitudeOf) })
+    const surface = new Surface()
+    const bands = Array.from({ length: bandCount }, () => valuesOf(pixelType, width * height))
+    const mask = new Uint8Array(width * height)
+    for (let row = 0; row < height; row++) {
+      if (!(ys[row] > ymin && ys[row] < ymax)) continue
+      for (let column = 0; column < width; column++) {
+        if (!(xs[column] > xmin && xs[column] < xmax)) continue
+        const index = row * width + column
+        mask[index] = 1
+        write(surface, easts[column], norths[row], bands, index)
+      }
+    }
+    return { width, height, pixelType, bands, mask }
+  }
+}

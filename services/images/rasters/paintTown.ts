@@ -1,0 +1,239 @@
+import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
+import type { AerialPicture, Flight } from '../../database/tables/aerial_pictures'
+import trees from '../../database/tables/trees'
+import { Chance, metresTo, streets } from '../../database/town'
+import { blocksIn, roadWidths, type Standing, storeyHeight } from './town'
+
+/** How much of each kind of light a material throws back. */
+type Material = [red: number, green: number, blue: number, infrared: number]
+
+const summer = {
+  field: [146, 158, 96, 170],
+  lawn: [104, 132, 76, 190],
+  park: [88, 124, 66, 200],
+  tree: [58, 92, 48, 210],
+} satisfies Record<string, Material>
+const autumn = {
+  field: [176, 160, 118, 128],
+  lawn: [136, 136, 92, 150],
+  park: [134, 128, 80, 150],
+  tree: [150, 98, 50, 160],
+} satisfies Record<string, Material>
+const asphalt: Material = [104, 106, 110, 70]
+const pavement: Material = [176, 174, 168, 120]
+const yard: Material = [154, 152, 146, 104]
+const tops: Record<string, Material[]> = {
+  flat: [
+    [208, 208, 204, 140],
+    [176, 178, 182, 120],
+    [138, 140, 146, 98],
+    [222, 218, 206, 150],
+  ],
+  pitched: [
+    [138, 84, 66, 110],
+    [112, 96, 88, 94],
+    [90, 92, 98, 80],
+    [158, 116, 88, 124],
+  ],
+}
+
+/** Metres by which one metre of height moves to the east and north: to a side, or as a shadow. */
+export function leanOf({ offNadir, leanAzimuth }: Flight): [number, number] {
+  return towards(leanAzimuth, Math.tan((offNadir * Math.PI) / 180))
+}
+
+export function shadowOf({ sunElevation, sunAzimuth }: Flight): [number, number] {
+  return towards(sunAzimuth + 180, 1 / Math.tan((sunElevation * Math.PI) / 180))
+}
+
+function towards(azimuth: number, length: number): [number, number] {
+  const angle = (azimuth * Math.PI) / 180
+  return [Math.sin(angle) * length, Math.cos(angle) * length]
+}
+
+interface Tree {
+  east: number
+  north: number
+  size: number
+}
+
+let planted: Tree[] | undefined
+
+function allTrees(): Tree[] {
+  if (planted) return planted
+  planted = []
+  for (const { geometry, attributes } of trees.records()) {
+    const [east, north] = metresTo(geometry!.coordinates as number[])
+    planted.push({ east, north, size: Number(attributes.HEIGHT_M) })
+  }
+  return planted
+}
+
+/** Draws what a flight saw, as bytes of red, green, blue and infrared. */
+export default function paintTown(picture: AerialPicture, width: number, height: number): Uint8Array {
+  const visible = draw(
+    picture,
+    width,
+    height,
+    ([red, green, blue], light) => `rgb(${red * light} ${green * light} ${blue * light})`,
+  )
+  const infrared = draw(
+    picture,
+    width,
+    height,
+    ([, , , near], light) => `rgb(${near * light} ${near * light} ${near * light})`,
+  )
+  // No two patches of ground are alike.
+  let seed = picture.id * 7919
+  for (let i = 0; i < visible.length; i += 4) {
+    seed = (Math.imul(seed, 1664525) + 1013904223) | 0
+    const grain = (seed >>> 28) - 7.5
+    for (let band = 0; band < 3; band++) visible[i + band] += grain
+    visible[i + 3] = infrared[i] + grain
+  }
+  return new Uint8Array(visible.buffer, visible.byteOffset, visible.length)
+}
+
+type ColourOf = (material: Material, light: number) => string
+
+function draw(picture: AerialPicture, width: number, height: number, colourOf: ColourOf): Uint8ClampedArray {
+  const { flight, west, south } = picture
+  const [east, north] = [west + picture.width, south + picture.height]
+  const context = createCanvas(width, height).getContext('2d')
+  context.setTransform(width / picture.width, 0, 0, -height / picture.height, 0, height)
+  context.translate(-west, -south)
+  const green = new Date(flight.taken).getUTCMonth() < 9 ? summer : autumn
+  const fill = (material: Material, light = 1) => {
+    context.fillStyle = colourOf(material, light)
+  }
+  fill(green.field)
+  context.fillRect(west, south, picture.width, picture.height)
+
+  const near = [...blocksIn([west - 60, south - 60, east + 60, north + 60])]
+  for (const { block } of near) {
+    const isGreen = block.zone.startsWith('R')
+    fill(block.zone === 'P' ? green.park : isGreen ? green.lawn : yard)
+    context.fillRect(block.west, block.south, 120.5, 120.5)
+  }
+  for (const [extra, material] of [
+    [4, pavement],
+    [0, asphalt],
+  ] as const) {
+    for (const { kind, from, to } of streets()) {
+      const half = (roadWidths[kind] + extra) / 2
+      fill(material)
+      context.fillRect(from[0] - half, from[1] - half, to[0] - from[0] + 2 * half, to[1] - from[1] + 2 * half)
+    }
+  }
+  const houses = near.flatMap((entry) => entry.houses).filter(({ building }) => building.built <= flight.year)
+  const wood = allTrees().filter(
+    (tree) =>
+      tree.east > west - 20 && tree.east < east + 20 && tree.north > south - 20 && tree.north < north + 20,
+  )
+  const groves = near.filter(({ block }) => block.zone === 'P').flatMap(({ block }) => grove(block))
+  drawShadows(context, houses, [...wood, ...groves], shadowOf(flight))
+  const chance = new Chance(picture.id)
+  for (const { east: x, north: y, size } of [...wood, ...groves]) {
+    fill(green.tree, chance.between(0.8, 1.2))
+    disc(context, x, y, size * 0.28)
+  }
+  drawHouses(context, houses, leanOf(flight), fill)
+  return context.getImageData(0, 0, width, height).data
+}
+
+function grove({
+  column,
+  row,
+  west,
+  south,
+}: {
+  column: number
+  row: number
+  west: number
+  south: number
+}): Tree[] {
+  const chance = new Chance(column * 100 + row)
+  return Array.from({ length: 45 }, () => ({
+    east: west + chance.between(16, 104),
+    north: south + chance.between(16, 104),
+    size: chance.between(6, 18),
+  }))
+}
+
+function drawShadows(
+  context: SKRSContext2D,
+  houses: Standing[],
+  wood: Tree[],
+  [x, y]: [number, number],
+): void {
+  // Together they are one shadow: it doesn't get darker where two meet.
+  context.beginPath()
+  for (const house of houses) {
+    const height = house.building.storeys * storeyHeight
+    sweep(context, house, x * height, y * height)
+  }
+  for (const { east, north, size } of wood) {
+    const radius = size * 0.26
+    context.moveTo(east + x * size * 0.6 + radius, north + y * size * 0.6)
+    context.arc(east + x * size * 0.6, north + y * size * 0.6, radius, 0, 2 * Math.PI)
+  }
+  context.fillStyle = 'rgb(10 14 30 / 0.5)'
+  context.fill()
+}
+
+function drawHouses(
+  context: SKRSContext2D,
+  houses: Standing[],
+  [x, y]: [number, number],
+  fill: (material: Material, light?: number) => void,
+): void {
+  // What leans over its neighbour hides it.
+  const order = [...houses].sort((a, b) => (b.west - a.west) * x + (b.south - a.south) * y)
+  for (const house of order) {
+    const { storeys, number, lot } = house.building
+    const [dx, dy] = [x * storeys * storeyHeight, y * storeys * storeyHeight]
+    const kind = tops[lot.zone.startsWith('R') ? 'pitched' : 'flat']
+    const roof = kind[number % kind.length]
+    fill(roof, 0.62)
+    context.beginPath()
+    sweep(context, house, dx, dy)
+    context.fill()
+    const light = 0.92 + (number % 7) * 0.025
+    fill(roof, light)
+    context.fillRect(house.west + dx, house.south + dy, house.width, house.height)
+    if (kind === tops.flat) continue
+    // The side away from the sun.
+    fill(roof, light * 0.82)
+    context.fillRect(house.west + dx, house.south + dy + house.height / 2, house.width, house.height / 2)
+  }
+}
+
+/** The ground that a rectangle covers on its way along a line. */
+function sweep(
+  context: SKRSContext2D,
+  { west, south, width, height }: Standing,
+  dx: number,
+  dy: number,
+): void {
+  const corners = [
+    [west, south],
+    [west + width, south],
+    [west + width, south + height],
+    [west, south + height],
+  ]
+  const first = dy >= 0 ? (dx >= 0 ? 0 : 1) : dx >= 0 ? 3 : 2
+  const at = (index: number, moved: boolean) => {
+    const [x, y] = corners[(first + index) % 4]
+    return moved ? ([x + dx, y + dy] as const) : ([x, y] as const)
+  }
+  context.moveTo(...at(0, false))
+  for (const point of [at(1, false), at(1, true), at(2, true), at(3, true), at(3, false)])
+    context.lineTo(...point)
+  context.closePath()
+}
+
+function disc(context: SKRSContext2D, x: number, y: number, radius: number): void {
+  context.beginPath()
+  context.arc(x, y, radius, 0, 2 * Math.PI)
+  context.fill()
+}

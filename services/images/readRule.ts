@@ -1,0 +1,24 @@
+import { readJson } from '../layers/parameters'
+import ServiceFault from '../ServiceFault'
+import type { Rule } from './functions/RasterFunction'
+
+/** A raster function of a request, which may also give its name alone. */
+export default function readRule(text: string | undefined, name = 'renderingRule'): Rule | undefined {
+  if (!text?.trim()) return
+  return checked(/^\s*[{[]/.test(text) ? readJson(text, name) : { rasterFunction: text.trim() })
+}
+
+export function readRules(text: string | undefined): Rule[] {
+  if (!text?.trim()) return []
+  const rules = readJson<unknown>(text, 'renderingRules')
+  return (Array.isArray(rules) ? rules : [rules]).flatMap((rule) => checked(rule) ?? [])
+}
+
+/** An empty record asks for nothing. */
+function checked(rule: unknown): Rule | undefined {
+  if (typeof rule === 'object' && rule !== null) {
+    if (!Object.keys(rule).length) return
+    if (typeof (rule as Rule).rasterFunction === 'string') return rule as Rule
+  }
+  throw new ServiceFault(400, 'A raster function must name itself as "rasterFunction".')
+}

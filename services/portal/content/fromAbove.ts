@@ -1,0 +1,79 @@
+import pictures from '../../database/tables/aerial_pictures'
+import type WebMap from './WebMap'
+import { bookmark, popup, server } from './WebMap'
+
+interface Imagery {
+  id: string
+  title: string
+  service: string
+  /** What is told of a pixel, by the names that layers give it. */
+  values?: Record<string, string>
+  [member: string]: unknown
+}
+
+function imagery({ service, title, values = {}, ...more }: Imagery) {
+  const fieldInfos = Object.entries(values).map(([name, label]) => ({
+    ...{ fieldName: `Raster.${name}`, label, visible: true },
+    format: { places: 2, digitSeparator: true },
+  }))
+  return {
+    ...{ title, url: `${server}/${service}/ImageServer`, layerType: 'OrluneImageServiceLayer' },
+    ...{ visibility: false, opacity: 1 },
+    popupInfo: { title, description: null, fieldInfos },
+    ...more,
+  }
+}
+
+const pictureInfo = {
+  title: 'Picture {NAME}',
+  description: null,
+  fieldInfos: [
+    ...popup('', pictures.fields).fieldInfos,
+    { fieldName: 'Raster.ItemPixelValue', label: 'Red, green, blue, infrared', visible: true },
+  ],
+}
+
+/** The sample town from the air: pictures, heights, and what covers the ground. */
+const map: WebMap = {
+  id: 'town-from-above',
+  title: 'The Town from Above',
+  snippet: 'Aerial pictures of two years, heights to measure, and what covers the ground',
+  tags: ['imagery', 'heights', 'measuring'],
+  extent: [
+    [-96.7126, 40.8076],
+    [-96.6926, 40.8196],
+  ],
+  layers: [
+    imagery({
+      ...{ id: 'heights', title: 'Heights', service: 'Heights', layerType: 'RasterLayer' },
+      values: { ServicePixelValue: 'Metres above the sea' },
+    }),
+    imagery({
+      ...{ id: 'relief', title: 'Relief', service: 'Heights' },
+      renderingRule: { rasterFunction: 'Shaded Relief' },
+      values: { 'ServicePixelValue.Raw': 'Metres above the sea' },
+    }),
+    imagery({
+      ...{ id: 'cover', title: 'Land Cover', service: 'LandCover' },
+      values: { ClassName: 'What covers the ground' },
+    }),
+    imagery({
+      ...{ id: 'runoff', title: 'Runoff', service: 'Runoff', layerType: 'RasterLayer' },
+      values: { Magnitude: 'Metres per second', Direction: 'Towards (°)' },
+    }),
+    imagery({
+      ...{ id: 'older', title: 'Aerial Pictures of 2016', service: 'AerialPictures' },
+      mosaicRule: { mosaicMethod: 'corvaneMosaicNone', where: "NAME LIKE '2016%'" },
+      popupInfo: pictureInfo,
+    }),
+    imagery({
+      ...{ id: 'pictures', title: 'Aerial Pictures', service: 'AerialPictures', visibility: true },
+      popupInfo: pictureInfo,
+    }),
+  ],
+  bookmarks: [
+    bookmark('Towers', -96.706, 40.811, -96.699, 40.816),
+    bookmark('Whole Town', -96.7326, 40.7966, -96.6726, 40.8306),
+  ],
+}
+export default map
