@@ -1,15 +1,18 @@
 import { readFileSync } from 'node:fs'
 import type { Family } from '../Family'
+import { writeRaster } from '../formats/GeoRaster'
+import ground from './ground'
 import { park, rain } from './pictures'
 
 const texts = {
   'nationalParks.kml': 'application/vnd.google-earth.kml+xml',
   'sights.kml': 'application/vnd.google-earth.kml+xml',
   'events.xml': 'application/rss+xml; charset=utf-8',
+  'districtFunds.csv': 'text/csv; charset=utf-8',
 }
 const pictures = { 'park.png': park, 'rain.png': rain }
 
-/** Plain files for layers that read such: two of KML with their pictures, and a feed of places. */
+/** Plain files for layers and tasks that read such: KML with its pictures, a feed of places, a table, a raster. */
 const family: Family = (server) => {
   for (const [name, type] of Object.entries(texts)) {
     const text = readFileSync(new URL(name, import.meta.url), 'utf8')
@@ -18,5 +21,6 @@ const family: Family = (server) => {
   for (const [name, draw] of Object.entries(pictures)) {
     server.get(`/files/${name}`, async (_, reply) => reply.type('image/png').send(await draw().encode('png')))
   }
+  server.get('/files/ground.tif', (_, reply) => reply.type('image/tiff').send(writeRaster(ground())))
 }
 export default family

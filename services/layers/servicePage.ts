@@ -20,13 +20,14 @@ interface Service {
   layers?: LayerLine[]
   tables?: LayerLine[]
   fields?: Parameters<typeof fieldTable>[0]
+  tasks?: string[]
 }
 
 /** What a service is, what it holds and where that comes from. */
 const servicePage: Page = (service: Service, request) => {
   const address = addressOf(request)
   const [name, kind] = address.split('/').slice(-2).map(decodeURIComponent)
-  const { layers = [], tables = [], fields = [], copyrightText, capabilities } = service
+  const { layers = [], tables = [], fields = [], tasks = [], copyrightText, capabilities } = service
   const kindName = Object.entries(kindNames).find(([type]) => type.toLowerCase() === kind.toLowerCase())?.[1]
   const link = (layer: LayerLine) =>
     html`<a href="${linkTo(request, `${address}/${layer.id}`)}">${layer.name}</a>`
@@ -51,6 +52,13 @@ const servicePage: Page = (service: Service, request) => {
     }
     ${layers.length > 0 && html`<h2>Layers</h2><ul>${below(-1)}</ul>`}
     ${tables.length > 0 && html`<h2>Tables</h2><ul>${tables.map((table) => html`<li>${link(table)}</li>`)}</ul>`}
+    ${
+      tasks.length > 0 &&
+      html`<h2>Tasks</h2><ul>${tasks.map(
+        (task) =>
+          html`<li><a href="${linkTo(request, `${address}/${encodeURIComponent(task)}`)}">${wordsOf(task)}</a></li>`,
+      )}</ul>`
+    }
     ${fields.length > 0 && html`<h2>Fields</h2>${fieldTable(fields)}`}
     <h2>About</h2>
     ${list([

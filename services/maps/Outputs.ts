@@ -1,5 +1,5 @@
-import { randomBytes } from 'node:crypto'
 import type { FastifyInstance } from 'fastify'
+import FileShelf from '../FileShelf'
 
 interface Output {
   type: string
@@ -8,34 +8,29 @@ interface Output {
   name?: string
 }
 
-interface Limits {
-  /** Bytes of all files together. */
-  size: number
-  /** Milliseconds. */
-  age: number
-}
-
 const endings: Record<string, string> = {
   'application/pdf': 'pdf',
   'image/gif': 'gif',
   'image/jpeg': 'jpg',
   'image/png': 'png',
   'image/svg+xml': 'svg',
+  'image/tiff': 'tif',
 }
 
 /** Files that an answer only names; the latest ones can be fetched by their address. */
 export default class Outputs {
-  #files = new Map<string, Output & { made: number }>()
-  #size = 0
+  #files: FileShelf<Output>
 
   constructor(
     private path: string,
-    private limits: Limits,
-  ) {}
+    limits: { size: number; age: number },
+  ) {
+    this.#files = new FileShelf(limits)
+  }
 
   register(server: FastifyInstance) {
     server.get<{ Params: { name: string } }>(`${this.path}/:name`, (request, reply) => {
-      const file = this.#files.get(request.params.name)
+      const file = this.#files.find(request.params.name)
       if (!file) return reply.code(404).type('text/plain').send('This file is no longer there.')
       if (file.name) {
         const name = encodeURIComponent(file.name).replace(/['()*]/g, escape)
@@ -47,14 +42,11 @@ export default class Outputs {
 
   /** Keeps a file and answers its path. */
   add(file: Output): string {
-    const name = `${randomBytes(16).toString('hex')}.${endings[file.type] ?? 'bin'}`
-    this.#files.set(name, { ...file, made: Date.now() })
-    this.#size += file.data.length
-    for (const [oldest, { data, made }] of this.#files) {
-      if (this.#size <= this.limits.size && Date.now() - made <= this.limits.age) break
-      this.#size -= data.length
-      this.#files.delete(oldest)
-    }
-    return `${this.path}/${name}`
+    return `${this.path}/${this.#files.add(file, `.${endings[file.type] ?? 'bin'}`)}`
+  }
+
+  /** The file of an address that `add` has answered. */
+  find(address: string): Output | undefined {
+    return this.#files.find(address.slice(address.lastIndexOf('/') + 1))
   }
 }

@@ -5,6 +5,7 @@ import content from './content'
 import groups from './content/groups'
 import delivered from './content/items'
 import feeds from './feeds'
+import generate from './generate'
 import generateToken from './generateToken'
 import registerHomePage from './homePage'
 import Items from './Items'
@@ -20,7 +21,7 @@ import Tokens from './Tokens'
 import Users from './Users'
 import registerUserPage from './userPage'
 
-const operations = [self, community, search, content, publish, generateToken, oauth, feeds]
+const operations = [self, community, search, content, publish, generate, generateToken, oauth, feeds]
 
 /** Items, people and sign-in, all below one address; its older form without `/rest` answers alike. */
 const portal: Family = (server, context) => {

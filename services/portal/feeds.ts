@@ -2,6 +2,7 @@ import { XMLParser } from 'fast-xml-parser'
 import type { FastifyInstance } from 'fastify'
 import { operation, originOf, parametersOf } from '../Family'
 import { fromGeoJson } from '../geometry/json'
+import toMercator from '../geometry/toMercator'
 import ServiceFault from '../ServiceFault'
 import decode from './feed/decode'
 import { type Element, elementsOf, textOf } from './feed/elements'
@@ -149,12 +150,6 @@ function corner(positions: Position[], choose: (...values: number[]) => number):
 
 function isMercator(text = ''): boolean {
   return /\b(102100|3857|102113|900913)\b/.test(text)
-}
-
-function toMercator([longitude, latitude]: Position): Position {
-  const radius = 6378137
-  const angle = (Math.max(-89.99, Math.min(89.99, latitude)) * Math.PI) / 180
-  return [(longitude * Math.PI * radius) / 180, radius * Math.log(Math.tan(Math.PI / 4 + angle / 2))]
 }
 
 const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [255, 255, 255, 255], width: 1.5 }

@@ -1,17 +1,23 @@
 import type { FastifyInstance } from 'fastify'
+import type { GeometryTypeName } from '../database/Table'
 import type { Context } from '../Family'
+import type { FileField, FileLayer } from '../formats/FileLayer'
 import type { ReferenceJson } from '../geometry/references'
 import type { Renderer } from '../maps/drawing/types'
 import type { FeatureJson } from '../maps/placeFeatures'
 
-/** What the features of a set have in common. */
-export interface Schema {
-  geometryType?: string
-  spatialReference?: ReferenceJson
-  fields?: { name: string; type: string; alias?: string }[]
+/** A file by its address, or by the number that it got when it was uploaded. */
+export interface FileValue {
+  url?: string
+  itemID?: string
 }
 
-export interface FeatureSet extends Schema {
+type Fields = { name: string; type: string; alias?: string }[]
+
+export interface FeatureSet {
+  geometryType?: string
+  spatialReference?: ReferenceJson
+  fields?: Fields
   features: FeatureJson[]
 }
 
@@ -24,7 +30,8 @@ interface Kinds {
   /** Milliseconds since 1970 UTC. */
   GPDate: number
   GPLinearUnit: { distance: number; units: string }
-  GPDataFile: { url: string }
+  GPDataFile: FileValue
+  GPRasterDataLayer: FileValue & { format?: string }
   GPFeatureRecordSetLayer: FeatureSet
   GPRecordSet: FeatureSet
 }
@@ -42,10 +49,13 @@ export interface Parameter {
   label: string
   dataType: DataType
   description?: string
+  /** What those that belong together stand under. */
+  category?: string
+  /** What a set of features or records holds, as far as it's known before. */
+  geometryType?: GeometryTypeName
+  fields?: FileField[] | ((context: Context) => Fields)
   /** How features look on the map of the results. */
   renderer?: Renderer
-  /** Of features: callers draw, choose and list them by it. */
-  schema?: Schema | ((context: Context) => Schema)
 }
 
 export interface Input extends Parameter {
@@ -62,9 +72,11 @@ type Outputs = Record<string, Parameter>
 type Given<I extends Inputs> = {
   [Name in keyof I]: ValueOf<I[Name]['dataType']> | (I[Name] extends { optional: true } ? undefined : never)
 }
-/** A text may travel as the record that it would be the text of. */
+/** A text may travel as the record that it would be the text of; what there isn't is left out of the answer. */
 type Results<O extends Outputs> = {
-  [Name in keyof O]: O[Name]['dataType'] extends 'GPString' ? string | object : ValueOf<O[Name]['dataType']>
+  [Name in keyof O]:
+    | (O[Name]['dataType'] extends 'GPString' ? string | object : ValueOf<O[Name]['dataType']>)
+    | undefined
 }
 
 /** One run of a task: what it may use, and how it reports. */
@@ -87,6 +99,10 @@ export interface Run {
   warn(text: string): void
   /** Keeps a file for a while and answers its address. */
   keep(file: { name: string; type: string; data: Buffer }): string
+  /** Fetches a file that a value names. */
+  open(file: FileValue): Promise<{ name: string; data: Buffer }>
+  /** The records of a table, a GeoJSON file or a zipped shapefile. */
+  layers(file: FileValue): Promise<FileLayer[]>
 }
 
 export interface Task<I extends Inputs = Inputs, O extends Outputs = Outputs> {
@@ -104,6 +120,10 @@ export interface TaskService {
   description: string
   /** Whether callers had better submit jobs than wait; both work. */
   byJobs?: true
+  /** Whether callers had better look at a job's results as a map than draw them. */
+  hasMap?: true
+  /** If not that of the other services; before 10.1 there were no uploads. */
+  version?: number
   /** By the names in their addresses. */
   tasks: Record<string, Task>
 }

@@ -9,53 +9,62 @@ function executionType({ byJobs }: TaskService): string {
 
 export function describeService(service: TaskService) {
   return {
-    currentVersion,
+    currentVersion: service.version ?? currentVersion,
     serviceDescription: service.description,
     tasks: Object.keys(service.tasks),
     executionType: executionType(service),
-    resultMapServerName: hasMap(service) ? service.name : '',
-    maximumRecords: 1000,
+    resultMapServerName: service.hasMap ? service.name : '',
+    maximumRecords: 150_000,
   }
 }
 
-/** Whether a job's results can be looked at as a map. */
-function hasMap({ tasks }: TaskService): boolean {
-  return Object.values(tasks).some(({ outputs }) =>
-    Object.values(outputs).some(({ dataType }) => dataType === 'GPFeatureRecordSetLayer'),
-  )
+/** Files come with a request of their own, for tasks that read any. */
+export function takesUploads({ tasks, version = currentVersion }: TaskService): boolean {
+  const inputs = Object.values(tasks).flatMap((task) => Object.values(task.inputs))
+  return version >= 10.1 && inputs.some(({ dataType }) => /^GP(DataFile|RasterDataLayer)$/.test(dataType))
 }
 
-export function describeTask(service: TaskService, name: string, context: Context) {
+/** `address` is the task's own: its page tells people how to use it. */
+export function describeTask(service: TaskService, name: string, context: Context, address: string) {
   const { label, description, inputs, outputs }: Task = service.tasks[name]
   return {
-    ...{ name, displayName: label, description },
+    ...{ name, displayName: label, description, category: '' },
+    helpUrl: `${address}?f=html`,
     executionType: executionType(service),
     parameters: [
       ...Object.entries(inputs).map(([name, input]) => describeInput(name, input, context)),
       ...Object.entries(outputs).map(([name, output]) => ({
-        ...{ name, displayName: output.label, description: output.description ?? '' },
-        dataType: output.dataType,
+        ...describeParameter(name, output),
         direction: 'corvaneGPParameterDirectionOutput',
         parameterType: 'corvaneGPParameterTypeDerived',
-        defaultValue: emptySetOf(output, context),
+        defaultValue: emptySet(output, context),
       })),
     ],
   }
 }
 
-/** Features that aren't there yet are described by a set without any. */
-function emptySetOf({ schema }: Parameter, context: Context) {
-  return schema ? { ...(typeof schema === 'function' ? schema(context) : schema), features: [] } : null
-}
-
 function describeInput(name: string, input: Input, context: Context) {
-  const { label, dataType, description = '', optional, value = null } = input
+  const { optional, value = null } = input
   const choiceList = choicesOf(input, context)
   return {
-    ...{ name, displayName: label, description, dataType },
+    ...describeParameter(name, input),
     direction: 'corvaneGPParameterDirectionInput',
     parameterType: `corvaneGPParameterType${optional || value !== null ? 'Optional' : 'Required'}`,
-    defaultValue: value ?? emptySetOf(input, context),
+    defaultValue: value ?? emptySet(input, context),
     ...(choiceList && { choiceList }),
+  }
+}
+
+function describeParameter(name: string, { label, dataType, description = '', category = '' }: Parameter) {
+  return { name, displayName: label, description, dataType, category }
+}
+
+/** Tells what features or records are like without having any. */
+function emptySet({ dataType, geometryType, fields = [] }: Parameter, context: Context) {
+  if (dataType !== 'GPFeatureRecordSetLayer' && dataType !== 'GPRecordSet') return null
+  const places = geometryType && { geometryType, spatialReference: { wkid: 102100, latestWkid: 3857 } }
+  return {
+    ...{ displayFieldName: '', ...places, features: [] },
+    fields: typeof fields === 'function' ? fields(context) : fields,
   }
 }

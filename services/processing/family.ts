@@ -1,24 +1,32 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { type Family, operation, originOf, parametersOf } from '../Family'
+import FileReader from '../formats/FileReader'
 import servicePage from '../layers/servicePage'
 import Outputs from '../maps/Outputs'
 import ServiceFault from '../ServiceFault'
-import { describeService, describeTask } from './describe'
+import { describeService, describeTask, takesUploads } from './describe'
 import Jobs, { type Job, type Message, type Results } from './Jobs'
+import openFile from './openFile'
 import Queue from './Queue'
 import readValues from './readValues'
 import { describeMap, layersIn, sendPicture } from './resultMap'
 import services from './services'
 import type { Run, Task, TaskService } from './Task'
+import taskPage from './taskPage'
+import { createUploads, registerUploads } from './uploads'
 
 const hour = 3_600_000
 
 /** Geoprocessing services: tasks that work something out, at once or as jobs. */
 const family: Family = (server, context) => {
-  const queue = new Queue(2, 50)
+  // Jobs may take minutes: whoever waits for an answer doesn't stand behind them.
+  const queues = { answers: new Queue(2, 50), jobs: new Queue(2, 50) }
   const jobs = new Jobs({ jobs: 500, size: 64 * 1024 * 1024, age: hour, time: hour / 6 })
   const outputs = new Outputs('/server/results', { size: 256 * 1024 * 1024, age: 6 * hour })
   outputs.register(server)
+  const uploads = createUploads()
+  const reader = new FileReader()
+  server.addHook('onClose', () => reader.close())
   server.addHook('preClose', async () => jobs.close())
 
   for (const service of services) {
@@ -28,15 +36,29 @@ const family: Family = (server, context) => {
       jobs.find((request.params as { job: string }).job, `${service.name}/${taskOf(request)}`)
 
     operation(server, address, () => describeService(service), servicePage)
-    operation(server, `${address}/:task`, (request) => describeTask(service, taskOf(request), context))
+    operation(
+      server,
+      `${address}/:task`,
+      (request) => {
+        const task = taskOf(request)
+        return describeTask(
+          service,
+          task,
+          context,
+          `${originOf(request)}${address}/${encodeURIComponent(task)}`,
+        )
+      },
+      taskPage,
+    )
+    if (takesUploads(service)) registerUploads(server, address, uploads)
     operation(server, `${address}/:task/execute`, async (request, reply) => {
       const task = taskOf(request)
       const messages: Message[] = []
-      const work = workFor(service.tasks[task], request)
+      const work = workFor(service.tasks[task], request, queues.answers)
       return { results: listOf(service, task, await work(messages, goneWith(reply))), messages }
     })
     operation(server, `${address}/:task/submitJob`, (request) => {
-      const work = workFor(service.tasks[taskOf(request)], request)
+      const work = workFor(service.tasks[taskOf(request)], request, queues.jobs)
       const job = jobs.submit(`${service.name}/${taskOf(request)}`, (job) =>
         work(job.messages, job.stopper.signal, () => {
           if (job.state === 'Submitted') job.state = 'Executing'
@@ -61,9 +83,9 @@ const family: Family = (server, context) => {
       )
       if (!found) throw new ServiceFault(404, `The job has no result "${name}".`)
       const parameters = parametersOf(request)
-      const { f, returnType, bbox, imageSR } = parameters
-      if (f !== 'image' && (returnType === 'data' || !(bbox || imageSR))) return found
-      const layers = layersIn(service.tasks[task], results, found.paramName)
+      const wantsMap = parameters.f === 'image' || parameters.bbox || parameters.imageSR
+      if (!wantsMap || parameters.returnType === 'data') return found
+      const layers = await layersIn(service.tasks[task], results, outputs, found.paramName)
       const mapImage = await sendPicture(context, outputs, layers, {
         origin: originOf(request),
         parameters,
@@ -82,13 +104,13 @@ const family: Family = (server, context) => {
       const { task, results = {} } = jobs.find((request.params as { job: string }).job)
       const name = Object.keys(service.tasks).find((name) => task === `${service.name}/${name}`)
       if (!name) throw new ServiceFault(404, 'There is no such job.')
-      return layersIn(service.tasks[name], results)
+      return layersIn(service.tasks[name], results, outputs)
     }
-    operation(server, address, (request) => describeMap(context, layersOf(request)))
-    operation(server, `${address}/export`, (request, reply) => {
+    operation(server, address, async (request) => describeMap(context, await layersOf(request)))
+    operation(server, `${address}/export`, async (request, reply) => {
       const parameters = parametersOf(request)
       const [, ids] = /^show:([\d,]*)$/.exec(parameters.layers ?? '') ?? []
-      const layers = layersOf(request).filter(
+      const layers = (await layersOf(request)).filter(
         (_, id) => ids === undefined || ids.split(',').includes(String(id)),
       )
       return sendPicture(context, outputs, layers, { origin: originOf(request), parameters, reply })
@@ -96,7 +118,7 @@ const family: Family = (server, context) => {
   }
 
   /** Reads the request, so that whoever asks for nonsense hears of it at once; what it asks for comes later. */
-  function workFor(task: Task, request: FastifyRequest) {
+  function workFor(task: Task, request: FastifyRequest, queue: Queue) {
     const values = readValues(task, parametersOf(request), context)
     const origin = originOf(request)
     const referer = request.headers.referer ?? request.headers.origin
@@ -111,6 +133,8 @@ const family: Family = (server, context) => {
         say: tell('Informative'),
         warn: tell('Warning'),
         keep: (file) => origin + outputs.add(file),
+        open: (file) => openFile(run, uploads, file),
+        layers: async (file) => reader.layers(await run.open(file)),
       }
       return queue.run(signal, async () => {
         begin()

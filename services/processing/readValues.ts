@@ -1,6 +1,6 @@
 import type { Context } from '../Family'
 import ServiceFault from '../ServiceFault'
-import type { Input, SingleType, Task } from './Task'
+import type { FileValue, Input, SingleType, Task } from './Task'
 
 /** The inputs of a task, from the texts of a request. */
 export default function readValues(
@@ -71,10 +71,8 @@ const readers: Record<SingleType, (given: unknown) => unknown> = {
       ? { distance: numberOf(distance), units }
       : undefined
   },
-  GPDataFile: (given) => {
-    const { url } = recordOf(given) as { url?: unknown }
-    return typeof url === 'string' && URL.canParse(url) ? { url } : undefined
-  },
+  GPDataFile: fileOf,
+  GPRasterDataLayer: fileOf,
   GPFeatureRecordSetLayer: featureSetOf,
   GPRecordSet: featureSetOf,
 }
@@ -86,7 +84,8 @@ const words: Record<SingleType, string> = {
   GPLong: 'a whole number',
   GPDate: 'a date',
   GPLinearUnit: 'a distance with its units',
-  GPDataFile: 'a file with its address',
+  GPDataFile: 'a file with its address or item',
+  GPRasterDataLayer: 'a raster with its address or item',
   GPFeatureRecordSetLayer: 'a set of features',
   GPRecordSet: 'a set of records',
 }
@@ -96,9 +95,17 @@ function numberOf(given: unknown): number | undefined {
   return typeof given === 'object' || !Number.isFinite(value) ? undefined : value
 }
 
+function fileOf(given: unknown): FileValue | undefined {
+  const { url, itemID } = recordOf(given) as Record<string, unknown>
+  if (typeof itemID === 'string' && itemID) return { itemID }
+  return typeof url === 'string' && URL.canParse(url) ? { url } : undefined
+}
+
 function featureSetOf(given: unknown): unknown {
   const set = recordOf(given) as { features?: unknown }
-  const isWhole = Array.isArray(set.features) && set.features.every((one) => one && typeof one === 'object')
+  const isWhole =
+    Array.isArray(set.features) &&
+    set.features.every((one) => one && typeof one === 'object' && typeof (one.geometry ?? {}) === 'object')
   return isWhole ? set : undefined
 }
 

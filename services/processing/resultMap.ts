@@ -1,53 +1,77 @@
+import { createCanvas } from '@napi-rs/canvas'
 import type { FastifyReply } from 'fastify'
-import { fill, line, marker, simple } from '../catalog/symbols'
 import type { Context } from '../Family'
+import type GeoRaster from '../formats/GeoRaster'
+import { readRaster } from '../formats/GeoRaster'
 import { readReference } from '../geometry/references'
 import { currentVersion } from '../layers/describe'
-import type { DrawingInfo, Renderer } from '../maps/drawing/types'
-import drawMap from '../maps/drawMap'
+import boundsOf from '../maps/boundsOf'
+import type { DrawingInfo } from '../maps/drawing/types'
+import { paintMap } from '../maps/drawMap'
 import encode from '../maps/encode'
 import type Outputs from '../maps/Outputs'
 import placeFeatures, { type FeatureLayer, pointsOf } from '../maps/placeFeatures'
 import { readView } from '../maps/readMap'
+import usualRenderers from '../maps/usualRenderers'
 import ServiceFault from '../ServiceFault'
+import drawRaster from './drawRaster'
 import type { Results } from './Jobs'
-import type { FeatureSet, Task } from './Task'
+import type { FeatureSet, FileValue, Task } from './Task'
 
 type Parameters = Record<string, string | undefined>
 
-/** What of a job's results lies on a map, the bottom one first, as their task lists them. */
-export function layersIn({ outputs }: Task, results: Results, only?: string): FeatureLayer[] {
-  return Object.entries(outputs)
-    .filter(([name, { dataType }]) => dataType === 'GPFeatureRecordSetLayer' && (!only || name === only))
-    .filter(([name]) => results[name])
-    .map(([name, { label, renderer }]) => {
-      const { features, geometryType = '', spatialReference } = results[name] as FeatureSet
-      const drawingInfo: DrawingInfo = { renderer: renderer ?? (usual[geometryType] as Renderer) }
-      return { name: label, geometryType, drawingInfo, features, spatialReference }
-    })
+/** A result on a map: features, or a raster that the task has written. */
+export interface ResultLayer extends FeatureLayer {
+  raster?: GeoRaster
 }
 
-const outline = [120, 60, 10, 255] as const
-const usual: Record<string, object> = {
-  corvaneGeometryPoint: simple(marker([214, 89, 18, 255], 8)),
-  corvaneGeometryMultipoint: simple(marker([214, 89, 18, 255], 8)),
-  corvaneGeometryPolyline: simple(line([214, 89, 18, 255], 2)),
-  corvaneGeometryPolygon: simple(fill([214, 89, 18, 90], [...outline], 1)),
+/** What of a job's results lies on a map, the bottom one first, as their task lists them. */
+export async function layersIn(
+  { outputs }: Task,
+  results: Results,
+  files: Outputs,
+  only?: string,
+): Promise<ResultLayer[]> {
+  const layers: ResultLayer[] = []
+  for (const [name, { dataType, label, renderer }] of Object.entries(outputs)) {
+    if (!results[name] || (only && name !== only)) continue
+    if (dataType === 'GPFeatureRecordSetLayer') {
+      const { features, geometryType = '', spatialReference } = results[name] as FeatureSet
+      const drawingInfo: DrawingInfo = { renderer: renderer ?? usualRenderers[geometryType] }
+      layers.push({ name: label, geometryType, drawingInfo, features, spatialReference })
+    } else if (dataType === 'GPRasterDataLayer') {
+      const file = files.find((results[name] as FileValue).url ?? '')
+      if (!file) throw new ServiceFault(404, 'This result is no longer there.')
+      const raster = await readRaster({ name: label, data: file.data })
+      layers.push({ name: label, features: [], spatialReference: { wkid: raster.wkid }, raster })
+    }
+  }
+  return layers
 }
 
 /** Draws results as a map service does: as the picture itself, or as a record that names it. */
 export async function sendPicture(
   { database }: Context,
   outputs: Outputs,
-  layers: FeatureLayer[],
+  layers: ResultLayer[],
   { origin, parameters, reply }: { origin: string; parameters: Parameters; reply: FastifyReply },
 ) {
   if (!layers.length) throw new ServiceFault(400, 'Nothing of this result lies on a map.')
-  const view = await readView(database, withPlainBox(parameters, layers), 102100)
+  const view = await readView(
+    database,
+    parameters.bbox ? withPlainBox(parameters) : { ...parameters, ...wholeOf(layers) },
+    102100,
+  )
   const { layers: placed, read } = await placeFeatures(database, layers, view)
-  const isTransparent = parameters.transparent?.toLowerCase() !== 'false'
-  const background = isTransparent ? undefined : 'white'
-  const data = await encode(await drawMap({ view, layers: placed, background }, read))
+  const canvas = createCanvas(view.width, view.height)
+  const context = canvas.getContext('2d')
+  if (parameters.transparent?.toLowerCase() === 'false') {
+    context.fillStyle = 'white'
+    context.fillRect(0, 0, view.width, view.height)
+  }
+  for (const { raster } of layers) if (raster) drawRaster(context, raster, view)
+  await paintMap(context, { view, layers: placed }, read)
+  const data = await encode(canvas)
   if (parameters.f === 'image') return reply.type('image/png').send(data)
   const [xmin, ymin, xmax, ymax] = view.box
   return {
@@ -57,15 +81,27 @@ export async function sendPicture(
   }
 }
 
-/** Where results are asked for alone, their box may be an extent in JSON; without one, all that was found shows. */
-function withPlainBox(parameters: Parameters, layers: FeatureLayer[]): Parameters {
-  if (!parameters.bbox) {
-    const { xmin, ymin, xmax, ymax } = boundsOf(layers)
-    const { spatialReference } = layers[0]
-    const bboxSR = spatialReference && JSON.stringify(spatialReference)
-    return { ...parameters, bbox: [xmin, ymin, xmax, ymax].join(), bboxSR }
+/** The view that shows all, for those who don't say where they look; a single place has surroundings, too. */
+function wholeOf(layers: ResultLayer[]): Parameters {
+  const { spatialReference = { wkid: 102100 } } = layers[0]
+  const { xmin, ymin, xmax, ymax } = boundsOf(layers.flatMap(cornersOf))
+  const isInDegrees = Math.max(Math.abs(xmin), Math.abs(xmax)) <= 360
+  const margin = Math.max(xmax - xmin, ymax - ymin) / 20 || (isInDegrees ? 0.001 : 100)
+  return {
+    bbox: [xmin - margin, ymin - margin, xmax + margin, ymax + margin].join(),
+    bboxSR: JSON.stringify(spatialReference),
   }
-  if (!parameters.bbox.trim().startsWith('{')) return parameters
+}
+
+function cornersOf({ features, raster }: ResultLayer): number[][] {
+  if (!raster) return features.flatMap(({ geometry }) => (geometry ? pointsOf(geometry) : []))
+  const { corner, cell, width, height } = raster
+  return [corner, [corner[0] + cell[0] * width, corner[1] - cell[1] * height]]
+}
+
+/** Where results are asked for alone, their box may be an extent in JSON. */
+function withPlainBox(parameters: Parameters): Parameters {
+  if (!parameters.bbox?.trim().startsWith('{')) return parameters
   try {
     const { xmin, ymin, xmax, ymax, spatialReference } = JSON.parse(parameters.bbox)
     const system = spatialReference && JSON.stringify(spatialReference)
@@ -76,15 +112,16 @@ function withPlainBox(parameters: Parameters, layers: FeatureLayer[]): Parameter
 }
 
 /** The map service of one job's results. */
-export async function describeMap({ database }: Context, layers: FeatureLayer[]) {
+export async function describeMap({ database }: Context, layers: ResultLayer[]) {
   const { spatialReference = { wkid: 102100 } } = layers[0] ?? {}
   const { json, geographic } = await readReference(database, JSON.stringify(spatialReference))
-  const extent = { ...boundsOf(layers), spatialReference: json }
+  const extent = { ...boundsOf(layers.flatMap(cornersOf)), spatialReference: json }
   return {
     currentVersion,
     mapName: 'Results',
-    layers: layers.map(({ name, geometryType }, id) => ({
-      ...{ id, name, geometryType, parentLayerId: -1, subLayerIds: null, defaultVisibility: true },
+    layers: layers.map(({ name, geometryType, raster }, id) => ({
+      ...{ id, name, geometryType, type: raster ? 'Raster Layer' : 'Feature Layer' },
+      ...{ parentLayerId: -1, subLayerIds: null, defaultVisibility: true },
       ...{ minScale: 0, maxScale: 0 },
     })),
     tables: [],
@@ -94,17 +131,4 @@ export async function describeMap({ database }: Context, layers: FeatureLayer[])
     ...{ singleFusedMapCache: false, supportsDynamicLayers: false, capabilities: 'Map' },
     supportedImageFormatTypes: 'PNG32,PNG',
   }
-}
-
-function boundsOf(layers: FeatureLayer[]) {
-  const bounds = { xmin: Infinity, ymin: Infinity, xmax: -Infinity, ymax: -Infinity }
-  for (const { geometry } of layers.flatMap(({ features }) => features)) {
-    for (const [x, y] of geometry ? pointsOf(geometry) : []) {
-      bounds.xmin = Math.min(bounds.xmin, x)
-      bounds.ymin = Math.min(bounds.ymin, y)
-      bounds.xmax = Math.max(bounds.xmax, x)
-      bounds.ymax = Math.max(bounds.ymax, y)
-    }
-  }
-  return Number.isFinite(bounds.xmin) ? bounds : { xmin: -2e7, ymin: -2e7, xmax: 2e7, ymax: 2e7 }
 }

@@ -1,9 +1,18 @@
 import { utilitiesService } from '../routes/addresses'
 import type { TaskService } from './Task'
+import checkSpacing from './tasks/checkSpacing'
+import drawProfile from './tasks/drawProfile'
 import exportWebMap from './tasks/exportWebMap'
+import findMonuments from './tasks/findMonuments'
 import findNearbyBuildings from './tasks/findNearbyBuildings'
+import findNearest from './tasks/findNearest'
 import getLayoutTemplates from './tasks/getLayoutTemplates'
 import getTravelModes from './tasks/getTravelModes'
+import joinTable from './tasks/joinTable'
+import mapDensity from './tasks/mapDensity'
+import rateNoise from './tasks/rateNoise'
+import selectCities from './tasks/selectCities'
+import summarizeNearby from './tasks/summarizeNearby'
 
 export const printingService = 'Utilities/PrintingTools'
 export const exportTask = 'Export Web Map Task'
@@ -29,7 +38,42 @@ const services: TaskService[] = [
     name: 'Planning/Nearby',
     description: 'Tells what lies around places of the sample town.',
     byJobs: true,
+    hasMap: true,
     tasks: { FindBuildings: findNearbyBuildings },
+  },
+  {
+    name: 'Planning/Analysis',
+    description: 'Answers questions about places of the sample town at once.',
+    tasks: { SummarizeNearby: summarizeNearby, FindNearest: findNearest, DrawProfile: drawProfile },
+  },
+  {
+    name: 'Planning/Reports',
+    description: 'Works through larger tables and areas of the sample town, as jobs.',
+    byJobs: true,
+    tasks: {
+      JoinTable: joinTable,
+      SummarizeNearby: summarizeNearby,
+      CheckSpacing: checkSpacing,
+      RateNoise: rateNoise,
+    },
+  },
+  {
+    name: 'Planning/Density',
+    description: 'Makes rasters of points; what comes out is a map of its own.',
+    byJobs: true,
+    hasMap: true,
+    tasks: { MapDensity: mapDensity },
+  },
+  {
+    name: 'Planning/Monuments',
+    description: 'The office for monuments has an older server, which takes no files.',
+    version: 10,
+    tasks: { FindMonuments: findMonuments },
+  },
+  {
+    name: 'Settlement/Selection',
+    description: 'Selects among the cities of the world.',
+    tasks: { SelectCities: selectCities },
   },
   {
     name: utilitiesService,

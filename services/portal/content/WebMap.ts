@@ -1,4 +1,5 @@
 import type { Field } from '../../database/Table'
+import toMercator from '../../geometry/toMercator'
 import { home } from '../Items'
 
 /** A web map that comes with the portal. */
@@ -86,14 +87,8 @@ export function sublayer(id: number, popupInfo: object, more: object = {}) {
 }
 
 export function bookmark(name: string, west: number, south: number, east: number, north: number) {
-  const [xmin, ymin, xmax, ymax] = [...toMercator(west, south), ...toMercator(east, north)]
+  const [xmin, ymin, xmax, ymax] = [...toMercator([west, south]), ...toMercator([east, north])].map(
+    Math.round,
+  )
   return { name, extent: { xmin, ymin, xmax, ymax, spatialReference: mercator } }
-}
-
-function toMercator(longitude: number, latitude: number): [number, number] {
-  const radius = 6378137
-  return [
-    Math.round((longitude * Math.PI * radius) / 180),
-    Math.round(radius * Math.log(Math.tan(Math.PI / 4 + (latitude * Math.PI) / 360))),
-  ]
 }

@@ -5,22 +5,13 @@ import { describeField } from '../../layers/describe'
 import query from '../../layers/query'
 import type { Renderer } from '../../maps/drawing/types'
 import ServiceFault from '../../ServiceFault'
+import metresOf from '../metresOf'
+import { fieldsOf } from '../shapes'
 import task, { type FeatureSet } from '../Task'
 
-const metres: Record<string, number> = {
-  corvaneMeters: 1,
-  corvaneKilometers: 1000,
-  corvaneFeet: 0.3048,
-  corvaneYards: 0.9144,
-  corvaneMiles: 1609.344,
-}
-const farthest = 5000
 const system = { wkid: 102100, latestWkid: 3857 }
-const reachSchema = {
-  geometryType: 'corvaneGeometryPolygon',
-  spatialReference: system,
-  fields: [{ name: 'Distance', type: 'corvaneFieldTypeDouble', alias: 'Distance in metres' }],
-}
+
+const reachFields = fieldsOf({}, { Distance: 'Distance (m)' })
 
 function buildingsIn(catalog: Context['catalog']) {
   const service = catalog.service('Planning/LandAndBuildings', false)!
@@ -31,11 +22,7 @@ export default task({
   label: 'Find Nearby Buildings',
   description: 'Finds the buildings of the sample town that lie within a distance of places.',
   inputs: {
-    Places: {
-      label: 'Places',
-      dataType: 'GPFeatureRecordSetLayer',
-      schema: { geometryType: 'corvaneGeometryPoint', spatialReference: system, fields: [] },
-    },
+    Places: { label: 'Places', dataType: 'GPFeatureRecordSetLayer', geometryType: 'corvaneGeometryPoint' },
     Distance: {
       label: 'Distance',
       dataType: 'GPLinearUnit',
@@ -46,26 +33,20 @@ export default task({
     Reach: {
       label: 'Reach',
       dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPolygon',
+      fields: reachFields,
       renderer: simple(fill([60, 110, 190, 50], [60, 110, 190, 255], 1)) as Renderer,
-      schema: reachSchema,
     },
     Buildings: {
       label: 'Buildings',
       dataType: 'GPFeatureRecordSetLayer',
-      schema: ({ catalog }) => {
-        const { geometryType, fields = [] } = buildingsIn(catalog).layer
-        return { geometryType, spatialReference: system, fields: fields.map(describeField) }
-      },
+      geometryType: 'corvaneGeometryPolygon',
+      fields: ({ catalog }) => (buildingsIn(catalog).layer.fields ?? []).map(describeField),
     },
     Count: { label: 'Number of buildings', dataType: 'GPLong' },
   },
   async run({ Places, Distance }, { context: { database, catalog }, outSR, say, warn, signal }) {
-    const distance = Distance.distance * (metres[Distance.units] ?? Number.NaN)
-    if (!(distance > 0 && distance <= farthest))
-      throw new ServiceFault(
-        400,
-        `The distance must be up to ${farthest} metres, in feet, miles or the like.`,
-      )
+    const distance = metresOf(Distance, { least: 1, most: 5000 })
     const geometries = Places.features.flatMap(({ geometry }) => geometry ?? [])
     if (!geometries.length) throw new ServiceFault(400, 'There are no places.')
     const own = geometries[0].spatialReference ?? Places.spatialReference ?? system
@@ -93,7 +74,7 @@ export default task({
     const { spatialReference } = buildings
     return {
       Reach: {
-        ...{ ...reachSchema, spatialReference },
+        ...{ geometryType: 'corvaneGeometryPolygon', spatialReference, fields: reachFields },
         features: reach.geometries.map((geometry) => ({ geometry, attributes: { Distance: distance } })),
       },
       Buildings: buildings,

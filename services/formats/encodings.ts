@@ -1,0 +1,56 @@
+import ServiceFault from '../ServiceFault'
+
+/** What the 30th byte of a table means by some of its values. */
+const marks: Record<number, string> = {
+  1: '437',
+  2: '850',
+  3: '1252',
+  38: '866',
+  87: '1252',
+  101: '866',
+  200: '1250',
+  201: '1251',
+  202: '1254',
+  203: '1253',
+}
+
+const names: Record<string, string> = {
+  65001: 'utf-8',
+  866: 'ibm866',
+  874: 'windows-874',
+  932: 'shift_jis',
+  936: 'gbk',
+  949: 'euc-kr',
+  950: 'big5',
+}
+
+/** The encoding of a shapefile's table: as its code page says, else as the table itself says or looks. */
+export function encodingOf(table: Uint8Array, codePage = ''): string {
+  if (!codePage.trim() && isUtf8(table.subarray(32))) return 'utf-8'
+  const given = codePage.trim() || marks[table[29]] || '1252'
+  const [, number] = /^(?:ansi|oem|cp|windows)?[\s-]*(\d+)$/i.exec(given) ?? []
+  const [, part] = /8859-?(\d+)/.exec(given) ?? []
+  const label = part ? `iso-8859-${part}` : number ? (names[number] ?? `windows-${number}`) : given
+  try {
+    return new TextDecoder(label).encoding
+  } catch {
+    if (isUtf8(table.subarray(32))) return 'utf-8'
+    throw new ServiceFault(400, `Texts in the code page "${given}" can't be read. Save the file as UTF-8.`)
+  }
+}
+
+/** A text file's words, whatever program saved it. */
+export function decode(data: Uint8Array): string {
+  if (data[0] === 0xff && data[1] === 0xfe) return new TextDecoder('utf-16le').decode(data)
+  if (data[0] === 0xfe && data[1] === 0xff) return new TextDecoder('utf-16be').decode(data)
+  return new TextDecoder(isUtf8(data) ? 'utf-8' : 'windows-1252').decode(data)
+}
+
+function isUtf8(data: Uint8Array): boolean {
+  try {
+    new TextDecoder('utf-8', { fatal: true }).decode(data)
+    return true
+  } catch {
+    return false
+  }
+}

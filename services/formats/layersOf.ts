@@ -1,0 +1,104 @@
+import type { GeoJson, Kind } from '../geometry/json'
+import ServiceFault from '../ServiceFault'
+import type { Attributes, FileFeature, FileField, FileLayer } from './FileLayer'
+
+const mostRecords = 200_000
+
+const kinds: Record<string, Kind> = {
+  Point: 'corvaneGeometryPoint',
+  MultiPoint: 'corvaneGeometryMultipoint',
+  LineString: 'corvaneGeometryPolyline',
+  MultiLineString: 'corvaneGeometryPolyline',
+  Polygon: 'corvaneGeometryPolygon',
+  MultiPolygon: 'corvaneGeometryPolygon',
+}
+
+/** Gives records of any make the fields that fit their values, and a layer to each kind of geometry. */
+export default function layersOf(name: string, features: FileFeature[]): FileLayer[] {
+  if (!features.length) throw new ServiceFault(400, `"${name}" holds no records.`)
+  if (features.length > mostRecords)
+    throw new ServiceFault(413, `"${name}" holds more than ${mostRecords.toLocaleString('en')} records.`)
+  const names = new Set<string>()
+  for (const { attributes } of features) for (const key of Object.keys(attributes)) names.add(key)
+  const fields = [...names].map((key) => fieldOf(key, features))
+  const groups = new Map<Kind | undefined, FileLayer['features']>()
+  // A shapefile of groups of points writes a group of one as a point.
+  const hasGroups = features.some(({ geometry }) => geometry?.type === 'MultiPoint')
+  for (const { geometry, attributes } of features) {
+    const isGroup = hasGroups && geometry?.type === 'Point'
+    const kind = isGroup ? 'corvaneGeometryMultipoint' : kindOf(name, geometry)
+    const record = { geometry, attributes: valuesOf(attributes, fields) }
+    const group = groups.get(kind)
+    if (group) group.push(record)
+    else groups.set(kind, [record])
+  }
+  // Records without a place stay with the others.
+  const placeless = groups.size > 1 ? groups.get(undefined) : undefined
+  if (placeless) groups.delete(undefined)
+  return [...groups].map(([kind, features], index) => ({
+    ...{ name, kind, fields },
+    features: placeless && !index ? [...features, ...placeless] : features,
+  }))
+}
+
+function kindOf(name: string, geometry: GeoJson | null): Kind | undefined {
+  if (!geometry) return
+  const kind = kinds[geometry.type]
+  if (!kind) throw new ServiceFault(400, `"${name}" holds a ${geometry.type}, which can't be read.`)
+  return kind
+}
+
+function fieldOf(name: string, features: FileFeature[]): FileField {
+  const common = { name, alias: name }
+  let type: FileField['type'] | undefined
+  let length = 1
+  for (const { attributes } of features) {
+    const value = attributes[name]
+    if (isEmpty(value)) continue
+    const own = typeOf(value)
+    if (own === 'corvaneFieldTypeString') length = Math.max(length, textOf(value).length)
+    const isNumber = own.endsWith('Double') || own.endsWith('Integer')
+    if (!type || type === own) type = own
+    else if (isNumber && (type.endsWith('Double') || type.endsWith('Integer')))
+      type = 'corvaneFieldTypeDouble'
+    else type = 'corvaneFieldTypeString'
+  }
+  if (type && type !== 'corvaneFieldTypeString') return { ...common, type }
+  return { ...common, type: 'corvaneFieldTypeString', length: Math.max(length, 50) }
+}
+
+function typeOf(value: unknown): FileField['type'] {
+  if (value instanceof Date) return 'corvaneFieldTypeDate'
+  if (typeof value !== 'number') return 'corvaneFieldTypeString'
+  const isWhole = Number.isInteger(value) && Math.abs(value) < 2 ** 31
+  return isWhole ? 'corvaneFieldTypeInteger' : 'corvaneFieldTypeDouble'
+}
+
+function valuesOf(attributes: Record<string, unknown>, fields: FileField[]): Attributes {
+  return Object.fromEntries(
+    fields.map(({ name, type }) => {
+      const value = attributes[name]
+      if (isEmpty(value)) return [name, null]
+      if (type === 'corvaneFieldTypeString') return [name, textOf(value)]
+      return [name, Number(value)]
+    }),
+  )
+}
+
+function isEmpty(value: unknown): boolean {
+  return (
+    value == null ||
+    value === '' ||
+    (typeof value !== 'string' && Number.isNaN(Number(value)) && !isRecord(value))
+  )
+}
+
+function isRecord(value: unknown): boolean {
+  return typeof value === 'object' && !(value instanceof Date)
+}
+
+function textOf(value: unknown): string {
+  if (value instanceof Date) return value.toISOString().slice(0, 10)
+  // The database takes no texts with that character, and nobody sees it.
+  return (typeof value === 'object' ? JSON.stringify(value) : String(value)).replaceAll('\0', '')
+}

@@ -1,0 +1,126 @@
+import { unzipSync } from 'fflate'
+import proj4 from 'proj4'
+import { parseDbf, parseShp } from 'shpjs'
+import type { GeoJson } from '../geometry/json'
+import ServiceFault from '../ServiceFault'
+import { encodingOf } from './encodings'
+import type { FileLayer } from './FileLayer'
+import layersOf from './layersOf'
+
+/** Bytes of all parts, unpacked. */
+const largest = 256 * 1024 * 1024
+
+/** The shapefiles of a zip file, by their parts. */
+export default function readShapefiles(data: Uint8Array): FileLayer[] {
+  const files = unpack(data)
+  const names = [...files.keys()].filter((name) => name.endsWith('.shp')).map((name) => name.slice(0, -4))
+  if (!names.length)
+    throw new ServiceFault(400, 'The zip file holds no shapefile, which has the parts .shp, .dbf and .prj.')
+  return names.flatMap((path) => {
+    const name = path.slice(path.lastIndexOf('/') + 1)
+    const part = (ending: string): Uint8Array => {
+      const found = files.get(path + ending)
+      if (!found) throw new ServiceFault(400, `The shapefile "${name}" lacks its part ${ending}.`)
+      return found
+    }
+    const shapes = shapesIn(name, part('.shp'), files.get(`${path}.prj`))
+    const records = recordsIn(name, part('.dbf'), files.get(`${path}.cpg`))
+    if (records.length !== shapes.length) throw broken(name, 'its parts .shp and .dbf differ in length')
+    return layersOf(
+      name,
+      shapes.map((geometry, index) => ({ geometry, attributes: records[index] })),
+    )
+  })
+}
+
+/** By their names in small letters. */
+function unpack(data: Uint8Array): Map<string, Uint8Array> {
+  let size = 0
+  try {
+    const files = unzipSync(data, {
+      filter: ({ name, originalSize }) => {
+        if (!/\.(shp|dbf|prj|cpg)$/i.test(name) || /(^|\/)(__MACOSX\/|\._)/.test(name)) return false
+        size += originalSize
+        if (size > largest) throw new ServiceFault(413, 'The zip file is too large when it is unpacked.')
+        return true
+      },
+    })
+    return new Map(
+      Object.entries(files).map(([name, file]) => [
+        name.replace(/\.\w+$/, (ending) => ending.toLowerCase()),
+        file,
+      ]),
+    )
+  } catch (error) {
+    if (error instanceof ServiceFault) throw error
+    throw new ServiceFault(400, 'The zip file is broken.')
+  }
+}
+
+function shapesIn(name: string, data: Uint8Array, reference?: Uint8Array): (GeoJson | null)[] {
+  checkShapes(name, data)
+  const text = reference && new TextDecoder().decode(reference).trim()
+  if (!text && !isInDegrees(data))
+    throw new ServiceFault(
+      400,
+      `The shapefile "${name}" lacks its part .prj, which tells where on earth it lies.`,
+    )
+  try {
+    if (text) proj4(text)
+  } catch {
+    throw new ServiceFault(400, `The shapefile "${name}" has a reference system that isn't known.`, [
+      text!.slice(0, 200),
+    ])
+  }
+  try {
+    return parseShp(data, text)
+  } catch {
+    throw broken(name, 'its part .shp can’t be read')
+  }
+}
+
+/** A file that ends too early, or whose lengths lead astray, would be read as if it were a shorter one. */
+function checkShapes(name: string, data: Uint8Array) {
+  const view = new DataView(data.buffer, data.byteOffset, data.byteLength)
+  if (data.length < 100 || view.getInt32(0) !== 9994) throw broken(name, 'its part .shp is something else')
+  const end = view.getInt32(24) * 2
+  if (end > data.length) throw broken(name, 'its part .shp ends too early')
+  for (let at = 100; at < end; ) {
+    const length = at + 8 <= end ? view.getInt32(at + 4) * 2 : -1
+    if (length < 4 || at + 8 + length > end) throw broken(name, 'its part .shp can’t be read')
+    at += 8 + length
+  }
+}
+
+function isInDegrees(data: Uint8Array): boolean {
+  const view = new DataView(data.buffer, data.byteOffset, data.byteLength)
+  const [west, south, east, north] = [36, 44, 52, 60].map((at) => view.getFloat64(at, true))
+  return west >= -180 && east <= 180 && south >= -90 && north <= 90
+}
+
+function recordsIn(name: string, data: Uint8Array, codePage?: Uint8Array): Record<string, unknown>[] {
+  const view = new DataView(data.buffer, data.byteOffset, data.byteLength)
+  const [count, start, length] =
+    data.length < 33 ? [] : [view.getUint32(4, true), view.getUint16(8, true), view.getUint16(10, true)]
+  if (!start || !length || start + count! * length > data.length)
+    throw broken(name, 'its part .dbf ends too early')
+  const encoding = encodingOf(data, codePage && new TextDecoder().decode(codePage))
+  try {
+    return parseDbf(data, encoding).map((record) =>
+      Object.fromEntries(
+        Object.entries(record).map(([key, value]) => [key, value instanceof Date ? inUtc(value) : value]),
+      ),
+    )
+  } catch {
+    throw broken(name, 'its part .dbf can’t be read')
+  }
+}
+
+/** Days are read as if they began at this machine's midnight. */
+function inUtc(date: Date): Date {
+  return new Date(Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()))
+}
+
+function broken(name: string, why: string): ServiceFault {
+  return new ServiceFault(400, `The shapefile "${name}" is broken: ${why}.`)
+}

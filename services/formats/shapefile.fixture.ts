@@ -1,0 +1,51 @@
+import { zipSync } from 'fflate'
+
+interface Given {
+  points: [x: number, y: number][]
+  /** The values of the only field, NAME, as bytes of whatever code page. */
+  names: Uint8Array[]
+  reference?: string
+  codePage?: string
+  /** Parts that get lost on the way. */
+  without?: string[]
+}
+
+/** A zipped shapefile of points, as other programs write it. */
+export default function shapefile({ points, names, reference, codePage, without = [] }: Given): Uint8Array {
+  const shapes = new DataView(new ArrayBuffer(100 + points.length * 28))
+  shapes.setInt32(0, 9994)
+  shapes.setInt32(24, shapes.byteLength / 2)
+  shapes.setInt32(28, 1000, true)
+  shapes.setInt32(32, 1, true)
+  const [xs, ys] = [points.map(([x]) => x), points.map(([, y]) => y)]
+  const bounds = [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)]
+  for (const [index, side] of bounds.entries()) shapes.setFloat64(36 + index * 8, side, true)
+  for (const [index, [x, y]] of points.entries()) {
+    const at = 100 + index * 28
+    shapes.setInt32(at, index + 1)
+    shapes.setInt32(at + 4, 10)
+    shapes.setInt32(at + 8, 1, true)
+    shapes.setFloat64(at + 12, x, true)
+    shapes.setFloat64(at + 20, y, true)
+  }
+  const length = 20
+  const table = new Uint8Array(65 + names.length * (length + 1) + 1).fill(32, 65)
+  const head = new DataView(table.buffer)
+  table[0] = 3
+  head.setUint32(4, names.length, true)
+  head.setUint16(8, 65, true)
+  head.setUint16(10, length + 1, true)
+  table.set(Buffer.from('NAME'), 32)
+  table[43] = 67
+  table[48] = length
+  table[64] = 13
+  for (const [index, name] of names.entries()) table.set(name, 65 + index * (length + 1) + 1)
+  const parts: Record<string, Uint8Array> = { shp: new Uint8Array(shapes.buffer), dbf: table }
+  if (reference) parts.prj = Buffer.from(reference)
+  if (codePage) parts.cpg = Buffer.from(codePage)
+  const kept = Object.entries(parts).filter(([ending]) => !without.includes(ending))
+  return zipSync(Object.fromEntries(kept.map(([ending, data]) => [`stops/stops.${ending}`, data])))
+}
+
+export const utm14 =
+  'PROJCS["WGS_1984_UTM_Zone_14N",GEOGCS["GCS_WGS_1984",DATUM["D_WGS_1984",SPHEROID["WGS_1984",6378137.0,298.257223563]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",500000.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",-99.0],PARAMETER["Scale_Factor",0.9996],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]'

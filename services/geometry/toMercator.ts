@@ -1,0 +1,6 @@
+/** From degrees to web Mercator, where the poles would lie at infinity. */
+export default function toMercator([longitude, latitude]: number[]): [number, number] {
+  const radius = 6378137
+  const angle = (Math.max(-89.99, Math.min(89.99, latitude)) * Math.PI) / 180
+  return [(longitude * Math.PI * radius) / 180, radius * Math.log(Math.tan(Math.PI / 4 + angle / 2))]
+}

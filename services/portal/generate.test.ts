@@ -1,0 +1,105 @@
+import { expect, inject, test } from 'vitest'
+import shapefile, { utm14 } from '../formats/shapefile.fixture'
+
+const address = `${inject('services')}/portal/sharing/rest/content/features/generate`
+const mercator = { targetSR: { wkid: 102100 } }
+/** "Вокзал" and "Театр" in the code page of Cyrillic Windows. */
+const names = [
+  [194, 238, 234, 231, 224, 235],
+  [210, 229, 224, 242, 240],
+].map((bytes) => Uint8Array.from(bytes))
+const points: [number, number][] = [
+  [694_000, 4_520_000],
+  [695_000, 4_521_000],
+]
+const stops = { points, names, reference: utm14, codePage: '1251' }
+
+// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+type Answer = any
+
+async function generate(
+  data: Uint8Array | string,
+  publishing: object = mercator,
+  filetype = 'shapefile',
+  name = 'stops.zip',
+): Promise<Answer> {
+  const form = new FormData()
+  form.set('f', 'json')
+  form.set('filetype', filetype)
+  form.set('publishParameters', JSON.stringify(publishing))
+  form.set('file', new Blob([data]), name)
+  return (await fetch(address, { method: 'POST', body: form })).json()
+}
+
+test('a shapefile becomes features where they belong, with their names in their own letters', async () => {
+  const { featureCollection } = await generate(shapefile(stops))
+  const [{ layerDefinition, featureSet }] = featureCollection.layers
+  expect(layerDefinition).toMatchObject({
+    ...{ name: 'stops', geometryType: 'corvaneGeometryPoint', objectIdField: 'OBJECTID' },
+    extent: { spatialReference: { wkid: 102100 } },
+  })
+  expect(featureSet.features.map(({ attributes }: Answer) => attributes)).toEqual([
+    { OBJECTID: 1, NAME: 'Вокзал' },
+    { OBJECTID: 2, NAME: 'Театр' },
+  ])
+  // Computed by the geometry service's own means from the same place.
+  const [{ geometry }] = featureSet.features
+  expect(geometry.x).toBeCloseTo(-10_764_900, -4)
+  expect(geometry.y).toBeCloseTo(4_985_000, -4)
+})
+
+test('shapes come as simple and as round as they are asked for', async () => {
+  const coordinates = Array.from({ length: 400 }, (_, index) => [
+    -96.7 + index / 10_000,
+    40.8 + Math.sin(index) / 1e6,
+  ])
+  const line = JSON.stringify({
+    type: 'Feature',
+    geometry: { type: 'LineString', coordinates },
+    properties: {},
+  })
+  const pathOf = async (publishing: object) => {
+    const { featureCollection } = await generate(line, { ...mercator, ...publishing }, 'geojson', 'line.json')
+    return featureCollection.layers[0].featureSet.features[0].geometry.paths[0]
+  }
+  expect(await pathOf({})).toHaveLength(400)
+  const simple = {
+    generalize: true,
+    maxAllowableOffset: 5,
+    reducePrecision: true,
+    numberOfDigitsAfterDecimal: 0,
+  }
+  const path = await pathOf(simple)
+  expect(path).toHaveLength(2)
+  expect(path.flat().every(Number.isInteger)).toBe(true)
+})
+
+test('a table with coordinates lies on the map; house numbers that begin with 0 stay as they are', async () => {
+  const csv = 'Name;Lat;Lon;Number;Count\n"Café; north";40.8;-96.7;007;12\nDepot;40.9;-96.8;12;\n'
+  const { featureCollection } = await generate(Buffer.from(csv, 'latin1'), {}, 'csv', 'places.csv')
+  const [{ featureSet }] = featureCollection.layers
+  expect(featureSet.features[0]).toMatchObject({
+    attributes: { Name: 'Café; north', Number: '007', Count: 12 },
+    geometry: { x: -96.7, y: 40.8 },
+  })
+  expect(featureSet.features[1].attributes.Count).toBeNull()
+})
+
+const whole = shapefile(stops)
+
+test.each<[string, Uint8Array | string, RegExp, object?, string?]>([
+  ['without its table', shapefile({ ...stops, without: ['dbf'] }), /lacks its part \.dbf/],
+  ['without its reference', shapefile({ ...stops, without: ['prj'] }), /lacks its part \.prj/],
+  ['in a system of its own', shapefile({ ...stops, reference: 'PROJCS["Moon"' }), /reference system/],
+  ['half of a zip file', whole.subarray(0, whole.length / 2), /broken/],
+  ['with more records than shapes', shapefile({ ...stops, points: [points[0]] }), /differ in length/],
+  ['too many features', whole, /2 features, and 1 at most/, { ...mercator, maxRecordCount: 1 }],
+  ['a text', 'Hello', /is no zipped shapefile/],
+  ['a table without places', 'Name,Size\nDepot,5', /tells no places/, {}, 'csv'],
+  ['a table in metres', 'x,y\n694000,4520000', /in degrees/, {}, 'csv'],
+  ['half of a GeoJSON file', '{"type": "Feature", "geo', /broken/, {}, 'geojson'],
+])('%s: the answer says what is wrong', async (_, data, message, publishing, filetype) => {
+  const { error } = await generate(data, publishing, filetype)
+  expect(error.message).toMatch(message)
+  expect(error.code).toBeLessThan(500)
+})

@@ -1,0 +1,145 @@
+import type Database from '../database/Database'
+import { operation, parametersOf } from '../Family'
+import type { FileField, FileLayer } from '../formats/FileLayer'
+import FileReader from '../formats/FileReader'
+import type { GeoJson } from '../geometry/json'
+import { read, rowsOf } from '../geometry/Operation'
+import { type Reference, readReference } from '../geometry/references'
+import boundsOf from '../maps/boundsOf'
+import { pointsOf } from '../maps/placeFeatures'
+import usualRenderers from '../maps/usualRenderers'
+import ServiceFault from '../ServiceFault'
+import type { Operation } from './Portal'
+
+/** How a file becomes features; sizes are in the units of `targetSR`. */
+interface Publishing {
+  name?: string
+  targetSR?: object
+  maxRecordCount?: number
+  generalize?: boolean
+  maxAllowableOffset?: number
+  reducePrecision?: boolean
+  numberOfDigitsAfterDecimal?: number
+}
+
+const fileTypes = ['shapefile', 'csv', 'geojson']
+const mostRecords = 10_000
+/** Characters of an answer: a page draws what it gets. */
+const largestAnswer = 32 * 1024 * 1024
+
+/** Turns a zipped shapefile, a CSV or a GeoJSON file into a feature collection, without keeping it. */
+const generate: Operation = (server, { context: { database } }) => {
+  const reader = new FileReader()
+  server.addHook('onClose', () => reader.close())
+  operation(server, '/content/features/generate', async (request, reply) => {
+    const { filetype = 'shapefile', publishParameters } = parametersOf(request)
+    const type = filetype.toLowerCase()
+    if (!fileTypes.includes(type))
+      throw new ServiceFault(
+        400,
+        `Files of the type "${filetype}" can't be read, only ${fileTypes.join(', ')}.`,
+      )
+    const file = request.uploads.find(({ field }) => field === 'file')
+    if (!file) throw new ServiceFault(400, 'The "file" is missing.')
+    const isZip = file.data.subarray(0, 2).toString() === 'PK'
+    if (isZip !== (type === 'shapefile'))
+      throw new ServiceFault(
+        400,
+        `"${file.name}" is no ${type === 'shapefile' ? 'zipped shapefile' : `${type} file`}.`,
+      )
+    const publishing = readPublishing(publishParameters)
+    const layers = (await reader.layers(file)).filter(({ kind }) => kind)
+    if (!layers.length) throw new ServiceFault(400, `"${file.name}" tells no places.`)
+    const most = Math.min(publishing.maxRecordCount ?? mostRecords, mostRecords)
+    const count = layers.reduce((sum, { features }) => sum + features.length, 0)
+    if (count > most)
+      throw new ServiceFault(
+        413,
+        `"${file.name}" holds ${count.toLocaleString('en')} features, and ${most.toLocaleString('en')} at most can be taken.`,
+      )
+    const reference = await readReference(
+      database,
+      JSON.stringify(publishing.targetSR ?? { wkid: 4326 }),
+      'targetSR',
+    )
+    const placed = []
+    for (const layer of layers) placed.push(await place(database, layer, reference, publishing))
+    const answer = JSON.stringify({ featureCollection: { layers: placed } })
+    if (answer.length > largestAnswer)
+      throw new ServiceFault(413, `"${file.name}" is too detailed. Generalize its shapes first.`)
+    return reply.type('application/json; charset=utf-8').send(answer)
+  })
+}
+export default generate
+
+function readPublishing(text: string | undefined): Publishing {
+  let publishing: Publishing
+  try {
+    publishing = JSON.parse(text || '{}') ?? {}
+  } catch {
+    throw new ServiceFault(400, 'The parameter "publishParameters" is no valid JSON.')
+  }
+  for (const name of ['maxRecordCount', 'maxAllowableOffset', 'numberOfDigitsAfterDecimal'] as const) {
+    const value = publishing[name] ?? 0
+    if (!(typeof value === 'number' && value >= 0))
+      throw new ServiceFault(400, `The publish parameter "${name}" is no number from 0 on.`)
+  }
+  return publishing
+}
+
+async function place(database: Database, layer: FileLayer, reference: Reference, publishing: Publishing) {
+  const kind = layer.kind!
+  const features = layer.features.filter(({ geometry }) => geometry)
+  const { generalize, maxAllowableOffset = 0, reducePrecision, numberOfDigitsAfterDecimal = 15 } = publishing
+  const rows = await database.query<{ geometry: string }>(
+    `SELECT ST_AsGeoJSON(CASE WHEN $3::float8 > 0 THEN ST_SimplifyPreserveTopology(moved, $3::float8) ELSE moved END, $4::int, 0) AS geometry
+    FROM (SELECT place, ST_Transform(ST_SetSRID(g, 4326), $2::int) AS moved FROM ${rowsOf(1)} AS list) AS moved
+    ORDER BY place`,
+    [
+      JSON.stringify(
+        features.map(({ geometry }) => (reference.webMercator ? offPoles(geometry!) : geometry)),
+      ),
+      reference.srid,
+      generalize ? maxAllowableOffset : 0,
+      reducePrecision ? Math.min(15, Math.round(numberOfDigitsAfterDecimal)) : 15,
+    ],
+  )
+  const geometries = rows.map(({ geometry }) => read(geometry, kind))
+  const key = nameOfKey(layer.fields)
+  const fields = [{ name: key, type: 'corvaneFieldTypeOID', alias: key }, ...layer.fields]
+  const common = { geometryType: kind, spatialReference: reference.json }
+  return {
+    layerDefinition: {
+      ...{ name: layer.name, type: 'Feature Layer', ...common, fields },
+      objectIdField: key,
+      displayField: layer.fields.find(({ type }) => type === 'corvaneFieldTypeString')?.name ?? key,
+      drawingInfo: { renderer: usualRenderers[kind] },
+      extent: { ...boundsOf(geometries.flatMap(pointsOf)), spatialReference: reference.json },
+    },
+    featureSet: {
+      ...common,
+      features: features.map(({ attributes }, index) => ({
+        attributes: { [key]: index + 1, ...attributes },
+        geometry: { ...geometries[index], spatialReference: reference.json },
+      })),
+    },
+  }
+}
+
+/** Where maps in web Mercator end: the poles lie at infinity. */
+const northernmost = 85.0511287798066
+
+function offPoles({ type, coordinates }: GeoJson): GeoJson {
+  const clamp = (part: unknown): unknown =>
+    Array.isArray(part) && typeof part[0] === 'number'
+      ? [part[0], Math.max(-northernmost, Math.min(northernmost, part[1]))]
+      : (part as unknown[]).map(clamp)
+  return { type, coordinates: clamp(coordinates) }
+}
+
+function nameOfKey(fields: FileField[]): string {
+  const isTaken = (name: string) => fields.some((field) => field.name.toUpperCase() === name)
+  let name = 'OBJECTID'
+  for (let number = 1; isTaken(name); number++) name = `OBJECTID_${number}`
+  return name
+}

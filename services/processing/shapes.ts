@@ -1,0 +1,85 @@
+import type { default as Database, Row } from '../database/Database'
+import type { FileField } from '../formats/FileLayer'
+import { type GeometryJson, type Kind, toGeoJson } from '../geometry/json'
+import { asParameter, read, rowsOf, sound } from '../geometry/Operation'
+import { type Reference, readReference } from '../geometry/references'
+import type { FeatureJson } from '../maps/placeFeatures'
+import ServiceFault from '../ServiceFault'
+import type { FeatureSet, Run } from './Task'
+
+/** Rows of `place` and `shape`, in the system of all tables; `parametersOf` gives the statement's first two values. */
+export const shapes = `(SELECT place, ${sound('ST_Transform(ST_SetSRID(g, $2::int), 3857)')} AS shape FROM ${rowsOf(1)} AS given)`
+
+/** The features that lie anywhere: a line of one point or an area of two doesn't. */
+export function placedIn({ features }: FeatureSet): (FeatureJson & { geometry: GeometryJson })[] {
+  return features.filter((feature): feature is FeatureJson & { geometry: GeometryJson } =>
+    Boolean(feature.geometry && (toGeoJson(feature.geometry).coordinates as unknown[]).length),
+  )
+}
+
+/** What `shapes` reads; `place` counts the features that lie anywhere, from 0 on. */
+export async function parametersOf(
+  database: Database,
+  set: FeatureSet,
+  what: string,
+): Promise<[string, number]> {
+  const geometries = placedIn(set).map(({ geometry }) => geometry)
+  if (!geometries.length)
+    throw new ServiceFault(400, `There is nothing in "${what}": draw or choose something.`)
+  const { srid } = await readReference(database, systemOf(set), what)
+  return [asParameter(geometries), srid]
+}
+
+/** The reference system of a set, as a request writes it. */
+export function systemOf(set: FeatureSet): string {
+  const { geometry } = set.features.find(({ geometry }) => geometry) ?? {}
+  return JSON.stringify(geometry?.spatialReference ?? set.spatialReference ?? { wkid: 102100 })
+}
+
+/** The system that results are wanted in. */
+export function wantedReference({ context, outSR }: Run): Promise<Reference> {
+  return readReference(context.database, outSR?.trim() || '102100', 'env:outSR')
+}
+
+/** Rows as features: `shape` is their place in GeoJSON, the other columns are their fields. */
+export function featuresFrom(rows: Row[], kind: Kind, { json }: Reference, fields: FileField[]): FeatureSet {
+  return {
+    ...{ geometryType: kind, spatialReference: json, fields },
+    features: rows.map(({ shape, ...attributes }) => ({
+      geometry: read(shape as string | null, kind),
+      attributes: attributes as Record<string, string | number | null>,
+    })),
+  }
+}
+
+export function tableFrom(rows: Row[], fields: FileField[]): FeatureSet {
+  return {
+    fields,
+    features: rows.map((row) => ({ attributes: row as Record<string, string | number | null> })),
+  }
+}
+
+/** The fields of results, by their names and what people read. */
+export function fieldsOf(texts: Record<string, string>, numbers: Record<string, string> = {}): FileField[] {
+  return [
+    ...Object.entries(texts).map(([name, alias]) => ({
+      ...{ name, alias, length: 250 },
+      type: 'corvaneFieldTypeString' as const,
+    })),
+    ...Object.entries(numbers).map(([name, alias]) => ({
+      name,
+      alias,
+      type: 'corvaneFieldTypeDouble' as const,
+    })),
+  ]
+}
+
+/** A shape of the tables in the system of a parameter, as `featuresFrom` reads it. */
+export function asGeoJson(shape: string, parameter: number): string {
+  return `ST_AsGeoJSON(ST_Transform(${shape}, $${parameter}::int), 9, 0)`
+}
+
+/** Metres on the ground. */
+export function lengthOf(line: string): string {
+  return `ST_Length(ST_Transform(${line}, 4326)::geography)`
+}

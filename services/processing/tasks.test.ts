@@ -1,0 +1,229 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, inject, test } from 'vitest'
+import FileShelf from '../FileShelf'
+
+const root = inject('services')
+const services = `${root}/server/rest/services`
+const [analysis, reports, density] = ['Analysis', 'Reports', 'Density'].map(
+  (name) => `${services}/Planning/${name}/GPServer`,
+)
+const degrees = { wkid: 4326 }
+const features = (...geometries: object[]) =>
+  JSON.stringify({ features: geometries.map((geometry) => ({ geometry })), spatialReference: degrees })
+const centre = { x: -96.7026, y: 40.8136 }
+/** 1000 m wide and 1000 m high. */
+const [dx, dy] = [0.00593, 0.0045]
+const Area = features({
+  rings: [
+    [
+      [centre.x - dx, centre.y - dy],
+      [centre.x - dx, centre.y + dy],
+      [centre.x + dx, centre.y + dy],
+      [centre.x + dx, centre.y - dy],
+      [centre.x - dx, centre.y - dy],
+    ],
+  ],
+})
+
+// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+type Answer = any
+
+async function post(address: string, parameters: Record<string, string> = {}): Promise<Answer> {
+  const body = new URLSearchParams({ f: 'json', ...parameters })
+  return (await fetch(address, { method: 'POST', body })).json()
+}
+
+/** The results by their names. */
+async function execute(task: string, parameters: Record<string, string>): Promise<Answer> {
+  const { results, error } = await post(`${task}/execute`, parameters)
+  if (error) throw new Error(error.message)
+  return Object.fromEntries(results.map(({ paramName, value }: Answer) => [paramName, value]))
+}
+
+const rowsOf = (set: Answer) => set.features.map(({ attributes }: Answer) => attributes)
+
+async function upload(data: Uint8Array | string, name: string): Promise<Answer> {
+  const form = new FormData()
+  form.set('file', new Blob([data]), name)
+  form.set('f', 'json')
+  return (await fetch(`${reports}/uploads/upload`, { method: 'POST', body: form })).json()
+}
+
+test('what lies in an area is counted and measured, and a distance adds to it', async () => {
+  const Kinds = '["Streets", "Parcels"]'
+  const bare = await execute(`${analysis}/SummarizeNearby`, {
+    ...{ Area, Kinds },
+    Distance: '{"units": "corvaneMeters"}',
+  })
+  const [streets, parcels] = rowsOf(bare.Summary)
+  expect(rowsOf(bare.Reach)[0].HECTARES).toBeCloseTo(100, -1)
+  // A street every 120 m to both sides; lots are what they leave.
+  expect(streets).toMatchObject({ KIND: 'Streets', UNIT: 'km' })
+  expect(streets.AMOUNT).toBeGreaterThan(14)
+  expect(streets.AMOUNT).toBeLessThan(19)
+  expect(parcels.AMOUNT).toBeGreaterThan(60)
+  expect(parcels.AMOUNT).toBeLessThan(75)
+  const around = await execute(`${analysis}/SummarizeNearby`, {
+    ...{ Area, Kinds },
+    Distance: '{"distance": 0.5, "units": "corvaneKilometers"}',
+  })
+  expect(rowsOf(around.Summary)[1].NUMBER).toBeGreaterThan(parcels.NUMBER * 2)
+})
+
+test('the nearest of each kind comes with its distance, in the system that is asked for', async () => {
+  const { Nearest, Ways, Distances } = await execute(`${analysis}/FindNearest`, {
+    ...{ Places: features(centre), Kinds: '["Trees", "Street lamps"]', Number: '3' },
+    'env:outSR': '4326',
+  })
+  expect(rowsOf(Distances)).toHaveLength(6)
+  const metres = rowsOf(Distances).map(({ METRES }: Answer) => METRES)
+  expect(metres).toEqual(metres.toSorted((a: number, b: number) => a - b))
+  const [{ geometry }] = Nearest.features
+  const ground = Math.hypot((geometry.x - centre.x) * Math.cos(0.7123), geometry.y - centre.y) * 111_200
+  expect(ground).toBeCloseTo(metres[0], -1)
+  expect(Ways.features[0].geometry.paths[0][0]).toEqual([expect.closeTo(centre.x), expect.closeTo(centre.y)])
+})
+
+test('a raster of points is a GeoTIFF and a map, and a profile follows a line through it', async () => {
+  const submitted = await post(`${density}/MapDensity/submitJob`, { Points: features(centre) })
+  const job = `${density}/MapDensity/jobs/${submitted.jobId}`
+  await expect.poll(async () => (await post(job)).jobStatus).toBe('corvaneJobSucceeded')
+  const { value } = await post(`${job}/results/Density`, { returnType: 'data' })
+  const { value: seen } = await post(`${job}/results/Density`, { imageSR: '102100' })
+  const { xmin, xmax } = seen.mapImage.extent
+  expect(xmax - xmin).toBeGreaterThan(500 / Math.cos(0.7123))
+  expect(xmax - xmin).toBeLessThan(1000 / Math.cos(0.7123))
+  const { layers } = await post(`${services}/Planning/Density/MapServer/jobs/${submitted.jobId}`)
+  expect(layers.map(({ name }: Answer) => name)).toEqual(['Density', 'Densest place'])
+
+  const Line = features({
+    paths: [
+      [
+        [centre.x - 0.004, centre.y],
+        [centre.x + 0.004, centre.y],
+      ],
+    ],
+  })
+  const Surface = JSON.stringify({ url: value.url })
+  const { Profile, Length, Highest } = await execute(`${analysis}/DrawProfile`, {
+    Line,
+    Surface,
+    Steps: '41',
+  })
+  expect(Length).toEqual({ distance: expect.closeTo(675, -1), units: 'corvaneMeters' })
+  const heights = rowsOf(Profile).map(({ VALUE }: Answer) => VALUE ?? 0)
+  expect(heights.indexOf(Math.max(...heights))).toBeGreaterThan(18)
+  expect(heights.indexOf(Math.max(...heights))).toBeLessThan(22)
+  // One point counts 1 in all: its hill is three times as high as a plate of the same radius.
+  expect(Highest).toBeCloseTo(3 / (Math.PI * 0.25 ** 2), 0)
+
+  const { itemID } = (await upload('no raster', 'heights.tif')).item
+  const broken = post(`${analysis}/DrawProfile/execute`, { Line, Surface: JSON.stringify({ itemID }) })
+  expect(await broken).toMatchObject({ error: { code: 400, message: '"heights.tif" is no GeoTIFF.' } })
+})
+
+test('the rows of an uploaded table find their places by the column that fits', async () => {
+  const { success, item } = await upload('Fee,District\n5,downtown\n7, East Park \n9,Atlantis\n', 'fees.csv')
+  expect(success).toBe(true)
+  const Places = 'Districts by their name'
+  const { Joined, Left_Over, Count } = await execute(`${reports}/JoinTable`, {
+    ...{ Places, Table: JSON.stringify({ itemID: item.itemID }) },
+  })
+  expect(rowsOf(Joined)).toEqual([
+    { PLACE: 'Downtown', District: 'downtown', Fee: 5 },
+    { PLACE: 'East Park', District: 'East Park', Fee: 7 },
+  ])
+  expect(rowsOf(Left_Over)).toEqual([{ Fee: 9, District: 'Atlantis' }])
+  expect(Count).toBe(2)
+  const Rows = JSON.stringify({ features: [{ attributes: { name: 'Haymarket' } }] })
+  const all = await execute(`${reports}/JoinTable`, { Places, Rows, Keep_All: 'true' })
+  expect(all.Joined.features).toHaveLength(9)
+})
+
+test('uploads that are too large, empty, cut off or forgotten are refused with a reason', async () => {
+  const { maxUploadFileSize } = await post(`${reports}/uploads/info`)
+  const large = await upload(new Uint8Array(maxUploadFileSize * 1024 * 1024 + 1), 'large.csv')
+  expect(large).toMatchObject({ error: { code: 413, message: /too large/ } })
+  expect(await upload('', 'empty.csv')).toMatchObject({ error: { code: 400 } })
+  const cut = await fetch(`${reports}/uploads/upload`, {
+    method: 'POST',
+    headers: { 'content-type': 'multipart/form-data; boundary=end' },
+    body: '--end\r\nContent-Disposition: form-data; name="file"; filename="a.csv"\r\n\r\nName\nDep',
+  })
+  expect(await cut.json()).toMatchObject({ error: { code: 400 } })
+  const Table = '{"itemID": "gone"}'
+  expect(await post(`${reports}/JoinTable/execute`, { Table })).toMatchObject({
+    error: { message: 'The uploaded file is no longer there. Upload it again.' },
+  })
+  // Older servers take no files.
+  const old = `${services}/Planning/Monuments/GPServer`
+  expect(await post(old)).toMatchObject({ currentVersion: 10 })
+  expect(await post(`${old}/uploads/info`)).toMatchObject({ error: { code: 404 } })
+})
+
+test('files are kept within their number, their size and their age', async () => {
+  const shelf = new FileShelf({ files: 2, size: 10, age: 30 })
+  const keep = (length: number) => shelf.add({ data: new Uint8Array(length) })
+  const [first, second, third] = [keep(1), keep(1), keep(1)]
+  expect([first, second, third].map((name) => !!shelf.find(name))).toEqual([false, true, true])
+  const large = keep(10)
+  expect([third, large].map((name) => !!shelf.find(name))).toEqual([false, true])
+  await wait(40)
+  expect(shelf.find(large)).toBeUndefined()
+})
+
+test('a long job tells how far it is, and cancelling it makes room for others at once', async () => {
+  const task = `${reports}/CheckSpacing`
+  const jobs = [await post(`${task}/submitJob`), await post(`${task}/submitJob`)]
+  await expect
+    .poll(async () => (await post(`${task}/jobs/${jobs[1].jobId}`)).messages.at(-1)?.description)
+    .toMatch(/^Checked \d+ of \d{3,} blocks/)
+  for (const { jobId } of jobs) await post(`${task}/jobs/${jobId}/cancel`)
+  // No more than two run at once.
+  const begin = Date.now()
+  const { Count } = await execute(task, { Area: features(centre) })
+  expect(Date.now() - begin).toBeLessThan(5000)
+  expect(Count).toBeGreaterThanOrEqual(0)
+  expect(await post(`${task}/jobs/${jobs[0].jobId}`)).toMatchObject({ jobStatus: 'corvaneJobCancelled' })
+})
+
+test('a job that fails in the middle has told what it did, and says why', async () => {
+  const task = `${reports}/RateNoise`
+  const { jobId } = await post(`${task}/submitJob`, { Area })
+  await expect.poll(async () => (await post(`${task}/jobs/${jobId}`)).jobStatus).toBe('corvaneJobFailed')
+  const { messages } = await post(`${task}/jobs/${jobId}`)
+  expect(messages.map(({ type }: Answer) => type.replace('corvaneJobMessageType', ''))).toEqual([
+    'Informative',
+    'Error',
+  ])
+  expect(messages[1].description).toMatch(/can't be opened/)
+})
+
+test('a task with conditions of every kind finds the cities that answer to all', async () => {
+  const { Cities, List, Count } = await execute(`${services}/Settlement/Selection/GPServer/SelectCities`, {
+    ...{ Country_Codes: '["de", "fr"]', Kinds: '["National capital", "Regional capital"]', South: '50' },
+    ...{ Near: features({ x: 13.4, y: 52.5 }), Distance: '{"distance": 300, "units": "corvaneMiles"}' },
+    ...{ Without_Names: '["Berlin"]', Population_From: '500000', Order: 'Name', Descending: 'false' },
+    With_Table: 'true',
+  })
+  const names = rowsOf(List).map(({ NAME }: Answer) => NAME)
+  expect(names).toContain('Hamburg')
+  expect(names).not.toContain('Berlin')
+  expect(names).toEqual(names.toSorted())
+  expect(Cities.features).toHaveLength(Count)
+})
+
+test('each task describes itself, with a page for people', async () => {
+  const { parameters, helpUrl, executionType } = await post(`${reports}/JoinTable`)
+  expect(executionType).toBe('corvaneExecutionTypeAsynchronous')
+  const byName = Object.fromEntries(parameters.map((parameter: Answer) => [parameter.name, parameter]))
+  expect(byName.Area).toMatchObject({
+    ...{ displayName: 'Only in this area', category: 'Places' },
+    ...{ direction: 'corvaneGPParameterDirectionInput', parameterType: 'corvaneGPParameterTypeOptional' },
+    defaultValue: { geometryType: 'corvaneGeometryPolygon', features: [] },
+  })
+  expect(byName.Joined.defaultValue.fields[0].name).toBe('PLACE')
+  const page = await fetch(helpUrl)
+  expect(page.headers.get('content-type')).toMatch(/html/)
+  expect(await page.text()).toContain('Only in this area')
+})

@@ -1,0 +1,75 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { line, simple } from '../../catalog/symbols'
+import type { Row } from '../../database/Database'
+import type { Renderer } from '../../maps/drawing/types'
+import metresOf from '../metresOf'
+import { asGeoJson, featuresFrom, fieldsOf, lengthOf, parametersOf, shapes, wantedReference } from '../shapes'
+import task from '../Task'
+
+/** Milliseconds between two blocks: maps and searches come first, and nobody waits for this check. */
+const pause = 45
+const fields = fieldsOf({ FIRST: 'Building', SECOND: 'Other building' }, { METRES: 'Distance (m)' })
+
+export default task({
+  label: 'Check the Distance Between Buildings',
+  description:
+    'Goes from block to block and finds buildings that stand closer together than fire safety allows. The whole town takes about a minute.',
+  inputs: {
+    Least_Distance: {
+      label: 'Least distance',
+      dataType: 'GPLinearUnit',
+      description: 'Up to 30 m.',
+      value: { distance: 5, units: 'corvaneMeters' },
+    },
+    Area: {
+      label: 'Only in this area',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPolygon',
+      optional: true,
+    },
+  },
+  outputs: {
+    Gaps: {
+      label: 'Buildings too close together',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPolyline',
+      fields,
+      renderer: simple(line([200, 30, 40, 255], 4)) as Renderer,
+    },
+    Count: { label: 'Number of pairs', dataType: 'GPLong' },
+  },
+  async run({ Least_Distance, Area }, run) {
+    const { database } = run.context
+    const reference = await wantedReference(run)
+    const least = metresOf(Least_Distance, { least: 0.1, most: 30 })
+    const area = Area?.features.length ? await parametersOf(database, Area, 'Area') : [null, null]
+    // A parcel's number begins with that of its block.
+    const blocks = await database.query<{ ids: number[] }>(
+      `SELECT array_agg("OBJECTID") AS ids FROM buildings
+      WHERE $1::text IS NULL OR EXISTS (SELECT FROM ${shapes} AS area WHERE ST_Intersects(area.shape, buildings.shape))
+      GROUP BY left("PARCEL_NO", 4) ORDER BY left("PARCEL_NO", 4)`,
+      area,
+    )
+    const gaps: Row[] = []
+    for (const [index, { ids }] of blocks.entries()) {
+      run.signal.throwIfAborted()
+      if (index % 50 === 0)
+        run.say(`Checked ${index} of ${blocks.length} blocks: ${gaps.length} pairs so far.`)
+      gaps.push(
+        ...(await database.query(
+          `SELECT first AS "FIRST", second AS "SECOND", round(metres::numeric, 2)::float8 AS "METRES", ${asGeoJson('gap', 3)} AS shape
+          FROM (SELECT *, ${lengthOf('gap')} AS metres FROM (
+            SELECT one."ADDRESS" AS first, other."ADDRESS" AS second, ST_ShortestLine(one.shape, other.shape) AS gap
+            FROM buildings AS one JOIN buildings AS other
+            ON one."OBJECTID" < other."OBJECTID" AND ST_DWithin(one.shape, other.shape, $2::float8 * 1.5)
+            WHERE one."OBJECTID" = ANY($1::int[])) AS pairs) AS pairs
+          WHERE metres < $2`,
+          [ids, least, reference.srid],
+        )),
+      )
+      await wait(pause)
+    }
+    run.say(`Checked all ${blocks.length} blocks.`)
+    return { Gaps: featuresFrom(gaps, 'corvaneGeometryPolyline', reference, fields), Count: gaps.length }
+  },
+})

@@ -1,0 +1,109 @@
+import ground from '../../files/ground'
+import { readRaster, valueAt } from '../../formats/GeoRaster'
+import { readReference } from '../../geometry/references'
+import ServiceFault from '../../ServiceFault'
+import {
+  asGeoJson,
+  featuresFrom,
+  fieldsOf,
+  parametersOf,
+  placedIn,
+  shapes,
+  tableFrom,
+  wantedReference,
+} from '../shapes'
+import task from '../Task'
+
+const fields = fieldsOf({}, { METRES: 'Distance (m)', VALUE: 'Value' })
+
+const heights = 'Height of the ground (m)'
+
+/** What the tables of the sample town have to show: a value at the place `point`. */
+const measures: Record<string, string> = {
+  'Storeys of buildings':
+    'coalesce((SELECT "STOREYS" FROM buildings WHERE ST_Intersects(shape, point) LIMIT 1), 0)',
+  'Land value ($ per m²)':
+    '(SELECT "LAND_VALUE"::float8 / nullif("AREA_M2", 0) FROM parcels WHERE ST_Intersects(shape, point) LIMIT 1)',
+}
+
+export default task({
+  label: 'Draw a Profile',
+  description:
+    'Follows a line and tells what is there at even steps: the height of the ground, the storeys of the buildings, what the land is worth, or the values of a raster of your own.',
+  inputs: {
+    Line: {
+      label: 'Line',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPolyline',
+    },
+    Measure: {
+      label: 'What to show',
+      dataType: 'GPString',
+      value: heights,
+      choices: [heights, ...Object.keys(measures)],
+    },
+    Surface: {
+      label: 'Raster',
+      dataType: 'GPRasterDataLayer',
+      description: 'A GeoTIFF, whose values are shown in the place of the above.',
+      optional: true,
+    },
+    Steps: { label: 'Steps', dataType: 'GPLong', description: '2 to 2000.', value: 200 },
+  },
+  outputs: {
+    Points: {
+      label: 'Points on the line',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPoint',
+      fields,
+    },
+    Profile: { label: 'Profile', dataType: 'GPRecordSet', fields },
+    Length: { label: 'Length', dataType: 'GPLinearUnit' },
+    Highest: { label: 'Highest value', dataType: 'GPDouble' },
+  },
+  async run({ Line, Measure, Surface, Steps }, run) {
+    const { database } = run.context
+    if (!(Steps >= 2 && Steps <= 2000)) throw new ServiceFault(400, 'A profile has 2 to 2000 steps.')
+    const lines = placedIn(Line)
+    const isLine = ({ geometry }: (typeof lines)[number]) =>
+      'paths' in geometry && new Set(geometry.paths[0].map(String)).size > 1
+    if (lines.length !== 1 || !isLine(lines[0])) throw new ServiceFault(400, 'Draw one line for the profile.')
+    const reference = await wantedReference(run)
+    const line = await parametersOf(database, Line, 'Line')
+    const raster = Surface ? await readRaster(await run.open(Surface)) : Measure === heights && ground()
+    const srid = raster ? (await readReference(database, String(raster.wkid), 'Raster')).srid : 3857
+    const rows = await database.query<{ METRES: number; VALUE: number | null; x: number; y: number }>(
+      `WITH line AS MATERIALIZED (SELECT ST_GeometryN(shape, 1) AS line FROM ${shapes} AS given),
+        points AS MATERIALIZED (SELECT step, ST_LineInterpolatePoint(line, step / ($5::float8 - 1)) AS point
+          FROM line, generate_series(0, $5::int - 1) AS step),
+        steps AS (SELECT step, point, coalesce(ST_Distance(ST_Transform(point, 4326)::geography,
+          lag(ST_Transform(point, 4326)::geography) OVER (ORDER BY step)), 0) AS metres FROM points)
+      SELECT sum(metres) OVER (ORDER BY step) AS "METRES", ${raster ? 'NULL::float8' : measures[Measure]} AS "VALUE",
+        ${asGeoJson('point', 3)} AS shape, ST_X(ST_Transform(point, $4::int)) AS x, ST_Y(ST_Transform(point, $4::int)) AS y
+      FROM steps ORDER BY step`,
+      [...line, reference.srid, srid, Steps],
+    )
+    const profile = rows.map(({ x, y, ...row }) => ({
+      ...row,
+      METRES: Math.round(row.METRES * 10) / 10,
+      VALUE: round(raster ? valueAt(raster, x, y) : row.VALUE),
+    }))
+    const values = profile.flatMap(({ VALUE }) => VALUE ?? [])
+    if (!values.length) throw new ServiceFault(400, 'The line lies where no values are known.')
+    if (values.length < profile.length)
+      run.warn(`${profile.length - values.length} of ${profile.length} points lie where no value is known.`)
+    return {
+      Points: featuresFrom(profile, 'corvaneGeometryPoint', reference, fields),
+      Profile: tableFrom(
+        profile.map(({ METRES, VALUE }) => ({ METRES, VALUE })),
+        fields,
+      ),
+      Length: { distance: profile.at(-1)!.METRES, units: 'corvaneMeters' },
+      Highest: Math.max(...values),
+    }
+  },
+})
+
+function round(value: number | null | undefined): number | null {
+  return value == null ? null : Number(value.toPrecision(5))
+}

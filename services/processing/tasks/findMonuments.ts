@@ -1,0 +1,53 @@
+import metresOf from '../metresOf'
+import { asGeoJson, featuresFrom, fieldsOf, lengthOf, parametersOf, shapes, wantedReference } from '../shapes'
+import task from '../Task'
+
+const fields = fieldsOf({ NAME: 'Name' }, { METRES: 'Distance (m)' })
+
+export default task({
+  label: 'Find Monuments',
+  description: 'Finds the monuments around a place where somebody wants to build.',
+  inputs: {
+    Place: { label: 'Place', dataType: 'GPFeatureRecordSetLayer', geometryType: 'corvaneGeometryPoint' },
+    Distance: {
+      label: 'Distance',
+      dataType: 'GPLinearUnit',
+      value: { distance: 500, units: 'corvaneFeet' },
+    },
+    Listed_Before: { label: 'Listed before', dataType: 'GPDate', optional: true },
+  },
+  outputs: {
+    Monuments: {
+      label: 'Monuments',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPoint',
+      fields,
+    },
+    First_Listed: { label: 'First of them listed on', dataType: 'GPDate' },
+  },
+  async run({ Place, Distance, Listed_Before }, run) {
+    const { database } = run.context
+    const reference = await wantedReference(run)
+    const rows = await database.query<{ listed: number | null }>(
+      `SELECT name AS "NAME", round(metres::numeric, 1)::float8 AS "METRES", ${asGeoJson('shape', 3)} AS shape,
+        extract(epoch FROM listed)::float8 * 1000 AS listed
+      FROM (SELECT "NAME" AS name, monuments.shape, "LISTED" AS listed,
+          min(${lengthOf('ST_ShortestLine(places.shape, monuments.shape)')}) AS metres
+        FROM monuments JOIN ${shapes} AS places ON ST_DWithin(places.shape, monuments.shape, $4::float8 * 1.5)
+        GROUP BY "OBJECTID") AS found
+      WHERE metres <= $4 AND ($5::float8 IS NULL OR listed < to_timestamp($5 / 1000) AT TIME ZONE 'UTC') ORDER BY metres`,
+      [
+        ...(await parametersOf(database, Place, 'Place')),
+        reference.srid,
+        metresOf(Distance, { least: 1, most: 5000 }),
+        Listed_Before ?? null,
+      ],
+    )
+    const dates = rows.flatMap(({ listed }) => listed ?? [])
+    const monuments = rows.map(({ listed: _, ...row }) => row)
+    return {
+      Monuments: featuresFrom(monuments, 'corvaneGeometryPoint', reference, fields),
+      First_Listed: dates.length ? Math.min(...dates) : undefined,
+    }
+  },
+})

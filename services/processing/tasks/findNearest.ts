@@ -1,0 +1,94 @@
+import { line, simple } from '../../catalog/symbols'
+import { quote } from '../../database/columns'
+import type { Renderer } from '../../maps/drawing/types'
+import metresOf from '../metresOf'
+import {
+  asGeoJson,
+  featuresFrom,
+  fieldsOf,
+  lengthOf,
+  parametersOf,
+  shapes,
+  tableFrom,
+  wantedReference,
+} from '../shapes'
+import task from '../Task'
+import things, { nameIn, thingNames } from '../townThings'
+
+const fields = fieldsOf({ KIND: 'Kind', NAME: 'Name' }, { PLACE: 'Place', METRES: 'Distance (m)' })
+
+export default task({
+  label: 'Find the Nearest',
+  description:
+    'Finds what is nearest to each place: a tree, a lamp, a stop, a building. Distances are as the crow flies.',
+  inputs: {
+    Places: {
+      label: 'Places',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPoint',
+    },
+    Kinds: {
+      label: 'What to look for',
+      dataType: 'GPMultiValue:GPString',
+      value: ['Bus and tram stops', 'Street lamps'],
+      choices: thingNames,
+    },
+    Number: {
+      label: 'How many of each kind',
+      dataType: 'GPLong',
+      description: '1 to 20.',
+      value: 1,
+    },
+    Farthest: {
+      label: 'No farther than',
+      dataType: 'GPLinearUnit',
+      value: { distance: 2, units: 'corvaneKilometers' },
+    },
+  },
+  outputs: {
+    Ways: {
+      label: 'Ways there',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPolyline',
+      fields,
+      renderer: simple(line([60, 110, 190, 255], 2, 'corvaneSLSDash')) as Renderer,
+    },
+    Nearest: {
+      label: 'The nearest',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPoint',
+      fields,
+    },
+    Distances: { label: 'Distances', dataType: 'GPRecordSet', fields },
+  },
+  async run({ Places, Kinds, Number: number, Farthest }, run) {
+    const { database } = run.context
+    const reference = await wantedReference(run)
+    const places = await parametersOf(database, Places, 'Places')
+    const farthest = metresOf(Farthest, { least: 1, most: 50_000 })
+    const rows: { way: string; end: string; METRES: number; PLACE: number }[] = []
+    for (const kind of new Set(Kinds)) {
+      run.signal.throwIfAborted()
+      const thing = things[kind]
+      const found = await database.query<(typeof rows)[number]>(
+        `SELECT $4::text AS "KIND", name AS "NAME", place + 1 AS "PLACE", round(metres::numeric, 1)::float8 AS "METRES",
+          ${asGeoJson('way', 3)} AS way, ${asGeoJson('ST_EndPoint(way)', 3)} AS end
+        FROM (SELECT place, name, way, ${lengthOf('way')} AS metres FROM ${shapes} AS places,
+          LATERAL (SELECT ${nameIn(thing, 'thing')} AS name, ST_ShortestLine(places.shape, thing.shape) AS way
+            FROM ${quote(thing.table.name)} AS thing ORDER BY thing.shape <-> places.shape LIMIT $5::int) AS nearest) AS found
+        WHERE metres <= $6::float8 ORDER BY place, metres`,
+        [...places, reference.srid, kind, Math.max(1, Math.min(20, number)), farthest],
+      )
+      if (!found.length) run.warn(`There are no ${kind.toLowerCase()} so near.`)
+      rows.push(...found)
+    }
+    rows.sort((a, b) => a.PLACE - b.PLACE || a.METRES - b.METRES)
+    const only = (part?: 'way' | 'end') =>
+      rows.map(({ way, end, ...row }) => (part ? { ...row, shape: { way, end }[part] } : row))
+    return {
+      Ways: featuresFrom(only('way'), 'corvaneGeometryPolyline', reference, fields),
+      Nearest: featuresFrom(only('end'), 'corvaneGeometryPoint', reference, fields),
+      Distances: tableFrom(only(), fields),
+    }
+  },
+})

@@ -1,0 +1,167 @@
+import { quote } from '../../database/columns'
+import type { FileLayer } from '../../formats/FileLayer'
+import layersOf from '../../formats/layersOf'
+import ServiceFault from '../../ServiceFault'
+import {
+  asGeoJson,
+  featuresFrom,
+  fieldsOf,
+  parametersOf,
+  shapes,
+  tableFrom,
+  wantedReference,
+} from '../shapes'
+import task, { type Run } from '../Task'
+
+/** The places that records can be joined to: a table, and what tells its records apart. */
+const places: Record<string, [table: string, field: string]> = {
+  'Parcels by their number': ['parcels', 'PARCEL_NO'],
+  'Parcels by their address': ['parcels', 'ADDRESS'],
+  'Buildings by their number': ['buildings', 'BUILDING_NO'],
+  'Districts by their name': ['districts', 'NAME'],
+  'Countries by their name': ['countries', 'NAME'],
+  'Countries by their code': ['countries', 'CODE'],
+}
+
+type Row = FileLayer['features'][number]['attributes']
+
+export default task({
+  label: 'Put a Table on the Map',
+  description:
+    'Joins the rows of a table to the places that they speak of, such as fees to parcels or budgets to districts.',
+  inputs: {
+    Table: {
+      label: 'Table',
+      dataType: 'GPDataFile',
+      description: 'A CSV file, GeoJSON or a zipped shapefile.',
+      category: 'Table',
+      optional: true,
+    },
+    Rows: {
+      label: 'Rows',
+      dataType: 'GPRecordSet',
+      description: 'Records in the place of a file.',
+      category: 'Table',
+      optional: true,
+    },
+    Column: {
+      label: 'Column that names the place',
+      dataType: 'GPString',
+      description: 'If it’s empty, the column that fits best.',
+      category: 'Table',
+      optional: true,
+    },
+    Places: {
+      label: 'Places',
+      dataType: 'GPString',
+      category: 'Places',
+      value: 'Parcels by their number',
+      choices: Object.keys(places),
+    },
+    Area: {
+      label: 'Only in this area',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPolygon',
+      category: 'Places',
+      optional: true,
+    },
+    Keep_All: {
+      label: 'Show places without a row, too',
+      dataType: 'GPBoolean',
+      category: 'Places',
+      value: false,
+    },
+  },
+  outputs: {
+    Joined: {
+      label: 'Places with their rows',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPolygon',
+      fields: fieldsOf({ PLACE: 'Place' }),
+    },
+    Left_Over: { label: 'Rows without a place', dataType: 'GPRecordSet' },
+    Count: { label: 'Number of rows that found their place', dataType: 'GPLong' },
+  },
+  async run({ Table, Rows, Column, Places, Area, Keep_All }, run) {
+    const { database } = run.context
+    const reference = await wantedReference(run)
+    const { fields, features } = await readTable(run, Table, Rows?.features)
+    const rows = features.map(({ attributes }) => attributes)
+    run.say(`The table has ${rows.length.toLocaleString('en')} rows and ${fields.length} columns.`)
+    const [table, field] = places[Places]
+    const key = `lower(trim(${quote(field)}::text))`
+    const known = new Set(
+      (await database.query<{ key: string }>(`SELECT ${key} AS key FROM ${quote(table)}`)).map(
+        ({ key }) => key,
+      ),
+    )
+    const column = columnOf(
+      fields.map(({ name }) => name),
+      rows,
+      known,
+      Column,
+    )
+    run.say(`The column "${column}" tells the place.`)
+    run.signal.throwIfAborted()
+    const byKey = new Map<string, Row[]>()
+    const leftOver: Row[] = []
+    for (const row of rows) {
+      const place = keyOf(row[column])
+      if (!known.has(place)) leftOver.push(row)
+      else if (byKey.has(place)) byKey.get(place)!.push(row)
+      else byKey.set(place, [row])
+    }
+    const area = Area?.features.length ? await parametersOf(database, Area, 'Area') : [null, null]
+    const found = await database.query<{ key: string; PLACE: string; shape: string }>(
+      `SELECT ${key} AS key, ${quote(field)}::text AS "PLACE", ${asGeoJson('shape', 3)} AS shape FROM ${quote(table)}
+      WHERE ($4::text[] IS NULL OR ${key} = ANY($4))
+      AND ($1::text IS NULL OR EXISTS (SELECT FROM ${shapes} AS area WHERE ST_Intersects(area.shape, ${quote(table)}.shape)))
+      ORDER BY ${quote(field)}`,
+      [...area, reference.srid, Keep_All ? null : [...byKey.keys()]],
+    )
+    const empty = Object.fromEntries(fields.map(({ name }) => [name, null]))
+    const joined = found.flatMap(({ key, PLACE, shape }) =>
+      (byKey.get(key) ?? [empty]).map((row) => ({ ...row, PLACE, shape })),
+    )
+    if (leftOver.length) run.warn(`Rows that name no known place: ${leftOver.length.toLocaleString('en')}.`)
+    const all = [...fieldsOf({ PLACE: 'Place' }), ...fields.filter(({ name }) => name !== 'PLACE')]
+    return {
+      Joined: featuresFrom(joined, 'corvaneGeometryPolygon', reference, all),
+      Left_Over: tableFrom(leftOver, fields),
+      Count: found.reduce((sum, { key }) => sum + (byKey.get(key)?.length ?? 0), 0),
+    }
+  },
+})
+
+async function readTable(
+  run: Run,
+  file: { url?: string; itemID?: string } | undefined,
+  records: { attributes?: object }[] = [],
+): Promise<FileLayer> {
+  if (file) return (await run.layers(file))[0]
+  if (!records.length) throw new ServiceFault(400, 'There is no table: choose a file, or give some rows.')
+  return layersOf(
+    'The table',
+    records.map(({ attributes }) => ({ geometry: null, attributes: { ...attributes } })),
+  )[0]
+}
+
+function columnOf(columns: string[], rows: Row[], known: Set<string>, wanted?: string): string {
+  if (wanted) {
+    const column = columns.find((name) => name.toLowerCase() === wanted.trim().toLowerCase())
+    if (column) return column
+    throw new ServiceFault(400, `The table has no column "${wanted}".`, [`It has ${columns.join(', ')}.`])
+  }
+  const fitting = (column: string) => rows.filter((row) => known.has(keyOf(row[column]))).length
+  const [best] = columns
+    .map((column) => ({ column, count: fitting(column) }))
+    .sort((a, b) => b.count - a.count)
+  if (best?.count) return best.column
+  throw new ServiceFault(400, 'No column of the table names any of these places.')
+}
+
+function keyOf(value: string | number | null): string {
+  return String(value ?? '')
+    .trim()
+    .toLowerCase()
+}

@@ -1,0 +1,133 @@
+import { setImmediate as breathe } from 'node:timers/promises'
+import { marker, simple } from '../../catalog/symbols'
+import { writeRaster } from '../../formats/GeoRaster'
+import type { Renderer } from '../../maps/drawing/types'
+import ServiceFault from '../../ServiceFault'
+import metresOf from '../metresOf'
+import { asGeoJson, featuresFrom, fieldsOf, parametersOf, placedIn, shapes, wantedReference } from '../shapes'
+import task from '../Task'
+
+const mostCells = 4_000_000
+const mostWork = 2_000_000_000
+const fields = fieldsOf({}, { PER_KM2: 'Per km²' })
+
+export default task({
+  label: 'Map How Dense Points Lie',
+  description:
+    'Makes a raster of points that tells how many there are per square kilometre, so that clusters show: collisions, requests, trees.',
+  inputs: {
+    Points: {
+      label: 'Points',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPoint',
+    },
+    Weight: {
+      label: 'Field that tells how much a point counts',
+      dataType: 'GPString',
+      description: 'If it’s empty, every point counts 1.',
+      optional: true,
+    },
+    Radius: {
+      label: 'How far a point reaches',
+      dataType: 'GPLinearUnit',
+      value: { distance: 250, units: 'corvaneMeters' },
+    },
+    Cell_Size: {
+      label: 'Size of a cell (m)',
+      dataType: 'GPDouble',
+      value: 20,
+    },
+  },
+  outputs: {
+    Density: { label: 'Density', dataType: 'GPRasterDataLayer' },
+    Densest: {
+      label: 'Densest place',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPoint',
+      fields,
+      renderer: simple(marker([60, 110, 190, 255], 10)) as Renderer,
+    },
+    Highest: { label: 'Highest density (per km²)', dataType: 'GPDouble' },
+  },
+  async run({ Points, Weight, Radius, Cell_Size }, run) {
+    const { database } = run.context
+    const reference = await wantedReference(run)
+    const metres = metresOf(Radius, { least: 1, most: 500_000 })
+    if (!(Cell_Size > 0 && Cell_Size <= metres))
+      throw new ServiceFault(400, 'A cell must be smaller than the radius.')
+    const placed = placedIn(Points)
+    const points = await database.query<{ place: number; x: number; y: number; latitude: number }>(
+      `SELECT place, ST_X(point) AS x, ST_Y(point) AS y, ST_Y(ST_Transform(point, 4326)) AS latitude
+      FROM (SELECT place, ST_Centroid(shape) AS point FROM ${shapes} AS points) AS points`,
+      await parametersOf(database, Points, 'Points'),
+    )
+    const weights = points.map(({ place }) => weightOf(placed[place].attributes, Weight))
+    run.say(`Counting ${points.length.toLocaleString('en')} points.`)
+    // Web Mercator stretches the ground, evenly enough within a region.
+    const middle = points.reduce((sum, { latitude }) => sum + latitude, 0) / points.length
+    const stretch = 1 / Math.cos((middle * Math.PI) / 180)
+    const [radius, cell] = [metres * stretch, Cell_Size * stretch]
+    let [west, south, east, north] = [Infinity, Infinity, -Infinity, -Infinity]
+    for (const { x, y } of points) {
+      west = Math.min(west, x - radius)
+      south = Math.min(south, y - radius)
+      east = Math.max(east, x + radius)
+      north = Math.max(north, y + radius)
+    }
+    const [width, height] = [Math.ceil((east - west) / cell), Math.ceil((north - south) / cell)]
+    const cells = width * height
+    const work = (radius / cell) ** 2 * 4 * points.length
+    if (!(cells >= 1 && cells <= mostCells && work <= mostWork))
+      throw new ServiceFault(400, 'The raster would have too many cells. Choose larger ones.')
+
+    const values = new Float32Array(cells)
+    for (const [index, { x, y }] of points.entries()) {
+      if (index % 2000 === 0) {
+        await breathe()
+        run.signal.throwIfAborted()
+      }
+      const [column, row] = [(x - west) / cell - 0.5, (north - y) / cell - 0.5]
+      const far = radius / cell
+      for (let r = Math.max(0, Math.ceil(row - far)); r <= Math.min(height - 1, row + far); r++) {
+        for (let c = Math.max(0, Math.ceil(column - far)); c <= Math.min(width - 1, column + far); c++) {
+          const part = ((c - column) ** 2 + (r - row) ** 2) / far ** 2
+          if (part < 1) values[r * width + c] += weights[index] * (1 - part) ** 2
+        }
+      }
+    }
+    // The hill over each point holds as much as the point counts.
+    const scale = 3 / (Math.PI * (metres / 1000) ** 2)
+    let top = 0
+    for (let index = 0; index < values.length; index++) {
+      values[index] *= scale
+      if (values[index] > values[top]) top = index
+    }
+    const data = writeRaster({ values, width, height, corner: [west, north], cell: [cell, cell], wkid: 3857 })
+    const [summit] = await database.query(
+      `SELECT $4::float8 AS "PER_KM2", ${asGeoJson('ST_SetSRID(ST_MakePoint($1::float8, $2::float8), 3857)', 3)} AS shape`,
+      [
+        west + ((top % width) + 0.5) * cell,
+        north - (Math.floor(top / width) + 0.5) * cell,
+        reference.srid,
+        round(values[top]),
+      ],
+    )
+    return {
+      Density: { url: run.keep({ name: 'Density.tif', type: 'image/tiff', data }), format: 'GeoTIFF' },
+      Densest: featuresFrom([summit], 'corvaneGeometryPoint', reference, fields),
+      Highest: round(values[top]),
+    }
+  },
+})
+
+function weightOf(attributes: object = {}, field?: string): number {
+  if (!field) return 1
+  const [, value] =
+    Object.entries(attributes).find(([name]) => name.toLowerCase() === field.toLowerCase()) ?? []
+  if (value === undefined) throw new ServiceFault(400, `The points have no field "${field}".`)
+  return Math.max(0, Number(value) || 0)
+}
+
+function round(value: number): number {
+  return Number(value.toPrecision(4))
+}

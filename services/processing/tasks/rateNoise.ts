@@ -1,0 +1,47 @@
+import Reader from '../../printing/Reader'
+import ServiceFault from '../../ServiceFault'
+import { fieldsOf, parametersOf, shapes, tableFrom } from '../shapes'
+import task, { type FeatureSet } from '../Task'
+
+const fields = fieldsOf({ STREET: 'Street' }, { MEASUREMENTS: 'Measurements' })
+
+/** Fails in the middle, as long as the survey has lost its data. */
+export default task({
+  label: 'Rate the Noise of Streets',
+  description: 'Looks up the noise measurements along the streets of an area.',
+  inputs: {
+    Area: {
+      label: 'Area',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPolygon',
+    },
+  },
+  outputs: { Streets: { label: 'Streets', dataType: 'GPRecordSet', fields } },
+  async run({ Area }, run) {
+    const { database } = run.context
+    const streets = await database.query<{ STREET: string; box: string }>(
+      `SELECT "NAME" AS "STREET", concat_ws(',', ST_XMin(part), ST_YMin(part), ST_XMax(part), ST_YMax(part)) AS box
+      FROM (SELECT "NAME", ST_Expand(ST_Intersection(streets.shape, area.shape), 30) AS part
+        FROM streets JOIN ${shapes} AS area ON ST_Intersects(streets.shape, area.shape)) AS parts ORDER BY "NAME"`,
+      await parametersOf(database, Area, 'Area'),
+    )
+    run.say(`${streets.length} streets run through the area.`)
+    if (!streets.length) run.warn('No street runs through the area.')
+    const survey = `${run.origin}/server/rest/services/Surveys/MapServer/0/query`
+    const reader = new Reader(run)
+    const rows = []
+    for (const { STREET, box } of streets) {
+      const within = {
+        geometry: box,
+        geometryType: 'corvaneGeometryEnvelope',
+        inSR: 102100,
+        returnGeometry: false,
+      }
+      const { features } = await reader.json<FeatureSet>(survey, within).catch((error: Error) => {
+        throw new ServiceFault(500, `The measurements of ${STREET} can't be read. ${error.message}`)
+      })
+      rows.push({ STREET, MEASUREMENTS: features.length })
+    }
+    return { Streets: tableFrom(rows, fields) }
+  },
+})

@@ -1,0 +1,185 @@
+import cities from '../../database/tables/cities'
+import metresOf from '../metresOf'
+import { fieldsOf, parametersOf, shapes, tableFrom, wantedReference } from '../shapes'
+import task from '../Task'
+
+const fields = fieldsOf(
+  { NAME: 'Name', COUNTRY: 'Country', REGION: 'Region code', KIND: 'Kind' },
+  { POPULATION: 'Population' },
+)
+const domain = cities.fields.find(({ name }) => name === 'KIND')!.domain!
+const kinds = new Map(
+  domain.type === 'codedValue' ? domain.codedValues.map(({ name, code }) => [name, String(code)]) : [],
+)
+const orders: Record<string, string> = {
+  Population: '"POPULATION"',
+  Name: '"NAME"',
+  Country: '"COUNTRY_NAME"',
+}
+
+export default task({
+  label: 'Select Cities',
+  description:
+    'Lists the cities of the world that answer to many conditions at once, up to all 135,000 of them.',
+  inputs: {
+    Kinds: {
+      label: 'Kinds',
+      dataType: 'GPMultiValue:GPString',
+      category: 'Which',
+      choices: [...kinds.keys()],
+      optional: true,
+    },
+    Population_From: { label: 'Population from', dataType: 'GPLong', category: 'Which', optional: true },
+    Population_To: { label: 'Population up to', dataType: 'GPLong', category: 'Which', optional: true },
+    Name_Begins: { label: 'Name begins with', dataType: 'GPString', category: 'Which', optional: true },
+    Name_Contains: { label: 'Name contains', dataType: 'GPString', category: 'Which', optional: true },
+    Names: { label: 'Names', dataType: 'GPMultiValue:GPString', category: 'Which', optional: true },
+    Without_Names: {
+      label: 'Not these names',
+      dataType: 'GPMultiValue:GPString',
+      category: 'Which',
+      optional: true,
+    },
+    Country_Codes: {
+      label: 'Country codes',
+      dataType: 'GPMultiValue:GPString',
+      description: 'Two letters each, such as DE.',
+      category: 'Where',
+      optional: true,
+    },
+    Region_Codes: {
+      label: 'Region codes',
+      dataType: 'GPMultiValue:GPString',
+      category: 'Where',
+      optional: true,
+    },
+    South: { label: 'Latitude from', dataType: 'GPDouble', category: 'Where', value: -90 },
+    North: { label: 'Latitude up to', dataType: 'GPDouble', category: 'Where', value: 90 },
+    West: { label: 'Longitude from', dataType: 'GPDouble', category: 'Where', value: -180 },
+    East: { label: 'Longitude up to', dataType: 'GPDouble', category: 'Where', value: 180 },
+    Area: {
+      label: 'Area',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPolygon',
+      category: 'Where',
+      optional: true,
+    },
+    Near: {
+      label: 'Near these places',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPoint',
+      category: 'Where',
+      optional: true,
+    },
+    Distance: {
+      label: 'How near',
+      dataType: 'GPLinearUnit',
+      category: 'Where',
+      value: { distance: 100, units: 'corvaneKilometers' },
+    },
+    Order: {
+      label: 'Order',
+      dataType: 'GPString',
+      category: 'List',
+      value: 'Population',
+      choices: Object.keys(orders),
+    },
+    Descending: { label: 'Largest or last first', dataType: 'GPBoolean', category: 'List', value: true },
+    Most: { label: 'At most', dataType: 'GPLong', category: 'List', value: 150_000 },
+    With_Table: { label: 'As a table, too', dataType: 'GPBoolean', category: 'List', value: false },
+  },
+  outputs: {
+    Cities: {
+      label: 'Cities',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPoint',
+      fields,
+    },
+    List: { label: 'List', dataType: 'GPRecordSet', fields },
+    Count: { label: 'Number of cities', dataType: 'GPLong' },
+  },
+  async run(values, run) {
+    const { database } = run.context
+    const reference = await wantedReference(run)
+    const given: unknown[] = []
+    const conditions: string[] = []
+    const add = (value: unknown, condition: (parameter: string) => string) => {
+      if (value == null || value === '' || (Array.isArray(value) && !value.length)) return
+      given.push(value)
+      conditions.push(condition(`$${given.length}`))
+    }
+    const area = values.Area?.features.length ? values.Area : undefined
+    const near = values.Near?.features.length ? values.Near : undefined
+    const within = async (
+      set: NonNullable<typeof area>,
+      what: string,
+      condition: string,
+      more: unknown[] = [],
+    ) =>
+      database.query<{ id: number }>(
+        `SELECT DISTINCT "OBJECTID" AS id FROM cities JOIN ${shapes} AS places ON ${condition}`,
+        [...(await parametersOf(database, set, what)), ...more],
+      )
+    const ids = (rows: { id: number }[]) => rows.map(({ id }) => id)
+    const distance = metresOf(values.Distance, { least: 1, most: 2_000_000 })
+    const places = [
+      area && ids(await within(area, 'Area', 'ST_Intersects(places.shape, cities.shape)')),
+      near &&
+        ids(
+          await within(
+            near,
+            'Near',
+            'ST_DWithin(ST_Transform(places.shape, 4326)::geography, ST_Transform(cities.shape, 4326)::geography, $3::float8)',
+            [distance],
+          ),
+        ),
+    ]
+    for (const found of places) {
+      if (!found) continue
+      given.push(found)
+      conditions.push(`"OBJECTID" = ANY($${given.length}::int[])`)
+    }
+    const lower = (list?: string[]) => list?.map((text) => text.trim().toLowerCase())
+    add(
+      values.Kinds?.map((name) => kinds.get(name)),
+      (p) => `"KIND" = ANY(${p}::text[])`,
+    )
+    add(values.Population_From, (p) => `"POPULATION" >= ${p}::float8`)
+    add(values.Population_To, (p) => `"POPULATION" <= ${p}::float8`)
+    add(values.Name_Begins, (p) => `starts_with(lower("NAME"), lower(${p}::text))`)
+    add(values.Name_Contains, (p) => `strpos(lower("NAME"), lower(${p}::text)) > 0`)
+    add(lower(values.Names), (p) => `lower("NAME") = ANY(${p}::text[])`)
+    add(lower(values.Without_Names), (p) => `lower("NAME") <> ALL(${p}::text[])`)
+    add(lower(values.Country_Codes), (p) => `lower("COUNTRY") = ANY(${p}::text[])`)
+    add(lower(values.Region_Codes), (p) => `lower("REGION") = ANY(${p}::text[])`)
+    add(values.South, (p) => `latitude >= ${p}::float8`)
+    add(values.North, (p) => `latitude <= ${p}::float8`)
+    add(values.West, (p) => `longitude >= ${p}::float8`)
+    add(values.East, (p) => `longitude <= ${p}::float8`)
+    run.signal.throwIfAborted()
+    run.say(`Looking through all cities with ${conditions.length} conditions.`)
+    const rows = await database.query<{ x: number; y: number }>(
+      `SELECT "NAME", "COUNTRY_NAME" AS "COUNTRY", "REGION", "KIND", "POPULATION", ST_X(place) AS x, ST_Y(place) AS y
+      FROM (SELECT *, ST_X(degrees) AS longitude, ST_Y(degrees) AS latitude,
+          ST_Transform(shape, $${given.length + 1}::int) AS place
+        FROM (SELECT *, ST_Transform(shape, 4326) AS degrees FROM cities) AS cities) AS cities
+      WHERE ${conditions.join(' AND ')}
+      ORDER BY ${orders[values.Order]} ${values.Descending ? 'DESC NULLS LAST' : 'ASC'}, "OBJECTID"
+      LIMIT $${given.length + 2}::int`,
+      [...given, reference.srid, Math.max(0, Math.min(150_000, values.Most))],
+    )
+    const names = new Map([...kinds].map(([name, code]) => [code, name]))
+    const records = rows.map(({ x, y, ...row }) => ({
+      geometry: { x, y },
+      attributes: { ...row, KIND: names.get((row as { KIND?: string }).KIND ?? '') ?? null },
+    }))
+    return {
+      Cities: {
+        ...{ geometryType: 'corvaneGeometryPoint', spatialReference: reference.json, fields },
+        features: records,
+      },
+      List: tableFrom(values.With_Table ? records.map(({ attributes }) => attributes) : [], fields),
+      Count: rows.length,
+    }
+  },
+})
