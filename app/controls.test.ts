@@ -13,6 +13,7 @@ const asking = [
   'Grid',
   'ItemSelector',
   'LayerChoosers',
+  'PlaceFinder',
   'Search',
   'ServiceBrowser',
   'SourcePickers',

@@ -163,6 +163,10 @@ const chosen: Record<string, object> = {
     updateLayers: [{ id: 'requests', name: 'Citizen Requests' }],
     commonFields: [{ name: 'STATUS', alias: 'Status' }],
   },
+  'widgets/DistrictLookup/Widget': {
+    precinctLayerInfo: { url: '/server/rest/services/Districts/MapServer/0' },
+    pollingPlaceLayerInfo: { url: '/server/rest/services/Districts/MapServer/3', relationShipId: 2 },
+  },
 }
 
 test('every settings page gives back what it was shown, and whatever else is stored', async () => {

@@ -4,6 +4,8 @@ import disturb, { failures } from './disturb'
 import { inPage, openApplication } from './openPage'
 import town from './town'
 
+const districts = '/server/rest/services/Districts/MapServer/'
+
 /** What some need to have something to show. */
 const settings: Record<string, object> = {
   InfoSummary: {
@@ -17,6 +19,13 @@ const settings: Record<string, object> = {
         },
         { id: 'projects', layer: 'Projects' },
       ],
+    },
+  },
+  DistrictLookup: {
+    closeable: true,
+    config: {
+      precinctLayerInfo: { url: `${districts}0`, popupInfo: { title: '{NAME}' } },
+      pollingPlaceLayerInfo: { url: `${districts}3`, relationShipId: 2, popupInfo: { title: '{PLACE}' } },
     },
   },
   Summary: {
@@ -72,9 +81,12 @@ test.each([
     'The features could not be counted.',
     '#Summary_counter0:not([aria-label="-"])',
   ],
+  ['DistrictLookup', /MapServer\/0\/query\?/, /server|service/, 'text="Haymarket Depot"'],
+  ['DistrictLookup', /queryRelatedRecords/, /server|service/, 'text="Haymarket Depot"'],
   ['Summary', /outStatistics/, /server|service|loaded/, 'option:nth-child(2)'],
 ])('%s says that %s failed in whatever way, and gets it in the end', async (id, address, says, arrives) => {
-  const { page } = await openApplication('', { config: withWidgets(id) })
+  // Some look for a place first.
+  const { page } = await openApplication('?find=1302 S Street, Lincoln', { config: withWidgets(id) })
   await page.locator('.kesto-widget-onscreen-icon').waitFor()
   await page.clock.install()
   const again = page.getByRole('button', { name: 'Try again' })

@@ -4,6 +4,7 @@ import QueryableLayerSourcePopup from 'kesto/controls/_QueryableLayerSourcePopup
 import FeaturelayerSource from 'kesto/controls/FeaturelayerSource'
 import GpSource from 'kesto/controls/GpSource'
 import Message from 'kesto/controls/Message'
+import NetworkServiceChooser from 'kesto/controls/NetworkServiceChooser'
 import type { Section } from '../controls'
 import openMap from './maps/openMap'
 
@@ -25,4 +26,5 @@ export default (async (show, open) => {
     height: 560,
   })
   show('tasks', new GpSource({ portalUrl }), { width: 770 })
+  show('a route layer', new NetworkServiceChooser({ portalUrl }), { width: 770 })
 }) satisfies Section

@@ -6,6 +6,7 @@ import type { Context } from '../Family'
 import type { LayerCall } from '../layers/layerOperation'
 import { readIds } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
+import portrait from './portrait'
 
 interface Attachment extends Record<string, unknown> {
   id: number
@@ -105,6 +106,28 @@ export async function deleteAttachments(context: Context, call: LayerCall) {
       ...(!present.has(id) && { error: { code: 404, message: 'There is no such attachment.', details: [] } }),
     })),
   }
+}
+
+/** The council's members come with their photographs, once: who takes one away finds it gone. */
+export async function addPortraits(context: Context) {
+  const { database } = context
+  const layer = 'meetings'
+  const mark = 'portraits'
+  const done = await database.query('SELECT name FROM prepared WHERE name = $1', [mark])
+  if (done.length) return
+  const members = await database.query<{ id: number; name: string }>(
+    `SELECT "OBJECTID" AS id, "MEMBER" AS name FROM ${quote(layer)}`,
+  )
+  for (const { id, name } of members) {
+    const upload = { field: '', name: `${name}.jpg`, type: 'image/jpeg', data: portrait(id) }
+    await store(context, upload, (values) =>
+      database.query(
+        'INSERT INTO attachments (name, type, size, file, layer, object_id) VALUES ($1, $2, $3, $4, $5, $6) RETURNING id',
+        [...values, layer, id],
+      ),
+    )
+  }
+  await database.query("INSERT INTO prepared VALUES ($1, '', true)", [mark])
 }
 
 /** The attachments of records that are gone go with them. */

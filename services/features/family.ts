@@ -7,6 +7,7 @@ import ServiceFault from '../ServiceFault'
 import applyEdits from './applyEdits'
 import {
   addAttachment,
+  addPortraits,
   deleteAttachments,
   listAttachments,
   removeLeftovers,
@@ -18,6 +19,7 @@ import { findForeign, foreign } from './rights'
 /** What feature services can do beyond reading: edits and attachments. */
 const features: Family = async (server, context) => {
   await removeLeftovers(context)
+  await addPortraits(context)
   const record = '/:objectId(^\\d+$)'
   editing(server, context, '/applyEdits', applyEdits)
   editing(server, context, `${record}/addAttachment`, changing(addAttachment))

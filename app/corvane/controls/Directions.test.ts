@@ -67,24 +67,33 @@ function expectAgreement(): void {
   expect(located(textGraphics)).toEqual(expected)
 }
 
-async function drag(from: Point, dx: number, dy: number, isHeld = async () => {}): Promise<void> {
+async function drag(
+  from: Point,
+  dx: number,
+  dy: number,
+  isHeld = async () => {},
+  { pointerType = 'mouse', beside = 0 } = {},
+): Promise<void> {
   const surface = map.root.firstElementChild!
   const box = surface.getBoundingClientRect()
   const { x, y } = map.toScreen(from, true)
   const send = (type: string, part: number) =>
     surface.dispatchEvent(
       new PointerEvent(type, {
-        ...{ pointerId: 1, pointerType: 'mouse', isPrimary: true, bubbles: true, cancelable: true },
+        ...{ pointerId: 1, pointerType, isPrimary: true, bubbles: true, cancelable: true },
         ...{ button: 0, buttons: type === 'pointerdown' || part ? 1 : 0 },
-        ...{ clientX: box.left + x + dx * part, clientY: box.top + y + dy * part },
+        ...{ clientX: box.left + x + beside + dx * part, clientY: box.top + y + dy * part },
       }),
     )
   vi.spyOn(surface, 'setPointerCapture').mockReturnValue()
-  send('pointermove', 0)
+  // A finger is there when it presses, and not before.
+  send('pointerenter', 0)
+  if (pointerType === 'mouse') send('pointermove', 0)
   send('pointerdown', 0)
   for (const part of [0.25, 0.5, 0.75, 1]) send('pointermove', part)
   await isHeld()
   send('pointerup', 1)
+  send('pointerleave', 1)
 }
 
 it('shows the way between two typed places on the map and in words, and follows their order', async () => {
@@ -229,6 +238,23 @@ it('leads the route through where it is dragged to, and lets go of it with a cli
   await drag(directions.stops[1]!.feature!.geometry as Point, 0, 0)
   await vi.waitUntil(() => finished.length === 4)
   expect(names()).toHaveLength(2)
+})
+
+it('lets a finger beside a stop move it, and Escape put it back', async () => {
+  await open({ mapClickActive: true })
+  await directions.addStops(places.slice(0, 2))
+  const finger = { pointerType: 'touch', beside: 18 }
+  const marker = () => directions.stopGraphics[1]!.geometry as Point
+  const before = marker()
+  await drag(marker(), -80, 30, () => userEvent.keyboard('{Escape}'), finger)
+  expect(marker()).toEqual(before)
+  expect(finished).toHaveLength(1)
+  expectAgreement()
+  await drag(marker(), -80, 30, undefined, finger)
+  await vi.waitUntil(() => finished.length === 2)
+  const [from, to] = [before, marker()].map((place) => map.toScreen(place, true))
+  expect(to!.x - from!.x).toBeCloseTo(-80, 0)
+  expectAgreement()
 })
 
 it('writes lengths in other units at once, and finds the way by car among others and on foot', async () => {

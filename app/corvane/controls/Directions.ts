@@ -8,6 +8,7 @@ import NAMessage from '../tasks/NAMessage'
 import type { ServiceDescription } from '../tasks/NAServiceDescription'
 import type RouteTask from '../tasks/RouteTask'
 import type { RouteSolveResult } from '../tasks/RouteTask'
+import Edit from '../toolbars/edit'
 import costText from './directions/costText'
 import { quiet } from './directions/DirectionsPanel'
 import type { StopValue } from './directions/findStop'
@@ -42,6 +43,8 @@ export default class Directions extends StopEditor {
   readonly defaults: DirectionsOptions
   loaded = false
   _solveInProgress = false
+  /** Moves stops and the route on the map; none where they can't be dragged. */
+  editToolbar: Edit | null = null
 
   onLoad = this.hook('load')
   onDirectionsStart = this.hook('directions-start')
@@ -396,6 +399,7 @@ export default class Directions extends StopEditor {
     const control = this
     return {
       ...{ map: this.map, drawing: this.drawing, theme: this.theme },
+      editToolbar: (this.editToolbar ??= new Edit(this.map)),
       get stops() {
         return control.stops
       },
@@ -418,17 +422,16 @@ export default class Directions extends StopEditor {
       solvePart: (stops) => control.#solvePart(stops),
       describe: ({ step }) => control.tooltipOf(step),
       dropStop: (index, place) => {
-        const stop = control.stops[index]!
-        if (!isWaypoint(stop)) return control.updateStop(new Graphic(place), index, true)
-        return control.updateStop(waypointAt(place), index, true)
+        const stop = isWaypoint(control.stops[index]) ? waypointAt(place) : new Graphic(place)
+        return control.updateStop(stop, index, true)
       },
       dropWaypoint: (index, place) => {
         control.optimalRoute = false
         control.stops = inserted(control.stops, index, waypointAt(place))
         return control._getDirections()
       },
-      pressStop: (index, marker) => {
-        if (!isWaypoint(control.stops[index])) void openPopupFor(control.map, [marker])
+      pressStop: (index) => {
+        if (!isWaypoint(control.stops[index])) void openPopupFor(control.map, [control.stopGraphics[index]!])
         else if (control.canModifyWaypoints) quiet(control.removeStop(index))
       },
     }

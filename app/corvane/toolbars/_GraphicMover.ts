@@ -1,7 +1,7 @@
 import { project } from '../geometry/projection'
 import transform from '../geometry/transform'
 import type Graphic from '../graphic'
-import { type Grip, nearest } from '../layers/drawing/Moveable'
+import { type Grip, graphicsUnder, nearest } from '../layers/drawing/Moveable'
 import { asMatrix } from '../layers/drawing/matrix'
 import type CorvaneMap from '../map'
 import type { MapPointerEvent } from '../map/events'
@@ -36,11 +36,12 @@ export default class GraphicMover implements Grip {
   }
 
   gripAt(event: MapPointerEvent): Grip | null {
-    const { shape, map, toolbar } = this
+    const { shape, map, toolbar, graphic } = this
     if (!shape) return null
-    if (toolbar._isOn(event)) return this
+    // A label may lie on it.
+    if (toolbar._isOn(event) || graphicsUnder(event, graphic.getLayer()).includes(graphic)) return this
     // A finger may take hold of a point beside it.
-    const place = this.graphic.geometry?.type === 'point' ? { x: shape.xmin, y: shape.ymin } : null
+    const place = graphic.geometry?.type === 'point' ? { x: shape.xmin, y: shape.ymin } : null
     return nearest([{ place }], event, map, 0) ? this : null
   }
 

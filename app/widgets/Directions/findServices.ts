@@ -1,6 +1,6 @@
 import worldGeocoder from 'corvane/tasks/worldGeocoder'
+import portalServices, { type PortalServices } from 'kesto/portalServices'
 import type { DirectionsConfig } from './DirectionsConfig'
-import portalServices, { type PortalServices } from './portalServices'
 
 export interface Services {
   /** Without it the page's own. */

@@ -1,7 +1,7 @@
 import type Layer from 'corvane/layers/layer'
 import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import type CorvaneMap from 'corvane/map'
-import { isSameAddress } from './layerDetails'
+import { isSameAddress } from 'kesto/places/layerDetails'
 
 /** Shows on the map the layer of the chart that is looked at, and gives all layers back as they were. */
 export default class ChartLayers {

@@ -113,7 +113,7 @@ async function open(config: object = {}, map?: CorvaneMap) {
     config: { charts, ...config },
     appConfig: { portalUrl: `${services}/portal`, theme: { name: 'FoldableTheme', styles: ['blue'] } },
   })
-  await vi.waitUntil(() => widget.searchBox)
+  await vi.waitUntil(() => widget.finder.searchBox)
   return widget
 }
 
@@ -213,7 +213,7 @@ test('only the layer of the chart that is looked at shows, and closing gives the
 
 test('somebody searches a district by its name, and late suggestions take nothing away', async () => {
   const widget = await open()
-  const search = widget.searchBox!.search
+  const search = widget.finder.searchBox!.search
   expect(search.sources.map(({ name }) => name)).toEqual(['World', 'Districts - Districts'])
   search.activeSourceIndex = 1
   await userEvent.fill(search.inputNode, 'North Bottoms')

@@ -1,7 +1,6 @@
-import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
-import type { RendererJSON } from 'corvane/renderers/Renderer'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import type { FieldJSON } from 'corvane/tasks/FeatureSet'
+import type { WebMapDetails } from 'kesto/places/layerDetails'
 
 /** What the widget's configuration holds. */
 export default interface RelatedTableChartsConfig {
@@ -27,14 +26,6 @@ export interface ChartEntry {
 export interface LayerDetails {
   polygonLayerInfo: PolygonLayerInfo
   relatedLayerInfo: RelatedLayerInfo
-}
-
-/** What a web map says of a layer or table. */
-export interface WebMapDetails {
-  title?: string
-  popupInfo?: PopupInfo
-  definitionExpression?: string
-  renderer?: RendererJSON
 }
 
 interface DescribedLayer extends WebMapDetails {

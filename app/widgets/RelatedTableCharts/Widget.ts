@@ -1,45 +1,27 @@
-import type { SearchEvents } from 'corvane/controls/Search'
+import type { SearchSource } from 'corvane/controls/Search'
 import type Geometry from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
-import { load as loadReference, project } from 'corvane/geometry/projection'
 import Graphic from 'corvane/graphic'
-import FeatureLayer from 'corvane/layers/FeatureLayer'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
-import type { MapPointerEvent } from 'corvane/map'
 import goTo from 'corvane/map/goTo'
-import PopupBase from 'corvane/PopupBase'
-import { fromJson as rendererFromJson } from 'corvane/renderers/jsonUtils'
-import Locator from 'corvane/tasks/locator'
-import worldGeocoder from 'corvane/tasks/worldGeocoder'
-import Tooltip from 'corvane/toolbars/draw/Tooltip'
 import BaseWidget from 'kesto/BaseWidget'
 import Chart from 'kesto/controls/Chart'
-import portalUtils from 'kesto/portalUtils'
+import askedLayer from 'kesto/places/askedLayer'
+import { findFeature, findRelated } from 'kesto/places/findRecords'
+import { isSameAddress, layerDetails } from 'kesto/places/layerDetails'
+import PlaceFinder from 'kesto/places/PlaceFinder'
 import styleColor from 'kesto/styleColor'
-import { pausePopups, resumePopups } from 'kesto/utils/popups'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
-import make from 'toolkit/make'
-import within from 'toolkit/within'
 import Accordion, { type ChartResult, type PanesState } from './Accordion'
 import ChartLayers from './ChartLayers'
 import chartDataOf from './chartDataOf'
-import { findFeature, findRelated } from './findRecords'
-import { isSameAddress, layerDetails } from './layerDetails'
 import { featureSymbol, locationSymbol } from './marks'
 import type texts from './nls/strings.json'
 import type RelatedTableChartsConfig from './RelatedTableChartsConfig'
 import type { ChartEntry } from './RelatedTableChartsConfig'
-import Search, { type Geocoder } from './Search'
 
-/** A place that somebody searched, or clicked on the map. */
-type Selection = SearchEvents['select-result'] | { mapPoint: Point }
-
-/** Milliseconds that the portal has to name its geocoders. */
-const patience = 5000
-/** Metres around a clicked place in which its address is looked for. */
-const addressDistance = 100
-const degrees = { wkid: 4326 }
 /** How much larger than a chart's feature the view of the map is. */
 const expand = 1.5
 
@@ -49,7 +31,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   declare config: RelatedTableChartsConfig & Record<string, unknown>
   accordionPanel: Accordion | null = null
-  searchBox: Search | null = null
+  finder!: PlaceFinder
 
   private charts: ChartEntry[] = []
   private layers: (FeatureLayer | null)[] = []
@@ -57,14 +39,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   private marks = new GraphicsLayer()
   private results: ChartResult[] = []
   private panes: PanesState = { openPanels: [], highlightedChartIndex: 0, selectedThemeColor: '#000000' }
-  private location: Graphic | null = null
   /** Ends what is asked beside the charts of a place. */
   private asking = new AbortController()
   /** What the widget takes of the map while it is open. */
   private taken: Handle | null = null
-  private showsAddress = false
-  /** What knows the address of a place. */
-  private geocoder = worldGeocoder.url
 
   private errorNode = this.attached('errorNode')
   private resultsNode = this.attached('resultsNode')
@@ -78,26 +56,31 @@ export default class Widget extends BaseWidget<typeof texts> {
     this._updateConfig()
     this._loadFeatureLayers()
     if (!this.layers.some(Boolean)) this.tell(this.nls.noChatsConfigured)
+    const { appConfig, map, config, nls } = this
+    const finder = new PlaceFinder(
+      {
+        ...{ map, portalUrl: appConfig.portalUrl, searchExtent: config.searchExtent },
+        tooltip: this.layers.some(Boolean) ? nls.mouseOverTooltip : '',
+        ...{ header: nls.searchHeaderText, addressTitle: nls.addressInfowindowTitle },
+      },
+      this.attached('search'),
+    )
+    this.finder = this.own(finder)
+    finder.on('place', (place, source) => this._initWorkflow(place, source))
+    finder.on('clear', () => this._clearResults())
     this.own({ remove: () => this.letGo() })
-    void this.createSearch()
   }
 
   override onOpen(): void {
     const { map, marks } = this
     if (this.taken) return
-    pausePopups(map, this)
+    this.finder.take()
     map.addLayer(marks)
-    this.taken = handles(
-      map.on('click', (event) => this.clicked(event)),
-      this.followPointer(),
-      this.refreshRegularly(),
-      { remove: () => resumePopups(map, this) },
-      { remove: () => map.removeLayer(marks) },
-    )
-    if (!this.location) return
+    this.taken = handles(this.refreshRegularly(), { remove: () => map.removeLayer(marks) })
+    if (!this.finder.place) return
     if (this.accordionPanel) this.showOnMap(this.panes.highlightedChartIndex)
     // It was closed before the charts came.
-    else void this._loadFeatures(this.location)
+    else void this._loadFeatures(this.finder.place)
   }
 
   override onClose(): void {
@@ -105,13 +88,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private letGo(): void {
-    // A search that is still under way would end on a map that belongs to others.
-    if (!this.location && !this.destroyed) this.searchBox?.clear()
+    this.finder.release()
     this.askAnew()
     this.stopLoading(this.resultsNode)
     this.layersOnMap.restore()
-    // Only what was found here had a window while clicks opened none.
-    if (this.taken) this.map.infoWindow.hide()
     this.taken?.remove()
     this.taken = null
   }
@@ -133,14 +113,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.layersOnMap = new ChartLayers(this.map, [...new Set(urls)])
   }
 
-  /** Only asked, never drawn. */
   private makeLayer({ layerDetails: { polygonLayerInfo: info } }: ChartEntry): FeatureLayer | null {
-    const { url, title, definitionExpression, renderer } = info
-    if (!url) return null
-    const layer = new FeatureLayer(url, { definitionExpression })
-    if (title) layer.title = title
-    if (renderer) layer.setRenderer(rendererFromJson(renderer))
-    return layer
+    return info.url ? askedLayer(info.url, info) : null
   }
 
   private layerOf(index: number): FeatureLayer | null {
@@ -151,58 +125,11 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // Where
 
-  private async createSearch(): Promise<void> {
-    const { appConfig, map, config } = this
-    const portalUrl = appConfig.portalUrl?.trim()
-    if (!portalUrl) return
-    const geocoders = await within(patience, portalUtils.getPortalSelfInfo(portalUrl)).then(
-      ({ helperServices }) => (helperServices?.['geocode'] ?? []) as unknown as Geocoder[],
-      (error) => {
-        console.warn('The portal does not say what addresses can be searched with.', error)
-        return []
-      },
-    )
-    if (this.destroyed) return
-    this.geocoder = geocoders[0]?.url ?? this.geocoder
-    const search = new Search({
-      ...{ domNode: this.attached('search'), map, geocoders, searchExtent: config.searchExtent },
-      searchOptions: { enableHighlight: false },
-    })
-    this.searchBox = this.own(search)
-    search.on('select-result', (selection) => this.taken && this._initWorkflow(selection))
-    search.on('clear-search', () => this._clearResults())
-    search.on('search-results', () => this._clearResults())
-    search.startup()
-  }
-
-  private clicked({ mapPoint }: MapPointerEvent): void {
-    this.searchBox?.clear()
-    this._initWorkflow({ mapPoint })
-  }
-
-  private followPointer(): Handle {
-    if (!matchMedia('(hover: hover)').matches || !this.layers.some(Boolean)) return handles()
-    const tooltip = new Tooltip(this.map, 16)
-    tooltip.setText(this.nls.mouseOverTooltip)
-    // It would stand on the address of the place.
-    return handles(
-      this.map.on('click', () => tooltip.hide()),
-      { remove: () => tooltip.destroy() },
-    )
-  }
-
-  _initWorkflow(selection: Selection): void {
-    this._clearResults()
-    const isClick = 'mapPoint' in selection
-    const located = isClick ? new Graphic(selection.mapPoint) : selection.result.feature
-    const { geometry } = located ?? {}
-    if (!located || !geometry) return
-    this.location = located
-    if (isClick) void this.showAddress(selection.mapPoint)
-    else this._updateOpenPanels(selection.source?.featureLayer?.url)
+  _initWorkflow(place: Graphic, source?: SearchSource | null): void {
+    if (source) this._updateOpenPanels(source.featureLayer?.url)
     this._highlightSelectedLocation()
-    this.goTo(geometry)
-    void this._loadFeatures(located)
+    this.goTo(place.geometry!)
+    void this._loadFeatures(place)
   }
 
   /** Who searched in the layer of a chart wants to see that chart. */
@@ -216,9 +143,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   _clearResults(): void {
     this.askAnew()
     this.stopLoading(this.resultsNode)
-    this.location = null
     this.marks.clear()
-    this.hideAddress()
     this.clearCharts()
   }
 
@@ -233,39 +158,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   private askAnew(): void {
     this.asking.abort()
     this.asking = new AbortController()
-  }
-
-  // The address of a clicked place
-
-  private async showAddress(point: Point): Promise<void> {
-    const { map, nls } = this
-    const { signal } = this.asking
-    map.infoWindow.hide()
-    try {
-      await loadReference(point.spatialReference, degrees)
-      const place = project(point, degrees)
-      const { address } = await new Locator(this.geocoder).locationToAddress(place, addressDistance)
-      const found = (address as Record<string, unknown> | null)?.['Match_addr']
-      if (signal.aborted || !found) return
-      const { infoWindow } = map
-      if (infoWindow instanceof PopupBase) infoWindow.clearFeatures()
-      const text = () => make('span', '', { textContent: String(found), dir: 'auto' })
-      // On a phone the content is a tap away.
-      infoWindow.setTitle(
-        appInfo.isRunInMobile ? text() : document.createTextNode(nls.addressInfowindowTitle),
-      )
-      infoWindow.setContent(text())
-      infoWindow.show(point, map.getInfoWindowAnchor(map.toScreen(point)))
-      this.showsAddress = true
-    } catch (error) {
-      // The charts are there without it.
-      if (!signal.aborted) console.warn('The address of the place is not known.', error)
-    }
-  }
-
-  private hideAddress(): void {
-    if (this.showsAddress) this.map.infoWindow.hide()
-    this.showsAddress = false
   }
 
   // The charts of a place
@@ -327,7 +219,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (goesThere) follow()
     this.accordionPanel.initAccordionPane()
     if (!goesThere) follow()
-    this.accordionPanel.on('try-again', () => this.location && void this._loadFeatures(this.location))
+    this.accordionPanel.on('try-again', () => this.finder.place && void this._loadFeatures(this.finder.place))
   }
 
   /** The layer and the feature that a chart is of. */
@@ -352,7 +244,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private _highlightSelectedLocation(): void {
-    const { geometry } = this.location ?? {}
+    const { geometry } = this.finder.place ?? {}
     const { graphicLocationSymbol } = this.config.generalSettings?.symbol ?? {}
     if (geometry instanceof Point)
       this.marks.add(new Graphic(geometry, locationSymbol(graphicLocationSymbol)))
@@ -372,9 +264,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private async refresh(): Promise<void> {
-    const { location, asking } = this
-    if (!location?.geometry || !this.accordionPanel) return
-    const fresh = await this.readCharts(location.geometry, asking.signal)
+    const { finder, asking } = this
+    if (!finder.place?.geometry || !this.accordionPanel) return
+    const fresh = await this.readCharts(finder.place.geometry, asking.signal)
     if (asking.signal.aborted) return
     this.results = fresh.map((result, index) => (result.hasFailed ? this.results[index]! : result))
     this._initAccordionPane(false)

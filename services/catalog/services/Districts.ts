@@ -1,8 +1,9 @@
 import budgets from '../../database/tables/budgets'
 import districts from '../../database/tables/districts'
+import meetings from '../../database/tables/meetings'
 import votes from '../../database/tables/votes'
 import source from '../source'
-import { fill, labels, simple } from '../symbols'
+import { fill, labels, marker, simple } from '../symbols'
 import type { RelationshipEntry, ServiceEntry } from '../types'
 
 const byDistrict = { keyField: 'DISTRICT_NO', relatedKeyField: 'DISTRICT_NO' }
@@ -19,7 +20,8 @@ const toDistrict = (id: number): RelationshipEntry => ({
 
 const service: ServiceEntry = {
   name: 'Districts',
-  description: 'The districts of the made-up town, what they spend and how they vote',
+  description:
+    'The districts of the made-up town, what they spend, how they vote, and where they meet their council members',
   copyright: 'Made-up records',
   kinds: ['MapServer', 'FeatureServer'],
   layers: [
@@ -34,10 +36,19 @@ const service: ServiceEntry = {
           placement: 'corvaneServerPolygonPlacementAlwaysHorizontal',
         }),
       ],
-      relationships: [toTable(0, 'Budgets', 1), toTable(1, 'Votes', 2)],
+      relationships: [toTable(0, 'Budgets', 1), toTable(1, 'Votes', 2), toTable(2, 'Meeting places', 3)],
     },
     { id: 1, name: 'Budgets', ...source(budgets), displayField: 'YEAR', relationships: [toDistrict(0)] },
     { id: 2, name: 'Votes', ...source(votes), displayField: 'LIST', relationships: [toDistrict(1)] },
+    {
+      id: 3,
+      name: 'Meeting places',
+      ...source(meetings),
+      displayField: 'PLACE',
+      hasAttachments: true,
+      renderer: simple(marker([125, 60, 130, 255], 12, [255, 255, 255, 255], 1.5), 'Meeting place'),
+      relationships: [toDistrict(2)],
+    },
   ],
 }
 export default service

@@ -25,6 +25,8 @@ export default interface WebMap {
     hintText: string
     layers: { id: string; subLayer?: number; field: { name: string; exactMatch: boolean } }[]
   }
+  /** Whether ways may be looked for in the map. */
+  routing?: boolean
   spatialReference?: object
 }
 

@@ -1,5 +1,6 @@
 import budgets from '../../database/tables/budgets'
 import districts from '../../database/tables/districts'
+import meetings from '../../database/tables/meetings'
 import votes from '../../database/tables/votes'
 import { mapService, popup, server, sublayer, town, type default as WebMap } from './WebMap'
 
@@ -9,13 +10,17 @@ const service = `${server}/Districts/MapServer`
 const map: WebMap = {
   id: 'districts',
   title: 'Districts',
-  snippet: 'The districts of the town, what they spend and how they vote',
+  snippet:
+    'The districts of the town, what they spend, how they vote, and where they meet their council members',
   tags: ['city', 'districts', 'budget', 'elections'],
   extent: town,
   layers: [
     mapService('land', 'Streets', `${server}/Planning/LandAndBuildings/MapServer`, { visibleLayers: [4] }),
     mapService('districts', 'Districts', service, {
-      layers: [sublayer(0, popup('{NAME}', districts.fields))],
+      layers: [
+        sublayer(0, popup('{NAME}', districts.fields)),
+        sublayer(3, popup('{MEMBER}', meetings.fields, { showAttachments: true })),
+      ],
     }),
   ],
   tables: [
@@ -27,6 +32,7 @@ const map: WebMap = {
     },
     { id: 'votes', title: 'Votes', url: `${service}/2`, popupInfo: popup('{LIST}', votes.fields) },
   ],
+  routing: true,
   search: {
     hintText: 'Find a district',
     layers: [{ id: 'districts', subLayer: 0, field: { name: 'NAME', exactMatch: false } }],

@@ -110,7 +110,14 @@ function webMapOf(map: Omit<WebMap, keyof ReturnType<typeof describe>>) {
     ...(tables && { tables }),
     bookmarks,
     ...(map.timeSlider && { widgets: { timeSlider: { properties: map.timeSlider } } }),
-    ...(map.search && { applicationProperties: { viewing: { search: { enabled: true, ...map.search } } } }),
+    ...((map.search || map.routing) && {
+      applicationProperties: {
+        viewing: {
+          ...(map.search && { search: { enabled: true, ...map.search } }),
+          ...(map.routing && { routing: { enabled: true } }),
+        },
+      },
+    }),
     spatialReference,
     version: '2.10',
   }

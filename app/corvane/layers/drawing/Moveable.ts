@@ -1,8 +1,11 @@
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
+import ScreenPoint from '../../geometry/ScreenPoint'
 import { worldWidth } from '../../geometry/worlds'
+import type Graphic from '../../graphic'
 import type CorvaneMap from '../../map'
 import type { MapPointerEvent } from '../../map/events'
+import type Layer from '../layer'
 import type { Movable } from './DrawnShape'
 import { asMatrix, type Pixel } from './matrix'
 
@@ -24,6 +27,8 @@ export interface Grip {
 
 /** Pixels from the middle of what a finger hits. */
 const finger = 22
+/** Pixels around a finger that count as if it were there. */
+const beside = 14
 
 /**
  * Lets the pointer drag what is drawn while the map stays. The drag lasts until release, also outside the map.
@@ -122,4 +127,16 @@ export function nearest<T extends { place: Pixel | null }>(
     found = thing
   }
   return found
+}
+
+/** What a pointer means of a layer, the topmost first; a finger is broader than a mouse. */
+export function graphicsUnder(event: MapPointerEvent, layer: Layer | null): Graphic[] {
+  if (!layer?.getMap()) return []
+  const { x, y } = event.screenPoint
+  const around = event.pointerType === 'touch' ? [0, 1, 2, 3, 4, 5, 6, 7] : []
+  const offsets = around.map((turn) => [Math.cos((turn * Math.PI) / 4), Math.sin((turn * Math.PI) / 4)])
+  const found = [[0, 0], ...offsets].flatMap(([dx, dy]) =>
+    layer._graphicsAt(new ScreenPoint(x + beside * dx!, y + beside * dy!)),
+  )
+  return [...new Set(found)]
 }

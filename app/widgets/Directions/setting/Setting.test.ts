@@ -1,9 +1,9 @@
 import config from 'corvane/config'
 import portalUtils from 'kesto/portalUtils'
+import routeLayerAt from 'kesto/routeLayerAt'
 import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
 import { openSetting } from '../../openWidget.fixture'
 import type { DirectionsConfig } from '../DirectionsConfig'
-import routeLayerAt from './routeLayerAt'
 import type Setting from './Setting'
 
 const server = `${inject('services')}/server/rest/services`

@@ -2,14 +2,14 @@ import { usualRouteService } from 'corvane/controls/directions/options'
 import worldGeocoder from 'corvane/tasks/worldGeocoder'
 import Message from 'kesto/controls/Message'
 import ServiceURLInput from 'kesto/controls/ServiceURLInput'
+import portalServices, { type PortalServices } from 'kesto/portalServices'
 import portalUtils from 'kesto/portalUtils'
+import routeLayerAt from 'kesto/routeLayerAt'
 import SettingForm from 'kesto/SettingForm'
 import { removeSuffixSlashes } from 'kesto/utils/texts'
 import { locale } from 'toolkit/i18n'
 import type { DirectionsConfig } from '../DirectionsConfig'
-import portalServices, { type PortalServices } from '../portalServices'
 import type texts from './nls/strings.json'
-import routeLayerAt from './routeLayerAt'
 
 type Geocoders = NonNullable<NonNullable<DirectionsConfig['geocoderOptions']>['geocoders']>
 

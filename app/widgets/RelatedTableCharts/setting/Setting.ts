@@ -2,12 +2,13 @@ import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Message from 'kesto/controls/Message'
 import NumberBox from 'kesto/controls/NumberBox'
 import SimpleTable from 'kesto/controls/SimpleTable'
+import SymbolField from 'kesto/controls/SymbolField'
 import SettingForm from 'kesto/SettingForm'
+import { locationSymbol } from '../marks'
 import type RelatedTableChartsConfig from '../RelatedTableChartsConfig'
 import type { ChartEntry } from '../RelatedTableChartsConfig'
 import ChartSetting from './ChartSetting'
 import LayerChooser from './LayerChooser'
-import LocationSymbol from './LocationSymbol'
 import newChart from './newChart'
 import type texts from './nls/strings.json'
 
@@ -46,7 +47,7 @@ export default class Setting extends SettingForm<
   })
   symbol = this.bound(
     'generalSettings.symbol.graphicLocationSymbol',
-    this.own(new LocationSymbol(this.attached('symbol'))),
+    this.own(new SymbolField(locationSymbol(null), this.attached('symbol'))),
     { show: (symbol?: SymbolJSON | null) => symbol ?? undefined },
   )
   refreshInterval = this.bound(
@@ -94,7 +95,7 @@ export default class Setting extends SettingForm<
     if (!this.keep()) return
     const { map, appConfig, nls } = this
     const [first] = this.chartList.getValue()
-    const chooser = new LayerChooser({ nls: { ...nls.layerChooser, ...buttons(nls) }, map, appConfig })
+    const chooser = new LayerChooser({ nls: wordsOf(nls), map, appConfig })
     this.chooser = chooser
     chooser.geometryType = first?.layerDetails?.polygonLayerInfo?.geometryType ?? '*'
     chooser.openDialog({
@@ -164,6 +165,14 @@ export default class Setting extends SettingForm<
   }
 }
 
-function buttons({ layerChooser: { okButton: ok, cancelButton: cancel } }: typeof texts) {
-  return { ok, cancel }
+function wordsOf({ layerChooser: words }: typeof texts) {
+  return {
+    ...words,
+    ...{
+      relatedLabel: words.selectRelatedTableLayerLabel,
+      relatedHint: words.selectRelatedTableLayerHintText,
+    },
+    nothingRelated: words.polygonLayerNotHavingRelationships,
+    ...{ ok: words.okButton, cancel: words.cancelButton },
+  }
 }

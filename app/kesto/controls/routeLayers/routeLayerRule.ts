@@ -1,5 +1,5 @@
-import ServiceBrowserRule from 'kesto/ServiceBrowserRule'
-import { removeSuffixSlashes } from 'kesto/utils/texts'
+import ServiceBrowserRule from '../../ServiceBrowserRule'
+import { removeSuffixSlashes } from '../../utils/texts'
 
 /** Network analysis services with their route layers. */
 export default function routeLayerRule(): ServiceBrowserRule {

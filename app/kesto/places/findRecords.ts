@@ -4,12 +4,13 @@ import type Geometry from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import pointIn from 'corvane/geometry/pointIn'
+import { project } from 'corvane/geometry/projection'
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import type CorvaneMap from 'corvane/map'
+import { whenKnown } from 'corvane/map/inReference'
 import RelationshipQuery from 'corvane/tasks/RelationshipQuery'
-import type { RelatedLayerInfo } from './RelatedTableChartsConfig'
 
 /** Pixels around a place in which a point or a line still counts. */
 const reach = 8
@@ -23,7 +24,11 @@ export async function findFeature(
 ): Promise<Graphic | undefined> {
   await whenLoaded(layer)
   signal.throwIfAborted()
-  const point = place instanceof Polygon ? middleOf(place) : place
+  const { spatialReference } = map
+  const onMap = await whenKnown([place.spatialReference, spatialReference], () =>
+    project(place, spatialReference),
+  )
+  const point = onMap instanceof Polygon ? middleOf(onMap) : onMap
   // Of areas, the neighbour's must not count.
   const isArea = layer.geometryType === 'corvaneGeometryPolygon'
   const around = map.getResolution() * (isArea ? 0.001 : reach)
@@ -31,7 +36,7 @@ export async function findFeature(
     geometry: point instanceof Point ? extentAround(point, around) : point,
     outFields: ['*'],
     returnGeometry: true,
-    outSpatialReference: map.spatialReference,
+    outSpatialReference: spatialReference,
   }
   const { features } = await heed(layer.queryFeatures(query), signal)
   return features[0]
@@ -41,7 +46,7 @@ export async function findFeature(
 export async function findRelated(
   layer: FeatureLayer,
   feature: Graphic,
-  { relationShipId, definitionExpression = '' }: RelatedLayerInfo,
+  { relationShipId, definitionExpression = '' }: { relationShipId: number; definitionExpression?: string },
   signal: AbortSignal,
 ): Promise<Graphic[]> {
   const objectId = feature.attributes[layer.objectIdField] as number

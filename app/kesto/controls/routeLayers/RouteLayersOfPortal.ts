@@ -1,5 +1,5 @@
-import BasicServiceBrowser, { type ServiceBrowserOptions } from 'kesto/controls/_BasicServiceBrowser'
-import ServiceChooserFromPortal from 'kesto/controls/_ServiceChooserFromPortal'
+import BasicServiceBrowser, { type ServiceBrowserOptions } from '../_BasicServiceBrowser'
+import ServiceChooserFromPortal from '../_ServiceChooserFromPortal'
 import routeLayerRule from './routeLayerRule'
 
 /** Chooses a route layer of a portal's network analysis services. */

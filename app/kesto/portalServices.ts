@@ -1,5 +1,5 @@
-import portalUtils from 'kesto/portalUtils'
 import within from 'toolkit/within'
+import portalUtils from './portalUtils'
 
 /** Addresses; those that the portal doesn't name are missing. */
 export interface PortalServices {

@@ -1,8 +1,7 @@
-import freshPage from 'kesto/testPage'
 import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import freshPage from '../testPage'
 import NetworkServiceChooser from './NetworkServiceChooser'
-import nls from './nls/strings.json'
 
 const service = `${inject('services')}/server/rest/services/Transportation/Route/NAServer`
 const layer = `${service}/Route_World`
@@ -12,7 +11,7 @@ const chosen = vi.fn()
 beforeEach(async () => {
   await page.viewport(1280, 800)
   chosen.mockClear()
-  chooser = new NetworkServiceChooser({ portalUrl: `${inject('services')}/portal`, nls })
+  chooser = new NetworkServiceChooser({ portalUrl: `${inject('services')}/portal` })
   chooser.placeAt(freshPage()).startup()
   chooser.on('ok', ([item]) => chosen(item!.url))
 })

@@ -1,6 +1,15 @@
+import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import type CorvaneMap from 'corvane/map'
 import type { OperationalLayerEntry, SublayerEntry, WebMapJSON } from 'corvane/orlune/webMap/WebMap'
-import type { WebMapDetails } from './RelatedTableChartsConfig'
+import type { RendererJSON } from 'corvane/renderers/Renderer'
+
+/** What a web map says of a layer or table. */
+export interface WebMapDetails {
+  title?: string
+  popupInfo?: PopupInfo
+  definitionExpression?: string
+  renderer?: RendererJSON
+}
 
 type Described = Pick<SublayerEntry, 'popupInfo' | 'layerDefinition'> & { title?: string }
 

@@ -1,16 +1,20 @@
 import { fromJson } from 'corvane/symbols/jsonUtils'
+import type MapSymbol from 'corvane/symbols/MapSymbol'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
-import SymbolPicker from 'kesto/controls/SymbolPicker'
 import Control from 'toolkit/Control'
-import { locationSymbol } from '../marks'
+import SymbolPicker from './SymbolPicker'
 
-/** The symbol of a chosen place; null until somebody chooses one, while the usual one is shown. */
-export default class LocationSymbol extends Control {
-  private picker = this.own(new SymbolPicker({ symbol: locationSymbol(null) }))
+/** A configured symbol; null until somebody chooses one, while the usual one is shown. */
+export default class SymbolField extends Control {
+  private picker: SymbolPicker
   private chosen: SymbolJSON | null = null
 
-  constructor(node: HTMLElement) {
+  constructor(
+    private usual: MapSymbol | null,
+    node: HTMLElement,
+  ) {
     super({}, node)
+    this.picker = this.own(new SymbolPicker({ symbol: usual }))
     this.picker.placeAt(this)
     this.picker.on('change', (symbol) => {
       this.chosen = symbol.toJson() as SymbolJSON
@@ -22,7 +26,7 @@ export default class LocationSymbol extends Control {
   }
 
   setValue(symbol: SymbolJSON | null): void {
-    this.picker.showBySymbol(symbol ? fromJson(symbol) : locationSymbol(null))
+    this.picker.showBySymbol(symbol ? fromJson(symbol) : this.usual)
     this.chosen = symbol
   }
 }

@@ -1,19 +1,13 @@
-import type { ChosenItem } from 'kesto/controls/_BasicServiceBrowser'
-import SourcePicker from 'kesto/controls/_SourcePicker'
-import type texts from './nls/strings.json'
-import RouteLayersByAddress from './RouteLayersByAddress'
-import RouteLayersOfPortal from './RouteLayersOfPortal'
-
-interface Options {
-  portalUrl: string
-  /** Of the settings page. */
-  nls: Pick<typeof texts, 'networkServiceChooser'>
-}
+import type { ChosenItem } from './_BasicServiceBrowser'
+import SourcePicker from './_SourcePicker'
+import RouteLayersByAddress from './routeLayers/RouteLayersByAddress'
+import RouteLayersOfPortal from './routeLayers/RouteLayersOfPortal'
 
 /** Chooses a route layer. Whoever shows it closes it, too, when it says "ok" or "cancel". */
 export default class NetworkServiceChooser extends SourcePicker<ChosenItem> {
-  constructor({ portalUrl, nls }: Options, node?: HTMLElement | string | null) {
-    const { orlunelabel, serviceURLabel, routeURL, chooseItem, chooseLayer, way } = nls.networkServiceChooser
+  constructor({ portalUrl }: { portalUrl: string }, node?: HTMLElement | string | null) {
+    const { orlunelabel, serviceURLabel, routeURL, chooseItem, chooseLayer, way } =
+      kestoNls.networkServiceChooser
     const ofPortal = new RouteLayersOfPortal({ portalUrl })
     const byAddress = new RouteLayersByAddress()
     super(

@@ -43,15 +43,12 @@ interface WebMapSearch {
   layers?: { id: string; subLayer?: number | null; field: { name: string; exactMatch?: boolean } }[]
 }
 
-/** Milliseconds until the text of the page's address is searched. */
-const beforeFind = 1000
-
 /** Finds places with the portal's geocoders and in the layers that the web map lets search. */
-export default class Search extends Evented<Events> {
+export default class PlaceSearch extends Evented<Events> {
   search!: SearchControl
-  #timer: ReturnType<typeof setTimeout> | undefined
   /** Suggestions for a text that somebody typed before a place was chosen come too late. */
   #isTyping = false
+  #wanted = ''
 
   constructor(private config: SearchConfig) {
     super()
@@ -95,16 +92,19 @@ export default class Search extends Evented<Events> {
   }
 
   destroy(): void {
-    clearTimeout(this.#timer)
     this.search?.destroy()
   }
 
+  /** Searches, once, what the page's address asks for. */
+  find(): void {
+    if (this.#wanted) void this.search.search()
+    this.#wanted = ''
+  }
+
   private loaded(event: object): void {
+    this.#wanted = urlToObject(location.href.replace(/#.*$/, '')).query?.['find'] ?? ''
+    if (this.#wanted) this.search.value = this.#wanted
     this.emit('search-loaded', event)
-    const text = urlToObject(location.href.replace(/#.*$/, '')).query?.['find']
-    if (!text) return
-    this.search.value = text
-    this.#timer = setTimeout(() => void this.search.search(), beforeFind)
   }
 
   private geocoders(): SearchSource[] {

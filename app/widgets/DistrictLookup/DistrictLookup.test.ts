@@ -1,0 +1,131 @@
+import config from 'corvane/config'
+import Point from 'corvane/geometry/Point'
+import type CorvaneMap from 'corvane/map'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, inject, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import openWidget from '../openWidget.fixture'
+import type DistrictLookupConfig from './DistrictLookupConfig'
+import example from './example.fixture'
+import type Widget from './Widget'
+
+const services = inject('services')
+config.defaults.geocodeService = `${services}/server/rest/services/World/GeocodeServer`
+
+// In two districts, and in a field outside of the town.
+const places = { downtown: [-96.7026, 40.8136], haymarket: [-96.7146, 40.8136], field: [-96.9, 40.8] }
+
+async function open(changes: Partial<DistrictLookupConfig> = {}, map?: CorvaneMap): Promise<Widget> {
+  const own = map ?? (await openWebMap('districts'))
+  const widget = await openWidget<Widget>('DistrictLookup', {
+    map: own,
+    config: { ...structuredClone(example), ...changes },
+  })
+  if (widget.finder) await vi.waitUntil(() => widget.finder!.searchBox)
+  return widget
+}
+
+function click(map: CorvaneMap, [x, y]: number[]): void {
+  const mapPoint = new Point([x!, y!], { wkid: 4326 })
+  map.emit('click', { mapPoint, screenPoint: map.toScreen(mapPoint), pointerType: 'touch' } as never)
+}
+
+const member = (name: string) => expect.element(page.getByText(name).first())
+const tab = (name: string) => page.getByRole('tab', { name })
+/** What a message box says; it is closed. */
+async function told(text: string): Promise<void> {
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent(text)
+  await userEvent.click(page.getByRole('button', { name: 'OK', exact: true }))
+  await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
+}
+
+test('a tap shows the people of its district with their pictures, and the way there', async () => {
+  const widget = await open()
+  const { map } = widget
+  click(map, places.haymarket)
+  await member('Omar Becker').toBeVisible()
+  const picture = page.getByRole('img', { name: 'Omar Becker.jpg' })
+  await expect.poll(() => (picture.query() as HTMLImageElement | null)?.naturalWidth).toBeGreaterThan(0)
+  expect(widget._directionsWidget).toBe(null)
+  await userEvent.click(tab('Directions'))
+  await expect.element(page.getByText(/Finish at Haymarket Depot/)).toBeVisible()
+  // Another place, another district; its way is looked for when somebody wants it.
+  click(map, places.downtown)
+  await member('Clara Reyes').toBeVisible()
+  expect(tab('Information').element().ariaSelected).toBe('true')
+  expect(widget._directionsWidget!.stopGraphics).toEqual([])
+  await userEvent.click(tab('Directions'))
+  await expect.element(page.getByText(/Finish at Old City Hall/)).toBeVisible()
+})
+
+test('an address is typed, and what is typed next takes its district away', async () => {
+  const widget = await open()
+  const { inputNode } = widget.finder!.searchBox!.search
+  await userEvent.fill(inputNode, '1302 S Street, Lincoln')
+  await userEvent.keyboard('{Enter}')
+  await member('Omar Becker').toBeVisible()
+  expect(document.activeElement).not.toBe(inputNode)
+  await userEvent.fill(inputNode, '22')
+  await expect.poll(() => page.getByText('Omar Becker').first().query()?.checkVisibility()).toBe(false)
+})
+
+test('the latest place counts, however late the answers to an earlier one come', async () => {
+  const slow = structuredClone(example)
+  // The layer's description, then the two questions of the first place.
+  slow.precinctLayerInfo!.url = `${services}/switch/late:0,1200,0/server/rest/services/Districts/MapServer/0`
+  const { map } = await open(slow)
+  click(map, places.haymarket)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  click(map, places.downtown)
+  await member('Clara Reyes').toBeVisible()
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  await member('Clara Reyes').toBeVisible()
+})
+
+test('where there is nothing to show the user reads why', async () => {
+  const { map } = await open()
+  click(map, places.field)
+  await told('No polygon found for this address or location')
+  const alone = structuredClone(example)
+  alone.pollingPlaceLayerInfo!.definitionExpression = 'DISTRICT_NO > 2'
+  const other = await openWebMap('planning')
+  const { precinctLayerInfo, pollingPlaceLayerInfo } = alone
+  precinctLayerInfo!.popupInfo = { title: '{NAME}' }
+  const { tabContainer } = await open({ precinctLayerInfo, pollingPlaceLayerInfo }, other)
+  click(other, places.haymarket)
+  await told('Could not find the point associated with the polygon')
+  // That map has no ways.
+  expect(tabContainer).toBe(null)
+  const bare = await openWebMap('planning')
+  await open({}, bare)
+  click(bare, places.haymarket)
+  await told('Popups are not configured')
+})
+
+test.each([
+  ['precinctLayerInfo', 'Polygon layer is not configured properly'],
+  ['pollingPlaceLayerInfo', 'Related Point layer is not configured properly'],
+])('without %s it says so and takes nothing of the map', async (key, text) => {
+  const { map } = await open({ [key]: undefined })
+  await told(text)
+  await expect.element(page.getByText(text)).toBeVisible()
+  expect(map.showInfoWindowOnClick).toBe(true)
+})
+
+test('closing gives the map back, and the district stays', async () => {
+  const map = await openWebMap('districts')
+  const layers = [...map.graphicsLayerIds]
+  const widget = await open({}, map)
+  expect(map.showInfoWindowOnClick).toBe(false)
+  click(map, places.downtown)
+  await member('Clara Reyes').toBeVisible()
+  await userEvent.click(tab('Directions'))
+  await expect.element(page.getByText(/Finish at/)).toBeVisible()
+  widget.onClose()
+  expect(map.graphicsLayerIds).toEqual(layers)
+  expect([map.showInfoWindowOnClick, map.infoWindow.isShowing]).toEqual([true, false])
+  widget.onOpen()
+  await member('Clara Reyes').toBeVisible()
+  await userEvent.click(tab('Directions'))
+  await expect.element(page.getByText(/Finish at/)).toBeVisible()
+})

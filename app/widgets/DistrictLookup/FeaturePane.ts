@@ -1,0 +1,58 @@
+import PopupTemplate from 'corvane/controls/PopupTemplate'
+import asRecordOf from 'corvane/controls/search/asRecordOf'
+import type Graphic from 'corvane/graphic'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type { AttachmentInfo } from 'corvane/layers/features/attachments'
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import type { DistrictLayerInfo } from './DistrictLookupConfig'
+
+/** What a pop-up would tell of a feature, with its pictures below. */
+export default class FeaturePane extends Control {
+  private attachments = make('div')
+
+  constructor(
+    private heading: string,
+    private folderUrl: string,
+  ) {
+    super({ baseClass: 'corvaneCTInfoContent corvaneCTHidden' })
+  }
+
+  show(feature: Graphic, layer: FeatureLayer, { popupInfo }: DistrictLayerInfo): void {
+    this.domNode.classList.toggle('corvaneCTHidden', !popupInfo)
+    this.stopLoading(this.attachments)
+    this.attachments.replaceChildren()
+    if (!popupInfo) return
+    const template = new PopupTemplate({ ...popupInfo, showAttachments: false })
+    const content = asRecordOf(layer, template).getContent(feature) as HTMLElement
+    this.domNode.replaceChildren(content)
+    const section = content.querySelector('.attachmentsSection')
+    if (!section || !popupInfo.showAttachments || !layer.hasAttachments) return
+    section.classList.remove('hidden')
+    section.append(this.attachments)
+    void this.load(
+      () => layer.queryAttachmentInfos(Number(feature.attributes[layer.objectIdField])),
+      (found) => this.showAttachments(found),
+      this.attachments,
+    )
+  }
+
+  private showAttachments(found: AttachmentInfo[]): void {
+    if (!found.length) return
+    const list = make('div', 'corvaneCTThumbnailContainer')
+    list.append(...found.map((info) => this.thumbnail(info)))
+    this.attachments.append(make('h4', 'corvaneCTAttachmentHeader', { textContent: this.heading }), list)
+  }
+
+  private thumbnail({ url, name, contentType }: AttachmentInfo): HTMLElement {
+    const link = make('a', 'corvaneCTAttachmentHolder', { href: url, target: '_blank', rel: 'noopener' })
+    const sign = `${this.folderUrl}images/no-attachment.png`
+    const isImage = !!contentType?.includes('image')
+    const image = make('img', 'corvaneCTAttachmentImg', { src: isImage ? url : sign, alt: name })
+    image.addEventListener('error', () => (image.src = sign), { once: true })
+    link.append(image)
+    // A sign doesn't tell one file from another.
+    if (!isImage) link.append(make('span', '', { textContent: name, ariaHidden: 'true' }))
+    return link
+  }
+}

@@ -1,0 +1,33 @@
+import { layerDetails } from 'kesto/places/layerDetails'
+import RelatedLayerChooser from 'kesto/places/RelatedLayerChooser'
+import relatedLayers from 'kesto/places/relatedLayers'
+import type DistrictLookupConfig from '../DistrictLookupConfig'
+import type { DistrictLayerInfo } from '../DistrictLookupConfig'
+
+export type LayerPair = Required<Pick<DistrictLookupConfig, 'precinctLayerInfo' | 'pollingPlaceLayerInfo'>>
+
+const point = 'corvaneGeometryPoint'
+
+/** Chooses a polygon layer of the map and one of its point layers that are related to it. */
+export default class LayerChooser extends RelatedLayerChooser<LayerPair> {
+  override geometryType = 'polygon'
+
+  protected override async findPairs(url: string, signal: AbortSignal): Promise<LayerPair[]> {
+    const { baseURL, related } = await relatedLayers(url, signal)
+    const infoOf = (layerId: number | string, geometryType: string): DistrictLayerInfo => {
+      // How the layer is drawn is the map's affair.
+      const { renderer: _, ...details } = layerDetails(this.map, baseURL, layerId)
+      return { url: `${baseURL}${layerId}`, baseURL, layerId, geometryType, ...details }
+    }
+    const precinctLayerInfo = infoOf(url.slice(baseURL.length), 'corvaneGeometryPolygon')
+    return related
+      .filter(({ description }) => description.geometryType === point)
+      .map(({ relationShipId, layerId }) => ({ ...infoOf(layerId, point), relationShipId }))
+      .filter(({ title }) => title)
+      .map((pollingPlaceLayerInfo) => ({ precinctLayerInfo, pollingPlaceLayerInfo }))
+  }
+
+  protected override titleOf({ pollingPlaceLayerInfo }: LayerPair): string | undefined {
+    return pollingPlaceLayerInfo.title
+  }
+}

@@ -1,0 +1,88 @@
+import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
+import { expect, inject, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { openSetting } from '../../openWidget.fixture'
+import stored from '../example.fixture'
+import type Setting from './Setting'
+
+const services = inject('services')
+
+async function open(config: object = stored, item = 'districts'): Promise<Setting> {
+  const map = await openWebMap(item)
+  document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
+  const setting = await openSetting<Setting>('DistrictLookup', {
+    ...{ map, width: 780, height: 460 },
+    config: structuredClone(config) as Record<string, unknown>,
+  })
+  await expect.poll(() => setting.routeService.value).toBeTruthy()
+  return setting
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('what was stored comes back, with what the web map says of the layers', async () => {
+  const symbols = { precinctSymbol: { type: 'corvaneSFS', style: 'corvaneSFSNull' } }
+  const config = { ...stored, travelModeService: `${services}/modes/GPServer`, symbols, later: 1 }
+  const { precinctLayerInfo, pollingPlaceLayerInfo, ...others } = saved(await open(config))
+  expect(others).toEqual({
+    ...{ routeService: config.routeService, travelModeService: config.travelModeService },
+    ...{ directionLengthUnit: config.directionLengthUnit, symbols, later: 1 },
+  })
+  expect(precinctLayerInfo).toMatchObject({ ...stored.precinctLayerInfo, popupInfo: { title: '{NAME}' } })
+  expect(pollingPlaceLayerInfo).toMatchObject({
+    ...stored.pollingPlaceLayerInfo,
+    popupInfo: { showAttachments: true },
+  })
+})
+
+test('a polygon layer is chosen with its points; until then nothing is saved', async () => {
+  const setting = await open({})
+  expect(setting.getConfig()).toBe(false)
+  await userEvent.click(button('OK'))
+  await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
+  await userEvent.click(button('Set').first())
+  await userEvent.click(page.getByTitle('Choose a layer'))
+  const inTree = page.getByRole('tree').getByText('Districts')
+  await userEvent.click(inTree)
+  await expect.poll(() => inTree.elements()).toHaveLength(2)
+  await userEvent.click(inTree.last())
+  await expect.element(page.getByRole('option', { name: 'Meeting places' })).toBeInTheDocument()
+  await userEvent.click(button('OK'))
+  await expect.element(page.getByRole('listitem').last()).toHaveTextContent('Meeting places')
+  const { precinctLayerInfo, pollingPlaceLayerInfo, symbols } = saved(setting)
+  const { popupInfo: _, title, ...precincts } = stored.precinctLayerInfo!
+  expect(precinctLayerInfo).toMatchObject(precincts)
+  expect(pollingPlaceLayerInfo).toMatchObject({ relationShipId: 2, layerId: 3, title: 'Meeting places' })
+  expect(symbols).toBeUndefined()
+})
+
+test('a task is taken that tells the travel modes, and no other', async () => {
+  const setting = await open()
+  const before = setting.travelModeService.value
+  await userEvent.click(page.getByRole('tab', { name: 'Directions' }))
+  await userEvent.click(button('Set').last())
+  const choose = async (task: string) => {
+    await userEvent.click(page.getByRole('radio', { name: 'Service address' }))
+    const address = page.getByRole('dialog').last().getByRole('textbox').last()
+    await userEvent.fill(address, `${services}/server/rest/services/Utilities/${task}`)
+    await userEvent.click(button('Validate'))
+    await expect.element(button('OK')).toBeEnabled()
+    await userEvent.click(button('OK'))
+  }
+  await choose('PrintingTools/GPServer/Get%20Layout%20Templates%20Info%20Task')
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('does not tell the travel modes')
+  expect(setting.travelModeService.value).toBe(before)
+  await userEvent.click(page.getByRole('alertdialog').getByRole('button'))
+  await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
+  await choose('Routing/GPServer/GetTravelModes')
+  await expect.poll(() => setting.travelModeService.value).toMatch(/GetTravelModes$/)
+  await expect.poll(() => document.querySelector('.kesto-popup')).toBe(null)
+})
+
+test('a map without ways says so, and the services stay as they were', async () => {
+  const setting = await open(stored, 'planning')
+  await userEvent.click(page.getByRole('tab', { name: 'Directions' }))
+  await expect.element(page.getByText(/Routing is switched off/)).toBeVisible()
+  expect(saved(setting).routeService).toBe(stored.routeService)
+})

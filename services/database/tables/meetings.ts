@@ -1,0 +1,52 @@
+import { objectId, smallInteger, text } from '../fields'
+import type Table from '../Table'
+import { blockSize, lots, place } from '../town'
+import { districts } from './districts'
+
+/** Where the members of the council meet their district, in blocks to the east and north of the town's centre. */
+const meetings: [hall: string, day: string, east: number, north: number][] = [
+  ['Old City Hall', 'Monday', 1, 1],
+  ['Haymarket Depot', 'Tuesday', -8, 2],
+  ['Millers’ Guild House', 'Wednesday', -13, 3],
+  ['North Bottoms Library', 'Thursday', -8, 11],
+  ['Clinton School', 'Monday', 10, 8],
+  ['East Park Pavilion', 'Tuesday', 10, -3],
+  ['Commons Community Centre', 'Wednesday', 1, -9],
+  ['Boathouse', 'Thursday', 12, -9],
+  ['Prairie Grange', 'Friday', -11, -11],
+]
+
+const table: Table = {
+  name: 'meetings',
+  geometryType: 'corvaneGeometryPoint',
+  fields: [
+    objectId,
+    smallInteger('DISTRICT_NO', 'District number'),
+    text('MEMBER', 'Council member', 80),
+    text('PLACE', 'Meets people at', 80),
+    text('ADDRESS', 'Address', 80),
+    text('HOURS', 'When', 60),
+    text('PHONE', 'Telephone', 20),
+  ],
+  *records() {
+    const houses = lots()
+    for (const [index, [hall, day, east, north]] of meetings.entries()) {
+      const { number, council } = districts[index]
+      const far = ({ west, south }: { west: number; south: number }) =>
+        Math.hypot(west - east * blockSize, south - north * blockSize)
+      const lot = houses.reduce((best, house) => (far(house) < far(best) ? house : best))
+      yield {
+        geometry: {
+          type: 'Point',
+          coordinates: place(lot.west + lot.width / 2, lot.south + lot.height / 2),
+        },
+        attributes: {
+          ...{ DISTRICT_NO: number, MEMBER: council, PLACE: hall, ADDRESS: lot.address },
+          HOURS: `Every ${day}, 5 to 7 pm`,
+          PHONE: `402-555-01${String(number * 7).padStart(2, '0')}`,
+        },
+      }
+    }
+  },
+}
+export default table

@@ -1,0 +1,45 @@
+import { createCanvas } from '@napi-rs/canvas'
+import { Chance } from '../database/town'
+
+const skins = ['#f1c9a5', '#d9a066', '#a86b3c', '#7a4a2a']
+const hairs = ['#2b1d14', '#6b4423', '#b8843c', '#8d8d8d', '#3a2a2a']
+const coats = ['#2f4a6d', '#5d3a5a', '#35624a', '#7a3b34', '#3f3f46']
+const walls = ['#cfdbe6', '#e3d9c6', '#d3e0d0', '#e0d2d8']
+
+/** Somebody who never was, always the same for the same number. */
+export default function portrait(seed: number): Buffer {
+  const chance = new Chance(seed * 977)
+  const [width, height] = [480, 600]
+  const canvas = createCanvas(width, height)
+  const context = canvas.getContext('2d')
+  const ellipse = (colour: string, x: number, y: number, across: number, high: number, part = 2) => {
+    context.fillStyle = colour
+    context.beginPath()
+    context.ellipse(x, y, across, high, 0, part === 1 ? Math.PI : 0, 2 * Math.PI)
+    context.fill()
+  }
+  const [skin, hair] = [chance.pick(skins), chance.pick(hairs)]
+  const light = context.createLinearGradient(0, 0, width, height)
+  light.addColorStop(0, '#ffffff')
+  light.addColorStop(1, chance.pick(walls))
+  context.fillStyle = light
+  context.fillRect(0, 0, width, height)
+  const isLong = chance.next() < 0.5
+  if (isLong) ellipse(hair, 240, 290, 130, 180)
+  ellipse(skin, 240, 390, 44, 70)
+  ellipse(chance.pick(coats), 240, 610, 215, 190)
+  ellipse(skin, 240, 422, 44, 30)
+  ellipse('#00000026', 240, 396, 42, 26)
+  ellipse(skin, 240, 270, 98, 128)
+  ellipse(hair, 240, 222, 102, 98, 1)
+  for (const x of [202, 278]) {
+    ellipse('#ffffff', x, 272, 15, 9)
+    ellipse('#2a2a2a', x, 272, 7, 8)
+  }
+  context.strokeStyle = '#00000066'
+  context.lineWidth = 5
+  context.beginPath()
+  context.arc(240, 305, 42, 0.25 * Math.PI, 0.75 * Math.PI)
+  context.stroke()
+  return canvas.toBuffer('image/jpeg', 85)
+}
