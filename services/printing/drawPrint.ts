@@ -7,13 +7,13 @@ import { drawLegend, furtherLegends, placeLegend } from './legend'
 import MapLayers from './MapLayers'
 import drawNorthArrow from './northArrow'
 import { writeMissing, writeSources } from './notes'
-import drawPages, { checkSize, type Format, isDrawing, type Page } from './pages'
+import drawPages, { checkSize, type Format, finestFor, isDrawing, type Page } from './pages'
 import placeMap, { type PlacedMap } from './placeMap'
 import Reader from './Reader'
 import drawScaleBar from './scaleBar'
 import { type Box, millimetre, write } from './typeset'
 
-/** The dots of what can't be drawn with lines, on a sheet that is made to be held in the hand. */
+/** The dots of what can't be drawn with lines; a sheet for the wall, too large for them, has fewer. */
 const finePrint = 200
 const usualDpi = 96
 const usualSize = [800, 1100]
@@ -28,7 +28,7 @@ export default async function drawPrint(
 ) {
   const { mapOptions, layoutOptions = {} } = definition
   const { page, dpi } = readSize(definition, layout)
-  const fineness = isDrawing(format) ? Math.max(dpi, finePrint) : dpi
+  const fineness = isDrawing(format) ? Math.max(dpi, Math.min(finePrint, finestFor(page))) : dpi
   checkSize(page.width, page.height, fineness)
   const frame = onDots(layout ? boxOf(layout.map) : { left: 0, top: 0, ...page }, fineness)
   const toDots = (points: number) => Math.round((points * fineness) / 72)

@@ -34,6 +34,8 @@ export interface PlacedLegend {
 
 /** Below that nobody reads a legend on a wall. */
 const smallest = 7
+/** Points of a line or an area that show what it looks like. */
+const smallestSwatch = 15
 /** In sizes of the letters: a column's width, and the room between two. */
 const narrowest = 10.5
 const gap = 1.5
@@ -184,7 +186,11 @@ async function drawSymbol(context: SKRSContext2D, item: LegendItem, side: number
     context.fill()
     context.clip()
   }
-  await paintSwatch(context, symbol, drawingInfo, side, 72)
+  // A piece of a dashed line must show dashes; only markers tell something by their size.
+  const isMarker = !['corvaneSLS', 'corvaneSFS', 'corvanePFS'].includes(symbol.type)
+  const whole = isMarker ? side : Math.max(side, smallestSwatch)
+  context.scale(side / whole, side / whole)
+  await paintSwatch(context, symbol, drawingInfo, whole, 72)
 }
 
 /** White streets are seen on the map's land, but not on paper. */

@@ -38,6 +38,11 @@ export function isDrawing(format: Format): boolean {
   return format === 'PDF' || format === 'SVG'
 }
 
+/** The most dots per inch that a page has room for. */
+export function finestFor({ width, height }: { width: number; height: number }): number {
+  return Math.floor(72 * Math.sqrt(mostPixels / (width * height)))
+}
+
 export function checkSize(width: number, height: number, dpi: number) {
   if (width * height * (dpi / 72) ** 2 <= mostPixels) return
   throw new ServiceFault(400, 'The map has too many dots. Choose a smaller size or fewer dots per inch.')

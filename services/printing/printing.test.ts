@@ -275,6 +275,20 @@ test.each([
   expect(error).toMatchObject({ code: 400, message: expect.any(String) })
 })
 
+test('a sheet for the wall is printed, with fewer dots where it has pictures', async () => {
+  const map = { exportOptions: { outputSize: [4494, 3179], dpi: 96 } }
+  expect((await fileOf(await print({ format: 'PDF', map }))).toString('latin1')).toMatch(/^%PDF/)
+})
+
+test('a text from right to left has its words in that order', async () => {
+  const weightOf = async (rightToLeft: boolean) => {
+    const symbol = { type: 'corvaneTS', text: 'ا WWWW', color: red, font: { size: 40 }, rightToLeft }
+    const layers = [drawing([{ geometry: { x: 1e6, y: 6e6 }, symbol }])]
+    return (await pictureOf(await print({ layers }))).middleOf(red)[0]
+  }
+  expect(await weightOf(true)).toBeLessThan((await weightOf(false)) - 5)
+})
+
 test('a size without end is refused', async () => {
   const { error } = await print({ map: { exportOptions: { outputSize: [1e5, 1e5], dpi: 96 } } })
   expect(error.message).toContain('too many dots')

@@ -122,7 +122,8 @@ export default class PrintTask extends Task {
   /** The map and its layers, without what the template says of the sheet. */
   _getPrintDefinition(map: CorvaneMap, template: PrintTemplate): PrintDefinition {
     const operationalLayers = through(this.afterLayers, this._createOperationalLayers(map, template))
-    const extent = inOneWorld(map.extent)
+    // Beside an open panel the paper's middle is that of what the user sees, not of the whole map.
+    const extent = inOneWorld(map.seenExtent)
     return {
       mapOptions: {
         showAttribution: map.showAttribution,

@@ -62,6 +62,14 @@ test('prints with what the layout has room for, and with nothing of the layout b
   })
 })
 
+test('has in the middle of the sheet what the user sees beside the panel', async () => {
+  const { press, map } = await open('demonstration')
+  map.measureCover = () => ({ left: 0, top: 0, right: 0, bottom: map.height / 2 })
+  const { xmin, xmax, ymin, ymax } = (await press()).mapOptions.extent
+  const { x, y } = map.toScreen({ x: (xmin + xmax) / 2, y: (ymin + ymax) / 2 }, true)
+  expect([x / map.width, y / map.height]).toEqual([expect.closeTo(0.5), expect.closeTo(0.25)])
+})
+
 test('leads to what is missing instead of printing without it', async () => {
   const { press, print } = await open('demonstration')
   await userEvent.fill(page.getByLabelText(nls.title), ' ')

@@ -1,4 +1,3 @@
-import { getGroundScale } from 'corvane/geometry/scaleUtils'
 import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
 import PrintParameters from 'corvane/tasks/PrintParameters'
@@ -14,7 +13,7 @@ import type texts from './nls/strings.json'
 import template from './Print.html?raw'
 import type { PrintConfig } from './PrintConfig'
 import PrintResult from './PrintResult'
-import PrintSettings, { type LayoutParts } from './PrintSettings'
+import PrintSettings, { groundScaleOf, type LayoutParts } from './PrintSettings'
 import printServices, { type PrintServiceDescription } from './printServices'
 
 export interface PrintOptions extends PrintConfig {
@@ -227,7 +226,7 @@ export default class Print extends Control {
     template.preserveScale = preserveScale !== 'false'
     // Services count in the map's own scale, which web Mercator has at the equator only.
     if (preserveScale === 'force')
-      template.outScale = (forcedScale.getValue()! * map.getScale()) / getGroundScale(map)
+      template.outScale = (forcedScale.getValue()! * map.getScale()) / groundScaleOf(map)
     template.label = title.value
     const [width, height, dpi] = [settings.width, settings.height, settings.dpi].map((box) => box.getValue()!)
     template.exportOptions = { width: width!, height: height!, dpi: dpi! }

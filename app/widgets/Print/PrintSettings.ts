@@ -71,7 +71,7 @@ export default class PrintSettings extends Control {
   }
 
   getCurrentMapScale(): void {
-    this.forcedScale.setValue(Math.round(getGroundScale(this.#map)))
+    this.forcedScale.setValue(Math.round(groundScaleOf(this.#map)))
     this.force()
   }
 
@@ -93,6 +93,11 @@ export default class PrintSettings extends Control {
   private followChoice(): void {
     this.forcedScale.required = this.#force.checked
   }
+}
+
+/** The map's scale as a ruler finds it in the middle of the sheet, which is that of what the user sees. */
+export function groundScaleOf({ seenExtent, seenBox }: CorvaneMap): number {
+  return getGroundScale({ extent: seenExtent, width: seenBox.width })
 }
 
 function rowFor(name: string, value: string): HTMLElement {

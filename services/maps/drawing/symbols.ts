@@ -244,6 +244,7 @@ export default class Symbols {
     const { context } = this
     const size = this.setFont(symbol)
     context.textAlign = symbol.horizontalAlignment ?? 'center'
+    context.direction = symbol.rightToLeft ? 'rtl' : 'ltr'
     context.textBaseline = (
       { baseline: 'alphabetic', top: 'top', middle: 'middle', bottom: 'bottom' } as const
     )[symbol.verticalAlignment ?? 'middle']

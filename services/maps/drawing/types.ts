@@ -54,6 +54,7 @@ export interface TextSymbol extends Placed {
   haloSize?: number
   horizontalAlignment?: 'left' | 'center' | 'right'
   verticalAlignment?: 'baseline' | 'top' | 'middle' | 'bottom'
+  rightToLeft?: boolean
   font?: { family?: string; size?: number; style?: string; weight?: string; decoration?: string }
 }
 

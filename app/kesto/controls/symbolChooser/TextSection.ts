@@ -1,4 +1,5 @@
 import Font from 'corvane/symbols/Font'
+import { drawSymbol } from 'corvane/symbols/preview'
 import TextSymbol from 'corvane/symbols/TextSymbol'
 import symbolUtils from '../../symbolUtils'
 import ColorPicker from '../ColorPicker'
@@ -67,7 +68,7 @@ export default class TextSection extends Section<TextSymbol> {
       .setStyle(isItalic ? 'italic' : 'normal')
       .setDecoration(this.textUnderline.checked ? 'underline' : 'none')
     this.symbol = symbol
-    this.drawPreview(this.textSymPreview, symbol)
+    this.textSymPreview.replaceChildren(drawSymbol(symbol, { width: 280, height: 44 }))
     return symbol
   }
 }
