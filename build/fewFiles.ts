@@ -94,12 +94,14 @@ function widgetOf(
 ): string | null {
   const folder = folderOfWidget(id, app)
   const { isEntry, importers = [], dynamicImporters = [] } = graph.getModuleInfo(id) ?? {}
-  if (folder || isEntry || dynamicImporters.length) return folder
+  // Among a widget's parts may be some that its settings page alone needs.
+  const isPart = /\/(editors|resultrenderers)\//.test(id)
+  if ((folder && !isPart) || isEntry || dynamicImporters.length) return folder
   if (!known.has(id)) {
     // Modules may import each other.
     known.set(id, null)
-    const [first = null, ...others] = new Set(importers.map((other) => widgetOf(other, app, graph, known)))
-    known.set(id, others.length ? null : first)
+    const [first = folder, ...others] = new Set(importers.map((other) => widgetOf(other, app, graph, known)))
+    known.set(id, others.length ? folder : first)
   }
   return known.get(id)!
 }
@@ -109,6 +111,8 @@ function folderOfWidget(id: string, app: string): string | null {
   if (!id.startsWith(app)) return null
   const path = id.slice(app.length)
   const [, folder, setting] =
-    /^(?:widgets|themes\/.*(?:widgets|panels))\/(.+?)\/(setting\/)?(?:(?:css|js)\/)?[^/]+$/.exec(path) ?? []
+    /^(?:widgets|themes\/.*(?:widgets|panels))\/(.+?)\/(setting\/)?(?:(?:css|editors|js|resultrenderers)\/)?[^/]+$/.exec(
+      path,
+    ) ?? []
   return folder ? folder.replaceAll('/', '') + (setting ? 'Setting' : '') : null
 }

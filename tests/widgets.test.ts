@@ -8,6 +8,13 @@ const districts = '/server/rest/services/Districts/MapServer/'
 
 /** What some need to have something to show. */
 const settings: Record<string, object> = {
+  Geoprocessing: {
+    closeable: true,
+    config: {
+      taskUrl: '/server/rest/services/Planning/Nearby/GPServer/FindBuildings',
+      inputParams: [{ name: 'Distance', label: 'How far', dataType: 'GPLinearUnit' }],
+    },
+  },
   InfoSummary: {
     closeable: true,
     config: {
@@ -62,6 +69,7 @@ const lightBaseMap = 'role=link[name="Light"s]'
 test.each([
   ['BasemapGallery', /community\/groups/, /server|service/, lightBaseMap],
   ['BasemapGallery', /light-base-map\/data/, "These base maps can't be read at present: Light", lightBaseMap],
+  ['Geoprocessing', /Nearby\/GPServer\/\?/, /server|service/, 'input[aria-label="How far"]'],
   [
     'InfoSummary',
     /CityProjects.*returnCountOnly/,

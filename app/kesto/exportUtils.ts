@@ -1,10 +1,9 @@
 import { load, project } from 'corvane/geometry/projection'
 import SpatialReference from 'corvane/SpatialReference'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
-import type Query from 'corvane/tasks/query'
 import { type Column, csvHead, csvLines } from './export/csv'
 import follow, { type Course, inParts, inSilence } from './export/follow'
-import readPages from './export/readPages'
+import readAll from './export/readAll'
 import saveFile from './export/saveFile'
 import { corvaneConverter } from './jsonConverters'
 
@@ -159,17 +158,6 @@ export default {
     return options.type === 'FeatureSet' ? new FeatureSetDataSource(options) : null
   },
 } as const
-
-async function readAll(url: string, query: Partial<Query>, course: Course): Promise<FeatureSet> {
-  let all: FeatureSet | undefined
-  for await (const page of readPages(url, { ...query, where: '1=1', outFields: ['*'] }, course)) {
-    course.advance(page.features.length)
-    if (all) all.features.push(...page.features)
-    else all = page
-  }
-  all!.exceededTransferLimit = false
-  return all!
-}
 
 /** GeoJSON has longitudes and latitudes. A long set is written in parts, so that the page stays awake. */
 async function writeGeoJson({ features }: FeatureSet, course: Course): Promise<string> {

@@ -1,0 +1,20 @@
+import type FeatureSet from 'corvane/tasks/FeatureSet'
+import type Query from 'corvane/tasks/query'
+import type { Course } from './follow'
+import readPages from './readPages'
+
+/** All that a query finds as one set, with all fields unless the query names some. */
+export default async function readAll(
+  url: string,
+  query: Partial<Query>,
+  course: Course,
+): Promise<FeatureSet> {
+  let all: FeatureSet | undefined
+  for await (const page of readPages(url, { where: '1=1', outFields: ['*'], ...query }, course)) {
+    course.advance(page.features.length)
+    if (all) for (const feature of page.features) all.features.push(feature)
+    else all = page
+  }
+  all!.exceededTransferLimit = false
+  return all!
+}

@@ -1,0 +1,32 @@
+import type CorvaneMap from 'corvane/map'
+import Control, { type ControlParts } from 'toolkit/Control'
+import type GPWidgetConfig from './GPWidgetConfig'
+import type { GPParamConfig } from './GPWidgetConfig'
+import type texts from './nls/strings.json'
+
+/** What the manager hands a new renderer. */
+export interface RendererArguments {
+  /** "error" stands for a result that couldn't be shown. */
+  param: GPParamConfig | 'error'
+  widgetUID: string
+  map: CorvaneMap
+  nls: typeof texts
+  config: GPWidgetConfig
+  /** The map stays where it is: who shows several results goes to all of them. */
+  keepsView?: boolean
+}
+
+/** Shows one result of the task; what it adds to the map goes with it. */
+export default class BaseResultRenderer extends Control {
+  declare param: GPParamConfig
+  declare widgetUID: string
+  declare map: CorvaneMap
+  declare nls: typeof texts
+  declare config: GPWidgetConfig
+
+  constructor(given: RendererArguments, { baseClass = '', ...parts }: ControlParts = {}) {
+    super({ ...parts, texts: { nls: given.nls }, baseClass: `kesto-gp-resultrenderer-base ${baseClass}` })
+    const { param, widgetUID, map, nls, config } = given
+    Object.assign(this, { param, widgetUID, map, nls, config })
+  }
+}

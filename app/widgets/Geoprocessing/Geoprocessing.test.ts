@@ -1,0 +1,239 @@
+import type CorvaneMap from 'corvane/map'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import openWidget from '../openWidget.fixture'
+import type GPWidgetConfig from './GPWidgetConfig'
+import nls from './nls/strings.json'
+import toolService, { service, task } from './toolService.fixture'
+import type Widget from './Widget'
+
+const serverInfo = { currentVersion: 10.5, url: service, hasResultMapServer: true, supportsUpload: false }
+const shown = { visible: true }
+const outputParams = [
+  { name: 'Holes', label: 'Holes', dataType: 'GPFeatureRecordSetLayer', ...shown },
+  { name: 'Depth', label: 'Depth <i>below</i><img src=x onerror="alert(1)">', dataType: 'GPLong', ...shown },
+  { name: 'Secret', label: 'Secret', dataType: 'GPString', visible: false },
+  { name: 'Table', label: 'Table', dataType: 'GPRecordSet', ...shown },
+]
+const points = (...places: number[]) => ({
+  ...{ geometryType: 'corvaneGeometryPoint', spatialReference: { wkid: 102100 } },
+  features: places.map((x) => ({ geometry: { x, y: 0 }, attributes: { KIND: `at ${x}` } })),
+})
+const values: Record<string, [string, unknown]> = {
+  Holes: ['GPFeatureRecordSetLayer', points(0, 1000)],
+  Depth: ['GPLong', 1234],
+  Secret: ['GPString', 'x'],
+  Table: ['GPRecordSet', { features: [{ attributes: { NAME: 'One' } }] }],
+}
+const resultOf = (paramName: string) => ({
+  ...{ paramName, dataType: values[paramName]![0], value: values[paramName]![1] },
+})
+
+let map: CorvaneMap
+beforeEach(async () => {
+  map = await openWebMap({ baseMap: {} })
+})
+afterEach(() => vi.restoreAllMocks())
+
+const open = (config: GPWidgetConfig = {}) =>
+  openWidget<Widget>('Geoprocessing', {
+    map,
+    config: {
+      taskUrl: task,
+      serverInfo,
+      outputParams: structuredClone(outputParams),
+      updateDelay: 5,
+      ...config,
+    },
+  })
+const execute = page.getByRole('button', { name: nls.execute })
+const labels = () => [...document.querySelectorAll('.output-label')].map(({ textContent }) => textContent)
+const job = (jobStatus: string, ...descriptions: string[]) => ({
+  ...{ jobId: 'j1', jobStatus: `corvaneJob${jobStatus}` },
+  messages: descriptions.map((description) => ({ type: 'corvaneJobMessageTypeInformative', description })),
+})
+
+test('without a task there is a notice, and nothing is asked', async () => {
+  const asked = toolService({})
+  await openWidget('Geoprocessing', { map })
+  await expect.element(page.getByText(nls.noToolConfig)).toBeVisible()
+  expect(execute.query()).toBeNull()
+  expect(asked).toEqual([])
+})
+
+test('a service that can’t be read leaves nothing to execute, until it can', async () => {
+  const described = { name: 'Dig', parameters: [] }
+  toolService({ Dig: [{ error: { message: 'Closed today.' } }, described], '': {} })
+  await open({ serverInfo: undefined, inputParams: [{ name: 'a', label: 'Depth', dataType: 'GPLong' }] })
+  await expect.element(page.getByText('Closed today.')).toBeVisible()
+  await expect.element(execute).toHaveAttribute('aria-disabled', 'true')
+  await userEvent.click(page.getByRole('button', { name: 'Try again' }))
+  await expect.element(page.getByRole('spinbutton')).toBeVisible()
+  await expect.element(execute).toHaveAttribute('aria-disabled', 'false')
+})
+
+test('tells of the first value that is missing, and runs nothing', async () => {
+  const asked = toolService({})
+  const inputParams = ['First', 'Second'].map((label) => ({
+    ...{ name: label, label, dataType: 'GPString', required: true, visible: label !== 'First' },
+  }))
+  await open({ inputParams })
+  await userEvent.click(execute)
+  await expect.element(page.getByText(`First ${nls.requiredInfo}`)).toBeVisible()
+  expect(document.querySelectorAll('.kesto-message')).toHaveLength(1)
+  await expect.element(execute).toHaveAttribute('aria-disabled', 'false')
+  expect(asked).toEqual([])
+})
+
+test('an immediate task shows warnings and then its results in their order, and goes to all of them', async () => {
+  const message = (kind: string, description: string) => ({
+    type: `corvaneJobMessageType${kind}`,
+    description,
+  })
+  const asked = toolService({
+    'Dig/execute': {
+      messages: [message('Informative', 'Digging.'), message('Warning', 'Mind the <b>gap</b>.')],
+      results: [
+        ...['Table', 'Depth', 'Secret', 'Holes'].map(resultOf),
+        { paramName: 'Dream', dataType: 'GPDream', value: 1 },
+      ],
+    },
+  })
+  vi.spyOn(console, 'error').mockReturnValue()
+  const widget = await open({
+    isSynchronous: true,
+    inputParams: [{ name: 'depth', dataType: 'GPLong', defaultValue: 7, visible: false }],
+  })
+  await userEvent.click(execute)
+  await expect.element(page.getByText('1,234')).toBeVisible()
+  expect(asked[0]!.content).toMatchObject({ depth: '7' })
+  const output = document.querySelector('.outputs')!
+  expect(output.firstElementChild!.textContent).toBe('Mind the gap.')
+  expect(labels()).toEqual(['Holes', 'Depth below', 'Table'])
+  expect(output.querySelector('img')!.attributes).toHaveLength(1)
+  await vi.waitUntil(() => map.extent.getWidth() < 10_000)
+  expect(map.getLayer('triedHoles')).toBeDefined()
+  widget.destroy()
+  expect(map.getLayer('triedHoles')).toBeUndefined()
+})
+
+describe('a job', () => {
+  it('tells how far it is, and brings each result to its own place', async () => {
+    let letGo = () => {}
+    const held = new Promise<void>((resolve) => (letGo = resolve))
+    toolService({
+      'Dig/submitJob': job('Submitted'),
+      'Dig/jobs/j1': [() => held.then(() => job('Executing', 'Half way.')), job('Succeeded')],
+      'Dig/jobs/j1/results/Holes': () => new Promise((resolve) => setTimeout(resolve, 50, resultOf('Holes'))),
+      'Dig/jobs/j1/results/Depth': resultOf('Depth'),
+      'Dig/jobs/j1/results/Table': [{ error: { message: 'Lost.' } }, resultOf('Table')],
+    })
+    vi.spyOn(console, 'error').mockReturnValue()
+    await open()
+    await userEvent.click(execute)
+    await expect.element(page.getByText('corvaneJobSubmitted')).toBeVisible()
+    await expect.element(execute).not.toBeInTheDocument()
+    letGo()
+    await expect.element(page.getByText('1,234')).toBeVisible()
+    expect(labels()).toEqual(['Holes', 'Depth below', 'Table'])
+    await expect.element(page.getByText(nls.drawnOnMap)).toBeVisible()
+    await userEvent.click(page.getByRole('button', { name: 'Try again' }))
+    await expect.element(page.getByText('One')).toBeVisible()
+  })
+
+  it('that fails has its say, and leaves the way free for the next', async () => {
+    const asked = toolService({
+      'Dig/submitJob': [job('Failed', 'Began.', 'Hit a rock.'), { error: { message: 'No spade.' } }],
+    })
+    await open()
+    await userEvent.click(execute)
+    await expect.element(page.getByText('Hit a rock.')).toBeVisible()
+    expect([...document.querySelectorAll('.error-message')]).toHaveLength(2)
+    await userEvent.click(page.getByText(nls.input))
+    await userEvent.click(execute)
+    await expect.element(page.getByText('No spade.')).toBeVisible()
+    expect(document.querySelector('.error-message')).toBeNull()
+    expect(asked).toHaveLength(2)
+  })
+
+  it('is cancelled at the service, too, even before that has told its name', async () => {
+    const asked = toolService({
+      'Dig/submitJob': () => new Promise((resolve) => setTimeout(resolve, 50, job('Submitted'))),
+      'Dig/jobs/j1': job('Executing'),
+      'Dig/jobs/j1/cancel': job('Cancelling'),
+    })
+    await open()
+    await userEvent.click(execute)
+    await userEvent.click(page.getByRole('button', { name: nls.cancel }))
+    await expect.element(page.getByText(nls.canceled)).toBeVisible()
+    expect(asked.at(-1)!.path).toBe('Dig/jobs/j1/cancel')
+    const { length } = asked
+    await new Promise((resolve) => setTimeout(resolve, 30))
+    expect(asked).toHaveLength(length)
+  })
+
+  it('is not asked about any more once the widget is gone, and its results don’t come late', async () => {
+    const asked = toolService({
+      'Dig/submitJob': job('Succeeded'),
+      'Dig/jobs/j1/results/Holes': () => new Promise((resolve) => setTimeout(resolve, 30, resultOf('Holes'))),
+      'Dig/jobs/j1/results/Depth': resultOf('Depth'),
+      'Dig/jobs/j1/results/Table': resultOf('Table'),
+    })
+    const widget = await open()
+    await userEvent.click(execute)
+    await vi.waitUntil(() => asked.length === 4)
+    widget.destroy()
+    await new Promise((resolve) => setTimeout(resolve, 60))
+    expect(map.getLayer('triedHoles')).toBeUndefined()
+  })
+
+  it('shows pictures of its service in their order where that can draw, and tables as tables', async () => {
+    const pictures = ['R1', 'R2', 'R3'].map((name) => ({
+      ...{ name, label: name, dataType: 'GPRasterDataLayer', ...shown },
+    }))
+    const extent = { xmin: 0, ymin: 0, xmax: 100, ymax: 100, spatialReference: { wkid: 102100 } }
+    toolService({
+      'Dig/submitJob': job('Succeeded'),
+      'Dig/jobs/j1/results/Table': resultOf('Table'),
+      ...Object.fromEntries(
+        pictures.map(({ name }) => [`Dig/jobs/j1/results/${name}`, { value: { mapImage: { extent } } }]),
+      ),
+    })
+    await open({
+      ...{ taskUrl: `${task}?token=a/b`, useResultMapServer: true },
+      outputParams: [...pictures, outputParams[3]!],
+    })
+    await userEvent.click(execute)
+    await expect.element(page.getByText('One')).toBeVisible()
+    expect(map.layerIds.filter((id) => id.startsWith('tried'))).toEqual(['triedR3', 'triedR2', 'triedR1'])
+    await vi.waitUntil(() => map.extent.getWidth() < 1000)
+  })
+})
+
+test('every kind of value can be read, and none of them does harm', async () => {
+  const kinds: [string, unknown, string][] = [
+    ['GPString', '<b>Bold</b><script>alert(1)</script>', 'Bold'],
+    ['GPBoolean', false, 'false'],
+    ['GPLinearUnit', { distance: 5, units: 'corvane<Miles' }, '5\u00a0corvane<Miles'],
+    ['GPDate', Date.UTC(2021, 2, 5, 18, 4), '3/5/2021 1:04 PM'],
+    ['GPDate', 'Fri Mar 05 18:04:09 UTC 2021', '3/5/2021 1:04 PM'],
+    ['GPDataFile', { url: 'https://a.example/x' }, 'https://a.example/x'],
+    ['GPDataFile', { url: 'javascript:alert(1)' }, 'javascript:alert(1)'],
+    ['GPMultiValue:GPLong', [1, 2000], '1, 2,000'],
+    ['GPRasterData', { url: 'https://a.example/x' }, 'type GPRasterData is not supported for now.'],
+  ]
+  const params = kinds.map(([dataType], index) => ({ name: `r${index}`, label: 'r', dataType, ...shown }))
+  toolService({
+    'Dig/execute': {
+      messages: [],
+      results: kinds.map(([dataType, value], index) => ({ paramName: `r${index}`, dataType, value })),
+    },
+  })
+  await open({ isSynchronous: true, outputParams: params })
+  await userEvent.click(execute)
+  await expect.element(page.getByText('Bold')).toBeVisible()
+  const texts = [...document.querySelectorAll('.renderer-container')].map(({ textContent }) => textContent)
+  expect(texts).toEqual(kinds.map(([, , text]) => text))
+  expect([...document.querySelectorAll('.renderer-container a')]).toHaveLength(1)
+})

@@ -1,0 +1,79 @@
+import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { afterEach, expect, test, vi } from 'vitest'
+import type { GPParamConfig } from './GPWidgetConfig'
+import LayerOrderUtil from './LayerOrderUtil'
+
+const features = (name: string, more: Partial<GPParamConfig> = {}) => ({
+  ...{ name, dataType: 'GPFeatureRecordSetLayer' },
+  ...more,
+})
+const names = ['A', 'B', 'C']
+const outputParams = [...names.map((name) => features(name)), { name: 'n', dataType: 'GPLong' }]
+const inputParams = [features('I', { featureSetMode: 'draw' }), features('L', { featureSetMode: 'layers' })]
+const signal = new AbortController().signal
+
+afterEach(() => vi.restoreAllMocks())
+
+test('results lie above inputs until somebody orders them', () => {
+  const config = { outputParams, inputParams }
+  const order = new LayerOrderUtil(config)
+  expect(config).toMatchObject({ layerOrder: ['A', 'B', 'C', 'I', 'L'] })
+  expect(order.getCandidateParamNames(true)).toEqual(['A', 'B', 'C', 'I'])
+  expect(order.getOrderableInput()).toEqual(['I'])
+  expect(order.getOrderableOutput()).toEqual(names)
+  const drawn = new LayerOrderUtil({ ...config, useResultMapServer: true })
+  expect(drawn.getCandidateParamNames(true)).toEqual(['I'])
+  expect(drawn.getOrderableOutput()).toEqual([])
+  expect(() => order.calculateLayerIndex('A', 'w')).toThrow('The map cannot be null')
+  expect(new LayerOrderUtil(null).getCandidateParamNames(false)).toEqual([])
+})
+
+const note = (id: string) => ({
+  id,
+  layerDefinition: { geometryType: 'corvaneGeometryPoint', name: id, fields: [] },
+  featureSet: { geometryType: 'corvaneGeometryPoint', features: [] },
+})
+
+test('each order of arrival ends in the configured one, below the notes of the map', async () => {
+  const operationalLayers = [
+    { id: 'mapNotes_1', title: 'Notes', featureCollection: { layers: [note('low'), note('high')] } },
+  ]
+  const map = await openWebMap({ baseMap: {}, operationalLayers })
+  const notes = [...map.graphicsLayerIds]
+  expect(notes).toHaveLength(2)
+  const orders = [
+    ['A', 'B', 'C'],
+    ['A', 'C', 'B'],
+    ['B', 'A', 'C'],
+    ['B', 'C', 'A'],
+    ['C', 'A', 'B'],
+    ['C', 'B', 'A'],
+  ]
+  for (const arrival of orders) {
+    const layers = arrival.map((name) => new GraphicsLayer({ id: `w${name}` }))
+    // All at once, so that each has to wait for the same.
+    await Promise.all(
+      layers.map((layer, index) =>
+        new LayerOrderUtil({ outputParams }, map).addLayer(layer, arrival[index]!, 'w', signal),
+      ),
+    )
+    expect(map.graphicsLayerIds).toEqual(['wC', 'wB', 'wA', ...notes])
+    for (const layer of layers) map.removeLayer(layer)
+  }
+
+  const complain = vi.spyOn(console, 'error').mockReturnValue()
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const stranger = new GraphicsLayer({ id: 'wX' })
+  await new LayerOrderUtil({ layerOrder: ['A'] }, map).addLayer(stranger, 'X', 'w', signal)
+  expect(map.graphicsLayerIds.at(-1)).toBe('wX')
+  expect(complain).toHaveBeenCalledWith('Xcannot be found in the orderable params')
+
+  const late = new GraphicsLayer({ id: 'wA' })
+  const stop = new AbortController()
+  const adding = new LayerOrderUtil({ outputParams }, map).addLayer(late, 'A', 'w', stop.signal)
+  stop.abort()
+  await adding
+  expect(map.graphicsLayerIds).not.toContain('wA')
+  map.destroy()
+})

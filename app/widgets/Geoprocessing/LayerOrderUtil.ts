@@ -1,0 +1,98 @@
+import type Layer from 'corvane/layers/layer'
+import type CorvaneMap from 'corvane/map'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import drawnByService from './drawnByService'
+import type GPWidgetConfig from './GPWidgetConfig'
+import type { GPParamConfig } from './GPWidgetConfig'
+
+/**
+ * Keeps the widget's layers of features in the configured order, whichever comes first. The layer of a parameter has
+ * the widget's id followed by the parameter's name.
+ */
+export default class LayerOrderUtil {
+  /** Without a map, it only knows the names. */
+  constructor(
+    private config: GPWidgetConfig | null | undefined,
+    private map: CorvaneMap | null = null,
+  ) {
+    if (config && !config.layerOrder?.length) config.layerOrder = this.getCandidateParamNames(false)
+  }
+
+  /** All parameters with features, or only those that have a layer of their own. */
+  getCandidateParamNames(orderableOnly: boolean): string[] {
+    const { config } = this
+    if (!config) return []
+    const outputs = orderableOnly && drawnByService(config) ? [] : featureSetsOf(config.outputParams)
+    const inputs = featureSetsOf(config.inputParams)
+    return [...outputs, ...(orderableOnly ? inputs.filter(isDrawn) : inputs)].map(({ name }) => name)
+  }
+
+  getOrderableInput(): string[] {
+    return this.ordered(featureSetsOf(this.config?.inputParams).filter(isDrawn))
+  }
+
+  getOrderableOutput(): string[] {
+    const { config } = this
+    return config && !drawnByService(config) ? this.ordered(featureSetsOf(config.outputParams)) : []
+  }
+
+  /** The index among the map's layers of graphics at which a new layer belongs; -1 for on top. */
+  calculateLayerIndex(paramName: string, widgetUID: string): Promise<number> {
+    const { map } = this
+    if (!map) throw new Error('The map cannot be null in LayerOrderUtil.calculateLayerIndex')
+    if (!this.config?.layerOrder?.includes(paramName))
+      throw new Error(`${paramName}cannot be found in the orderable params`)
+    const index = this.indexBesideOthers(paramName, widgetUID)
+    return index === undefined ? indexBelowNotes(map) : Promise.resolve(index)
+  }
+
+  /** Right below the next layer of the widget that belongs above, or right above the next one that belongs below. */
+  indexBesideOthers(paramName: string, widgetUID: string): number | undefined {
+    const { layerOrder = [] } = this.config ?? {}
+    const at = layerOrder.indexOf(paramName)
+    const indexOf = (name: string) => this.map!.graphicsLayerIds.indexOf(widgetUID + name)
+    const isThere = (index: number) => index >= 0
+    const above = layerOrder.slice(0, Math.max(0, at)).reverse().map(indexOf).find(isThere)
+    if (at < 0 || above !== undefined) return above
+    const below = layerOrder
+      .slice(at + 1)
+      .map(indexOf)
+      .find(isThere)
+    return below === undefined ? undefined : below + 1
+  }
+
+  /** Adds a layer in its place, unless it isn't wanted any more by the time that this is known. */
+  async addLayer(layer: Layer, paramName: string, widgetUID: string, signal: AbortSignal): Promise<void> {
+    const map = this.map!
+    let index = -1
+    try {
+      index = await this.calculateLayerIndex(paramName, widgetUID)
+    } catch (error) {
+      console.error((error as Error).message)
+      console.warn('Draw result feature set on the top of map')
+    }
+    if (signal.aborted) return
+    // Meanwhile, others may have come.
+    index = this.indexBesideOthers(paramName, widgetUID) ?? index
+    map.addLayer(layer, index < 0 ? undefined : index)
+  }
+
+  private ordered(params: GPParamConfig[]): string[] {
+    return (this.config?.layerOrder ?? []).filter((name) => params.some((param) => param.name === name))
+  }
+}
+
+function featureSetsOf(params: GPParamConfig[] = []): GPParamConfig[] {
+  return params.filter(({ dataType }) => dataType === 'GPFeatureRecordSetLayer')
+}
+
+function isDrawn({ featureSetMode }: GPParamConfig): boolean {
+  return featureSetMode === 'draw'
+}
+
+async function indexBelowNotes(map: CorvaneMap): Promise<number> {
+  const infos = await LayerInfos.getInstance(map, map.itemInfo)
+  const lowest = infos.getMapNotesLayerInfoArray().at(-1)
+  const { id = '' } = (lowest?.getSubLayers().at(-1) ?? lowest)?.layerObject ?? {}
+  return map.graphicsLayerIds.indexOf(id)
+}

@@ -1,0 +1,38 @@
+import Control from 'toolkit/Control'
+import { sanitizeHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import type BaseResultRenderer from './BaseResultRenderer'
+import type { GPParamConfig } from './GPWidgetConfig'
+
+const template = `
+<div>
+  <div class="output-label" data-attach-point="labelNode"></div>
+  <div class="renderer-container" data-attach-point="rendererNode"></div>
+</div>`
+
+/** One result under its label, which stands there while the result is still on its way. */
+export default class OutputNode extends Control {
+  labelNode = this.attached('labelNode')
+  resultRenderer: BaseResultRenderer | null = null
+
+  constructor(readonly param: GPParamConfig) {
+    super({ template, baseClass: 'output-node' })
+    const { label = '', tooltip } = param
+    this.labelNode.title = tooltip || label
+    this.labelNode.innerHTML = sanitizeHTML(label)
+  }
+
+  show(renderer: BaseResultRenderer): void {
+    this.resultRenderer = this.own(renderer).placeAt(this.attached('rendererNode'))
+    renderer.startup()
+  }
+
+  addNote(textContent: string): void {
+    this.domNode.append(make('div', 'note', { textContent }))
+  }
+
+  /** Says that the result is on its way, and why it doesn't come, with a way to try again. */
+  await<Result>(ask: (signal: AbortSignal) => Promise<Result>, show: (result: Result) => void): void {
+    void this.load(ask, show, this.attached('rendererNode'))
+  }
+}

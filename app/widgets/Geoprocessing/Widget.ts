@@ -1,0 +1,367 @@
+import { heed } from 'corvane/deferredUtils'
+import ImageParameters from 'corvane/layers/ImageParameters'
+import goTo from 'corvane/map/goTo'
+import type FeatureSet from 'corvane/tasks/FeatureSet'
+import Geoprocessor from 'corvane/tasks/Geoprocessor'
+import GPMessage from 'corvane/tasks/GPMessage'
+import JobInfo from 'corvane/tasks/JobInfo'
+import type ParameterValue from 'corvane/tasks/ParameterValue'
+import BaseWidget from 'kesto/BaseWidget'
+import LoadingIndicator from 'kesto/controls/LoadingIndicator'
+import Message from 'kesto/controls/Message'
+import TabContainer from 'kesto/controls/TabContainer'
+import showDisabled from 'kesto/utils/showDisabled'
+import { sanitizeHTML } from 'toolkit/html'
+import { loadingTexts } from 'toolkit/Loading'
+import make from 'toolkit/make'
+import { escapeHTML } from 'toolkit/template'
+import type BaseEditor from './BaseEditor'
+import drawnByService from './drawnByService'
+import editorManager from './editorManager'
+import type GPWidgetConfig from './GPWidgetConfig'
+import type { GPParamConfig } from './GPWidgetConfig'
+import type texts from './nls/strings.json'
+import OutputNode from './OutputNode'
+import resultRendererManager, { type ResultImageLayer } from './resultRendererManager'
+import TaskRun, { type Answer } from './TaskRun'
+import utils from './utils'
+import webAddress from './webAddress'
+
+interface InputNode extends HTMLElement {
+  param: GPParamConfig
+  inputEditor: BaseEditor
+}
+
+/** Runs one task of a geoprocessing service: a form of its inputs, its messages, and its results on the map. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-geoprocessing'
+
+  declare config: GPWidgetConfig
+  override name = 'Geoprocessing'
+  gp!: Geoprocessor
+  tab!: TabContainer
+  loading!: LoadingIndicator
+  inputNodes: InputNode[] = []
+  drawTools: BaseEditor[] = []
+  /** Results, and what the task said. */
+  resultNodes: (OutputNode | HTMLElement)[] = []
+  uniqueID = ''
+  #exeNode = this.attached('exeNode')
+  #infoNode = this.attached('infoNode')
+  #infoTextNode = this.attached('infoTextNode')
+  #cancelNode = this.attached('cancelNode')
+  #run: TaskRun | null = null
+
+  override startup(): void {
+    super.startup()
+    const { config, nls, map } = this
+    this.attached('toolNode').hidden = !config.taskUrl
+    this.attached('errorNode').hidden = !!config.taskUrl
+    if (!config.taskUrl) return
+    resultRendererManager.setMap(map)
+    resultRendererManager.setNls(nls)
+    this.gp = new Geoprocessor(config.taskUrl)
+    this.gp.setOutSpatialReference(map.spatialReference)
+    if (config.updateDelay) this.gp.setUpdateDelay(config.updateDelay)
+    const tabs = [
+      { title: nls.input, content: this.attached('inputPaneNode') },
+      { title: nls.output, content: this.attached('outputPaneNode') },
+    ]
+    this.tab = this.own(new TabContainer({ tabs, selected: nls.input })).placeAt(this.attached('toolNode'))
+    this.tab.startup()
+    this.loading = this.own(new LoadingIndicator({ hidden: true }, this.attached('loadingNode')))
+    const href = webAddress(config.helpUrl)
+    if (href) {
+      const link = { href, target: '_blank', rel: 'noopener', textContent: nls.help }
+      this.attached('buttonsNode').append(make('a', '', link))
+    }
+    this.listen(this.#exeNode, 'click', () => this._onExecuteClick())
+    this.listen(this.#cancelNode, 'click', () => this.cancelGP())
+    this.uniqueID = this.id.replace(/[/.]/g, '_')
+    // Without inputs there is nothing to run.
+    showDisabled(this.#exeNode, true)
+    this.#prepare()
+  }
+
+  override onDeActive(): void {
+    for (const editor of this.drawTools) editor.deactivate?.()
+  }
+
+  override destroy(): void {
+    this.#run?.leave()
+    this._clearLastResult()
+    super.destroy()
+  }
+
+  // The inputs
+
+  /** They can only be made once it is known what the service can do. */
+  #prepare(): void {
+    const { config } = this
+    const { taskUrl } = config
+    const place = this.attached('inputSectionNode')
+    if (config.serverInfo) this._createInputNodes()
+    else
+      void this.load(
+        (signal) => utils.getServiceDescription(taskUrl!, signal),
+        ({ serverInfo }) => {
+          config.serverInfo = serverInfo
+          this._createInputNodes()
+        },
+        place,
+      )
+  }
+
+  _createInputNodes(): void {
+    editorManager.setMap(this.map)
+    editorManager.setNls(this.nls)
+    for (const param of this.config.inputParams ?? []) this.inputNodes.push(this._createInputNode(param))
+    showDisabled(this.#exeNode, false)
+  }
+
+  _createInputNode(param: GPParamConfig): InputNode {
+    const { config, appConfig, uniqueID: uid } = this
+    const editor = editorManager.createEditor(param, 'input', 'widget', { uid, config, appConfig })
+    if (editor.editorName === 'SelectFeatureSetFromDraw') this.drawTools.push(editor)
+    const node = make('div', 'input-node', { hidden: param.visible === false })
+    const label = make('div', 'input-label', { title: param.tooltip || param.label || '' })
+    label.append(make('span', 'label-text', { innerHTML: sanitizeHTML(param.label) }))
+    if (param.required) label.append(make('span', 'label-star', { textContent: '*' }))
+    const container = make('div', 'editor-container')
+    node.append(label, container)
+    this.attached('inputSectionNode').append(node)
+    this.own(editor).placeAt(container).startup()
+    return Object.assign(node, { param, inputEditor: editor })
+  }
+
+  // A run
+
+  _onExecuteClick(): void {
+    if (!this.#exeNode.classList.contains('kesto-state-disabled')) void this.executeGP()
+  }
+
+  async executeGP(): Promise<void> {
+    this.#run?.leave()
+    this._clearLastResult()
+    const run = (this.#run = new TaskRun(this.gp))
+    this.#showWork(loadingTexts.loading)
+    try {
+      const values = await run.attend(this._getInputValues(run.signal))
+      if (values) await this.#send(run, values)
+      else this.#endWork()
+    } catch (error) {
+      if (this.#run !== run || this.destroyed) return
+      if (run.signal.aborted) this.onJonCancel()
+      else this.onError({ error: error as Error })
+    }
+    if (this.#run === run) this.#run = null
+  }
+
+  async #send(run: TaskRun, values: Record<string, unknown>): Promise<void> {
+    const { nls, config, tab } = this
+    this.#showWork(nls.executing)
+    const hadFocus = document.activeElement === this.#exeNode
+    tab.selectTab(nls.output)
+    if (hadFocus) this.#cancelNode.focus()
+    if (config.isSynchronous) this.onExecuteComplete(await run.execute(values))
+    else {
+      const tell = (jobInfo: JobInfo) => this.onStatusUpdate({ jobInfo })
+      this.onJobComplete({ jobInfo: await run.submitJob(values, tell) })
+    }
+  }
+
+  /** The values by the names of their parameters. The first that is missing, or can't be had, is told of. */
+  async _getInputValues(signal: AbortSignal): Promise<Record<string, unknown> | null> {
+    const { inputNodes, nls } = this
+    const answers = await Promise.allSettled(inputNodes.map(({ inputEditor }) => inputEditor.getGPValue()))
+    signal.throwIfAborted()
+    const values: Record<string, unknown> = {}
+    for (const [index, { param }] of inputNodes.entries()) {
+      const answer = answers[index]!
+      const label = param.label || param.name
+      if (answer.status === 'fulfilled' && !(param.required && answer.value == null)) {
+        values[param.name] = answer.value
+        continue
+      }
+      const error = answer.status === 'rejected' ? (answer.reason as Error) : null
+      const problem = error ? `${label}: ${error.message}` : `${label} ${nls.requiredInfo}`
+      if (error?.name !== 'AbortError') new Message({ message: escapeHTML(problem) })
+      return null
+    }
+    return values
+  }
+
+  /** Stops the work at the service, not only the waiting. */
+  async cancelGP(): Promise<void> {
+    const run = this.#run
+    if (!run || this.#cancelNode.classList.contains('kesto-state-disabled')) return
+    showDisabled(this.#cancelNode, true)
+    try {
+      await run.cancel()
+    } catch (error) {
+      if (this.#run !== run) return
+      new Message({ message: escapeHTML((error as Error).message) })
+      showDisabled(this.#cancelNode, false)
+    }
+  }
+
+  #showWork(text: string, messages: GPMessage[] = []): void {
+    if (this.#infoNode.hidden) showDisabled(this.#cancelNode, false)
+    showDisabled(this.#exeNode, true)
+    this.loading.show()
+    this.#infoNode.hidden = this.#cancelNode.hidden = false
+    this.#tell(text)
+    // What has been read already is not read out again.
+    const list = this.attached('messagesNode')
+    list.append(...messages.slice(list.childElementCount).map(lineFor))
+    this.#infoNode.scrollTop = this.#infoNode.scrollHeight
+  }
+
+  /** What is left to say stands there until the next run. */
+  #endWork(text = '', isFailure = false): void {
+    const hadFocus = this.#infoNode.contains(document.activeElement)
+    this.loading.hide()
+    this.#cancelNode.hidden = true
+    this.#infoNode.hidden = !text
+    this.#tell(text, isFailure)
+    this.attached('messagesNode').replaceChildren()
+    showDisabled(this.#exeNode, false)
+    if (hadFocus) this.attached('outputSectionNode').focus()
+  }
+
+  #tell(text: string, isFailure = false): void {
+    const node = this.#infoTextNode
+    if (node.textContent !== text) node.innerHTML = sanitizeHTML(text)
+    node.classList.toggle('kesto-state-error-text', isFailure)
+  }
+
+  onStatusUpdate({ jobInfo }: { jobInfo: JobInfo }): void {
+    const { jobStatus, messages } = jobInfo
+    if (jobStatus !== JobInfo.STATUS_SUCCEEDED) this.#showWork(jobStatus, messages)
+  }
+
+  onJonCancel(): void {
+    this.#endWork(this.nls.canceled)
+  }
+
+  onError({ error }: { error: Error }): void {
+    this.#endWork(error.message, true)
+  }
+
+  // What comes of it
+
+  onExecuteComplete({ results, messages }: Answer): void {
+    this.#endWork()
+    this.#warn(messages)
+    const known = results.filter((result) => result !== null)
+    let isShown = false
+    for (const param of this.#shownOutputs) {
+      const result = known.find(({ paramName }) => paramName === param.name)
+      if (!result) continue
+      this.#show(this._addOutputNode(param), result, true)
+      isShown = true
+    }
+    if (isShown) this.#goToAll(known)
+  }
+
+  onJobComplete({ jobInfo }: { jobInfo: JobInfo }): void {
+    const { jobStatus, jobId, messages } = jobInfo
+    if (jobStatus === JobInfo.STATUS_SUCCEEDED) {
+      this.#endWork()
+      this.#warn(messages)
+      this.#fetchResults(jobId)
+      return
+    }
+    const isCancelled = jobStatus === JobInfo.STATUS_CANCELLED || jobStatus === JobInfo.STATUS_CANCELLING
+    this.#endWork(isCancelled ? this.nls.canceled : '')
+    this._addMessages(messages.length ? messages : [new GPMessage({ description: jobStatus })])
+  }
+
+  /** Of a run that went well, only this is worth a word. */
+  #warn(messages: GPMessage[]): void {
+    const said = messages.filter(isWarning)
+    if (said.length) this._addMessages(said)
+  }
+
+  get #shownOutputs(): GPParamConfig[] {
+    return (this.config.outputParams ?? []).filter(({ visible }) => visible === true)
+  }
+
+  /** Each result has its place at once, and fills it when it comes. */
+  #fetchResults(jobId: string): void {
+    const { config, map, gp } = this
+    const byService = drawnByService(config)
+    const parameters = new ImageParameters({ imageSpatialReference: map.spatialReference })
+    for (const param of this.#shownOutputs) {
+      const { name, dataType } = param
+      const node = this._addOutputNode(param)
+      if (byService && (dataType === 'GPFeatureRecordSetLayer' || dataType === 'GPRasterDataLayer')) {
+        this.#showPicture(node, gp.getResultImageLayer(jobId, name, parameters))
+      } else {
+        node.await(
+          (signal) => heed(gp.getResultData(jobId, name), signal),
+          // What can't be read is no result.
+          (result) => (result ? this.#show(node, result) : node.destroy()),
+        )
+      }
+    }
+  }
+
+  _addOutputNode(param: GPParamConfig): OutputNode {
+    const node = new OutputNode(param).placeAt(this.attached('outputSectionNode'))
+    this.resultNodes.push(node)
+    return node
+  }
+
+  #show(node: OutputNode, value: ParameterValue | ResultImageLayer, keepsView = false): void {
+    const options = { uid: this.uniqueID, config: this.config, keepsView }
+    try {
+      node.show(resultRendererManager.createResultRenderer(node.param, value, options))
+    } catch (error) {
+      console.error(error)
+      node.show(resultRendererManager.createResultRenderer('error', null, options))
+    }
+    const { value: result } = value as { value?: Partial<FeatureSet> | null }
+    if (result?.exceededTransferLimit) node.addNote(this.nls.partOfResult)
+  }
+
+  #showPicture(node: OutputNode, layer: ResultImageLayer): void {
+    const { uniqueID } = this
+    const { name, label } = node.param
+    Object.assign(layer, {
+      ...{ _pfb_type: 'OrluneDynamicMapServiceLayer', id: uniqueID + name, title: label || name },
+    })
+    this.#show(node, layer)
+  }
+
+  #goToAll(results: ParameterValue[]): void {
+    const features = results.flatMap(({ dataType, value }) =>
+      dataType === 'GPFeatureRecordSetLayer' ? ((value as FeatureSet | null)?.features ?? []) : [],
+    )
+    goTo(this.map, features, { expand: 1.4 }).catch((error) => console.error(error))
+  }
+
+  _addMessages(messages: GPMessage[]): void {
+    const list = make('ul', 'output-node messages')
+    list.append(...messages.map(lineFor))
+    this.attached('outputSectionNode').append(list)
+    this.resultNodes.push(list)
+  }
+
+  _clearLastResult(): void {
+    for (const node of this.resultNodes.splice(0)) {
+      if (node instanceof OutputNode) node.destroy()
+      else node.remove()
+    }
+  }
+}
+
+function lineFor(message: GPMessage): HTMLElement {
+  const line = make('li', 'error-message', { innerHTML: sanitizeHTML(message.description) })
+  line.classList.toggle('quiet', !isWarning(message))
+  return line
+}
+
+function isWarning({ type }: GPMessage): boolean {
+  return type === GPMessage.TYPE_WARNING || type === GPMessage.TYPE_ERROR
+}

@@ -1,0 +1,85 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import configOf from './configOf'
+import toolService, { service, task } from './toolService.fixture'
+import utils from './utils'
+
+afterEach(() => vi.restoreAllMocks())
+
+const asynchronous = { executionType: 'corvaneExecutionTypeAsynchronous', resultMapServerName: 'Work' }
+const none = { currentVersion: 0, hasResultMapServer: false, supportsUpload: false }
+
+test.each([
+  ['the oldest', '', {}, undefined, none],
+  [
+    'one that takes files',
+    '',
+    { currentVersion: 10.1 },
+    {},
+    { ...none, currentVersion: 10.1, supportsUpload: true },
+  ],
+  ['one that no longer does', '/', { currentVersion: 11 }, undefined, { ...none, currentVersion: 11 }],
+  ['one with a map', '?from=a/b', asynchronous, undefined, { ...none, hasResultMapServer: true }],
+  ['one without', '', { ...asynchronous, resultMapServerName: '' }, undefined, none],
+])('a service is known by what it tells: %s', async (_, rest, description, upload, expected) => {
+  const asked = toolService({
+    Dig: { name: 'Dig' },
+    'Dig/': { name: 'Dig' },
+    '': description,
+    'uploads/info': upload!,
+  })
+  const answer = await utils.getServiceDescription(task + rest)
+  expect(answer).toEqual({
+    ...{ name: 'Dig', serverInfo: { ...expected, url: service } },
+    useResultMapServer: expected.hasResultMapServer,
+  })
+  expect(asked).toHaveLength((description as { currentVersion?: number }).currentVersion ? 3 : 2)
+})
+
+test('a task begins with a configuration that shows and asks for all it has', async () => {
+  const parameter = (name: string, dataType: string, direction: string, more = {}) => ({
+    ...{ name, displayName: `The ${name}`, dataType, direction: `corvaneGPParameterDirection${direction}` },
+    ...{ parameterType: 'corvaneGPParameterTypeOptional', ...more },
+  })
+  const described = { geometryType: 'corvaneGeometryPoint' }
+  toolService({
+    Dig: {
+      ...{ name: 'Dig', helpUrl: 'https://tools.example/help' },
+      executionType: 'corvaneExecutionTypeSynchronous',
+      parameters: [
+        parameter('hole', 'GPFeatureRecordSetLayer', 'Output', { defaultValue: described }),
+        parameter('depth', 'GPLong', 'Input', { parameterType: 'corvaneGPParameterTypeRequired' }),
+        parameter('place', 'GPFeatureRecordSetLayer', 'Input'),
+      ],
+    },
+    '': {},
+  })
+  const config = configOf(task, await utils.getServiceDescription(task))
+  const shown = { visible: true, required: false }
+  expect(config).toEqual({
+    ...{ name: 'Dig', helpUrl: 'https://tools.example/help', taskUrl: task, isSynchronous: true },
+    ...{ serverInfo: { ...none, url: service }, useResultMapServer: false, shareResults: true },
+    inputParams: [
+      { name: 'depth', label: 'The depth', dataType: 'GPLong', ...shown, required: true },
+      {
+        ...{ name: 'place', label: 'The place', dataType: 'GPFeatureRecordSetLayer', ...shown },
+        featureSetMode: 'draw',
+      },
+    ],
+    outputParams: [
+      {
+        ...{ name: 'hole', label: 'The hole', dataType: 'GPFeatureRecordSetLayer', ...shown },
+        ...{ featureSetMode: 'draw', defaultValue: described },
+      },
+    ],
+  })
+  expect(() => configOf(task, { serverInfo: config.serverInfo!, useResultMapServer: false })).toThrow('read')
+})
+
+test('results can be shared when there is one to make a layer or a table of', () => {
+  const allows = (dataType: string, defaultValue?: unknown) =>
+    utils.allowShareResult({ outputParams: [{ name: 'a', dataType, defaultValue }] })
+  expect(allows('GPFeatureRecordSetLayer', null)).toBe(false)
+  expect(allows('GPFeatureRecordSetLayer', { geometryType: 'corvaneGeometryPoint' })).toBe(true)
+  expect(allows('GPRecordSet')).toBe(true)
+  expect(allows('GPString')).toBe(false)
+})

@@ -1,0 +1,29 @@
+import { unreadable } from 'corvane/io/answer'
+import type GPWidgetConfig from './GPWidgetConfig'
+import type { GPParamConfig } from './GPWidgetConfig'
+import utils, { type ParameterDescription, type TaskDescription } from './utils'
+
+/** The configuration that a task begins with, from what its service tells of it. */
+export default function configOf(taskUrl: string, description: TaskDescription): GPWidgetConfig {
+  const { executionType, parameters, ...rest } = description
+  if (!Array.isArray(parameters)) throw new Error(unreadable)
+  const isInput = ({ direction }: ParameterDescription) => direction === 'corvaneGPParameterDirectionInput'
+  const config: GPWidgetConfig = {
+    ...rest,
+    taskUrl,
+    isSynchronous: executionType === 'corvaneExecutionTypeSynchronous',
+    inputParams: parameters.filter(isInput).map(paramOf),
+    outputParams: parameters.filter((parameter) => !isInput(parameter)).map(paramOf),
+  }
+  return { ...config, shareResults: utils.allowShareResult(config) }
+}
+
+function paramOf({ displayName, direction, parameterType, ...rest }: ParameterDescription): GPParamConfig {
+  return {
+    ...(rest as GPParamConfig),
+    label: displayName,
+    visible: true,
+    required: parameterType === 'corvaneGPParameterTypeRequired',
+    ...(rest.dataType === 'GPFeatureRecordSetLayer' && { featureSetMode: 'draw' }),
+  }
+}

@@ -1,0 +1,181 @@
+import type CorvaneMap from 'corvane/map'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import CheckBox from 'kesto/controls/CheckBox'
+import FilteringSelect from 'kesto/controls/FilteringSelect'
+import URLInput from 'kesto/controls/URLInput'
+import { getTypeByGeometryType } from 'kesto/utils/fields'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
+import type BaseEditor from './BaseEditor'
+import type { EditorArguments, EditorTexts } from './BaseEditor'
+import DataFileEditor from './editors/DataFileEditor'
+import RasterLayerEditor from './editors/RasterLayerEditor'
+import SelectFeatureSetFromFile from './editors/SelectFeatureSetFromFile'
+import SelectFeatureSetFromLayer from './editors/SelectFeatureSetFromLayer'
+import SelectFeatureSetFromUrl from './editors/SelectFeatureSetFromUrl'
+import simpleEditors from './editors/simpleEditors'
+import type { DescribedRecords, GPParamConfig } from './GPWidgetConfig'
+
+type EditorClass = new (given: EditorArguments) => BaseEditor
+type Direction = 'input' | 'output'
+type Caller = { uid?: string } & Pick<EditorArguments, 'config' | 'appConfig'>
+
+const { UnsupportEditor, GeneralEditorWrapperEditor } = simpleEditors
+
+/** By the name that a parameter can ask for. */
+const classes: Record<string, EditorClass> = {
+  MultiValueChooser: simpleEditors.MultiValueChooser,
+  MultiValueEditor: simpleEditors.MultiValueEditor,
+  LongNumberTextBox: simpleEditors.LongNumberEditor,
+  DoubleNumberTextBox: simpleEditors.DoubleNumberEditor,
+  LinerUnitEditor: simpleEditors.LinerUnitEditor,
+  DateTimeEditor: simpleEditors.DateTimeEditor,
+  ObjectUrlEditor: simpleEditors.ObjectUrlEditor,
+  SimpleJsonEditor: simpleEditors.SimpleJsonEditor,
+  SelectFeatureSetFromDraw: simpleEditors.SelectFeatureSetFromDraw,
+  GetUrlObjectFromLayer: simpleEditors.GetUrlObjectFromLayer,
+  DataFileEditor,
+  RasterLayerEditor,
+  SelectFeatureSetFromLayer,
+  SelectFeatureSetFromUrl,
+  SelectFeatureSetFromFile,
+}
+
+/** Editors that are there and not yet destroyed, in the order in which they were made. */
+const live = new Set<BaseEditor>()
+
+let map: CorvaneMap
+let nls: EditorTexts
+
+/** Makes the editors of all parameters, for the widget and for its settings page. */
+const editorManager = {
+  /** For the editors made from now on. */
+  setMap(value: CorvaneMap): void {
+    map = value
+  },
+
+  setNls(value: EditorTexts): void {
+    nls = value
+  },
+
+  /** Editors that only a settings page needs come with it. */
+  addEditors(added: Record<string, EditorClass>): void {
+    Object.assign(classes, added)
+  },
+
+  createEditor(
+    param: GPParamConfig,
+    direction: Direction,
+    context: EditorArguments['context'],
+    { uid, config, appConfig }: Caller = {},
+  ): BaseEditor {
+    const name = nameFor(param, direction, context)
+    const { defaultValue: value } = param
+    const style = { inlineSize: '100%' }
+    const given = { param, widgetUID: uid, config, appConfig, map, nls, context, editorManager, style }
+    const editor = make(name, value ? { ...given, value } : given)
+    connect(editor, name)
+    return editor
+  },
+}
+export default editorManager
+
+function nameFor(
+  { dataType, editorName, choiceList, featureSetMode }: GPParamConfig,
+  direction: Direction,
+  context: EditorArguments['context'],
+): string {
+  const isList = dataType.includes('GPMultiValue')
+  if (editorName && !isList) return editorName
+  if (direction !== 'input') return outputEditors[dataType] ?? 'ShowMessage'
+  if (dataType === 'GPMultiValue:GPFeatureRecordSetLayer') return 'UnsupportEditor'
+  if (isList) return choiceList?.length ? 'MultiValueChooser' : 'MultiValueEditor'
+  if (dataType === 'GPString' && choiceList?.length) return 'Select'
+  if (dataType !== 'GPFeatureRecordSetLayer') return inputEditors[dataType] ?? 'UnsupportEditor'
+  if (context === 'setting') return 'FeatureSetEditorChooser'
+  return featureSetEditors[featureSetMode ?? ''] ?? 'UnsupportEditor'
+}
+
+const inputEditors: Record<string, string> = {
+  GPLong: 'LongNumberTextBox',
+  GPDouble: 'DoubleNumberTextBox',
+  GPString: 'TextBox',
+  GPBoolean: 'CheckBox',
+  GPLinearUnit: 'LinerUnitEditor',
+  GPDate: 'DateTimeEditor',
+  GPDataFile: 'DataFileEditor',
+  GPRasterDataLayer: 'RasterLayerEditor',
+  GPRecordSet: 'SimpleJsonEditor',
+}
+
+const featureSetEditors: Record<string, string> = {
+  draw: 'SelectFeatureSetFromDraw',
+  layers: 'SelectFeatureSetFromLayer',
+  url: 'SelectFeatureSetFromUrl',
+  file: 'SelectFeatureSetFromFile',
+}
+
+const outputEditors: Record<string, string> = {
+  GPFeatureRecordSetLayer: 'FeatureSetResultEditor',
+  GPRecordSet: 'RecordSetEditor',
+}
+
+/** How an output is shown that needs no settings. */
+const forms: Record<string, string> = { GPRecordSet: 'table', GPDataFile: 'link', GPRasterDataLayer: 'link' }
+
+function make(name: string, given: EditorArguments): BaseEditor {
+  const { param } = given
+  const { dataType, defaultValue } = param
+  const label = param.label || param.name
+  const text = String(defaultValue ?? '')
+  const wrap = (gEditor: CheckBox | ValidationTextBox) =>
+    new GeneralEditorWrapperEditor({ ...given, gEditor })
+  switch (name) {
+    case 'UnsupportEditor':
+      return new UnsupportEditor({ ...given, message: `type ${dataType} is not supported for now.` })
+    case 'ShowMessage':
+      return new UnsupportEditor({ ...given, message: forms[dataType] ?? 'text' })
+    case 'Select':
+      return new GeneralEditorWrapperEditor({ ...given, gEditor: selectOf(label, param), editorName: name })
+    case 'TextBox':
+      return wrap(new ValidationTextBox({ label, value: text }))
+    case 'URLInput':
+      return wrap(new URLInput({ label, required: false, value: text }))
+    case 'CheckBox':
+      return wrap(new CheckBox({ checked: text === 'true' }))
+    case 'SelectFeatureSetFromDraw':
+      if (param.defaultValue === undefined)
+        return new UnsupportEditor({ ...given, message: 'No defaultValue property.' })
+      return new simpleEditors.SelectFeatureSetFromDraw({ ...given, ...drawingOf(param) })
+  }
+  const Editor = Object.hasOwn(classes, name) && classes[name]
+  return Editor ? new Editor(given) : new UnsupportEditor({ ...given, message: `wrong editorName.${name}` })
+}
+
+function selectOf(label: string, { choiceList, defaultValue }: GPParamConfig): FilteringSelect<string> {
+  const entries = (choiceList ?? []).map((value) => ({ value, label: String(value) }))
+  return new FilteringSelect({ label, entries, value: defaultValue as string | undefined })
+}
+
+function drawingOf({ defaultValue, symbol }: GPParamConfig): Partial<EditorArguments> {
+  const { geometryType } = (defaultValue ?? {}) as DescribedRecords
+  const kind = getTypeByGeometryType(geometryType ?? '')
+  if (!kind) return { showClear: true }
+  return { showClear: true, types: [kind], ...(symbol && { [`${kind}Symbol`]: fromJson(symbol) }) }
+}
+
+/** Editors follow others of their own widget alone. */
+function connect(editor: BaseEditor, name: string): void {
+  const { param, widgetUID } = editor
+  const isNeighbour = (other: BaseEditor) => other.widgetUID === widgetUID
+  if (param.editorDependParamName) editor.dependParam = param.editorDependParamName
+  if (editor.dependParam)
+    for (const other of live)
+      if (isNeighbour(other) && other.param.name === editor.dependParam) editor.update(other.getValue())
+  if (name === 'SelectFeatureSetFromLayer')
+    editor.on('change', () => {
+      for (const other of live)
+        if (isNeighbour(other) && other.dependParam === param.name) other.update(editor.getValue())
+    })
+  live.add(editor)
+  editor.own({ remove: () => live.delete(editor) })
+}

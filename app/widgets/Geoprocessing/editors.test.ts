@@ -1,0 +1,246 @@
+import Point from 'corvane/geometry/Point'
+import Graphic from 'corvane/graphic'
+import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import type FeatureSet from 'corvane/tasks/FeatureSet'
+import openWebMap from 'kesto/openWebMap.fixture'
+import freshPage from 'kesto/testPage'
+import { afterEach, beforeEach, describe, expect, inject, it, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import type BaseEditor from './BaseEditor'
+import editorManager from './editorManager'
+import type GPWidgetConfig from './GPWidgetConfig'
+import type { GPParamConfig } from './GPWidgetConfig'
+import nls from './nls/strings.json'
+import toolService, { service } from './toolService.fixture'
+
+const made: BaseEditor[] = []
+const serverInfo = { currentVersion: 10.5, url: service, hasResultMapServer: false, supportsUpload: true }
+const appConfig = { portalUrl: `${inject('services')}/portal` }
+
+function edit(param: Partial<GPParamConfig>, { uid = 'one', context = 'widget' as const, config = {} } = {}) {
+  const whole = { name: 'a', dataType: 'GPString', ...param }
+  const caller = { uid, appConfig, config: { serverInfo, ...config } as GPWidgetConfig }
+  const editor = editorManager.createEditor(whole, 'input', context, caller)
+  made.push(editor)
+  editor.placeAt(document.body).startup()
+  return editor
+}
+
+beforeEach(() => {
+  freshPage()
+  editorManager.setNls(nls)
+})
+afterEach(() => {
+  for (const editor of made.splice(0)) editor.destroy()
+  vi.restoreAllMocks()
+})
+
+test.each<[Partial<GPParamConfig>, unknown, unknown?]>([
+  [{ dataType: 'GPString' }, null],
+  [{ dataType: 'GPString', defaultValue: 'x' }, 'x'],
+  [{ dataType: 'GPString', defaultValue: 'b', choiceList: ['a', 'b'] }, 'b'],
+  [{ dataType: 'GPString', choiceList: ['a', 'b'] }, null],
+  [{ dataType: 'GPString', editorName: 'CheckBox', defaultValue: true }, true],
+  [{ dataType: 'GPString', editorName: 'URLInput' }, null],
+  [{ dataType: 'GPBoolean' }, false],
+  [{ dataType: 'GPLong' }, null],
+  [{ dataType: 'GPLong', defaultValue: 0 }, 0],
+  [{ dataType: 'GPDouble', defaultValue: 1.5 }, 1.5],
+  [{ dataType: 'GPLinearUnit' }, null],
+  [
+    { dataType: 'GPLinearUnit', defaultValue: { distance: 0 } },
+    { distance: 0, units: 'corvaneMeters' },
+  ],
+  [
+    { dataType: 'GPLinearUnit', defaultValue: { distance: 12, units: 'corvaneInches' } },
+    { distance: 12, units: 'corvaneInches' },
+  ],
+  [{ dataType: 'GPDate' }, null],
+  [{ dataType: 'GPDate', defaultValue: 1_700_000_000_999 }, new Date(1_700_000_000_000)],
+  [{ dataType: 'GPMultiValue:GPString', choiceList: ['a', 'b'], defaultValue: ['b'] }, ['b']],
+  [{ dataType: 'GPMultiValue:GPString', choiceList: ['a', 'b'], required: true }, null],
+  [{ dataType: 'GPMultiValue:GPLong', editorName: 'CheckBox', defaultValue: [1, 2] }, [1, 2]],
+  [{ dataType: 'GPMultiValue:GPLong' }, null],
+  [{ dataType: 'GPRecordSet' }, null],
+  [{ dataType: 'GPRecordSet', defaultValue: { a: 1 } }, { a: 1 }],
+  [{ dataType: 'GPDataFile' }, null],
+  [{ dataType: 'GPDataFile', defaultValue: 'url:https://a.example/x,y' }, { url: 'https://a.example/x,y' }],
+  [{ dataType: 'GPDataFile', defaultValue: 'itemID:' }, null],
+  [
+    { dataType: 'GPRasterDataLayer', defaultValue: 'url:https://a.example/x%2Cy,format:tif' },
+    { url: 'https://a.example/x%2Cy', format: 'tif' },
+  ],
+  [{ dataType: 'GPDream' }, undefined],
+])('%j begins with what is stored, and gives the task its value', async (param, expected) => {
+  const editor = edit(param)
+  const value = await editor.getGPValue()
+  const plain = (value as { toJson?(): unknown } | null)?.toJson?.() ?? value
+  expect(plain).toEqual(expected)
+  // What a settings page stores is read back.
+  const stored = editor.getValue()
+  if (stored !== undefined && !param.choiceList) {
+    const again = edit({ ...param, defaultValue: stored })
+    expect(await again.getGPValue()).toEqual(value)
+  }
+})
+
+test.each([
+  [{ dataType: 'GPDream' }, 'type GPDream is not supported for now.'],
+  [{ dataType: 'GPFeatureRecordSetLayer' }, 'type GPFeatureRecordSetLayer is not supported for now.'],
+  [{ dataType: 'GPFeatureRecordSetLayer', featureSetMode: 'draw' as const }, 'No defaultValue property.'],
+  [{ editorName: 'NumberTextBox' }, 'wrong editorName.NumberTextBox'],
+])('%j says what is the matter', (param, text) => {
+  expect(edit(param).domNode.textContent).toBe(text)
+})
+
+test('what is no number is refused with words, not taken for none', async () => {
+  const editor = edit({ dataType: 'GPLong', defaultValue: 1.5 })
+  await expect(editor.getGPValue()).rejects.toThrow('whole number')
+  await userEvent.fill(page.getByRole('spinbutton'), '2')
+  expect(await editor.getGPValue()).toBe(2)
+})
+
+test('records are filled in by hand or with what was copied', async () => {
+  const fields = [
+    { name: 'ID', type: 'corvaneFieldTypeOID' },
+    { name: 'STREET', alias: 'Street', type: 'corvaneFieldTypeString' },
+    { name: 'NO', type: 'corvaneFieldTypeInteger' },
+  ]
+  const editor = edit({ dataType: 'GPRecordSet', defaultValue: { fields } })
+  await userEvent.fill(page.getByLabelText('Street').first(), 'Main Street')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'Elm Street\t5\nOak Street\t7\n')
+  const target = document.querySelectorAll('[aria-label="Street"]')[1]!
+  target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  expect(await editor.getGPValue()).toEqual({
+    fields,
+    features: [
+      { attributes: { STREET: 'Main Street', NO: null } },
+      { attributes: { STREET: 'Elm Street', NO: 5 } },
+      { attributes: { STREET: 'Oak Street', NO: 7 } },
+    ],
+  })
+})
+
+test('an address of a raster is checked at once, however long it is', () => {
+  const url = `https://a.example/${'a/'.repeat(40)}..`
+  const start = performance.now()
+  const cases = {
+    [url]: false,
+    'http://host': false,
+    'ftp://a.example/x': true,
+    '': true,
+    'http://a/b': true,
+  }
+  for (const [value, isValid] of Object.entries(cases)) {
+    const editor = edit({ dataType: 'GPRasterDataLayer', defaultValue: `url:${value}` })
+    expect((editor as unknown as { hasValidValue(): boolean }).hasValidValue(), value).toBe(isValid)
+  }
+  expect(performance.now() - start).toBeLessThan(500)
+})
+
+describe('a file', () => {
+  const pick = (name: string) =>
+    userEvent.upload(document.querySelector('[type=file]')!, new File(['a'], name))
+
+  it('is sent as soon as it is picked, and the last one counts', async () => {
+    let letGo = () => {}
+    const slow = new Promise<void>((resolve) => (letGo = resolve))
+    const item = (itemID: string) => ({ success: true, item: { itemID } })
+    const asked = toolService({
+      'uploads/upload': [
+        () => slow.then(() => item('slow')),
+        item('fast'),
+        { success: false },
+        item('again'),
+      ],
+    })
+    const editor = edit({ dataType: 'GPDataFile', defaultValue: 'itemID:' })
+    await pick('slow.csv')
+    await pick('fast.csv')
+    letGo()
+    await expect.element(page.getByText(nls.uploadSuccess)).toBeVisible()
+    expect(await editor.getGPValue()).toMatchObject({ itemID: 'fast' })
+    expect(Object.keys(asked[0]!.content)).toEqual(['file', 'f'])
+    await userEvent.click(page.getByRole('button', { name: 'OK' }))
+
+    await pick('bad.csv')
+    await expect.element(page.getByText(nls.uploadFailed)).toBeVisible()
+    await expect(editor.getGPValue()).rejects.toMatchObject({ name: 'AbortError' })
+    await userEvent.click(page.getByRole('button', { name: 'OK' }).last())
+    await pick('bad.csv')
+    await vi.waitUntil(async () => asked.length === 4)
+    expect(await editor.getGPValue()).toMatchObject({ itemID: 'again' })
+  })
+
+  it('has a field of its own in each editor', () => {
+    edit({ dataType: 'GPDataFile' })
+    edit({ dataType: 'GPDataFile' })
+    const ids = [...document.querySelectorAll('[type=file]')].map(({ id }) => id)
+    expect(new Set(ids).size).toBe(2)
+  })
+})
+
+describe('features', () => {
+  const param = {
+    dataType: 'GPFeatureRecordSetLayer',
+    defaultValue: { geometryType: 'corvaneGeometryPolygon' },
+  }
+  const place = new Point(1, 2, 102100)
+
+  it('that are drawn go as a set of one kind, which knows where it is', async () => {
+    const map = await openWebMap({ baseMap: {} })
+    editorManager.setMap(map)
+    const config = { inputParams: [{ ...param, name: 'a' }] }
+    const editor = edit({ ...param, defaultValue: {}, featureSetMode: 'draw' }, { config })
+    expect(await editor.getGPValue()).toBeNull()
+    expect(map.graphicsLayerIds).toContain('onea')
+    const layer = map.getLayer('onea') as GraphicsLayer
+    layer.add(new Graphic(place))
+    const set = (await editor.getGPValue()) as FeatureSet
+    expect(set.toJson()).toMatchObject({
+      ...{ geometryType: 'corvaneGeometryPoint', spatialReference: { wkid: 102100 } },
+      features: [{ geometry: { x: 1, y: 2 } }],
+    })
+    editor.destroy()
+    expect(map.getLayer('onea')).toBeUndefined()
+    map.destroy()
+  })
+
+  it('of an address come whole, in the system that the task wants; none are needed', async () => {
+    const map = await openWebMap({ baseMap: {} })
+    editorManager.setMap(map)
+    const before = map.graphicsLayerIds.length
+    const featureSetUrl = `${inject('services')}/server/rest/services/World/FeatureServer/0`
+    const editor = edit({ ...param, featureSetMode: 'url', featureSetUrl, showUrlContent: true })
+    const content = map.getLayer(map.graphicsLayerIds.at(-1)!) as GraphicsLayer
+    const show = page.getByRole('checkbox')
+    await userEvent.click(show)
+    await vi.waitUntil(() => content.graphics.length)
+    await expect.element(show).toHaveAttribute('aria-disabled', 'false')
+    await userEvent.click(show)
+    expect(content.graphics).toEqual([])
+    const box = page.getByRole('textbox')
+    await userEvent.clear(box)
+    expect(await editor.getGPValue()).toBeNull()
+    await userEvent.fill(box, `${inject('services')}/server/rest/services/Nowhere/FeatureServer/0`)
+    await expect(editor.getGPValue()).rejects.toThrow()
+    editor.destroy()
+    expect(map.graphicsLayerIds).toHaveLength(before)
+    map.destroy()
+  })
+})
+
+test('an editor follows another one of its own widget alone', async () => {
+  const map = await openWebMap({ baseMap: {} })
+  editorManager.setMap(map)
+  const leader = { name: 'leader', dataType: 'GPFeatureRecordSetLayer', featureSetMode: 'layers' as const }
+  const followers = ['one', 'other'].map((uid) => {
+    const editor = edit({ name: 'follower', editorDependParamName: 'leader' }, { uid })
+    return vi.spyOn(editor, 'update')
+  })
+  edit(leader).emit('change')
+  expect(followers[0]).toHaveBeenCalledExactlyOnceWith(null)
+  expect(followers[1]).not.toHaveBeenCalled()
+  map.destroy()
+})

@@ -1,0 +1,28 @@
+import DataFile from 'corvane/tasks/DataFile'
+import URLInput from 'kesto/controls/URLInput'
+import type { EditorArguments } from '../BaseEditor'
+import UploadEditor from './UploadEditor'
+
+/** A file of any kind. */
+export default class DataFileEditor extends UploadEditor {
+  override editorName = 'DataFileEditor'
+  protected urlBox = this.own(new URLInput({ rest: false, label: this.label })).placeAt(this.urlNode)
+
+  constructor(given: EditorArguments) {
+    super(given, 'kesto-gp-editor-datafile')
+    this.begin(this.parseDefaultValue())
+  }
+
+  protected readAddress(text: string) {
+    return text.startsWith('url:') ? { url: text.slice(4) } : {}
+  }
+
+  override getValue(): string {
+    return this.mode === 'item' ? 'itemID:' : `url:${this.url}`
+  }
+
+  override async getGPValue(): Promise<DataFile | null> {
+    const file = this.mode === 'item' ? { itemID: await this.itemID() } : { url: this.url }
+    return file.itemID || file.url ? new DataFile(file) : null
+  }
+}

@@ -1,0 +1,37 @@
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import make from 'toolkit/make'
+import BaseEditor, { type EditorArguments } from '../BaseEditor'
+
+/** The address of one of the map's feature layers. */
+export default class GetUrlObjectFromLayer extends BaseEditor {
+  override editorName = 'GetUrlObjectFromLayer'
+  declare geometryType?: string
+  #select = make('select', 'kesto-input')
+
+  constructor(given: EditorArguments) {
+    super(given, { baseClass: 'kesto-gp-editor-sffl' })
+    this.#select.ariaLabel = this.label
+    for (const { id, label, title, name } of this.#layers)
+      this.#select.add(new Option(label || title || name || id, id))
+    if (given.value) this.#select.value = String(given.value)
+    this.domNode.append(this.#select)
+  }
+
+  get #layers(): (FeatureLayer & { label?: string; title?: string })[] {
+    const { map, geometryType } = this
+    return map.graphicsLayerIds
+      .map((id) => map.getLayer(id))
+      .filter((layer) => layer instanceof FeatureLayer)
+      .filter((layer) => !geometryType || layer.geometryType === geometryType)
+  }
+
+  /** The layer's id. */
+  override getValue(): string {
+    return this.#select.value
+  }
+
+  override async getGPValue(): Promise<{ url: string } | null> {
+    const url = this.map.getLayer(this.getValue())?.url
+    return url ? this.wrapGPValue({ url }) : null
+  }
+}

@@ -1,0 +1,60 @@
+import jsapi from 'corvane/nls/jsapi'
+import NumberBox from 'kesto/controls/NumberBox'
+import make from 'toolkit/make'
+import BaseEditor, { type EditorArguments } from '../BaseEditor'
+import insistOn from './insistOn'
+
+interface Distance {
+  distance: number
+  units: string
+}
+
+const units = {
+  corvaneMeters: 'Meter',
+  corvaneKilometers: 'Kilometers',
+  corvaneFeet: 'Feet',
+  corvaneMiles: 'Miles',
+  corvaneNauticalMiles: 'NauticalMiles',
+  corvaneYards: 'Yards',
+} as const
+
+/** A distance and its unit. */
+export default class LinerUnitEditor extends BaseEditor {
+  override editorName = 'LinerUnitEditor'
+  #box: NumberBox
+  #unit = make('select', 'kesto-input restrict-select-width')
+
+  constructor(given: EditorArguments) {
+    super(given, { baseClass: 'kesto-gp-editor-unit' })
+    const invalidMessage = jsapi.widgets.attributeInspector.NLS_validationFlt
+    this.#box = this.own(new NumberBox({ label: this.label, invalidMessage })).placeAt(this)
+    for (const [value, text] of Object.entries(units)) this.#unit.add(new Option(this.nls[text], value))
+    this.#unit.ariaLabel = this.label
+    this.domNode.append(this.#unit)
+    const value = this.param.defaultValue as Partial<Distance> | null | undefined
+    if (value) this.show(value)
+  }
+
+  private show({ distance = 0, units: unit = 'corvaneMeters' }: Partial<Distance>): void {
+    this.#box.setValue(distance)
+    // Twelve inches are no twelve metres: a tool's own unit joins the usual ones.
+    if (!(unit in units)) this.#unit.add(new Option(nameOf(unit), unit))
+    this.#unit.value = unit
+  }
+
+  /** Nothing without a distance. */
+  override getValue(): Distance | undefined {
+    const distance = this.#box.getValue()
+    return distance === undefined ? undefined : { distance, units: this.#unit.value }
+  }
+
+  override async getGPValue(): Promise<Distance | null> {
+    insistOn(this.#box)
+    return this.getValue() ?? null
+  }
+}
+
+/** "corvaneDecimalDegrees" reads "Decimal Degrees". */
+function nameOf(unit: string): string {
+  return unit.replace(/^corvane/, '').replace(/(?<=[a-z])(?=[A-Z])/g, ' ')
+}

@@ -1,0 +1,66 @@
+import make from 'toolkit/make'
+import BaseEditor, { type EditorArguments } from '../BaseEditor'
+
+/** A list of values, each with the editor of its kind. */
+export default class MultiValueEditor extends BaseEditor {
+  override editorName = 'MultiValueEditor'
+  #list = make('ul')
+  #editors: BaseEditor[] = []
+
+  constructor(given: EditorArguments) {
+    super(given, { baseClass: 'kesto-gp-editor-values' })
+    this.domNode.role = 'group'
+    this.domNode.ariaLabel = this.label
+    const add = make('button', 'kesto-btn kesto-btn-vacation', { type: 'button' })
+    add.textContent = kestoNls.rendererChooser.addValue
+    this.listen(add, 'click', () => {
+      this.#add().domNode.querySelector<HTMLElement>('input, select, textarea')?.focus()
+    })
+    this.domNode.append(this.#list, add)
+    const { defaultValue } = this.param
+    const values = [defaultValue ?? []].flat()
+    for (const value of values.length ? values : [undefined]) this.#add(value)
+  }
+
+  override getValue(): unknown[] {
+    return this.#editors.map((editor) => editor.getValue()).filter(isGiven)
+  }
+
+  override async getGPValue(): Promise<unknown[] | null> {
+    const values = await Promise.all(this.#editors.map((editor) => editor.getGPValue()))
+    const given = values.filter(isGiven)
+    return given.length ? given : null
+  }
+
+  #add(defaultValue?: unknown): BaseEditor {
+    const { param, config, appConfig, context } = this
+    // Meanwhile, others may have had editors made.
+    this.editorManager.setNls(this.nls)
+    const dataType = param.dataType.replace(/^.*?:/, '')
+    const editor = this.own(
+      this.editorManager.createEditor(
+        { ...{ name: '', label: this.label, dataType }, ...(defaultValue !== undefined && { defaultValue }) },
+        'input',
+        context,
+        { uid: this.widgetUID, config, appConfig },
+      ),
+    )
+    const line = make('li')
+    const remove = make('button', 'remove', { type: 'button' })
+    remove.title = remove.ariaLabel = kestoNls.rendererChooser.delete
+    this.listen(remove, 'click', () => {
+      this.#editors = this.#editors.filter((other) => other !== editor)
+      editor.destroy()
+      line.remove()
+    })
+    line.append(editor.domNode, remove)
+    this.#list.append(line)
+    editor.startup()
+    this.#editors.push(editor)
+    return editor
+  }
+}
+
+function isGiven(value: unknown): boolean {
+  return value != null && value !== ''
+}

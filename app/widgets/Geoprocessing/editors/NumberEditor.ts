@@ -1,0 +1,43 @@
+import jsapi from 'corvane/nls/jsapi'
+import NumberBox from 'kesto/controls/NumberBox'
+import BaseEditor, { type EditorArguments } from '../BaseEditor'
+import insistOn from './insistOn'
+
+const texts = jsapi.widgets.attributeInspector
+
+class NumberEditor extends BaseEditor {
+  #box: NumberBox
+
+  constructor(given: EditorArguments, options: ConstructorParameters<typeof NumberBox>[0]) {
+    super(given, { baseClass: 'kesto-gp-editor-number' })
+    this.#box = this.own(new NumberBox({ label: this.label, ...options })).placeAt(this)
+    const { defaultValue } = this.param
+    if (defaultValue != null && defaultValue !== '') this.#box.setValue(Number(defaultValue))
+  }
+
+  override getValue(): number | null {
+    return this.#box.getValue() ?? null
+  }
+
+  override async getGPValue(): Promise<number | null> {
+    insistOn(this.#box)
+    return this.getValue()
+  }
+}
+
+export class LongNumberEditor extends NumberEditor {
+  override editorName = 'LongNumberEditor'
+
+  constructor(given: EditorArguments) {
+    const validator = (value: string) => Number.isInteger(Number(value))
+    super(given, { step: 1, validator, invalidMessage: texts.NLS_validationInt })
+  }
+}
+
+export class DoubleNumberEditor extends NumberEditor {
+  override editorName = 'DoubleNumberEditor'
+
+  constructor(given: EditorArguments) {
+    super(given, { invalidMessage: texts.NLS_validationFlt })
+  }
+}

@@ -1,0 +1,26 @@
+import URLInput from 'kesto/controls/URLInput'
+import BaseEditor, { type EditorArguments } from '../BaseEditor'
+import insistOn from './insistOn'
+
+/** The address of something that the task's service reads itself. */
+export default class ObjectUrlEditor extends BaseEditor {
+  override editorName = 'ObjectUrlEditor'
+  #box: URLInput
+
+  constructor(given: EditorArguments) {
+    super(given)
+    const value = typeof given.value === 'string' ? given.value : ''
+    this.#box = this.own(new URLInput({ rest: false, required: false, label: this.label, value }))
+    this.#box.placeAt(this)
+  }
+
+  override getValue(): string {
+    return this.#box.value
+  }
+
+  override async getGPValue(): Promise<{ url: string } | null> {
+    insistOn(this.#box)
+    const url = this.getValue()
+    return url ? this.wrapGPValue({ url }) : null
+  }
+}

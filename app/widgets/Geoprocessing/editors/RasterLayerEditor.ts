@@ -1,0 +1,54 @@
+import RasterData from 'corvane/tasks/RasterData'
+import make from 'toolkit/make'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
+import type { EditorArguments } from '../BaseEditor'
+import UploadEditor, { type Address } from './UploadEditor'
+
+/** After a host comes at least one part, behind a dot or a slash; no two dots follow each other. */
+const address = /^(https?|ftps?):\/\/([^\s.]+(\.[^\s.]+)+|[^\s.][^\s./]*\/[^\s.]+)$/
+
+/** A raster. */
+export default class RasterLayerEditor extends UploadEditor {
+  override editorName = 'RasterLayerEditor'
+  #format = this.own(new ValidationTextBox())
+  protected urlBox = this.own(new ValidationTextBox({ trim: true, validator: (text) => address.test(text) }))
+
+  constructor(given: EditorArguments) {
+    super(given, 'kesto-gp-editor-wrapper')
+    const { rasterFormat, url } = this.nls
+    this.urlBox.invalidMessage = kestoNls.urlInput.invalidUrl
+    for (const [text, box] of [
+      [rasterFormat, this.#format],
+      [url, this.urlBox],
+    ] as const) {
+      const field = make('label')
+      field.append(text, box.domNode)
+      this.urlNode.append(field)
+    }
+    const value = this.parseDefaultValue()
+    this.#format.inputNode.value = value.format ?? ''
+    this.begin(value)
+  }
+
+  /** Written as "url:…,format:…". */
+  protected readAddress(text: string): Partial<Address> {
+    if (!/^(url|format):/.test(text)) return {}
+    const parts = text.split(',').flatMap((part) => {
+      const [, name, value] = /^(url|format):(.*)$/s.exec(part) ?? []
+      return name ? [[name, value]] : []
+    })
+    return Object.fromEntries(parts)
+  }
+
+  /** A comma ends the address there, so its own are written in another way. */
+  override getValue(): string {
+    if (this.mode === 'item') return 'itemID:'
+    return `url:${this.url.replaceAll(',', '%2C')},format:${this.#format.value}`
+  }
+
+  override async getGPValue(): Promise<RasterData | null> {
+    const raster =
+      this.mode === 'item' ? { itemID: await this.itemID() } : { url: this.url, format: this.#format.value }
+    return raster.itemID || raster.url ? new RasterData(raster) : null
+  }
+}

@@ -1,0 +1,126 @@
+import { getExtentForScale } from 'corvane/geometry/scaleUtils'
+import InfoTemplate from 'corvane/InfoTemplate'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import type { FeatureCollectionJSON } from 'corvane/layers/features/description'
+import whenLoaded from 'corvane/layers/whenLoaded'
+import goTo from 'corvane/map/goTo'
+import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
+import request, { ServiceError } from 'corvane/request'
+import FeatureSet from 'corvane/tasks/FeatureSet'
+import portalUrlUtils from 'kesto/portalUrlUtils'
+import symbolUtils from 'kesto/symbolUtils'
+import { getRandomString } from 'kesto/utils/texts'
+import make from 'toolkit/make'
+import BaseEditor, { type EditorArguments } from '../BaseEditor'
+import type texts from '../nls/strings.json'
+import FileUpload, { formOf, uploadTime } from './FileUpload'
+
+interface GenerateAnswer {
+  featureCollection?: { layers?: FeatureCollectionJSON[] }
+}
+
+/** The scale down to which the features are as fine as the map can show them. */
+const finest = 40_000
+
+const symbolFor: Record<string, () => ConstructorParameters<typeof SimpleRenderer>[0]> = {
+  corvaneGeometryPoint: symbolUtils.getDefaultMarkerSymbol,
+  corvaneGeometryPolyline: symbolUtils.getDefaultLineSymbol,
+  corvaneGeometryPolygon: symbolUtils.getDefaultFillSymbol,
+}
+
+/** The features of a zipped shapefile, which the portal reads. */
+export default class SelectFeatureSetFromFile extends BaseEditor {
+  declare nls: typeof texts
+  override editorName = 'SelectFeatureSetFromFile'
+  layer: FeatureLayer | null = null
+  #upload: FileUpload<FeatureLayer>
+  #clearLink = make('button', 'kesto-btn-link', { type: 'button', hidden: true })
+
+  constructor(given: EditorArguments) {
+    super(given, { baseClass: 'kesto-gp-editor-file' })
+    const { nls } = this
+    this.#upload = this.own(
+      new FileUpload({
+        text: nls.addShapefile,
+        id: `${getRandomString()}_fs_file`,
+        accept: 'application/zip,application/x-zip-compressed,.zip',
+        nothing: nls.noFileSelected,
+        send: (file, signal) => this.#read(file, signal),
+        take: (layer) => this.#show(layer),
+      }),
+    ).placeAt(this)
+    this.#clearLink.textContent = nls.clear
+    this.listen(this.#clearLink, 'click', () => this.clear())
+    this.domNode.append(this.#clearLink)
+    this.own({ remove: () => this.#removeLayer() })
+  }
+
+  override getValue(): FeatureSet | null {
+    return this.layer && Object.assign(new FeatureSet(), { features: this.layer.graphics })
+  }
+
+  /** What is on its way is waited for; what became of it has been said. */
+  override async getGPValue(): Promise<FeatureSet | null> {
+    if (!(await this.#upload.arrival)) throw new DOMException(this.nls.noFileSelected, 'AbortError')
+    return this.getValue()
+  }
+
+  override clear(): void {
+    this.#removeLayer()
+    this.#upload.clear()
+    this.#clearLink.hidden = true
+  }
+
+  async #read(file: File, signal: AbortSignal): Promise<FeatureLayer> {
+    const portal = portalUrlUtils.getStandardPortalUrl(this.appConfig?.portalUrl ?? '')
+    const url = `${portal}/sharing/rest/content/features/generate`
+    const fields = { filetype: 'shapefile', publishParameters: JSON.stringify(this.#parametersFor(file)) }
+    const form = formOf(file, fields)
+    const answer = await request<GenerateAnswer>({ url, form, timeout: uploadTime, signal }).catch(
+      (error) => {
+        // What the portal has to say of the file is of more use than its address.
+        const isSaid = error instanceof ServiceError && (error.httpCode ?? 200) < 400
+        throw isSaid ? error : new Error(this.nls.generateShapefileError + url)
+      },
+    )
+    const [collection] = answer.featureCollection?.layers ?? []
+    if (!collection) throw new Error(this.nls.noFeatures)
+    const layer = new FeatureLayer(collection, { infoTemplate: new InfoTemplate('Details', '${*}') })
+    await whenLoaded(layer)
+    return layer
+  }
+
+  #parametersFor({ name }: File): object {
+    const { map } = this
+    const { spatialReference } = map
+    return {
+      name,
+      targetSR: spatialReference.toJson(),
+      maxRecordCount: 1000,
+      enforceInputFileSizeLimit: true,
+      enforceOutputJsonSizeLimit: true,
+      generalize: true,
+      maxAllowableOffset: getExtentForScale(map, finest).getWidth() / map.width,
+      reducePrecision: true,
+      // Whole degrees are no places.
+      numberOfDigitsAfterDecimal: spatialReference.isGeographic() ? 7 : 0,
+    }
+  }
+
+  #show(layer: FeatureLayer): void {
+    const { map } = this
+    this.#removeLayer()
+    this.layer = layer
+    const symbol = symbolFor[layer.geometryType ?? '']?.()
+    if (symbol) layer.setRenderer(new SimpleRenderer(symbol))
+    map.addLayer(layer)
+    void goTo(map, layer.graphics, { expand: 1.25 })
+    this.#clearLink.hidden = false
+  }
+
+  #removeLayer(): void {
+    this.layer?.clear()
+    if (this.layer) this.map.removeLayer(this.layer)
+    this.layer = null
+  }
+}

@@ -1,0 +1,78 @@
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import FeatureSet from 'corvane/tasks/FeatureSet'
+import FeaturelayerChooserFromMap from 'kesto/controls/FeaturelayerChooserFromMap'
+import type { LayerChooserOptions } from 'kesto/controls/LayerChooserFromMap'
+import { inSilence } from 'kesto/export/follow'
+import readAll from 'kesto/export/readAll'
+import { getTypeByGeometryType } from 'kesto/utils/fields'
+import BaseEditor, { type EditorArguments } from '../BaseEditor'
+import type { DescribedRecords } from '../GPWidgetConfig'
+
+const template = `
+<div>
+  <button type="button" class="kesto-input chosen" aria-expanded="false" data-attach-point="dropArrowNode">
+    <bdi class="kesto-ellipsis" data-attach-point="layerNameNode"></bdi>
+  </button>
+  <div class="layers" hidden data-attach-point="layerChooseNode"></div>
+</div>`
+
+/** All features of one of the map's layers. */
+export default class SelectFeatureSetFromLayer extends BaseEditor {
+  override editorName = 'SelectFeatureSetFromLayer'
+  selectedLayer: FeatureLayer | null = null
+  layerChooserFromMap: FeaturelayerChooserFromMap
+  #life = this.own(new AbortController())
+
+  constructor(given: EditorArguments) {
+    super(given, { template, baseClass: 'kesto-gp-editor-sffl' })
+    const { geometryType } = (this.param.defaultValue ?? {}) as DescribedRecords
+    const type = getTypeByGeometryType(geometryType ?? '')
+    this.layerChooserFromMap = this.own(
+      new FeaturelayerChooserFromMap({
+        multiple: false,
+        createMapResponse: this.map.webMapResponse as LayerChooserOptions['createMapResponse'],
+        showLayerFromFeatureSet: true,
+        types: type ? [type] : ['point', 'polyline', 'polygon'],
+      }),
+    ).placeAt(this.attached('layerChooseNode'))
+    this.layerChooserFromMap.on('tree-click', () => this.#choose())
+    const button = this.attached('dropArrowNode')
+    button.ariaLabel = this.label
+    this.listen(button, 'click', () => this.#open(button.ariaExpanded !== 'true'))
+  }
+
+  override startup(): void {
+    super.startup()
+    this.layerChooserFromMap.startup()
+  }
+
+  override getValue(): FeatureLayer | null {
+    return this.selectedLayer
+  }
+
+  override async getGPValue(): Promise<FeatureSet | null> {
+    const { selectedLayer: layer, map } = this
+    if (!layer) return null
+    if (!layer.url) return Object.assign(new FeatureSet(), { features: layer.graphics })
+    const where = layer.getDefinitionExpression() || '1=1'
+    const query = { where, returnGeometry: true, outSpatialReference: map.spatialReference }
+    return readAll(layer.url, query, { ...inSilence, signal: this.#life.signal })
+  }
+
+  #choose(): void {
+    const [item] = this.layerChooserFromMap.getSelectedItems()
+    const layer = item?.layerInfo.layerObject
+    if (!(layer instanceof FeatureLayer)) return
+    this.selectedLayer = layer
+    this.attached('layerNameNode').textContent = item!.name
+    this.attached('dropArrowNode').ariaLabel = `${this.label}: ${item!.name}`
+    this.#open(false)
+    this.attached('dropArrowNode').focus()
+    this.emit('change')
+  }
+
+  #open(isOpen: boolean): void {
+    this.attached('layerChooseNode').hidden = !isOpen
+    this.attached('dropArrowNode').ariaExpanded = String(isOpen)
+  }
+}

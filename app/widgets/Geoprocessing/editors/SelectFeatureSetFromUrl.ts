@@ -1,0 +1,81 @@
+import { heed } from 'corvane/deferredUtils'
+import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import type FeatureSet from 'corvane/tasks/FeatureSet'
+import QueryTask from 'corvane/tasks/QueryTask'
+import Query from 'corvane/tasks/query'
+import CheckBox from 'kesto/controls/CheckBox'
+import LoadingIndicator from 'kesto/controls/LoadingIndicator'
+import Message from 'kesto/controls/Message'
+import URLInput from 'kesto/controls/URLInput'
+import { inSilence } from 'kesto/export/follow'
+import readAll from 'kesto/export/readAll'
+import { escapeHTML } from 'toolkit/template'
+import BaseEditor, { type EditorArguments } from '../BaseEditor'
+import type { DescribedRecords } from '../GPWidgetConfig'
+import type texts from '../nls/strings.json'
+
+/** All features of a layer that the user gives the address of. */
+export default class SelectFeatureSetFromUrl extends BaseEditor {
+  declare nls: typeof texts
+  override editorName = 'SelectFeatureSetFromUrl'
+  featureSetUrl: URLInput
+  visibleCheckbox?: CheckBox
+  inputLayer = new GraphicsLayer()
+  #loading = this.own(new LoadingIndicator({ hidden: true }))
+  #life = this.own(new AbortController())
+
+  constructor(given: EditorArguments) {
+    super(given, { baseClass: 'kesto-gp-editor-url' })
+    const { map, param, nls, inputLayer, label } = this
+    const { symbol, featureSetUrl: value, showUrlContent } = param
+    const symbolOfContent = fromJson(symbol)
+    if (symbolOfContent) inputLayer.setRenderer(new SimpleRenderer(symbolOfContent))
+    map.addLayer(inputLayer)
+    this.own({ remove: () => map.removeLayer(inputLayer) })
+    const box = new URLInput({ value, label, placeholder: nls.urlPlaceholder, required: false })
+    this.featureSetUrl = this.own(box).placeAt(this)
+    if (showUrlContent !== true) return
+    const onChange = (isShown: boolean) => (isShown ? void this.#showContent() : inputLayer.clear())
+    this.visibleCheckbox = this.own(new CheckBox({ label: nls.showLayerContent, onChange })).placeAt(this)
+    this.#loading.placeAt(this.visibleCheckbox)
+  }
+
+  override getValue(): string {
+    return this.featureSetUrl.value
+  }
+
+  override async getGPValue(): Promise<FeatureSet | null> {
+    if (!this.getValue()) return null
+    const { spatialReference } = (this.param.defaultValue ?? {}) as DescribedRecords
+    const outSpatialReference = spatialReference ?? this.map.spatialReference
+    const { signal } = this.#life
+    return readAll(this.getValue(), { returnGeometry: true, outSpatialReference }, { ...inSilence, signal })
+  }
+
+  /** As many features of the view as the service gives at once: enough to see what they are. */
+  async #showContent(): Promise<void> {
+    const { featureSetUrl, map, inputLayer, nls } = this
+    const box = this.visibleCheckbox!
+    if (!featureSetUrl.value || !featureSetUrl.isValid()) {
+      new Message({ message: nls.invalidUrl })
+      return
+    }
+    box.setStatus(false)
+    this.#loading.show()
+    try {
+      const query = new Query({
+        ...{ geometry: map.extent, outSpatialReference: map.spatialReference },
+        ...{ returnGeometry: true, outFields: ['*'] },
+      })
+      const task = new QueryTask(featureSetUrl.value)
+      const { features } = await heed(task.execute(query), this.#life.signal)
+      for (const feature of features) inputLayer.add(feature)
+    } catch (error) {
+      if (!this.destroyed) new Message({ message: escapeHTML((error as Error).message) })
+    }
+    box.setStatus(true)
+    this.#loading.hide()
+  }
+}

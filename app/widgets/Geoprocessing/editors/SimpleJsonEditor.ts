@@ -1,0 +1,63 @@
+import lineOfJSONError from 'toolkit/lineOfJSONError'
+import make from 'toolkit/make'
+import { fillTemplate } from 'toolkit/template'
+import BaseEditor, { type EditorArguments } from '../BaseEditor'
+import type { DescribedRecords } from '../GPWidgetConfig'
+import RecordRows, { fieldsToFill } from './RecordRows'
+
+type Records = DescribedRecords & { features?: { attributes: Record<string, unknown> }[] }
+
+/** A set of records: as rows to fill in where the task tells their fields, else as services write it. */
+export default class SimpleJsonEditor extends BaseEditor {
+  override editorName = 'SimpleJsonEditor'
+  #text = make('textarea', 'kesto-input', { rows: 6, spellcheck: false, dir: 'ltr' })
+  #rows?: RecordRows
+
+  constructor(given: EditorArguments) {
+    super(given, { baseClass: 'kesto-gp-editor-json' })
+    const { value } = given
+    const { fields, features = [] } = (value ?? {}) as Records
+    const filled = fieldsToFill(fields)
+    if (this.context === 'widget' && filled.length) {
+      const records = features.map(({ attributes }) => attributes)
+      this.#rows = this.own(new RecordRows(filled, records)).placeAt(this)
+      this.#rows.domNode.role = 'group'
+      this.#rows.domNode.ariaLabel = this.label
+      return
+    }
+    this.#text.ariaLabel = this.label
+    if (value) this.#text.value = typeof value === 'string' ? value : JSON.stringify(value, null, 2)
+    this.listen(this.#text, 'input', () => (this.#text.ariaInvalid = null))
+    this.domNode.append(this.#text)
+  }
+
+  /** What can't be read leaves the stored value as it was. */
+  override getValue(): unknown {
+    try {
+      return this.#read()
+    } catch {
+      return this.param.defaultValue
+    }
+  }
+
+  /** A set without records is none. */
+  override async getGPValue(): Promise<unknown> {
+    try {
+      const value = this.#read() as Records | undefined
+      return value?.features?.length === 0 ? null : (value ?? null)
+    } catch (error) {
+      this.#text.ariaInvalid = 'true'
+      const line = lineOfJSONError(this.#text.value)
+      throw new Error(fillTemplate(this.nls.invalidRecords ?? '', { line }), { cause: error })
+    }
+  }
+
+  #read(): unknown {
+    if (this.#rows) {
+      const features = this.#rows.records.map((attributes) => ({ attributes }))
+      return features.length ? { ...(this.param.defaultValue as Records), features } : undefined
+    }
+    const text = this.#text.value.trim()
+    return text ? JSON.parse(text) : undefined
+  }
+}

@@ -1,0 +1,109 @@
+import request from 'corvane/request'
+import Message from 'kesto/controls/Message'
+import { getRandomString } from 'kesto/utils/texts'
+import type ValidationTextBox from 'toolkit/ValidationTextBox'
+import BaseEditor, { type EditorArguments } from '../BaseEditor'
+import FileUpload, { formOf, uploadTime } from './FileUpload'
+
+interface UploadAnswer {
+  success?: boolean
+  item?: { itemID?: string }
+}
+
+export interface Address {
+  url: string
+  format: string
+}
+
+const template = `
+<div>
+  <div class="modes" role="radiogroup" aria-label="\${label}" hidden data-attach-point="modesNode">
+    <label><input type="radio" name="\${group}" data-attach-point="urlRadio"> \${nls.useUrlForGPInput}</label>
+    <label><input type="radio" name="\${group}" data-attach-point="itemRadio"> \${nls.useUploadForGPInput}</label>
+  </div>
+  <div class="address" data-attach-point="urlNode"></div>
+  <div hidden data-attach-point="fileNode"></div>
+</div>`
+
+/** A file for the task: one that its service can read at an address, or one that the user uploads to it. */
+export default abstract class UploadEditor extends BaseEditor {
+  mode: 'url' | 'item' = 'url'
+  /** What the service calls the file that was uploaded last. */
+  itemIDInput?: string
+  protected urlNode = this.attached('urlNode')
+  #upload: FileUpload<string>
+
+  constructor(given: EditorArguments, baseClass: string) {
+    const label = given.param.label || given.param.name
+    super(given, { template, baseClass, texts: { label, group: getRandomString() } })
+    const { nls } = this
+    this.#upload = this.own(
+      new FileUpload({
+        text: nls.selectFileToUpload,
+        id: `${getRandomString()}_file`,
+        nothing: nls.noFileSelected,
+        send: (file, signal) => this.#send(file, signal),
+        take: (itemID) => {
+          this.itemIDInput = itemID
+          new Message({ message: nls.uploadSuccess })
+        },
+      }),
+    ).placeAt(this.attached('fileNode'))
+    this.listen(this.attached('urlRadio'), 'change', () => this.setMode('url'))
+    this.listen(this.attached('itemRadio'), 'change', () => this.setMode('item'))
+  }
+
+  protected abstract urlBox: ValidationTextBox
+
+  /** What is stored after "url:". */
+  protected abstract readAddress(text: string): Partial<Address>
+
+  /** A service's own default is a record. */
+  parseDefaultValue(): Partial<Address> & { isUpload?: boolean } {
+    const { defaultValue } = this.param
+    if (typeof defaultValue !== 'string') return (defaultValue as Address | null | undefined) ?? {}
+    return defaultValue.startsWith('itemID:') ? { isUpload: true } : this.readAddress(defaultValue)
+  }
+
+  /** Begins as the default value says, where the service takes files. */
+  protected begin({ url = '', isUpload }: ReturnType<UploadEditor['parseDefaultValue']>): void {
+    this.urlBox.inputNode.title = this.param.tooltip ?? ''
+    this.urlBox.inputNode.value = url
+    const canUpload = this.config?.serverInfo?.supportsUpload === true
+    this.attached('modesNode').hidden = !canUpload
+    const mode = canUpload && isUpload ? 'item' : 'url'
+    this.attached<HTMLInputElement>(`${mode}Radio`).checked = true
+    this.setMode(mode)
+  }
+
+  /** Files are picked when the task is run, not on the settings page. */
+  protected setMode(mode: 'url' | 'item'): void {
+    this.mode = mode
+    this.urlNode.hidden = mode !== 'url'
+    this.attached('fileNode').hidden = mode !== 'item' || this.context === 'setting'
+  }
+
+  hasValidValue(): boolean {
+    return this.mode === 'item' || this.urlBox.isValid()
+  }
+
+  /** Empty unless it is an address. */
+  protected get url(): string {
+    return this.urlBox.isValid() ? this.urlBox.value : ''
+  }
+
+  /** The id of the file, once it has arrived. */
+  protected async itemID(): Promise<string | null> {
+    // What became of it has been said.
+    if (!(await this.#upload.arrival)) throw new DOMException(this.nls.noFileSelected, 'AbortError')
+    return this.itemIDInput ?? null
+  }
+
+  async #send(file: File, signal: AbortSignal): Promise<string> {
+    const url = `${this.config!.serverInfo!.url}uploads/upload`
+    const answer = await request<UploadAnswer>({ url, form: formOf(file), timeout: uploadTime, signal })
+    const { itemID } = answer.item ?? {}
+    if (!answer.success || !itemID) throw new Error(this.nls.uploadFailed)
+    return itemID
+  }
+}

@@ -1,0 +1,27 @@
+import DateTimeEditor from './DateTimeEditor'
+import GeneralEditorWrapperEditor from './GeneralEditorWrapperEditor'
+import GetUrlObjectFromLayer from './GetUrlObjectFromLayer'
+import LinerUnitEditor from './LinerUnitEditor'
+import MultiValueChooser from './MultiValueChooser'
+import MultiValueEditor from './MultiValueEditor'
+import { DoubleNumberEditor, LongNumberEditor } from './NumberEditor'
+import ObjectUrlEditor from './ObjectUrlEditor'
+import SelectFeatureSetFromDraw from './SelectFeatureSetFromDraw'
+import SimpleJsonEditor from './SimpleJsonEditor'
+import UnsupportEditor from './UnsupportEditor'
+
+/** The editors of single values, and of what is drawn. */
+export default {
+  UnsupportEditor,
+  MultiValueChooser,
+  MultiValueEditor,
+  LongNumberEditor,
+  DoubleNumberEditor,
+  GeneralEditorWrapperEditor,
+  LinerUnitEditor,
+  DateTimeEditor,
+  ObjectUrlEditor,
+  SimpleJsonEditor,
+  SelectFeatureSetFromDraw,
+  GetUrlObjectFromLayer,
+}

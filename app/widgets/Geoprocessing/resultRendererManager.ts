@@ -1,0 +1,99 @@
+import { dateText } from 'corvane/layers/fieldText'
+import type Layer from 'corvane/layers/layer'
+import type CorvaneMap from 'corvane/map'
+import GPDate from 'corvane/tasks/Date'
+import type FeatureSet from 'corvane/tasks/FeatureSet'
+import type LinearUnit from 'corvane/tasks/LinearUnit'
+import type ParameterValue from 'corvane/tasks/ParameterValue'
+import { localizeNumber } from 'kesto/utils/texts'
+import { escapeHTML } from 'toolkit/template'
+import type BaseResultRenderer from './BaseResultRenderer'
+import type { RendererArguments } from './BaseResultRenderer'
+import type texts from './nls/strings.json'
+import renderers from './resultrenderers/simpleResultRenderers'
+import webAddress from './webAddress'
+
+/** A layer that shows a result as its service draws it. */
+export interface ResultImageLayer extends Layer {
+  _pfb_type?: string
+}
+
+type Options = { uid: string } & Pick<RendererArguments, 'config' | 'keepsView'>
+
+let map: CorvaneMap
+let nls: typeof texts
+
+/** Chooses how a result is shown. */
+const resultRendererManager = {
+  /** For the renderers made from now on. */
+  setMap(value: CorvaneMap): void {
+    map = value
+  },
+
+  setNls(value: typeof texts): void {
+    nls = value
+  },
+
+  /** Fails for a result that can't be shown; "error" in the parameter's place says so. */
+  createResultRenderer(
+    param: RendererArguments['param'],
+    value: ParameterValue | ResultImageLayer | null,
+    { uid, ...options }: Options,
+  ): BaseResultRenderer {
+    const given = { ...options, param, widgetUID: uid, map, nls }
+    if (isImageLayer(value)) return new renderers.AddResultImageLayer({ ...given, layer: value })
+    if (param === 'error') return new renderers.ErrorResultRenderer({ ...given, message: nls.error })
+    const { dataType } = param
+    const result = value?.value
+    if (dataType === 'GPFeatureRecordSetLayer')
+      return new renderers.DrawResultFeatureSet({ ...given, value: result as FeatureSet })
+    if (dataType === 'GPRecordSet')
+      return new renderers.RecordSetTable({ ...given, value: result as FeatureSet })
+    const message = messageFor(dataType, result)
+    if (message !== undefined) return new renderers.SimpleResultRenderer({ ...given, message })
+    const refusal = `type ${escapeHTML(dataType)} is not supported for now.`
+    return new renderers.UnsupportRenderer({ ...given, message: refusal })
+  },
+}
+export default resultRendererManager
+
+function isImageLayer(value: ParameterValue | ResultImageLayer | null): value is ResultImageLayer {
+  return (value as ResultImageLayer | null)?._pfb_type === 'OrluneDynamicMapServiceLayer'
+}
+
+/** Markup for a value; none for a kind that isn't known. */
+function messageFor(dataType: string, value: unknown): string | undefined {
+  if (dataType === 'GPMultiValue:GPFeatureRecordSetLayer') return undefined
+  const [, element] = /^GPMultiValue:?(.*)$/.exec(dataType) ?? []
+  if (element !== undefined)
+    return [value ?? []]
+      .flat()
+      .map((one) => messageFor(element, one) ?? textOf(one))
+      .join(', ')
+  return writers[dataType]?.(value)
+}
+
+const writers: Record<string, (value: unknown) => string> = {
+  GPLong: textOf,
+  GPDouble: textOf,
+  GPString: textOf,
+  GPBoolean: textOf,
+  GPLinearUnit: (value) => {
+    const { distance, units } = value as LinearUnit
+    return `${escapeHTML(localizeNumber(distance))}&nbsp;${escapeHTML(units)}`
+  },
+  GPDate: (value) => escapeHTML(dateText(value instanceof GPDate ? value.date : value)),
+  GPDataFile: linkTo,
+  GPRasterDataLayer: linkTo,
+}
+
+function textOf(value: unknown): string {
+  return localizeNumber(typeof value === 'number' ? value : null) ?? String(value ?? '')
+}
+
+function linkTo(value: unknown): string {
+  const { url, href } = value as { url?: string; href?: string }
+  const text = escapeHTML(url ?? href)
+  const address = webAddress(url ?? href)
+  return address ? `<a href="${escapeHTML(address)}" target="_blank">${text}</a>` : text
+}

@@ -1,0 +1,130 @@
+import { getJsonType } from 'corvane/geometry/jsonUtils'
+import { graphicsExtent } from 'corvane/graphicsUtils'
+import InfoTemplate from 'corvane/InfoTemplate'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
+import fieldText from 'corvane/layers/fieldText'
+import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import whenLoaded from 'corvane/layers/whenLoaded'
+import goTo from 'corvane/map/goTo'
+import { fromJson } from 'corvane/renderers/jsonUtils'
+import type Renderer from 'corvane/renderers/Renderer'
+import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
+import type FeatureSet from 'corvane/tasks/FeatureSet'
+import { escapeHTML } from 'toolkit/template'
+import BaseResultRenderer, { type RendererArguments } from '../BaseResultRenderer'
+import type { DescribedRecords, ShownField } from '../GPWidgetConfig'
+import LayerOrderUtil from '../LayerOrderUtil'
+import defaultSymbol from './defaultSymbol'
+import offerExport from './offerExport'
+
+const template = `
+<div>
+  <span role="status" data-attach-point="labelNode">\${nls.drawnOnMap}</span>
+  <button type="button" class="tool export" title="\${nls.exportOutput}" hidden data-attach-point="exportNode"></button>
+  <button type="button" class="tool clear" title="\${nls.clear}" hidden data-attach-point="clearNode"></button>
+</div>`
+
+const symbols: Record<string, keyof typeof defaultSymbol> = {
+  corvaneGeometryPoint: 'pointSymbol',
+  corvaneGeometryMultipoint: 'pointSymbol',
+  corvaneGeometryPolyline: 'lineSymbol',
+  corvaneGeometryPolygon: 'polygonSymbol',
+  corvaneGeometryEnvelope: 'polygonSymbol',
+}
+
+/** Features as a layer of the map, in its place among the widget's others. */
+export default class FeatureSetRenderer extends BaseResultRenderer {
+  #layer: GraphicsLayer | FeatureLayer | null = null
+  #life = this.own(new AbortController())
+
+  constructor(given: RendererArguments & { value: FeatureSet }) {
+    super(given, { template, baseClass: 'kesto-gp-renderer-draw-feature' })
+    const { value } = given
+    if (!value.features.length) return
+    const clearNode = this.attached('clearNode')
+    clearNode.hidden = false
+    this.listen(clearNode, 'click', () => this.clear())
+    const { name } = this.param
+    offerExport(this, this.attached('exportNode'), { type: 'FeatureSet', data: value, filename: name })
+    this.#draw(value, given.keepsView)
+    this.own({ remove: () => this.#removeLayer() })
+  }
+
+  clear(): void {
+    const { infoWindow } = this.map
+    if (infoWindow.isShowing) infoWindow.hide()
+    this.#removeLayer()
+    this.attached('exportNode').hidden = this.attached('clearNode').hidden = true
+    this.attached('labelNode').textContent = this.nls.cleared
+  }
+
+  #draw(value: FeatureSet, keepsView = false): void {
+    const { param, config, map, widgetUID } = this
+    const { features } = value
+    const layer = this.#makeLayer(value)
+    this.#layer = layer
+    param.popup ??= { enablePopup: true, title: '', fields: [] }
+    if (param.popup.enablePopup) layer.setInfoTemplate(this.#popupFor(value))
+    layer.fullExtent = graphicsExtent(features)?.expand(1.4) ?? null
+    const { signal } = this.#life
+    void new LayerOrderUtil(config, map).addLayer(layer, param.name, widgetUID, signal)
+    if (!keepsView) goTo(map, features, { expand: 1.4 }).catch((error) => console.error(error))
+  }
+
+  #makeLayer(value: FeatureSet): GraphicsLayer | FeatureLayer {
+    const { param, config, widgetUID } = this
+    const options = { id: widgetUID + param.name }
+    const title = param.label || param.name
+    const renderer = this.#rendererFor(value)
+    if (!config.shareResults || config.useDynamicSchema) {
+      const layer = Object.assign(new GraphicsLayer(options), { title })
+      for (const feature of value.features) layer.add(feature)
+      layer.setRenderer(renderer)
+      return layer
+    }
+    const definition = param.defaultValue as (DescribedRecords & LayerDefinitionJSON) | null | undefined
+    if (!definition?.geometryType) {
+      throw new Error(
+        'Output parameter default value does not provide enough information to draw feature layer.',
+      )
+    }
+    definition.name = param.name
+    // The layer takes the features themselves.
+    const { features, spatialReference } = value as FeatureSet & { features: never[] }
+    const collection = { layerDefinition: definition, featureSet: { features, spatialReference } }
+    const layer = new FeatureLayer(collection, options)
+    void whenLoaded(layer).then(() => layer.setRenderer(renderer))
+    return Object.assign(layer, { title })
+  }
+
+  #rendererFor({ geometryType, features }: FeatureSet): Renderer | null {
+    const own = this.config.useDynamicSchema ? null : fromJson(this.param.renderer)
+    if (own) return own
+    const geometry = features.find((feature) => feature.geometry)?.geometry
+    const type = geometryType ?? (geometry ? getJsonType(geometry) : '')
+    return new SimpleRenderer(defaultSymbol[symbols[type] ?? 'pointSymbol'])
+  }
+
+  /** A table of the fields and their values. */
+  #popupFor(value: FeatureSet): InfoTemplate {
+    const { title, fields } = this.param.popup!
+    const known: ShownField[] | null = !this.config.useDynamicSchema && fields.length ? fields : value.fields
+    return new InfoTemplate(title || '${Non-Exist-Field}', ({ attributes }) => {
+      const shown = known?.length ? known : Object.keys(attributes).map((name) => ({ name }) as ShownField)
+      const rows = shown.map(
+        ({ name, alias }) => `<tr valign="top"><td class="attr-name">${escapeHTML(alias || name)}</td>
+          <td class="attr-value">${escapeHTML(fieldText(attributes, name, value))}</td></tr>`,
+      )
+      return `<div class="geoprocessing-popup"><table class="geoprocessing-popup-table" cellspacing="0" cellpadding="0">
+        ${rows.join('')}</table></div>`
+    })
+  }
+
+  #removeLayer(): void {
+    this.#life.abort()
+    this.#layer?.clear()
+    if (this.#layer) this.map.removeLayer(this.#layer)
+    this.#layer = null
+  }
+}

@@ -1,0 +1,33 @@
+import { sanitizeHTML } from 'toolkit/html'
+import BaseResultRenderer, { type RendererArguments } from '../BaseResultRenderer'
+
+interface MessageArguments extends RendererArguments {
+  /** Markup, which is sanitised. */
+  message: string
+}
+
+/** A result that is read as a text. */
+class MessageRenderer extends BaseResultRenderer {
+  constructor(given: MessageArguments, baseClass: string) {
+    super(given, { baseClass })
+    this.domNode.innerHTML = sanitizeHTML(given.message)
+  }
+}
+
+export class SimpleResultRenderer extends MessageRenderer {
+  constructor(given: MessageArguments) {
+    super(given, 'kesto-gp-renderer-simple')
+  }
+}
+
+export class UnsupportRenderer extends MessageRenderer {
+  constructor(given: MessageArguments) {
+    super(given, 'kesto-gp-renderer-unsupport')
+  }
+}
+
+export class ErrorResultRenderer extends MessageRenderer {
+  constructor(given: MessageArguments) {
+    super(given, 'kesto-gp-renderer-error')
+  }
+}

@@ -1,0 +1,91 @@
+import fieldText from 'corvane/layers/fieldText'
+import type FeatureSet from 'corvane/tasks/FeatureSet'
+import Grid, { type GridColumn } from 'kesto/controls/Grid'
+import MemoryStore from 'kesto/controls/grid/MemoryStore'
+import Popup from 'kesto/controls/Popup'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import make from 'toolkit/make'
+import BaseResultRenderer, { type RendererArguments } from '../BaseResultRenderer'
+import type { DescribedRecords, ShownField } from '../GPWidgetConfig'
+import offerExport from './offerExport'
+
+const template = `
+<div>
+  <div class="control-bar">
+    <button type="button" class="tool export" title="\${nls.exportOutput}" hidden data-attach-point="exportNode"></button>
+    <button type="button" class="tool enlarge" title="\${nls.enlargeView}" data-attach-point="magnifyNode"></button>
+  </div>
+  <div class="table-area" data-attach-point="tableNode"></div>
+</div>`
+
+/** What tells the rows apart: records of a join may share their ids. */
+const rowNumber = '#'
+
+/** Records as a table. */
+export default class RecordSetRenderer extends BaseResultRenderer {
+  #grid: Grid
+
+  constructor(given: RendererArguments & { value: FeatureSet }) {
+    super(given, { template, baseClass: 'kesto-gp-renderer-table' })
+    const { param, config } = this
+    const { value } = given
+    const fields = this.#fieldsOf(value)
+    const title = param.label || param.name
+    if (config.shareResults) void this.#share(value, fields, title)
+    const records = value.features.map(({ attributes }) => attributes)
+    offerExport(this, this.attached('exportNode'), {
+      ...{ type: 'table', filename: param.name },
+      data: { fields, datas: records },
+    })
+    this.listen(this.attached('magnifyNode'), 'click', () => this.magnifyTable())
+    const columns = fields.map(
+      ({ name, alias, type }): GridColumn => ({
+        ...{ field: name, label: alias || name, sortable: true },
+        align: /Integer|Double|Single/.test(type ?? '') ? 'end' : undefined,
+        get: (row) => fieldText(row, name, value),
+      }),
+    )
+    const rows = records.map((record, index) => ({ ...record, [rowNumber]: index }))
+    this.#grid = this.own(new Grid({ label: title, columns, store: new MemoryStore(rows, rowNumber) }))
+    const tableNode = this.attached('tableNode')
+    tableNode.style.setProperty('--rows', String(rows.length))
+    this.#grid.placeAt(tableNode)
+  }
+
+  override startup(): void {
+    super.startup()
+    this.#grid.startup()
+  }
+
+  /** The table on nearly the whole page, until that is closed. */
+  magnifyTable(): void {
+    const { tooltip, label } = this.param
+    const page = document.getElementById(kestoConfig.mainPageId) ?? document.body
+    const content = make('div', 'gp-table-magnified')
+    content.append(this.#grid.domNode)
+    const popup = new Popup({
+      ...{ titleLabel: tooltip || label, content, container: page },
+      ...{ width: page.clientWidth * 0.9, height: page.clientHeight * 0.9 },
+      onClose: () => {
+        this.attached('tableNode').append(this.#grid.domNode)
+        this.#grid.resize()
+      },
+    })
+    this.own({ remove: () => popup.destroy() })
+    this.#grid.resize()
+  }
+
+  #fieldsOf({ fields, features }: FeatureSet): ShownField[] {
+    const { output } = (this.param.defaultValue ?? {}) as DescribedRecords
+    if (!this.config.useDynamicSchema && output?.fields) return output.fields
+    return fields ?? Object.keys(features[0]?.attributes ?? {}).map((name) => ({ name }))
+  }
+
+  /** Other tools can use the table, too. */
+  async #share(featureSet: FeatureSet, fields: ShownField[], title: string): Promise<void> {
+    const { map } = this
+    const infos = await LayerInfos.getInstance(map, map.itemInfo)
+    const featureCollectionData = { layerDefinition: { fields }, featureSet }
+    if (!this.destroyed) infos.addTable({ featureCollectionData, title } as never)
+  }
+}

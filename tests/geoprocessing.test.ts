@@ -1,0 +1,168 @@
+import { readFile } from 'node:fs/promises'
+import type { Page } from 'playwright-core'
+import { expect, inject, test } from 'vitest'
+import shapefile, { utm14 } from '../services/formats/shapefile.fixture'
+import { inPage, openApplication, phone } from './openPage'
+import town from './town'
+
+const fees = ['PARCEL_NO,FEE', '1709-008,5', '1610-007,15', '1724-008,25', 'nowhere,3'].join('\n')
+
+/** Drags a box over the map; `layer` is what takes it. */
+async function drawBox(page: Page, layer: string, [left, top]: number[], [right, bottom]: number[]) {
+  await page.locator('.extent-icon').click()
+  await page.mouse.move(left!, top!)
+  await page.mouse.down()
+  await page.mouse.move(right!, bottom!, { steps: 3 })
+  await page.mouse.up()
+  await expect
+    .poll(() => inPage(page, `return _viewerMap.getLayer('${layer}').graphics.length`))
+    .toBeGreaterThan(0)
+}
+
+async function confirm(page: Page, text: string) {
+  const message = page.getByRole('alertdialog').filter({ hasText: text })
+  await message.getByRole('button', { name: 'OK' }).click()
+}
+
+/** The layers of the widget, the lowest first. */
+const layersOf = (page: Page, id: string) =>
+  inPage<string[]>(page, `return _viewerMap.graphicsLayerIds.filter((name) => name.startsWith('${id}'))`)
+
+test('a file becomes places on the map, and with another value others', async () => {
+  const { page, errors } = await openApplication('?config=configs/planning.json')
+  await page.getByRole('button', { name: 'Put a table on the map' }).click()
+  const form = page.locator('.kesto-widget-geoprocessing')
+  const execute = form.getByRole('button', { name: 'Execute' })
+  await execute.click()
+  await confirm(page, 'Your table, as a file is required.')
+
+  await form.locator('[type=file]').setInputFiles({
+    ...{ name: 'fees.csv', mimeType: 'text/csv' },
+    buffer: Buffer.from(fees),
+  })
+  await confirm(page, 'File upload success!')
+  await drawBox(page, 'tableArea', [180, 240], [420, 420])
+  await execute.click()
+  const found = form.locator('.output-node', { hasText: 'Places found' })
+  await found.getByText('2', { exact: true }).waitFor()
+  await form.getByText('Rows that name no known place: 1.').waitFor()
+  await form.getByText('The result is drawn on the map.').waitFor()
+  await expect.poll(() => layersOf(page, 'table')).toEqual(['tableArea', 'tableJoined'])
+
+  const leftOver = form.locator('.output-node', { hasText: 'Rows without a place' })
+  await leftOver.getByText('nowhere').waitFor()
+  await leftOver.getByRole('button', { name: 'Export' }).click()
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('menuitem', { name: /CSV/ }).click(),
+  ])
+  expect(download.suggestedFilename()).toBe('Left_Over.csv')
+  expect(await readFile(await download.path(), 'utf8')).toBe('\uFEFFPARCEL_NO,FEE\r\nnowhere,3\r\n')
+
+  await form.getByRole('tab', { name: 'Input' }).click()
+  await form.getByRole('button', { name: 'Clear' }).click()
+  await execute.click()
+  await found.getByText('3', { exact: true }).waitFor()
+  await expect.poll(() => layersOf(page, 'table')).toEqual(['tableArea', 'tableJoined'])
+  expect(errors).toEqual([])
+})
+
+test('long work tells how far it is, ends at the service when it is cancelled, and says why it failed', async () => {
+  const service = '/server/rest/services/Planning/Reports/GPServer'
+  const polygons = { geometryType: 'corvaneGeometryPolygon' }
+  const area = { name: 'Area', label: 'Area', dataType: 'GPFeatureRecordSetLayer', defaultValue: polygons }
+  const widget = (id: string, left: number, inputParams: object[]) => ({
+    ...{ id, label: id, uri: 'widgets/Geoprocessing/Widget', position: { left, top: 7, relativeTo: 'map' } },
+    config: { taskUrl: `${service}/${id}`, inputParams },
+  })
+  const config = {
+    ...town,
+    widgetOnScreen: {
+      panel: { uri: 'kesto/OnScreenWidgetPanel', position: { relativeTo: 'map' } },
+      widgets: [
+        widget('CheckSpacing', 60, []),
+        widget('RateNoise', 120, [{ ...area, featureSetMode: 'draw' }]),
+      ],
+    },
+    widgetPool: {},
+  }
+  const { page, asked } = await openApplication('', { config })
+  const open = (name: string) => page.getByRole('button', { name }).click()
+  const execute = page.getByRole('button', { name: 'Execute' })
+  await open('CheckSpacing')
+  await execute.click()
+  await page.getByText(/^Checked 0 of \d+ blocks/).waitFor()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByText('Canceled').waitFor()
+  const job = asked.find((address) => /jobs\/\w+\?/.test(address))!
+  await expect
+    .poll(async () => (await (await fetch(new URL(job, inject('services')))).json()).jobStatus)
+    .toBe('corvaneJobCancelled')
+
+  await page.getByRole('button', { name: 'Close' }).first().click()
+  await open('RateNoise')
+  await drawBox(page, 'RateNoiseArea', [700, 300], [800, 400])
+  await execute.click()
+  await page.getByText(/^\d+ streets run through the area/).waitFor()
+  await page.getByText(/measurements of .* can't be read/).waitFor()
+  await page.getByRole('tab', { name: 'Input' }).click()
+  expect(await execute.getAttribute('aria-disabled')).toBe('false')
+})
+
+test('a shapefile lies on the map until it is cleared, and one with a missing part says which', async () => {
+  const Places = { name: 'Places', label: 'Places', dataType: 'GPFeatureRecordSetLayer', required: true }
+  const config = {
+    taskUrl: '/server/rest/services/Planning/Analysis/GPServer/FindNearest',
+    isSynchronous: true,
+    inputParams: [{ ...Places, featureSetMode: 'file' }],
+    outputParams: [{ name: 'Distances', label: 'Distances', dataType: 'GPRecordSet', visible: true }],
+  }
+  const { page } = await openApplication('', {
+    config: {
+      ...town,
+      widgetOnScreen: {
+        panel: { uri: 'kesto/OnScreenWidgetPanel', position: { relativeTo: 'map' } },
+        widgets: [
+          { id: 'a', label: 'Nearest', uri: 'widgets/Geoprocessing/Widget', position: { left: 60 }, config },
+        ],
+      },
+      widgetPool: {},
+    },
+  })
+  await page.getByRole('button', { name: 'Nearest' }).click()
+  const pick = (without: string[]) =>
+    page.locator('[type=file]').setInputFiles({
+      ...{ name: 'stops.zip', mimeType: 'application/zip' },
+      buffer: Buffer.from(
+        shapefile({
+          points: [[693_600, 4_520_800]],
+          names: [Buffer.from('Stop')],
+          reference: utm14,
+          without,
+        }),
+      ),
+    })
+  await pick(['dbf'])
+  await confirm(page, '.dbf')
+  await pick([])
+  const clear = page.getByRole('button', { name: 'Clear' })
+  await clear.waitFor()
+  await page.getByRole('button', { name: 'Execute' }).click()
+  await page.getByText('Bus and tram stops').first().waitFor()
+  await page.getByRole('tab', { name: 'Input' }).click()
+  const count = () => inPage<number>(page, 'return _viewerMap.graphicsLayerIds.length')
+  const before = await count()
+  await clear.click()
+  expect(await count()).toBe(before - 1)
+  await page.getByRole('button', { name: 'Execute' }).click()
+  await confirm(page, 'Places is required.')
+})
+
+test('a phone has room for the form and for the map', async () => {
+  const { page } = await openApplication('?config=configs/planning.json', phone)
+  await page.getByRole('button', { name: 'What lies nearby' }).tap()
+  await drawBox(page, 'nearbyArea', [120, 200], [160, 230])
+  await page.getByRole('button', { name: 'Execute' }).tap()
+  await page.getByText('How much there is').waitFor()
+  await expect.poll(() => layersOf(page, 'nearby')).toEqual(['nearbyReach', 'nearbyArea', 'nearbyFound'])
+})
