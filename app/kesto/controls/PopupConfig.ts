@@ -89,7 +89,7 @@ export default class PopupConfig extends Control {
 
   getConfig(): {
     title: string
-    fields: (RowData & Required<Pick<PopupField, 'name' | 'alias' | 'type'>>)[]
+    fields: (RowData & Record<'name' | 'alias' | 'type', string>)[]
   } {
     const fields = this.fieldsTable.getRows().flatMap((row) => {
       const { visibility, name, alias, ...more } = this.fieldsTable.getRowData(row) as Record<string, string>

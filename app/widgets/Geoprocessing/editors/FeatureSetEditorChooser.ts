@@ -1,0 +1,83 @@
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import CheckBox from 'kesto/controls/CheckBox'
+import SymbolChooser from 'kesto/controls/SymbolChooser'
+import URLInput from 'kesto/controls/URLInput'
+import { getSymbolTypeByGeometryType } from 'kesto/utils/fields'
+import { getRandomString } from 'kesto/utils/texts'
+import BaseEditor, { type EditorArguments } from '../BaseEditor'
+import type { DescribedRecords, FeatureSetMode, GPParamConfig } from '../GPWidgetConfig'
+import type texts from '../setting/nls/strings.json'
+
+const template = `
+<div>
+  <div class="ways" role="radiogroup" aria-label="\${nls.inputFeatureBy}" data-attach-point="waysNode">
+    <label><input type="radio" name="\${group}" value="draw"> \${nls.drawOnMap}</label>
+    <label><input type="radio" name="\${group}" value="file"> \${nls.useShapefile}</label>
+    <label><input type="radio" name="\${group}" value="layers"> \${nls.selectLayer}</label>
+    <label><input type="radio" name="\${group}" value="url"> \${nls.url}</label>
+  </div>
+  <div class="url-options" data-attach-point="urlNode"></div>
+  <div class="symbol" data-attach-point="symbolNode">
+    <div class="input-label">\${nls.symbol}:</div>
+  </div>
+</div>`
+
+/** How people give a feature set to the task, and how it looks on the map. */
+export default class FeatureSetEditorChooser extends BaseEditor {
+  override editorName = 'FeatureSetEditorChooser'
+  declare nls: typeof texts
+  #urlBox: URLInput
+  #showContent: CheckBox
+  #symbolNode = this.attached('symbolNode')
+  #symbolChooser: SymbolChooser | null = null
+  /** The address that the box began with. */
+  #address: string
+
+  constructor(given: EditorArguments) {
+    super(given, { template, baseClass: 'kesto-gp-editor-fsec', texts: { group: getRandomString() } })
+    const { nls, param } = this
+    const { featureSetMode, featureSetUrl = '', showUrlContent } = param
+    const isByUrl = featureSetMode === 'url'
+    const urlNode = this.attached('urlNode')
+    this.#address = isByUrl ? featureSetUrl : ''
+    const { urlPlaceholder: placeholder, url: label } = nls
+    this.#urlBox = this.own(new URLInput({ placeholder, label, value: this.#address })).placeAt(urlNode)
+    const checked = isByUrl && showUrlContent === true
+    this.#showContent = this.own(
+      new CheckBox({ label: nls.showLayerContent, checked, onChange: () => this.#show() }),
+    ).placeAt(urlNode)
+    const ways = this.attached('waysNode')
+    for (const radio of ways.querySelectorAll('input')) radio.checked = radio.value === featureSetMode
+    this.listen(ways, 'change', () => this.#show())
+    this.#show()
+  }
+
+  get mode(): FeatureSetMode | undefined {
+    return this.domNode.querySelector<HTMLInputElement>(':checked')?.value as FeatureSetMode | undefined
+  }
+
+  override getValue(): Partial<GPParamConfig> {
+    const { mode } = this
+    const { value } = this.#urlBox
+    const symbol = this.#symbolNode.hidden ? null : this.#symbolChooser?.getSymbol()
+    return {
+      ...(mode && { featureSetMode: mode }),
+      ...((value || value !== this.#address) && { featureSetUrl: value }),
+      ...(symbol && { symbol: symbol.toJson() }),
+      ...(mode === 'url' && { showUrlContent: this.#showContent.getValue() }),
+    }
+  }
+
+  #show(): void {
+    const { mode } = this
+    this.attached('urlNode').hidden = mode !== 'url'
+    const isSeen = mode === 'draw' || (mode === 'url' && this.#showContent.getValue())
+    const { geometryType } = (this.param.defaultValue ?? {}) as DescribedRecords
+    this.#symbolNode.hidden = !isSeen || !geometryType
+    if (this.#symbolNode.hidden || this.#symbolChooser) return
+    const symbol = fromJson(this.param.symbol)
+    const type = getSymbolTypeByGeometryType(geometryType!)
+    this.#symbolChooser = this.own(new SymbolChooser(symbol ? { symbol } : { type }))
+    this.#symbolChooser.placeAt(this.#symbolNode).startup()
+  }
+}

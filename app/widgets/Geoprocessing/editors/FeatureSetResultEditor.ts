@@ -1,0 +1,44 @@
+import CheckBox from 'kesto/controls/CheckBox'
+import PopupConfig from 'kesto/controls/PopupConfig'
+import TabContainer from 'kesto/controls/TabContainer'
+import make from 'toolkit/make'
+import BaseEditor, { type EditorArguments } from '../BaseEditor'
+import type { DescribedRecords, GPParamConfig } from '../GPWidgetConfig'
+import type texts from '../setting/nls/strings.json'
+import FeatureSetRendererEditor from './FeatureSetRendererEditor'
+import fieldsToShow from './fieldsToShow'
+
+/** How features that are a result look, and what their pop-ups tell. */
+export default class FeatureSetResultEditor extends BaseEditor {
+  override editorName = 'FeatureSetResultEditor'
+  declare nls: typeof texts
+  #renderer: FeatureSetRendererEditor
+  #enablePopup: CheckBox
+  #popup: PopupConfig
+
+  constructor(given: EditorArguments) {
+    super(given, { baseClass: 'kesto-gp-editor-fsrse' })
+    const { nls, param } = this
+    const { popup, defaultValue } = param
+    const { fields } = (defaultValue ?? {}) as DescribedRecords
+    this.#renderer = this.own(new FeatureSetRendererEditor(given))
+    const popupNode = make('div', 'popup-settings')
+    const checked = popup?.enablePopup ?? true
+    this.#enablePopup = this.own(new CheckBox({ label: nls.enablePopup, checked })).placeAt(popupNode)
+    this.#popup = this.own(
+      new PopupConfig({ fields: fieldsToShow(fields, popup?.fields), title: popup?.title }),
+    ).placeAt(popupNode)
+    const tabs = [
+      { title: nls.renderer, content: this.#renderer.domNode },
+      { title: nls.popup, content: popupNode },
+    ]
+    this.own(new TabContainer({ tabs, isNested: true }))
+      .placeAt(this)
+      .startup()
+  }
+
+  override getValue(): Required<Pick<GPParamConfig, 'renderer' | 'popup'>> {
+    const popup = { ...this.#popup.getConfig(), enablePopup: this.#enablePopup.getValue() }
+    return { renderer: this.#renderer.getValue()?.renderer ?? null, popup }
+  }
+}

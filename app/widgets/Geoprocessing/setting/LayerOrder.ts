@@ -1,0 +1,40 @@
+import SimpleTable from 'kesto/controls/SimpleTable'
+import Control from 'toolkit/Control'
+import type GPWidgetConfig from '../GPWidgetConfig'
+import LayerOrderUtil from '../LayerOrderUtil'
+import type texts from './nls/strings.json'
+
+/** The order of the layers that the widget puts on the map, the one on top first. */
+export default class LayerOrder extends Control {
+  config: GPWidgetConfig = {}
+  #table: SimpleTable<string>
+
+  constructor(nls: typeof texts) {
+    super({ baseClass: 'kesto-widget-setting-gp-layer-order' })
+    this.#table = this.own(
+      new SimpleTable<string>({
+        selectable: false,
+        fields: [
+          { name: 'layerName', title: nls.layer, type: 'text' },
+          { name: 'actions', title: nls.action, type: 'actions', width: 100, actions: ['up', 'down'] },
+        ],
+        toRow: (layerName) => ({ layerName }),
+      }),
+    ).placeAt(this)
+    this.#table.startup()
+  }
+
+  setConfig(config: GPWidgetConfig): void {
+    this.config = config
+    const orderable = new LayerOrderUtil(config).getCandidateParamNames(true)
+    this.#table.setValue(config.layerOrder?.filter((name) => orderable.includes(name)))
+  }
+
+  /** The names that aren't in the table keep their places. */
+  acceptValue(): void {
+    const names = this.#table.getValue()
+    const shown = new Set(names)
+    const { config } = this
+    config.layerOrder = config.layerOrder?.map((name) => (shown.has(name) ? names.shift()! : name))
+  }
+}

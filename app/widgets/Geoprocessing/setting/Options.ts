@@ -1,0 +1,48 @@
+import type CheckBox from 'kesto/controls/CheckBox'
+import SettingForm from 'kesto/SettingForm'
+import type GPWidgetConfig from '../GPWidgetConfig'
+import utils from '../utils'
+import type texts from './nls/strings.json'
+
+/** What holds for the whole task. */
+export default class Options extends SettingForm<GPWidgetConfig, typeof texts> {
+  static override baseClass = 'kesto-widget-setting-gp-options kesto-setting-rows'
+  static override templateString = `
+<div>
+  <div class="field address"><span>\${nls.helpUrl}:</span><div data-attach-point="helpUrl"></div></div>
+  <div data-attach-point="useResultMapServer"></div>
+  <div data-attach-point="shareResults"></div>
+  <div data-attach-point="showExport"></div>
+  <div data-attach-point="dynamicSchema"></div>
+</div>`
+
+  helpUrl = this.bound('helpUrl', this.textBox('helpUrl', 'helpUrl'))
+  useResultMapServer: CheckBox = this.bound(
+    'useResultMapServer',
+    this.checkBox('useResultMapServer', 'useResultMapService'),
+    // It may be stored for a service that has lost its map.
+    { store: (isOn) => (this.useResultMapServer.status ? isOn : undefined) },
+  )
+  shareResults = this.bound('shareResults', this.checkBox('shareResults'))
+  showExport = this.bound('showExportButton', this.checkBox('showExport', 'allowToExport'))
+  dynamicSchema = this.bound('useDynamicSchema', this.checkBox('dynamicSchema', 'useDynamicSchema'))
+
+  override setConfig(config: GPWidgetConfig): void {
+    const { shareResults, useResultMapServer } = this
+    shareResults.setStatus(true)
+    useResultMapServer.setStatus(true)
+    super.setConfig(config)
+    offer(shareResults, utils.allowShareResult(config))
+    offer(useResultMapServer, config.serverInfo?.hasResultMapServer === true)
+  }
+
+  acceptValue(): void {
+    this.getConfig()
+  }
+}
+
+/** A box that can't be ticked isn't. */
+function offer(box: CheckBox, isPossible: boolean): void {
+  if (!isPossible) box.uncheck()
+  box.setStatus(isPossible)
+}

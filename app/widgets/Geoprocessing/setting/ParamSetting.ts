@@ -1,0 +1,107 @@
+import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
+import Message from 'kesto/controls/Message'
+import make from 'toolkit/make'
+import { escapeHTML } from 'toolkit/template'
+import type BaseEditor from '../BaseEditor'
+import drawnByService from '../drawnByService'
+import editorManager from '../editorManager'
+import FeatureSetEditorChooser from '../editors/FeatureSetEditorChooser'
+import FeatureSetResultEditor from '../editors/FeatureSetResultEditor'
+import RecordSetEditor from '../editors/RecordSetEditor'
+import UnsupportEditor from '../editors/UnsupportEditor'
+import type GPWidgetConfig from '../GPWidgetConfig'
+import type { GPParamConfig } from '../GPWidgetConfig'
+import type texts from './nls/strings.json'
+import type { Direction } from './ParamNodeList'
+
+editorManager.addEditors({ FeatureSetEditorChooser, FeatureSetResultEditor, RecordSetEditor })
+
+/** How one parameter is called and shown, and its default value or what else its kind has to configure. */
+export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
+  static override baseClass = 'kesto-widget-setting-gp-param kesto-setting-rows'
+  static override templateString = `
+<div>
+  <div class="field"><span>\${nls.label}:</span><div data-attach-point="label"></div></div>
+  <div class="field"><span>\${nls.tooltip}:</span><div data-attach-point="tooltip"></div></div>
+  <div data-attach-point="visible"></div>
+  <div data-attach-point="editorNode"></div>
+</div>`
+
+  declare config: GPWidgetConfig
+  param?: GPParamConfig
+  direction: Direction = 'input'
+  editor: BaseEditor | null = null
+  #label = this.textBox('label', 'label')
+  #tooltip = this.textBox('tooltip', 'tooltip')
+  #visible = this.checkBox('visible')
+  #editorNode = this.attached('editorNode')
+  /** What the editor made of the stored value. */
+  #shown?: string
+
+  constructor(options: SettingOptions) {
+    super(options)
+    editorManager.setMap(this.map)
+    editorManager.setNls(this.nls)
+  }
+
+  override setConfig(config: GPWidgetConfig): void {
+    this.config = config
+  }
+
+  setParam(param: GPParamConfig, direction: Direction): void {
+    const { nls, config } = this
+    Object.assign(this, { param, direction })
+    param.label ??= ''
+    param.tooltip ??= param.label
+    this.#label.value = param.label
+    this.#tooltip.value = param.tooltip
+    this.#visible.setValue(param.visible)
+
+    this.editor?.destroy()
+    const { dataType } = param
+    const isFeatures = dataType === 'GPFeatureRecordSetLayer'
+    const inputHeading = isFeatures ? nls.inputFeatureBy : nls.defaultValue
+    const heading = direction === 'input' ? inputHeading : isFeatures ? '' : nls.displayType
+    const headingNode = make('div', 'input-label', { textContent: heading, hidden: !heading })
+    this.#editorNode.replaceChildren(headingNode)
+    this.#editorNode.hidden =
+      direction === 'output' && drawnByService(config) && (isFeatures || dataType === 'GPRasterDataLayer')
+    this.editor = this.own(editorManager.createEditor(param, direction, 'setting', { config }))
+    this.editor.placeAt(this.#editorNode).startup()
+    if (this.#givesDefault) this.#shown = JSON.stringify(this.editor.getValue())
+  }
+
+  /** False, and the user is back there, where the default value can't be read. */
+  acceptValue(): boolean {
+    const { param, editor } = this
+    if (!param || !editor) return true
+    if (this.#givesDefault && !this.#insist(editor)) return false
+    param.label = this.#label.value
+    param.tooltip = this.#tooltip.value
+    param.visible = this.#visible.getValue()
+    if (editor instanceof FeatureSetEditorChooser || editor instanceof FeatureSetResultEditor)
+      Object.assign(param, editor.getValue())
+    else if (editor instanceof RecordSetEditor) param.defaultValue = editor.getValue()
+    else if (this.#givesDefault) {
+      const value = editor.getValue()
+      // What an editor can't show, or nobody changed, stays as it was written.
+      if (param.defaultValue === undefined || JSON.stringify(value) !== this.#shown)
+        param.defaultValue = value
+    }
+    return true
+  }
+
+  /** The other editors have nothing that could be stored. */
+  get #givesDefault(): boolean {
+    const isOfValues = !this.param?.dataType.includes('GPFeatureRecordSetLayer')
+    return this.direction === 'input' && isOfValues && !(this.editor instanceof UnsupportEditor)
+  }
+
+  #insist(editor: BaseEditor): boolean {
+    // Editors mark what can't be read before they answer.
+    editor.getGPValue().catch(({ message }) => new Message({ message: escapeHTML(message) }))
+    const wrong = editor.domNode.querySelector<HTMLElement>('.insists input, textarea[aria-invalid="true"]')
+    wrong?.focus()
+    return !wrong
+  }
+}

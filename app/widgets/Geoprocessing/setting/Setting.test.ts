@@ -1,0 +1,191 @@
+import openWebMap from 'kesto/openWebMap.fixture'
+import { beforeEach, expect, inject, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { openSetting } from '../../openWidget.fixture'
+import configOf from '../configOf'
+import type GPWidgetConfig from '../GPWidgetConfig'
+import utils from '../utils'
+import nls from './nls/strings.json'
+import type Setting from './Setting'
+
+const services = inject('services')
+const server = `${services}/server/rest/services`
+const nearby = `${server}/Planning/Analysis/GPServer/SummarizeNearby`
+
+beforeEach(() => page.viewport(1000, 800))
+
+async function open(config: GPWidgetConfig = {}): Promise<Setting> {
+  const map = await openWebMap('demonstration')
+  return openSetting<Setting>('Geoprocessing', { map, config: structuredClone(config), width: 780 })
+}
+
+const describe = async (url: string) => configOf(url, await utils.getServiceDescription(url))
+const saved = async (setting: Setting) => structuredClone((await setting.getConfig()) as GPWidgetConfig)
+const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
+const select = (name: string) =>
+  userEvent.click(page.getByRole('button', { name: new RegExp(`^${nls.name}: ${name}\\b`) }))
+const box = (name: string) => page.getByRole('textbox', { name, exact: true })
+const params = () => [...document.querySelectorAll<HTMLElement>('.kesto-gp-params .param')]
+
+/** Opens all that there is to see. */
+async function visitAll(): Promise<void> {
+  for (const param of params()) param.click()
+  await press(nls.layerOrder)
+  await press(nls.options)
+}
+
+test.each([
+  ...['Analysis/GPServer/SummarizeNearby', 'Analysis/GPServer/FindNearest', 'Analysis/GPServer/DrawProfile'],
+  ...['Reports/GPServer/JoinTable', 'Nearby/GPServer/FindBuildings', 'Density/GPServer/MapDensity'],
+])('%s: what was looked at and saved comes back as it was', async (path) => {
+  const described = await describe(`${server}/Planning/${path}`)
+  const setting = await open(described)
+  await visitAll()
+  const config = await saved(setting)
+  const defaults = ({ inputParams = [] }: GPWidgetConfig) => inputParams.map((param) => param.defaultValue)
+  expect(defaults(config)).toEqual(defaults(described))
+  setting.setConfig(structuredClone(config))
+  await visitAll()
+  expect(await saved(setting)).toEqual(config)
+})
+
+test('a task is added by its address, its parameters ordered, hidden and given a value', async () => {
+  const setting = await open()
+  expect(setting.getConfig()).toBe(false)
+  await expect.element(page.getByText(nls.serviceURLPlaceholder)).toBeVisible()
+  await press('OK')
+
+  await press(nls.setTask)
+  await userEvent.click(page.getByRole('radio', { name: 'Service address' }))
+  await userEvent.type(
+    page.getByRole('dialog').getByRole('textbox'),
+    `${server}/Planning/Analysis/GPServer{Enter}`,
+  )
+  await userEvent.click(page.getByRole('treeitem', { name: 'Summarize What Is Nearby' }))
+  await press('OK')
+  await expect.poll(() => setting.urlTextBox.value).toBe(nearby)
+
+  await select('Distance')
+  await userEvent.fill(page.getByRole('spinbutton'), '250')
+  await press('Move Distance')
+  await userEvent.keyboard('{ArrowUp}')
+  await select('Since')
+  await userEvent.fill(box(nls.label), 'Collisions from')
+  await userEvent.click(page.getByRole('checkbox', { name: nls.visible }))
+  await press(nls.layerOrder)
+  await userEvent.click(document.querySelector('[data-action="down"]')!)
+  const config = await saved(setting)
+  expect(config).toMatchObject({
+    taskUrl: nearby,
+    isSynchronous: true,
+    layerOrder: ['Found', 'Reach', 'Area'],
+  })
+  expect(config.inputParams!.map(({ name }) => name)).toEqual(['Distance', 'Area', 'Kinds', 'Since'])
+  expect(config.inputParams![0]!.defaultValue).toEqual({ distance: 250, units: 'corvaneMeters' })
+  expect(config.inputParams![3]).toMatchObject({ label: 'Collisions from', visible: false })
+})
+
+test('a default value that can’t be read keeps the user there', async () => {
+  const setting = await open(await describe(`${server}/Planning/Reports/GPServer/JoinTable`))
+  await select('Rows')
+  await userEvent.fill(page.getByRole('textbox', { name: 'Rows' }), '{"features": [')
+  await select('Column')
+  await press('OK')
+  // The dialog takes a moment to go.
+  await expect.poll(() => page.getByRole('alertdialog').elements()).toEqual([])
+  expect(setting.detail!.paramSetting.param!.name).toBe('Rows')
+  expect(setting.getConfig()).toBe(false)
+  await press('OK')
+  await userEvent.fill(page.getByRole('textbox', { name: 'Rows' }), '{"features": []}')
+  expect((await saved(setting)).inputParams![1]!.defaultValue).toEqual({ features: [] })
+})
+
+test('order and names of the fields that a pop-up and a table show come back', async () => {
+  const described = await describe(nearby)
+  const fields = [
+    { name: 'NAME', alias: 'Called', type: 'corvaneFieldTypeString' },
+    { name: 'KIND', alias: 'Sort', type: 'corvaneFieldTypeString' },
+  ]
+  const [, found, summary] = described.outputParams!
+  found!.popup = { enablePopup: false, title: '${NAME}', fields }
+  const output = { title: 'Sums', fields: [{ ...fields[1]!, alias: 'What' }] }
+  summary!.defaultValue = { ...(summary!.defaultValue as object), output }
+  const setting = await open(described)
+  await visitAll()
+  const { outputParams } = await saved(setting)
+  expect(outputParams![1]!.popup).toEqual(found!.popup)
+  expect(outputParams![2]!.defaultValue).toEqual(summary!.defaultValue)
+})
+
+test('how features are given: an emptied address is stored empty, that of another way stays', async () => {
+  const described = await describe(nearby)
+  const featureSetUrl = `${server}/Planning/LandAndBuildings/FeatureServer/6`
+  Object.assign(described.inputParams![0]!, { featureSetMode: 'url', featureSetUrl, showUrlContent: true })
+  const setting = await open(described)
+  const area = async () => (await saved(setting)).inputParams![0]!
+  expect(await area()).toMatchObject({ featureSetUrl, showUrlContent: true, symbol: { type: 'corvaneSFS' } })
+  await userEvent.click(page.getByRole('radio', { name: nls.drawOnMap }))
+  expect(await area()).toMatchObject({ featureSetMode: 'draw', featureSetUrl })
+  await userEvent.click(page.getByRole('radio', { name: nls.url }))
+  await userEvent.clear(page.getByRole('textbox', { name: nls.url, exact: true }))
+  expect(await area()).toMatchObject({ featureSetMode: 'url', featureSetUrl: '' })
+})
+
+test('the order holds layers that the widget adds itself; all others keep their places', async () => {
+  const described = await describe(`${server}/Planning/Nearby/GPServer/FindBuildings`)
+  described.inputParams!.push({ ...described.inputParams![0]!, name: 'Others' })
+  described.layerOrder = ['Places', 'Reach', 'Others', 'Buildings']
+  const setting = await open(described)
+  const rows = () =>
+    [...document.querySelectorAll('.layerName .normal-text-div')].map((cell) => cell.textContent)
+  await press(nls.layerOrder)
+  expect(rows()).toEqual(['Places', 'Others'])
+  await userEvent.click(document.querySelector('[data-action="down"]')!)
+  await press(nls.options)
+  await userEvent.click(page.getByRole('checkbox', { name: nls.useResultMapService }))
+  await press(nls.layerOrder)
+  expect(rows()).toEqual(['Others', 'Reach', 'Places', 'Buildings'])
+  expect((await saved(setting)).useResultMapServer).toBe(false)
+})
+
+test('a box that the service has no use for is off, and leaves what is stored of its map', async () => {
+  const described = await describe(`${server}/Planning/Nearby/GPServer/FindBuildings`)
+  described.serverInfo!.hasResultMapServer = false
+  described.outputParams = described.outputParams!.slice(2)
+  const setting = await open({ ...described, useResultMapServer: true, shareResults: true })
+  await press(nls.options)
+  for (const name of [nls.useResultMapService, nls.shareResults])
+    await expect.element(page.getByRole('checkbox', { name })).toHaveAttribute('aria-disabled', 'true')
+  expect(await saved(setting)).toMatchObject({ useResultMapServer: true, shareResults: false })
+})
+
+test.each(['never', 'error:500', 'html'])(
+  'of a task that answers %s, all that was stored stays',
+  async (how) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    const { serverInfo: _, ...stored } = await describe(nearby)
+    const taskUrl = nearby.replace('/server', `/switch/${how}/server`)
+    const setting = await open({ ...stored, taskUrl })
+    if (how !== 'never') await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+    expect(setting.getConfig()).toEqual({ ...stored, taskUrl })
+  },
+)
+
+test('another task counts once its description is there, and the one chosen last', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const setting = await open(await describe(nearby))
+  const other = `${server}/Planning/Analysis/GPServer/FindNearest`
+  const lost = other.replace('/server', '/switch/error:500/server')
+  setting._onServiceSelected({ url: lost })
+  expect(setting.getConfig()).toBe(false)
+  await press('OK')
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+  expect(await saved(setting)).toMatchObject({ taskUrl: nearby })
+  setting._onServiceSelected({ url: other })
+  setting._onServiceSelected({ url: nearby })
+  expect(await saved(setting)).toMatchObject({ taskUrl: nearby })
+  setting._onServiceSelected({ url: lost })
+  setting._onServiceSelected({ url: other })
+  await expect.poll(() => setting.urlTextBox.value).toBe(other)
+  expect((await saved(setting)).inputParams).not.toEqual([])
+})

@@ -1,0 +1,104 @@
+import { absolute } from 'corvane/urlUtils'
+import BaseWidgetSetting, { type EditedConfig } from 'kesto/BaseWidgetSetting'
+import GpSource from 'kesto/controls/GpSource'
+import Message from 'kesto/controls/Message'
+import Popup from 'kesto/controls/Popup'
+import configOf from '../configOf'
+import type GPWidgetConfig from '../GPWidgetConfig'
+import utils from '../utils'
+import type texts from './nls/strings.json'
+import SettingDetail from './SettingDetail'
+
+/** Chooses a task, whose description then says what there is to configure. */
+export default class Setting extends BaseWidgetSetting<typeof texts> {
+  static override baseClass = 'kesto-widget-setting-gp'
+
+  declare config: GPWidgetConfig
+  urlTextBox = this.attached<HTMLInputElement>('urlTextBox')
+  detail: SettingDetail | null = null
+  #comingUrlNode = this.attached('comingUrlNode')
+  #comingNode = this.attached('comingNode')
+  /** A task was chosen whose description isn't there yet. */
+  #isComing = false
+
+  override postCreate(): void {
+    super.postCreate()
+    this.listen(this.attached('btnSetTask'), 'click', () => this._onChooseTaskClicked())
+  }
+
+  override startup(): void {
+    super.startup()
+    this.setConfig(this.config)
+  }
+
+  override setConfig(config: GPWidgetConfig): void {
+    const { taskUrl, serverInfo } = config
+    const place = this.attached('settingDetailNode')
+    this.config = config
+    this.#comingUrlNode.textContent = ''
+    this.urlTextBox.value = taskUrl ?? ''
+    this.stopLoading(place)
+    this.detail?.destroy()
+    this.detail = null
+    if (!taskUrl) return
+    if (serverInfo) this.#open(config)
+    else
+      void this.load(
+        (signal) => utils.getServiceDescription(taskUrl, signal),
+        (description) => this.#open({ ...config, serverInfo: description.serverInfo }),
+        place,
+      )
+  }
+
+  /** What was stored, as long as it can't be shown. */
+  override getConfig(): EditedConfig {
+    const { nls, config, detail } = this
+    if (this.#isComing || !config.taskUrl) {
+      new Message({ message: this.#isComing ? nls.taskIsRead : nls.serviceURLPlaceholder })
+      return false
+    }
+    return detail ? detail.getConfig() : config
+  }
+
+  _onChooseTaskClicked(): void {
+    const source = new GpSource({ portalUrl: this.appConfig.portalUrl })
+    const popup = new Popup({ titleLabel: this.nls.setTaskTitle, width: 830, height: 560, content: source })
+    popup.own(source).startup()
+    source.on('cancel', () => popup.close())
+    source.on('ok', ([item]) => {
+      if (item) this._onServiceSelected(item)
+      popup.close()
+    })
+  }
+
+  /** The configured task stays until the other one is known. */
+  _onServiceSelected({ url = '' }: { url?: string }): void {
+    const { taskUrl = '' } = this.config
+    const isOther = absolute(url)?.href !== absolute(taskUrl)?.href
+    this.#comingUrlNode.textContent = isOther ? url : ''
+    if (!isOther) {
+      this.stopLoading(this.#comingNode)
+      this.#isComing = false
+      return
+    }
+    void this.load(
+      async (signal) => {
+        this.#isComing = true
+        try {
+          return configOf(url, await utils.getServiceDescription(url, signal))
+        } finally {
+          if (!signal.aborted) this.#isComing = false
+        }
+      },
+      (config) => this.setConfig(config),
+      this.#comingNode,
+    )
+  }
+
+  #open(config: GPWidgetConfig): void {
+    const { nls, map } = this
+    this.detail = this.own(new SettingDetail({ nls, map }))
+    this.detail.placeAt(this.attached('settingDetailNode')).startup()
+    this.detail.setConfig(structuredClone(config))
+  }
+}
