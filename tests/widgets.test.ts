@@ -98,14 +98,18 @@ test.each([
   await page.locator('.kesto-widget-onscreen-icon').waitFor()
   await page.clock.install()
   const again = page.getByRole('button', { name: 'Try again' })
+  let clear = async () => {}
   for (const failure of failures) {
-    const clear = await disturb(page, address, failure)
+    // Between two failures nothing may slip through.
+    const next = await disturb(page, address, failure)
+    await clear()
+    clear = next
     if (failure === failures[0]) await inPage(page, opening(id))
     else await again.click()
     if (failure === 'silence') while (!(await again.isVisible())) await page.clock.runFor(1000)
     else await page.getByText(says).waitFor()
-    await clear()
   }
+  await clear()
   await again.click()
   await page.locator(arrives).first().waitFor({ state: 'attached' })
   expect(await again.count()).toBe(0)

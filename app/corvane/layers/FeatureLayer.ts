@@ -32,6 +32,8 @@ export interface FeatureLayerEvents extends GraphicsLayerEvents {
   'edits-complete': EditResults
   'selection-complete': { features: Graphic[]; method: number }
   'selection-clear': object
+  /** Others of its features are shown. */
+  'definition-change': object
 }
 
 export interface FeatureLayerOptions extends GraphicsLayerOptions {
@@ -84,6 +86,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     'method',
   )
   onSelectionClear = this.hook('selection-clear')
+  onDefinitionChange = this.hook('definition-change')
 
   #expression: string | null
   #fits: (attributes: Graphic['attributes']) => boolean = () => true
@@ -157,6 +160,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
       this.#fits = expression ? readWhere(expression) : () => true
       this.redraw()
     }
+    this.onDefinitionChange()
   }
 
   getTimeDefinition(): TimeExtent | null {

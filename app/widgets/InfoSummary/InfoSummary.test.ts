@@ -2,8 +2,9 @@ import Extent from 'corvane/geometry/Extent'
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import type StreamLayer from 'corvane/layers/StreamLayer'
 import type CorvaneMap from 'corvane/map'
-import orluneUtils from 'corvane/orlune/utils'
+import orluneUtils, { type WebMapResponse } from 'corvane/orlune/utils'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { afterEach, expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -57,7 +58,6 @@ test('the figures are those of what the map shows, after any row of pans and fil
   expect(shown()).not.toEqual(first)
   const layer = map.getLayer('requests') as FeatureLayer
   layer.setDefinitionExpression("STATUS = 'new'")
-  await map.panBy(0.01, 0)
   await vi.waitFor(async () => expect(shown()).toEqual(await expected("STATUS = 'new'")), 15_000)
 })
 
@@ -178,6 +178,21 @@ test('clusters stay until all that follows is there, be it nothing', async () =>
   ;(widget.map.getLayer('requests') as FeatureLayer).setDefinitionExpression('1=0')
   await cluster.loadData()
   expect(cluster.graphics).toEqual([])
+})
+
+test('says which layer is missing, and which stream has lost its service', async () => {
+  const map = await openWebMap('control-room')
+  map.removeLayer(map.getLayer('crews_0')!)
+  const { errors } = map.webMapResponse as WebMapResponse
+  errors.push({ id: 'crews', title: 'Crews', error: new Error('No answer') })
+  await open([recordOf('buses'), recordOf('crews')], {}, map)
+  await expect.element(page.getByText('not available')).toBeVisible()
+  const buses = map.getLayer('buses') as StreamLayer
+  const failure = page.getByText('Not up to date: Buses on their way')
+  buses._drew(new Error('lost'))
+  await expect.element(failure).toBeVisible()
+  buses._drew()
+  await expect.element(failure).not.toBeInTheDocument()
 })
 
 test('markup of a configuration shows, without what could do harm', async () => {

@@ -1,5 +1,6 @@
 import PopupTemplate from 'corvane/controls/PopupTemplate'
 import type InfoTemplate from 'corvane/InfoTemplate'
+import type { WebMapResponse } from 'corvane/orlune/utils'
 import PopupBase from 'corvane/PopupBase'
 import type { LiveAppConfig, Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
@@ -7,6 +8,7 @@ import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { sanitizeHTML } from 'toolkit/html'
+import make from 'toolkit/make'
 import topic from 'toolkit/topic'
 import type InfoSummaryConfig from './InfoSummaryConfig'
 import type { LayerRecord } from './InfoSummaryConfig'
@@ -122,7 +124,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _createPanelUI(layerInfos: LayerRecord[]): void {
     for (const record of layerInfos) this._createLayerListItem(record)
-    this.attached('emptyNode').hidden = this.layerList.length > 0
+    this.attached('emptyNode').hidden = this.pageMain.childElementCount > 0
     this.themeColorManager = new ThemeColorManager({
       updateNodes: [[this.attached('pageHeader'), 'background-color']],
       layerList: this.layerList,
@@ -146,11 +148,28 @@ export default class Widget extends BaseWidget<typeof texts> {
       item.destroy()
       if (cluster) this.map.removeLayer(cluster)
     }
+    this.pageMain.replaceChildren()
+    this.note.clear()
+  }
+
+  /** Says of a layer that the web map names, but its service doesn't give, that it is missing. */
+  private listMissing({ id, parentLayerID, label, layer }: LayerRecord): void {
+    const { errors = [] } = (this.map.webMapResponse ?? {}) as Partial<WebMapResponse>
+    if (!errors.some((failed) => failed.id === id || failed.id === parentLayerID)) return
+    const line = make('li', 'rec missing')
+    line.append(
+      make('span', 'recLabel', { innerHTML: sanitizeHTML(label || layer) }),
+      make('small', '', { textContent: this.nls.missing }),
+    )
+    this.pageMain.append(line)
   }
 
   _createLayerListItem(record: LayerRecord): void {
     const source = findSource(this.model!, record)
-    if (!source) return
+    if (!source) {
+      this.listMissing(record)
+      return
+    }
     const isClustered = !!record.symbolData?.clusteringEnabled && source.type !== 'StreamLayer'
     const id = isClustered ? record.id + UNIQUE_APPEND_VAL_CL : record.id
     const twins = this.layerList.filter((entry) => entry.record.id === record.id).length

@@ -54,6 +54,8 @@ export default class FilterItem extends Control {
   _checkBoxChange(isChosen: boolean): void {
     this.filterSection.hidden = !isChosen || !this.askForValues
     if (isChosen && !this.askForValues) this._applyFilter()
+    // The form may open below the panel's edge.
+    if (isChosen) this.domNode.scrollIntoView({ block: 'nearest' })
     // Of several, the one chosen instead brings its own.
     if (!isChosen && this.isAlone) this.streamLayer.setDefinitionExpression(null)
   }

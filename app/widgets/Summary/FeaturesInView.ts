@@ -16,11 +16,15 @@ interface Events {
   begin: object
   /** All that have come so far. */
   features: Graphic[]
+  /** Nothing has come for a while; it may come all the same. */
+  late: object
   end: { error?: unknown }
 }
 
 /** Milliseconds between two requests for features. */
 const pause = 900
+/** Milliseconds after which an answer is late. */
+const patience = 12_000
 
 /** Reads what a layer has in the map's view, as many features at a time as its service gives. */
 export default class FeaturesInView extends Evented<Events> {
@@ -29,6 +33,7 @@ export default class FeaturesInView extends Evented<Events> {
   #ids: (number | string)[] = []
   #run = new AbortController()
   #isOutdated = false
+  #lateness = 0
 
   constructor(
     private layer: FeatureLayer,
@@ -45,6 +50,7 @@ export default class FeaturesInView extends Evented<Events> {
   }
 
   stop(): void {
+    clearTimeout(this.#lateness)
     this.#run.abort()
     this.#ids = []
   }
@@ -56,20 +62,29 @@ export default class FeaturesInView extends Evented<Events> {
     this.#isOutdated = false
     this.#features = []
     this.emit('begin', {})
+    this.#await()
     try {
       if (this.layer.url) await this.#askService(signal)
       else this.#take(await this.#findInPage(), signal)
+      clearTimeout(this.#lateness)
       this.emit('end', {})
     } catch (error) {
       if (signal.aborted) return
+      clearTimeout(this.#lateness)
       this.#ids = []
       this.emit('end', { error })
     }
     if (this.#isOutdated) void this.#read()
   }
 
+  #await(): void {
+    clearTimeout(this.#lateness)
+    this.#lateness = window.setTimeout(() => this.emit('late', {}), patience)
+  }
+
   #take(features: Graphic[], signal: AbortSignal): void {
     signal.throwIfAborted()
+    this.#await()
     this.#features = [...this.#features, ...features]
     this.emit('features', this.#features)
   }

@@ -11,6 +11,7 @@ import styleColor from 'kesto/styleColor'
 import tellFailure from 'kesto/utils/tellFailure'
 import textColorOn from 'kesto/utils/textColorOn'
 import { sanitizeHTML } from 'toolkit/html'
+import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
 import ClusterLayer from './ClusterLayer'
 import OdometerCounter from './c'
@@ -86,6 +87,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private letGo(): void {
     this.features?.stop()
+    this.features = null
     this.map.removeLayer(this.clusterLayer)
     this.filter?.choose('')
     this.targetLayer?.resume()
@@ -134,6 +136,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.features = this.follow(layer)
     // Who switches the layer off in a list means its clusters, too.
     this.own(layer.on('visibility-change', ({ visible }) => this.showClusters(visible)))
+    this.own(layer.on('definition-change', () => this._summarize()))
+    this.own(layer.on('edits-complete', () => this._summarize()))
     if (this.state !== 'closed') this.onOpen()
   }
 
@@ -213,7 +217,6 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { filter, map, targetLayer } = this
     if (!filter) return
     filter.choose(this.filterNode.value)
-    this._summarize()
     const isOfPage = !targetLayer!.url
     void this.load(
       (signal) => filter.readExtent(map, signal),
@@ -245,16 +248,19 @@ export default class Widget extends BaseWidget<typeof texts> {
       if (showsClusters) this.clusterLayer.setFeatures(found)
       this.showFigures(summarize(found, fields))
     })
+    const tryAgain = () => {
+      this.tell()
+      features.stop()
+      this._summarize()
+    }
+    features.on('late', () => this.tell(loadingTexts.slow, tryAgain))
     features.on('end', ({ error }) => {
       containerNode.ariaBusy = null
       this.tell()
       if (!error) return
       console.error(error)
       this.showFigures([])
-      this.tell(this.nls.failed, () => {
-        this.tell()
-        this._summarize()
-      })
+      this.tell(this.nls.failed, tryAgain)
     })
     return features
   }

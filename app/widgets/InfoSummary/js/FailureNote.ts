@@ -1,3 +1,4 @@
+import Retry from 'corvane/layers/Retry'
 import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import { locale } from 'toolkit/i18n'
@@ -13,16 +14,23 @@ const template = `
 /** Milliseconds after which what hasn't come is called missing; it may come all the same. */
 const patience = 12_000
 
-/** Names the layers that aren't up to date, with a way to try again. */
+/** Names the layers that aren't up to date, and tries again, at once if somebody wishes it. */
 export default class FailureNote extends Control<{ tryAgain: [] }> {
   #nls: typeof texts
   /** By what failed. */
   #missing = new Map<unknown, Entry[]>()
+  /** Nobody may be there to click. */
+  #retry = new Retry(() => {
+    this.#isRetrying = false
+    this.emit('tryAgain')
+  })
+  #isRetrying = false
 
   constructor(nls: typeof texts, node: HTMLElement) {
     super({ template, texts: { nls } }, node)
     this.#nls = nls
     this.listen(this.attached('tryAgain'), 'click', () => this.emit('tryAgain'))
+    this.own({ remove: () => this.#retry.stop() })
   }
 
   /** Does something that entries need, and tells until it has gone well; rejects never. */
@@ -38,16 +46,33 @@ export default class FailureNote extends Control<{ tryAgain: [] }> {
       await run()
       if (!signal.aborted) this.tell(what, [])
     } catch (error) {
-      if (!signal.aborted) console.error('A layer of the summary is not up to date.', error)
+      if (signal.aborted) return
+      console.error('A layer of the summary is not up to date.', error)
       miss()
+      // One pause for all that fail together.
+      if (!this.#isRetrying) this.#retry.schedule()
+      this.#isRetrying = true
     } finally {
       clearTimeout(timer)
     }
   }
 
-  private tell(what: unknown, entries: Entry[]): void {
+  clear(): void {
+    this.#missing.clear()
+    this.show()
+  }
+
+  tell(what: unknown, entries: Entry[]): void {
     if (entries.length) this.#missing.set(what, entries)
     else this.#missing.delete(what)
+    this.show()
+  }
+
+  private show(): void {
+    if (!this.#missing.size) {
+      this.#retry.stop()
+      this.#isRetrying = false
+    }
     const labels = [...this.#missing.values()].flat().map(({ record }) => record.label || record.layer)
     const layers = new Intl.ListFormat(locale.current).format(new Set(labels.map(stripHTML)))
     this.domNode.hidden = !layers

@@ -1,3 +1,4 @@
+import type StreamLayer from 'corvane/layers/StreamLayer'
 import type CorvaneMap from 'corvane/map'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
@@ -84,16 +85,27 @@ export default class LiveFigures implements Handle {
         void this.renew(entry)
       }, pause)
     }
+    const compare = () => {
+      if (condition !== conditionOf(source)) renewSoon()
+      condition = conditionOf(source)
+    }
+    // A layer that its clusters stand in for is never updated.
+    const changes = ['update-end', 'definition-change', 'drawing-change']
+    // What a stream has observed, and what has left it.
+    const news = source.type === 'StreamLayer' ? ['message', 'graphic-remove', 'graphics-clear'] : []
     return handles(
-      layer.on('update-end', () => {
-        if (condition !== conditionOf(source)) renewSoon()
-        condition = conditionOf(source)
-      }),
-      layer.on('edits-complete', renewSoon),
-      // What a stream has observed.
-      layer.on('message', renewSoon),
+      ...changes.map((type) => layer.on(type, compare)),
+      ...['edits-complete', ...news].map((type) => layer.on(type, renewSoon)),
+      ...(source.type === 'StreamLayer' ? [this.followConnection(entry, source.layer)] : []),
       { remove: () => clearTimeout(timer) },
     )
+  }
+
+  /** What a lost stream has told last looks like news. */
+  private followConnection(entry: Entry, layer: StreamLayer): Handle {
+    const tell = () => this.note.tell(layer, layer.drawingError ? [entry] : [])
+    tell()
+    return layer.on('drawing-error-change', tell)
   }
 
   /** Reads anew every few minutes, if that is wished. */
@@ -108,6 +120,8 @@ export default class LiveFigures implements Handle {
   refreshLayers(): void {
     const drawn = this.entries.filter(({ source, cluster }) => 'url' in source && !cluster)
     for (const layer of new Set(drawn.map(({ source }) => source.layer))) layer.refresh()
+    for (const { source } of this.entries)
+      if (source.type === 'StreamLayer' && source.layer.drawingError) source.layer.connect()
     for (const entry of this.entries) void this.renew(entry)
     this.refreshCollections()
   }
