@@ -29,7 +29,7 @@ export default defineConfig({
     directImports(),
     compressedFiles(),
   ],
-  server: { proxy: { '^/(portal|server|demo|files|switch|builder)(/|$)': services() } },
+  server: { proxy: { '^/(portal|server|demo|files|switch|builder|orlune|REST)(/|$)': services() } },
   build: {
     outDir: '../dist',
     emptyOutDir: true,

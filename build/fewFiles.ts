@@ -14,7 +14,8 @@ const bundlesOf = (app: string): [name: string, isRoot: (path: string) => boolea
   return [
     ['application', (path) => first.includes(path)],
     ['start', (path) => path === 'kesto/OnScreenWidgetPanel.ts' || isAtStart(path)],
-    ['layers', (path) => /^corvane\/layers\/\w+\.ts$/.test(path)],
+    // What few maps have, and much code with it, comes by itself.
+    ['layers', (path) => /^corvane\/layers\/(?!VectorTile)\w+\.ts$/.test(path)],
   ]
 }
 

@@ -48,6 +48,8 @@ const config = {
     trafficService: '',
     /** Where the street map lies that overviews show for vector tiles; the page's own host if none is named. */
     streetMapHost: '',
+    /** The host of the Bing Maps REST service; the page's own if none is named. */
+    bingMapsHost: '',
   },
 }
 

@@ -14,7 +14,7 @@ export interface ServiceEntry {
   /** What a user must be allowed to see a secured service; without it, everybody who signs in may. */
   privilege?: string
   /** Which services stand on these layers. */
-  kinds: ('MapServer' | 'FeatureServer' | 'ImageServer' | 'StreamServer')[]
+  kinds: ('MapServer' | 'FeatureServer' | 'ImageServer' | 'StreamServer' | 'VectorTileServer')[]
   editable?: boolean
   /** What may be done with an editable service's records; everything if nothing is named. */
   rights?: EditRight[]

@@ -15,6 +15,11 @@ export function readWorld(): World {
   return JSON.parse(readFileSync(resolve('world-atlas/countries-50m.json'), 'utf8'))
 }
 
+/** All land, as finely as it is known. */
+export function readLand(): Topology<{ land: GeometryCollection }> {
+  return JSON.parse(readFileSync(resolve('world-atlas/land-10m.json'), 'utf8'))
+}
+
 export function readUnitedStates(): UnitedStates {
   return JSON.parse(readFileSync(resolve('us-atlas/counties-10m.json'), 'utf8'))
 }

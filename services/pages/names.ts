@@ -11,6 +11,7 @@ export const kindNames: Record<string, string> = {
   FeatureServer: 'Feature Service',
   ImageServer: 'Image Service',
   StreamServer: 'Stream Service',
+  VectorTileServer: 'Vector Tile Service',
   GeometryServer: 'Geometry Service',
   GeocodeServer: 'Geocode Service',
   NAServer: 'Network Analysis Service',

@@ -1,6 +1,8 @@
 import { createCanvas, loadImage, type SKRSContext2D } from '@napi-rs/canvas'
 import type { FastifyInstance } from 'fastify'
 import encode from '../maps/encode'
+import type { Box } from '../maps/readMap'
+import readDrawing from '../vectorTiles/drawing/readDrawing'
 import { home, type Item } from './Items'
 import type Portal from './Portal'
 
@@ -8,6 +10,7 @@ interface LayerRecord {
   id?: string | number
   url?: string
   layerType?: string
+  styleUrl?: string
   layerDefinition?: { definitionExpression?: string }
   opacity?: number
   visibility?: boolean
@@ -84,6 +87,10 @@ async function drawLayer(
   layer: LayerRecord,
   bounds: number[],
 ) {
+  const styleUrl = layer.url?.endsWith('/VectorTileServer')
+    ? `${layer.url}/resources/styles/root.json`
+    : layer.styleUrl
+  if (styleUrl?.startsWith(home)) return drawVectorTiles(server, context, styleUrl, bounds)
   const [, service, kind, sublayer] =
     /^(.*)\/(Map|Feature|Image)Server(?:\/(\d+))?$/.exec(layer.url ?? '') ?? []
   if (!service?.startsWith(home) || service.includes('/switch/')) return
@@ -108,6 +115,21 @@ async function drawLayer(
   })
   const operation = kind === 'Image' ? 'exportImage' : 'export'
   await drawPicture(server, context, `${address}/${operation}?${parameters}`, 0, 0, width, height)
+}
+
+async function drawVectorTiles(
+  server: FastifyInstance,
+  context: SKRSContext2D,
+  styleUrl: string,
+  bounds: number[],
+) {
+  const view = { box: bounds as Box, width, height, dpi: 72 }
+  const drawing = await readDrawing(styleUrl, view, async (address) => {
+    const { rawPayload, statusCode } = await server.inject({ url: address.slice(home.length) })
+    if (statusCode !== 200) throw new Error(`There is nothing at ${address}.`)
+    return rawPayload
+  })
+  drawing.paint(context)
 }
 
 async function drawTiles(

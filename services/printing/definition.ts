@@ -75,6 +75,8 @@ export interface LayerJson extends Omit<SublayerJson, 'id'> {
   mosaicRule?: object
   renderingRule?: object
   templateUrl?: string
+  /** The style document of vector tiles. */
+  styleUrl?: string
   tileInfo?: TileInfo
   /** Of a picture that travels with the request. */
   imageData?: string

@@ -169,6 +169,17 @@ describe('the map as it was sent', () => {
     }
   })
 
+  test('vector tiles are drawn by their style, and one without a style is told to be missing', async () => {
+    const styles = `${services}/Streets/VectorTileServer/resources/styles`
+    const part = (name: string) => ({ id: name, type: 'VectorTileLayer', styleUrl: `${styles}/${name}.json` })
+    const light = await pictureOf(await print({ layers: [part('ground'), part('names')] }))
+    const dark = await pictureOf(await print({ layers: [part('ground-dark')] }))
+    expect(light.at(...france)).toEqual([0xf7, 0xf4, 0xec, 255])
+    expect(dark.at(...france)).toEqual([0x26, 0x2d, 0x36, 255])
+    const answer = await print({ layers: [part('nothing'), part('ground')] })
+    expect(JSON.stringify(answer.messages)).toContain('\\"nothing\\" is missing')
+  })
+
   test('what needs a token is drawn with it, and is told to be missing without', async () => {
     const url = `${services}/Utilities/WaterNetwork/MapServer`
     const { token } = await post(`${root}/portal/sharing/rest/generateToken`, {

@@ -1,4 +1,5 @@
 import { afterEach, expect, inject, it, vi } from 'vitest'
+import config from '../config'
 import Extent from '../geometry/Extent'
 import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
@@ -102,12 +103,33 @@ it('keeps the map as it is, and says why, when a base map can not be shown', asy
   expect(errors).toEqual([
     'could not access basemap item.',
     'Invalid Bing Maps key.',
-    'Unable to switch basemap because layer type is not supported by your current browser version.',
+    'could not access basemap item.',
     'could not access basemap item.',
     'could not access basemap item.',
     'could not access basemap item.',
   ])
   expect([changes(), gallery.getSelected(), gallery.isSelecting]).toEqual([0, null, false])
+})
+
+it('shows shapes that the page draws itself, with their names above all layers, and tiles for a key', async () => {
+  const styles = `${server}/Streets/VectorTileServer/resources/styles`
+  const part = (name: string, more = {}) => ({
+    ...{ type: 'VectorTileLayer', styleUrl: `${styles}/${name}.json` },
+    ...more,
+  })
+  config.defaults.bingMapsHost = new URL(services).host
+  const { gallery, errors } = await open(
+    { Streets: [part('ground'), part('names', { isReference: true })], Road: [{ type: 'BingMapsRoad' }] },
+    { bingMapsKey: 'a key' },
+  )
+  await gallery.select('Streets')
+  expect([map.layerIds.length, errors]).toEqual([3, []])
+  const [ground, countries, names] = map.layerIds.map((id) => map.getLayer(id)!)
+  expect(ground!.url).toMatch(/ground/)
+  await expect.poll(() => names!.getNode()?.dataset['reference']).toBe('true')
+  expect(names!.engineLayer.getZIndex()).toBeGreaterThan(countries!.engineLayer.getZIndex()!)
+  await gallery.select('Road')
+  expect([map.layerIds.length, map.layerIds[0], errors]).toEqual([2, 'layer_bing', []])
 })
 
 it('goes to where a far away base map lies', async () => {

@@ -6,12 +6,11 @@ import { withParameters } from '../io/parameters'
 import type CorvaneMap from '../map'
 import engineProjection from '../map/engineProjection'
 import type { LevelOfDetail } from '../map/Scales'
-import jsapi from '../nls/jsapi'
 import AwaitedTiles from './AwaitedTiles'
-import LoadCount from './LoadCount'
 import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './layer'
 import { loadPicture } from './pictures'
 import type TileInfo from './TileInfo'
+import TileLoads from './TileLoads'
 
 /**
  * Base of all layers drawn from tiles. A subclass sets `tileInfo` and `spatialReference`, calls `finishLoad`,
@@ -26,20 +25,7 @@ export default abstract class TiledMapServiceLayer<
   tileTemplate: string | null = null
   #source: TileImage | null = null
   #refreshed = ''
-  #loads = new LoadCount(
-    () => {
-      this.#tally = { came: 0, failed: 0 }
-      this.onUpdateStart()
-    },
-    (error) => {
-      // Many servers have no tiles where there is nothing to see, and say so with an error.
-      const { came, failed } = this.#tally
-      this._drew(failed > came ? error : undefined)
-      if (error) this.onError(error)
-      this.onUpdateEnd(error)
-    },
-  )
-  #tally = { came: 0, failed: 0 }
+  #loads = new TileLoads(this)
   #awaited = new AwaitedTiles()
 
   constructor(url: string | null, options: LayerOptions = {}) {
@@ -109,15 +95,7 @@ export default abstract class TiledMapServiceLayer<
       },
       wrapX,
     })
-    source.on('tileloadstart', () => this.#loads.begin())
-    source.on('tileloadend', () => {
-      this.#tally.came++
-      this.#loads.end()
-    })
-    source.on('tileloaderror', () => {
-      this.#tally.failed++
-      this.#loads.end(new Error(jsapi.map.noTiles))
-    })
+    this.#loads.follow(source)
     this.#source = source
     return source
   }

@@ -11,6 +11,7 @@ import KMLLayer from '../layers/KMLLayer'
 import type Layer from '../layers/layer'
 import OrluneDynamicMapServiceLayer from '../layers/OrluneDynamicMapServiceLayer'
 import OrluneTiledMapServiceLayer from '../layers/OrluneTiledMapServiceLayer'
+import VectorTileLayer from '../layers/VectorTileLayer'
 import WebTiledLayer from '../layers/WebTiledLayer'
 import WMSLayer from '../layers/WMSLayer'
 import whenLoaded from '../layers/whenLoaded'
@@ -201,6 +202,21 @@ it('names the services that draw their layers themselves, with what the user has
     { id: 'cities' },
     { id: 'world', subLayerIds: [0, 2] },
   ])
+})
+
+it('names the style of vector tiles, and sends a picture where the page alone has it', async () => {
+  const style = `${server}/Streets/VectorTileServer/resources/styles/ground.json`
+  await add(new VectorTileLayer(style, { id: 'streets' }))
+  expect((await print()).operationalLayers).toEqual([
+    expect.objectContaining({ id: 'streets', type: 'VectorTileLayer', styleUrl: style }),
+  ])
+  map.removeLayer(map.getLayer('streets')!)
+  const json = await (await fetch(style)).json()
+  json.sources.streets.url = `${server}/Streets/VectorTileServer`
+  const own = new VectorTileLayer(URL.createObjectURL(new Blob([JSON.stringify(json)])), { id: 'own' })
+  await add(own)
+  await expect.poll(() => own.getNode()?.querySelector('canvas')).toBeTruthy()
+  expect((await print()).operationalLayers).toEqual([expect.objectContaining({ id: 'own', type: 'image' })])
 })
 
 it('sends what only the page knows, each feature as it looks', async () => {

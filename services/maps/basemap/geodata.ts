@@ -35,7 +35,7 @@ export interface Detail {
 const { resolve } = createRequire(import.meta.url)
 const lastLatitude = 85.0511287798066
 /** From here on the data are drawn as they are. */
-const finestLevel = 8
+export const finestDetail = 8
 
 export function toWorld(longitude: number, latitude: number): [number, number] {
   const clamped = Math.max(-lastLatitude, Math.min(lastLatitude, latitude))
@@ -43,12 +43,19 @@ export function toWorld(longitude: number, latitude: number): [number, number] {
   return [longitude / 360 + 0.5, 0.5 - y / (2 * Math.PI)]
 }
 
+export function toDegrees([x, y]: ArrayLike<number> & Iterable<number>): [
+  longitude: number,
+  latitude: number,
+] {
+  return [(x - 0.5) * 360, (360 / Math.PI) * Math.atan(Math.exp((1 - 2 * y) * Math.PI)) - 90]
+}
+
 let world: ReturnType<typeof readWorld> | undefined
 const details = new Map<number, Detail>()
 
 /** Read once and kept: a tile then takes no query. */
 export function detailOf(level: number): Detail {
-  const key = Math.min(level, finestLevel)
+  const key = Math.min(level, finestDetail)
   let detail = details.get(key)
   if (!detail) {
     world ??= readWorld()
@@ -72,7 +79,7 @@ const groups = new Map<number, Boxed[][]>()
 
 /** The countries in as many groups as there are, at most, colours: neighbours are in different ones. */
 export function countryGroups(level: number, count: number): Boxed[][] {
-  const key = Math.min(level, finestLevel)
+  const key = Math.min(level, finestDetail)
   let grouped = groups.get(key)
   if (!grouped) {
     world ??= readWorld()
@@ -170,7 +177,7 @@ function simplified({ countries, unitedStates }: ReturnType<typeof readWorld>, l
       .flatMap((geometry) => ringsOf(geometry as Polygon, arcs))
       .flatMap(aroundTheWorld)
       .filter(
-        ({ box }) => level === finestLevel || (box[2] - box[0]) * (box[3] - box[1]) > 0.6 * pixel * pixel,
+        ({ box }) => level === finestDetail || (box[2] - box[0]) * (box[3] - box[1]) > 0.6 * pixel * pixel,
       ),
     coasts: pick(arcs, (arc) => uses[arc] === 1),
     borders: pick(arcs, (arc) => uses[arc] > 1),
@@ -181,7 +188,7 @@ function simplified({ countries, unitedStates }: ReturnType<typeof readWorld>, l
 }
 
 function simplifiedFor(level: number, arcs: Line[]): Line[] {
-  return level === finestLevel ? arcs : arcs.map((arc) => simplify(arc, 0.35 / 256 / 2 ** level))
+  return level === finestDetail ? arcs : arcs.map((arc) => simplify(arc, 0.35 / 256 / 2 ** level))
 }
 
 function lakesWithin({ atlas }: Decoded, arcs: Line[], isShore: (arc: number) => boolean) {

@@ -74,7 +74,7 @@ function seaLabels(level: number): Candidate[] {
     }))
 }
 
-interface Room {
+export interface Room {
   name: string
   place: [number, number]
   /** The side of a square as large as the land, in worlds. */
@@ -119,7 +119,7 @@ function stateLabels(level: number): Candidate[] {
   })
 }
 
-interface Town {
+export interface Town {
   name: string
   population: number
   place: [number, number]
@@ -127,8 +127,8 @@ interface Town {
 }
 
 /** The fewest people of a town that a level names. */
-const smallest = [Infinity, Infinity, Infinity, 4e6, 1.2e6, 5e5, 1.5e5, 6e4, 2e4, 8e3, 3e3, 0]
-const towns: Town[] = cities
+export const smallest = [Infinity, Infinity, Infinity, 4e6, 1.2e6, 5e5, 1.5e5, 6e4, 2e4, 8e3, 3e3, 0]
+export const towns: Town[] = cities
   .filter(({ featureCode }) => featureCode !== 'PPLX' && featureCode !== 'PPLQ')
   .map(({ name, population, loc, featureCode }) => ({
     name,
@@ -182,7 +182,7 @@ function cityLabels(level: number, towns: Town[], capitals: boolean): Candidate[
     })
 }
 
-function roomsOf(areas: Area[]): Room[] {
+export function roomsOf(areas: Area[]): Room[] {
   return areas.map(({ name, rings }) => {
     const sized = rings.map((ring) => ({ ring, area: areaOf(ring) })).sort((a, b) => b.area - a.area)
     return { name, place: roomiestPlace(sized[0].ring), size: Math.sqrt(sized[0].area) }

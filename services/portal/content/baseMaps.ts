@@ -24,6 +24,21 @@ const plain = (service: string, title: string, snippet: string): BaseMap => ({
   baseMapLayers: [tiled(service.toLowerCase(), service)],
 })
 
+/** Of shapes that the page draws: the ground below all other layers, the names above them. */
+const drawn = (look: string, title: string, snippet: string): BaseMap => {
+  const part = (id: string, title: string, more: object = {}) => ({
+    ...{ id, title, type: 'VectorTileLayer', layerType: 'VectorTileLayer', visibility: true, opacity: 1 },
+    styleUrl: `${server}/Streets/VectorTileServer/resources/styles/${id}${look}.json`,
+    ...more,
+  })
+  return {
+    id: `streets${look}-base-map`,
+    title,
+    snippet,
+    baseMapLayers: [part('ground', 'Streets'), part('names', 'Names', { isReference: true })],
+  }
+}
+
 /** The first is the portal's default. */
 const baseMaps: BaseMap[] = [
   plain('Light', 'Light', 'Quiet ground for whatever lies on it'),
@@ -32,6 +47,8 @@ const baseMaps: BaseMap[] = [
   plain('Countries', 'Countries', 'Each country in a colour that its neighbours have not'),
   plain('Night', 'Night Lights', "The world's towns as they shine at night"),
   plain('Parchment', 'Parchment', 'The world of today in the colours of old maps'),
+  drawn('', 'Streets', 'From the whole world to the houses of the town, with its names above the layers'),
+  drawn('-dark', 'Streets at Night', 'The same in dark colours'),
   {
     id: 'population-base-map',
     title: 'Population Relief',

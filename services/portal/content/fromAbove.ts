@@ -70,6 +70,11 @@ const map: WebMap = {
       ...{ id: 'pictures', title: 'Aerial Pictures', service: 'AerialPictures', visibility: true },
       popupInfo: pictureInfo,
     }),
+    {
+      ...{ id: 'street-names', title: 'Street Names', type: 'VectorTileLayer', layerType: 'VectorTileLayer' },
+      ...{ visibility: true, opacity: 1 },
+      styleUrl: `${server}/Streets/VectorTileServer/resources/styles/names.json`,
+    },
   ],
   bookmarks: [
     bookmark('Towers', -96.706, 40.811, -96.699, 40.816),

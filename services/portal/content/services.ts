@@ -9,7 +9,7 @@ type Described = Pick<Item, 'id' | 'title' | 'type'> & Partial<Item>
 export default function serviceItems(services: ServiceEntry[]): Described[] {
   const published = services.flatMap(({ name, description, kinds, hosted, secured }) =>
     kinds.map((kind) => ({
-      id: `${name.replaceAll('/', '-')}-${kindNames[kind].replace(' ', '-')}`.toLowerCase(),
+      id: `${name.replaceAll('/', '-')}-${kindNames[kind].replaceAll(' ', '-')}`.toLowerCase(),
       title: wordsOf(name),
       snippet: description,
       type: kindNames[kind],

@@ -10,6 +10,7 @@ import ownService from './ownService'
 import type { Kind, Print, Printable } from './Printable'
 import sentPicture from './sentPicture'
 import tiles from './tiles'
+import vectorTiles from './vectorTiles'
 import wms from './wms'
 
 /** The first that knows a layer has it. */
@@ -17,6 +18,7 @@ const kinds: Kind[] = [
   collection,
   sentPicture,
   wms,
+  vectorTiles,
   ownService,
   tiles,
   imageService,

@@ -1,16 +1,11 @@
 import type { Image } from '@napi-rs/canvas'
 import { readReference } from '../../geometry/references'
+import tilesOf, { mostTiles, type Tile } from '../../maps/tilesOf'
 import ServiceFault from '../../ServiceFault'
 import type { TileInfo } from '../definition'
 import type { Kind } from './Printable'
 
 const atOnce = 12
-const mostTiles = 1000
-
-interface Tile {
-  address: string
-  place: [left: number, top: number, right: number, bottom: number]
-}
 
 /** Tiles of another server, of the level whose texts are as large as on the screen. */
 const tiles: Kind = async (layer, { reader, view, run }) => {
@@ -56,38 +51,6 @@ const tiles: Kind = async (layer, { reader, view, run }) => {
   }
 }
 export default tiles
-
-function tilesOf(
-  { lods, origin, rows, cols }: TileInfo,
-  { box, width, dpi }: { box: number[]; width: number; dpi: number },
-  addressOf: (level: number, row: number, column: number) => string,
-): Tile[] {
-  const pixel = (box[2] - box[0]) / width
-  const screen = (pixel * dpi) / 96
-  const distance = ({ resolution }: { resolution: number }) => Math.abs(Math.log(resolution / screen))
-  const { level, resolution } = lods.reduce((best, lod) => (distance(lod) < distance(best) ? lod : best))
-  const [across, down] = [cols * resolution, rows * resolution]
-  const round = Math.round((-2 * origin.x) / across)
-  const found: Tile[] = []
-  for (let row = Math.max(0, Math.floor((origin.y - box[3]) / down)); origin.y - row * down > box[1]; row++) {
-    for (
-      let column = Math.floor((box[0] - origin.x) / across);
-      origin.x + column * across < box[2];
-      column++
-    ) {
-      const left = (origin.x + column * across - box[0]) / pixel
-      const top = (box[3] - origin.y + row * down) / pixel
-      // Beyond the date line the world begins again.
-      const within = round > 0 ? ((column % round) + round) % round : column
-      found.push({
-        address: addressOf(level, row, within),
-        place: [left, top, left + across / pixel, top + down / pixel],
-      })
-      if (found.length > mostTiles) return found
-    }
-  }
-  return found
-}
 
 function fill(template: string, level: number, row: number, column: number): string {
   const values: Record<string, number | string> = {

@@ -1,4 +1,5 @@
 import type Layer from '../../layers/layer'
+import whenLoaded from '../../layers/whenLoaded'
 import baseLayer from '../../orlune/webMap/baseLayers'
 import classOf from '../../orlune/webMap/kinds'
 import type BasemapLayer from '../BasemapLayer'
@@ -16,7 +17,8 @@ export default async function makeLayer(
 ): Promise<Layer | null> {
   const { type, url = '', visibleLayers, displayLevels, exclusionAreas } = record
   const options = { opacity: record.opacity ?? 1, visible: true }
-  if (type) return baseLayer(typedEntry(record, type), bingMapsKey)
+  // One that can't be read must not take the place of one that is shown.
+  if (type) return whenLoaded(await baseLayer(typedEntry(record, type), bingMapsKey))
   const resourceInfo = record.serviceInfoResponse ?? {}
   if ('mapName' in resourceInfo) {
     // Ready-made tiles show all sublayers.

@@ -16,6 +16,8 @@ interface LayerEntry {
   minScale?: number
   maxScale?: number
   visibleLayers?: number[]
+  /** The style of vector tiles. */
+  styleUrl?: string
   /** The layer that was made for it, and the description of its service. */
   layerObject?: Layer
   resourceInfo?: unknown
@@ -34,8 +36,6 @@ export interface BaseLayerEntry extends LayerEntry {
   fullExtent?: ExtentJSON
   initialExtent?: ExtentJSON
   tileServers?: string[]
-  /** The style of vector tiles. */
-  styleUrl?: string
 }
 
 export interface DrawingSettings {

@@ -46,6 +46,7 @@ export function kindOf({ url = '', layerType, type }: { url?: string; layerType?
   if (/\/(Feature|Map)Server\/\d+\/?$/i.test(address)) return 'OrluneFeatureLayer'
   if (/\/MapServer\/?$/i.test(address)) return 'OrluneMapServiceLayer'
   if (/\/ImageServer\/?$/i.test(address)) return 'OrluneImageServiceLayer'
+  if (/\/VectorTileServer\/?$/i.test(address)) return 'VectorTileLayer'
   if (/\/WMSServer\/?$/i.test(address)) return 'WMS'
   return /\.km[lz]$/i.test(address) ? 'KML' : 'unknown'
 }

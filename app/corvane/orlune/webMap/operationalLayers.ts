@@ -14,7 +14,7 @@ export type ReadItem = (id: string) => Promise<{ itemData: unknown }>
 
 /** Makes the layers that an entry of a web map stands for, each with what the entry says of it. */
 export default async function layersOf(entry: OperationalLayerEntry, readItem: ReadItem): Promise<Layer[]> {
-  if (!entry.url && !entry.featureCollection && entry.itemId) {
+  if (!entry.url && !entry.styleUrl && !entry.featureCollection && entry.itemId) {
     const { itemData } = await readItem(entry.itemId)
     entry.featureCollection = itemData as OperationalLayerEntry['featureCollection']
   }
@@ -58,7 +58,7 @@ async function layerOf(entry: OperationalLayerEntry, kind: string): Promise<Laye
     // Where it says nothing of a pop-up, the kind's own stands.
     ...((entry.popupInfo || entry.disablePopup) && { infoTemplate: templateOf(entry) }),
   }
-  return new LayerClass(url, {
+  return new LayerClass(entry.styleUrl ?? url, {
     ...options,
     ...(visibleLayers && { visibleLayers }),
     resourceInfo: undefined,

@@ -3,6 +3,7 @@ import type ImageServiceLayerMixin from '../../layers/ImageServiceLayerMixin'
 import type Layer from '../../layers/layer'
 import type OrluneDynamicMapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
 import type TiledMapServiceLayer from '../../layers/TiledMapServiceLayer'
+import type VectorTileLayer from '../../layers/VectorTileLayer'
 import type WMSLayer from '../../layers/WMSLayer'
 import { isDrawnByValues } from './collectionOf'
 import type { PrintedLayer } from './definition'
@@ -37,6 +38,12 @@ export default function describe(layer: Layer, showLabels: boolean): Source | nu
         ...(mosaicRule && { mosaicRule: mosaicRule.toJson() }),
         ...(renderingRule && { renderingRule: renderingRule.toJson() }),
       })
+    }
+    case 'VectorTileLayer': {
+      const { styleUrl } = layer as VectorTileLayer
+      // Nobody else can read a document that the page itself holds.
+      const isRemote = styleUrl && /^https?:/i.test(styleUrl)
+      return isRemote ? { address: styleUrl, description: { type: 'VectorTileLayer' } } : null
     }
     case 'WMSLayer': {
       const { getMapURL, version, imageFormat, imageTransparency, visibleLayers } = layer as WMSLayer

@@ -77,6 +77,7 @@ function wayTo({ address, description }: Source, printer: string): Partial<Print
   if (token && !isShared) return null
   const sent = token ? { token } : {}
   if (description.type === 'WebTiledLayer') return { templateUrl: address, ...sent }
+  if (description.type === 'VectorTileLayer') return { styleUrl: address, ...sent }
   // A WMS may need what stands in its address.
   return { url: absolute(description.type === 'WMS' ? address : path)!.href, ...sent }
 }

@@ -1,0 +1,115 @@
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import CorvaneMap from '../map'
+import pictureOf from '../map/pictureOf'
+import VectorTileLayer from './VectorTileLayer'
+import whenLoaded from './whenLoaded'
+
+const services = inject('services')
+const path = '/server/rest/services/Streets/VectorTileServer'
+const service = services + path
+let map: CorvaneMap | undefined
+afterEach(() => {
+  map?.destroy()
+  map?.container.remove()
+  map = undefined
+})
+
+function open(center: [number, number], zoom: number): CorvaneMap {
+  const box = document.createElement('div')
+  box.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(box)
+  return (map = new CorvaneMap(box, { center, zoom }))
+}
+
+/** A style with one colour for land, whose tiles come from somewhere. */
+function land(tiles: string, more: object = {}): string {
+  const style = {
+    version: 8,
+    sources: { world: { type: 'vector', ...more, ...(tiles && { tiles: [tiles] }) } },
+    layers: [
+      { id: 'sea', type: 'background', paint: { 'background-color': '#0000ff' } },
+      {
+        id: 'land',
+        type: 'fill',
+        source: 'world',
+        'source-layer': 'land',
+        paint: { 'fill-color': '#ff0000' },
+      },
+    ],
+  }
+  return URL.createObjectURL(new Blob([JSON.stringify(style)], { type: 'application/json' }))
+}
+const ended = (layer: VectorTileLayer) => new Promise((resolve) => layer.once('update-end', resolve))
+const colorAt = (x: number, y: number) => [...pictureOf(map!).getContext('2d')!.getImageData(x, y, 1, 1).data]
+
+it('draws a service by its own style, also closer than its last tiles', async () => {
+  const layer = new VectorTileLayer(service)
+  await whenLoaded(layer)
+  expect(layer).toMatchObject({
+    styleUrl: `${service}/resources/styles/root.json`,
+    copyright: expect.stringContaining('Natural Earth'),
+    spatialReference: { wkid: 102100 },
+  })
+  // A park, from far and from near.
+  open([-96.7026, 40.8136], 17).addLayer(layer)
+  expect(await ended(layer)).toEqual({ error: undefined })
+  expect(map!.getMaxZoom()).toBe(17)
+  const asked = performance.getEntriesByType('resource').filter(({ name }) => name.includes(`${path}/tile/`))
+  expect(asked.length).toBeGreaterThan(0)
+  expect(asked.filter(({ name }) => Number(/tile\/(\d+)/.exec(name)![1]) > 16)).toEqual([])
+  const colors = () => {
+    const { data } = pictureOf(map!).getContext('2d')!.getImageData(0, 0, 400, 300)
+    return new Set(new Uint32Array(data.buffer)).size
+  }
+  await expect.poll(colors).toBeGreaterThan(50)
+})
+
+it('is faint as a whole, its ground included', async () => {
+  const layer = new VectorTileLayer(land(`${service}/tile/{z}/{y}/{x}.pbf`), { opacity: 0.5 })
+  // France in the middle, the Bay of Biscay to the left.
+  open([2, 46.5], 5).addLayer(layer)
+  await ended(layer)
+  const isAbout = (x: number, expected: number[]) =>
+    colorAt(x, 150).every((value, index) => Math.abs(value - expected[index]!) < 3)
+  await expect.poll(() => isAbout(200, [255, 0, 0, 128]) || colorAt(200, 150)).toBe(true)
+  expect(isAbout(10, [0, 0, 255, 128]) || colorAt(10, 150)).toBe(true)
+})
+
+it('takes the tile above where a service has none', async () => {
+  const real = window.fetch
+  const spy = vi.spyOn(window, 'fetch').mockImplementation((input, init) => {
+    const url = String(input instanceof Request ? input.url : input)
+    const level = Number(/tile\/(\d+)/.exec(url)?.[1] ?? 0)
+    return level > 2 ? Promise.resolve(new Response('', { status: 404 })) : real(input, init)
+  })
+  const layer = new VectorTileLayer(land('', { url: service }))
+  open([2, 46.5], 5).addLayer(layer)
+  expect(await ended(layer)).toEqual({ error: undefined })
+  await expect.poll(() => colorAt(200, 150)).toEqual([255, 0, 0, 255])
+  const asked = spy.mock.calls.map(([input]) => String(input instanceof Request ? input.url : input))
+  expect(new Set(asked).size).toBe(asked.length)
+  spy.mockRestore()
+})
+
+it('says what is missing, and leaves the rest of the map alone', async () => {
+  for (const what of ['status:404', 'html', 'cut', 'error:500']) {
+    const layer = new VectorTileLayer(`${services}/switch/${what}${path}/resources/styles/root.json`)
+    await expect(whenLoaded(layer), what).rejects.toThrow()
+  }
+  await expect(whenLoaded(new VectorTileLayer(`${services}${path}?f=json`)), 'no style').resolves.toBeTruthy()
+  await expect(
+    whenLoaded(new VectorTileLayer(`${services}/portal/sharing/rest/portals/self?f=json`)),
+  ).rejects.toThrow('no style for vector tiles')
+  open([2, 46.5], 4)
+  for (const what of ['status:503', 'html', 'cut', 'error:500']) {
+    const layer = new VectorTileLayer(land(`${services}/switch/${what}${path}/tile/{z}/{y}/{x}.pbf`))
+    layer.on('error', () => {})
+    map!.addLayer(layer)
+    expect(await ended(layer), what).toMatchObject({ error: expect.any(Error) })
+    expect(layer.drawingError, what).toBeTruthy()
+    map!.removeLayer(layer)
+  }
+  const good = new VectorTileLayer(land(`${service}/tile/{z}/{y}/{x}.pbf`))
+  map!.addLayer(good)
+  expect(await ended(good)).toEqual({ error: undefined })
+})

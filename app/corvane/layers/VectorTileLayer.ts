@@ -1,0 +1,165 @@
+import MVT from 'ol/format/MVT'
+import LayerGroup from 'ol/layer/Group'
+import EngineLayer from 'ol/layer/VectorTile'
+import type RenderEvent from 'ol/render/Event'
+import type RenderFeature from 'ol/render/Feature'
+import VectorTileSource from 'ol/source/VectorTile'
+import TileGrid from 'ol/tilegrid/TileGrid'
+import type EngineTile from 'ol/VectorTile'
+import { applyBackground, stylefunction } from 'ol-mapbox-style'
+import addressWithToken from '../io/addressWithToken'
+import type CorvaneMap from '../map'
+import engineProjection from '../map/engineProjection'
+import request, { ServiceError } from '../request'
+import { addProxy } from '../urlUtils'
+import Layer, { type LayerOptions, ownClassName } from './layer'
+import TileLoads from './TileLoads'
+import loadFaces from './vectorTiles/loadFaces'
+import readStyle, { type StyleJSON, type TileSource, type VectorStyle } from './vectorTiles/readStyle'
+
+export interface VectorTileOptions extends LayerOptions {
+  copyright?: string
+}
+
+/** Faint as one picture: the engine would fade each shape, and the water would shine through the land. */
+class Whole extends LayerGroup {
+  override setOpacity(): void {
+    this.changed()
+  }
+}
+
+/** Milliseconds that a server has for a tile. */
+const patience = 20_000
+
+/** A map that comes as shapes and names, and is drawn here as its style document says; sharp at every scale. */
+export default class VectorTileLayer extends Layer {
+  readonly declaredClass = 'corvane.layers.VectorTileLayer'
+  declare url: string
+  override readonly engineLayer = new Whole()
+  /** The style document and its address, once it is read. */
+  style: StyleJSON | null = null
+  styleUrl: string | null = null
+
+  #sources: VectorTileSource<RenderFeature>[] = []
+  /** Tiles that stand for those within them, each asked for once. */
+  #coarser = new Map<string, Promise<ArrayBuffer>>()
+  #loads = new TileLoads(this)
+
+  /** The address of a style document, or of a service that has one. */
+  constructor(url: string, options: VectorTileOptions = {}) {
+    super(url, options)
+    this.copyright = options.copyright ?? ''
+    void this.load(readStyle(url), (style) => this.#take(style))
+  }
+
+  override getNode(): HTMLElement | null {
+    return this._getNodes()[0] ?? null
+  }
+
+  override refresh(): void {
+    this.#coarser.clear()
+    for (const source of this.#sources) source.refresh()
+  }
+
+  override _unsetMap(map: CorvaneMap): void {
+    super._unsetMap(map)
+    this.#coarser.clear()
+    for (const source of this.#sources) source.clear()
+  }
+
+  async #take({ url, json, sources, sprite }: VectorStyle): Promise<void> {
+    const [lowest] = sources
+    const { tileInfo, fullExtent, initialExtent } = lowest!
+    Object.assign(this, { style: json, styleUrl: url, tileInfo, fullExtent, initialExtent })
+    this.spatialReference = tileInfo.spatialReference
+    this.copyright ||= [...new Set(sources.map(({ copyright }) => copyright))].filter(Boolean).join('; ')
+    const fonts = loadFaces(json['font-faces'], url)
+    const picture = sprite && addProxy(addressWithToken(sprite.picture))
+    for (const source of sources) {
+      const layer = new EngineLayer({
+        className: ownClassName(),
+        // Names of all such layers make room for each other.
+        declutter: 'names',
+        source: this.#makeSource(source),
+      })
+      const resolutions = source.tileInfo.lods.map(({ resolution }) => resolution)
+      stylefunction(layer, json, source.id, resolutions, sprite?.icons, picture ?? undefined, fonts)
+      layer.on('prerender', ({ context }) => {
+        const element = context instanceof CanvasRenderingContext2D && context.canvas.parentElement
+        if (element) element.style.opacity = String(this.opacity)
+      })
+      this.engineLayer.getLayers().push(layer)
+    }
+    const ground = this.engineLayer.getLayers().item(0) as EngineLayer
+    await applyBackground(ground, json)
+    const color = ground.getBackground()
+    // As the element's own it would be missing on pictures of the map.
+    ground.setBackground(undefined)
+    if (color) ground.on('prerender', (event) => paintGround(event, color))
+  }
+
+  #makeSource(tiles: TileSource): VectorTileSource<RenderFeature> {
+    const { tileInfo, fullExtent, first, last, templates } = tiles
+    const { lods, origin, cols, rows } = tileInfo
+    const grid = new TileGrid({
+      origin: [origin.x, origin.y],
+      resolutions: lods.filter(({ level }) => level <= last).map(({ resolution }) => resolution),
+      minZoom: Math.max(0, first - lods[0]!.level),
+      tileSize: [cols, rows],
+      extent: [fullExtent.xmin, fullExtent.ymin, fullExtent.xmax, fullExtent.ymax],
+    })
+    const projection = engineProjection(tileInfo.spatialReference)
+    const format = new MVT()
+    const addressOf = ([z, x, y]: number[]) => {
+      const values: Record<string, number> = { z: lods[z!]!.level, x: x!, y: y! }
+      return templates[(x! + y!) % templates.length]!.replace(
+        /\{([xyz])\}/g,
+        (_, place) => `${values[place]}`,
+      )
+    }
+
+    const read = async (at: number[], answer: Promise<ArrayBuffer>): Promise<RenderFeature[]> => {
+      try {
+        const extent = grid.getTileCoordExtent(at)
+        return format.readFeatures(await answer, { extent, featureProjection: projection }) as RenderFeature[]
+      } catch (error) {
+        const [z, x, y] = at as [number, number, number]
+        const isMissing = error instanceof ServiceError && (error.httpCode === 404 || error.code === 404)
+        if (!isMissing || !tiles.isSparse || z <= grid.getMinZoom()) throw error
+        const above = [z - 1, x >> 1, y >> 1]
+        const address = addressOf(above)
+        if (!this.#coarser.has(address)) this.#coarser.set(address, ask(address))
+        return read(above, this.#coarser.get(address)!)
+      }
+    }
+
+    const source = new VectorTileSource<RenderFeature>({
+      ...{ format, projection, tileGrid: grid, wrapX: true },
+      tileUrlFunction: addressOf,
+      tileLoadFunction: (tile, address) => {
+        const vectorTile = tile as EngineTile<RenderFeature>
+        read(vectorTile.tileCoord, ask(address)).then(
+          (features) => vectorTile.setFeatures(features),
+          () => vectorTile.onError(),
+        )
+      },
+    })
+    this.#loads.follow(source)
+    this.#sources.push(source)
+    return source
+  }
+}
+
+function paintGround({ context, frameState }: RenderEvent, color: string | ((resolution: number) => string)) {
+  if (!(context instanceof CanvasRenderingContext2D)) return
+  const { width, height } = context.canvas
+  context.save()
+  context.resetTransform()
+  context.fillStyle = typeof color === 'string' ? color : color(frameState!.viewState.resolution)
+  context.fillRect(0, 0, width, height)
+  context.restore()
+}
+
+function ask(url: string): Promise<ArrayBuffer> {
+  return request<ArrayBuffer>({ url, handleAs: 'arraybuffer', timeout: patience })
+}

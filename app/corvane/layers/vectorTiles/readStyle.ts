@@ -1,0 +1,148 @@
+import Extent from '../../geometry/Extent'
+import type { ExtentJSON } from '../../geometry/Geometry'
+import request from '../../request'
+import { absolute, addressBelow, withoutQuery } from '../../urlUtils'
+import TileInfo, { type TileInfoJSON } from '../TileInfo'
+import { webMercatorWorld } from '../webMercatorTiles'
+import type { Faces } from './loadFaces'
+
+/** A style document as far as the map reads it itself. */
+export interface StyleJSON {
+  version: number
+  name?: string
+  sources: Record<string, SourceJSON>
+  layers: { id: string; type: string; source?: string }[]
+  sprite?: string | { id: string; url: string }[]
+  'font-faces'?: Faces
+}
+
+interface SourceJSON {
+  type: string
+  url?: string
+  tiles?: string[]
+}
+
+/** A source's description of its tiles: that of a service, or the one that plain tile servers have. */
+interface TilesJSON extends SourceJSON {
+  tileInfo?: TileInfoJSON
+  maxLOD?: number
+  minzoom?: number
+  maxzoom?: number
+  fullExtent?: ExtentJSON
+  initialExtent?: ExtentJSON
+  copyrightText?: string
+  attribution?: string
+}
+
+export interface TileSource {
+  id: string
+  /** Addresses with places for "{z}", "{x}" and "{y}". */
+  templates: string[]
+  tileInfo: TileInfo
+  /** The levels that it has tiles of. */
+  first: number
+  last: number
+  fullExtent: Extent
+  initialExtent: Extent
+  copyright: string
+  /** Where a tile would hold no more than the one it lies in, the server has the latter alone. */
+  isSparse: boolean
+}
+
+export interface Sprite {
+  icons: object
+  picture: string
+}
+
+export interface VectorStyle {
+  url: string
+  json: StyleJSON
+  /** The lowest one first. */
+  sources: TileSource[]
+  sprite: Sprite | null
+}
+
+/** Milliseconds that a server has for each document. */
+const patience = 15_000
+
+function ask<T>(url: string, content?: Record<string, unknown>): Promise<T> {
+  return request<T>({ url, content, timeout: patience })
+}
+
+/** Reads a style document, or a service with its own one, and all that it names. */
+export default async function readStyle(address: string): Promise<VectorStyle> {
+  const url = await styleOf(address)
+  const json = await ask<StyleJSON>(url)
+  if (json?.version !== 8 || !Array.isArray(json.layers) || !json.sources)
+    throw new Error(`There is no style for vector tiles at ${withoutQuery(url)}.`)
+  const ids = new Set(json.layers.flatMap(({ source }) => source ?? []))
+  const wanted = [...ids].filter((id) => json.sources[id]?.type === 'vector')
+  if (!wanted.length) throw new Error(`The style at ${withoutQuery(url)} names no vector tiles.`)
+  const [sprite, ...sources] = await Promise.all([
+    readSprite(json, url),
+    ...wanted.map((id) => readSource(id, json.sources[id]!, url)),
+  ])
+  return { url: absolute(url)!.href, json, sources, sprite }
+}
+
+async function styleOf(address: string): Promise<string> {
+  if (!/\/VectorTileServer\/?$/i.test(withoutQuery(address))) return address
+  const { defaultStyles = 'resources/styles' } = await ask<{ defaultStyles?: string }>(address, { f: 'json' })
+  return addressBelow(addressBelow(address, defaultStyles), 'root.json')
+}
+
+async function readSource(id: string, source: SourceJSON, styleUrl: string): Promise<TileSource> {
+  const url = source.url ? within(source.url, styleUrl).replace(/\/$/, '') : styleUrl
+  const asked = source.tiles ? source : await ask<TilesJSON>(url, { f: 'json' })
+  const json: TilesJSON = { ...asked, ...source }
+  if (!json.tiles?.length) throw new Error(`There are no vector tiles at ${withoutQuery(url)}.`)
+  const tileInfo = new TileInfo(json.tileInfo ?? usualTiles)
+  const lastLevel = tileInfo.lods.at(-1)!.level
+  const fullExtent = json.fullExtent ? new Extent(json.fullExtent) : webMercatorWorld()
+  return {
+    id,
+    // A service's tiles lie below it, those of a style beside it.
+    templates: json.tiles.map((template) => within(template, source.tiles ? styleUrl : `${url}/`)),
+    tileInfo,
+    first: json.minzoom ?? tileInfo.lods[0]!.level,
+    last: Math.min(json.maxLOD ?? json.maxzoom ?? lastLevel, lastLevel),
+    fullExtent,
+    initialExtent: json.initialExtent ? new Extent(json.initialExtent) : fullExtent,
+    copyright: json.copyrightText ?? json.attribution ?? '',
+    isSparse: !!json.tileInfo,
+  }
+}
+
+/** Without its icons a map is a map all the same. */
+async function readSprite({ sprite }: StyleJSON, styleUrl: string): Promise<Sprite | null> {
+  const named = typeof sprite === 'string' ? sprite : sprite?.[0]?.url
+  if (!named) return null
+  const [path = '', query] = within(named, styleUrl).split('?')
+  const file = (type: string) =>
+    `${path}${devicePixelRatio > 1 ? '@2x' : ''}.${type}${query ? `?${query}` : ''}`
+  try {
+    return { icons: await ask<object>(file('json')), picture: file('png') }
+  } catch (error) {
+    console.warn('The icons of a style for vector tiles are missing.', error)
+    return null
+  }
+}
+
+/** The address that one names beside another; the places in it stay. */
+export function within(address: string, base: string): string {
+  const from = absolute(base)?.href
+  // Beside a document that the page itself holds lies nothing.
+  return URL.canParse(address, from) ? new URL(address, from).href.replace(/%7B(\w+)%7D/gi, '{$1}') : address
+}
+
+const edge = 20037508.342787
+
+/** Their levels are one less than those of pictures, whose tiles have half the side. */
+const usualTiles: TileInfoJSON = {
+  ...{ rows: 512, cols: 512, origin: { x: -edge, y: edge }, spatialReference: { wkid: 102100 } },
+  lods: Array.from({ length: 23 }, (_, level) => ({
+    level,
+    resolution: 78271.516964 / 2 ** level,
+    scale: 295828763.7957775 / 2 ** level,
+  })),
+}

@@ -1,0 +1,169 @@
+import config from '../config'
+import type { LayerEvents, LayerOptions } from '../layers/layer'
+import TiledMapServiceLayer from '../layers/TiledMapServiceLayer'
+import { webMercatorTiles, webMercatorWorld } from '../layers/webMercatorTiles'
+import request, { ServiceError } from '../request'
+import SpatialReference from '../SpatialReference'
+
+export interface VETiledOptions extends LayerOptions {
+  bingMapsKey?: string
+  /** Language and region of the names. */
+  culture?: string
+  mapStyle?: string
+  /** The answer that another such layer was made of; it saves the question. */
+  resourceInfo?: Metadata | string
+  showAttribution?: boolean
+  copyright?: string
+}
+
+interface Metadata {
+  statusCode: number
+  statusDescription?: string
+  errorDetails?: string[]
+  authenticationResultCode?: string
+  resourceSets?: { resources?: Resource[] }[]
+}
+
+interface Resource {
+  imageUrl: string
+  imageUrlSubdomains?: string[]
+  imageryProviders?: object[]
+}
+
+type Events = LayerEvents & { 'map-style-change': object }
+
+/** The pictures and road maps of Bing Maps, which hands out the addresses of its tiles to those who have a key. */
+export default class VETiledLayer extends TiledMapServiceLayer<Events> {
+  static readonly MAP_STYLE_AERIAL = 'aerial'
+  static readonly MAP_STYLE_AERIAL_WITH_LABELS = 'aerialWithLabels'
+  static readonly MAP_STYLE_ROAD = 'road'
+
+  readonly declaredClass = 'corvane.virtualearth.VETiledLayer'
+  bingMapsKey: string
+  culture: string
+  mapStyle?: string
+  /** The last answer, as text. */
+  resourceInfo: string | null = null
+  tileServers: string[] = []
+  readonly hasAttributionData: boolean
+  onMapStyleChange = this.hook('map-style-change')
+  #reading: AbortController | null = null
+
+  constructor(options: VETiledOptions = {}) {
+    super(null, options)
+    const { bingMapsKey, culture = 'en-US', mapStyle, resourceInfo, showAttribution = true } = options
+    if (!bingMapsKey) {
+      const error = new Error('BingMapsKey must be provided.')
+      this.onError(error)
+      throw error
+    }
+    this.bingMapsKey = bingMapsKey
+    this.culture = culture
+    this.mapStyle = mapStyle
+    this.hasAttributionData = showAttribution
+    this.copyright = options.copyright ?? ''
+    this.spatialReference = new SpatialReference(102100)
+    this.initialExtent = webMercatorWorld()
+    this.fullExtent = webMercatorWorld()
+    this.tileInfo = webMercatorTiles(1, 20)
+    const known = typeof resourceInfo === 'string' ? (JSON.parse(resourceInfo) as Metadata) : resourceInfo
+    if (mapStyle) void this.load(known ?? this.#read(), (metadata) => this.#take(metadata))
+  }
+
+  setMapStyle(style: string): void {
+    this.mapStyle = style
+    void this.#readAgain()
+  }
+
+  setCulture(culture: string): void {
+    this.culture = culture
+    void this.#readAgain()
+  }
+
+  /** Holds from the next question on. */
+  setBingMapsKey(key: string): void {
+    this.bingMapsKey = key
+  }
+
+  getTileUrl(level: number, row: number, column: number): string {
+    const server = this.tileServers[row % this.tileServers.length] ?? ''
+    const values: Record<string, string> = {
+      quadkey: quadkeyOf(level, row, column),
+      culture: this.culture,
+      token: this.bingMapsKey,
+    }
+    return server.replace(/\{(quadkey|culture|token)\}/g, (_, place: string) =>
+      encodeURIComponent(values[place]!),
+    )
+  }
+
+  /** Whose pictures they are. */
+  async getAttributionData(): Promise<{ contributors: object[] }> {
+    const metadata = this.resourceInfo ? (JSON.parse(this.resourceInfo) as Metadata) : null
+    const contributors = metadata && resourceOf(metadata)?.imageryProviders
+    if (!this.hasAttributionData || !contributors) throw new Error('Layer does not have attribution data')
+    return { contributors }
+  }
+
+  #read(): Promise<Metadata> {
+    this.#reading?.abort()
+    const { signal } = (this.#reading = new AbortController())
+    const host = config.defaults.bingMapsHost || location.host
+    return request<Metadata>({
+      url: `${protocol()}//${host}/REST/v1/Imagery/Metadata/${this.mapStyle}`,
+      content: {
+        ...{ key: this.bingMapsKey, ss: true, c: this.culture },
+        ...(this.hasAttributionData && { include: 'imageryProviders' }),
+      },
+      callbackParamName: 'jsonp',
+      signal,
+    })
+  }
+
+  async #readAgain(): Promise<void> {
+    if (!this.mapStyle) return
+    const answer = this.#read()
+    if (!this.loaded) return this.load(answer, (metadata) => this.#take(metadata))
+    const { signal } = this.#reading!
+    try {
+      this.#take(await answer)
+    } catch (error) {
+      // The old tiles stay.
+      if (!signal.aborted) this.onError(error as Error)
+      return
+    }
+    this.refresh()
+    this.onMapStyleChange()
+  }
+
+  #take(metadata: Metadata): void {
+    const { statusCode, statusDescription = '', errorDetails, authenticationResultCode } = metadata
+    if (statusCode !== 200)
+      throw Object.assign(new ServiceError(statusDescription, statusCode, errorDetails), {
+        authenticationResultCode,
+      })
+    const resource = resourceOf(metadata)
+    if (!resource?.imageUrl) throw new Error('Bing Maps named no tiles.')
+    this.resourceInfo = JSON.stringify(metadata)
+    this.tileServers = (resource.imageUrlSubdomains ?? ['']).map((name) =>
+      resource.imageUrl.replace('{subdomain}', name).replace(/^http:/, protocol()),
+    )
+    this.copyright ||= '&copy; 2012 Microsoft Corporation and its data suppliers'
+  }
+}
+
+function resourceOf({ resourceSets }: Metadata): Resource | undefined {
+  return resourceSets?.[0]?.resources?.[0]
+}
+
+function protocol(): string {
+  return location.protocol === 'file:' ? 'http:' : location.protocol
+}
+
+/** One digit for each level: the quarter of the tile above, 1 more to the right and 2 more below. */
+function quadkeyOf(level: number, row: number, column: number): string {
+  return Array.from({ length: level }, (_, index) => {
+    const bit = 2 ** (level - 1 - index)
+    return (column & bit ? 1 : 0) + (row & bit ? 2 : 0)
+  }).join('')
+}

@@ -1,0 +1,11 @@
+import ServiceFault from '../../ServiceFault'
+import readDrawing from '../../vectorTiles/drawing/readDrawing'
+import type { Kind } from './Printable'
+
+/** Vector tiles are drawn by their style document, as on the screen. */
+const vectorTiles: Kind = ({ type, styleUrl, token }, { reader, view }) => {
+  if (type !== 'VectorTileLayer' || !styleUrl) return
+  if (!view.reference.webMercator) throw new ServiceFault(400, 'Its tiles come in web Mercator only.')
+  return readDrawing(styleUrl, view, async (address) => (await reader.read(address, { token })).data)
+}
+export default vectorTiles

@@ -1,0 +1,77 @@
+import type { VectorTileFeature } from '@mapbox/vector-tile'
+import {
+  featureFilter,
+  latest,
+  normalizePropertyExpression,
+  type StylePropertyExpression,
+} from '@maplibre/maplibre-gl-style-spec'
+
+export interface LayerJson {
+  id: string
+  type: string
+  source?: string
+  'source-layer'?: string
+  minzoom?: number
+  maxzoom?: number
+  filter?: unknown
+  layout?: Record<string, unknown>
+  paint?: Record<string, unknown>
+}
+
+type Specifications = Record<string, Record<string, { default?: unknown }>>
+
+/** One layer of a style document at one zoom. */
+export default class StyleLayer {
+  readonly type: string
+  readonly source?: string
+  readonly from?: string
+  #expressions = new Map<string, StylePropertyExpression>()
+  #filter: ReturnType<typeof featureFilter>
+
+  constructor(
+    private json: LayerJson,
+    private zoom: number,
+  ) {
+    this.type = json.type
+    this.source = json.source
+    this.from = json['source-layer']
+    this.#filter = featureFilter(json.filter as Parameters<typeof featureFilter>[0], json.id)
+  }
+
+  get isShown(): boolean {
+    const { minzoom = 0, maxzoom = Infinity, layout } = this.json
+    return this.zoom >= minzoom && this.zoom < maxzoom && layout?.visibility !== 'none'
+  }
+
+  accepts(feature: VectorTileFeature): boolean {
+    return this.#filter.filter(this.#globals, asFeature(feature))
+  }
+
+  /** What the style says of a feature; its usual value where it says nothing. */
+  value<T>(name: string, feature?: VectorTileFeature): T {
+    const kind = this.json.paint && name in this.json.paint ? 'paint' : 'layout'
+    const given = this.json[kind]?.[name]
+    const specifications = latest as unknown as Specifications
+    const specification =
+      specifications[`paint_${this.type}`]?.[name] ?? specifications[`layout_${this.type}`]?.[name]
+    if (given === undefined) return specification?.default as T
+    let expression = this.#expressions.get(name)
+    if (!expression) {
+      expression = normalizePropertyExpression(
+        given as never,
+        `${this.json.id}.${name}`,
+        specification as never,
+      )
+      this.#expressions.set(name, expression)
+    }
+    return expression.evaluate(this.#globals, feature && asFeature(feature)) as T
+  }
+
+  get #globals() {
+    return { zoom: this.zoom } as Parameters<StylePropertyExpression['evaluate']>[0]
+  }
+}
+
+function asFeature({ type, id, properties }: VectorTileFeature) {
+  return { type, id, properties } as never
+}

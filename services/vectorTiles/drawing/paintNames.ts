@@ -1,0 +1,144 @@
+import type { Image, SKRSContext2D } from '@napi-rs/canvas'
+import { fontText } from '../../maps/drawing/fonts'
+import type { PlacedTile } from './readDrawing'
+import type StyleLayer from './StyleLayer'
+
+export interface Sprite {
+  icons: Record<string, { x: number; y: number; width: number; height: number; pixelRatio?: number }>
+  picture: Image
+}
+
+type Feature = ReturnType<PlacedTile['featuresOf']>[number]
+type Box = [left: number, top: number, right: number, bottom: number]
+
+/** Where a text goes from its place: its middle, in halves of its size. */
+const anchors: Record<string, [x: number, y: number]> = {
+  ...{ center: [0, 0], left: [1, 0], right: [-1, 0], top: [0, 1], bottom: [0, -1] },
+  ...{ 'top-left': [1, 1], 'top-right': [-1, 1], 'bottom-left': [1, -1], 'bottom-right': [-1, -1] },
+}
+
+/** Writes names and draws icons, so that none covers another; the first keep their places. */
+export default class Names {
+  #taken: Box[] = []
+
+  constructor(
+    private context: SKRSContext2D,
+    private sprite: Sprite | null,
+    private unit: number,
+    private size: { width: number; height: number },
+  ) {}
+
+  paint(layer: StyleLayer, tile: PlacedTile) {
+    const isAlong = layer.value<string>('symbol-placement') !== 'point'
+    for (const feature of tile.featuresOf(layer)) {
+      for (const line of tile.linesOf(feature)) {
+        const places = isAlong
+          ? [0.5, 0.3, 0.7].map((part) => placeOn(line, part))
+          : [{ x: line[0][0], y: line[0][1], angle: 0, length: Infinity }]
+        places.some((place) => tile.holds(place) && this.#put(layer, feature, place))
+      }
+    }
+  }
+
+  /** Whether there was room. */
+  #put(layer: StyleLayer, feature: Feature, { x, y, angle, length }: ReturnType<typeof placeOn>): boolean {
+    const { context, unit, sprite, size } = this
+    const value = <T>(name: string) => layer.value<T>(name, feature)
+    const text = textOf(value('text-field'), feature, value('text-transform'))
+    const fontSize = value<number>('text-size') * unit
+    const names = value<string[]>('text-font').join(' ')
+    context.font = fontText({
+      ...{ size: fontSize, bold: /bold|medium/i.test(names), italic: /italic|oblique/i.test(names) },
+    })
+    const spacing = value<number>('text-letter-spacing') * fontSize
+    context.letterSpacing = `${spacing}px`
+    const widthOf = (line: string) => context.measureText(line).width
+    const lines = wrapped(
+      text,
+      length < Infinity ? Infinity : value<number>('text-max-width') * fontSize,
+      widthOf,
+    )
+    const [width, height] = [Math.max(...lines.map(widthOf)), lines.length * fontSize * 1.2]
+    if (width > length) return false
+    const [across, down] = anchors[value<string>('text-anchor')] ?? anchors.center
+    const [dx, dy] = value<[number, number]>('text-offset')
+    const at = [x + (across * width) / 2 + dx * fontSize, y + (down * height) / 2 + dy * fontSize]
+    const [cos, sin] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))]
+    const [wide, tall] = [(width * cos + height * sin) / 2, (width * sin + height * cos) / 2]
+    const icon = sprite?.icons[String(value('icon-image') ?? '')]
+    const reach = icon ? (icon.width / (icon.pixelRatio ?? 1) / 4) * unit : 0
+    const box: Box = [
+      Math.min(at[0] - wide, x - reach),
+      Math.min(at[1] - tall, y - reach),
+      Math.max(at[0] + wide, x + reach),
+      Math.max(at[1] + tall, y + reach),
+    ]
+    const isOutside = box[0] < 0 || box[1] < 0 || box[2] > size.width || box[3] > size.height
+    if (isOutside || this.#taken.some((other) => overlap(other, box))) return false
+    this.#taken.push(box)
+
+    if (icon) {
+      const side = (icon.width / (icon.pixelRatio ?? 1)) * value<number>('icon-size') * unit
+      const tall = (side * icon.height) / icon.width
+      const { x: left, y: top, width, height } = icon
+      context.drawImage(sprite!.picture, left, top, width, height, x - side / 2, y - tall / 2, side, tall)
+    }
+    context.save()
+    context.translate(at[0], at[1])
+    context.rotate(angle)
+    context.textAlign = 'center'
+    context.textBaseline = 'middle'
+    context.lineJoin = 'round'
+    context.lineWidth = value<number>('text-halo-width') * 2 * unit
+    context.strokeStyle = String(value('text-halo-color'))
+    context.fillStyle = String(value('text-color'))
+    for (const [index, line] of lines.entries()) {
+      const lower = (index - (lines.length - 1) / 2) * fontSize * 1.2
+      if (context.lineWidth) context.strokeText(line, spacing / 2, lower)
+      context.fillText(line, spacing / 2, lower)
+    }
+    context.restore()
+    context.letterSpacing = '0px'
+    return true
+  }
+}
+
+/** Older styles write fields in braces. */
+function textOf(given: unknown, { properties }: Feature, transform: string): string {
+  const text = String(given ?? '').replace(/\{([^{}]+)\}/g, (_, name) => String(properties[name] ?? ''))
+  if (transform === 'uppercase') return text.toUpperCase()
+  return transform === 'lowercase' ? text.toLowerCase() : text
+}
+
+function wrapped(text: string, most: number, widthOf: (line: string) => number): string[] {
+  return text.split('\n').flatMap((part) => {
+    const lines: string[] = []
+    for (const word of part.split(' ')) {
+      const longer = lines.length ? `${lines[lines.length - 1]} ${word}` : word
+      if (lines.length && widthOf(longer) <= most) lines[lines.length - 1] = longer
+      else lines.push(word)
+    }
+    return lines
+  })
+}
+
+/** Some way along a line, with the angle at which a text can be read there. */
+function placeOn(line: [number, number][], way: number) {
+  const lengths = line.slice(1).map(([x, y], i) => Math.hypot(x - line[i][0], y - line[i][1]))
+  const length = lengths.reduce((sum, part) => sum + part, 0)
+  let rest = length * way
+  let index = 0
+  while (index < lengths.length - 1 && rest > lengths[index]) rest -= lengths[index++]
+  const [[ax, ay], [bx, by]] = [line[index], line[index + 1] ?? line[index]]
+  const part = lengths[index] ? rest / lengths[index] : 0
+  const angle = Math.atan2(by - ay, bx - ax)
+  const isUpsideDown = Math.abs(angle) > Math.PI / 2 + 1e-6
+  return {
+    ...{ x: ax + (bx - ax) * part, y: ay + (by - ay) * part, length },
+    angle: isUpsideDown ? angle - Math.sign(angle) * Math.PI : angle,
+  }
+}
+
+function overlap(a: Box, b: Box): boolean {
+  return a[0] < b[2] && b[0] < a[2] && a[1] < b[3] && b[1] < a[3]
+}

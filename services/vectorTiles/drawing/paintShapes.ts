@@ -1,0 +1,49 @@
+import type { SKRSContext2D } from '@napi-rs/canvas'
+import type { PlacedTile } from './readDrawing'
+import type StyleLayer from './StyleLayer'
+
+/** Fills or strokes what a layer of the style takes from a tile; `unit` is the size of a screen's pixel. */
+export default function paintShapes(
+  context: SKRSContext2D,
+  layer: StyleLayer,
+  tile: PlacedTile,
+  unit: number,
+) {
+  const features = tile.featuresOf(layer)
+  if (!features.length) return
+  const [left, top, right, bottom] = tile.place
+  context.save()
+  context.beginPath()
+  context.rect(left, top, right - left, bottom - top)
+  context.clip()
+  for (const feature of features) {
+    context.beginPath()
+    for (const line of tile.linesOf(feature)) {
+      for (const [index, [x, y]] of line.entries()) {
+        if (index) context.lineTo(x, y)
+        else context.moveTo(x, y)
+      }
+    }
+    const color = (name: string) => String(layer.value(name, feature) ?? 'transparent')
+    context.globalAlpha = layer.value<number>(`${layer.type}-opacity`, feature)
+    if (layer.type === 'fill') {
+      context.fillStyle = color('fill-color')
+      context.fill('evenodd')
+      const outline = layer.value('fill-outline-color', feature)
+      if (!outline) continue
+      context.strokeStyle = String(outline)
+      context.lineWidth = unit
+    } else {
+      const width = layer.value<number>('line-width', feature) * unit
+      context.strokeStyle = color('line-color')
+      context.lineWidth = width
+      context.lineCap = layer.value('line-cap', feature)
+      context.lineJoin = layer.value('line-join', feature)
+      context.setLineDash(
+        (layer.value<number[]>('line-dasharray', feature) ?? []).map((dash) => dash * width),
+      )
+    }
+    context.stroke()
+  }
+  context.restore()
+}

@@ -1,0 +1,306 @@
+import { finestLevel } from './tileInfo'
+
+interface Colors {
+  water: string
+  shore: string
+  coast: string
+  land: string
+  town: string
+  centre: string
+  industry: string
+  park: string
+  building: string
+  wall: string
+  street: string
+  arterial: string
+  curb: string
+  border: string
+  borderBand: string
+  state: string
+  county: string
+  halo: string
+  country: string
+  stateName: string
+  city: string
+  sea: string
+}
+
+const light: Colors = {
+  ...{ water: '#c3dbe8', shore: 'rgba(255, 255, 255, 0.22)', coast: '#8db1c4', land: '#f7f4ec' },
+  ...{ town: '#efebe2', centre: '#f3e9dc', industry: '#e8e6e6', park: '#cfe6c0' },
+  ...{ building: '#e2dace', wall: '#cfc5b6', street: '#ffffff', arterial: '#fbdf9d', curb: '#d5ccbe' },
+  ...{ border: '#94877a', borderBand: 'rgba(190, 166, 140, 0.25)', state: '#b5a99b', county: '#ddd6ca' },
+  ...{ halo: 'rgba(255, 253, 248, 0.9)', country: '#5d544a', stateName: '#978b7e', city: '#36312c' },
+  ...{ sea: '#5d8aa3' },
+}
+
+const dark: Colors = {
+  ...{ water: '#141c26', shore: 'rgba(120, 160, 200, 0.05)', coast: '#3e5468', land: '#262d36' },
+  ...{ town: '#2b333d', centre: '#323a44', industry: '#2a2f37', park: '#26402f' },
+  ...{ building: '#3a434e', wall: '#4a5562', street: '#4a5462', arterial: '#7a6a45', curb: '#1f252d' },
+  ...{ border: '#7d8a98', borderBand: 'rgba(140, 160, 180, 0.1)', state: '#566270', county: '#3a4450' },
+  ...{ halo: 'rgba(24, 30, 38, 0.9)', country: '#b9c3ce', stateName: '#7f8b98', city: '#e3e8ee' },
+  ...{ sea: '#5f7f9a' },
+}
+
+const round = { 'line-join': 'round', 'line-cap': 'round' }
+const regular = ['Source Sans 3 Regular']
+const bold = ['Source Sans 3 SemiBold']
+const italic = ['Source Sans 3 Italic']
+
+/** The files of the typeface, each with the characters that it has. */
+const faces = Object.fromEntries(
+  Object.entries({ [regular[0]]: '400-normal', [bold[0]]: '600-normal', [italic[0]]: '400-italic' }).map(
+    ([name, cut]) => [
+      name,
+      [
+        face('latin', cut, [
+          'U+0000-00FF',
+          'U+0131',
+          'U+0152-0153',
+          'U+02C6',
+          'U+02DA',
+          'U+02DC',
+          'U+2000-206F',
+        ]),
+        face('latin-ext', cut, ['U+0100-0130', 'U+0132-0151', 'U+0154-02BA', 'U+1E00-1E9F', 'U+1EF2-1EFF']),
+        face('greek', cut, ['U+0370-03FF']),
+        face('cyrillic', cut, ['U+0400-045F', 'U+0490-0491', 'U+04B0-04B1', 'U+2116']),
+      ],
+    ],
+  ),
+)
+
+function face(script: string, cut: string, range: string[]) {
+  return { url: `../faces/source-sans-3-${script}-${cut}.woff2`, 'unicode-range': range }
+}
+
+/** All of the map, or only what lies below other layers, or the names above them. */
+const parts = { root: [ground, names], ground: [ground], names: [names] }
+
+/** The style documents by their files. */
+const styles: Record<string, object> = Object.fromEntries(
+  Object.entries(parts).flatMap(([part, layers]) =>
+    Object.entries({ '': light, '-dark': dark }).map(([look, colors]) => [
+      `${part}${look}.json`,
+      {
+        version: 8,
+        name: `Streets${look}`,
+        sprite: `../sprites/sprite${look}`,
+        glyphs: '../fonts/{fontstack}/{range}.pbf',
+        'font-faces': faces,
+        sources: { streets: { type: 'vector', url: '../../' } },
+        layers: layers.flatMap((layersOf) => layersOf(colors)),
+      },
+    ]),
+  ),
+)
+export default styles
+
+type Stops = [zoom: number, value: number][]
+
+function grow(stops: Stops, base = 1.4) {
+  return ['interpolate', ['exponential', base], ['zoom'], ...stops.flat()]
+}
+
+function layer(id: string, type: string, from: string, more: object) {
+  return { id, type, source: 'streets', 'source-layer': from, ...more }
+}
+
+function ground(colors: Colors): object[] {
+  const fill = (id: string, from: string, color: string, filter?: unknown[]) =>
+    layer(id, 'fill', from, { paint: { 'fill-color': color }, ...(filter && { filter }) })
+  const line = (id: string, from: string, color: string, width: unknown, more: object = {}, paint = {}) =>
+    layer(id, 'line', from, {
+      layout: round,
+      paint: { 'line-color': color, 'line-width': width, ...paint },
+      ...more,
+    })
+  const kind = (name: string) => ['==', ['get', 'kind'], name]
+  const street = (kinds: string, widths: Stops, minzoom: number) => [
+    { filter: kind(kinds), minzoom },
+    grow(widths, 1.9),
+    grow(
+      widths.map(([zoom, width]) => [zoom, width + (zoom < 13 ? 0.8 : 2)]),
+      1.9,
+    ),
+  ]
+  const streets = [
+    [
+      'local',
+      ...street(
+        'local',
+        [
+          [12, 0.6],
+          [14, 3],
+          [17, 25],
+        ],
+        12,
+      ),
+    ],
+    [
+      'collector',
+      ...street(
+        'collector',
+        [
+          [10, 0.6],
+          [14, 4.5],
+          [17, 29],
+        ],
+        10,
+      ),
+    ],
+    [
+      'arterial',
+      ...street(
+        'arterial',
+        [
+          [9, 0.8],
+          [14, 6],
+          [17, 33],
+        ],
+        9,
+      ),
+    ],
+  ] as [string, object, unknown, unknown][]
+  return [
+    { id: 'water', type: 'background', paint: { 'background-color': colors.water } },
+    ...[22, 13, 6].map((width, index) =>
+      line(
+        `shore-${index}`,
+        'coast',
+        colors.shore,
+        grow([
+          [0, width * 0.35],
+          [5, width],
+        ]),
+        {
+          filter: kind('sea'),
+        },
+      ),
+    ),
+    fill('land', 'land', colors.land),
+    layer('lakes', 'fill', 'lake', {
+      filter: kind('water'),
+      paint: { 'fill-color': colors.water, 'fill-outline-color': colors.coast },
+    }),
+    fill('land-in-lakes', 'lake', colors.land, kind('land')),
+    fill('town', 'ground', colors.town, kind('town')),
+    fill('centre', 'ground', colors.centre, kind('centre')),
+    fill('industry', 'ground', colors.industry, kind('industry')),
+    fill('parks', 'ground', colors.park, kind('park')),
+    line('counties', 'county', colors.county, 0.9),
+    line(
+      'states',
+      'state',
+      colors.state,
+      grow([
+        [2, 0.5],
+        [8, 1.4],
+      ]),
+      {},
+      { 'line-dasharray': [5, 3] },
+    ),
+    line(
+      'border-bands',
+      'border',
+      colors.borderBand,
+      grow([
+        [2, 2],
+        [8, 9],
+      ]),
+    ),
+    line(
+      'borders',
+      'border',
+      colors.border,
+      grow([
+        [0, 0.6],
+        [8, 1.6],
+      ]),
+    ),
+    line(
+      'coasts',
+      'coast',
+      colors.coast,
+      grow([
+        [0, 0.5],
+        [8, 1.1],
+      ]),
+    ),
+    ...streets.map(([id, which, , width]) => line(`${id}-curbs`, 'street', colors.curb, width, which)),
+    ...streets.map(([id, which, width]) =>
+      line(`${id}-streets`, 'street', id === 'arterial' ? colors.arterial : colors.street, width, which),
+    ),
+    layer('buildings', 'fill', 'building', {
+      paint: { 'fill-color': colors.building, 'fill-outline-color': colors.wall },
+    }),
+  ]
+}
+
+function names(colors: Colors): object[] {
+  const text = (
+    id: string,
+    kind: string,
+    font: string[],
+    size: unknown,
+    color: string,
+    layout: object = {},
+  ) =>
+    layer(id, 'symbol', 'name', {
+      filter: ['==', ['get', 'kind'], kind],
+      layout: {
+        ...{ 'text-field': ['get', 'name'], 'text-font': font, 'text-size': size, 'text-max-width': 8 },
+        ...layout,
+      },
+      paint: { 'text-color': color, 'text-halo-color': colors.halo, 'text-halo-width': 1.4 },
+    })
+  const beside = { 'text-anchor': 'left', 'text-offset': [0.5, 0], 'text-max-width': 20 }
+  const larger = (least: number, step: number) => ['+', least, ['*', step, ['get', 'size']]]
+  const streetNames = (id: string, minzoom: number, filter: unknown[]) => [
+    layer(id, 'symbol', 'street', {
+      minzoom,
+      filter,
+      layout: {
+        ...{ 'symbol-placement': 'line', 'symbol-spacing': 320, 'text-field': ['get', 'name'] },
+        ...{
+          'text-font': regular,
+          'text-size': grow([
+            [14, 10.5],
+            [finestLevel, 14],
+          ]),
+        },
+      },
+      paint: { 'text-color': colors.country, 'text-halo-color': colors.halo, 'text-halo-width': 1.4 },
+    }),
+  ]
+  return [
+    ...streetNames('street-names', 15, ['==', ['get', 'kind'], 'local']),
+    ...streetNames('main-street-names', 14, ['!=', ['get', 'kind'], 'local']),
+    text('sights', 'sight', regular, 12, colors.city, { 'icon-image': ['get', 'icon'], ...beside }),
+    text('state-names', 'state', regular, 12, colors.stateName, {
+      ...{ 'text-transform': 'uppercase', 'text-letter-spacing': 0.15 },
+    }),
+    text('cities', 'city', regular, larger(11.5, 1), colors.city, { 'icon-image': 'city', ...beside }),
+    text('capitals', 'capital', bold, larger(11.5, 1), colors.city, { 'icon-image': 'capital', ...beside }),
+    text('seas', 'sea', italic, ['+', 12, ['*', 3, ['get', 'size']]], colors.sea, { 'text-max-width': 6 }),
+    text(
+      'countries',
+      'country',
+      bold,
+      ['interpolate', ['linear'], ['zoom'], 1, 10.5, 6, larger(12, 1)],
+      colors.country,
+      {
+        // Letters that hang together can't be set apart.
+        'text-max-width': 12,
+        'text-letter-spacing': ['case', ['has', 'local'], 0, 0.06],
+        'text-field': [
+          'case',
+          ['has', 'local'],
+          ['concat', ['get', 'name'], '\n', ['get', 'local']],
+          ['get', 'name'],
+        ],
+      },
+    ),
+  ]
+}

@@ -1,0 +1,47 @@
+import GeoJSONVT from 'geojson-vt'
+import { fromGeojsonVt } from 'vt-pbf'
+import { type NameTags, namesIn } from './names'
+import { finestLevel } from './tileInfo'
+import { townParts } from './town'
+import { landParts } from './world'
+
+/** One layer of the tiles: shapes from a level on. */
+export interface Part {
+  name: string
+  from: number
+  features: GeoJSON.Feature[]
+}
+
+const extent = 4096
+/** What was cut is kept for what lies within it; so many tiles later all begins anew. */
+const mostKept = 30_000
+
+let parts: (Part & { index: GeoJSONVT })[] | undefined
+let cut = 0
+
+/** A tile of the base map, as its readers expect it. */
+export default function tile(level: number, row: number, column: number): Uint8Array {
+  if (!parts || ++cut > mostKept) {
+    parts = [...landParts(), ...townParts()].map((part) => ({ ...part, index: indexOf(part) }))
+    cut = 0
+  }
+  const layers: Record<string, { features: object[] }> = {}
+  for (const { name, from, index } of parts) {
+    const found = level >= from && index.getTile(level, column, row)
+    if (found && found.features.length > 0) layers[name] = found
+  }
+  const names = namesIn(level, row, column)
+  if (names.length) layers.name = { features: names.map(pointAt) }
+  return fromGeojsonVt(layers, { version: 2, extent })
+
+  function pointAt({ place: [x, y], tags }: { place: [number, number]; tags: NameTags }) {
+    const count = 2 ** level
+    const geometry = [[(x * count - column) * extent, (y * count - row) * extent].map(Math.round)]
+    return { type: 1, geometry, tags }
+  }
+}
+
+function indexOf({ features }: Part) {
+  const options = { maxZoom: finestLevel, indexMaxZoom: 4, tolerance: 4, extent, buffer: 96 }
+  return new GeoJSONVT({ type: 'FeatureCollection', features }, options)
+}

@@ -1,0 +1,65 @@
+import { VectorTile } from '@mapbox/vector-tile'
+import { PbfReader } from 'pbf'
+import { expect, inject, test } from 'vitest'
+import { place } from '../database/town'
+import { toWorld } from '../maps/basemap/geodata'
+
+const centre = place(0, 0) as [number, number]
+const root = inject('services')
+const service = `${root}/server/rest/services/Streets/VectorTileServer`
+// biome-ignore lint/suspicious/noExplicitAny: documents of several kinds.
+const jsonOf = async (address: string): Promise<any> => (await fetch(address)).json()
+const bytesOf = async (address: string) => new Uint8Array(await (await fetch(address)).arrayBuffer())
+const tileAt = async (path: string) =>
+  new VectorTile(new PbfReader(await bytesOf(`${service}/tile/${path}.pbf`)))
+
+function featuresOf(tile: VectorTile, name: string) {
+  const layer = tile.layers[name]
+  return Array.from({ length: layer?.length ?? 0 }, (_, index) => layer.feature(index).properties)
+}
+
+test('tiles hold the world from afar and the town from near, with names in their own letters', async () => {
+  const world = await tileAt('0/0/0')
+  expect(Object.keys(world.layers)).toEqual(expect.arrayContaining(['land', 'coast', 'border', 'name']))
+  expect(featuresOf(world, 'street')).toEqual([])
+  // North Africa and what lies east of it.
+  expect(featuresOf(await tileAt('3/3/4'), 'name')).toContainEqual(
+    expect.objectContaining({ kind: 'country', name: 'Egypt', local: 'مصر' }),
+  )
+  const [column, row] = toWorld(...centre).map((part) => Math.floor(part * 2 ** 14))
+  const town = await tileAt(`14/${row}/${column}`)
+  expect(featuresOf(town, 'street')).toContainEqual({ name: 'O Street', kind: 'local' })
+  expect(featuresOf(town, 'building').length).toBeGreaterThan(100)
+  expect(featuresOf(town, 'name')).toContainEqual(expect.objectContaining({ kind: 'sight', icon: 'food' }))
+  for (const path of ['17/0/0', '1/2/0', '1/0/x'])
+    expect((await fetch(`${service}/tile/${path}.pbf`)).status, path).toBe(404)
+})
+
+test('each style finds what it names beside it', async () => {
+  for (const name of ['root', 'ground', 'names', 'root-dark', 'ground-dark', 'names-dark']) {
+    const address = `${service}/resources/styles/${name}.json`
+    const style = await jsonOf(address)
+    const described = await jsonOf(`${new URL(style.sources.streets.url, address)}?f=json`)
+    expect(described, name).toMatchObject({ tiles: ['tile/{z}/{y}/{x}.pbf'], tileInfo: { rows: 512 } })
+    const icons = await jsonOf(`${new URL(style.sprite, address)}@2x.json`)
+    expect(icons.capital, name).toMatchObject({ pixelRatio: 2 })
+    expect((await fetch(`${new URL(style.sprite, address)}@2x.png`)).headers.get('content-type')).toBe(
+      'image/png',
+    )
+    for (const [{ url }] of Object.values<{ url: string }[]>(style['font-faces']))
+      expect((await fetch(new URL(url, address))).headers.get('content-type'), url).toBe('font/woff2')
+    const fonts = style.glyphs.replace('{fontstack}', 'Source Sans 3 Regular').replace('{range}', '0-255')
+    expect((await bytesOf(`${new URL(fonts, address)}`)).length).toBeGreaterThan(10_000)
+  }
+})
+
+test('outside services have their stand-ins', async () => {
+  const metadata = `${root}/REST/v1/Imagery/Metadata`
+  const refused = await jsonOf(`${metadata}/road`)
+  expect(refused).toMatchObject({ statusCode: 401, authenticationResultCode: 'InvalidCredentials' })
+  const { imageUrl } = (await jsonOf(`${metadata}/road?key=a`)).resourceSets[0].resources[0]
+  const tile = await fetch(imageUrl.replace('{subdomain}', 't0').replace('{quadkey}', '123'))
+  expect(tile.url).toMatch(/\/tile\/3\/3\/5$/)
+  const streets = await fetch(`${root}/orlune/rest/services/World_Street_Map/MapServer?f=json`)
+  expect(await streets.json()).toMatchObject({ singleFusedMapCache: true })
+})
