@@ -67,7 +67,7 @@ export default abstract class InfoWindowBase extends _EventedWidget {
 
   /** The keyboard goes back to the map. */
   protected focusMap(map = this.map): void {
-    map?.root.querySelector<HTMLElement>('.corvane-map-surface')?.focus({ preventScroll: true })
+    map?.surface.focus({ preventScroll: true })
   }
 
   protected startControls(parent: HTMLElement): void {

@@ -62,7 +62,7 @@ function rowOf(label: string) {
   const box =
     row.querySelector<HTMLInputElement>('.editing-area') ??
     row.querySelector<HTMLInputElement>('input, select, textarea, .atiReadOnly')!
-  const chosen = () => (box as unknown as HTMLSelectElement).selectedOptions[0]!.text
+  const chosen = () => (box as unknown as HTMLSelectElement).selectedOptions[0]?.text
   return { row, box, problem, note, press, chosen }
 }
 
@@ -165,7 +165,7 @@ it('offers each type of features its own choices', async () => {
   open({ featureLayer: layer }).showFeature(layer.graphics[0]!)
   await enter('KIND', 'Street')
   expect(told).toEqual([['KIND', 2]])
-  expect([rowOf('SIZE').chosen(), rowOf('SIZE').note()]).toEqual(['None', 'Now: Tall'])
+  expect([rowOf('SIZE').chosen(), rowOf('SIZE').note()]).toEqual([undefined, 'Now: Tall'])
   expect(layer.graphics[0]!.attributes).toMatchObject({ KIND: 1, SIZE: '2' })
   await enter('KIND', 'Park')
   expect(rowOf('SIZE').chosen()).toBe('Tall')
@@ -173,6 +173,10 @@ it('offers each type of features its own choices', async () => {
   await enter('KIND', 'Street')
   inspector.refresh()
   expect([rowOf('KIND').chosen(), rowOf('SIZE').chosen()]).toEqual(['Park', 'Tall'])
+  // What isn't among the choices can be taken away, too.
+  await enter('KIND', 'Street')
+  await enter('SIZE', 'None')
+  expect(told.at(-1)).toEqual(['SIZE', null])
 })
 
 it('pages through what is selected, and keeps what was typed for each feature', async () => {

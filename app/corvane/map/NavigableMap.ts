@@ -67,7 +67,7 @@ export default abstract class NavigableMap extends MapSwitches {
   /** What it told when the map last stood by it. */
   #cover = nothing
 
-  protected readonly surface = document.createElement('div')
+  readonly surface = document.createElement('div')
   #options: MapOptions
   #stage: (Stage & { size: Size }) | null = null
   #navigator: Navigator | null = null

@@ -11,6 +11,7 @@ import Graphic from '../graphic'
 import { plainMap } from '../layers/drawing/plainMap.fixture'
 import GraphicsLayer from '../layers/GraphicsLayer'
 import type CorvaneMap from '../map'
+import type { MapPointerEvent } from '../map/events'
 import jsapi from '../nls/jsapi'
 import Draw, { type Drawn, type DrawOptions, type DrawType } from './draw'
 import { mouseOn, touch } from './draw/pointers.fixture'
@@ -321,4 +322,16 @@ it('names a type that it does not know and stays inactive', async () => {
   expect(switches()).toEqual(on)
   await mouse.drag([50, 60], [100, 100])
   expect(drawn).toEqual([])
+})
+
+it('ends an area drawn by keyboard when its last corner is entered twice', () => {
+  const { map, drawn } = start('polygon')
+  const enter = (x: number, y: number) =>
+    map.onClick({ mapPoint: new Point(x, y, 102100), pointerType: 'keyboard' } as MapPointerEvent)
+  enter(0, 0)
+  enter(50000, 0)
+  enter(50000, 50000)
+  expect(drawn).toEqual([])
+  enter(50000, 50000)
+  expect(placesOf(drawn[0]!)).toHaveLength(4)
 })

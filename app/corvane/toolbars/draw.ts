@@ -98,6 +98,8 @@ export default class Draw extends Toolbar<DrawEvents> {
   #tooltip: Tooltip | null = null
   #handles: Handle[] = []
   #bandHandle: Handle | null = null
+  /** The first corner that a finger has set: no line goes on from it to a pointer. */
+  #start: Graphic | null = null
   #wasDoubleClickZoom = false
   #isDragged = false
   /** Where and when a freehand line got its last corner. */
@@ -203,8 +205,20 @@ export default class Draw extends Toolbar<DrawEvents> {
     else if (isShape(type)) {
       keepFromMap(event)
       this.#placeShape(type, this.map.toScreen(place, true))
-    } else this.#addCorner(place)
+    } else if (event.pointerType === 'keyboard' && this.#isLast(place)) {
+      this.finishDrawing()
+    } else {
+      if (event.pointerType === 'touch' && !this._points.length)
+        this.#start = this.map.graphics.add(new Graphic(place, this.markerSymbol), true)
+      this.#addCorner(place)
+    }
     this.#tellNext()
+  }
+
+  /** Within a pixel: the map may still have been coming to rest. */
+  #isLast({ x, y }: Point): boolean {
+    const last = this._points.at(-1)
+    return !!last && Math.hypot(x - last.x, y - last.y) < this.map.getResolution()
   }
 
   #addCorner(place: Point): void {
@@ -348,7 +362,7 @@ export default class Draw extends Toolbar<DrawEvents> {
   #move(distance: number): void {
     const moved = <T extends Geometry>(geometry: T) => transform(geometry, ([x, y]) => [x + distance, y])
     this._points = this._points.map(moved)
-    for (const graphic of [this._graphic, this._tGraphic])
+    for (const graphic of [this._graphic, this._tGraphic, this.#start])
       if (graphic?.geometry) graphic.setGeometry(moved(graphic.geometry))
   }
 
@@ -356,8 +370,9 @@ export default class Draw extends Toolbar<DrawEvents> {
     const { map } = this
     this.#bandHandle?.remove()
     this.#bandHandle = null
-    for (const graphic of [this._graphic, this._tGraphic]) if (graphic) map.graphics.remove(graphic, true)
-    this._graphic = this._tGraphic = null
+    for (const graphic of [this._graphic, this._tGraphic, this.#start])
+      if (graphic) map.graphics.remove(graphic, true)
+    this._graphic = this._tGraphic = this.#start = null
     this._points = []
     map.snappingManager?._setGraphic(null)
   }

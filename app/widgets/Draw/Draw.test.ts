@@ -24,6 +24,7 @@ afterEach(() => {
   vi.restoreAllMocks()
   config.defaults.geometryService = undefined
   globalThis.isRTL = false
+  document.documentElement.dir = ''
 })
 
 async function open(options: Record<string, unknown> = {}, wkid = 102100): Promise<Widget> {
@@ -234,6 +235,7 @@ it('joins the layers of the map when told so, and draws on without them', async 
 
 it('writes texts from right to left on such pages', async () => {
   globalThis.isRTL = true
+  document.documentElement.dir = 'rtl'
   const widget = await open()
   draw(widget, 'TEXT', place)
   widget.showMeasure.checked = true

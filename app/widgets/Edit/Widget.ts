@@ -204,6 +204,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       onclick,
     })
     attributeInspector.deleteBtn.domNode.after(button)
-    this.editPopup.resize(500, 251)
+    // Fields for fingers are higher.
+    this.editPopup.resize(500, matchMedia('(pointer: coarse)').matches ? 560 : 251)
   }
 }

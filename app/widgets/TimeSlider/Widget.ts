@@ -6,6 +6,7 @@ import TimeExtent from 'corvane/TimeExtent'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import nameButton from 'kesto/utils/nameButton'
+import apart from 'toolkit/apart'
 import { fadeIn } from 'toolkit/fade'
 import { numberFormat } from 'toolkit/formats'
 import describeTime from './describeTime'
@@ -194,8 +195,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   updateTimeExtentLabel({ startTime, endTime }: TimeExtent): void {
     const { from, to } = describeTime(startTime!, endTime! > startTime! ? endTime : null)
     const label = this.attached('timeExtentLabelNode')
-    // Or the numbers of one date go to the other's side.
-    const apart = (date: string) => (isRTL ? `\u2068${date}\u2069` : date)
     label.textContent = to
       ? substitute({ FROMTIME: apart(from), ENDTIME: apart(to) }, this.nls.timeExtent)
       : from

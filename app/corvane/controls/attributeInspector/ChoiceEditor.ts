@@ -1,3 +1,4 @@
+import apart from 'toolkit/apart'
 import type { CodedValue } from '../../layers/Domain'
 import type Field from '../../layers/Field'
 import kindOf from '../../layers/fieldKinds'
@@ -17,7 +18,7 @@ export default class ChoiceEditor extends FieldEditor {
     this.#codes = values.map(({ code }) => (isNumber ? Number(code) : String(code)))
     const none = new Option(nullable ? texts.NLS_empty : texts.NLS_choose)
     none.disabled = !nullable
-    this.inputNode.append(none, ...values.map(({ name }) => new Option(name)))
+    this.inputNode.append(none, ...values.map(({ name }) => new Option(apart(name))))
   }
 
   getValue(): string | number | null {
@@ -28,5 +29,10 @@ export default class ChoiceEditor extends FieldEditor {
     const index = this.#codes.findIndex((code) => String(code) === String(value))
     this.inputNode.selectedIndex = index + 1
     return index >= 0 || value == null || value === ''
+  }
+
+  /** So that also "none" is a choice. */
+  override blank(): void {
+    this.inputNode.selectedIndex = this.inputNode.options[0]!.disabled ? 0 : -1
   }
 }

@@ -19,6 +19,11 @@ export default abstract class FieldEditor extends Control {
   /** Shows a value and tells nobody; false for one that has no place here. */
   abstract show(value: unknown): boolean
 
+  /** Shows nothing in the place of a value that there is. */
+  blank(): void {
+    this.show(null)
+  }
+
   /** What is wrong with what was entered, in words. */
   getProblem(): string {
     return ''

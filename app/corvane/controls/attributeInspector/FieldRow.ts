@@ -84,7 +84,7 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     this.#stored = stored
     this.draft = draft
     const isShown = this.editor.show(draft ? draft.value : stored) && (draft || !this.editor.getProblem())
-    if (!isShown) this.editor.show(null)
+    if (!isShown) this.editor.blank()
     const value = nameOf(stored, this.info.field!.domain) ?? stored
     this.#note.textContent = isShown ? '' : substitute({ value }, texts.NLS_errorInvalid)
     this.#tell()

@@ -22,6 +22,7 @@ import { drawToolFor, shapeTool } from './drawTools'
 import type EditorSettings from './EditorSettings'
 import { complete, type EditorOptions, prepareLayers } from './EditorSettings'
 import ClickedFeatures from './flows/ClickedFeatures'
+import guideDrawing from './flows/guideDrawing'
 import NewFeatures, { soundOf } from './flows/NewFeatures'
 import Reshaping, { layerOf } from './flows/Reshaping'
 import { copyOf } from './history/Change'
@@ -93,6 +94,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     this.editToolbar = this.settings.editToolbar
     this.#new = new NewFeatures(this, this.settings)
     this.#reshaping = new Reshaping(this.settings)
+    this.own({ remove: () => this.#reshaping.destroy() })
   }
 
   /** The drawing tool of the template that is chosen; its user may choose another one. */
@@ -224,6 +226,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
 
   #connect(): void {
     const { settings, editToolbar } = this
+    this.own(guideDrawing(settings))
     for (const layer of settings.layers) {
       this.own(layer.on('before-apply-edits', () => this.#showProgress(1)))
       this.own(layer.on('edits-complete', (results) => this.#stopEditing(layer, results)))
@@ -232,7 +235,12 @@ export default class Editor extends _EventedWidget<{ load: object }> {
       editToolbar.on('graphic-click', ({ graphic, info }) => this.#clickEdited(graphic, info.screenPoint)),
     )
     for (const type of ['graphic-first-move', 'vertex-first-move', 'scale-start', 'rotate-start'] as const)
-      this.own(editToolbar.on(type, () => this._hideAttributeInspector()))
+      this.own(
+        editToolbar.on(type, () => {
+          this._hideAttributeInspector()
+          this.#reshaping.mark(true)
+        }),
+      )
     const stops = [
       'graphic-move-stop',
       'vertex-move-stop',
@@ -240,7 +248,13 @@ export default class Editor extends _EventedWidget<{ load: object }> {
       'scale-stop',
       'rotate-stop',
     ] as const
-    for (const type of stops) this.own(editToolbar.on(type, () => void this._updateCurrentFeature()))
+    for (const type of stops)
+      this.own(
+        editToolbar.on(type, () => {
+          this.#reshaping.mark()
+          void this._updateCurrentFeature()
+        }),
+      )
   }
 
   #showProgress(more: 1 | -1): void {
@@ -275,6 +289,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
       this.attributeInspector.refresh()
       this.editToolbar.refresh()
     }
+    this.#reshaping.mark()
     this._selectionHelper.findMapService(layer)?.refresh()
     this.drawingToolbar?._updateUI()
   }
@@ -289,7 +304,9 @@ export default class Editor extends _EventedWidget<{ load: object }> {
       return selecting
     })
     // Whoever has selected or begun something else meanwhile keeps that.
-    if (turn === helper.turn && !this.destroyed) this._onEditFeature(features)
+    if (turn !== helper.turn || this.destroyed) return
+    this._onEditFeature(features)
+    if (this.settings.map.surface.matches(':focus-visible')) this.#window.focus()
   }
 
   _selectFeatures(layers: FeatureLayer[], query: Partial<Query>): Promise<Graphic[]> {

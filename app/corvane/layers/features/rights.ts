@@ -1,3 +1,4 @@
+import apart from 'toolkit/apart'
 import { locale } from 'toolkit/i18n'
 import type Graphic from '../../graphic'
 import jsapi from '../../nls/jsapi'
@@ -76,5 +77,5 @@ function sentence(
     time &&
     new Intl.DateTimeFormat(locale.current, { dateStyle: 'medium', timeStyle: 'short' }).format(Number(time))
   const text = user && date ? texts.both : user ? texts.user : date ? texts.date : ''
-  return text.replace('${user}', () => String(user)).replace('${date}', () => String(date))
+  return text.replace('${user}', () => apart(user)).replace('${date}', () => apart(date))
 }

@@ -1,5 +1,6 @@
 import type Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
+import Highlight from '../../../map/Highlight'
 import Edit from '../../../toolbars/edit'
 import textSymbolOf from '../../../toolbars/edit/textSymbolOf'
 import type EditorSettings from '../EditorSettings'
@@ -9,8 +10,13 @@ export default class Reshaping {
   feature: Graphic | null = null
   /** A line or an area is scaled and turned first, and reshaped after a further click. */
   #resizesNext = true
+  /** A point is hard to tell from those around it. */
+  #ring: Highlight
 
-  constructor(private settings: EditorSettings) {}
+  constructor(private settings: EditorSettings) {
+    this.#ring = new Highlight(settings.map)
+    this.#ring.setVisible(true)
+  }
 
   /** Whether its shape was changed by the tools that it has now. */
   get isModified(): boolean {
@@ -22,11 +28,23 @@ export default class Reshaping {
     this.#resizesNext = true
     feature.getShape()?.moveToFront()
     this.activate(feature)
+    this.mark()
   }
 
   end(): void {
     this.feature = null
+    this.mark()
     this.settings.editToolbar.deactivate()
+  }
+
+  /** Rings a point where it is now, unless it is being dragged. */
+  mark(isDragged = false): void {
+    const isPoint = this.feature?.geometry?.type === 'point'
+    this.#ring.moveTo(isPoint && !isDragged ? this.feature! : undefined)
+  }
+
+  destroy(): void {
+    this.#ring.remove()
   }
 
   activate(feature: Graphic): void {

@@ -1,0 +1,40 @@
+import { after } from 'toolkit/aspect'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import jsapi from '../../../nls/jsapi'
+import { type DrawType, nextStep, ways } from '../../../toolbars/draw/types'
+import type EditorSettings from '../EditorSettings'
+import tellOnMap from '../saving/tellOnMap'
+
+/**
+ * Says at the foot of the map how to draw by finger or by keyboard: they have no pointer for words to stand beside.
+ * Who has chosen a tool by keyboard goes on at the map.
+ */
+export default function guideDrawing({ drawToolbar, map }: EditorSettings): Handle {
+  let notice: Handle | undefined
+  const remove = () => notice?.remove()
+  return handles(
+    after(drawToolbar, 'onActivate', (type) => {
+      remove()
+      const isByKeyboard = !!document.activeElement?.matches(':focus-visible')
+      const text = isByKeyboard ? forKeyboard(type) : forFinger(type)
+      if (!text) return
+      notice = tellOnMap(map, text, { isStatus: true })
+      if (isByKeyboard) map.surface.focus({ preventScroll: true })
+    }),
+    after(drawToolbar, 'onDeactivate', remove),
+    { remove },
+  )
+}
+
+/** What is dragged can't be drawn so. */
+function forKeyboard(type: DrawType): string {
+  const { NLS_enterCorners, NLS_enterPlace } = jsapi.widgets.editor
+  return { click: NLS_enterPlace, shape: NLS_enterPlace, clicks: NLS_enterCorners, drag: '' }[ways[type]]
+}
+
+function forFinger(type: DrawType): string {
+  const way = ways[type]
+  if (way === 'click' || !matchMedia('(pointer: coarse)').matches) return ''
+  return way === 'clicks' ? jsapi.widgets.editor.NLS_tapCorners : jsapi.toolbars.draw[nextStep(type, 0)]
+}
