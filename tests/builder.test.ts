@@ -167,6 +167,9 @@ const chosen: Record<string, object> = {
     precinctLayerInfo: { url: '/server/rest/services/Districts/MapServer/0' },
     pollingPlaceLayerInfo: { url: '/server/rest/services/Districts/MapServer/3', relationShipId: 2 },
   },
+  'widgets/NearMe/Widget': {
+    searchLayers: [{ url: '/server/rest/services/Neighbourhood/MapServer/0', title: 'Schools' }],
+  },
 }
 
 test('every settings page gives back what it was shown, and whatever else is stored', async () => {

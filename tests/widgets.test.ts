@@ -35,6 +35,23 @@ const settings: Record<string, object> = {
       pollingPlaceLayerInfo: { url: `${districts}3`, relationShipId: 2, popupInfo: { title: '{PLACE}' } },
     },
   },
+  NearMe: {
+    closeable: true,
+    config: {
+      searchLayers: [
+        {
+          url: '/server/rest/services/Neighbourhood/MapServer/0',
+          title: 'Schools',
+          popupInfo: { title: '{NAME}' },
+        },
+        {
+          url: '/server/rest/services/Neighbourhood/MapServer/4',
+          title: 'Parks',
+          popupInfo: { title: '{NAME}' },
+        },
+      ],
+    },
+  },
   Summary: {
     closeable: true,
     config: {
@@ -91,6 +108,13 @@ test.each([
   ],
   ['DistrictLookup', /MapServer\/0\/query\?/, /server|service/, 'text="Haymarket Depot"'],
   ['DistrictLookup', /queryRelatedRecords/, /server|service/, 'text="Haymarket Depot"'],
+  [
+    'NearMe',
+    /GeometryServer\/buffer/,
+    'Result(s) could not be found',
+    'button:text-matches("^Schools\\\\d")',
+  ],
+  ['NearMe', /Neighbourhood.*0\/query/, /layer\(s\):\s+• Schools/, 'button:text-matches("^Schools\\\\d")'],
   ['Summary', /outStatistics/, /server|service|loaded/, 'option:nth-child(2)'],
 ])('%s says that %s failed in whatever way, and gets it in the end', async (id, address, says, arrives) => {
   // Some look for a place first.

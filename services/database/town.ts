@@ -196,6 +196,10 @@ export function lots(): Lot[] {
   })
 }
 
+export function middleOf({ west, south, width, height }: Lot): Position {
+  return place(west + width / 2, south + height / 2)
+}
+
 const familyNames =
   "Miller Johnson O'Brien Schmidt Novak Garcia Nguyen Olson Weber Hansen Martinez Kowalski Brown Patel Jensen D'Angelo Larsen Becker Young Haddad Svoboda Clark Reyes Müller Fischer Tran Walker Petersen Okafor Lindqvist".split(
     ' ',

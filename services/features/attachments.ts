@@ -108,26 +108,34 @@ export async function deleteAttachments(context: Context, call: LayerCall) {
   }
 }
 
-/** The council's members come with their photographs, once: who takes one away finds it gone. */
+/** Tables whose records name somebody, by the mark that says that the photographs are there. */
+const portrayed = {
+  portraits: ['meetings', 'MEMBER'],
+  'portraits of doctors': ['clinics', 'DOCTOR'],
+  'portraits of teachers': ['schools', 'HEAD'],
+}
+
+/** Some people come with their photographs, once: who takes one away finds it gone. */
 export async function addPortraits(context: Context) {
   const { database } = context
-  const layer = 'meetings'
-  const mark = 'portraits'
-  const done = await database.query('SELECT name FROM prepared WHERE name = $1', [mark])
-  if (done.length) return
-  const members = await database.query<{ id: number; name: string }>(
-    `SELECT "OBJECTID" AS id, "MEMBER" AS name FROM ${quote(layer)}`,
-  )
-  for (const { id, name } of members) {
-    const upload = { field: '', name: `${name}.jpg`, type: 'image/jpeg', data: portrait(id) }
-    await store(context, upload, (values) =>
-      database.query(
-        'INSERT INTO attachments (name, type, size, file, layer, object_id) VALUES ($1, $2, $3, $4, $5, $6) RETURNING id',
-        [...values, layer, id],
-      ),
+  for (const [index, [mark, [layer, field]]] of Object.entries(portrayed).entries()) {
+    const done = await database.query('SELECT name FROM prepared WHERE name = $1', [mark])
+    if (done.length) continue
+    const people = await database.query<{ id: number; name: string }>(
+      `SELECT "OBJECTID" AS id, ${quote(field)} AS name FROM ${quote(layer)}`,
     )
+    for (const { id, name } of people) {
+      const data = portrait(id + index * 100)
+      const upload = { field: '', name: `${name}.jpg`, type: 'image/jpeg', data }
+      await store(context, upload, (values) =>
+        database.query(
+          'INSERT INTO attachments (name, type, size, file, layer, object_id) VALUES ($1, $2, $3, $4, $5, $6) RETURNING id',
+          [...values, layer, id],
+        ),
+      )
+    }
+    await database.query("INSERT INTO prepared VALUES ($1, '', true)", [mark])
   }
-  await database.query("INSERT INTO prepared VALUES ($1, '', true)", [mark])
 }
 
 /** The attachments of records that are gone go with them. */

@@ -1,49 +1,31 @@
-import type Directions from 'corvane/controls/Directions'
 import Point from 'corvane/geometry/Point'
 import Graphic from 'corvane/graphic'
-import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import whenLoaded from 'corvane/layers/whenLoaded'
-import goTo from 'corvane/map/goTo'
 import { fromJson } from 'corvane/symbols/jsonUtils'
-import type SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import units from 'corvane/units'
 import BaseWidget from 'kesto/BaseWidget'
 import Message from 'kesto/controls/Message'
 import TabContainer from 'kesto/controls/TabContainer'
-import askedLayer from 'kesto/places/askedLayer'
+import allowsRouting from 'kesto/places/allowsRouting'
+import FeaturePane from 'kesto/places/FeaturePane'
 import { findFeature, findRelated } from 'kesto/places/findRecords'
+import frameAround from 'kesto/places/frameAround'
 import { layerDetails } from 'kesto/places/layerDetails'
 import PlaceFinder from 'kesto/places/PlaceFinder'
+import Source from 'kesto/places/Source'
+import showAround from 'kesto/places/showAround'
+import WayPane from 'kesto/places/WayPane'
 import make from 'toolkit/make'
-import allowsRouting from './allowsRouting'
 import usual from './config.json'
 import type DistrictLookupConfig from './DistrictLookupConfig'
 import type { DistrictLayerInfo, SymbolKey } from './DistrictLookupConfig'
-import FeaturePane from './FeaturePane'
-import frameAround from './frameAround'
 import type texts from './nls/strings.json'
 
 interface Found {
   precinct?: Graphic
   pollingPlace?: Graphic
 }
-
-/** A layer that is asked, as the web map describes it. */
-class Source {
-  #layer: FeatureLayer | null = null
-
-  constructor(readonly info: DistrictLayerInfo) {}
-
-  get layer(): FeatureLayer {
-    // One that could not be read gets another try.
-    if (!this.#layer || this.#layer.loadError) this.#layer = askedLayer(this.info.url!, this.info)
-    return this.#layer
-  }
-}
-
-/** How much larger than a district the view of the map is. */
-const expand = 1.5
 
 /** Finds the district of a place, what belongs to it, and the way there. */
 export default class Widget extends BaseWidget<typeof texts> {
@@ -53,16 +35,15 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** None where the configuration is of no use. */
   finder: PlaceFinder | null = null
   tabContainer: TabContainer | null = null
-  _directionsWidget: Directions | null = null
-  _routeCalculated = false
+  /** None where the web map allows no ways. */
+  way: WayPane | null = null
 
-  private precincts!: Source
-  private pollingPlaces!: Source
+  private precincts!: Source<DistrictLayerInfo>
+  private pollingPlaces!: Source<DistrictLayerInfo>
   private marks = new GraphicsLayer()
   private isOpen = false
   /** Null until the answer is there. */
   private found: Found | null = null
-  private directionPanel = make('div', 'corvaneCTDirectionPanel')
   private resultsPanel = this.attached('resultsPanel')
   private panes!: Record<keyof Found, FeaturePane>
 
@@ -97,10 +78,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.stopLoading(this.attached('resultsNode'))
     this.map.removeLayer(this.marks)
     this.tabContainer?.selectTab(this.nls.informationTabTitle)
-    this.stopLoading(this.directionPanel)
-    this._directionsWidget?.destroy()
-    this._directionsWidget = null
-    this._routeCalculated = false
+    this.way?.close()
   }
 
   /** What is missing in the configuration. */
@@ -116,7 +94,6 @@ export default class Widget extends BaseWidget<typeof texts> {
       new Source({ ...info, ...layerDetails(map, info.baseURL, info.layerId) })
     this.precincts = source(config.precinctLayerInfo!)
     this.pollingPlaces = source(config.pollingPlaceLayerInfo!)
-    this._createWidgetUI()
     const finder = new PlaceFinder(
       {
         ...{ map, portalUrl: appConfig.portalUrl, searchExtent: config.searchExtent },
@@ -126,24 +103,32 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.attached('search'),
     )
     this.finder = this.own(finder)
+    this._createWidgetUI(finder)
     finder.on('place', (place) => this._initWorkflow(place))
     finder.on('clear', () => this._clearResults())
     this.own({ remove: () => this.letGo() })
   }
 
-  private _createWidgetUI(): void {
-    const { nls, folderUrl, resultsPanel } = this
+  private _createWidgetUI(finder: PlaceFinder): void {
+    const { map, config, nls, folderUrl, resultsPanel } = this
     const pane = () => this.own(new FeaturePane(nls.attachmentHeader, folderUrl))
     this.panes = { pollingPlace: pane(), precinct: pane() }
     const information = make('div')
     for (const { domNode } of Object.values(this.panes)) information.append(domNode)
-    if (!allowsRouting(this.map)) {
+    if (!allowsRouting(map)) {
       resultsPanel.append(information)
       return
     }
+    const { routeService, travelModeService, directionLengthUnit } = config
+    const way = new WayPane({
+      ...{ map, finder, routeService, travelModeService, failure: nls.failedToGenerateRouteMsg },
+      lengthUnit: directionLengthUnit && units[directionLengthUnit.value],
+      routeSymbol: this.symbol('routeSymbol'),
+    })
+    this.way = this.own(way)
     const tabs = [
       { title: nls.informationTabTitle, content: information },
-      { title: nls.directionTabTitle, content: this.directionPanel },
+      { title: nls.directionTabTitle, content: way.domNode },
     ]
     this.tabContainer = this.own(new TabContainer({ tabs }))
     this.tabContainer.on('tabChanged', (title) => {
@@ -159,7 +144,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.marks.clear()
     if (!(place.geometry instanceof Point)) {
       this.found = {}
-      this.goTo(place)
+      showAround(this.map, place)
       return
     }
     this.mark(place.geometry, this.symbol('graphicLocationSymbol'))
@@ -177,10 +162,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.marks.clear()
     this.resultsPanel.classList.add('corvaneCTHidden')
     this.found = null
-    this.stopLoading(this.directionPanel)
-    this._routeCalculated = false
-    // The control stays as it was set, for the next way.
-    this._directionsWidget?.updateStops(['', '']).catch(() => undefined)
+    this.way?.clear()
     this.tabContainer?.selectTab(this.nls.informationTabTitle)
   }
 
@@ -195,7 +177,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.marks.clear()
     this.mark(precinct.geometry, this.symbol('precinctSymbol'))
     this.mark(place.geometry, this.symbol('graphicLocationSymbol'))
-    this.goTo(precinct)
+    showAround(this.map, precinct)
     const { relationShipId } = config.pollingPlaceLayerInfo!
     const [related] = await findRelated(
       layer,
@@ -234,13 +216,6 @@ export default class Widget extends BaseWidget<typeof texts> {
     return fromJson(this.config.symbols?.[key] ?? usual.symbols[key])
   }
 
-  private goTo(target: Graphic): void {
-    const { map } = this
-    goTo(map, target, { expand }).catch((error) => {
-      if (!map.destroyed) console.error(error)
-    })
-  }
-
   private tell(message: string): void {
     new Message({ message })
   }
@@ -250,64 +225,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   _routeSelectedLocations(): void {
     const { pollingPlace } = this.found ?? {}
     const place = this.finder?.place
-    if (!place || !pollingPlace || this._routeCalculated) return
-    this._routeCalculated = true
-    // It would lie on the way.
-    this.finder?.hideAddress()
-    const { displayField } = this.pollingPlaces.layer
-    const stops = [
-      named(place, place.attributes['Match_addr']),
-      named(pollingPlace, pollingPlace.attributes[displayField]),
-    ]
-    void this.load(
-      () => import('corvane/controls/Directions'),
-      ({ default: Control }) =>
-        void this.route((this._directionsWidget ??= this.makeDirections(Control)), stops),
-      this.directionPanel,
-    )
+    if (!place || !pollingPlace) return
+    this.way?.show(place, pollingPlace, pollingPlace.attributes[this.pollingPlaces.layer.displayField])
   }
-
-  private makeDirections(Control: typeof Directions): Directions {
-    const { map, config, finder } = this
-    const { routeService, travelModeService, directionLengthUnit } = config
-    const node = make('div')
-    this.directionPanel.append(node)
-    // The control adds the task's name by itself.
-    const travelModes = travelModeService?.replace(/\/GetTravelModes\/?$/i, '')
-    const sources = finder?.searchBox?.search.sources.filter(({ locator }) => locator) ?? []
-    const directions = new Control(
-      {
-        ...{ map, dragging: false, showTrafficOption: false, showActivateButton: false },
-        directionsLengthUnits: directionLengthUnit && units[directionLengthUnit.value],
-        routeSymbol: this.symbol('routeSymbol') as SimpleLineSymbol,
-        routeTaskUrl: routeService || undefined,
-        travelModesServiceUrl: travelModes || undefined,
-        doNotFetchTravelModesFromOwningSystem: !travelModes,
-        ...(sources.length && { searchOptions: { sources: sources.map((source) => ({ ...source })) } }),
-      },
-      node,
-    )
-    directions.startup()
-    return directions
-  }
-
-  private async route(directions: Directions, stops: Graphic[]): Promise<void> {
-    const { found } = this
-    try {
-      await directions.updateStops(stops)
-    } catch (error) {
-      if (found !== this.found || directions.destroyed) return
-      console.error(error)
-      this._routeCalculated = false
-      this.tell(this.nls.failedToGenerateRouteMsg)
-      return
-    }
-    // The control tells what fails from here on.
-    if (found === this.found) await directions._solveAndZoom().catch(() => undefined)
-  }
-}
-
-/** As a stop it bears this name; without one that of its address. */
-function named({ geometry }: Graphic, Name: unknown): Graphic {
-  return new Graphic(geometry, null, Name ? { Name } : {})
 }

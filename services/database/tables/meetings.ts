@@ -1,6 +1,6 @@
 import { objectId, smallInteger, text } from '../fields'
 import type Table from '../Table'
-import { blockSize, lots, place } from '../town'
+import { blockSize, lots, middleOf } from '../town'
 import { districts } from './districts'
 
 /** Where the members of the council meet their district, in blocks to the east and north of the town's centre. */
@@ -36,10 +36,7 @@ const table: Table = {
         Math.hypot(west - east * blockSize, south - north * blockSize)
       const lot = houses.reduce((best, house) => (far(house) < far(best) ? house : best))
       yield {
-        geometry: {
-          type: 'Point',
-          coordinates: place(lot.west + lot.width / 2, lot.south + lot.height / 2),
-        },
+        geometry: { type: 'Point', coordinates: middleOf(lot) },
         attributes: {
           ...{ DISTRICT_NO: number, MEMBER: council, PLACE: hall, ADDRESS: lot.address },
           HOURS: `Every ${day}, 5 to 7 pm`,

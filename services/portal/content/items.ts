@@ -14,6 +14,7 @@ import fromAbove from './fromAbove'
 import greatCities from './greatCities'
 import heritage from './heritage'
 import manyLayers from './manyLayers'
+import neighbourhood from './neighbourhood'
 import people from './people'
 import planning from './planning'
 import publicSpace from './publicSpace'
@@ -29,6 +30,7 @@ const maps: WebMap[] = [
   people,
   city,
   districts,
+  neighbourhood,
   controlRoom,
   world,
   greatCities,

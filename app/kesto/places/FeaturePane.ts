@@ -5,7 +5,8 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { AttachmentInfo } from 'corvane/layers/features/attachments'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
-import type { DistrictLayerInfo } from './DistrictLookupConfig'
+import type { WebMapDetails } from './layerDetails'
+import './css/featurePane.css'
 
 /** What a pop-up would tell of a feature, with its pictures below. */
 export default class FeaturePane extends Control {
@@ -15,11 +16,12 @@ export default class FeaturePane extends Control {
     private heading: string,
     private folderUrl: string,
   ) {
-    super({ baseClass: 'corvaneCTInfoContent corvaneCTHidden' })
+    super({ baseClass: 'kesto-feature-pane corvaneCTInfoContent' })
+    this.domNode.hidden = true
   }
 
-  show(feature: Graphic, layer: FeatureLayer, { popupInfo }: DistrictLayerInfo): void {
-    this.domNode.classList.toggle('corvaneCTHidden', !popupInfo)
+  show(feature: Graphic, layer: FeatureLayer, { popupInfo }: WebMapDetails): void {
+    this.domNode.hidden = !popupInfo
     this.stopLoading(this.attachments)
     this.attachments.replaceChildren()
     if (!popupInfo) return

@@ -1,0 +1,259 @@
+import PopupTemplate from 'corvane/controls/PopupTemplate'
+import asRecordOf from 'corvane/controls/search/asRecordOf'
+import { heed } from 'corvane/deferredUtils'
+import { nearestCoordinate } from 'corvane/geometry/geometryEngine'
+import Point from 'corvane/geometry/Point'
+import type Polygon from 'corvane/geometry/Polygon'
+import Graphic from 'corvane/graphic'
+import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import type CorvaneMap from 'corvane/map'
+import GeometryService from 'corvane/tasks/GeometryService'
+import TabContainer from 'kesto/controls/TabContainer'
+import FeaturePane from 'kesto/places/FeaturePane'
+import type PlaceFinder from 'kesto/places/PlaceFinder'
+import type Source from 'kesto/places/Source'
+import type WayPane from 'kesto/places/WayPane'
+import Control from 'toolkit/Control'
+import { numberFormat } from 'toolkit/formats'
+import { stripHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import within from 'toolkit/within'
+import findNear, { type NearFeature, type Surroundings } from './findNear'
+import highlightOf from './highlightOf'
+import template from './ItemList.html?raw'
+import type { NearMeSearchLayer, NearMeUnit } from './NearMeConfig'
+import type texts from './nls/strings.json'
+import SlidingPanels from './SlidingPanels'
+
+export interface ItemListOptions {
+  map: CorvaneMap
+  nls: typeof texts
+  folderUrl: string
+  sources: Source<NearMeSearchLayer>[]
+  /** In which distances are told. */
+  unit: NearMeUnit
+  fontColor?: string
+  finder: PlaceFinder
+  /** None where the web map allows no ways. */
+  way: WayPane | null
+}
+
+type Layer = Source<NearMeSearchLayer>
+
+/** Milliseconds that a layer has to count. */
+const patience = 15_000
+const unitNames = { miles: 'mile', kilometers: 'kilometer', meters: 'meter', feet: 'foot' }
+
+/** What lies around a place: the layers with their numbers, the features of one, and all about one of these. */
+export default class ItemList extends Control<{ 'tab-change': string }> {
+  private panels = new SlidingPanels([
+    this.attached('layerListPanel'),
+    this.attached('featureListPanel'),
+    this.attached('infoPanel'),
+  ])
+  private marks = new GraphicsLayer()
+  private pane: FeaturePane
+  private tabs: TabContainer | null = null
+  private around: Surroundings | null = null
+  private selected: { feature: Graphic; name: string } | null = null
+  /** Where the way back ends. */
+  private opener: Record<'layer' | 'feature', HTMLElement | null> = { layer: null, feature: null }
+
+  constructor(private options: ItemListOptions) {
+    super({ template, texts: kestoNls.common })
+    const { map, nls, folderUrl, fontColor, way, sources } = options
+    map.addLayer(this.marks)
+    this.own({ remove: () => map.removeLayer(this.marks) })
+    this.attached('features').style.color = fontColor ?? ''
+    this.attached('toLayers').hidden = sources.length === 1
+    this.listen(this.attached('toLayers'), 'click', () => this.leaveLayer())
+    this.listen(this.attached('toFeatures'), 'click', () => this.leaveFeature())
+    this.pane = this.own(new FeaturePane(nls.attachmentHeader, folderUrl))
+    if (way) this.createTabs(way)
+    else this.attached('infoPanel').append(this.pane.domNode)
+  }
+
+  hasValidLayers(): boolean {
+    return this.options.sources.length > 0
+  }
+
+  /** Lists what an area around a place holds. */
+  displayLayerList(place: Graphic, area: Polygon): void {
+    this.clearResultPanel()
+    this.around = { place, area }
+    const { sources } = this.options
+    if (sources.length > 1) this.listLayers(this.around)
+    else if (sources[0]) {
+      this.panels.show(this.attached('featureListPanel'))
+      this.listFeatures(sources[0], this.around)
+    }
+  }
+
+  clearResultPanel(): void {
+    this.around = null
+    this.stopLoading(this.attached('layersStatus'))
+    this.attached('layers').replaceChildren()
+    this.attached('layersStatus').replaceChildren()
+    this.clearFeatures()
+    this.clearFeature()
+    this.panels.show(this.attached('layerListPanel'))
+  }
+
+  private createTabs(way: WayPane): void {
+    const { informationTabTitle, directionTabTitle } = this.options.nls
+    const tabs = [
+      { title: informationTabTitle, content: this.pane.domNode },
+      { title: directionTabTitle, content: way.domNode },
+    ]
+    const container = this.own(new TabContainer({ tabs }))
+    container.on('tabChanged', (title) => {
+      this.emit('tab-change', title)
+      if (title === directionTabTitle) this.showWay(way)
+    })
+    container.placeAt(this.attached('infoPanel')).startup()
+    this.tabs = container
+  }
+
+  // The layers
+
+  private listLayers({ area }: Surroundings): void {
+    const { sources, nls } = this.options
+    const entries = sources.map((source) => {
+      const row = rowOf(source.info.title ?? '', () => this.openLayer(source, row.button))
+      return { source, ...row }
+    })
+    this.attached('layers').replaceChildren(...entries.map(({ item }) => item))
+    const missing = new Set(entries)
+    let total = 0
+    const ask = async (signal: AbortSignal) => {
+      const counting = [...missing].map(async (entry) => {
+        try {
+          const counted = heed(entry.source.layer.queryCount({ geometry: area }), signal)
+          const count = await within(patience, counted)
+          if (signal.aborted) return
+          entry.count.textContent = numberFormat({}).format(count)
+          entry.button.disabled = !count
+          total += count
+          missing.delete(entry)
+        } catch (error) {
+          if (!signal.aborted) console.error(error)
+        }
+      })
+      await Promise.all(counting)
+      if (missing.size) throw this.failureOf([...missing].map(({ source }) => source))
+    }
+    const finish = () => {
+      if (total) return
+      this.attached('layers').replaceChildren()
+      this.attached('layersStatus').replaceChildren(this.nothing(nls.noFeatureFoundText))
+    }
+    void this.load(ask, finish, this.attached('layersStatus'))
+  }
+
+  private openLayer(source: Layer, button: HTMLElement): void {
+    if (!this.around) return
+    this.opener.layer = button
+    this.panels.slide(this.attached('featureListPanel'), 'forward')
+    this.listFeatures(source, this.around)
+    this.attached('layerTitle').focus()
+  }
+
+  private leaveLayer(): void {
+    this.panels.slide(this.attached('layerListPanel'), 'back')
+    this.clearFeatures()
+    this.opener.layer?.focus()
+  }
+
+  // The features of one
+
+  private listFeatures(source: Layer, around: Surroundings): void {
+    const { nls, unit } = this.options
+    this.attached('layerTitle').textContent = source.info.title ?? ''
+    const ask = (signal: AbortSignal) =>
+      findNear(source.layer, around, GeometryService[unit.bufferUnit], signal).catch((error) => {
+        if (!signal.aborted) console.error(error)
+        throw this.failureOf([source])
+      })
+    const show = (found: NearFeature[]) => {
+      this.attached('features').replaceChildren(...found.map((near) => this.featureRow(source, near)))
+      if (!found.length) this.attached('featuresStatus').replaceChildren(this.nothing(nls.noFeatureFoundText))
+    }
+    void this.load(ask, show, this.attached('featuresStatus'))
+  }
+
+  private featureRow(source: Layer, { feature, distanceToLocation }: NearFeature): HTMLElement {
+    const title = asRecordOf(source.layer, new PopupTemplate(source.info.popupInfo!)).getTitle(feature)
+    const name = stripHTML(title) || String(feature.attributes[source.layer.displayField] ?? '')
+    const { item, button, count } = rowOf(name, () => this.openFeature(source, feature, name, button))
+    item.classList.add('corvaneCTFeatureListItem')
+    count.textContent = distanceText(distanceToLocation, this.options.unit)
+    return item
+  }
+
+  private clearFeatures(): void {
+    this.stopLoading(this.attached('featuresStatus'))
+    this.attached('features').replaceChildren()
+    this.attached('featuresStatus').replaceChildren()
+  }
+
+  // All about one
+
+  private openFeature({ info, layer }: Layer, feature: Graphic, name: string, button: HTMLElement): void {
+    this.clearFeature()
+    this.opener.feature = button
+    this.selected = { feature, name }
+    this.attached('infoTitle').textContent = info.title ?? ''
+    this.panels.slide(this.attached('infoPanel'), 'forward')
+    // The address of the place may lie on what is marked.
+    this.options.finder.hideAddress()
+    this.marks.add(highlightOf(feature, layer))
+    this.pane.show(feature, layer, info)
+    this.attached('infoTitle').focus()
+  }
+
+  private leaveFeature(): void {
+    this.panels.slide(this.attached('featureListPanel'), 'back')
+    this.clearFeature()
+    this.opener.feature?.focus()
+  }
+
+  private clearFeature(): void {
+    this.selected = null
+    this.marks.clear()
+    this.options.way?.clear()
+    this.tabs?.selectTab(this.options.nls.informationTabTitle)
+  }
+
+  private showWay(way: WayPane): void {
+    const { selected, around } = this
+    const place = around?.place
+    if (!selected || !(place?.geometry instanceof Point)) return
+    const { geometry, attributes } = selected.feature
+    // To a park or a path people go where it begins.
+    const end = geometry instanceof Point ? geometry : nearestCoordinate(geometry!, place.geometry).coordinate
+    way.show(place, new Graphic(end, null, attributes), selected.name)
+  }
+
+  private failureOf(sources: Layer[]): Error {
+    const titles = sources.map(({ info }) => `• ${info.title ?? info.url}`)
+    return new Error([this.options.nls.unableToFetchResults, ...titles].join('\n'))
+  }
+
+  private nothing(textContent: string): HTMLElement {
+    return make('p', 'corvaneCTNoFeatureFound', { textContent })
+  }
+}
+
+function rowOf(name: string, onclick: () => void) {
+  const item = make('li')
+  const button = make('button', 'corvaneCTItemlList', { type: 'button', onclick })
+  const count = make('span', 'corvaneCTItemCount')
+  button.append(make('span', 'corvaneCTItemName', { textContent: name, dir: 'auto' }), count)
+  item.append(button)
+  return { item, button, count }
+}
+
+function distanceText(distance: number, { value }: NearMeUnit): string {
+  const how = { style: 'unit', unit: unitNames[value], maximumSignificantDigits: 2 } as const
+  return numberFormat(how).format(distance)
+}

@@ -1,0 +1,210 @@
+import config from 'corvane/config'
+import Point from 'corvane/geometry/Point'
+import Polyline from 'corvane/geometry/Polyline'
+import Graphic from 'corvane/graphic'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
+import { fromJson } from 'corvane/renderers/jsonUtils'
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, inject, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import openWidget from '../openWidget.fixture'
+import example from './example.fixture'
+import highlightOf from './highlightOf'
+import type NearMeConfig from './NearMeConfig'
+import type Widget from './Widget'
+
+const services = inject('services')
+config.defaults.geocodeService = `${services}/server/rest/services/World/GeocodeServer`
+
+const places = { downtown: [-96.7026, 40.8136], haymarket: [-96.7146, 40.8136], oslo: [10.75, 59.91] }
+const [schools, , stops, routes, parks] = example.searchLayers!
+const cities = {
+  url: `${services}/server/rest/services/World/MapServer/0`,
+  title: 'Cities',
+  popupInfo: { title: '{NAME}' },
+}
+
+async function open(changes: Partial<NearMeConfig> = {}, map?: CorvaneMap): Promise<Widget> {
+  const own = map ?? (await openWebMap('neighbourhood'))
+  const widget = await openWidget<Widget>('NearMe', {
+    map: own,
+    config: { ...structuredClone(example), ...changes },
+  })
+  await vi.waitUntil(() => widget.finder?.searchBox)
+  return widget
+}
+
+function click(map: CorvaneMap, [x, y]: number[]): void {
+  const mapPoint = new Point([x!, y!], { wkid: 4326 })
+  map.emit('click', { mapPoint, screenPoint: map.toScreen(mapPoint), pointerType: 'touch' } as never)
+}
+
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+const shown = () =>
+  [...document.querySelectorAll('.corvaneCTFeatureListItem')].map((item) => {
+    const [name, distance] = item.querySelectorAll('span')
+    return [name!.textContent, Number.parseFloat(distance!.textContent!)] as const
+  })
+
+/** What a message box says; it is closed. */
+async function told(text: string): Promise<void> {
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent(text)
+  await userEvent.click(page.getByRole('button', { name: 'OK', exact: true }))
+  await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
+}
+
+test('a tap tells what is near, the nearest first, with pictures and the way there', async () => {
+  const { map } = await open()
+  click(map, places.haymarket)
+  await userEvent.click(button(/^Doctors \d+/))
+  await expect.poll(() => shown().length).toBeGreaterThan(5)
+  const distances = shown().map(([, distance]) => distance)
+  expect(distances).toEqual(distances.toSorted((a, b) => a - b))
+  expect(distances.at(-1)).toBeLessThanOrEqual(1)
+  const [nearest] = shown()[0]!
+  await userEvent.click(button(nearest!))
+  const picture = page.getByRole('img', { name: /^Dr .*\.jpg/ })
+  await expect.poll(() => (picture.query() as HTMLImageElement | null)?.naturalWidth).toBeGreaterThan(0)
+  await userEvent.click(page.getByRole('tab', { name: 'Direction' }))
+  await expect.element(page.getByText(`Finish at ${nearest}`)).toBeVisible()
+  // Step by step back to the layers.
+  await userEvent.click(button('Back').last())
+  expect(document.activeElement?.textContent).toContain(nearest)
+  await userEvent.click(button('Back').first())
+  await expect.element(button(/^Parks \d+/)).toBeVisible()
+})
+
+test('a layer that fails is named beside what the others have', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const url = schools!.url.replace(services, `${services}/switch/error:500,0`)
+  const broken = {
+    ...schools!,
+    url,
+    baseURL: '',
+    title: 'Old <b>schools</b>',
+    popupInfo: { title: '{NAME}' },
+  }
+  const { map } = await open({ searchLayers: [broken, parks!] })
+  click(map, places.downtown)
+  await expect.element(page.getByRole('alert')).toHaveTextContent(/layer\(s\):\s+• Old <b>schools<\/b>/)
+  await expect.element(button(/^Parks \d+/)).toBeVisible()
+  vi.restoreAllMocks()
+})
+
+test('the latest place counts, however late the answers to an earlier one come', async () => {
+  const url = stops!.url.replace(services, `${services}/switch/late:0,1000,0`)
+  const slow = { ...stops!, url, baseURL: '', popupInfo: { title: '{NAME}' } }
+  const { map, itemList } = await open({ searchLayers: [slow] })
+  const display = vi.spyOn(itemList!, 'displayLayerList')
+  click(map, places.haymarket)
+  await vi.waitUntil(() => display.mock.calls.length)
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  click(map, places.downtown)
+  await expect.poll(() => shown().length).toBeGreaterThan(0)
+  const now = shown()
+  await new Promise((resolve) => setTimeout(resolve, 1200))
+  expect(shown()).toEqual(now)
+  // With one layer there is nothing to go back to.
+  await expect.element(button('Back')).not.toBeInTheDocument()
+})
+
+test('distances are those on the ground, far from the equator, too', async () => {
+  const unit = { ...example.bufferDistanceUnit!, value: 'kilometers', bufferUnit: 'UNIT_KILOMETER' } as const
+  const { map } = await open({
+    ...{ searchLayers: [cities], defaultBufferDistance: 50, maxBufferDistance: 100 },
+    bufferDistanceUnit: unit,
+  })
+  click(map, places.oslo)
+  await expect.poll(() => shown().length).toBeGreaterThan(10)
+  // On the map's plane, 50 km end at 25 there.
+  expect(shown()[0]).toEqual(['Oslo', expect.closeTo(0, 0)])
+  expect(shown().at(-1)![1]).toBeGreaterThan(40)
+})
+
+test.each([
+  [{ type: 'simple', symbol: { type: 'corvaneSLS', style: 'corvaneSLSSolid', width: 9 } }, 12],
+  [null, 5],
+])('a line is marked as wide as its layer draws it: %s', (renderer, width) => {
+  const line = new Polyline({
+    paths: [
+      [
+        [0, 0],
+        [1, 1],
+      ],
+      [
+        [5, 5],
+        [6, 6],
+      ],
+    ],
+  })
+  const layer = { renderer: renderer && fromJson(renderer) } as FeatureLayer
+  const { geometry, symbol } = highlightOf(new Graphic(line), layer)
+  expect((geometry as Polyline).paths).toEqual([line.paths[0]])
+  expect(symbol).toMatchObject({ width })
+})
+
+test('the slider asks anew when it rests, and asks nothing at 0', async () => {
+  const widget = await open()
+  const slider = page.getByRole('slider')
+  click(widget.map, places.downtown)
+  const count = () =>
+    Number(
+      button(/^Bus stops/)
+        .query()
+        ?.textContent?.match(/\d+$/)?.[0],
+    )
+  await expect.poll(count).toBeGreaterThan(0)
+  const before = count()
+  await userEvent.fill(slider, '3')
+  await expect.element(page.getByText('Show results within 3 Miles')).toBeVisible()
+  await expect.poll(count).toBeGreaterThan(before)
+  await userEvent.fill(slider, '0')
+  await told('Please specify a distance greater than 0')
+  await expect.element(button(/^Bus stops/)).not.toBeInTheDocument()
+})
+
+test('closing gives the clicks back; what was found stays, and goes with the widget', async () => {
+  const map = await openWebMap('neighbourhood')
+  const layers = [...map.graphicsLayerIds]
+  const widget = await open({ searchLayers: [schools!, routes!] }, map)
+  click(map, places.downtown)
+  await userEvent.click(button(/^Bicycle routes \d+/))
+  await userEvent.click(button(/^N Street Bikeway/))
+  widget.onClose()
+  expect([map.showInfoWindowOnClick, map.infoWindow.isShowing]).toEqual([true, false])
+  click(map, places.haymarket)
+  widget.onOpen()
+  await expect.element(page.getByText('N Street Bikeway').last()).toBeVisible()
+  expect(map.showInfoWindowOnClick).toBe(false)
+  widget.destroy()
+  expect(map.graphicsLayerIds).toEqual(layers)
+  expect(map.showInfoWindowOnClick).toBe(true)
+})
+
+test.each<[string, Partial<NearMeConfig>, Partial<LiveAppConfig>]>([
+  ['Search layers are not configured properly', { searchLayers: [] }, {}],
+  ['Geometry service not available.', {}, { portalUrl: ' ' }],
+])('says "%s" and takes nothing of the map', async (text, changes, appConfig) => {
+  const map = await openWebMap('neighbourhood')
+  await openWidget<Widget>('NearMe', { map, appConfig, config: { ...example, ...changes } })
+  await told(text)
+  await expect.element(page.getByText(text)).toBeVisible()
+  expect(map.showInfoWindowOnClick).toBe(true)
+})
+
+test('closed before the portal answers, it takes nothing of the map', async () => {
+  const map = await openWebMap('neighbourhood')
+  const portalUrl = `${services}/switch/late:300/portal`
+  const widget = await openWidget<Widget>('NearMe', { map, appConfig: { portalUrl }, config: { ...example } })
+  widget.onClose()
+  await vi.waitUntil(() => widget.finder)
+  expect(map.showInfoWindowOnClick).toBe(true)
+})
+
+test('without a pop-up in the web map there is nothing to show', async () => {
+  const { map } = await open({ searchLayers: [{ url: cities.url }] })
+  click(map, places.downtown)
+  await told('Popups are not configured')
+})

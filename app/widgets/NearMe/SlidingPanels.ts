@@ -1,0 +1,36 @@
+const duration = 200
+
+/** Panels of which one is seen: the next comes from the side to which the way leads, and pushes the last out. */
+export default class SlidingPanels {
+  #moving: Animation[] = []
+
+  constructor(
+    private panels: HTMLElement[],
+    public current = panels[0]!,
+  ) {
+    this.show(current)
+  }
+
+  /** Without a way. */
+  show(panel: HTMLElement): void {
+    for (const animation of this.#moving.splice(0)) animation.cancel()
+    this.current = panel
+    for (const other of this.panels) {
+      other.hidden = other !== panel
+      other.inert = false
+    }
+  }
+
+  slide(panel: HTMLElement, way: 'forward' | 'back'): void {
+    const last = this.current
+    this.show(panel)
+    if (last === panel || matchMedia('(prefers-reduced-motion: reduce)').matches) return
+    const isToLeft = (way === 'forward') === (getComputedStyle(panel).direction === 'ltr')
+    const [from, to] = isToLeft ? ['100%', '-100%'] : ['-100%', '100%']
+    last.hidden = false
+    last.inert = true
+    const leaving = last.animate({ translate: ['0', to!] }, duration)
+    this.#moving = [leaving, panel.animate({ translate: [from!, '0'] }, duration)]
+    leaving.onfinish = () => this.show(panel)
+  }
+}

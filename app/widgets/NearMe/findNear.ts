@@ -1,0 +1,50 @@
+import type Geometry from 'corvane/geometry/Geometry'
+import { distance } from 'corvane/geometry/geometryEngine'
+import type Polygon from 'corvane/geometry/Polygon'
+import { project } from 'corvane/geometry/projection'
+import type { Unit } from 'corvane/geometry/unitCodes'
+import type Graphic from 'corvane/graphic'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import whenLoaded from 'corvane/layers/whenLoaded'
+import { whenKnown } from 'corvane/map/inReference'
+import { inSilence } from 'kesto/export/follow'
+import readPages from 'kesto/export/readPages'
+
+/** A place with the ground around it. */
+export interface Surroundings {
+  place: Graphic
+  area: Polygon
+}
+
+export interface NearFeature {
+  feature: Graphic
+  distanceToLocation: number
+}
+
+const degrees = { wkid: 4326 }
+
+/** All that a layer has around a place, the nearest first, however little its service hands out at once. */
+export default async function findNear(
+  layer: FeatureLayer,
+  { place, area }: Surroundings,
+  unit: Unit,
+  signal: AbortSignal,
+): Promise<NearFeature[]> {
+  await whenLoaded(layer)
+  signal.throwIfAborted()
+  const { spatialReference } = area
+  const center = place.geometry!
+  // Only in degrees are distances those on the ground, whatever the map's plane is.
+  const from = await whenKnown([center.spatialReference, spatialReference, degrees], () =>
+    project(center, degrees),
+  )
+  const query = {
+    ...{ where: layer.getDefinitionExpression() || '1=1', geometry: area, outFields: ['*'] },
+    ...{ returnGeometry: true, outSpatialReference: spatialReference },
+  }
+  const found: NearFeature[] = []
+  for await (const { features } of readPages(layer.url!, query, { ...inSilence, signal }))
+    for (const feature of features)
+      found.push({ feature, distanceToLocation: distance(from, feature.geometry as Geometry, unit) })
+  return found.sort((a, b) => a.distanceToLocation - b.distanceToLocation)
+}

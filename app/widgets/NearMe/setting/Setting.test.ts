@@ -1,0 +1,61 @@
+import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
+import { expect, inject, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { openSetting } from '../../openWidget.fixture'
+import stored from '../example.fixture'
+import type Setting from './Setting'
+
+async function open(config: object = stored): Promise<Setting> {
+  const map = await openWebMap('neighbourhood')
+  document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
+  const setting = await openSetting<Setting>('NearMe', {
+    ...{ map, width: 780, height: 460 },
+    config: structuredClone(config) as Record<string, unknown>,
+  })
+  await expect.poll(() => setting.routeService.value).toBeTruthy()
+  return setting
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('what was stored comes back, with what the web map says of the layers', async () => {
+  const config = {
+    ...{ ...stored, travelModeService: `${inject('services')}/modes/GPServer`, fontColor: '#335577' },
+    ...{
+      symbols: { routeSymbol: { type: 'corvaneSLS', style: 'corvaneSLSSolid', width: 3 } },
+      searchExtent: 1,
+    },
+  }
+  const { searchLayers, ...others } = saved(await open(config))
+  const { searchLayers: before, ...rest } = config
+  expect(others).toEqual(rest)
+  expect(searchLayers).toMatchObject(before!)
+  expect(searchLayers![0]!.popupInfo).toMatchObject({ title: '{NAME}', showAttachments: true })
+})
+
+test('layers are chosen in the map and replace those of before; distances are stored whole', async () => {
+  const setting = await open({})
+  expect(setting.getConfig()).toBe(false)
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('Select the layers')
+  await userEvent.click(button('OK'))
+  await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
+  const choose = async (...names: string[]) => {
+    await userEvent.click(button('Set').first())
+    const tree = page.getByRole('tree')
+    await userEvent.click(tree.getByText('Neighbourhood'))
+    for (const name of names) await userEvent.click(tree.getByText(name))
+    await userEvent.click(button('OK'))
+    await expect.poll(() => document.querySelector('.kesto-popup')).toBe(null)
+  }
+  await choose('Schools', 'Parks')
+  await choose('Bicycle routes')
+  setting.maxBufferDistance.setValue(20.4)
+  setting.defaultBufferDistance.setValue(12.6)
+  const { searchLayers, maxBufferDistance, defaultBufferDistance, fontColor, symbols } = saved(setting)
+  const { title, url, layerId, baseURL, geometryType } = stored.searchLayers![3]!
+  expect(searchLayers).toMatchObject([{ title, url, layerId, baseURL, geometryType }])
+  expect([maxBufferDistance, defaultBufferDistance]).toEqual([20, 13])
+  // What nobody chose stays as the theme and the widget have it.
+  expect([fontColor, symbols]).toEqual([undefined, undefined])
+})

@@ -1,0 +1,200 @@
+import Color from 'corvane/Color'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
+import ColorPicker from 'kesto/controls/ColorPicker'
+import Message from 'kesto/controls/Message'
+import NumberBox from 'kesto/controls/NumberBox'
+import type Popup from 'kesto/controls/Popup'
+import SymbolField from 'kesto/controls/SymbolField'
+import TabContainer3 from 'kesto/controls/TabContainer3'
+import { layerDetails } from 'kesto/places/layerDetails'
+import RouteFields, { usualServices } from 'kesto/places/RouteFields'
+import SettingForm from 'kesto/SettingForm'
+import make from 'toolkit/make'
+import usual from '../config.json'
+import type NearMeConfig from '../NearMeConfig'
+import type { NearMeSearchLayer, NearMeUnit } from '../NearMeConfig'
+import checkDistances, { type Entered } from './checkDistances'
+import LayerChooser from './LayerChooser'
+import type texts from './nls/strings.json'
+
+const unitNames = {
+  miles: ['UNIT_STATUTE_MILE', 'MILES'],
+  kilometers: ['UNIT_KILOMETER', 'KILOMETERS'],
+  meters: ['UNIT_METER', 'METERS'],
+  feet: ['UNIT_FOOT', 'FEET'],
+} as const
+
+const icons: Record<string, string> = {
+  corvaneGeometryPoint: 'point_layer1.png',
+  corvaneGeometryPolyline: 'line_layer1.png',
+  corvaneGeometryPolygon: 'polygon_layer1.png',
+}
+
+export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
+  static override baseClass = 'kesto-widget-nearme-setting'
+
+  _unitsDetails = unitsIn(this.nls)
+  defaultBufferDistance = this.distance('defaultBufferDistance')
+  maxBufferDistance = this.distance('maxBufferDistance')
+  private way = this.own(
+    new RouteFields(
+      {
+        ...{ map: this.map, portalUrl: this.appConfig.portalUrl },
+        words: {
+          ...{ ...this.nls.routeSetting, set: this.nls.routeSetting.buttonSet },
+          lengthUnit: this.nls.routeSetting.directionLengthUnit,
+        },
+        units: this.unitLabels,
+        usualSymbol: fromJson(usual.symbols.routeSymbol),
+      },
+      this.attached('directionTabNode'),
+    ),
+  )
+  routeService = this.bound('routeService', this.way.routeService)
+  travelModeService = this.bound('travelModeService', this.way.travelModeService)
+  private searchLayers: NearMeSearchLayer[] = []
+  private fontColor = ''
+  private dialog: Popup | null = null
+
+  override postCreate(): void {
+    super.postCreate()
+    const { nls, way } = this
+    const tabs = [
+      { title: nls.searchSetting.searchSettingTabTitle, content: this.attached('searchTabNode') },
+      { title: nls.routeSetting.routeSettingTabTitle, content: way.domNode },
+    ]
+    this.own(new TabContainer3({ tabs }, this.attached('tabDiv'))).startup()
+    this.bound('searchLayers', {
+      getValue: () => this.searchLayers,
+      setValue: (layers: NearMeSearchLayer[]) => this._setSearchLayers(layers),
+    })
+    this.listen(this.attached('addLayerButton'), 'click', () => this._showLayerChooserPopup())
+    const bufferUnit = this.attached<HTMLSelectElement>('bufferDistanceUnit')
+    bufferUnit.append(
+      ...Object.entries(this.unitLabels).map(([value, textContent]) =>
+        make('option', '', { value, textContent }),
+      ),
+    )
+    this.bindUnit('bufferDistanceUnit', bufferUnit)
+    this.bindUnit('directionLengthUnit', way.lengthUnit)
+    // Stored only where somebody chose one.
+    const chosen = { store: (symbol: SymbolJSON | null) => symbol ?? undefined }
+    const location = fromJson(usual.symbols.graphicLocationSymbol)
+    this.bound(
+      'symbols.graphicLocationSymbol',
+      this.own(new SymbolField(location, this.attached('locationSymbol'))),
+      chosen,
+    )
+    this.bound('symbols.routeSymbol', way.routeSymbol, chosen)
+    this.bindColor()
+    this.own({ remove: () => this.dialog?.close() })
+  }
+
+  /** False, and the user has been told why, when there is nothing to search or no ground to search in. */
+  override getConfig(): NearMeConfig | false {
+    if (!this.isFilled) return super.getConfig()
+    const { errorStrings } = this.nls
+    const { maxBufferDistance: maximum, defaultBufferDistance: usual } = this
+    const wrong = this.searchLayers.length ? checkDistances(enteredIn(maximum), enteredIn(usual)) : null
+    if (this.searchLayers.length && !wrong) return super.getConfig()
+    // The user is back there once the message is closed.
+    if (wrong) (wrong[1] === 'maximum' ? maximum : usual).focus()
+    else this.attached('addLayerButton').focus()
+    new Message({ message: errorStrings[wrong?.[0] ?? 'selectLayerErrorString'] })
+    return false
+  }
+
+  /** The web map knows best what its layers are; the portal, which services there are. */
+  protected override complete(config: NearMeConfig) {
+    const searchLayers = (config.searchLayers ?? []).map((info) => ({
+      ...info,
+      ...layerDetails(this.map, info.baseURL, info.layerId),
+    }))
+    const whole = { ...config, searchLayers }
+    if (config.routeService && config.travelModeService) return whole
+    return async (): Promise<NearMeConfig> => ({
+      ...whole,
+      ...(await usualServices(config, this.appConfig.portalUrl)),
+    })
+  }
+
+  private get unitLabels(): Record<string, string> {
+    return Object.fromEntries(Object.values(this._unitsDetails).map(({ value, label }) => [value, label]))
+  }
+
+  private distance(key: 'defaultBufferDistance' | 'maxBufferDistance'): NumberBox {
+    const { searchSetting, errorStrings } = this.nls
+    const box = new NumberBox(
+      { label: searchSetting[`${key}Label`], invalidMessage: errorStrings.bufferErrorString },
+      this.attached(key),
+    )
+    // A stored 0 is of no use.
+    return this.bound(key, this.own(box), { show: (distance) => distance || undefined, store: Math.round })
+  }
+
+  private bindUnit(key: 'bufferDistanceUnit' | 'directionLengthUnit', list: HTMLSelectElement): void {
+    this.bound(key, list, {
+      show: (unit?: NearMeUnit) => unit?.value,
+      store: (value: NearMeUnit['value']) => this._unitsDetails[value],
+    })
+  }
+
+  private bindColor(): void {
+    const picker = this.own(
+      new ColorPicker({ label: this.nls.searchSetting.fontColorLabel }, this.attached('fontColor')),
+    )
+    this.bound('fontColor', {
+      getValue: () => this.fontColor || undefined,
+      setValue: (color = '') => {
+        if (color) picker.setColor(new Color(color))
+        this.fontColor = color
+      },
+    })
+    picker.on('change', (color) => {
+      this.fontColor = color.toHex()
+    })
+  }
+
+  _setSearchLayers(layers: NearMeSearchLayer[] = []): void {
+    this.searchLayers = layers
+    this.attached('layerListNode').replaceChildren(
+      ...layers.map(({ title, url, geometryType = '' }) => {
+        const text = title || url
+        const line = make('li', 'corvaneCTLayerList', { title: text })
+        const icon = icons[geometryType]
+        if (icon)
+          line.append(make('img', 'corvaneCTGeometryTypeIcon', { src: `kesto/css/images/${icon}`, alt: '' }))
+        line.append(make('span', 'corvaneCTLayerListItem', { textContent: text, dir: 'auto' }))
+        return line
+      }),
+    )
+  }
+
+  _showLayerChooserPopup(): void {
+    const { map, appConfig, nls } = this
+    const { selectLayerLabel, okButton, cancelButton } = nls.layerSelector
+    const chooser = new LayerChooser({ map, appConfig, nls: { ok: okButton, cancel: cancelButton } })
+    this.dialog = chooser.openDialog({
+      ...{ title: selectLayerLabel, width: 640 },
+      onOk: () => {
+        this._setSearchLayers(chooser.getSearchLayers())
+        chooser.popup?.close()
+      },
+    })
+  }
+}
+
+function enteredIn(box: NumberBox): Entered {
+  const value = box.getValue()
+  return { value, isEmpty: value === undefined && !box.inputNode.validity.badInput }
+}
+
+function unitsIn({ units }: typeof texts): Record<NearMeUnit['value'], NearMeUnit> {
+  const entries = Object.entries(unitNames).map(([name, [bufferUnit, routeUnit]]) => {
+    const value = name as NearMeUnit['value']
+    const { displayText: label, acronym } = units[value]
+    return [value, { value, bufferUnit, routeUnit, distanceUnit: value, label, acronym }]
+  })
+  return Object.fromEntries(entries)
+}

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import checkDistances from './checkDistances'
+
+/** As it was typed. */
+const entered = (text: string) => ({
+  value: Number.isFinite(Number.parseFloat(text)) ? Number(text) : undefined,
+  isEmpty: !text,
+})
+
+test.each([
+  ['20.4', '12.6', undefined],
+  ['0', '5', 'maximumBufferValueGreaterThanZero'],
+  ['0.4', '0.4', 'maximumBufferValueGreaterThanZero'],
+  ['', '5', 'invalidMaximumValue'],
+  ['-', '', 'bufferErrorString'],
+  ['10', '12', 'defaultValueLessThanMax'],
+  ['10', '0', 'defaultBufferValueGreaterThanZero'],
+  ['10', '0.4', 'defaultBufferValueGreaterThanZero'],
+  ['10', '', 'invalidDefaultValue'],
+  ['10', '-', 'bufferErrorString'],
+])('of a maximum of "%s" and a default of "%s" it says: %s', (maximum, usual, text) => {
+  expect(checkDistances(entered(maximum), entered(usual))?.[0]).toBe(text)
+})

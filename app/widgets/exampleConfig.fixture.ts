@@ -1,0 +1,13 @@
+import { inject } from 'vitest'
+
+interface Application {
+  widgetPool: { widgets: { id: string; config?: object }[] }
+}
+
+/** A widget's settings in an example application, on the services of the test. */
+export default function exampleConfig<Config>({ widgetPool }: Application, id: string): Config {
+  const { config } = widgetPool.widgets.find((widget) => widget.id === id)!
+  return JSON.parse(
+    JSON.stringify(config).replaceAll('"/server/', `"${inject('services')}/server/`),
+  ) as Config
+}

@@ -1,0 +1,30 @@
+import { objectId, text } from '../fields'
+import type Table from '../Table'
+import { blocks, Chance, rectangle } from '../town'
+
+const names =
+  'Acorn,Beaver,Cedar,Dove,Elm,Finch,Grove,Heron,Iris,Juniper,Kingfisher,Linden,Maple,Nightingale,Orchard,Pine,Quail,Robin,Spruce,Thistle,Violet,Willow'.split(
+    ',',
+  )
+const offers = ['Playground', 'Benches and lawn', 'Playground, ball court', 'Pond', 'Dogs may run free']
+
+const table: Table = {
+  name: 'parks',
+  geometryType: 'corvaneGeometryPolygon',
+  fields: [objectId, text('NAME', 'Name', 60), text('OFFERS', 'What is there', 80), text('OPEN', 'Open', 40)],
+  *records() {
+    const chance = new Chance(227)
+    const parks = blocks().filter(({ zone }) => zone === 'P')
+    for (const [index, { west, south }] of parks.entries()) {
+      const kind = index < names.length ? 'Park' : 'Gardens'
+      yield {
+        geometry: rectangle(west + 10, south + 10, 100, 100),
+        attributes: {
+          ...{ NAME: `${names[index % names.length]} ${kind}`, OFFERS: chance.pick(offers) },
+          OPEN: 'From dawn to dusk',
+        },
+      }
+    }
+  },
+}
+export default table

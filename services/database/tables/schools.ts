@@ -1,0 +1,39 @@
+import { coded, objectId, smallInteger, text } from '../fields'
+import type Table from '../Table'
+import { Chance, lots, middleOf, person } from '../town'
+
+const kinds = { primary: 'Primary school', middle: 'Middle school', high: 'High school' }
+const names =
+  'Antelope,Bluestem,Clinton,Cottonwood,Eastridge,Goldenrod,Hawthorne,Meadowlark,Millpond,Northgate,Oakhill,Prairie View,Rosebud,Salt Creek,Sandhills,Southgate,Sunflower,Westfield'.split(
+    ',',
+  )
+
+const table: Table = {
+  name: 'schools',
+  geometryType: 'corvaneGeometryPoint',
+  fields: [
+    objectId,
+    text('NAME', 'Name', 60),
+    text('KIND', 'Kind', 10, { domain: coded('SchoolKind', kinds) }),
+    smallInteger('PUPILS', 'Pupils'),
+    text('HEAD', 'Head teacher', 80),
+    text('ADDRESS', 'Address', 80),
+    text('PHONE', 'Telephone', 20),
+  ],
+  *records() {
+    const chance = new Chance(211)
+    const houses = lots().filter(({ zone }) => zone.startsWith('R'))
+    for (const [index, name] of names.entries()) {
+      const kind = (['primary', 'middle', 'primary', 'high'] as const)[index % 4]
+      const lot = chance.pick(houses)
+      yield {
+        geometry: { type: 'Point', coordinates: middleOf(lot) },
+        attributes: {
+          ...{ NAME: `${name} ${kinds[kind]}`, KIND: kind, PUPILS: chance.whole(180, 1400) },
+          ...{ HEAD: person(chance), ADDRESS: lot.address, PHONE: `402-555-02${index + 10}` },
+        },
+      }
+    }
+  },
+}
+export default table
