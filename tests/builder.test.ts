@@ -163,6 +163,9 @@ const chosen: Record<string, object> = {
     updateLayers: [{ id: 'requests', name: 'Citizen Requests' }],
     commonFields: [{ name: 'STATUS', alias: 'Status' }],
   },
+  'widgets/DarUzuzur/Widget': {
+    enrichLayers: [{ id: 'land.7', label: 'Zoning', fields: [{ fieldName: 'ZONE', label: 'Zone' }] }],
+  },
   'widgets/DistrictLookup/Widget': {
     precinctLayerInfo: { url: '/server/rest/services/Districts/MapServer/0' },
     pollingPlaceLayerInfo: { url: '/server/rest/services/Districts/MapServer/3', relationShipId: 2 },

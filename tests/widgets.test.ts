@@ -52,6 +52,17 @@ const settings: Record<string, object> = {
       ],
     },
   },
+  DarUzuzur: {
+    closeable: true,
+    config: {
+      enrichLayers: [
+        {
+          ...{ id: 'districts.0', label: 'Districts', url: `${districts}0` },
+          fields: [{ fieldName: 'NAME', label: 'District' }],
+        },
+      ],
+    },
+  },
   Summary: {
     closeable: true,
     config: {
@@ -73,6 +84,8 @@ const withWidgets = (...names: string[]) => ({
   },
   widgetPool: {},
 })
+
+const places = { name: 'places.csv', mimeType: 'text/csv', buffer: Buffer.from('Lat,Lon\n40.8136,-96.7026') }
 
 /** Opens widgets by their ids, and leaves the manager of the widgets at hand as `manager`. */
 const opening = (id: string) => `
@@ -115,6 +128,12 @@ test.each([
     'button:text-matches("^Schools\\\\d")',
   ],
   ['NearMe', /Neighbourhood.*0\/query/, /layer\(s\):\s+• Schools/, 'button:text-matches("^Schools\\\\d")'],
+  [
+    'DarUzuzur',
+    /MapServer\/0\/query\?/,
+    /server|service/,
+    'text="1/1 processed, 1 enriched against Districts"',
+  ],
   ['Summary', /outStatistics/, /server|service|loaded/, 'option:nth-child(2)'],
 ])('%s says that %s failed in whatever way, and gets it in the end', async (id, address, says, arrives) => {
   // Some look for a place first.
@@ -128,8 +147,10 @@ test.each([
     const next = await disturb(page, address, failure)
     await clear()
     clear = next
-    if (failure === failures[0]) await inPage(page, opening(id))
-    else await again.click()
+    if (failure === failures[0]) {
+      await inPage(page, opening(id))
+      if (id === 'DarUzuzur') await page.locator('input[type=file]').setInputFiles(places)
+    } else await again.click()
     if (failure === 'silence') while (!(await again.isVisible())) await page.clock.runFor(1000)
     else await page.getByText(says).waitFor()
   }

@@ -9,6 +9,8 @@ const texts = {
   'sights.kml': 'application/vnd.google-earth.kml+xml',
   'events.xml': 'application/rss+xml; charset=utf-8',
   'districtFunds.csv': 'text/csv; charset=utf-8',
+  // As a spreadsheet of an old office writes it.
+  'calls.csv': 'text/csv; charset=windows-1252',
 }
 const pictures = { 'park.png': park, 'rain.png': rain }
 
@@ -16,7 +18,8 @@ const pictures = { 'park.png': park, 'rain.png': rain }
 const family: Family = (server) => {
   for (const [name, type] of Object.entries(texts)) {
     const text = readFileSync(new URL(name, import.meta.url), 'utf8')
-    server.get(`/files/${name}`, (_, reply) => reply.type(type).send(text))
+    const data = Buffer.from(text, type.endsWith('1252') ? 'latin1' : 'utf8')
+    server.get(`/files/${name}`, (_, reply) => reply.type(type).send(data))
   }
   for (const [name, draw] of Object.entries(pictures)) {
     server.get(`/files/${name}`, async (_, reply) => reply.type('image/png').send(await draw().encode('png')))

@@ -1,0 +1,69 @@
+/** A column of the file. No two have the same name, though they may have the same title. */
+export interface Column {
+  name: string
+  title: string
+  /** All that it holds can become numbers and be written again as it was. */
+  isNumeric: boolean
+}
+
+/** The rows of a file under the names of its columns. */
+export default class CsvTable {
+  readonly columns: Column[]
+
+  /** `untitled` names a column without a heading by its place; `taken` are the names that it can't have. */
+  constructor(
+    heading: string[],
+    private records: string[][],
+    untitled: (place: number) => string,
+    taken: Iterable<string>,
+  ) {
+    const names = new Set(taken)
+    const width = records.reduce((most, { length }) => Math.max(most, length), heading.length)
+    this.columns = Array.from({ length: width }, (_, index) => {
+      const title = heading[index] || untitled(index + 1)
+      let name = title
+      for (let count = 2; names.has(name); count++) name = `${title} ${count}`
+      names.add(name)
+      return { name, title, isNumeric: records.every((record) => isPlainNumber(record[index])) }
+    })
+  }
+
+  get length(): number {
+    return this.records.length
+  }
+
+  cell(row: number, column: number): string | undefined {
+    return this.records[row]![column]
+  }
+
+  attributesOf(row: number): Record<string, string | number | undefined> {
+    const record = this.records[row]!
+    return Object.fromEntries(
+      this.columns.map(({ name, isNumeric }, index) => {
+        const text = record[index] || undefined
+        return [name, text && isNumeric ? Number(text) : text]
+      }),
+    )
+  }
+
+  /** Which columns bear the names of latitudes and longitudes, in whatever case; -1 for none. */
+  findPlaces(latitudes: string[], longitudes: string[]): [latitude: number, longitude: number] {
+    const [isLatitude, isLongitude] = [latitudes, longitudes].map((names) => {
+      const known = new Set(names.map((name) => name.trim().toLowerCase()))
+      return (title: string) => known.has(title.toLowerCase())
+    })
+    let [latitude, longitude] = [-1, -1]
+    for (const [index, { title }] of this.columns.entries()) {
+      if (isLatitude!(title)) latitude = index
+      if (isLongitude!(title)) longitude = index
+      if (latitude >= 0 && longitude >= 0) break
+    }
+    return [latitude, longitude]
+  }
+}
+
+/** 007, 1.50 and the long numbers of parcels are names. */
+function isPlainNumber(text = ''): boolean {
+  const number = Number(text)
+  return !text || (Number.isFinite(number) && String(number) === text)
+}

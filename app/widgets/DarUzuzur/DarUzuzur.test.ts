@@ -1,0 +1,148 @@
+import Point from 'corvane/geometry/Point'
+import CorvaneMap from 'corvane/map'
+import SpatialReference from 'corvane/SpatialReference'
+import catchDownloads from 'kesto/export/downloads.fixture'
+import openWebMap from 'kesto/openWebMap.fixture'
+import freshPage from 'kesto/testPage'
+import { expect, inject, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import openWidget from '../openWidget.fixture'
+import type DarUzuzurConfig from './DarUzuzurConfig'
+import type Widget from './Widget'
+
+const services = inject('services')
+const districts = {
+  id: 'districts.0',
+  label: 'Districts',
+  url: `${services}/server/rest/services/Districts/MapServer/0`,
+  fields: [
+    { fieldName: 'NAME', label: 'District' },
+    { fieldName: 'DISTRICT_NO', label: 'No, of district' },
+  ],
+}
+
+async function open(changes: Partial<DarUzuzurConfig> = {}): Promise<Widget> {
+  const map = await openWebMap('districts')
+  return openWidget<Widget>('DarUzuzur', { map, config: { enrichLayers: [districts], ...changes } })
+}
+
+const downtown = '40.8136,-96.7026'
+const field = '40.8136,-96.9'
+const lines = (...rows: string[]) => `${rows.join('\r\n')}\r\n`
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+const pick = (text: string | Uint8Array<ArrayBuffer>, name = 'places.csv') =>
+  userEvent.upload(document.querySelector('input[type=file]')!, new File([text], name))
+
+function drop(target: HTMLElement, text: string): void {
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(new File([text], 'Places.CSV'))
+  target.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }))
+}
+
+async function told(text: string): Promise<void> {
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent(text)
+  await userEvent.click(button('OK'))
+  await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
+}
+
+test('a file dropped on the map comes back as it was, with the district of each line', async () => {
+  const files = catchDownloads()
+  const { map } = await open()
+  drop(
+    map.root,
+    lines(
+      'ID,"Name, first",NAME,Lat,Lon,Empty',
+      `007,"Ann ""B""\r\nSmith",1.50,${downtown},`,
+      'x,Bob,,nowhere,1,',
+      `12345678901234567890,,2,${field},late`,
+    ),
+  )
+  await expect.element(page.getByText('2/2 processed, 1 enriched against Districts')).toBeVisible()
+  await userEvent.click(button('1 records had errors'))
+  await expect.element(page.getByRole('listitem').last()).toHaveTextContent(/Row 3 has an issue: .*nowhere/)
+  await userEvent.click(button('Download'))
+  await expect.poll(() => files[0]?.name).toBe('CSVExport.csv')
+  expect(await files[0]!.text).toBe(
+    `\uFEFF${lines(
+      'Row Number,ID,"Name, first",NAME,Lat,Lon,Empty,Within area,GLProcessed,District,"No, of district"',
+      `1,007,"Ann ""B""\r\nSmith",1.50,${downtown},,Yes,,Downtown,1`,
+      `3,12345678901234567890,,2,${field},late,No,,,`,
+    )}`,
+  )
+})
+
+test('columns that bear other names are chosen by hand', async () => {
+  const widget = await open()
+  await pick(lines('Breite;Länge', '40,8136;-96,7026'))
+  await told('Location fields are invalid')
+  await userEvent.selectOptions(page.getByLabelText('latitude'), 'Breite')
+  expect(widget.featureLayer).toBe(null)
+  await userEvent.selectOptions(page.getByLabelText('longitude'), 'Länge')
+  await expect.element(page.getByText('1/1 processed, 1 enriched')).toBeVisible()
+  expect(widget.featureLayer!.graphics[0]!.attributes).toMatchObject({ Breite: '40,8136', NAME: 'Downtown' })
+})
+
+test.each([
+  ['places.txt', 'Lat,Lon\n1,2', 'Only comma delimited files'],
+  ['a.csv', '\n', 'No content in the file'],
+  ['a.csv', 'Lat,Lon\r\n\r\n\r\n', 'does not contain any records'],
+  ['a.csv', 'Lat,Lon\n1,2\n3,4\n5,6', 'no more than 2 records'],
+  ['a.csv', 'Lat,Lon\n1,"2', 'a quotation mark in row 2 is never closed'],
+])('%s with %j: %s', async (name, text, message) => {
+  await open({ maxRowCount: '2' })
+  await pick(text, name)
+  await told(message)
+  await expect.element(button('Select a CSV')).toBeEnabled()
+})
+
+test('an answer that is cut off at the limit of the service leaves no place out', async () => {
+  const ask = globalThis.fetch
+  const cutOff = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
+    const response = await ask(address, options)
+    if (!String(address).includes('/0/query')) return response
+    const { features, ...answer } = await response.json()
+    return Response.json({
+      ...answer,
+      features: features.slice(0, 1),
+      exceededTransferLimit: features.length > 1,
+    })
+  })
+  const widget = await open()
+  await pick(lines('Lat,Lon', downtown, '40.8136,-96.7146'))
+  await expect.element(page.getByText('2/2 processed, 2 enriched')).toBeVisible()
+  cutOff.mockRestore()
+  expect(widget.featureLayer!.graphics.map(({ attributes }) => attributes['NAME'])).toEqual([
+    'Downtown',
+    'Haymarket',
+  ])
+})
+
+test('places lie and are looked up right on a map of another system', async () => {
+  const spatialReference = new SpatialReference(32614)
+  const map = new CorvaneMap(freshPage(), { center: new Point(-97, 41, 4326), zoom: 6, spatialReference })
+  map.loadNow()
+  await expect.poll(() => map.loaded).toBe(true)
+  await openWidget<Widget>('DarUzuzur', { map, config: { enrichLayers: [districts] } })
+  await pick(lines('Lat,Lon', downtown, '40.8136,-96.7146'))
+  await expect.element(page.getByText('2/2 processed, 2 enriched')).toBeVisible()
+  await expect.poll(() => map.extent.getWidth()).toBeLessThan(10_000)
+  const { x, y } = map.extent.getCenter()
+  expect([Math.round(x / 1000), Math.round(y / 1000)]).toEqual([693, 4521])
+})
+
+test('Clear stops a lookup, and its late answers change nothing', async () => {
+  const widget = await open({
+    enrichLayers: [{ ...districts, url: districts.url.replace('/server/', '/switch/late:800/server/') }],
+  })
+  await pick(lines('Lat,Lon', downtown))
+  await userEvent.click(button('Clear'))
+  await expect.element(button('Select a CSV')).toBeEnabled()
+  expect(widget.map.getLayer('csvLayer')).toBeFalsy()
+  await userEvent.click(page.getByLabelText('Only Plot Points'))
+  await pick(lines('Lat,Lon', 'x,y'))
+  await expect.element(page.getByText('0/1 records have been located')).toBeVisible()
+  await expect.element(button('Select a CSV')).toBeEnabled()
+  await new Promise((resolve) => setTimeout(resolve, 1000))
+  expect(widget.featureLayer!.graphics).toEqual([])
+  await expect.element(button('Download')).not.toBeInTheDocument()
+})

@@ -1,0 +1,90 @@
+import type Graphic from 'corvane/graphic'
+import { substitute } from 'corvane/lang'
+import Control from 'toolkit/Control'
+import { numberFormat } from 'toolkit/formats'
+import { loadingTexts } from 'toolkit/Loading'
+import make from 'toolkit/make'
+import usual from './config.json'
+import type DarUzuzurConfig from './DarUzuzurConfig'
+import type { EnrichLayer } from './DarUzuzurConfig'
+import LayerQueryDetails from './layerQueryDetails'
+import type texts from './nls/strings.json'
+import showState from './showState'
+
+const template = `
+<li class="controls" tabindex="-1">
+  <span data-attach-point="stateNode"></span>
+  <span class="result-text" data-attach-point="textNode"></span>
+</li>`
+
+/** How far a layer's areas are known to the places, and what stopped it. */
+export default class LookupLine extends Control<{ end: [] }> {
+  private lookup: LayerQueryDetails | null = null
+  private isRunning = false
+  private trouble: HTMLElement | null = null
+
+  constructor(
+    private layer: EnrichLayer,
+    private config: DarUzuzurConfig,
+    private nls: typeof texts,
+  ) {
+    super({ template })
+    this.reset()
+  }
+
+  get state(): 'processing' | 'complete' | 'error' {
+    if (this.isRunning || !this.lookup) return 'processing'
+    return this.lookup.isComplete() ? 'complete' : 'error'
+  }
+
+  reset(): void {
+    this.lookup = null
+    this.isRunning = false
+    this.show(0)
+  }
+
+  start(points: Graphic[], signal: AbortSignal): void {
+    const { intersectField, valueIn, cacheNumber } = this.config
+    const size = Number.parseInt(String(cacheNumber), 10)
+    const batchSize = size >= 1 ? size : usual.cacheNumber
+    this.lookup = new LayerQueryDetails(this.layer, points, { batchSize, intersectField, valueIn })
+    void this.goOn(this.lookup, points.length, signal)
+  }
+
+  private async goOn(lookup: LayerQueryDetails, total: number, signal: AbortSignal): Promise<void> {
+    this.isRunning = true
+    this.show(total)
+    let reason = ''
+    try {
+      await lookup.run(signal, () => this.show(total))
+    } catch (error) {
+      if (signal.aborted) return
+      console.error(error)
+      reason = (error as Error).message || loadingTexts.failed
+    }
+    if (signal.aborted) return
+    this.isRunning = false
+    this.show(total)
+    if (reason) {
+      const again = make('button', '', { type: 'button', textContent: loadingTexts.tryAgain })
+      again.addEventListener('click', () => {
+        void this.goOn(lookup, total, signal)
+        // The button is gone.
+        this.domNode.focus()
+      })
+      this.trouble = make('div', 'kesto-state-error-text', { role: 'alert' })
+      this.trouble.append(make('p', '', { textContent: reason }), again)
+      this.domNode.append(this.trouble)
+    }
+    this.emit('end')
+  }
+
+  private show(total: number): void {
+    const { requestComplete = 0, numberOfHits = 0 } = this.lookup ?? {}
+    const counts = [requestComplete, total, numberOfHits].map((count) => numberFormat({}).format(count))
+    const { recordsEnriched } = this.nls.results
+    this.attached('textNode').textContent = substitute([...counts, this.layer.label], recordsEnriched)
+    showState(this.attached('stateNode'), this.state, this.nls)
+    this.trouble?.remove()
+  }
+}

@@ -1,0 +1,351 @@
+import Multipoint from 'corvane/geometry/Multipoint'
+import Point from 'corvane/geometry/Point'
+import { load } from 'corvane/geometry/projection'
+import Graphic from 'corvane/graphic'
+import { substitute } from 'corvane/lang'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import nextTask from 'corvane/layers/features/nextTask'
+import goTo from 'corvane/map/goTo'
+import SpatialReference from 'corvane/SpatialReference'
+import BaseWidget from 'kesto/BaseWidget'
+import CSVUtils from 'kesto/CSVUtils'
+import Message from 'kesto/controls/Message'
+import { numberFormat } from 'toolkit/formats'
+import type Handle from 'toolkit/Handle'
+import { handles, listen } from 'toolkit/Handle'
+import { sanitizeHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import { escapeHTML } from 'toolkit/template'
+import CsvTable from './CsvTable'
+import usual from './config.json'
+import type DarUzuzurConfig from './DarUzuzurConfig'
+import decode from './decode'
+import LookupLine from './LookupLine'
+import locate, { type Issue } from './locate'
+import makeLayer, { addedFields, idField, spareField } from './makeLayer'
+import type texts from './nls/strings.json'
+import readRows, { OpenQuote } from './readRows'
+import showState from './showState'
+
+interface BadRecord {
+  /** The heading is row 1. */
+  row: number
+  issue: Issue
+  latitude: string
+  longitude: string
+}
+
+const webMercator = new SpatialReference(102100)
+
+/** Rows between which the page gets to draw and to listen. */
+const part = 5000
+
+/** Shows the places of a file on the map, and gives each of them what the areas around it know. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'brightwell-widget-daruzuzur'
+
+  declare config: DarUzuzurConfig
+  featureLayer: FeatureLayer | null = null
+  errorList: BadRecord[] = []
+
+  private table: CsvTable | null = null
+  private lines: LookupLine[] = []
+  /** What is done with the file at present. */
+  private work = new AbortController()
+  private mapDrop: Handle | null = null
+  private selectButton = this.attached<HTMLButtonElement>('showFileDialogBtn')
+  private clearButton = this.attached<HTMLButtonElement>('clearResultsBtn')
+  private downloadButton = this.attached<HTMLButtonElement>('downloadResultsBtn')
+  private fileInput = this.attached<HTMLInputElement>('csvFileInput')
+  private form = this.attached<HTMLFormElement>('inputForm')
+  private latitude = this.attached<HTMLSelectElement>('latitudeNode')
+  private longitude = this.attached<HTMLSelectElement>('longitudeNode')
+
+  override postCreate(): void {
+    super.postCreate()
+    // A configuration may say no more than which layers there are.
+    this.config = { ...usual, ...this.config }
+    const { nls, config, folderUrl } = this
+    const sample = escapeHTML(`${folderUrl}data/sample.csv`)
+    this.attached('widgetDescription').innerHTML = sanitizeHTML(substitute({ sample }, nls.description))
+    this.lines = config.enrichLayers.map((layer) => {
+      const line = this.own(new LookupLine(layer, config, nls))
+      line.placeAt(this.attached('widgetsResultsTableBody')).on('end', () => this._syncComplete())
+      return line
+    })
+    this.listen(this.selectButton, 'click', () => this.showFileDialog())
+    this.listen(this.fileInput, 'change', () => this.fileSelected())
+    this.listen(this.form, 'change', () => this.plotAgain())
+    this.listen(this.form, 'submit', (event) => event.preventDefault())
+    this.listen(this.clearButton, 'click', () => this.clearCSVResults())
+    this.listen(this.downloadButton, 'click', () => this.downloadCSVResults())
+    this.listen(this.attached('enrichErrors'), 'click', () => this.showErrorTable())
+    this.own(this.takeDrops(this.domNode))
+    this.own({ remove: () => this.letGo() })
+    this._resetResults()
+    this.clearButton.disabled = true
+  }
+
+  override onOpen(): void {
+    this.mapDrop ??= this.takeDrops(this.map.root)
+  }
+
+  /** What is on the map stays there, and the rest of a file is still looked up. */
+  override onClose(): void {
+    this.mapDrop?.remove()
+    this.mapDrop = null
+  }
+
+  private letGo(): void {
+    this.onClose()
+    this.work.abort()
+    this.removeLayer()
+  }
+
+  // The file
+
+  private takeDrops(node: HTMLElement): Handle {
+    const allow = (event: DragEvent) => event.preventDefault()
+    return handles(
+      listen(node, 'dragenter', allow),
+      listen(node, 'dragover', allow),
+      listen(node, 'drop', (event) => this._handleCSVDrop(event)),
+    )
+  }
+
+  showFileDialog(): void {
+    this.fileInput.click()
+  }
+
+  fileSelected(): void {
+    void this._processFiles([...(this.fileInput.files ?? [])])
+    // The same file can be chosen again.
+    this.fileInput.value = ''
+  }
+
+  _handleCSVDrop(event: DragEvent): void {
+    // The widget may lie within the map.
+    if (event.defaultPrevented) return
+    event.preventDefault()
+    if (!this.isBusy) void this._processFiles([...(event.dataTransfer?.files ?? [])])
+  }
+
+  private get isBusy(): boolean {
+    return this.selectButton.disabled
+  }
+
+  private set isBusy(isBusy: boolean) {
+    this.selectButton.disabled = isBusy
+    this.selectButton.classList.toggle('kesto-state-disabled', isBusy)
+  }
+
+  async _processFiles([file]: File[]): Promise<void> {
+    if (!file) return
+    await this.attempt(async (signal) => {
+      if (!/\.csv/i.test(file.name)) {
+        this.refuse(this.nls.error.notCSVFile)
+        return
+      }
+      const text = decode(await file.arrayBuffer())
+      if (!signal.aborted) await this._processCSVData(text)
+    })
+  }
+
+  /** Ends what was under way; the file that is taken now has the widget to itself. */
+  private async attempt(task: (signal: AbortSignal) => Promise<void>): Promise<void> {
+    const signal = this.begin()
+    this.isBusy = true
+    try {
+      await task(signal)
+    } catch (reason) {
+      if (signal.aborted) return
+      this.isBusy = false
+      this.attached('results').hidden = true
+      const { fetchingCSV, openQuote } = this.nls.error
+      const row = reason instanceof OpenQuote && substitute([reason.row], openQuote)
+      if (!row) console.error(reason)
+      this.tell(substitute([row || (reason as Error).message], fetchingCSV))
+    }
+  }
+
+  private async _processCSVData(text: string): Promise<void> {
+    const { nls, config } = this
+    const { CSVEmptyFile, CSVNoRecords, tooManyRecords } = nls.error
+    const [heading = [], ...records] = text.length > 2 ? readRows(text) : []
+    if (text.length <= 2) this.refuse(CSVEmptyFile)
+    else if (!records.length) this.refuse(CSVNoRecords)
+    else if (!(records.length <= Number.parseInt(String(config.maxRowCount), 10)))
+      this.refuse(substitute([config.maxRowCount], tooManyRecords))
+    else {
+      const added = addedFields(config).map(({ fieldName }) => fieldName)
+      const taken = [idField, spareField, config.intersectField, ...added]
+      this.table = new CsvTable(heading, records, (place) => substitute([place], nls.column), taken)
+      this.offerColumns(this.table, this.table.findPlaces(config.latFields, config.longFields))
+      await this.plot(this.table)
+    }
+  }
+
+  private offerColumns({ columns }: CsvTable, places: [latitude: number, longitude: number]): void {
+    for (const [index, select] of [this.latitude, this.longitude].entries()) {
+      select.replaceChildren(
+        new Option(),
+        ...columns.map(({ title }, place) => new Option(title, `${place}`)),
+      )
+      select.value = places[index]! < 0 ? '' : String(places[index])
+    }
+    this.attached('columnsNode').hidden = false
+  }
+
+  // The places
+
+  private plotAgain(): void {
+    const { table } = this
+    if (table && this.latitude.value && this.longitude.value) void this.attempt(() => this.plot(table))
+  }
+
+  private async plot(table: CsvTable): Promise<void> {
+    const { map, nls, config, work } = this
+    const { signal } = work
+    if (!this.latitude.value || !this.longitude.value) {
+      this.refuse(nls.error.invalidCoord)
+      // Who knows the file can say which they are.
+      this.table = table
+      this.attached('columnsNode').hidden = false
+      return
+    }
+    this.attached('results').hidden = false
+    this.attached('results').scrollIntoView({ block: 'nearest' })
+    this.say('resultsLoading', nls.results.csvLoaded, table.length)
+    this.show('resultsLoading', 'complete')
+    const isInDegrees = new FormData(this.form).get('rdProjection') === 'latlon'
+    const points: Graphic[] = []
+    await load(map.spatialReference)
+    for (let row = 0; row < table.length; row++) {
+      if (row % part === 0) {
+        this.say('resultsPlotting', nls.results.recordsPlotted, points.length, table.length)
+        await nextTask()
+        if (signal.aborted) return
+      }
+      const latitude = table.cell(row, Number(this.latitude.value)) ?? ''
+      const longitude = table.cell(row, Number(this.longitude.value)) ?? ''
+      const place = locate(latitude, longitude, isInDegrees)
+      if (typeof place === 'string') this.errorList.push({ row: row + 2, issue: place, latitude, longitude })
+      else {
+        const attributes = {
+          ...table.attributesOf(row),
+          ...{ [idField]: row + 1, [config.intersectField]: config.valueOut },
+        }
+        points.push(new Graphic(new Point(place, webMercator), null, attributes))
+      }
+    }
+    this.say('resultsPlotting', nls.results.recordsPlotted, points.length, table.length)
+    this.show('resultsPlotting', 'complete')
+    this.say('enrichErrors', nls.results.recordsError, this.errorList.length)
+    this.attached('messagesNode').hidden = this.attached('enrichErrors').hidden = !this.errorList.length
+    this.removeLayer()
+    this.featureLayer = makeLayer(points, table.columns, config, nls)
+    map.addLayer(this.featureLayer)
+    this.clearButton.disabled = false
+    this._zoomToData(points)
+    const isPlotOnly = this.attached<HTMLInputElement>('chkboxPlotOnly').checked
+    this.attached('widgetsResultsTableBody').hidden = isPlotOnly
+    if (isPlotOnly) this.isBusy = false
+    else this._enrichData(points)
+  }
+
+  private _zoomToData(points: Graphic[]): void {
+    if (!points.length) return
+    const all = new Multipoint(webMercator)
+    for (const { geometry } of points) all.addPoint(geometry as Point)
+    goTo(this.map, all, { expand: 1.05 }).catch((error) => {
+      if (!this.map.destroyed) console.error(error)
+    })
+  }
+
+  // What the areas know
+
+  private _enrichData(points: Graphic[]): void {
+    for (const line of this.lines) line.start(points, this.work.signal)
+    if (!this.lines.length) this._syncComplete()
+  }
+
+  /** One of the lookups has come to its end, or can't go on. */
+  private _syncComplete(): void {
+    if (this.lines.some(({ state }) => state === 'processing')) return
+    this.isBusy = false
+    this.downloadButton.hidden = this.lines.some(({ state }) => state === 'error')
+  }
+
+  downloadCSVResults(): void {
+    void CSVUtils.exportCSVFromFeatureLayer(this.nls.savingCSV, this.featureLayer!, { fromClient: true })
+  }
+
+  // What the user is told
+
+  showErrorTable(): void {
+    const [button, list] = [this.attached('enrichErrors'), this.attached('enrichErrorsList')]
+    const { results, issues } = this.nls
+    list.hidden = !list.hidden
+    button.ariaExpanded = String(!list.hidden)
+    if (list.hidden) return
+    list.replaceChildren(
+      ...this.errorList.map(({ row, issue, latitude, longitude }) => {
+        const reason = substitute([latitude, longitude], issues[issue])
+        return make('li', '', { textContent: `${substitute([row], results.recordsErrorList)}: ${reason}` })
+      }),
+    )
+  }
+
+  private begin(): AbortSignal {
+    this.work.abort()
+    this.work = new AbortController()
+    this._resetResults()
+    return this.work.signal
+  }
+
+  private _resetResults(): void {
+    const { csvLoaded, recordsPlotted } = this.nls.results
+    this.errorList = []
+    this.downloadButton.hidden = true
+    for (const name of ['messagesNode', 'enrichErrors', 'enrichErrorsList']) this.attached(name).hidden = true
+    this.attached('enrichErrors').ariaExpanded = 'false'
+    this.say('resultsLoading', csvLoaded, 0)
+    this.say('resultsPlotting', recordsPlotted, 0, 0)
+    for (const name of ['resultsLoading', 'resultsPlotting'] as const) this.show(name, 'processing')
+    for (const line of this.lines) line.reset()
+  }
+
+  clearCSVResults(): void {
+    this.begin()
+    this.removeLayer()
+    this.table = null
+    this.attached('columnsNode').hidden = this.attached('results').hidden = true
+    this.isBusy = false
+    this.clearButton.disabled = true
+  }
+
+  private removeLayer(): void {
+    if (this.featureLayer) this.map.removeLayer(this.featureLayer)
+    this.featureLayer = null
+  }
+
+  private refuse(message: string): void {
+    this.clearCSVResults()
+    this.tell(message)
+  }
+
+  private tell(message: string): void {
+    new Message({ message: escapeHTML(message) })
+  }
+
+  private say(place: string, text: string, ...counts: number[]): void {
+    this.attached(place).textContent = substitute(
+      counts.map((count) => numberFormat({}).format(count)),
+      text,
+    )
+  }
+
+  private show(place: 'resultsLoading' | 'resultsPlotting', state: 'processing' | 'complete'): void {
+    showState(this.attached(`${place}Image`), state, this.nls)
+  }
+}

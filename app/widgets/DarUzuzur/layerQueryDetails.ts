@@ -1,0 +1,84 @@
+import { heed } from 'corvane/deferredUtils'
+import areaTest from 'corvane/geometry/areaTest'
+import Multipoint from 'corvane/geometry/Multipoint'
+import type Point from 'corvane/geometry/Point'
+import Polygon from 'corvane/geometry/Polygon'
+import type Graphic from 'corvane/graphic'
+import nextTask from 'corvane/layers/features/nextTask'
+import QueryTask from 'corvane/tasks/QueryTask'
+import Query from 'corvane/tasks/query'
+import type { EnrichLayer } from './DarUzuzurConfig'
+
+interface Options {
+  /** How many places are asked for at once. */
+  batchSize: number
+  intersectField: string
+  valueIn: string
+}
+
+/** Gives places what the areas around them know, as far as it has come. */
+export default class LayerQueryDetails {
+  requestComplete = 0
+  /** A place in two areas counts twice. */
+  numberOfHits = 0
+  private batchSize: number
+
+  constructor(
+    private layer: EnrichLayer,
+    private points: Graphic[],
+    private options: Options,
+  ) {
+    this.batchSize = options.batchSize
+  }
+
+  isComplete(): boolean {
+    return this.requestComplete === this.points.length
+  }
+
+  /** One batch after the other; after a failure it goes on where it was. */
+  async run(signal: AbortSignal, onProgress: () => void): Promise<void> {
+    const task = new QueryTask(this.layer.url)
+    while (!this.isComplete()) {
+      const batch = this.points.slice(this.requestComplete, this.requestComplete + this.batchSize)
+      const answer = await heed(task.execute(queryOf(batch)), signal)
+      signal.throwIfAborted()
+      // The areas that the service left out may hold some of the places.
+      if (answer.exceededTransferLimit && batch.length > 1) {
+        this.batchSize = Math.ceil(batch.length / 2)
+        continue
+      }
+      this.apply(answer.features, batch)
+      onProgress()
+      await nextTask()
+    }
+  }
+
+  private apply(features: Graphic[], batch: Graphic[]): void {
+    const { intersectField, valueIn } = this.options
+    const areas = features.flatMap(({ geometry, attributes }) =>
+      geometry instanceof Polygon ? [{ holds: areaTest(geometry), attributes }] : [],
+    )
+    for (const point of batch) {
+      const around = areas.filter(({ holds }) => holds(point.geometry as Point))
+      for (const { attributes } of around) {
+        for (const { fieldName } of this.layer.fields) {
+          const value = attributes[fieldName]
+          if (value != null && value !== '') point.attributes[fieldName] = value
+        }
+      }
+      if (around.length) point.setAttributes({ ...point.attributes, [intersectField]: valueIn })
+      this.numberOfHits += around.length
+    }
+    this.requestComplete += batch.length
+  }
+}
+
+function queryOf(batch: Graphic[]): Query {
+  const { spatialReference } = batch[0]!.geometry!
+  const geometry = new Multipoint(spatialReference)
+  for (const point of batch) geometry.addPoint(point.geometry as Point)
+  return new Query({
+    ...{ geometry, outSpatialReference: spatialReference },
+    ...{ outFields: ['*'], returnGeometry: true },
+  })
+}

@@ -1,0 +1,70 @@
+import type Graphic from 'corvane/graphic'
+import InfoTemplate from 'corvane/InfoTemplate'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import UniqueValueRenderer from 'corvane/renderers/UniqueValueRenderer'
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import make from 'toolkit/make'
+import type { Column } from './CsvTable'
+import type DarUzuzurConfig from './DarUzuzurConfig'
+import type { EnrichField } from './DarUzuzurConfig'
+import type texts from './nls/strings.json'
+
+export const idField = '__OBJECTID'
+/** Always empty; programs that read the file may count on its column. */
+export const spareField = 'Out'
+
+/** What the places get from the areas: of fields with the same name, the first gives the title. */
+export function addedFields({ enrichLayers }: DarUzuzurConfig): EnrichField[] {
+  const fields = enrichLayers.flatMap(({ fields }) => fields)
+  return [...new Map(fields.toReversed().map((field) => [field.fieldName, field])).values()].toReversed()
+}
+
+/** The layer of a file's places. */
+export default function makeLayer(
+  points: Graphic[],
+  columns: Column[],
+  config: DarUzuzurConfig,
+  nls: typeof texts,
+): FeatureLayer {
+  const { intersectField, valueIn, valueOut } = config
+  const text = (name: string, alias = name) => ({ name, alias, type: 'corvaneFieldTypeString' })
+  const definition = {
+    ...{ name: 'CSV Layer', type: 'Feature Layer', geometryType: 'corvaneGeometryPoint' as const },
+    ...{ objectIdField: idField, typeIdField: '', types: [], capabilities: 'Query' },
+    fields: [
+      { name: idField, alias: nls.rowNumber, type: 'corvaneFieldTypeOID', editable: false },
+      ...columns.map(({ name, title, isNumeric }) => ({
+        ...text(name, title),
+        ...(isNumeric && { type: 'corvaneFieldTypeDouble' }),
+      })),
+      text(intersectField),
+      { ...text(spareField, 'GLProcessed'), editable: false },
+      ...addedFields(config).map(({ fieldName, label }) => text(fieldName, label)),
+    ],
+  }
+  const [within, outside] = [config.SymbolWithin, config.SymbolOutside].map((symbol) => fromJson(symbol))
+  const renderer = new UniqueValueRenderer(outside!, intersectField)
+  renderer.addValue({ value: valueIn, symbol: within!, label: `${intersectField}: ${valueIn}` })
+  renderer.addValue({ value: valueOut, symbol: outside!, label: `${intersectField}: ${valueOut}` })
+  const layer = new FeatureLayer({ layerDefinition: definition }, { id: 'csvLayer' })
+  layer.setInfoTemplate(new InfoTemplate({ title: '', content: (point) => describe(point, layer, nls) }))
+  layer.setRenderer(renderer)
+  for (const point of points) layer.add(point)
+  return layer
+}
+
+/** What only the programs that made a table know the meaning of. */
+const hidden = /^(stretched value|[ft]node_|[lr]?poly_|subclass_?|rings_n?ok|(?!.*_i.).*_i)$/i
+
+function describe({ attributes }: Graphic, { fields }: FeatureLayer, nls: typeof texts): HTMLElement {
+  const content = make('div')
+  const table = make('table')
+  for (const { name, alias } of fields) {
+    if (name === spareField || hidden.test(name)) continue
+    const row = table.insertRow()
+    row.insertCell().textContent = `${alias}: `
+    Object.assign(row.insertCell(), { dir: 'auto', textContent: String(attributes[name] ?? '') })
+  }
+  content.append(make('b', '', { textContent: nls.results.label }), make('hr'), table)
+  return content
+}

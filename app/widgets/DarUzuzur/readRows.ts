@@ -1,0 +1,50 @@
+/** A run of six blanks is one, too. */
+const separators = [',', ' '.repeat(6), ';', '|']
+
+/** What cuts a heading into the most pieces; of equals, the first. */
+export function separatorOf(heading: string): string {
+  const pieces = (separator: string) => heading.split(separator).length
+  return separators.reduce((best, other) => (pieces(other) > pieces(best) ? other : best))
+}
+
+/** A quotation mark that opens a cell and is never closed. */
+export class OpenQuote extends Error {
+  constructor(readonly row: number) {
+    super(`A quotation mark in row ${row} is never closed.`)
+  }
+}
+
+/**
+ * The rows of a table of separated values, the heading first and empty lines left out. Cells come without the blanks
+ * and the quotation marks around them; in quotation marks they may hold separators, line breaks and doubled marks.
+ */
+export default function readRows(text: string): string[][] {
+  const separator = separatorOf(/[^\r\n]+/.exec(text)?.[0] ?? '')
+  const cut = separator.replace('|', '\\|')
+  const opening = new RegExp(`(?:(?!${cut})[^\\S\\r\\n])*"`, 'y')
+  const closing = new RegExp(`("+)[^\\S\\r\\n]*?(?=${cut}|[\\r\\n]|$)`, 'g')
+  const end = new RegExp(`${cut}|\\r\\n?|\\n|$`, 'g')
+  const rows: string[][] = []
+  let row: string[] = []
+  let at = 0
+  while (at < text.length || row.length) {
+    let quoted: string | undefined
+    opening.lastIndex = end.lastIndex = at
+    if (opening.test(text)) {
+      closing.lastIndex = opening.lastIndex
+      let marks = closing.exec(text)
+      // An even number of them are marks within the cell.
+      while (marks && marks[1]!.length % 2 === 0) marks = closing.exec(text)
+      if (!marks) throw new OpenQuote(rows.length + 1)
+      quoted = text.slice(opening.lastIndex, marks.index + marks[1]!.length - 1).replaceAll('""', '"')
+      end.lastIndex = closing.lastIndex
+    }
+    const stop = end.exec(text)!
+    row.push(quoted ?? text.slice(at, stop.index).trim())
+    at = stop.index + stop[0].length
+    if (stop[0] === separator) continue
+    if (row.length > 1 || row[0]) rows.push(row)
+    row = []
+  }
+  return rows
+}

@@ -1,0 +1,46 @@
+import type { SettingOptions } from 'kesto/BaseWidgetSetting'
+import NumberBox from 'kesto/controls/NumberBox'
+import SettingForm from 'kesto/SettingForm'
+import usual from '../config.json'
+import type DarUzuzurConfig from '../DarUzuzurConfig'
+import type texts from './nls/strings.json'
+
+/** How files are read, and what the column of the lookup says. */
+export default class AdvancedSettings extends SettingForm<DarUzuzurConfig, typeof texts> {
+  static override templateString = `
+    <div class="kesto-setting-rows">
+      <p>\${nls.advSettings.subTitle}</p>
+      <label class="field"><span>\${nls.advSettings.latFieldsDesc}</span>
+        <textarea class="kesto-input" rows="4" data-attach-point="latFields"></textarea></label>
+      <label class="field"><span>\${nls.advSettings.longFieldsDesc}</span>
+        <textarea class="kesto-input" rows="4" data-attach-point="longFields"></textarea></label>
+      <div class="field"><span>\${nls.advSettings.intersectFieldDesc}</span><div data-attach-point="intersectField"></div></div>
+      <div class="field"><span>\${nls.advSettings.intersectInDesc}</span><div data-attach-point="valueIn"></div></div>
+      <div class="field"><span>\${nls.advSettings.intersectOutDesc}</span><div data-attach-point="valueOut"></div></div>
+      <div class="field"><span>\${nls.advSettings.cacheNumberDesc}</span><div data-attach-point="cacheNumber"></div></div>
+      <div class="field"><span>\${nls.advSettings.maxRowCount}</span><div data-attach-point="maxRowCount"></div></div>
+    </div>`
+
+  constructor(options: SettingOptions) {
+    super(options)
+    const { intersectFieldDesc, intersectInDesc, intersectOutDesc, ...words } = this.nls.advSettings
+    const needed = { required: true, invalidMessage: this.nls.errorOnOk }
+    const whole = { ...needed, min: 1, step: 1 }
+    for (const name of ['latFields', 'longFields'])
+      this.bound(name, this.attached<HTMLTextAreaElement>(name), {
+        show: (names: string[] = []) => names.join('\n'),
+        store: (text: string) => text.split('\n').filter(Boolean),
+      })
+    this.bound('intersectField', this.textBox('intersectField', '', { ...needed, label: intersectFieldDesc }))
+    this.bound('valueIn', this.textBox('valueIn', '', { label: intersectInDesc }))
+    this.bound('valueOut', this.textBox('valueOut', '', { label: intersectOutDesc }))
+    const count = (name: string, label: string) =>
+      this.bound(name, this.own(new NumberBox({ ...whole, label }, this.attached(name))))
+    count('cacheNumber', words.cacheNumberDesc)
+    count('maxRowCount', words.maxRowCount)
+  }
+
+  protected override complete(config: DarUzuzurConfig): DarUzuzurConfig {
+    return { ...usual, ...config }
+  }
+}

@@ -1,0 +1,62 @@
+import type { SettingOptions } from 'kesto/BaseWidgetSetting'
+import SimpleTable from 'kesto/controls/SimpleTable'
+import EntryEditor from 'kesto/EntryEditor'
+import type { EnrichField } from '../DarUzuzurConfig'
+import type { LayerItem } from './layerDetails'
+import type texts from './nls/strings.json'
+
+interface Options extends SettingOptions {
+  layer: LayerItem
+  fields: EnrichField[]
+}
+
+/** Which fields of a layer are added to the places, under which titles and in which order. */
+export default class FieldsEditor extends EntryEditor<typeof texts & Record<'ok' | 'cancel', string>> {
+  static override templateString = `
+    <div class="kesto-setting-rows">
+      <p>\${nls.fieldTable.label}</p>
+      <div data-attach-point="tableFieldInfos"></div>
+    </div>`
+
+  private table: SimpleTable
+
+  constructor(options: Options) {
+    super(options)
+    const { colAppend, colName, colAlias, colOrder } = this.nls.fieldTable
+    this.table = this.own(
+      new SimpleTable(
+        {
+          selectable: false,
+          fields: [
+            { name: 'isAppended', title: colAppend, type: 'checkbox', class: 'appended', width: 110 },
+            { name: 'fieldName', title: colName, type: 'text' },
+            { name: 'label', title: colAlias, type: 'text', editable: true },
+            { name: 'order', title: colOrder, type: 'actions', actions: ['up', 'down'], width: 110 },
+          ],
+        },
+        this.attached('tableFieldInfos'),
+      ),
+    )
+    const { layer, fields } = options
+    // Of a layer that can't be described at present, those are known that were chosen.
+    const offered = layer.children.length
+      ? layer.children
+      : fields.map(({ fieldName: name, label }) => ({ name, label }))
+    for (const { name, label } of offered) {
+      const chosen = fields.find(({ fieldName }) => fieldName === name)
+      this.table.addRow({ isAppended: !!chosen, fieldName: name, label: chosen?.label ?? label })
+    }
+  }
+
+  override startup(): void {
+    super.startup()
+    this.allowOk(true)
+  }
+
+  getValue(): EnrichField[] {
+    return this.table
+      .getData()
+      .filter(({ isAppended }) => isAppended)
+      .map(({ fieldName, label }) => ({ fieldName, label }) as EnrichField)
+  }
+}

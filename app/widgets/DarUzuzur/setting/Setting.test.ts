@@ -1,0 +1,84 @@
+import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import application from '../../../configs/districts.json'
+import { openSetting } from '../../openWidget.fixture'
+import type DarUzuzurConfig from '../DarUzuzurConfig'
+import LayerDetails from './layerDetails'
+import type Setting from './Setting'
+
+const { config } = application.widgetPool.widgets.find(({ id }) => id === 'listOfPlaces')!
+const stored = config as unknown as DarUzuzurConfig
+
+async function open(config: object = stored, item = 'districts'): Promise<Setting> {
+  const map = await openWebMap(item)
+  document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
+  const setting = await openSetting<Setting>('DarUzuzur', {
+    ...{ map, width: 780, height: 460 },
+    config: structuredClone(config) as Record<string, unknown>,
+  })
+  await expect.poll(() => document.querySelector('[aria-busy]')).toBe(null)
+  return setting
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const row = (name: string) => page.getByRole('row', { name })
+
+test('what was stored comes back', async () => {
+  const setting = await open({ ...stored, later: 1 })
+  await expect.element(row('Districts')).toBeVisible()
+  const { enrichLayers, ...others } = saved<DarUzuzurConfig>(setting)
+  const { enrichLayers: layers, ...rest } = stored
+  expect(others).toEqual({ ...rest, later: 1 })
+  expect(enrichLayers).toMatchObject(layers!.map(({ url: _, ...layer }) => layer))
+})
+
+test('a layer is taken with its fields, and refused without; what was stored then stays whole', async () => {
+  const setting = await open()
+  const before = structuredClone(setting.config)
+  await userEvent.click(row('Districts').getByRole('checkbox'))
+  expect(setting.getConfig()).toBe(false)
+  await expect.element(page.getByRole('alert').first()).toHaveTextContent('Please fill out all parameters')
+  expect(setting.config).toEqual(before)
+  await userEvent.click(row('Districts').getByRole('checkbox'))
+  await userEvent.click(row('Districts').getByRole('button'))
+  await userEvent.click(row('COUNCIL').getByRole('checkbox'))
+  await userEvent.click(row('RESIDENTS').getByRole('checkbox'))
+  const up = row('RESIDENTS').getByTitle('Move up')
+  await userEvent.click(up)
+  await userEvent.click(up)
+  await userEvent.click(button('Save Fields'))
+  expect(saved<DarUzuzurConfig>(setting).enrichLayers![0]!.fields).toEqual([
+    { fieldName: 'RESIDENTS', label: 'Residents' },
+    { fieldName: 'NAME', label: 'District' },
+  ])
+})
+
+test('the advanced settings are kept only when they will do', async () => {
+  const setting = await open()
+  await userEvent.click(button('Advanced Settings'))
+  await userEvent.fill(page.getByLabelText('Latitude field'), 'Breite\n\nNord')
+  const most = page.getByLabelText('Maximum number')
+  await userEvent.fill(most, '0')
+  await userEvent.click(button('Save Adv. Settings'))
+  await userEvent.click(button('OK'))
+  await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
+  expect(setting.config.maxRowCount).toBe(stored.maxRowCount)
+  await userEvent.fill(most, '500')
+  await userEvent.click(button('Save Adv. Settings'))
+  expect(saved<DarUzuzurConfig>(setting)).toMatchObject({ latFields: ['Breite', 'Nord'], maxRowCount: 500 })
+})
+
+test('a map without areas says so', async () => {
+  const setting = await open({}, 'great-cities')
+  await expect.element(page.getByText('No Polygon Layers')).toBeVisible()
+  expect(setting.getConfig()).toBe(false)
+})
+
+test('layers are described by their services, those of a map service one by one', async () => {
+  const map = await openWebMap('districts')
+  const { data } = await new LayerDetails(map, { geometryTypes: ['corvaneGeometryPoint'] }).getAllMapLayers()
+  const described = data.items.flatMap(({ type, children }) => [type, ...children.map(({ id }) => id)])
+  expect(described).toEqual(['MapService', 'land.3', 'Service', 'districts.3'])
+})

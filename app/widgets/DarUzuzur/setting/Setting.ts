@@ -1,0 +1,135 @@
+import { fromJson } from 'corvane/symbols/jsonUtils'
+import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
+import Popup from 'kesto/controls/Popup'
+import SimpleTable from 'kesto/controls/SimpleTable'
+import SymbolField from 'kesto/controls/SymbolField'
+import SettingForm from 'kesto/SettingForm'
+import usual from '../config.json'
+import type DarUzuzurConfig from '../DarUzuzurConfig'
+import type { EnrichLayer } from '../DarUzuzurConfig'
+import AdvancedSettings from './AdvancedSettings'
+import FieldsEditor from './FieldsEditor'
+import LayerDetails, { type LayerItem, layersOf } from './layerDetails'
+import type texts from './nls/strings.json'
+
+export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> {
+  static override baseClass = 'brightwell-widget-geolookup-setting'
+
+  private layers: LayerItem[] = []
+  /** By the layer's id, also of layers that aren't ticked. */
+  private selectedFields = new Map<string, EnrichLayer['fields']>()
+  private table!: SimpleTable<LayerItem>
+  private dialog: Popup | null = null
+
+  override postCreate(): void {
+    super.postCreate()
+    const { colEnrich, colLabel, colFieldSelector } = this.nls.layerTable
+    this.table = this.own(
+      new SimpleTable<LayerItem>(
+        {
+          selectable: false,
+          toRow: ({ id, label }) => ({ label, enrich: this.selectedFields.has(id) }),
+          fields: [
+            { name: 'enrich', title: colEnrich, type: 'checkbox', class: 'enrich', width: 110 },
+            { name: 'label', title: colLabel, type: 'text' },
+            {
+              ...{ name: 'actions', title: colFieldSelector, type: 'actions', actions: ['edit'] },
+              ...{ class: 'fieldselector', width: 110 },
+            },
+          ],
+        },
+        this.attached('tableLayerInfos'),
+      ),
+    )
+    this.table.on('actions-edit', (row) => this.showLayerFields(this.table.entryOf(row)!))
+    this.bound('enrichLayers', {
+      getValue: () => this.enrichLayers,
+      setValue: (layers: EnrichLayer[] = []) => this.loadLayerTable(layers),
+    })
+    this.bindSymbol('SymbolWithin', 'symbolInPreview')
+    this.bindSymbol('SymbolOutside', 'symbolOutPreview')
+    this.listen(this.attached('advSettingsBtn'), 'click', () => this.showAdvSettings())
+    this.own({ remove: () => this.dialog?.close() })
+  }
+
+  protected override complete(config: DarUzuzurConfig) {
+    return async () => {
+      const { data } = await new LayerDetails(this.map).getAllMapLayers()
+      this.layers = data.items.flatMap(layersOf)
+      return config
+    }
+  }
+
+  /** False, and the page says why, until a layer is ticked and each that is has fields. */
+  override getConfig(): DarUzuzurConfig | false {
+    if (!this.isFilled) return super.getConfig()
+    const { enrichLayers } = this
+    const isWhole = !!enrichLayers.length && enrichLayers.every(({ fields }) => fields.length)
+    const isToldAlready = !this.attached('tableLayerInfosError').hidden
+    this.attached('btnErrorMsg').textContent = isWhole || isToldAlready ? '' : this.nls.errorOnOk
+    return isWhole && super.getConfig()
+  }
+
+  // The layers
+
+  private get enrichLayers(): EnrichLayer[] {
+    return this.table
+      .getRows()
+      .filter((row) => this.table.getRowData(row)!['enrich'])
+      .map((row) => this.table.entryOf(row)!)
+      .map(({ id, label, url }) => ({ id, label, url, fields: this.selectedFields.get(id) ?? [] }))
+  }
+
+  private loadLayerTable(chosen: EnrichLayer[]): void {
+    this.selectedFields = new Map(chosen.map(({ id, fields }) => [id, fields]))
+    const offered = this.layers.filter(
+      // One that can't be described at present stays as it was stored.
+      ({ id, geometryType }) =>
+        geometryType === 'corvaneGeometryPolygon' || (geometryType == null && this.selectedFields.has(id)),
+    )
+    this.table.setValue(offered)
+    this.attached('tableLayerInfosError').hidden = offered.length > 0
+  }
+
+  private showLayerFields(layer: LayerItem): void {
+    const { nls, selectedFields } = this
+    const editor = new FieldsEditor({
+      ...{ layer, fields: selectedFields.get(layer.id) ?? [] },
+      nls: { ...nls, ok: nls.saveFields, cancel: nls.cancelFields },
+    })
+    this.dialog = editor.openDialog({
+      ...{ title: nls.settingsConfigureTitle, width: 640 },
+      onOk: () => {
+        selectedFields.set(layer.id, editor.getValue())
+        this.dialog!.close()
+      },
+    })
+  }
+
+  // The rest
+
+  /** Stored only where somebody chose one. */
+  private bindSymbol(key: 'SymbolWithin' | 'SymbolOutside', place: string): void {
+    this.bound(key, this.own(new SymbolField(fromJson(usual[key]), this.attached(place))), {
+      store: (symbol: SymbolJSON | null) => symbol ?? undefined,
+    })
+  }
+
+  private showAdvSettings(): void {
+    const { nls, config } = this
+    const page = new AdvancedSettings({ nls, config })
+    const save = () => {
+      if (page.getConfig()) popup.close()
+    }
+    const popup = new Popup({
+      ...{ titleLabel: nls.advSettings.label, content: page, width: 640 },
+      buttons: [
+        { label: nls.saveAdv, onClick: save },
+        { label: nls.cancelAdv, classNames: ['kesto-btn-vacation'] },
+      ],
+    })
+    popup.own(page)
+    page.startup()
+    this.dialog = popup
+  }
+}
