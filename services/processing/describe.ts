@@ -21,7 +21,7 @@ export function describeService(service: TaskService) {
 /** Files come with a request of their own, for tasks that read any. */
 export function takesUploads({ tasks, version = currentVersion }: TaskService): boolean {
   const inputs = Object.values(tasks).flatMap((task) => Object.values(task.inputs))
-  return version >= 10.1 && inputs.some(({ dataType }) => /^GP(DataFile|RasterDataLayer)$/.test(dataType))
+  return version >= 10.1 && inputs.some(({ dataType }) => /GP(DataFile|RasterDataLayer)$/.test(dataType))
 }
 
 /** `address` is the task's own: its page tells people how to use it. */

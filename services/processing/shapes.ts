@@ -7,7 +7,7 @@ import type { FeatureJson } from '../maps/placeFeatures'
 import ServiceFault from '../ServiceFault'
 import type { FeatureSet, Run } from './Task'
 
-/** Rows of `place` and `shape`, in the system of all tables; `parametersOf` gives the statement's first two values. */
+/** Rows of `place` and `shape`, in the system of all tables; `shapesIn` gives the statement's first two values. */
 export const shapes = `(SELECT place, ${sound('ST_Transform(ST_SetSRID(g, $2::int), 3857)')} AS shape FROM ${rowsOf(1)} AS given)`
 
 /** The features that lie anywhere: a line of one point or an area of two doesn't. */
@@ -18,11 +18,7 @@ export function placedIn({ features }: FeatureSet): (FeatureJson & { geometry: G
 }
 
 /** What `shapes` reads; `place` counts the features that lie anywhere, from 0 on. */
-export async function parametersOf(
-  database: Database,
-  set: FeatureSet,
-  what: string,
-): Promise<[string, number]> {
+export async function shapesIn(database: Database, set: FeatureSet, what: string): Promise<[string, number]> {
   const geometries = placedIn(set).map(({ geometry }) => geometry)
   if (!geometries.length)
     throw new ServiceFault(400, `There is nothing in "${what}": draw or choose something.`)

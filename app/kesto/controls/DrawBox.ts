@@ -74,6 +74,9 @@ const template = `
   <button type="button" class="drawings-clear" data-attach-point="btnClear">\${clear}</button>
 </div>`
 
+/** The box that draws on each map: a click is for one alone. */
+const drawing = new WeakMap<CorvaneMap, DrawBox>()
+
 /** A strip of drawing tools, and a layer of its own for what is drawn with them. */
 export default class DrawBox extends Control<Events> {
   declaredClass = 'kesto.controls.DrawBox'
@@ -165,6 +168,7 @@ export default class DrawBox extends Control<Events> {
     this.enableWebMapPopup()
     this.drawToolBar?.deactivate()
     this.#mark(null)
+    if (this.map && drawing.get(this.map) === this) drawing.delete(this.map)
   }
 
   clear(): void {
@@ -214,6 +218,10 @@ export default class DrawBox extends Control<Events> {
 
   #activate(item: HTMLElement): void {
     const { geotype, commontype } = read(item)
+    const { map } = this
+    const other = map && drawing.get(map)
+    if (other !== this) other?.deactivate()
+    if (map) drawing.set(map, this)
     this.#mark(item)
     this.disableWebMapPopup()
     this.drawToolBar?.activate(geotype === 'TEXT' ? Draw.POINT : Draw[geotype])

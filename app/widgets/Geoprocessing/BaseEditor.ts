@@ -85,9 +85,13 @@ export default class BaseEditor extends Control<{ change: [] }> {
     return undefined
   }
 
-  /** What the task gets; null where there is nothing. Fails with words for the user. */
-  async getGPValue(): Promise<unknown> {
-    return this.getValue()
+  /** Marks what can't be read, and fails with words for the user. */
+  insist(): void {}
+
+  /** What the task gets; null where there is nothing. Fails with words for the user, and stops when told to. */
+  async getGPValue(_signal?: AbortSignal): Promise<unknown> {
+    this.insist()
+    return this.getValue() ?? null
   }
 
   /** Gives a value a JSON form where it has none. */

@@ -164,13 +164,16 @@ describe('a job', () => {
       'Dig/jobs/j1/cancel': job('Cancelling'),
     })
     await open()
-    await userEvent.click(execute)
-    await userEvent.click(page.getByRole('button', { name: nls.cancel }))
-    await expect.element(page.getByText(nls.canceled)).toBeVisible()
-    expect(asked.at(-1)!.path).toBe('Dig/jobs/j1/cancel')
-    const { length } = asked
-    await new Promise((resolve) => setTimeout(resolve, 30))
-    expect(asked).toHaveLength(length)
+    for (const time of [1, 2]) {
+      await userEvent.click(page.getByRole('tab', { name: nls.input }))
+      await userEvent.click(execute)
+      await userEvent.click(page.getByRole('button', { name: nls.cancel }))
+      await expect.element(page.getByText(nls.canceled)).toBeVisible()
+      expect(asked.filter(({ path }) => path === 'Dig/jobs/j1/cancel')).toHaveLength(time)
+      const { length } = asked
+      await new Promise((resolve) => setTimeout(resolve, 30))
+      expect(asked).toHaveLength(length)
+    }
   })
 
   it('is not asked about any more once the widget is gone, and its results don’t come late', async () => {

@@ -71,10 +71,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.tab.startup()
     this.loading = this.own(new LoadingIndicator({ hidden: true }, this.attached('loadingNode')))
     const href = webAddress(config.helpUrl)
-    if (href) {
-      const link = { href, target: '_blank', rel: 'noopener', textContent: nls.help }
-      this.attached('buttonsNode').append(make('a', '', link))
-    }
+    if (href) Object.assign(this.attached('helpLinkNode'), { href, hidden: false })
     this.listen(this.#exeNode, 'click', () => this._onExecuteClick())
     this.listen(this.#cancelNode, 'click', () => this.cancelGP())
     this.uniqueID = this.id.replace(/[/.]/g, '_')
@@ -173,7 +170,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** The values by the names of their parameters. The first that is missing, or can't be had, is told of. */
   async _getInputValues(signal: AbortSignal): Promise<Record<string, unknown> | null> {
     const { inputNodes, nls } = this
-    const answers = await Promise.allSettled(inputNodes.map(({ inputEditor }) => inputEditor.getGPValue()))
+    const answers = await Promise.allSettled(
+      inputNodes.map(({ inputEditor }) => inputEditor.getGPValue(signal)),
+    )
     signal.throwIfAborted()
     const values: Record<string, unknown> = {}
     for (const [index, { param }] of inputNodes.entries()) {
@@ -206,7 +205,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   #showWork(text: string, messages: GPMessage[] = []): void {
-    if (this.#infoNode.hidden) showDisabled(this.#cancelNode, false)
+    if (this.#cancelNode.hidden) showDisabled(this.#cancelNode, false)
     showDisabled(this.#exeNode, true)
     this.loading.show()
     this.#infoNode.hidden = this.#cancelNode.hidden = false

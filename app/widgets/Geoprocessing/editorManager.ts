@@ -16,7 +16,7 @@ import simpleEditors from './editors/simpleEditors'
 import type { DescribedRecords, GPParamConfig } from './GPWidgetConfig'
 
 type EditorClass = new (given: EditorArguments) => BaseEditor
-type Direction = 'input' | 'output'
+export type Direction = 'input' | 'output'
 type Caller = { uid?: string } & Pick<EditorArguments, 'config' | 'appConfig'>
 
 const { UnsupportEditor, GeneralEditorWrapperEditor } = simpleEditors

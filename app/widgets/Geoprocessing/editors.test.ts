@@ -70,7 +70,7 @@ test.each<[Partial<GPParamConfig>, unknown, unknown?]>([
     { dataType: 'GPRasterDataLayer', defaultValue: 'url:https://a.example/x%2Cy,format:tif' },
     { url: 'https://a.example/x%2Cy', format: 'tif' },
   ],
-  [{ dataType: 'GPDream' }, undefined],
+  [{ dataType: 'GPDream' }, null],
 ])('%j begins with what is stored, and gives the task its value', async (param, expected) => {
   const editor = edit(param)
   const value = await editor.getGPValue()
@@ -109,9 +109,11 @@ test('records are filled in by hand or with what was copied', async () => {
   const editor = edit({ dataType: 'GPRecordSet', defaultValue: { fields } })
   await userEvent.fill(page.getByLabelText('Street').first(), 'Main Street')
   const clipboardData = new DataTransfer()
-  clipboardData.setData('text/plain', 'Elm Street\t5\nOak Street\t7\n')
+  clipboardData.setData('text/plain', 'Elm Street\t5\n\nOak Street\t7,000\n')
   const target = document.querySelectorAll('[aria-label="Street"]')[1]!
   target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  await expect(editor.getGPValue()).rejects.toThrow('7,000')
+  await userEvent.fill(document.querySelectorAll('[type=number]')[3]!, '7')
   expect(await editor.getGPValue()).toEqual({
     fields,
     features: [
@@ -166,7 +168,7 @@ describe('a file', () => {
 
     await pick('bad.csv')
     await expect.element(page.getByText(nls.uploadFailed)).toBeVisible()
-    await expect(editor.getGPValue()).rejects.toMatchObject({ name: 'AbortError' })
+    expect(await editor.getGPValue()).toMatchObject({ itemID: 'fast' })
     await userEvent.click(page.getByRole('button', { name: 'OK' }).last())
     await pick('bad.csv')
     await vi.waitUntil(async () => asked.length === 4)

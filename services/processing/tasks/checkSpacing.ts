@@ -3,7 +3,7 @@ import { line, simple } from '../../catalog/symbols'
 import type { Row } from '../../database/Database'
 import type { Renderer } from '../../maps/drawing/types'
 import metresOf from '../metresOf'
-import { asGeoJson, featuresFrom, fieldsOf, lengthOf, parametersOf, shapes, wantedReference } from '../shapes'
+import { asGeoJson, featuresFrom, fieldsOf, lengthOf, shapes, shapesIn, wantedReference } from '../shapes'
 import task from '../Task'
 
 /** Milliseconds between two blocks: maps and searches come first, and nobody waits for this check. */
@@ -42,7 +42,7 @@ export default task({
     const { database } = run.context
     const reference = await wantedReference(run)
     const least = metresOf(Least_Distance, { least: 0.1, most: 30 })
-    const area = Area?.features.length ? await parametersOf(database, Area, 'Area') : [null, null]
+    const area = Area?.features.length ? await shapesIn(database, Area, 'Area') : [null, null]
     // A parcel's number begins with that of its block.
     const blocks = await database.query<{ ids: number[] }>(
       `SELECT array_agg("OBJECTID") AS ids FROM buildings

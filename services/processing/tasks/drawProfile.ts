@@ -6,9 +6,9 @@ import {
   asGeoJson,
   featuresFrom,
   fieldsOf,
-  parametersOf,
   placedIn,
   shapes,
+  shapesIn,
   tableFrom,
   wantedReference,
 } from '../shapes'
@@ -69,7 +69,7 @@ export default task({
       'paths' in geometry && new Set(geometry.paths[0].map(String)).size > 1
     if (lines.length !== 1 || !isLine(lines[0])) throw new ServiceFault(400, 'Draw one line for the profile.')
     const reference = await wantedReference(run)
-    const line = await parametersOf(database, Line, 'Line')
+    const line = await shapesIn(database, Line, 'Line')
     const raster = Surface ? await readRaster(await run.open(Surface)) : Measure === heights && ground()
     const srid = raster ? (await readReference(database, String(raster.wkid), 'Raster')).srid : 3857
     const rows = await database.query<{ METRES: number; VALUE: number | null; x: number; y: number }>(

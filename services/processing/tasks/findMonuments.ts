@@ -1,5 +1,5 @@
 import metresOf from '../metresOf'
-import { asGeoJson, featuresFrom, fieldsOf, lengthOf, parametersOf, shapes, wantedReference } from '../shapes'
+import { asGeoJson, featuresFrom, fieldsOf, lengthOf, shapes, shapesIn, wantedReference } from '../shapes'
 import task from '../Task'
 
 const fields = fieldsOf({ NAME: 'Name' }, { METRES: 'Distance (m)' })
@@ -37,7 +37,7 @@ export default task({
         GROUP BY "OBJECTID") AS found
       WHERE metres <= $4 AND ($5::float8 IS NULL OR listed < to_timestamp($5 / 1000) AT TIME ZONE 'UTC') ORDER BY metres`,
       [
-        ...(await parametersOf(database, Place, 'Place')),
+        ...(await shapesIn(database, Place, 'Place')),
         reference.srid,
         metresOf(Distance, { least: 1, most: 5000 }),
         Listed_Before ?? null,

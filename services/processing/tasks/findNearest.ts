@@ -7,8 +7,8 @@ import {
   featuresFrom,
   fieldsOf,
   lengthOf,
-  parametersOf,
   shapes,
+  shapesIn,
   tableFrom,
   wantedReference,
 } from '../shapes'
@@ -64,7 +64,7 @@ export default task({
   async run({ Places, Kinds, Number: number, Farthest }, run) {
     const { database } = run.context
     const reference = await wantedReference(run)
-    const places = await parametersOf(database, Places, 'Places')
+    const places = await shapesIn(database, Places, 'Places')
     const farthest = metresOf(Farthest, { least: 1, most: 50_000 })
     const rows: { way: string; end: string; METRES: number; PLACE: number }[] = []
     for (const kind of new Set(Kinds)) {

@@ -2,15 +2,7 @@ import { quote } from '../../database/columns'
 import type { FileLayer } from '../../formats/FileLayer'
 import layersOf from '../../formats/layersOf'
 import ServiceFault from '../../ServiceFault'
-import {
-  asGeoJson,
-  featuresFrom,
-  fieldsOf,
-  parametersOf,
-  shapes,
-  tableFrom,
-  wantedReference,
-} from '../shapes'
+import { asGeoJson, featuresFrom, fieldsOf, shapes, shapesIn, tableFrom, wantedReference } from '../shapes'
 import task, { type Run } from '../Task'
 
 /** The places that records can be joined to: a table, and what tells its records apart. */
@@ -111,7 +103,7 @@ export default task({
       else if (byKey.has(place)) byKey.get(place)!.push(row)
       else byKey.set(place, [row])
     }
-    const area = Area?.features.length ? await parametersOf(database, Area, 'Area') : [null, null]
+    const area = Area?.features.length ? await shapesIn(database, Area, 'Area') : [null, null]
     const found = await database.query<{ key: string; PLACE: string; shape: string }>(
       `SELECT ${key} AS key, ${quote(field)}::text AS "PLACE", ${asGeoJson('shape', 3)} AS shape FROM ${quote(table)}
       WHERE ($4::text[] IS NULL OR ${key} = ANY($4))

@@ -4,7 +4,7 @@ import { writeRaster } from '../../formats/GeoRaster'
 import type { Renderer } from '../../maps/drawing/types'
 import ServiceFault from '../../ServiceFault'
 import metresOf from '../metresOf'
-import { asGeoJson, featuresFrom, fieldsOf, parametersOf, placedIn, shapes, wantedReference } from '../shapes'
+import { asGeoJson, featuresFrom, fieldsOf, placedIn, shapes, shapesIn, wantedReference } from '../shapes'
 import task from '../Task'
 
 const mostCells = 4_000_000
@@ -59,7 +59,7 @@ export default task({
     const points = await database.query<{ place: number; x: number; y: number; latitude: number }>(
       `SELECT place, ST_X(point) AS x, ST_Y(point) AS y, ST_Y(ST_Transform(point, 4326)) AS latitude
       FROM (SELECT place, ST_Centroid(shape) AS point FROM ${shapes} AS points) AS points`,
-      await parametersOf(database, Points, 'Points'),
+      await shapesIn(database, Points, 'Points'),
     )
     const weights = points.map(({ place }) => weightOf(placed[place].attributes, Weight))
     run.say(`Counting ${points.length.toLocaleString('en')} points.`)

@@ -1,6 +1,6 @@
 import Reader from '../../printing/Reader'
 import ServiceFault from '../../ServiceFault'
-import { fieldsOf, parametersOf, shapes, tableFrom } from '../shapes'
+import { fieldsOf, shapes, shapesIn, tableFrom } from '../shapes'
 import task, { type FeatureSet } from '../Task'
 
 const fields = fieldsOf({ STREET: 'Street' }, { MEASUREMENTS: 'Measurements' })
@@ -23,7 +23,7 @@ export default task({
       `SELECT "NAME" AS "STREET", concat_ws(',', ST_XMin(part), ST_YMin(part), ST_XMax(part), ST_YMax(part)) AS box
       FROM (SELECT "NAME", ST_Expand(ST_Intersection(streets.shape, area.shape), 30) AS part
         FROM streets JOIN ${shapes} AS area ON ST_Intersects(streets.shape, area.shape)) AS parts ORDER BY "NAME"`,
-      await parametersOf(database, Area, 'Area'),
+      await shapesIn(database, Area, 'Area'),
     )
     run.say(`${streets.length} streets run through the area.`)
     if (!streets.length) run.warn('No street runs through the area.')

@@ -1,6 +1,6 @@
 import cities from '../../database/tables/cities'
 import metresOf from '../metresOf'
-import { fieldsOf, parametersOf, shapes, tableFrom, wantedReference } from '../shapes'
+import { fieldsOf, shapes, shapesIn, tableFrom, wantedReference } from '../shapes'
 import task from '../Task'
 
 const fields = fieldsOf(
@@ -118,7 +118,7 @@ export default task({
     ) =>
       database.query<{ id: number }>(
         `SELECT DISTINCT "OBJECTID" AS id FROM cities JOIN ${shapes} AS places ON ${condition}`,
-        [...(await parametersOf(database, set, what)), ...more],
+        [...(await shapesIn(database, set, what)), ...more],
       )
     const ids = (rows: { id: number }[]) => rows.map(({ id }) => id)
     const distance = metresOf(values.Distance, { least: 1, most: 2_000_000 })

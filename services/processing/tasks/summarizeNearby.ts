@@ -9,9 +9,9 @@ import {
   asGeoJson,
   featuresFrom,
   fieldsOf,
-  parametersOf,
   placedIn,
   shapes,
+  shapesIn,
   systemOf,
   tableFrom,
   wantedReference,
@@ -88,7 +88,7 @@ export default task({
       ...{ inSR: systemOf(Area), outSR: '102100' },
       ...{ distances: String(distance), unit: '9001', unionResults: 'true' },
     })) as { geometries: GeometryJson[] }
-    const reach = await parametersOf(database, { features: [{ geometry: geometries[0] }] }, 'Area')
+    const reach = await shapesIn(database, { features: [{ geometry: geometries[0] }] }, 'Area')
     const [area] = await database.query<{ HECTARES: number }>(
       `SELECT ${amounts.ha} AS "HECTARES", ${asGeoJson('part', 3)} AS shape FROM (SELECT shape AS part FROM ${shapes} AS reach) AS reach`,
       [...reach, reference.srid],

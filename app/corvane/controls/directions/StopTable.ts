@@ -1,8 +1,8 @@
 import Control from 'toolkit/Control'
+import dragRows from 'toolkit/dragRows'
 import type Graphic from '../../graphic'
 import type Search from '../Search'
 import type { SearchOptions, SearchResult } from '../Search'
-import dragRows from './dragRows'
 import StopRow from './StopRow'
 import { indexOf, isReached, isWaypoint, type ListedStop, labelAt, type Stops } from './stops'
 
@@ -36,6 +36,7 @@ export default class StopTable extends Control<Events> {
       dragRows(this.containerNode, {
         handles: '.corvaneStopIcon, .corvaneStopDnDHandle button',
         drop: (from, to) => this.emit('move', from, to),
+        pageClass: 'corvaneDndDragDirection',
       }),
     )
   }

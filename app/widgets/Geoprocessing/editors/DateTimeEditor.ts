@@ -9,6 +9,7 @@ export default class DateTimeEditor extends BaseEditor {
   constructor(given: EditorArguments) {
     super(given, { baseClass: 'kesto-gp-editor-date' })
     this.#box.placeAt(this).inputNode.ariaLabel = this.label
+    this.listen(this.domNode, 'input', () => (this.#box.inputNode.ariaInvalid = null))
     const { defaultValue } = this.param
     const time = new Date(defaultValue as string | number).getTime()
     if (defaultValue && !Number.isNaN(time)) this.#box.show(Math.floor(time / 1000) * 1000)
@@ -19,9 +20,14 @@ export default class DateTimeEditor extends BaseEditor {
     return this.#box.getValue()
   }
 
-  override async getGPValue(): Promise<Date | null> {
+  override insist(): void {
     const problem = this.#box.getProblem()
+    this.#box.inputNode.ariaInvalid = String(!!problem)
     if (problem) throw new Error(problem)
+  }
+
+  override async getGPValue(): Promise<Date | null> {
+    this.insist()
     const time = this.getValue()
     return time === null ? null : new Date(time)
   }

@@ -36,7 +36,7 @@ export default class FileUpload<Answer = unknown> extends Control {
   #name = this.attached('fileInfo')
   #accepted = ''
   #sending: AbortController | null = null
-  /** Whether what was picked last has arrived. */
+  /** False for those who wait for a file that doesn't arrive; who asks later gets what was there before. */
   arrival: Promise<boolean> = Promise.resolve(true)
 
   constructor(private options: FileUploadOptions<Answer>) {
@@ -48,6 +48,7 @@ export default class FileUpload<Answer = unknown> extends Control {
   /** Forgets the file. */
   clear(): void {
     this.#sending?.abort()
+    this.arrival = Promise.resolve(true)
     this.#accepted = ''
     this.#tell('')
   }
@@ -76,6 +77,7 @@ export default class FileUpload<Answer = unknown> extends Control {
       return true
     } catch (error) {
       if (signal.aborted) return false
+      this.arrival = Promise.resolve(true)
       console.error(error)
       this.#tell(this.#accepted || file.name, { isFailure: !this.#accepted })
       new Message({ message: escapeHTML((error as Error).message) })

@@ -22,8 +22,12 @@ export default class GeneralEditorWrapperEditor extends BaseEditor {
     return ('value' in gEditor ? gEditor.value : gEditor.getValue()) ?? ''
   }
 
-  override async getGPValue(): Promise<string | boolean | null> {
+  override insist(): void {
     if ('value' in this.gEditor) insistOn(this.gEditor)
+  }
+
+  override async getGPValue(): Promise<string | boolean | null> {
+    this.insist()
     const value = this.getValue()
     return value === '' ? null : value
   }

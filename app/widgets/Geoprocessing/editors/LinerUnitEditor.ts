@@ -48,9 +48,8 @@ export default class LinerUnitEditor extends BaseEditor {
     return distance === undefined ? undefined : { distance, units: this.#unit.value }
   }
 
-  override async getGPValue(): Promise<Distance | null> {
+  override insist(): void {
     insistOn(this.#box)
-    return this.getValue() ?? null
   }
 }
 

@@ -26,6 +26,10 @@ export default class MultiValueEditor extends BaseEditor {
     return this.#editors.map((editor) => editor.getValue()).filter(isGiven)
   }
 
+  override insist(): void {
+    for (const editor of this.#editors) editor.insist()
+  }
+
   override async getGPValue(): Promise<unknown[] | null> {
     const values = await Promise.all(this.#editors.map((editor) => editor.getGPValue()))
     const given = values.filter(isGiven)

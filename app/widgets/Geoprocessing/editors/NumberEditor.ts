@@ -19,9 +19,8 @@ class NumberEditor extends BaseEditor {
     return this.#box.getValue() ?? null
   }
 
-  override async getGPValue(): Promise<number | null> {
+  override insist(): void {
     insistOn(this.#box)
-    return this.getValue()
   }
 }
 

@@ -18,8 +18,12 @@ export default class ObjectUrlEditor extends BaseEditor {
     return this.#box.value
   }
 
-  override async getGPValue(): Promise<{ url: string } | null> {
+  override insist(): void {
     insistOn(this.#box)
+  }
+
+  override async getGPValue(): Promise<{ url: string } | null> {
+    this.insist()
     const url = this.getValue()
     return url ? this.wrapGPValue({ url }) : null
   }

@@ -1,4 +1,5 @@
 import kindOf from 'corvane/layers/fieldKinds'
+import jsapi from 'corvane/nls/jsapi'
 import type { FieldJSON } from 'corvane/tasks/FeatureSet'
 import Control from 'toolkit/Control'
 import dayText from 'toolkit/dayText'
@@ -7,6 +8,7 @@ import make from 'toolkit/make'
 type Attributes = Record<string, unknown>
 
 const inputTypes: Record<string, string> = { number: 'number', date: 'date', string: 'text' }
+const texts = jsapi.widgets.attributeInspector
 
 /** The fields that somebody can fill in. */
 export function fieldsToFill(fields: FieldJSON[] = []): FieldJSON[] {
@@ -29,7 +31,10 @@ export default class RecordRows extends Control {
     this.#body = table.createTBody()
     this.domNode.append(table)
     for (const record of [...records, {}]) this.#addRow(record)
-    this.listen(this.#body, 'input', () => this.#keepEmptyRow())
+    this.listen(this.#body, 'input', ({ target }) => {
+      complain(target as HTMLInputElement, '')
+      this.#keepEmptyRow()
+    })
     this.listen(this.#body, 'paste', (event) => this.#paste(event))
   }
 
@@ -42,7 +47,15 @@ export default class RecordRows extends Control {
     })
   }
 
-  #addRow(record: Attributes): void {
+  /** What the browser can't read would be missing in a record. */
+  insist(): void {
+    const wrong = inputsIn(this.#body).find(({ validity }) => !validity.valid)
+    if (!wrong) return
+    wrong.focus()
+    throw new Error(wrong.validationMessage)
+  }
+
+  #addRow(record: Attributes): HTMLTableRowElement {
     const row = this.#body.insertRow()
     for (const { name, alias, type } of this.fields) {
       const kind = kindOf(type)
@@ -52,11 +65,12 @@ export default class RecordRows extends Control {
       if (value != null) input.value = kind === 'date' ? dayText(new Date(Number(value))) : String(value)
       row.insertCell().append(input)
     }
+    return row
   }
 
   #keepEmptyRow(): void {
     const last = this.#body.rows[this.#body.rows.length - 1]!
-    if (inputsIn(last).some(({ value }) => value)) this.#addRow({})
+    if (inputsIn(last).some(({ value, validity }) => value || !validity.valid)) this.#addRow({})
   }
 
   #paste(event: ClipboardEvent): void {
@@ -66,18 +80,30 @@ export default class RecordRows extends Control {
     const cell = (event.target as Element).closest('td')!
     const from = (cell.parentElement as HTMLTableRowElement).sectionRowIndex
     for (const [down, line] of text.split(/\r?\n/).entries()) {
-      const inputs = inputsIn(this.#body.rows[from + down]!)
+      const inputs = inputsIn(this.#body.rows[from + down] ?? this.#addRow({}))
       for (const [across, value] of line.split('\t').entries()) {
         const input = inputs[cell.cellIndex + across]
-        if (input) input.value = value.trim()
+        if (input) fill(input, value.trim())
       }
-      this.#keepEmptyRow()
     }
+    this.#keepEmptyRow()
   }
 }
 
-function inputsIn(row: HTMLTableRowElement): HTMLInputElement[] {
-  return [...row.querySelectorAll('input')]
+function inputsIn(rows: HTMLElement): HTMLInputElement[] {
+  return [...rows.querySelectorAll('input')]
+}
+
+/** A number with commas, or a day as people write it, is nothing to the browser. */
+function fill(input: HTMLInputElement, value: string): void {
+  input.value = value
+  const problem = input.type === 'date' ? texts.NLS_validationDate : texts.NLS_validationFlt
+  complain(input, value && !input.value ? `${value}: ${problem}` : '')
+}
+
+function complain(input: HTMLInputElement, problem: string): void {
+  input.setCustomValidity(problem)
+  input.ariaInvalid = problem ? 'true' : null
 }
 
 function read({ value }: HTMLInputElement, { type }: FieldJSON): unknown {

@@ -21,7 +21,6 @@ export default class SelectFeatureSetFromLayer extends BaseEditor {
   override editorName = 'SelectFeatureSetFromLayer'
   selectedLayer: FeatureLayer | null = null
   layerChooserFromMap: FeaturelayerChooserFromMap
-  #life = this.own(new AbortController())
 
   constructor(given: EditorArguments) {
     super(given, { template, baseClass: 'kesto-gp-editor-sffl' })
@@ -50,13 +49,13 @@ export default class SelectFeatureSetFromLayer extends BaseEditor {
     return this.selectedLayer
   }
 
-  override async getGPValue(): Promise<FeatureSet | null> {
+  override async getGPValue(signal = inSilence.signal): Promise<FeatureSet | null> {
     const { selectedLayer: layer, map } = this
     if (!layer) return null
     if (!layer.url) return Object.assign(new FeatureSet(), { features: layer.graphics })
     const where = layer.getDefinitionExpression() || '1=1'
     const query = { where, returnGeometry: true, outSpatialReference: map.spatialReference }
-    return readAll(layer.url, query, { ...inSilence, signal: this.#life.signal })
+    return readAll(layer.url, query, { ...inSilence, signal })
   }
 
   #choose(): void {

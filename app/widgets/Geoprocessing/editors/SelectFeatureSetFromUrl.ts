@@ -46,11 +46,10 @@ export default class SelectFeatureSetFromUrl extends BaseEditor {
     return this.featureSetUrl.value
   }
 
-  override async getGPValue(): Promise<FeatureSet | null> {
+  override async getGPValue(signal = inSilence.signal): Promise<FeatureSet | null> {
     if (!this.getValue()) return null
     const { spatialReference } = (this.param.defaultValue ?? {}) as DescribedRecords
     const outSpatialReference = spatialReference ?? this.map.spatialReference
-    const { signal } = this.#life
     return readAll(this.getValue(), { returnGeometry: true, outSpatialReference }, { ...inSilence, signal })
   }
 

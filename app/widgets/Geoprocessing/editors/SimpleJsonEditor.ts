@@ -40,16 +40,22 @@ export default class SimpleJsonEditor extends BaseEditor {
     }
   }
 
-  /** A set without records is none. */
-  override async getGPValue(): Promise<unknown> {
+  override insist(): void {
+    this.#rows?.insist()
     try {
-      const value = this.#read() as Records | undefined
-      return value?.features?.length === 0 ? null : (value ?? null)
+      this.#read()
     } catch (error) {
       this.#text.ariaInvalid = 'true'
       const line = lineOfJSONError(this.#text.value)
       throw new Error(fillTemplate(this.nls.invalidRecords ?? '', { line }), { cause: error })
     }
+  }
+
+  /** A set without records is none. */
+  override async getGPValue(): Promise<unknown> {
+    this.insist()
+    const value = this.#read() as Records | undefined
+    return value?.features?.length === 0 ? null : (value ?? null)
   }
 
   #read(): unknown {

@@ -1,11 +1,10 @@
-import dragRows from 'corvane/controls/directions/dragRows'
 import Control from 'toolkit/Control'
+import dragRows from 'toolkit/dragRows'
 import make from 'toolkit/make'
 import { fillTemplate } from 'toolkit/template'
+import type { Direction } from '../editorManager'
 import type { GPParamConfig } from '../GPWidgetConfig'
 import type texts from './nls/strings.json'
-
-export type Direction = 'input' | 'output'
 
 interface Options {
   params: GPParamConfig[]

@@ -4,7 +4,7 @@ import make from 'toolkit/make'
 import { escapeHTML } from 'toolkit/template'
 import type BaseEditor from '../BaseEditor'
 import drawnByService from '../drawnByService'
-import editorManager from '../editorManager'
+import editorManager, { type Direction } from '../editorManager'
 import FeatureSetEditorChooser from '../editors/FeatureSetEditorChooser'
 import FeatureSetResultEditor from '../editors/FeatureSetResultEditor'
 import RecordSetEditor from '../editors/RecordSetEditor'
@@ -12,7 +12,6 @@ import UnsupportEditor from '../editors/UnsupportEditor'
 import type GPWidgetConfig from '../GPWidgetConfig'
 import type { GPParamConfig } from '../GPWidgetConfig'
 import type texts from './nls/strings.json'
-import type { Direction } from './ParamNodeList'
 
 editorManager.addEditors({ FeatureSetEditorChooser, FeatureSetResultEditor, RecordSetEditor })
 
@@ -98,10 +97,14 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
   }
 
   #insist(editor: BaseEditor): boolean {
-    // Editors mark what can't be read before they answer.
-    editor.getGPValue().catch(({ message }) => new Message({ message: escapeHTML(message) }))
-    const wrong = editor.domNode.querySelector<HTMLElement>('.insists input, textarea[aria-invalid="true"]')
-    wrong?.focus()
-    return !wrong
+    try {
+      editor.insist()
+      return true
+    } catch (error) {
+      // The user is back there once the message is closed.
+      editor.domNode.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus()
+      new Message({ message: escapeHTML((error as Error).message) })
+      return false
+    }
   }
 }

@@ -100,6 +100,20 @@ test('a default value that can’t be read keeps the user there', async () => {
   expect((await saved(setting)).inputParams![1]!.defaultValue).toEqual({ features: [] })
 })
 
+test('half a date isn’t taken for none', async () => {
+  const described = await describe(nearby)
+  described.inputParams!.find(({ name }) => name === 'Since')!.defaultValue = Date.UTC(2024, 4, 1)
+  const setting = await open(described)
+  await select('Since')
+  document.querySelector<HTMLInputElement>('[type=date]')!.focus()
+  await userEvent.keyboard('{Backspace}')
+  expect(setting.getConfig()).toBe(false)
+  await press('OK')
+  await userEvent.fill(document.querySelector('[type=date]')!, '2024-05-02')
+  const since = (await saved(setting)).inputParams!.find(({ name }) => name === 'Since')!
+  expect(new Date(since.defaultValue as number).getDate()).toBe(2)
+})
+
 test('order and names of the fields that a pop-up and a table show come back', async () => {
   const described = await describe(nearby)
   const fields = [

@@ -1,10 +1,11 @@
 import BaseWidgetSetting, { type SettingOptions } from 'kesto/BaseWidgetSetting'
+import type { Direction } from '../editorManager'
 import type GPWidgetConfig from '../GPWidgetConfig'
 import type { GPParamConfig } from '../GPWidgetConfig'
 import LayerOrder from './LayerOrder'
 import type texts from './nls/strings.json'
 import Options from './Options'
-import ParamNodeList, { type Direction } from './ParamNodeList'
+import ParamNodeList from './ParamNodeList'
 import ParamSetting from './ParamSetting'
 
 /** All that can be configured of a task: its parameters, and beside them what was selected last. */

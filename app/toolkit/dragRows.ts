@@ -1,17 +1,19 @@
-import type Handle from 'toolkit/Handle'
-import { listen } from 'toolkit/Handle'
+import type Handle from './Handle'
+import { listen } from './Handle'
 
 export interface DragRowsOptions {
   /** What a row is taken by, as a selector. */
   handles: string
   drop: (from: number, to: number) => void
+  /** A style class that the page's body has while a row is dragged. */
+  pageClass?: string
 }
 
 /** Pixels that a press may slip. */
 const slack = 5
 
 /** Lets the rows of a list be dragged up and down, by mouse and by thumb. */
-export default function dragRows(list: HTMLElement, { handles, drop }: DragRowsOptions): Handle {
+export default function dragRows(list: HTMLElement, { handles, drop, pageClass }: DragRowsOptions): Handle {
   return listen(list, 'pointerdown', (press) => {
     const handle = (press.target as Element).closest<HTMLElement>(handles)
     const row = [...list.children].find((each) => each.contains(handle)) as HTMLElement | undefined
@@ -38,7 +40,7 @@ export default function dragRows(list: HTMLElement, { handles, drop }: DragRowsO
         const at = middles[from]! + offset
         to = middles.filter((middle, i) => i !== from && middle < at).length
         row.classList.add('dragged')
-        document.body.classList.add('corvaneDndDragDirection')
+        if (pageClass) document.body.classList.add(pageClass)
         row.style.translate = `0 ${offset}px`
         const height = (i: number) => (i < from && i >= to ? 1 : i > from && i <= to ? -1 : 0)
         for (const [i, each] of seen.entries())
@@ -50,7 +52,7 @@ export default function dragRows(list: HTMLElement, { handles, drop }: DragRowsO
       if (event.pointerId !== press.pointerId) return
       drag.abort()
       row.classList.remove('dragged')
-      document.body.classList.remove('corvaneDndDragDirection')
+      if (pageClass) document.body.classList.remove(pageClass)
       for (const each of seen) each.style.translate = ''
       if (!isDragged) return
       // The click that ends a drag is none.
