@@ -1,7 +1,10 @@
 import type ClassBreaksRenderer from 'corvane/renderers/ClassBreaksRenderer'
+import type DotDensityRenderer from 'corvane/renderers/DotDensityRenderer'
 import { fromJson } from 'corvane/renderers/jsonUtils'
 import type Renderer from 'corvane/renderers/Renderer'
+import type ScaleDependentRenderer from 'corvane/renderers/ScaleDependentRenderer'
 import type SimpleRenderer from 'corvane/renderers/SimpleRenderer'
+import type TemporalRenderer from 'corvane/renderers/TemporalRenderer'
 import type UniqueValueRenderer from 'corvane/renderers/UniqueValueRenderer'
 import { copy, isOf } from './utils/copying'
 
@@ -11,9 +14,9 @@ const rendererUtils = {
   isSimpleRenderer: isOf<SimpleRenderer>('corvane.renderer.SimpleRenderer'),
   isUniqueValueRenderer: isOf<UniqueValueRenderer>('corvane.renderer.UniqueValueRenderer'),
   isClassBreaksRenderer: isOf<ClassBreaksRenderer>('corvane.renderer.ClassBreaksRenderer'),
-  isDotDensityRenderer: isOf<Renderer>('corvane.renderer.DotDensityRenderer'),
-  isScaleDependentRenderer: isOf<Renderer>('corvane.renderer.ScaleDependentRenderer'),
-  isTemporalRenderer: isOf<Renderer>('corvane.renderer.TemporalRenderer'),
+  isDotDensityRenderer: isOf<DotDensityRenderer>('corvane.renderer.DotDensityRenderer'),
+  isScaleDependentRenderer: isOf<ScaleDependentRenderer>('corvane.renderer.ScaleDependentRenderer'),
+  isTemporalRenderer: isOf<TemporalRenderer>('corvane.renderer.TemporalRenderer'),
 }
 
 export default rendererUtils

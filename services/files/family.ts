@@ -11,6 +11,7 @@ const texts = {
   'districtFunds.csv': 'text/csv; charset=utf-8',
   // As a spreadsheet of an old office writes it.
   'calls.csv': 'text/csv; charset=windows-1252',
+  'bicycleCounts.csv': 'text/csv; charset=utf-8',
 }
 const pictures = { 'park.png': park, 'rain.png': rain }
 

@@ -34,10 +34,12 @@ export async function readAnswer(response: Response, kind: AnswerKind): Promise<
 
 export const unreadable = 'The answer of the server can’t be read; part of it may be missing.'
 
+export const pageInstead = 'The server answered with a page instead of data.'
+
 function whyNoJson(text: string): string {
   const start = text.trimStart()[0]
   if (!start) return 'The server sent an empty answer.'
-  if (start === '<') return 'The server answered with a page instead of data.'
+  if (start === '<') return pageInstead
   return unreadable
 }
 

@@ -23,6 +23,7 @@ import saveEdits from './features/saveEdits'
 import ViewLoader from './features/ViewLoader'
 import readWhere from './features/where'
 import type { GraphicsLayerEvents, GraphicsLayerOptions } from './GraphicsLayer'
+import type { LabelClassJSON } from './labels/labelText'
 
 type Callback<T> = ((result: T) => void) | null
 type Errback = ((error: Error) => void) | null
@@ -49,6 +50,10 @@ export interface FeatureLayerOptions extends GraphicsLayerOptions {
   /** Minutes after which the features are read again; 0 for never. */
   refreshInterval?: number
   gdbVersion?: string | null
+  /** In the place of what the description says of the features' names. */
+  labelingInfo?: LabelClassJSON[] | null
+  /** False leaves the names out. */
+  showLabels?: boolean
 }
 
 /**
@@ -66,6 +71,8 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   static readonly SELECTION_SUBTRACT = methods.subtract
 
   override readonly declaredClass: string = 'corvane.layers.FeatureLayer'
+  /** Whether a service holds the features, and not the page itself. */
+  readonly isServed: boolean
   mode: number
   outFields: string[]
   gdbVersion: string | null
@@ -97,31 +104,44 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   #loader = new ViewLoader(this, this.#known)
   #selection = new Selection(this, this.#known)
   #isEditable = false
+  /** The map that names the features. */
+  #labelled: CorvaneMap | null = null
 
-  constructor(source: string | FeatureCollectionJSON, options: FeatureLayerOptions = {}) {
-    const url = typeof source === 'string' ? source.replace(/\/+(?=$|\?)/, '') : null
-    super(options, url)
-    this.mode = options.mode ?? (url ? FeatureLayer.MODE_ONDEMAND : FeatureLayer.MODE_SNAPSHOT)
+  /** The address of a service, or a collection with the file that it is read from, if it is. */
+  constructor(
+    source: string | FeatureCollectionJSON | Promise<FeatureCollectionJSON>,
+    options: FeatureLayerOptions = {},
+    file: string | null = null,
+  ) {
+    super(options, typeof source === 'string' ? source.replace(/\/+(?=$|\?)/, '') : file)
+    this.isServed = typeof source === 'string'
+    this.mode = options.mode ?? (this.isServed ? FeatureLayer.MODE_ONDEMAND : FeatureLayer.MODE_SNAPSHOT)
     this.outFields = options.outFields?.length ? options.outFields : ['*']
     this.gdbVersion = options.gdbVersion ?? null
     this.autoGeneralize = options.autoGeneralize ?? true
     this.useMapTime = options.useMapTime ?? true
     this.#expression = options.definitionExpression || null
     this.refreshInterval = options.refreshInterval ?? 0
+    this.labelingInfo = options.showLabels === false ? [] : (options.labelingInfo ?? null)
     this.on('suspend', () => this.#loader.stop())
-    this.on('resume', () => this.#loader.update())
+    this.on('resume', () => {
+      this.#loader.update()
+      void this.#label()
+    })
     const { resourceInfo } = options
     const given = typeof resourceInfo === 'string' ? (JSON.parse(resourceInfo) as object) : resourceInfo
-    const definition = typeof source === 'string' ? (given ?? readDefinition(source)) : definitionOf(source)
-    void this.load<LayerDefinitionJSON>(definition, (json) => {
+    const collection =
+      typeof source !== 'string' ? source : given ? described(given) : readDefinition(source).then(described)
+    void this.load<FeatureCollectionJSON>(collection, (collection) => {
+      const json = definitionOf(collection)
       this.takeDefinition(json)
       const { transparency } = json.drawingInfo ?? {}
       if (transparency && options.opacity == null) this.setOpacity(1 - transparency / 100)
-      if (typeof source !== 'string') this.#takeFeatures(source)
+      if (!this.isServed) this.takeFeatures(collection)
     })
   }
 
-  #takeFeatures({ layerDefinition, featureSet }: FeatureCollectionJSON): void {
+  protected takeFeatures({ layerDefinition, featureSet }: FeatureCollectionJSON): void {
     this.#expression ??= layerDefinition.definitionExpression || null
     if (this.#expression) this.#fits = readWhere(this.#expression)
     const reference = featureSet?.spatialReference ?? this.spatialReference
@@ -145,6 +165,20 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return this.visibleAtMapScale
   }
 
+  /** Has the map name the features. */
+  async #label(): Promise<void> {
+    const map = this._map
+    if (!map || !this.labelingInfo?.length || this.#labelled === map) return
+    this.#labelled = map
+    try {
+      const { default: MapLabels } = await import('./labels/MapLabels')
+      if (this._map === map) this.follow(MapLabels.of(map).add(this))
+    } catch (error) {
+      this.#labelled = null
+      console.error(`The features of the layer "${this.id}" can't be named.`, error)
+    }
+  }
+
   // Which features it shows
 
   getDefinitionExpression(): string | null {
@@ -155,7 +189,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   setDefinitionExpression(expression: string | null): void {
     if ((expression || null) === this.#expression) return
     this.#expression = expression || null
-    if (this.url) this.#loader.renew(true)
+    if (this.isServed) this.#loader.renew(true)
     else {
       this.#fits = expression ? readWhere(expression) : () => true
       this.redraw()
@@ -203,7 +237,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
   /** Reads the features again; what is shown stays until they are there. */
   override refresh(): void {
-    if (this.url) this.#loader.renew()
+    if (this.isServed) this.#loader.renew()
     else this.redraw()
   }
 
@@ -214,13 +248,13 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   override setRenderer(renderer: Renderer | null): void {
     super.setRenderer(renderer)
     // It may look at values that haven't been asked for.
-    if (this.url && !this.outFields.includes('*')) this.#loader.renew()
+    if (this.isServed && !this.outFields.includes('*')) this.#loader.renew()
   }
 
   // What the loader asks
 
   get isReadByView(): boolean {
-    return !!this.url && this.loaded && !!this.geometryType && !this._isSelOnly
+    return this.isServed && this.loaded && !!this.geometryType && !this._isSelOnly
   }
 
   /** Whether the page holds all features, and leaves some out by itself. */
@@ -250,7 +284,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   }
 
   override _getSymbol(graphic: Graphic): MapSymbol | null {
-    if (!this.url && !this.#fits(graphic.attributes)) return null
+    if (!this.isServed && !this.#fits(graphic.attributes)) return null
     const time = this.isReadWhole ? this.#time : null
     if (time && !isInTime(graphic.attributes, this.timeInfo!, time)) return null
     return this.#selection.symbolOf(graphic) ?? super._getSymbol(graphic)
@@ -268,6 +302,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   override _unsetMap(map: CorvaneMap): void {
     clearInterval(this.#refreshTimer)
     this.#loader.stop()
+    this.#labelled = null
     super._unsetMap(map)
   }
 
@@ -293,7 +328,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     callback?: Callback<T>,
     errback?: Errback,
   ): CancellablePromise<T> {
-    const asked = this.url ? ofService(new QueryTask(this.url)) : undefined
+    const asked = this.isServed ? ofService(new QueryTask(this.url!)) : undefined
     return Object.assign(told(asked ?? ofPage(), callback, errback), {
       cancel: (reason?: Error) => asked?.cancel(reason),
     })
@@ -397,12 +432,12 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   /** Drops from the map what was only there as a part of the selection. */
   _leaveOut(graphics: Graphic[]): void {
     if (this._isSelOnly) this.removeAll(graphics)
-    else if (this.url) this.#loader.update()
+    else if (this.isServed) this.#loader.update()
   }
 
   /** The feature's graphic, as far as the page holds it. */
   getFeature(objectId: number | string): Graphic | undefined {
-    if (this.url) return this.#known.get(objectId)
+    if (this.isServed) return this.#known.get(objectId)
     return this.graphics.find(({ attributes }) => String(attributes[this.objectIdField]) === String(objectId))
   }
 
@@ -421,7 +456,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
   /** What can be done with the layer, or what a user may do with one feature. */
   getEditCapabilities({ feature, userId }: { feature?: Graphic | null; userId?: string } = {}) {
-    if (!this.url)
+    if (!this.isServed)
       return { canCreate: this.#isEditable, canUpdate: this.#isEditable, canDelete: this.#isEditable }
     return editCapabilities(this, feature, userId ?? this.credential?.userId)
   }
@@ -463,7 +498,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     errback?: Errback,
   ): Promise<attachments.AttachmentInfo[]> {
     return told(
-      this.url ? attachments.readAttachments(this, objectId) : Promise.resolve([]),
+      this.isServed ? attachments.readAttachments(this, objectId) : Promise.resolve([]),
       callback,
       errback,
     )
@@ -488,6 +523,8 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     return told(attachments.deleteAttachments(this, objectId, attachmentIds), callback, errback)
   }
 }
+
+const described = (layerDefinition: LayerDefinitionJSON): FeatureCollectionJSON => ({ layerDefinition })
 
 /** Some collections name the kind of their shapes with the features alone. */
 function definitionOf({ layerDefinition, featureSet }: FeatureCollectionJSON): LayerDefinitionJSON {

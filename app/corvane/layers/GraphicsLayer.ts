@@ -4,6 +4,7 @@ import type InfoTemplate from '../InfoTemplate'
 import type CorvaneMap from '../map'
 import type { MapPointerEvent } from '../map/events'
 import type Renderer from '../renderers/Renderer'
+import ScaleDependentRenderer from '../renderers/ScaleDependentRenderer'
 import type MapSymbol from '../symbols/MapSymbol'
 import Drawing from './drawing/Drawing'
 import tellPointers from './drawing/tellPointers'
@@ -124,7 +125,14 @@ export default class GraphicsLayer<
 
   /** The symbol that a graphic is drawn with: its own, else what the renderer says. */
   _getSymbol(graphic: Graphic): MapSymbol | null {
-    return graphic.symbol ?? this.renderer?.getSymbol(graphic) ?? null
+    return graphic.symbol ?? this._shownRenderer?.getSymbol(graphic) ?? null
+  }
+
+  /** The renderer, or the one that it has for the map's scale. */
+  get _shownRenderer(): Renderer | null {
+    const { renderer, _map: map } = this
+    if (!map || !(renderer instanceof ScaleDependentRenderer)) return renderer
+    return renderer.getRenderer(renderer.rangeType === 'zoom' ? map.getLevel() : map.getScale())
   }
 
   // Pointers

@@ -188,8 +188,12 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     const filter = (this.vectorFieldPixelFilter = new VectorFieldPixelFilter({ isDataUV }))
     this.pixelFilter = filter.computeMagnitudeAndDirection
     this.getKeyProperties().then(
-      ({ FlowDirection }) => {
+      ({ FlowDirection, InputUnit }) => {
         filter.flowRepresentation = (FlowDirection as string) ?? null
+        filter.setUnits(filter.inputUnit ?? (InputUnit as string) ?? null, filter.outputUnit)
+        // Marks that were drawn before it is known point the wrong way.
+        if (filter.comesFrom) this.drawAgain()
+        this.onDrawingChange()
       },
       // They only add to what is drawn.
       () => undefined,

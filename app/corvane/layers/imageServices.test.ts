@@ -3,11 +3,14 @@ import PopupTemplate from '../controls/PopupTemplate'
 import Extent from '../geometry/Extent'
 import Point from '../geometry/Point'
 import type CorvaneMap from '../map'
+import pictureOf from '../map/pictureOf'
 import { plainMap } from './drawing/plainMap.fixture'
 import ImageServiceParameters from './ImageServiceParameters'
 import type { ImageServiceJSON } from './imageService/description'
 import MosaicRule from './MosaicRule'
 import OrluneImageServiceLayer from './OrluneImageServiceLayer'
+import OrluneImageServiceVectorLayer from './OrluneImageServiceVectorLayer'
+import PixelBlock from './PixelBlock'
 import Raster from './Raster'
 import RasterFunction from './RasterFunction'
 import RasterLayer from './RasterLayer'
@@ -216,6 +219,43 @@ describe('pixels', () => {
     expect(() => raster.read({ imageServiceParameters: { width: 1.5, height: 2 } })).toThrow('Dimensions')
     expect(() => raster.read({ imageServiceParameters: { width: 1, height: 2 } })).toThrow('Incorrect extent')
   })
+})
+
+it('a vector layer points to where it flows, in the same places however the map is moved', async () => {
+  map = plainMap(300, 200, { extent: middle })
+  const resourceInfo = described({
+    ...{ bandCount: 2, minValues: [0, 0], maxValues: [2, 0], pixelType: 'F32' },
+    serviceDataType: 'corvaneImageServiceDataTypeVector-UV',
+  })
+  const layer = new OrluneImageServiceVectorLayer('/x/ImageServer', { resourceInfo })
+  // All of it to the east, as strongly as it gets.
+  vi.spyOn(layer.raster, 'read').mockImplementation((options) => {
+    const { imageServiceParameters } = options!
+    const [width, height] = String(imageServiceParameters['size']).split(',').map(Number) as [number, number]
+    const pixels = [2, 0].map((value) => new Float32Array(width * height).fill(value))
+    const statistics = [2, 0].map((value) => ({ minValue: value, maxValue: value }))
+    const pixelBlock = new PixelBlock({ width, height, pixels, pixelType: 'F32', statistics })
+    const data = { pixelBlock, extent: imageServiceParameters.extent! }
+    return Object.assign(Promise.resolve(data), { cancel: () => undefined })
+  })
+  map.addLayer(layer)
+  const place = () => {
+    const shown = (layer.pixelData?.locations ?? []).map(([x, y]) => map!.toScreen(new Point(x, y, 102100)))
+    return shown.find(({ x, y }) => x > 100 && y > 80)
+  }
+  const isDrawn = (dx: number, dy: number) => {
+    const { x, y } = place()!
+    const picture = pictureOf(map!, [layer.getNode()])
+    return picture.getContext('2d')!.getImageData(Math.round(x + dx), Math.round(y + dy), 1, 1).data[3]! > 200
+  }
+  await expect.poll(() => place() && isDrawn(0, 0)).toBe(true)
+  expect([isDrawn(3, 7), isDrawn(3, -7), isDrawn(-4, 7), isDrawn(-4, -7)]).toEqual([true, true, false, false])
+  const before = layer.pixelData!
+  await map.setExtent(middle.offset(37, 0))
+  await expect.poll(() => layer.pixelData !== before).toBe(true)
+  const step = before.locations![1]![0] - before.locations![0]![0]
+  const steps = (layer.pixelData!.locations![0]![0] - before.locations![0]![0]) / step
+  expect(steps).toBeCloseTo(Math.round(steps), 3)
 })
 
 it('a raster layer shows the values that its service holds, and filters change them', async () => {

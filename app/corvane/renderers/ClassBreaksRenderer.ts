@@ -88,6 +88,10 @@ export default class ClassBreaksRenderer extends Renderer {
     return this.getBreakInfo(graphic)?.symbol ?? this.defaultSymbol
   }
 
+  override get fieldsRead(): unknown[] {
+    return [this.attributeField, this.normalizationField, ...super.fieldsRead]
+  }
+
   toJson(): RendererJSON {
     const { type, attributeField, infos, normalizationType, normalizationField, normalizationTotal } = this
     const { classificationMethod, defaultLabel } = this

@@ -28,16 +28,38 @@ export interface RendererJSON {
 
 export type WithAttributes = Pick<Graphic, 'attributes'>
 
+type RendererType =
+  | ('simple' | 'uniqueValue' | 'classBreaks')
+  | ('heatmap' | 'dotDensity' | 'temporal' | 'scaleDependent' | 'vectorField')
+
 /** Gives every feature its symbol, by its values. */
 export default abstract class Renderer {
   abstract readonly declaredClass: string
-  abstract readonly type: 'simple' | 'uniqueValue' | 'classBreaks'
+  abstract readonly type: RendererType
   visualVariables: VisualVariable[] | null = null
   /** What the tool that made the renderer noted for itself and for legends. */
   authoringInfo?: Record<string, unknown>
 
   abstract getSymbol(graphic: WithAttributes): MapSymbol | null
   abstract toJson(): RendererJSON
+
+  /** Whether what is drawn is a picture of many features, or of many marks for each. */
+  get isPicture(): boolean {
+    return false
+  }
+
+  /** Who says how a feature is drawn: itself, unless it is made of others. */
+  partFor(_graphic: WithAttributes): Renderer | null {
+    return this
+  }
+
+  /** The fields that it looks at; where an expression stands for one, that. */
+  get fieldsRead(): unknown[] {
+    return (this.visualVariables ?? []).flatMap(({ field, normalizationField }) => [
+      field,
+      normalizationField,
+    ])
+  }
 
   setVisualVariables(variables: VisualVariable[] | null): this {
     this.visualVariables = variables

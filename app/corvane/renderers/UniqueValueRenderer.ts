@@ -82,6 +82,10 @@ export default class UniqueValueRenderer extends Renderer {
     return this.getUniqueValueInfo(graphic)?.symbol ?? this.defaultSymbol
   }
 
+  override get fieldsRead(): unknown[] {
+    return [this.attributeField, this.attributeField2, this.attributeField3, ...super.fieldsRead]
+  }
+
   toJson(): RendererJSON {
     const { type, attributeField, attributeField2, attributeField3, fieldDelimiter, defaultLabel } = this
     return {

@@ -1,13 +1,39 @@
 import ClassBreaksRenderer from './ClassBreaksRenderer'
+import DotDensityRenderer from './DotDensityRenderer'
+import HeatmapRenderer from './HeatmapRenderer'
+import type Renderer from './Renderer'
 import type { RendererJSON } from './Renderer'
+import ScaleDependentRenderer, { type RendererRange } from './ScaleDependentRenderer'
 import SimpleRenderer from './SimpleRenderer'
+import TemporalRenderer from './TemporalRenderer'
 import UniqueValueRenderer from './UniqueValueRenderer'
+import VectorFieldRenderer from './VectorFieldRenderer'
 
-const classes = { simple: SimpleRenderer, uniqueValue: UniqueValueRenderer, classBreaks: ClassBreaksRenderer }
-type AnyRenderer = InstanceType<(typeof classes)[keyof typeof classes]>
+const makers = {
+  simple: (json: RendererJSON) => new SimpleRenderer(json),
+  uniqueValue: (json: RendererJSON) => new UniqueValueRenderer(json),
+  classBreaks: (json: RendererJSON) => new ClassBreaksRenderer(json),
+  heatmap: (json: RendererJSON) => new HeatmapRenderer(json),
+  dotDensity: (json: RendererJSON) => new DotDensityRenderer(json),
+  vectorField: (json: RendererJSON) => new VectorFieldRenderer(json),
+  temporal: (json: RendererJSON) =>
+    new TemporalRenderer(partOf(json.observationRenderer), partOf(json.latestObservationRenderer), json),
+  scaleDependent: ({ rendererInfos }: RendererJSON) =>
+    new ScaleDependentRenderer(
+      ((rendererInfos ?? []) as RendererRange[]).map((info) => ({
+        ...info,
+        renderer: partOf(info.renderer),
+      })),
+    ),
+}
+
+export type AnyRenderer = ReturnType<(typeof makers)[keyof typeof makers]>
 
 /** The renderer of a services' record, none for a kind that isn't known here. */
 export function fromJson(json: RendererJSON | null | undefined): AnyRenderer | null {
-  const Class = classes[json?.type as keyof typeof classes]
-  return json && Class ? new Class(json) : null
+  return json && Object.hasOwn(makers, json.type) ? makers[json.type as keyof typeof makers](json) : null
+}
+
+function partOf(json: unknown): Renderer | null {
+  return fromJson(json as RendererJSON | null)
 }

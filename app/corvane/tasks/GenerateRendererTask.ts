@@ -73,7 +73,8 @@ export default class GenerateRendererTask extends Task {
     })
     const read = (json: RendererJSON) => {
       const renderer = fromJson(json)
-      if (!renderer || renderer.type === 'simple') throw new ServiceError(unreadable)
+      if (renderer?.type !== 'uniqueValue' && renderer?.type !== 'classBreaks')
+        throw new ServiceError(unreadable)
       return renderer
     }
     return derive(asked, asked.then(read))

@@ -362,6 +362,21 @@ it('gives a token to the server that it is for, and to another a picture of the 
   })
 })
 
+it('sends a heat map as it shows, and names with the features that have them', async () => {
+  const url = `${server}/World/FeatureServer/0`
+  const labelingInfo = [{ labelExpression: '[NAME]' }]
+  const layer = await add(
+    new FeatureLayer(url, { definitionExpression: 'POPULATION > 3000000', labelingInfo }),
+  )
+  const [named] = (await print()).operationalLayers
+  expect(named).toMatchObject({ url, layerDefinition: { drawingInfo: { labelingInfo } } })
+  layer.setRenderer(fromJson({ type: 'heatmap' }))
+  await new Promise((resolve) => map.engineMap.once('rendercomplete', resolve))
+  const [picture] = (await print()).operationalLayers
+  expect(picture).toMatchObject({ type: 'image', extent: map.extent.toJson() })
+  expect(picture!['imageData']).toMatch(/^iVBOR/)
+})
+
 it('takes the pictures of a document along', async () => {
   const kml = `<kml><GroundOverlay><Icon><href>${pixel}</href></Icon>
     <LatLonBox><north>60</north><south>40</south><east>20</east><west>0</west></LatLonBox></GroundOverlay></kml>`

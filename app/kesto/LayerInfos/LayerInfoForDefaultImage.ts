@@ -47,6 +47,8 @@ export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
   }
 
   override async _initLegendsNode(node: HTMLElement): Promise<void> {
+    // What the page draws itself looks otherwise than the service's pictures.
+    if ('renderer' in this.image) return super._initLegendsNode(node)
     if (!isSupported(this.image)) {
       node.replaceChildren()
       return

@@ -49,11 +49,11 @@ const byId = (model: LayerInfos, id: string) => model.getLayerInfoById(id)!
 it('knows every kind of layer with its type, extent, legend and layer object', async () => {
   const { map, model } = await open('every-kind')
   // On a busy machine some join the map late.
-  await expect.poll(() => titles(model).length).toBe(9)
+  await expect.poll(() => titles(model).length).toBe(10)
   const buses = map.getLayer('buses') as StreamLayer
   await expect.poll(() => buses.getLatestObservations().length).toBe(24)
   expect(titles(model)).toEqual([
-    ...['Buses', 'Citizen Requests', 'Sketch', 'Events', 'National Parks'],
+    ...['Buses', 'Citizen Requests', 'Sketch', 'Bicycle Counts', 'Events', 'National Parks'],
     ...['States', 'Population', 'Land and Buildings', 'Atlas'],
   ])
 
@@ -83,6 +83,7 @@ it('knows every kind of layer with its type, extent, legend and layer object', a
   expect(seen).toEqual({
     comments: 'Table',
     buses: 'StreamLayer on extent',
+    counts: 'CSVLayer on extent',
     requests: kept,
     ...{ sketch: 'FeatureCollection on extent', sketch_0: kept, sketch_1: kept, sketch_2: kept },
     ...{ events: 'GeoRSSLayer on extent', events_0: kept, events_1: kept, events_2: kept },

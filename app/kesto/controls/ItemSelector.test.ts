@@ -106,6 +106,8 @@ test('who is signed in has tabs of their own, with one item chosen in all of the
   await expect.poll(names).toContain('City Map')
   await userEvent.click(button(/^City Map/))
   await tab('My organization')
+  await expect.poll(names).toHaveLength(16)
+  await userEvent.click(button('Next page'))
   await expect.poll(names).toContain('Water Network')
   await tab('My groups')
   await expect.poll(names).not.toContain('City Map')

@@ -86,7 +86,7 @@ test('switches layers, follows others who do, and tells what is off with its par
   const { map } = await open('every-kind')
   const land = map.getLayer('land') as OrluneDynamicMapServiceLayer
   // On a busy machine some layers join the map late.
-  await expect.poll(topRows).toHaveLength(10)
+  await expect.poll(topRows).toHaveLength(11)
   const rows = [...document.querySelectorAll('.layer-row')]
   await userEvent.click(part('land', '.div-content'))
   await userEvent.click(part('land', '.checkbox'))
@@ -172,10 +172,10 @@ test('the keys of a tree go through it, mirrored from right to left', async () =
 test('moves layers among their like, with what is unfolded', async () => {
   const { map } = await open('every-kind')
   const before = topRows()
-  expect(before.slice(5, 9)).toEqual(['states', 'population', 'land', 'atlas'])
+  expect(before.slice(6, 10)).toEqual(['states', 'population', 'land', 'atlas'])
   await userEvent.click(part('land', '.div-content'))
   await choose(await openMenu('land'), 'moveup')
-  expect(topRows().slice(5, 9)).toEqual(['states', 'land', 'population', 'atlas'])
+  expect(topRows().slice(6, 10)).toEqual(['states', 'land', 'population', 'atlas'])
   expect(map.layerIds.indexOf('land')).toBeGreaterThan(map.layerIds.indexOf('population'))
   expect([rowOf('land').ariaExpanded, part('land_0', '.div-content').offsetHeight > 0]).toEqual([
     'true',

@@ -64,7 +64,7 @@ export default class FeaturesInView extends Evented<Events> {
     this.emit('begin', {})
     this.#await()
     try {
-      if (this.layer.url) await this.#askService(signal)
+      if (this.layer.isServed) await this.#askService(signal)
       else this.#take(await this.#findInPage(), signal)
       clearTimeout(this.#lateness)
       this.emit('end', {})

@@ -1,3 +1,4 @@
+import { labels } from '../../catalog/symbols'
 import bicycleRoutes from '../../database/tables/bicycle_routes'
 import comments from '../../database/tables/comments'
 import parcels from '../../database/tables/parcels'
@@ -34,6 +35,9 @@ const map: WebMap = {
       ],
     }),
     featureLayer('projects', 'Building Projects', `${server}/CityProjects/FeatureServer/1`, {
+      layerDefinition: {
+        drawingInfo: { labelingInfo: [labels('[NAME]', [60, 50, 40, 255], 9, { minScale: 12_000 })] },
+      },
       popupInfo: popup('{NAME}', projects.fields, withPictures),
     }),
     featureLayer('bicycle-routes', 'Bicycle Routes', `${server}/CityProjects/FeatureServer/0`, {

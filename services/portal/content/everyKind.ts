@@ -41,6 +41,18 @@ const map: WebMap = {
     }),
     layer('parks', 'National Parks', 'KML', `${home}/files/nationalParks.kml`),
     layer('events', 'Events', 'GeoRSS', `${home}/files/events.xml`),
+    layer('counts', 'Bicycle Counts', 'CSV', `${home}/files/bicycleCounts.csv`, {
+      columnDelimiter: ',',
+      locationInfo: {
+        locationType: 'coordinates',
+        latitudeFieldName: 'latitude',
+        longitudeFieldName: 'longitude',
+      },
+      popupInfo: {
+        title: '{station}',
+        fieldInfos: [{ fieldName: 'cyclists_per_day', label: 'Cyclists per day', visible: true }],
+      },
+    }),
     {
       id: 'sketch',
       title: 'Sketch',

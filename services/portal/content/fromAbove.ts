@@ -70,6 +70,11 @@ const map: WebMap = {
       ...{ id: 'pictures', title: 'Aerial Pictures', service: 'AerialPictures', visibility: true },
       popupInfo: pictureInfo,
     }),
+    imagery({
+      ...{ id: 'flow', title: 'Runoff as Arrows', service: 'Runoff' },
+      layerType: 'OrluneImageServiceVectorLayer',
+      values: { Magnitude: 'Metres per second', Direction: 'Towards (°)' },
+    }),
     {
       ...{ id: 'street-names', title: 'Street Names', type: 'VectorTileLayer', layerType: 'VectorTileLayer' },
       ...{ visibility: true, opacity: 1 },

@@ -12,6 +12,7 @@ import districts from './districts'
 import everyKind from './everyKind'
 import fromAbove from './fromAbove'
 import greatCities from './greatCities'
+import heatAndDots from './heatAndDots'
 import heritage from './heritage'
 import manyLayers from './manyLayers'
 import neighbourhood from './neighbourhood'
@@ -34,6 +35,7 @@ const maps: WebMap[] = [
   controlRoom,
   world,
   greatCities,
+  heatAndDots,
   planning,
   publicSpace,
   fromAbove,

@@ -1,47 +1,36 @@
 import type Color from '../../Color'
 import { substitute } from '../../lang'
+import { numberText } from '../../layers/fieldText'
 import jsapi from '../../nls/jsapi'
+import type DotDensityRenderer from '../../renderers/DotDensityRenderer'
 import { svg } from '../../symbols/preview'
-import type SimpleLineSymbol from '../../symbols/SimpleLineSymbol'
 
-/** What a legend reads of a renderer that scatters a dot for so many of something. */
-export interface DotDensityRenderer {
-  type: 'dotDensity'
-  dotSize: number
-  dotValue: number
-  fields: { name: string; alias?: string; color: Color }[]
-  outline?: SimpleLineSymbol | null
-  legendOptions?: {
-    backgroundColor?: Color
-    outline?: SimpleLineSymbol
-    valueUnit?: string
-    /** Percent of a swatch. */
-    dotCoverage?: number
-  }
-}
+/** What a legend reads of the renderer. */
+type Dots = Pick<DotDensityRenderer, 'dotSize' | 'dotValue' | 'legendOptions'> &
+  Partial<Pick<DotDensityRenderer, 'outline' | 'backgroundColor'>>
 
 /** Pixels of a swatch's side, and the percentage of it that dots cover. */
 const [swatchSize, coverage] = [30, 50]
 
-export function dotCount({ dotSize, legendOptions }: DotDensityRenderer, size = swatchSize): number {
+export function dotCount({ dotSize, legendOptions }: Dots, size = swatchSize): number {
   const part = (legendOptions?.dotCoverage ?? coverage) / 100
   return Math.round((size * size * part) / dotSize ** 2)
 }
 
-export function dotTitle({ dotValue, legendOptions }: DotDensityRenderer): string {
+export function dotTitle({ dotValue, legendOptions }: Dots): string {
   const unit = legendOptions?.valueUnit ?? ''
-  return substitute({ value: dotValue, unit }, jsapi.widgets.legend.NLS_dotValue).trim()
+  return substitute({ value: numberText(dotValue), unit }, jsapi.widgets.legend.NLS_dotValue).trim()
 }
 
 /** A piece of ground with dots of one colour. */
-export function dotSwatch(renderer: DotDensityRenderer, color: Color, opacity: number): SVGElement {
+export function dotSwatch(renderer: Dots, color: Color, opacity: number): SVGElement {
   const { dotSize, legendOptions } = renderer
   const outline = legendOptions?.outline ?? renderer.outline
   const picture = svg('svg', { width: swatchSize, height: swatchSize, 'aria-hidden': true, opacity })
   const ground = svg('rect', {
     width: '100%',
     height: '100%',
-    fill: legendOptions?.backgroundColor?.toCss(true) ?? 'none',
+    fill: (legendOptions?.backgroundColor ?? renderer.backgroundColor)?.toCss(true) ?? 'none',
     stroke: outline?.color?.toCss(true) ?? 'none',
     'stroke-width': 2 * (outline?.width ?? 0),
   })

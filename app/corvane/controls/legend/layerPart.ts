@@ -8,7 +8,7 @@ import type HoverLabel from './HoverLabel'
 import { isImageService, type LegendLayerInfo } from './layers'
 import rendererRows from './rendererRows'
 import sublayerParts from './sublayers'
-import { serviceTitle } from './titles'
+import { flowUnit, serviceTitle } from './titles'
 
 export interface PartLook {
   /** Begins the ids of all elements. */
@@ -67,7 +67,9 @@ function titleOf({ title, layer }: LegendLayerInfo): HTMLElement {
   const element = make('div', 'corvaneLegendServiceTitle', { role: 'heading', ariaLevel: '3' })
   // The address of a WMS tells people nothing.
   const own = isWMS(layer) ? layer.title || layer.name || layer.id : serviceTitle(layer)
-  element.append(make('span', 'corvaneLegendServiceLabel', { textContent: title || own }))
+  const unit = flowUnit(layer)
+  const textContent = `${title || own}${unit && ` (${unit})`}`
+  element.append(make('span', 'corvaneLegendServiceLabel', { textContent }))
   return element
 }
 

@@ -115,17 +115,19 @@ it('completes and orders the colours of a heat map', () => {
 })
 
 it('knows renderers that are made of others', () => {
-  const simple = (label?: string) => rendererFromJson({ type: 'simple', symbol: marker, label })
-  const temporal = {
+  const simple = (label?: string) => ({ type: 'simple', symbol: marker, label })
+  const temporal = rendererFromJson({
     ...{ type: 'temporal', latestObservationRenderer: simple('Here'), observationRenderer: simple() },
-  }
+  })!
   expect(textsOf(temporal)).toEqual(['Here', 'Previous observations'])
-  const byLevel = {
-    ...{ type: 'scaleDependent', rangeType: 'zoom' },
-    getRenderer: (level: number) => (level < 10 ? simple(`Level ${level}`) : null),
-  }
-  expect(textsOf(byLevel)).toEqual(['Level 3'])
+  const byLevel = rendererFromJson({
+    type: 'scaleDependent',
+    rendererInfos: [{ maxZoom: 9, renderer: simple('Far') }],
+  })!
+  expect(textsOf(byLevel)).toEqual(['Far'])
   expect(textsOf(byLevel, { level: 12 })).toEqual([])
+  const flow = rendererFromJson({ type: 'vectorField', style: 'single_arrow' })!
+  expect(textsOf(flow)).toHaveLength(5)
 })
 
 it('scatters as many dots as cover their part', () => {

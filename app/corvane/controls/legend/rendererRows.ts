@@ -1,19 +1,23 @@
 import Color from '../../Color'
 import type FeatureLayer from '../../layers/FeatureLayer'
 import jsapi from '../../nls/jsapi'
+import type DotDensityRenderer from '../../renderers/DotDensityRenderer'
+import type HeatmapRenderer from '../../renderers/HeatmapRenderer'
+import type { AnyRenderer } from '../../renderers/jsonUtils'
 import type Renderer from '../../renderers/Renderer'
 import type UniqueValueRenderer from '../../renderers/UniqueValueRenderer'
+import type VectorFieldRenderer from '../../renderers/VectorFieldRenderer'
 import type { VisualVariable } from '../../renderers/visualVariables'
 import { isPicture } from '../../symbols/shapes'
 import classRows, { isUnclassed, type SymbolRenderer } from './classRows'
-import { type DotDensityRenderer, dotSwatch, dotTitle } from './dotDensity'
-import { getHeatmapStops, type HeatmapRenderer } from './heatmap'
-import { type ScaleDependentRenderer, type TemporalRenderer, temporalRows } from './otherRenderers'
+import { dotSwatch, dotTitle } from './dotDensity'
+import { getHeatmapStops } from './heatmap'
 import ramp from './ramp'
 import { getRampStops, middleColor } from './rampStops'
 import { type Row, rowsTable, subHeader } from './rowsTable'
 import sizeRows from './sizeLegend'
 import swatch from './swatch'
+import temporalRows from './temporalRows'
 import { fieldAlias, rampTitle, rendererTitle } from './titles'
 
 export interface RendererLook {
@@ -28,7 +32,6 @@ export interface RendererLook {
 }
 
 type Layer = Partial<FeatureLayer>
-type AnyRenderer = SymbolRenderer | HeatmapRenderer | DotDensityRenderer | TemporalRenderer
 type Variables = Partial<Record<'color' | 'size' | 'opacity', VisualVariable>>
 
 /** Rows with a title of their own, which may be empty. */
@@ -42,7 +45,7 @@ const [borderColor, transparencyRampColor] = [new Color('#b4b4b4'), new Color('#
 
 /** The legend of a layer that the page draws itself; nothing where it has none. */
 export default function rendererRows(layer: Layer, look: RendererLook): HTMLElement[] {
-  const given = layer.renderer as AnyRenderer | ScaleDependentRenderer | null | undefined
+  const given = layer.renderer as AnyRenderer | null | undefined
   const renderer =
     given?.type === 'scaleDependent'
       ? (given.getRenderer(given.rangeType === 'zoom' ? look.level : look.scale) as AnyRenderer | null)
@@ -64,6 +67,10 @@ function groupsOf(renderer: AnyRenderer, layer: Layer, look: RendererLook): Grou
       return [dotGroup(renderer, layer, look)]
     case 'temporal':
       return [{ rows: temporalRows(renderer, look.opacity) }]
+    case 'vectorField':
+      return [flowGroup(renderer, look)]
+    case 'scaleDependent':
+      return []
     default:
       return symbolGroups(renderer, layer, look)
   }
@@ -81,6 +88,13 @@ function dotGroup(renderer: DotDensityRenderer, layer: Layer, { opacity }: Rende
     label: layer.getField?.(name)?.alias ?? alias ?? name,
   }))
   return { title: dotTitle(renderer), rows }
+}
+
+/** Marks of growing size, by the strength of what flows. */
+function flowGroup(renderer: VectorFieldRenderer, look: RendererLook): Group {
+  const [variable] = renderer.getVisualVariablesForType('sizeInfo', false)
+  const rows = variable ? sizeRows(renderer, variable, { ...look, isColoured: false }) : []
+  return { rows: rows.length ? rows : [{ symbol: swatch(renderer.defaultSymbol, look), label: '' }] }
 }
 
 /** Symbols with their labels, then how their colour, size and opacity follow the data. */

@@ -1,5 +1,6 @@
 import { substitute } from '../../lang'
 import type FeatureLayer from '../../layers/FeatureLayer'
+import type ImageServiceLayerMixin from '../../layers/ImageServiceLayerMixin'
 import type Layer from '../../layers/layer'
 import jsapi from '../../nls/jsapi'
 import type ClassBreaksRenderer from '../../renderers/ClassBreaksRenderer'
@@ -18,6 +19,16 @@ export function serviceTitle({ title, url, name }: Pick<Layer, 'title' | 'url' |
   if (title) return title
   const [, service] = /([^/]+)\/(?:Map|Image|Feature)Server/i.exec(url ?? '') ?? []
   return [service ?? url, name].filter(Boolean).join(' - ')
+}
+
+type MaybeFlow = Pick<Layer, 'declaredClass'> &
+  Partial<Pick<ImageServiceLayerMixin, 'vectorFieldPixelFilter'>>
+
+/** In what a layer's marks tell how strongly something flows; nothing for all other layers. */
+export function flowUnit({ declaredClass, vectorFieldPixelFilter }: MaybeFlow): string {
+  if (!declaredClass.endsWith('VectorLayer')) return ''
+  const { outputUnit, inputUnit } = vectorFieldPixelFilter ?? {}
+  return (texts as Record<string, string>)[`NLS_${outputUnit ?? inputUnit}`] ?? ''
 }
 
 export function fieldAlias(layer: Partial<FeatureLayer>, name: string): string {

@@ -7,10 +7,15 @@ import { worldWidth } from '../../geometry/worlds'
 import type Graphic from '../../graphic'
 import type CorvaneMap from '../../map'
 import type { Stand } from '../../map/Stand'
+import type DotDensityRenderer from '../../renderers/DotDensityRenderer'
+import type HeatmapRenderer from '../../renderers/HeatmapRenderer'
 import type Renderer from '../../renderers/Renderer'
+import TemporalRenderer from '../../renderers/TemporalRenderer'
 import type MapSymbol from '../../symbols/MapSymbol'
+import type TimeInfo from '../TimeInfo'
 import DrawnShape, { type ShapeChild } from './DrawnShape'
-import { type Frame, isSame, placeOf } from './Frame'
+import { type Frame, frameOf, isSame, placeOf } from './Frame'
+import { takeHeat } from './heat'
 import { isHit } from './hitTest'
 import Looks, { type Look } from './looks'
 import { asMatrix, type Matrix, type Pixel } from './matrix'
@@ -21,7 +26,8 @@ import Sheet from './Sheet'
 
 /** What a drawing asks of its layer. */
 export interface Drawn {
-  renderer: Renderer | null
+  _shownRenderer: Renderer | null
+  timeInfo: TimeInfo | null
   _getSymbol(graphic: Graphic): MapSymbol | null
 }
 
@@ -50,6 +56,8 @@ export default class Drawing {
   #isStale = true
   /** What the renderer's sizes go by, 0 when the map's scale doesn't matter. */
   #scale = 0
+  /** Whom the shapes have their looks from. */
+  #renderer: Renderer | null = null
 
   constructor(
     private layer: Drawn,
@@ -201,24 +209,27 @@ export default class Drawing {
 
   /** What the map shows now, or where it stands otherwise. */
   frame(stand?: Stand): Frame {
-    const engineMap = this.engineLayer.getMapInternal()
-    const [width = 0, height = 0] = engineMap?.getSize() ?? []
-    const { center = [0, 0], resolution = 1 } = engineMap?.getView().getState() ?? {}
     const map = this.map()
     const world = map?.wrapAround180 ? worldWidth(map.spatialReference) : 0
-    const [x = 0, y = 0] = center
-    const ratio = window.devicePixelRatio || 1
-    return { x, y, resolution, ...stand, width, height, ratio, world }
+    return { ...frameOf(this.engineLayer.getMapInternal(), world), ...stand }
   }
 
   #render({ viewHints, layerStatesArray, layerIndex }: FrameState): HTMLElement {
     const frame = this.frame()
     this.element.style.opacity = String(layerStatesArray[layerIndex]?.opacity ?? 1)
-    const scale = this.layer.renderer?.isByScale ? (this.map()?.getScale() ?? 0) : 0
+    const renderer = this.layer._shownRenderer
+    if (renderer !== this.#renderer) {
+      this.#renderer = renderer
+      for (const shape of this.#shapes) shape.look = undefined
+      this.#panorama.expire()
+      this.#isStale = true
+    }
+    if (this.#isStale) this.#tellApart(renderer)
+    const scale = renderer?.isByScale ? (this.map()?.getScale() ?? 0) : 0
     if (scale !== this.#scale) this.#panorama.expire()
     this.#scale = scale
     const isMoving = viewHints.some((hint) => hint > 0)
-    if (this.#coordinates > crowd) {
+    if (this.#coordinates > crowd || (renderer?.isPicture && this.#shapes.size)) {
       const isReady = this.#panorama.show(frame, this.frame(this.map()?._target), isMoving)
       // A layer that has just become a crowd shows what it had until then.
       if (!this.#panorama.isBehind) this.#landed.clear()
@@ -232,6 +243,14 @@ export default class Drawing {
     this.#isStale = false
     this.#source.loading = this.#panorama.isBusy
     return this.element
+  }
+
+  /** With each observation that comes or goes, another one may be the latest. */
+  #tellApart(renderer: Renderer | null): void {
+    if (!(renderer instanceof TemporalRenderer)) return
+    const graphics = [...this.#shapes].map(({ graphic }) => graphic)
+    const shown = graphics.filter((graphic) => this.layer._getSymbol(graphic))
+    for (const graphic of renderer.tellApart(shown, this.layer.timeInfo)) this.restyle(graphic)
   }
 
   #drawAlone(frame: Frame, shapes: ReadonlySet<DrawnShape>): void {
@@ -254,6 +273,7 @@ export default class Drawing {
   dress(shape: DrawnShape): boolean {
     if (shape.look === undefined || shape.scale !== this.#scale) {
       shape.scale = this.#scale
+      shape.dots = null
       try {
         shape.look = this.#lookFor(shape.graphic)
       } catch (error) {
@@ -266,12 +286,15 @@ export default class Drawing {
   }
 
   #lookFor(graphic: Graphic): Look | null {
-    const { renderer } = this.layer
     const symbol = this.layer._getSymbol(graphic)
     if (!symbol) return null
+    const renderer = this.layer._shownRenderer?.partFor(graphic)
     // A symbol of another origin, such as that of a selection, stays as it is.
-    const isRenderers = !!renderer?.visualVariables && symbol === renderer.getSymbol(graphic)
-    return this.#looks.get(symbol, isRenderers ? renderer.getVisuals(graphic, this.#scale) : null)
+    if (!renderer || symbol !== renderer.getSymbol(graphic)) return this.#looks.get(symbol)
+    const look = this.#looks.get(symbol, renderer.getVisuals(graphic, this.#scale))
+    if (renderer.type === 'heatmap') takeHeat(look, renderer as HeatmapRenderer)
+    else if (renderer.type === 'dotDensity') look.dots = renderer as DotDensityRenderer
+    return look
   }
 
   #takeGeometry(shape: DrawnShape): void {

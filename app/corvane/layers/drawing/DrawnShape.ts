@@ -37,6 +37,8 @@ export default class DrawnShape implements Movable {
   look: Look | null | undefined
   /** The scale that the look is for, 0 for all. */
   scale = 0
+  /** The places of its dots, for each of their colours. */
+  dots: number[][] | null = null
   transform: Matrix | null = null
   /** The points of a multipoint that somebody took hold of. */
   children: (ShapeChild | undefined)[] | null = null
@@ -49,7 +51,7 @@ export default class DrawnShape implements Movable {
 
   /** Takes the geometry, in the map's system. */
   take(geometry: Geometry | null): void {
-    this.children = null
+    this.children = this.dots = null
     const [kind, parts] = partsOf(geometry)
     this.kind = kind
     this.parts = parts

@@ -1,3 +1,4 @@
+import type EngineMap from 'ol/Map'
 import type { Pixel } from './matrix'
 
 /** What of the world a canvas shows, and in how many pixels. */
@@ -20,6 +21,14 @@ export interface Rectangle {
   y: number
   width: number
   height: number
+}
+
+/** What a map shows now. */
+export function frameOf(engineMap: EngineMap | null, world: number): Frame {
+  const [width = 0, height = 0] = engineMap?.getSize() ?? []
+  const { center = [0, 0], resolution = 1 } = engineMap?.getView().getState() ?? {}
+  const [x = 0, y = 0] = center
+  return { x, y, resolution, width, height, ratio: window.devicePixelRatio || 1, world }
 }
 
 export function isSame(a: Frame | null, b: Frame): boolean {

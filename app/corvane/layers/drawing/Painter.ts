@@ -1,5 +1,6 @@
 import { clipLine, clipRing } from './clip'
 import type DrawnShape from './DrawnShape'
+import { paintDots } from './dots'
 import { copiesIn, type Frame, pixelOf } from './Frame'
 import { useFill } from './fills'
 import type { Look, Stamp } from './looks'
@@ -32,6 +33,9 @@ export default class Painter {
     for (const shift of copiesIn(this.frame, shape.xmin, shape.xmax, shape.reachIn(this.frame))) {
       if (shape.kind === 'places') this.#paintPlaces(shape, look, shift)
       else this.#paintParts(shape, look, shift)
+      if (!look.dots) continue
+      this.#place(shape.transform)
+      paintDots(this.context, this.frame, shape, look.dots, shift)
     }
   }
 

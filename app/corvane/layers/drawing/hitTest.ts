@@ -63,7 +63,7 @@ function unmoved(transform: Matrix | null, pixel: Pixel): Pixel | null {
   return back && applyTo(back, pixel)
 }
 
-function isInside(rings: number[][], x: number, y: number): boolean {
+export function isInside(rings: number[][], x: number, y: number): boolean {
   let inside = false
   for (const ring of rings) {
     for (let i = 0, j = ring.length - 2; i < ring.length; j = i, i += 2) {

@@ -1,4 +1,6 @@
 import Color from '../../Color'
+import type DotDensityRenderer from '../../renderers/DotDensityRenderer'
+import type HeatmapRenderer from '../../renderers/HeatmapRenderer'
 import type { Visuals } from '../../renderers/visualVariables'
 import type MapSymbol from '../../symbols/MapSymbol'
 import type MarkerSymbol from '../../symbols/MarkerSymbol'
@@ -26,6 +28,10 @@ export interface Look {
   stamp?: Stamp
   /** The same as pixels; none when its picture can't be read. */
   print?: Print | null
+  /** In a picture of many places it only adds to their heat. */
+  heat?: HeatmapRenderer
+  /** Scattered over areas. */
+  dots?: DotDensityRenderer
   uses: number
 }
 

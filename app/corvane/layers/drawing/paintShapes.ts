@@ -1,5 +1,6 @@
 import type DrawnShape from './DrawnShape'
 import type { Frame, Rectangle } from './Frame'
+import { paintHeat } from './heat'
 import Painter from './Painter'
 import { canPrint, printPlaces } from './pixels'
 
@@ -16,7 +17,13 @@ export default function* paintShapes(
   shapes: readonly DrawnShape[],
   region: Rectangle,
 ): Generator<void> {
-  if (canPrint(shapes, frame.ratio)) {
+  const heat = shapes.find(({ look }) => look?.heat)?.look?.heat
+  if (heat) {
+    const isPart = ({ look }: DrawnShape) => look?.heat === heat
+    yield* paintHeat(context, frame, shapes.filter(isPart), heat, region)
+    // What is selected, say, lies on the picture.
+    shapes = shapes.filter((shape) => !isPart(shape))
+  } else if (canPrint(shapes, frame.ratio)) {
     yield* printPlaces(context, frame, shapes, region)
     return
   }
@@ -26,7 +33,7 @@ export default function* paintShapes(
   context.beginPath()
   context.rect(x, y, width, height)
   context.clip()
-  context.clearRect(x, y, width, height)
+  if (!heat) context.clearRect(x, y, width, height)
   try {
     const painter = new Painter(context, frame, true)
     let count = 0

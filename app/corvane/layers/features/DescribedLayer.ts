@@ -7,6 +7,7 @@ import type FeatureTemplate from '../FeatureTemplate'
 import type FeatureType from '../FeatureType'
 import type Field from '../Field'
 import GraphicsLayer, { type GraphicsLayerEvents } from '../GraphicsLayer'
+import type { LabelClassJSON } from '../labels/labelText'
 import {
   type EditFieldsInfo,
   type FeatureCollectionJSON,
@@ -34,6 +35,8 @@ export default abstract class DescribedLayer<
   templates: FeatureTemplate[] = []
   relationships: Relationship[] = []
   hasAttachments = false
+  /** How its features are named on the map; null without names. */
+  labelingInfo: LabelClassJSON[] | null = null
   /** Its shapes carry measures, which the page doesn't know. */
   hasM = false
   capabilities = ''

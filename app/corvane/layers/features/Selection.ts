@@ -113,7 +113,7 @@ export default class Selection {
 
   /** What a service answers is put into the graphic that the layer has for the feature already. */
   #ownOf(feature: Graphic): Graphic {
-    if (!this.layer.url) return feature
+    if (!this.layer.isServed) return feature
     const own = this.known.get(this.known.idOf(feature))
     if (!own) {
       this.known.set(feature)

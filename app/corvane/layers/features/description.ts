@@ -10,6 +10,7 @@ import { withoutQuery } from '../../urlUtils'
 import FeatureTemplate, { type FeatureTemplateJSON } from '../FeatureTemplate'
 import FeatureType, { type FeatureTypeJSON } from '../FeatureType'
 import Field, { type FieldJSON } from '../Field'
+import type { LabelClassJSON } from '../labels/labelText'
 import TimeInfo, { type TimeInfoJSON } from '../TimeInfo'
 import type DescribedLayer from './DescribedLayer'
 
@@ -60,7 +61,7 @@ export interface LayerDefinitionJSON {
     renderer?: RendererJSON | null
     /** Per cent. */
     transparency?: number
-    labelingInfo?: object[] | null
+    labelingInfo?: LabelClassJSON[] | null
   } | null
   extent?: ExtentJSON | null
   spatialReference?: SpatialReferenceJSON | null
@@ -136,6 +137,7 @@ export function takeDefinition(layer: DescribedLayer, json: LayerDefinitionJSON)
   layer.supportsAdvancedQueries = json.supportsAdvancedQueries ?? false
   layer.advancedQueryCapabilities = json.advancedQueryCapabilities ?? {}
   layer.renderer ??= rendererFromJson(json.drawingInfo?.renderer ?? plainRenderer(layer.geometryType))
+  layer.labelingInfo ??= json.drawingInfo?.labelingInfo ?? null
   const reference = json.extent?.spatialReference ?? json.spatialReference
   layer.spatialReference = reference ? new SpatialReference(reference) : null
   const hasExtent = json.extent && Number.isFinite(Number(json.extent.xmin ?? Number.NaN))

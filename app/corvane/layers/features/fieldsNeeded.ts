@@ -1,19 +1,16 @@
 import type FeatureLayer from '../FeatureLayer'
+import { labelFields } from '../labels/labelText'
 
 /** The fields to ask for: those that the layer was made with, and those that it works with itself. */
 export function fieldsNeeded(layer: FeatureLayer): string[] {
   const { outFields, fields, renderer, timeInfo, editFieldsInfo } = layer
   if (outFields.includes('*') || !fields.length) return outFields
-  const { attributeField, attributeField2, attributeField3, normalizationField } = (renderer ?? {}) as Record<
-    string,
-    unknown
-  >
   const wanted = [
     ...outFields,
     ...[layer.objectIdField, layer.globalIdField, layer.typeIdField, editFieldsInfo?.creatorField],
     ...[timeInfo?.startTimeField, timeInfo?.endTimeField],
-    ...[attributeField, attributeField2, attributeField3, normalizationField],
-    ...(renderer?.visualVariables ?? []).flatMap((variable) => [variable.field, variable.normalizationField]),
+    ...(renderer?.fieldsRead ?? []),
+    ...labelFields(layer.labelingInfo),
   ]
   // One name that the service doesn't know fails the whole question.
   const names = new Set(wanted.filter((name) => typeof name === 'string').map((name) => name.toLowerCase()))

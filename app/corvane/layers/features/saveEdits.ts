@@ -21,7 +21,7 @@ export default async function saveEdits(
   let results: EditResults
   let failure: Error | undefined
   try {
-    const isAsked = layer.url && Object.values(edits).some((graphics) => graphics.length)
+    const isAsked = layer.isServed && Object.values(edits).some((graphics) => graphics.length)
     const answer = isAsked ? await deliver(layer, edits, options) : inPage(layer, edits)
     results = readResults(answer, edits, idField)
   } catch (error) {
@@ -31,14 +31,14 @@ export default async function saveEdits(
 
   each(edits.adds, results.adds, (graphic, { objectId, globalId }) => {
     // Where the answer got lost, the view may have been read anew meanwhile.
-    const other = layer.url ? layer.getFeature(objectId) : null
+    const other = layer.isServed ? layer.getFeature(objectId) : null
     if (other && other !== graphic) {
       selection.forget(other)
       layer.remove(other)
     }
     graphic.attributes[idField] = objectId
     if (layer.globalIdField && globalId) graphic.attributes[layer.globalIdField] = globalId
-    if (layer.url) loader.adopt(graphic)
+    if (layer.isServed) loader.adopt(graphic)
     if (!layer._isSelOnly) layer.add(graphic)
   })
   // An answer that got lost may stand for edits that were saved.
@@ -54,7 +54,7 @@ export default async function saveEdits(
       const changed = Object.entries(attributes).filter(([name]) => !isChanged(name))
       own.setAttributes({ ...own.attributes, ...Object.fromEntries(changed) })
       if (geometry && !isReshaped) own.setGeometry(geometry)
-      if (layer.url) loader.adopt(own)
+      if (layer.isServed) loader.adopt(own)
       if (before) {
         const saved = { ...before.attributes, ...attributes }
         selection.remember(own, { geometry: geometry ?? before.geometry, attributes: saved })
@@ -65,7 +65,7 @@ export default async function saveEdits(
     const id = graphic.attributes[idField] as number
     const own = layer.getFeature(id) ?? graphic
     selection.forget(own)
-    if (layer.url) loader.forget(id)
+    if (layer.isServed) loader.forget(id)
     layer.remove(own)
   })
   // Only the service knows what those features are like.
@@ -110,7 +110,7 @@ function inPage(layer: FeatureLayer, { adds, updates, deletes }: Edits) {
 /** The service notes by itself who changed a feature, and when. */
 async function readTracked(layer: FeatureLayer, results: EditResults): Promise<void> {
   const { editFieldsInfo, objectIdField } = layer
-  if (!layer.url || !editFieldsInfo) return
+  if (!layer.isServed || !editFieldsInfo) return
   const objectIds = [...results.adds, ...results.updates].flatMap((result) =>
     result.success ? result.objectId : [],
   )

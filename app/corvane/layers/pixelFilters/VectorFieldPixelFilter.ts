@@ -42,6 +42,11 @@ export default class VectorFieldPixelFilter {
     this.setUnits(this.inputUnit, this.outputUnit)
   }
 
+  /** Whether directions tell where it comes from, as those of winds do; parts to east and north never do. */
+  get comesFrom(): boolean {
+    return !this.isDataUV && /from$/i.test(this.flowRepresentation ?? '')
+  }
+
   setUnits(inputUnit: string | null, outputUnit: string | null): void {
     this.inputUnit = inputUnit
     this.outputUnit = outputUnit

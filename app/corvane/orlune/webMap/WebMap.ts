@@ -1,6 +1,7 @@
 import type { PopupInfo } from '../../controls/popup/PopupInfo'
 import type { ExtentJSON } from '../../geometry/Geometry'
 import type { FeatureCollectionJSON } from '../../layers/features/description'
+import type { LabelClassJSON } from '../../layers/labels/labelText'
 import type Layer from '../../layers/layer'
 import type { RendererJSON } from '../../renderers/Renderer'
 import type { SpatialReferenceJSON } from '../../SpatialReference'
@@ -40,7 +41,11 @@ export interface BaseLayerEntry extends LayerEntry {
 
 export interface DrawingSettings {
   definitionExpression?: string | null
-  drawingInfo?: { renderer?: RendererJSON | null } | null
+  drawingInfo?: {
+    renderer?: RendererJSON | null
+    labelingInfo?: LabelClassJSON[] | null
+    showLabels?: boolean
+  } | null
   minScale?: number
   maxScale?: number
 }

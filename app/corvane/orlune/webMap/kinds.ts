@@ -13,7 +13,6 @@ const names: Record<string, string> = {
   OrluneMapServiceLayer: 'OrluneDynamicMapServiceLayer',
   OrluneFeatureLayer: 'FeatureLayer',
   OrluneStreamLayer: 'StreamLayer',
-  OrluneImageServiceVectorLayer: 'OrluneImageServiceLayer',
   OpenStreetMap: 'OpenStreetMapLayer',
   GeoRSS: 'GeoRSSLayer',
   KML: 'KMLLayer',

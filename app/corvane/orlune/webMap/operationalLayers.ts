@@ -77,6 +77,8 @@ async function featureLayer(entry: OperationalLayerEntry, url: string): Promise<
     infoTemplate: templateOf(entry),
     refreshInterval: entry.refreshInterval,
     useMapTime: entry.timeAnimation,
+    labelingInfo: drawingInfo?.labelingInfo,
+    showLabels: drawingInfo?.showLabels,
   })
   const renderer = rendererFromJson(drawingInfo?.renderer)
   if (renderer) layer.setRenderer(renderer)

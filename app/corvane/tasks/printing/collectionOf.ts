@@ -29,7 +29,9 @@ type Kind = keyof typeof kinds
 /** Whether the features' own values say how they are drawn, in ways that print services don't know. */
 export function isDrawnByValues(renderer: Renderer | null): boolean {
   const { attributeField } = (renderer ?? {}) as Partial<UniqueValueRenderer>
-  return !!renderer?.hasVisualVariables() || typeof attributeField === 'function'
+  return (
+    !!renderer?.hasVisualVariables() || renderer?.type === 'temporal' || typeof attributeField === 'function'
+  )
 }
 
 /**
@@ -41,7 +43,7 @@ export default function collectionOf(
   { map: { spatialReference }, scale }: { map: CorvaneMap; scale: number },
   graphics: Graphic[] = layer.graphics,
 ): { layers: PrintedCollection[] } {
-  const { renderer } = layer
+  const renderer = layer._shownRenderer
   const byValues = isDrawnByValues(renderer)
   const made: Made = new Map()
   const features = new Map<Kind, GraphicJSON[]>()
@@ -66,7 +68,7 @@ export default function collectionOf(
   }
 
   const title =
-    /\.(Feature|Stream)Layer$/.test(layer.declaredClass) && (layer.title || layer.name || layer.id)
+    /\.(Feature|Stream|CSV)Layer$/.test(layer.declaredClass) && (layer.title || layer.name || layer.id)
   const drawingInfo = renderer && !byValues && { renderer: plainSymbols(renderer.toJson(), made) }
   const fields = fieldsOf(layer)
   return {
@@ -88,7 +90,7 @@ export default function collectionOf(
 }
 
 function seen(symbol: MapSymbol, renderer: Renderer | null, graphic: Graphic, scale: number): SymbolJSON {
-  const visuals = renderer?.getVisuals(graphic, scale)
+  const visuals = renderer?.partFor(graphic)?.getVisuals(graphic, scale)
   return (visuals ? withVisuals(symbol, visuals) : symbol).toJson()
 }
 
@@ -103,7 +105,7 @@ function withSolidOutline(symbol: MapSymbol): SymbolJSON {
 /** The layer's own fields, or those that its renderer looks at. */
 function fieldsOf({
   fields,
-  renderer,
+  _shownRenderer: renderer,
 }: GraphicsLayer & Partial<DescribedLayer>): { name: string; type: string }[] {
   if (fields?.length) return fields.map(({ name, type }) => ({ name, type }))
   const { attributeField, attributeField2, attributeField3 } = (renderer ??

@@ -21,7 +21,7 @@ export default function describe(layer: Layer, showLabels: boolean): Source | nu
   const of = (description: Partial<PrintedLayer>) => (url ? { address: url, description } : null)
   switch (layer.declaredClass.replace('corvane.layers.', '')) {
     case 'FeatureLayer':
-      return isDrawnAlike(layer as FeatureLayer) ? of(featureLayer(layer as FeatureLayer)) : null
+      return isDrawnAlike(layer as FeatureLayer) ? of(featureLayer(layer as FeatureLayer, showLabels)) : null
     case 'OrluneDynamicMapServiceLayer':
       return of(dynamicLayer(layer as OrluneDynamicMapServiceLayer, showLabels))
     case 'OrluneTiledMapServiceLayer':
@@ -68,16 +68,18 @@ function isDrawnAlike(layer: FeatureLayer): boolean {
   return (
     layer.mode !== FeatureLayer.MODE_SELECTION &&
     !layer.getTimeDefinition() &&
-    !isDrawnByValues(layer.renderer) &&
+    !isDrawnByValues(layer._shownRenderer) &&
     layer.graphics.every(({ symbol, visible }) => !symbol && visible)
   )
 }
 
-function featureLayer(layer: FeatureLayer): Partial<PrintedLayer> {
+function featureLayer(layer: FeatureLayer, showLabels: boolean): Partial<PrintedLayer> {
   const definitionExpression = layer.getDefinitionExpression()
-  const { renderer, gdbVersion } = layer
-  // The map writes no labels on features.
-  const drawingInfo = { ...(renderer && { renderer: plainSymbols(renderer.toJson()) }), showLabels: false }
+  const { _shownRenderer: renderer, gdbVersion, labelingInfo } = layer
+  const drawingInfo = {
+    ...(renderer && { renderer: plainSymbols(renderer.toJson()) }),
+    ...(showLabels && labelingInfo?.length ? { labelingInfo } : { showLabels: false }),
+  }
   return {
     layerType: 'OrluneFeatureLayer',
     layerDefinition: { ...(definitionExpression && { definitionExpression }), drawingInfo },

@@ -40,7 +40,9 @@ export default function printedLayers(layer: Layer, wish: Wish): PrintedLayer[] 
     ...(copyright && { copyright: stripHTML(copyright) }),
     ...(timeInfo && !useMapTime && { timeAnimation: false }),
   }
-  const source = describe(layer, wish.showLabels)
+  const isPicture = (layer as Layer & Partial<Pick<GraphicsLayer, '_shownRenderer'>>)._shownRenderer
+    ?.isPicture
+  const source = isPicture ? null : describe(layer, wish.showLabels)
   if (source?.description.visibleLayers?.length === 0) return []
   const way = source && wayTo(source, wish.printer)
   const ofPage = (graphics?: Graphic[]) => {
@@ -54,7 +56,7 @@ export default function printedLayers(layer: Layer, wish: Wish): PrintedLayer[] 
       ...marked.map((part) => ({ ...part, id: `${id}_selection` })),
     ]
   }
-  if (layer.isGraphicsLayer) return ofPage()
+  if (layer.isGraphicsLayer && !isPicture) return ofPage()
   const picture = layer.suspended ? null : asSeen(layer, wish.map)
   // The picture is as faint as the layer already.
   return picture ? [{ ...common, opacity: 1, ...picture }] : []

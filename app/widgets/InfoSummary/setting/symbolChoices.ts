@@ -16,7 +16,10 @@ const largest = 20
 export function symbolsOf({ layer }: LayerOption): MapSymbol[] {
   const renderer = rendererFromJson(layer.renderer)
   if (!renderer) return []
-  const all = 'infos' in renderer ? renderer.infos.map(({ symbol }) => symbol) : [renderer.symbol]
+  const all =
+    'infos' in renderer
+      ? renderer.infos.map(({ symbol }) => symbol)
+      : [renderer.getSymbol({ attributes: {} })]
   return all.flatMap((symbol) => (symbol ? sized(symbol) : []))
 }
 

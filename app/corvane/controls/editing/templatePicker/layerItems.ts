@@ -1,14 +1,11 @@
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import type FeatureTemplate from '../../../layers/FeatureTemplate'
+import type { AnyRenderer } from '../../../renderers/jsonUtils'
 import type MapSymbol from '../../../symbols/MapSymbol'
 import SimpleMarkerSymbol from '../../../symbols/SimpleMarkerSymbol'
-import { isUnclassed, type SymbolRenderer } from '../../legend/classRows'
-import type { HeatmapRenderer } from '../../legend/heatmap'
-import type { TemporalRenderer } from '../../legend/otherRenderers'
+import { isUnclassed } from '../../legend/classRows'
 import type TemplateItem from './TemplateItem'
 import type { SymbolInfo } from './TemplateItem'
-
-type AnyRenderer = SymbolRenderer | HeatmapRenderer
 
 /** What can be added to a layer: its templates and those of its types; without any, the classes of its renderer. */
 export default function layerItems(layer: FeatureLayer): TemplateItem[] {
@@ -27,14 +24,14 @@ export default function layerItems(layer: FeatureLayer): TemplateItem[] {
 
 /** Where things are is told apart from where they were; what is added, is. */
 function rendererOf({ renderer }: FeatureLayer): AnyRenderer | null {
-  const given = renderer as AnyRenderer | TemporalRenderer | null
-  return given?.type === 'temporal' ? ((given.observationRenderer ?? null) as AnyRenderer | null) : given
+  const given = renderer as AnyRenderer | null
+  return given?.type === 'temporal' ? (given.observationRenderer as AnyRenderer | null) : given
 }
 
 function symbolOf({ prototype }: FeatureTemplate, renderer: AnyRenderer): MapSymbol | null {
   if (!prototype) return null
   if (renderer.type === 'heatmap') return new SimpleMarkerSymbol()
-  if (renderer.type === 'simple') return renderer.getSymbol()
+  if (!('infos' in renderer)) return renderer.getSymbol(prototype)
   if (isUnclassed(renderer)) return renderer.infos[0]!.symbol
   // What an expression makes of a feature that isn't there yet, nobody knows.
   if (!renderer.attributeField) return renderer.defaultSymbol ?? renderer.infos[0]?.symbol ?? null
@@ -42,8 +39,8 @@ function symbolOf({ prototype }: FeatureTemplate, renderer: AnyRenderer): MapSym
 }
 
 function classesOf(renderer: AnyRenderer): SymbolInfo[] {
-  if (renderer.type === 'heatmap') return []
-  return renderer.type === 'simple' ? [renderer] : renderer.infos
+  if (renderer.type === 'simple') return [renderer]
+  return 'infos' in renderer ? renderer.infos : []
 }
 
 function classItem(layer: FeatureLayer, info: SymbolInfo): TemplateItem {

@@ -1,0 +1,94 @@
+import { afterEach, expect, inject, it, vi } from 'vitest'
+import type Point from '../geometry/Point'
+import CSVLayer, { type CSVLayerOptions } from './CSVLayer'
+import whenLoaded from './whenLoaded'
+
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+function answer(text: string | Uint8Array<ArrayBuffer>, status = 200, type = 'text/csv'): void {
+  vi.spyOn(window, 'fetch').mockImplementation(
+    async () => new Response(text, { status, headers: { 'content-type': type } }),
+  )
+}
+
+const open = (options?: CSVLayerOptions) => whenLoaded(new CSVLayer('/files/places.csv', options))
+
+it('reads the file of the sample town, and answers questions from it', async () => {
+  const layer = await whenLoaded(new CSVLayer(`${inject('services')}/files/bicycleCounts.csv`))
+  expect(layer.graphics).toHaveLength(16)
+  expect(layer.fields.map(({ name, type }) => `${name} ${type.slice(16)}`)).toEqual([
+    ...['OBJECTID OID', 'station String', 'street_number String', 'cyclists_per_day Double'],
+    ...['since String', 'latitude Double', 'longitude Double'],
+  ])
+  const { features } = await layer.queryFeatures({ where: "station = 'Old Mill, upper side'" })
+  expect(features.map(({ attributes }) => attributes['street_number'])).toEqual(['023'])
+  expect([layer.isServed, layer.geometryType]).toEqual([false, 'corvaneGeometryPoint'])
+})
+
+it.each<[string, string | Uint8Array<ArrayBuffer>, CSVLayerOptions | undefined, unknown]>([
+  ['semicolons and decimal commas', 'Name;Lat;Lon\nA;40,5;-96,25\n', undefined, ['A', -96.25, 40.5]],
+  ['tabs', 'Name\tlatitude\tlongitude\nA\t1\t2\n', { columnDelimiter: '\t' }, ['A', 2, 1]],
+  [
+    'columns that the map names',
+    'Name,north,east\r\n"A ""b""",1,2',
+    { locationInfo: { latitudeFieldName: 'NORTH', longitudeFieldName: 'EAST' } },
+    ['A "b"', 2, 1],
+  ],
+  [
+    'an old spreadsheet',
+    new Uint8Array([...'Name,y,x\n'].map((c) => c.charCodeAt(0)).concat([0xe9, 44, 49, 44, 50, 10])),
+    undefined,
+    ['é', 2, 1],
+  ],
+  ['a record without a place', 'Name,y,x\nB,,\nA,1,2\n', undefined, ['A', 2, 1]],
+])('reads %s', async (_, text, options, expected) => {
+  answer(text)
+  const { graphics } = await open(options)
+  const { attributes, geometry } = graphics.find(({ geometry }) => geometry)!
+  const { x, y } = geometry as Point
+  expect([attributes['Name'], x, y]).toEqual(expected)
+})
+
+it.each<[string, string, number, string, CSVLayerOptions | undefined, RegExp]>([
+  ['is gone', 'Not Found', 404, 'text/plain', undefined, /404/],
+  ['is a page', '<!DOCTYPE html><p>Sign in</p>', 200, 'text/html', undefined, /a page instead of data/],
+  [
+    'is a record of an error',
+    '{"error":{"code":500,"message":"Broken"}}',
+    200,
+    'application/json',
+    undefined,
+    /Broken/,
+  ],
+  ['is cut off in a record', 'Name,y,x\nA,1,2\nB,1', 200, 'text/csv', undefined, /part of it may be missing/],
+  ['is cut off in a text', 'Name,y,x\nA,1,2\n"B', 200, 'text/csv', undefined, /part of it may be missing/],
+  ['is empty', '', 200, 'text/csv', undefined, /empty/],
+  ['has no places', 'Name,Size\nA,1\n', 200, 'text/csv', undefined, /latitudes or longitudes: Name, Size/],
+  ['holds metres', 'y,x\n4982349,-10768213\n', 200, 'text/csv', undefined, /hold no degrees/],
+  [
+    'lacks a column',
+    'Name,y,x\nA,1,2\n',
+    200,
+    'text/csv',
+    { locationInfo: { latitudeFieldName: 'North' } },
+    /no column "North", only: Name, y, x/,
+  ],
+])('says so when the file %s', async (_, text, status, type, options, message) => {
+  answer(text, status, type)
+  await expect(open(options)).rejects.toThrow(message)
+})
+
+it('keeps what it shows until the file can be read again', async () => {
+  answer('Name,y,x\nA,1,2\n')
+  const layer = await open()
+  answer('', 500)
+  layer.refresh()
+  await expect.poll(() => layer.drawingError).toBeTruthy()
+  expect(layer.graphics).toHaveLength(1)
+  answer('Name,y,x\nA,1,2\nB,3,4\n')
+  layer.refresh()
+  await expect.poll(() => layer.graphics.length).toBe(2)
+  expect(layer.drawingError).toBeNull()
+})

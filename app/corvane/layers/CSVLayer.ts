@@ -1,0 +1,63 @@
+import { pageInstead } from '../io/answer'
+import request, { ServiceError } from '../request'
+import readCsv, { type CsvDescription } from './csv/readCsv'
+import FeatureLayer, { type FeatureLayerOptions } from './FeatureLayer'
+import type { FeatureCollectionJSON } from './features/description'
+
+export interface CSVLayerOptions extends FeatureLayerOptions, CsvDescription {}
+
+/** The places that a file of comma-separated values names by latitude and longitude. */
+export default class CSVLayer extends FeatureLayer {
+  override readonly declaredClass: string = 'corvane.layers.CSVLayer'
+  declare url: string
+  #description: CsvDescription
+  #reading = 0
+
+  constructor(url: string, options: CSVLayerOptions = {}) {
+    super(read(url, options), options, url)
+    this.#description = options
+  }
+
+  /** Reads the file again; what is shown stays until it is there. */
+  override refresh(): void {
+    void this.#readAgain(++this.#reading)
+  }
+
+  protected override drawAgain(): void {
+    this.refresh()
+  }
+
+  async #readAgain(reading: number): Promise<void> {
+    this.onUpdateStart()
+    let failure: Error | undefined
+    try {
+      const collection = await read(this.url, this.#description)
+      if (reading === this.#reading) {
+        this.clear()
+        this.takeFeatures(collection)
+      }
+    } catch (error) {
+      failure = error as Error
+    }
+    if (reading === this.#reading) this._drew(failure)
+    this.onUpdateEnd(failure)
+  }
+}
+
+async function read(url: string, description: CsvDescription): Promise<FeatureCollectionJSON> {
+  const bytes = await request<ArrayBuffer>({ url, handleAs: 'arraybuffer' })
+  const text = decode(bytes)
+  if (/^\s*<(!doctype|html|\?xml)/i.test(text)) throw new ServiceError(pageInstead)
+  return readCsv(text, description)
+}
+
+/** Spreadsheets still write files in the way of old. */
+function decode(bytes: ArrayBuffer): string {
+  const [first, second] = new Uint8Array(bytes, 0, Math.min(2, bytes.byteLength))
+  if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder('windows-1252').decode(bytes)
+  }
+}

@@ -1,0 +1,91 @@
+import { heed } from '../deferredUtils'
+import Extent from '../geometry/Extent'
+import type { RendererJSON } from '../renderers/Renderer'
+import VectorFieldRenderer from '../renderers/VectorFieldRenderer'
+import Looks from './drawing/looks'
+import ImageServiceLayerMixin, { type ImageServiceOptions } from './ImageServiceLayerMixin'
+import type PixelBlock from './PixelBlock'
+import type { PixelData } from './pixelFilters/VectorFieldPixelFilter'
+
+interface Options extends ImageServiceOptions {
+  /** What a web map says of the layer. */
+  layerDefinition?: { drawingInfo?: { renderer?: RendererJSON | null } | null } | null
+}
+
+/** An image service that tells how strongly, and where to, something flows, drawn as arrows. */
+export default class OrluneImageServiceVectorLayer extends ImageServiceLayerMixin {
+  readonly declaredClass: string = 'corvane.layers.OrluneImageServiceVectorLayer'
+  renderer: VectorFieldRenderer | null = null
+  #looks = new Looks(() => this.drawAgain())
+
+  constructor(url: string, options: Options = {}) {
+    super(url, options)
+    this.setImageFormat('LERC', true)
+    const json = options.layerDefinition?.drawingInfo?.renderer
+    this.once('load', () => {
+      // What is strongest in each of the two bands needn't meet; most of it is a fair end of the scale.
+      const ends = this.bands.map(({ min = 0, max = 0 }) => Math.max(Math.abs(min), Math.abs(max)))
+      this.renderer ??= new VectorFieldRenderer(json ?? {}, Math.hypot(...ends) || 1)
+    })
+    this.begin(options)
+  }
+
+  setRenderer(renderer: VectorFieldRenderer): void {
+    this.renderer = renderer
+    this.#looks.clear()
+    this.drawAgain()
+    this.onDrawingChange()
+  }
+
+  protected override async pictureOf(
+    view: Extent,
+    width: number,
+    height: number,
+    signal: AbortSignal,
+  ): Promise<HTMLCanvasElement | null> {
+    const { renderer, pixelRatio } = this
+    if (!renderer) return null
+    // Marks keep their places on the ground when the map moves.
+    const side = (renderer.symbolTileSize * pixelRatio * view.getWidth()) / width
+    const [left, bottom] = [view.xmin, view.ymin].map((at) => Math.floor(at / side) - 1)
+    const [right, top] = [view.xmax, view.ymax].map((at) => Math.ceil(at / side) + 1)
+    const [columns, rows] = [right! - left!, top! - bottom!]
+    const extent = new Extent(left! * side, bottom! * side, right! * side, top! * side, view.spatialReference)
+    const imageServiceParameters = { ...this.viewContent(extent, columns, rows), extent }
+    const { pixelType } = this
+    const data = await heed(this.raster.read({ imageServiceParameters, pixelType }), signal)
+    signal.throwIfAborted()
+    this.originalPixelData = this.pixelData = data
+    this.pixelFilter?.(data)
+    if (!data.pixelBlock) return null
+
+    const canvas = document.createElement('canvas')
+    Object.assign(canvas, { width, height })
+    const toPixels = width / view.getWidth()
+    this.#paint(canvas.getContext('2d')!, data as PixelData & { pixelBlock: PixelBlock }, (x, y) => [
+      (x - view.xmin) * toPixels,
+      (view.ymax - y) * toPixels,
+    ])
+    return canvas
+  }
+
+  #paint(
+    context: CanvasRenderingContext2D,
+    { pixelBlock, locations = [] }: PixelData & { pixelBlock: PixelBlock },
+    pixelOf: (x: number, y: number) => [number, number],
+  ): void {
+    const { pixelRatio } = this
+    const renderer = this.renderer!
+    const [magnitudes, directions] = pixelBlock.pixels
+    const turn = this.vectorFieldPixelFilter?.comesFrom ? 180 : 0
+    for (const [index, [x, y]] of locations.entries()) {
+      const Magnitude = magnitudes![index]!
+      if ((pixelBlock.mask && !pixelBlock.mask[index]) || !(Magnitude > 0)) continue
+      const attributes = { Magnitude, Direction: directions![index]! + turn }
+      const look = this.#looks.get(renderer.getSymbol(), renderer.getVisuals({ attributes }, 0))
+      context.setTransform(pixelRatio, 0, 0, pixelRatio, ...pixelOf(x, y))
+      context.rotate(look.angle)
+      look.mark?.paint(context)
+    }
+  }
+}

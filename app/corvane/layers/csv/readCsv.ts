@@ -1,0 +1,110 @@
+import { parse } from 'papaparse'
+import type { Attributes } from '../../graphic'
+import { unreadable } from '../../io/answer'
+import { ServiceError } from '../../request'
+import type { FieldJSON } from '../Field'
+import type { FeatureCollectionJSON, LayerDefinitionJSON } from '../features/description'
+
+/** What a web map says of such a file. */
+export interface CsvDescription {
+  /** The file's own guess without it. */
+  columnDelimiter?: string | null
+  /** The columns that tell where a record lies; usual names are found without it. */
+  locationInfo?: { latitudeFieldName?: string; longitudeFieldName?: string } | null
+  layerDefinition?: LayerDefinitionJSON | null
+}
+
+const latitudes = /^(lat|latitude|y|y_?coord(inate)?)$/i
+const longitudes = /^(lon|lng|long|longitude|x|x_?coord(inate)?)$/i
+/** A number that begins with a nought, as house numbers and codes may, is a name. */
+const numeric = /^-?(0|[1-9]\d{0,14})([.,]\d+)?(e[+-]?\d{1,2})?$/i
+const numberTypes = /Type(Double|Single|Integer|SmallInteger|Date)$/
+
+/** The records of a file with comma-separated values as features. */
+export default function readCsv(text: string, description: CsvDescription): FeatureCollectionJSON {
+  const { columnDelimiter, locationInfo, layerDefinition } = description
+  const { data, errors, meta } = parse<Record<string, string>>(text, {
+    ...{ header: true, skipEmptyLines: 'greedy', delimiter: columnDelimiter || '' },
+    transformHeader: (header) => header.trim(),
+  })
+  const isCut = errors.some(
+    ({ type, code, row }) =>
+      type === 'Quotes' || (code === 'TooFewFields' && row === data.length - 1 && !/\n\s*$/.test(text)),
+  )
+  if (isCut) throw new ServiceError(unreadable)
+
+  const columns = (meta.fields ?? []).filter((name) => name)
+  if (!columns.length) throw new ServiceError('The file is empty.')
+  const columnFor = (given: string | undefined, usual: RegExp) => {
+    const found = columns.find((name) => (given ? isSame(name, given) : usual.test(name)))
+    if (found) return found
+    const names = columns.slice(0, 10).join(', ')
+    throw new ServiceError(
+      given
+        ? `The file has no column "${given}", only: ${names}.`
+        : `No column of the file is known to hold latitudes or longitudes: ${names}.`,
+    )
+  }
+  const latitude = columnFor(locationInfo?.latitudeFieldName, latitudes)
+  const longitude = columnFor(locationInfo?.longitudeFieldName, longitudes)
+
+  // Where commas part the numbers' digits, something else parts the columns.
+  const numberIn = (value: string) => Number(meta.delimiter === ',' ? value : value.replace(',', '.'))
+  const given = layerDefinition?.fields ?? []
+  const fields = columns.map((name): FieldJSON => {
+    const known = given.find((field) => isSame(field.name, name))
+    const values = data.map((row) => row[name]?.trim()).filter((value) => value)
+    const isNumber = values.length > 0 && values.every((value) => numeric.test(value!))
+    return { alias: name, type: `corvaneFieldType${isNumber ? 'Double' : 'String'}`, ...known, name }
+  })
+  const readValue = (value: string | undefined, type: string) => {
+    if (!value) return null
+    if (!numberTypes.test(type)) return value
+    const number = numeric.test(value) ? numberIn(value) : Date.parse(value)
+    return Number.isNaN(number) ? null : number
+  }
+  const key = keyFor(columns)
+  const features = data.map((row, index) => {
+    const attributes: Attributes = { [key]: index + 1 }
+    for (const { name, type } of fields) attributes[name] = readValue(row[name]?.trim(), type)
+    const [x, y] = [longitude, latitude].map((name) => (row[name]?.trim() ? numberIn(row[name]) : Number.NaN))
+    const isPlace = Math.abs(x!) <= 180 && Math.abs(y!) <= 90
+    return { attributes, geometry: isPlace ? { x: x!, y: y!, spatialReference } : null }
+  })
+  if (data.length && !features.some(({ geometry }) => geometry))
+    throw new ServiceError(`The columns "${latitude}" and "${longitude}" hold no degrees.`)
+  const geometryType = 'corvaneGeometryPoint' as const
+  return {
+    layerDefinition: {
+      ...layerDefinition,
+      ...{ type: 'Feature Layer', geometryType, spatialReference, objectIdField: key },
+      fields: [{ name: key, alias: key, type: 'corvaneFieldTypeOID' }, ...fields],
+      extent: extentOf(features.flatMap(({ geometry }) => geometry ?? [])),
+    },
+    featureSet: { geometryType, spatialReference, features },
+  }
+}
+
+const spatialReference = { wkid: 4326 }
+
+function isSame(a: string, b: string): boolean {
+  return a.toLowerCase() === b.toLowerCase()
+}
+
+function keyFor(columns: string[]): string {
+  let name = 'OBJECTID'
+  for (let count = 1; columns.some((column) => isSame(column, name)); count++) name = `OBJECTID_${count}`
+  return name
+}
+
+function extentOf(places: { x: number; y: number }[]) {
+  if (!places.length) return null
+  const box = { xmin: 180, ymin: 90, xmax: -180, ymax: -90, spatialReference }
+  for (const { x, y } of places) {
+    box.xmin = Math.min(box.xmin, x)
+    box.ymin = Math.min(box.ymin, y)
+    box.xmax = Math.max(box.xmax, x)
+    box.ymax = Math.max(box.ymax, y)
+  }
+  return box
+}

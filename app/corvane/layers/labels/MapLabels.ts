@@ -1,0 +1,276 @@
+import type { EventsKey } from 'ol/events'
+import EngineLayer from 'ol/layer/Layer'
+import type { FrameState } from 'ol/Map'
+import { unByKey } from 'ol/Observable'
+import Source from 'ol/source/Source'
+import type Handle from 'toolkit/Handle'
+import Color from '../../Color'
+import { isInScale } from '../../geometry/scaleUtils'
+import { worldWidth } from '../../geometry/worlds'
+import type CorvaneMap from '../../map'
+import TextSymbol from '../../symbols/TextSymbol'
+import type DrawnShape from '../drawing/DrawnShape'
+import { copiesIn, type Frame, frameOf, isSame, pixelOf } from '../drawing/Frame'
+import type { Mark } from '../drawing/marks'
+import Sheet from '../drawing/Sheet'
+import { textMark } from '../drawing/texts'
+import type FeatureLayer from '../FeatureLayer'
+import readWhere from '../features/where'
+import { ownClassName } from '../layer'
+import labelText, { type LabelClassJSON } from './labelText'
+import Places, { type Box } from './Places'
+import placesFor, { type Spot } from './placesFor'
+
+/** Above all layers. */
+const zIndex = 1e5
+/** The picture of all texts is larger than the map, so that some are there when it moves. */
+const leeway = 1.3
+/** Milliseconds between two pictures of a map that moves or is being filled. */
+const pause = 250
+/** Milliseconds of a frame that they may take, as a map that moves needs most itself. */
+const shares = { moving: 3, resting: 12 }
+/** Features that are seen to before the page may get a turn. */
+const portion = 10
+/** Features of a view that are tried, the largest first: there is never room for more names. */
+const most = 1500
+
+interface Label extends Spot {
+  mark: Mark
+}
+
+interface Candidate {
+  shape: DrawnShape
+  shift: number
+  weight: number
+}
+
+const known = new WeakMap<CorvaneMap, MapLabels>()
+
+/**
+ * The texts beside the features of all layers that the page draws itself; none of them covers another. Their picture
+ * moves along with the map; the next one is made a little in each frame.
+ */
+export default class MapLabels {
+  #layers = new Map<FeatureLayer, EventsKey[]>()
+  #box = document.createElement('div')
+  #shown = new Sheet(true)
+  #next = new Sheet(true)
+  #work: Generator<void> | null = null
+  #engineLayer: EngineLayer
+  /** Tells the engine whether something is still to be drawn. */
+  #source = new Source({})
+  #isMoving = false
+  #isStale = true
+  #begunAt = 0
+  #timer = 0
+  #marks = new Map<string, Mark | null>()
+
+  static of(map: CorvaneMap): MapLabels {
+    const labels = known.get(map) ?? new MapLabels(map)
+    known.set(map, labels)
+    return labels
+  }
+
+  private constructor(private map: CorvaneMap) {
+    this.#box.className = ownClassName('corvaneLabels')
+    this.#box.style.cssText = 'position: absolute; inset: 0; overflow: hidden; pointer-events: none'
+    this.#engineLayer = new EngineLayer({
+      zIndex,
+      source: this.#source,
+      render: (state) => {
+        this.#show(state)
+        return this.#box
+      },
+    })
+  }
+
+  /** Names a layer's features while it shows, until the handle is removed. */
+  add(layer: FeatureLayer): Handle {
+    if (!this.#layers.size) this.map.engineMap.addLayer(this.#engineLayer)
+    const expire = () => {
+      this.#isStale = true
+      this.#engineLayer.changed()
+    }
+    const keys = [layer.engineLayer.on('change', expire), layer.engineLayer.on('propertychange', expire)]
+    this.#layers.set(layer, keys)
+    expire()
+    return {
+      remove: () => {
+        if (this.#layers.get(layer) !== keys) return
+        unByKey(keys)
+        this.#layers.delete(layer)
+        expire()
+        if (this.#layers.size) return
+        this.#stop()
+        this.map.engineMap.removeLayer(this.#engineLayer)
+      },
+    }
+  }
+
+  #show({ viewHints }: FrameState): void {
+    const { engineMap, wrapAround180, spatialReference } = this.map
+    const frame = frameOf(engineMap, wrapAround180 ? worldWidth(spatialReference) : 0)
+    const goal = widened(frame)
+    this.#isMoving = viewHints.some((hint) => hint > 0)
+    const serves = ({ drawn }: Sheet) => !!drawn && (this.#isMoving || isSame(drawn, goal))
+    const isNeeded = this.#work
+      ? !serves(this.#next)
+      : this.#isStale || !serves(this.#shown) || !this.#shown.covers(frame)
+    if (isNeeded) {
+      const wait = this.#shown.drawn ? this.#begunAt + pause - performance.now() : 0
+      this.#stop()
+      if (wait > 0) this.#timer = window.setTimeout(() => this.#engineLayer.changed(), wait)
+      else this.#begin(goal)
+    }
+    this.#source.loading = isNeeded || !!this.#work
+    this.#shown.place(frame)
+  }
+
+  #stop(): void {
+    clearTimeout(this.#timer)
+    this.#work?.return(undefined)
+    this.#work = null
+  }
+
+  #begin(frame: Frame): void {
+    this.#isStale = false
+    this.#begunAt = performance.now()
+    this.#next.begin(frame, frame)
+    const work = (this.#work = this.#paint(this.#next.context, frame))
+    const goOn = () => {
+      if (work !== this.#work) return
+      const end = performance.now() + (this.#isMoving ? shares.moving : shares.resting)
+      let isDone = false
+      while (!isDone && performance.now() < end) {
+        isDone = !!work.next().done
+        this.#next.flush()
+      }
+      if (isDone) this.#exchange()
+      else requestAnimationFrame(goOn)
+    }
+    requestAnimationFrame(goOn)
+  }
+
+  #exchange(): void {
+    ;[this.#shown, this.#next] = [this.#next, this.#shown]
+    this.#work = null
+    this.#box.replaceChildren(this.#shown.canvas)
+    this.#engineLayer.changed()
+  }
+
+  *#paint(context: CanvasRenderingContext2D, frame: Frame): Generator<void> {
+    let count = 0
+    for (const label of this.#place(frame)) {
+      if (label) {
+        const { mark, x, y, angle } = label
+        context.setTransform(frame.ratio, 0, 0, frame.ratio, x * frame.ratio, y * frame.ratio)
+        context.rotate(angle)
+        mark.paint(context)
+      }
+      if (++count % portion === 0) yield
+    }
+  }
+
+  /** The topmost layer's texts take their places first, in each layer those of what is largest. */
+  *#place(frame: Frame): Generator<Label | null> {
+    const places = new Places()
+    const scale = this.map.getScale()
+    const order = this.map.graphicsLayerIds
+    const layers = [...this.#layers.keys()]
+      .filter((layer) => !layer.suspended)
+      .sort((a, b) => order.indexOf(b.id) - order.indexOf(a.id))
+    for (const layer of layers) {
+      const classes = (layer.labelingInfo ?? []).filter(({ minScale = 0, maxScale = 0 }) =>
+        isInScale(scale, { minScale, maxScale }),
+      )
+      if (!classes.length) continue
+      const shown = candidatesOf(layer, frame)
+      for (const { shape, shift } of shown) {
+        keepFree(places, shape, frame, shift)
+        yield null
+      }
+      for (const label of classes)
+        try {
+          yield* this.#placeClass(label, layer, shown, frame, places)
+        } catch (error) {
+          // A condition that nobody can read leaves the other names where they are.
+          console.error(`Some features of the layer "${layer.id}" can't be named.`, error)
+        }
+    }
+  }
+
+  /** Nothing for each feature without a text or a place for it. */
+  *#placeClass(
+    label: LabelClassJSON,
+    layer: FeatureLayer,
+    shown: Candidate[],
+    frame: Frame,
+    places: Places,
+  ): Generator<Label | null> {
+    const fits = label.where ? readWhere(label.where) : () => true
+    const symbol = symbolOf(label)
+    const look = JSON.stringify(label.symbol)
+    for (const { shape, shift } of shown) {
+      const { attributes } = shape.graphic
+      const text = fits(attributes) ? labelText(label, attributes, layer) : ''
+      const mark = text ? this.#markOf(symbol, look, text) : null
+      const [left, top, right, bottom] = mark?.box ?? [0, 0, 0, 0]
+      const size = { width: right - left, height: bottom - top }
+      const spots = mark ? placesFor(shape, frame, shift, size, label.labelPlacement ?? '') : []
+      const spot = spots.find((spot) => places.isFree(boxOf(spot, size)))
+      if (spot) places.take(boxOf(spot, size))
+      yield spot && mark ? { ...spot, mark } : null
+    }
+  }
+
+  /** Measuring a text takes longer than all the rest. */
+  #markOf(symbol: TextSymbol, look: string, text: string): Mark | null {
+    const key = `${look}${text}`
+    let mark = this.#marks.get(key)
+    if (mark === undefined) {
+      if (this.#marks.size > 2 * most) this.#marks.clear()
+      mark = textMark(Object.assign(Object.create(symbol), { text }))
+      this.#marks.set(key, mark)
+    }
+    return mark
+  }
+}
+
+function widened(frame: Frame): Frame {
+  const more = (length: number) => length + 2 * Math.round((length * (leeway - 1)) / 2)
+  return { ...frame, width: more(frame.width), height: more(frame.height) }
+}
+
+/** The features that a frame shows, the largest first. */
+function candidatesOf(layer: FeatureLayer, frame: Frame): Candidate[] {
+  const found: Candidate[] = []
+  for (const { visible, _shape: shape } of layer.graphics) {
+    if (!visible || !shape?.isIn(frame)) continue
+    const shifts = copiesIn(frame, shape.xmin, shape.xmax, 0)
+    if (!shifts.length || !shape.drawing.dress(shape)) continue
+    const weight = (shape.look?.reach ?? 0) + (shape.xmax - shape.xmin) / frame.resolution
+    for (const shift of shifts) found.push({ shape, shift, weight })
+  }
+  return found.sort((a, b) => b.weight - a.weight).slice(0, most)
+}
+
+/** A marker that can be seen well isn't covered by another feature's text; a very large one leaves no room. */
+function keepFree(places: Places, { kind, parts, look }: DrawnShape, frame: Frame, shift: number): void {
+  const reach = look?.reach ?? 0
+  if (kind !== 'places' || look?.heat || reach < 3 || reach > 50 || !parts[0]?.length) return
+  const { x, y } = pixelOf(frame, parts[0][0]! + shift, parts[0][1]!)
+  places.take([x - reach, y - reach, x + reach, y + reach])
+}
+
+function boxOf({ x, y, angle }: Spot, { width, height }: { width: number; height: number }): Box {
+  const [cos, sin] = [Math.abs(Math.cos(angle)), Math.abs(Math.sin(angle))]
+  const [dx, dy] = [(cos * width + sin * height) / 2, (sin * width + cos * height) / 2]
+  return [x - dx, y - dy, x + dx, y + dy]
+}
+
+/** Texts without a look of their own can be read on any ground. */
+function symbolOf({ symbol: json }: LabelClassJSON): TextSymbol {
+  const symbol = new TextSymbol(json ?? '')
+  if (!json) symbol.setHaloColor(new Color([255, 255, 255, 0.9])).setHaloSize(2)
+  return symbol.setHorizontalAlignment('center').setVerticalAlignment('middle')
+}

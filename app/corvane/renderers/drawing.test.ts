@@ -1,0 +1,185 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import Extent from '../geometry/Extent'
+import Point from '../geometry/Point'
+import Polygon from '../geometry/Polygon'
+import Graphic, { type Attributes } from '../graphic'
+import { drawn, plainMap } from '../layers/drawing/plainMap.fixture'
+import FeatureLayer from '../layers/FeatureLayer'
+import type { LayerDefinitionJSON } from '../layers/features/description'
+import type { LabelClassJSON } from '../layers/labels/labelText'
+import type CorvaneMap from '../map'
+import pictureOf from '../map/pictureOf'
+import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
+import type { RendererJSON } from './Renderer'
+
+const mercator = { wkid: 102100 }
+let map: CorvaneMap
+afterEach(() => {
+  map.destroy()
+  map.container.remove()
+})
+
+/** A map of 400 by 300 pixels, a kilometre each, with features of one kind on it. */
+async function show(
+  renderer: RendererJSON,
+  features: Graphic[],
+  more: LayerDefinitionJSON = {},
+): Promise<FeatureLayer> {
+  map = plainMap(400, 300, {
+    extent: new Extent(-2e5, -1.5e5, 2e5, 1.5e5, mercator),
+  })
+  const isArea = features[0]!.geometry instanceof Polygon
+  const fields = ['KIND', 'COUNT', 'WHEN'].map((name) => ({ name, type: 'corvaneFieldTypeDouble' }))
+  const layer = new FeatureLayer({
+    layerDefinition: {
+      ...{ name: 'Things', geometryType: isArea ? 'corvaneGeometryPolygon' : 'corvaneGeometryPoint', fields },
+      ...more,
+      drawingInfo: { ...more.drawingInfo, renderer },
+    },
+    featureSet: { features: features as never },
+  })
+  map.addLayer(layer)
+  await drawn(map)
+  return layer
+}
+
+const point = (x: number, y: number, attributes: Attributes = {}) =>
+  new Graphic(new Point((x - 200) * 1000, (150 - y) * 1000, mercator), null, attributes)
+
+/** Red, green, blue and alpha of a pixel that a layer shows. */
+function pixelOf(layer: FeatureLayer, x: number, y: number): number[] {
+  const picture = pictureOf(map, [layer.getNode()])
+  const ratio = map.engineMap.getPixelRatio()
+  return [...picture.getContext('2d')!.getImageData(x * ratio, y * ratio, 1, 1).data]
+}
+
+const marker = (color: number[]) => ({ type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 9, color })
+const simple = (color: number[]) => ({ type: 'simple', symbol: marker(color) })
+const [red, blue] = [
+  [255, 0, 0, 255],
+  [0, 0, 255, 255],
+]
+const heat = {
+  ...{ type: 'heatmap', field: 'COUNT', blurRadius: 10, maxPixelIntensity: 4 },
+  colorStops: [
+    { ratio: 0, color: [0, 0, 255, 0] },
+    { ratio: 1, color: [255, 0, 0, 255] },
+  ],
+}
+
+it('adds up heat where points lie near each other', async () => {
+  const layer = await show(heat, [
+    ...[point(100, 100, { COUNT: 2 }), point(100, 100, { COUNT: 2 }), point(300, 100, { COUNT: 1 })],
+    point(200, 200, { COUNT: null }),
+  ])
+  const alphaAt = (x: number, y: number) => pixelOf(layer, x, y)[3]!
+  expect(alphaAt(100, 100)).toBeGreaterThan(240)
+  // A quarter of the greatest heat; a radius away, little more than half of that is left.
+  expect(alphaAt(300, 100) / 255).toBeCloseTo(0.25, 1)
+  expect(alphaAt(310, 100) / alphaAt(300, 100)).toBeCloseTo(0.6, 1)
+  expect([alphaAt(200, 200), alphaAt(350, 100)]).toEqual([0, 0])
+
+  // A feature that comes, and one that goes, change the picture around them; what is marked lies on top.
+  const [first] = layer.graphics
+  layer.remove(first!)
+  layer.add(point(200, 250, { COUNT: 4 }))
+  layer.add(point(50, 250, { COUNT: 4 }).setSymbol(new SimpleMarkerSymbol('square', 10, null, 'lime')))
+  await drawn(map)
+  expect(alphaAt(100, 100) / 255).toBeCloseTo(0.5, 1)
+  expect(alphaAt(200, 250)).toBeGreaterThan(240)
+  expect(pixelOf(layer, 50, 250)).toEqual([0, 255, 0, 255])
+})
+
+it('scatters dots inside areas, as many as their values say', async () => {
+  const square = (left: number, count: number) => {
+    const [xmin, xmax] = [(left - 200) * 1000, (left - 100) * 1000]
+    const ring = [
+      [xmin, -5e4],
+      [xmin, 5e4],
+      [xmax, 5e4],
+      [xmax, -5e4],
+      [xmin, -5e4],
+    ]
+    return new Graphic(new Polygon({ rings: [ring], spatialReference: mercator }), null, { COUNT: count })
+  }
+  const fields = [{ name: 'COUNT', color: red }]
+  const renderer = { type: 'dotDensity', dotValue: 10, dotSize: 2, fields }
+  const layer = await show(renderer, [square(50, 2000), square(270, 200)])
+  const painted = (left: number) => {
+    const picture = pictureOf(map, [layer.getNode()])
+    const ratio = map.engineMap.getPixelRatio()
+    const { data } = picture.getContext('2d')!.getImageData(left * ratio, 0, 100 * ratio, picture.height)
+    return (
+      data.filter((_, index) => index % 4 === 3).reduce((sum, alpha) => sum + alpha / 255, 0) / ratio ** 2
+    )
+  }
+  // Each covers three pixels; some lie on others.
+  expect(painted(50) / (200 * Math.PI)).toBeGreaterThan(0.85)
+  expect(painted(270) / (20 * Math.PI)).toBeCloseTo(1, 0)
+  expect(painted(160)).toBe(0)
+  const before = pictureOf(map, [layer.getNode()]).toDataURL()
+  layer.redraw()
+  await drawn(map)
+  expect(pictureOf(map, [layer.getNode()]).toDataURL()).toBe(before)
+})
+
+it('tells where things are from where they were', async () => {
+  const renderer = {
+    type: 'temporal',
+    observationRenderer: simple(blue),
+    latestObservationRenderer: simple(red),
+  }
+  const seen = (x: number, KIND: number, WHEN: number) => point(x, 100, { KIND, WHEN })
+  const timeInfo = { trackIdField: 'KIND', startTimeField: 'WHEN' }
+  const layer = await show(renderer, [seen(50, 1, 20), seen(100, 1, 10), seen(150, 2, 5)], { timeInfo })
+  const colors = () => [50, 100, 150, 200].map((x) => pixelOf(layer, x, 100).slice(0, 3).indexOf(255))
+  await expect.poll(colors).toEqual([0, 2, 0, -1])
+  layer.add(seen(200, 1, 30))
+  await expect.poll(colors).toEqual([2, 2, 0, 0])
+})
+
+it('takes the renderer for the scale', async () => {
+  const rendererInfos = [
+    { minScale: 0, maxScale: 2e6, renderer: { ...heat, field: null } },
+    { minScale: 2e6, maxScale: 1e5, renderer: simple(blue) },
+  ]
+  const layer = await show({ type: 'scaleDependent', rendererInfos }, [point(200, 150)])
+  expect(pixelOf(layer, 200, 150)[3]).toBeCloseTo(64, -1)
+  await map.setScale(1e6)
+  await expect.poll(() => pixelOf(layer, 200, 150)).toEqual(blue)
+  await map.setScale(5e4)
+  await expect.poll(() => pixelOf(layer, 200, 150)[3]).toBe(0)
+})
+
+it('names features, none on another', async () => {
+  const error = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const labels: LabelClassJSON[] = [
+    { labelExpression: '[KIND]', where: 'KIND IS WHAT (' },
+    {
+      labelExpression: '"No. " CONCAT [KIND]',
+      where: 'KIND < 9',
+      labelPlacement: 'PointLabelPlacementCenterRight',
+    },
+  ]
+  const features = [point(50, 100, { KIND: 1 }), point(52, 100, { KIND: 2 }), point(250, 100, { KIND: 9 })]
+  const layer = await show(simple(blue), features, { drawingInfo: { labelingInfo: labels } })
+  const texts = () => map.root.querySelector('.corvaneLabels')
+  const inked = (left: number, right: number) => {
+    const picture = pictureOf(map, [texts()])
+    const ratio = map.engineMap.getPixelRatio()
+    const { data } = picture
+      .getContext('2d')!
+      .getImageData(left * ratio, 0, (right - left) * ratio, 300 * ratio)
+    return data.some((value, index) => index % 4 === 3 && value > 100)
+  }
+  await expect.poll(() => texts() && inked(60, 110)).toBe(true)
+  expect(inked(200, 400)).toBe(false)
+  expect(error).toHaveBeenCalled()
+  error.mockRestore()
+  layer.hide()
+  await expect.poll(() => inked(0, 400)).toBe(false)
+  layer.show()
+  await expect.poll(() => inked(0, 400)).toBe(true)
+  map.removeLayer(layer)
+  await expect.poll(texts).toBeNull()
+})
