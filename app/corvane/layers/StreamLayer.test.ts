@@ -49,16 +49,14 @@ const told = (layer: StreamLayer) =>
 
 it('has the service pick what it tells, and says when that holds', async () => {
   const layer = await open({ definitionExpression: "COLOR = 'red'" })
-  await heard(layer)
-  expect(layer.graphics.length).toBe(6)
+  await expect.poll(() => layer.graphics.length).toBe(6)
 
   const west = new Extent(-97, 40, -96.7026, 42, 4326)
   layer.setDefinitionExpression(null)
   layer.setGeometryDefinition(west)
   layer.clear()
   expect(await told(layer)).toEqual({ filter: { where: null, geometry: west }, error: undefined })
-  await heard(layer)
-  expect(layer.graphics.length).toBeGreaterThan(5)
+  await expect.poll(() => layer.graphics.length).toBeGreaterThan(5)
   expect(layer.graphics.length).toBeLessThan(24)
   expect(layer.graphics.every(({ geometry }) => west.intersects(geometry!.getExtent()!))).toBe(true)
 
@@ -67,6 +65,15 @@ it('has the service pick what it tells, and says when that holds', async () => {
   expect([filter, error?.message]).toEqual([{ where: null, geometry: west }, 'The clause is not valid.'])
   expect(layer.getFilter()).toEqual(filter)
   await heard(layer)
+})
+
+it('shows nothing by a filter of the map that the service refuses, until it has another one', async () => {
+  const layer = await open({ definitionExpression: 'COLOR = (' })
+  await told(layer)
+  expect([layer.graphics.length, layer.drawingError]).toEqual([0, 'The clause is not valid.'])
+  layer.setDefinitionExpression("COLOR = 'red'")
+  await expect.poll(() => layer.graphics.length).toBe(6)
+  expect(layer.drawingError).toBeNull()
 })
 
 it('comes back by itself with its filter when the service was lost', async () => {
@@ -88,7 +95,7 @@ it('comes back by itself with its filter when the service was lost', async () =>
   expect(await lost).toEqual({ willReconnect: true })
   expect(layer.drawingError).toContain('lost')
   layer.clear()
-  await heard(layer)
-  expect([layer.connected, layer.drawingError, layer.graphics.length]).toEqual([true, null, 6])
+  await expect.poll(() => layer.graphics.length).toBe(6)
+  expect([layer.connected, layer.drawingError]).toEqual([true, null])
   vi.unstubAllGlobals()
 })

@@ -229,12 +229,18 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     if (this.connected) this.#askForFilter()
   }
 
+  /** A map's own filter that was refused may be taken later. */
+  protected override drawAgain(): void {
+    if (this.connected && !this.#holding) this.#askForFilter()
+  }
+
   #askForFilter(): void {
     const filter = this.#filter
     const { where, geometry } = filter
     this.#connection.ask({ where, geometry: geometry?.toJson() ?? null }).then(
       () => {
         this.#holding = filter
+        this._drew()
         if (filter === this.#filter) this.onFilterChange(this.getFilter())
       },
       (error: Error) => {

@@ -182,7 +182,8 @@ test('clusters stay until all that follows is there, be it nothing', async () =>
 
 test('says which layer is missing, and which stream has lost its service', async () => {
   const map = await openWebMap('control-room')
-  map.removeLayer(map.getLayer('crews_0')!)
+  const crews = map.getLayer('crews_0')!
+  map.removeLayer(crews)
   const { errors } = map.webMapResponse as WebMapResponse
   errors.push({ id: 'crews', title: 'Crews', error: new Error('No answer') })
   await open([recordOf('buses'), recordOf('crews')], {}, map)
@@ -193,6 +194,14 @@ test('says which layer is missing, and which stream has lost its service', async
   await expect.element(failure).toBeVisible()
   buses._drew()
   await expect.element(failure).not.toBeInTheDocument()
+
+  // What somebody has switched off stays off when a layer comes at last.
+  const shown = () => page.getByRole('button', { pressed: true }).elements().length
+  await userEvent.click(page.getByRole('button', { name: 'Buses on their way' }))
+  expect([shown(), buses.visible]).toEqual([0, false])
+  map.addLayer(crews)
+  await expect.element(page.getByText('not available')).not.toBeInTheDocument()
+  expect([shown(), buses.visible]).toEqual([1, false])
 })
 
 test('markup of a configuration shows, without what could do harm', async () => {

@@ -137,10 +137,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     const isListed = (record: LayerRecord) => this.layerList.some((entry) => entry.record === record)
     if (!records.some((record) => !isListed(record) && findSource(this.model!, record))) return
     const isOpen = !!this.taken
+    const off = this.layerList.filter((entry) => !isActive(entry)).map(({ record }) => record)
     this.letGo()
     this._clearList()
     this._createPanelUI(records)
-    if (isOpen) this.takeMap()
+    if (!isOpen) return
+    this.takeMap()
+    // What somebody has switched off stays off when another layer comes.
+    for (const entry of this.layerList) if (off.includes(entry.record)) this._toggleLayer(entry)
   }
 
   private _clearList(): void {
@@ -220,8 +224,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private showStates(): void {
-    for (const { cluster, source, item } of this.layerList)
-      item.showActive(cluster ? cluster.visible : isShown(source))
+    for (const entry of this.layerList) entry.item.showActive(isActive(entry))
   }
 
   _toggleLayer({ cluster, source }: Entry): void {
@@ -235,6 +238,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     } else this.layerVisibilityManager?.show(source, !isShown(source))
     this.showStates()
   }
+}
+
+function isActive({ cluster, source }: Entry): boolean {
+  return cluster ? cluster.visible : isShown(source)
 }
 
 /** The pop-up that the map has for a layer. */

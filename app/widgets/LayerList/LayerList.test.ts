@@ -145,6 +145,11 @@ test('tells what could not be had, and asks again for a legend that failed', asy
   offline.mockRestore()
   for (const _ of ['fold', 'unfold']) await userEvent.click(part('land_4', '.div-content'))
   await expect.poll(() => legend.textContent).toContain('Arterial')
+
+  // The map goes on asking for the layer, too.
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(() => document.querySelector('.missing > li')).toBeNull()
+  expect(rowOf('requests').textContent).toContain('Citizen Requests')
 })
 
 test('the keys of a tree go through it, mirrored from right to left', async () => {

@@ -80,6 +80,19 @@ test('a stream is stopped, started and cleared, and shows as much of its way as 
   expect(buses.connected).toBe(true)
 })
 
+test('what was chosen for a layer stays when another one comes', async () => {
+  const { map, buses } = await open([all('ploughs'), all('buses')])
+  const ploughs = map.getLayer('ploughs')!
+  await userEvent.selectOptions(page.getByRole('combobox'), 'buses')
+  await press(nls.stopStreaming)
+  map.removeLayer(ploughs)
+  map.addLayer(ploughs)
+  expect([...document.querySelectorAll('option')].map(({ text }) => text)).toEqual(['ploughs', 'buses'])
+  await expect.element(page.getByRole('combobox')).toHaveDisplayValue('buses')
+  await expect.element(page.getByRole('button', { name: nls.startStreaming })).toBeVisible()
+  expect(buses.connected).toBe(false)
+})
+
 test('an area limits a stream as long as it is chosen', async () => {
   const { map, buses, control } = await open([all('buses')])
   await choose(nls.useSpatialFilter)
@@ -141,6 +154,13 @@ test('the filter that came with the map is chosen; one that the service refuses 
   await expect.element(page.getByText(nls.filterRefused)).not.toBeInTheDocument()
   control.destroy()
   expect(buses.getDefinitionExpression()).toBe(definitionExpression)
+})
+
+test('says why nothing is shown when the service can not use the filter of the map', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const { buses } = await open([all('buses')], { layerDefinition: { definitionExpression: 'NOWHERE = 1' } })
+  await expect.element(page.getByRole('status')).toHaveTextContent(nls.filterUnusable)
+  expect(buses.graphics).toEqual([])
 })
 
 test('without a configured stream in the map there is a word about that, until one comes', async () => {

@@ -7,6 +7,7 @@ import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import CheckBox from 'kesto/controls/CheckBox'
 import DrawBox from 'kesto/controls/DrawBox'
 import FilterUtils from 'kesto/filterUtils'
+import tellFailure from 'kesto/utils/tellFailure'
 import Control from 'toolkit/Control'
 import type Handle from 'toolkit/Handle'
 import FilterItem from './FilterItem'
@@ -26,6 +27,7 @@ interface Options {
 /** Steers one stream layer, as far as its entry offers it. */
 export default class StreamControl extends Control {
   config: StreamLayerEntry
+  streamLayer: StreamLayer
   isStreaming = true
   mapExtentChangeHandler: Handle | null = null
   filterItems: FilterItem[] = []
@@ -35,7 +37,6 @@ export default class StreamControl extends Control {
   drawAreaControl?: FilterOption
   drawTool?: DrawBox
   private map: CorvaneMap
-  private streamLayer: StreamLayer
   private nls: typeof texts
   private startBtn = this.attached('startBtn')
   private previousSpinner = this.attached<HTMLInputElement>('previousSpinner')
@@ -150,11 +151,11 @@ export default class StreamControl extends Control {
 
   private tellTrouble(refusal?: Error): void {
     const { connected, drawingError } = this.streamLayer
-    const { filterRefused, connectionLost } = this.nls
-    const statusNode = this.attached('statusNode')
+    const { filterRefused, filterUnusable, connectionLost } = this.nls
+    const node = this.attached('statusNode')
     if (refusal) console.warn(refusal)
-    statusNode.textContent = refusal ? filterRefused : drawingError && !connected ? connectionLost : ''
-    statusNode.hidden = !statusNode.textContent
+    if (drawingError && !connected) tellFailure(node, connectionLost, () => this.startStreaming())
+    else tellFailure(node, drawingError ? filterUnusable : refusal && filterRefused)
   }
 
   // Areas

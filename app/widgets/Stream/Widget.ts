@@ -46,19 +46,25 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private listLayers(): void {
-    const { viewStack, map, nls } = this
-    this.removeControls()
-    for (const config of this.config.streamLayers ?? []) {
+    const { viewStack, map, nls, controls, streamSelect } = this
+    const { streamLayers = [] } = this.config
+    const { currentView } = viewStack
+    // What was chosen for a layer holds while others come and go.
+    for (const control of [...controls])
+      if (map.getLayer(control.config.layerId) !== control.streamLayer) viewStack.removeView(control)
+    for (const config of streamLayers) {
       const streamLayer = map.getLayer(config.layerId)
       const id = `${this.id}_${config.layerId}`
-      if (isStreamLayer(streamLayer))
+      if (isStreamLayer(streamLayer) && !controls.some((control) => control.config === config))
         viewStack.addView(new StreamControl({ id, map, streamLayer, config, nls }))
     }
-    const { controls, streamSelect } = this
+    controls.sort((a, b) => streamLayers.indexOf(a.config) - streamLayers.indexOf(b.config))
     streamSelect.replaceChildren(
       ...controls.map(({ config }, index) => new Option(config.layerName, String(index))),
     )
-    viewStack.switchView(0)
+    const shown = Math.max(0, controls.indexOf(currentView as StreamControl))
+    streamSelect.value = String(shown)
+    viewStack.switchView(shown)
     this.attached('errorTipPanel').hidden = controls.length > 0
     this.attached('selectionPanel').hidden = !controls.length
   }

@@ -1,6 +1,5 @@
-import type Layer from 'corvane/layers/layer'
 import type StreamLayer from 'corvane/layers/StreamLayer'
+import { isOf } from 'kesto/utils/copying'
 
-export default function isStreamLayer(layer: Layer | null | undefined): layer is StreamLayer {
-  return layer?.declaredClass === 'corvane.layers.StreamLayer'
-}
+const isStreamLayer = isOf<StreamLayer>('corvane.layers.StreamLayer')
+export default isStreamLayer

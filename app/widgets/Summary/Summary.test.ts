@@ -152,6 +152,16 @@ it('says that it could not count, and counts again', async () => {
   expect(message().hidden).toBe(true)
   await idle(widget)
   expect(widget.sumData[0]).toBe((await askService(widget.map))[0])
+
+  // With nobody there to click.
+  const ids = vi.spyOn(layer, 'queryIds').mockImplementationOnce(fail)
+  widget._summarize()
+  await expect.poll(() => message().textContent).toContain(nls.failed)
+  ids.mockRestore()
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(() => message().hidden).toBe(true)
+  await idle(widget)
+  expect(widget.sumData[0]).toBe((await askService(widget.map))[0])
 })
 
 it('counts all features, also where a service hands out fewer than it promises', async () => {

@@ -3,6 +3,7 @@ import InfoTemplate from 'corvane/InfoTemplate'
 import { substitute } from 'corvane/lang'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { GraphicPointerEvent } from 'corvane/layers/GraphicsLayer'
+import Retry from 'corvane/layers/Retry'
 import goTo from 'corvane/map/goTo'
 import { openPopupFor } from 'corvane/map/showFeatures'
 import type { LiveAppConfig } from 'kesto/AppConfig'
@@ -253,11 +254,18 @@ export default class Widget extends BaseWidget<typeof texts> {
       features.stop()
       this._summarize()
     }
+    // Nobody may be there to click.
+    const retry = new Retry(() => this._summarize())
+    this.own({ remove: () => retry.stop() })
     features.on('late', () => this.tell(loadingTexts.slow, tryAgain))
     features.on('end', ({ error }) => {
       containerNode.ariaBusy = null
       this.tell()
-      if (!error) return
+      if (!error) {
+        retry.stop()
+        return
+      }
+      retry.schedule()
       console.error(error)
       this.showFigures([])
       this.tell(this.nls.failed, tryAgain)

@@ -35,7 +35,15 @@ export default class Connection extends Evented<{ open: object; lost: object; ob
   open(): void {
     if (this.#socket || !this.addresses.length) return
     const address = this.addresses[this.#attempts++ % this.addresses.length]!
-    const socket = new WebSocket(addressWithToken(`${address.replace(/\/+$/, '')}/subscribe`))
+    let socket: WebSocket
+    try {
+      socket = new WebSocket(addressWithToken(`${address.replace(/\/+$/, '')}/subscribe`))
+    } catch (error) {
+      // One that is no address, or that a secure page mustn't ask, is as good as one that is silent.
+      console.error(error)
+      this.#lose()
+      return
+    }
     this.#socket = socket
     this.#heardAt = Date.now()
     this.#watch = window.setInterval(() => this.#listen(), patience / 2)

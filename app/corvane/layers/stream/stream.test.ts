@@ -36,6 +36,27 @@ it('gives up a service that says nothing, not even when asked, and tries another
   expect(opened).toHaveLength(2)
 })
 
+it('goes on to the next address where one is none', () => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const opened: string[] = []
+  class Strict extends EventTarget {
+    close = () => {}
+    constructor(address: string) {
+      super()
+      if (!URL.canParse(address)) throw new SyntaxError('No address')
+      opened.push(address)
+    }
+  }
+  vi.stubGlobal('WebSocket', Strict)
+  const connection = new Connection()
+  connection.addresses = ['ws://one:none', 'ws://two']
+  connection.open()
+  vi.advanceTimersByTime(1000)
+  expect(opened).toEqual(['ws://two/subscribe'])
+  connection.close()
+})
+
 it('forgets what has been silent for much longer than usual', () => {
   const tracks = new Tracks()
   const [bus, later, sensor] = [new Graphic(), new Graphic(), new Graphic()]

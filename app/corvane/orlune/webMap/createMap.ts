@@ -1,6 +1,8 @@
 import Extent from '../../geometry/Extent'
 import { isLoaded, load } from '../../geometry/projection'
+import { needsToken } from '../../io/ServiceError'
 import type Layer from '../../layers/layer'
+import Retry from '../../layers/Retry'
 import whenLoaded from '../../layers/whenLoaded'
 import CorvaneMap, { type MapOptions } from '../../map'
 import { openPopupOfClick } from '../../map/openPopupsOnClick'
@@ -26,6 +28,7 @@ export interface LayerFailure {
 export interface WebMapResponse {
   map: CorvaneMap
   itemInfo: { item: ItemJSON; itemData: WebMapJSON }
+  /** Those that are missing now: a layer that comes after all leaves the list. */
   errors: LayerFailure[]
   bookmarks: object[]
   /** What opens pop-ups on a click: let go of the one, and attach the other to the map's "click" again. */
@@ -40,6 +43,8 @@ interface Part {
   entry: { id?: string; title?: string; url?: string }
   /** Its place from the bottom up. */
   order: number
+  /** Asks its service once more. */
+  read(): Promise<Layer[]>
   layers: Promise<Layer[]>
 }
 
@@ -55,16 +60,16 @@ export default async function createMap(
   nameEntries({ base: baseEntries, layer: operational, table: itemData.tables ?? [] })
 
   // All services are asked at once; the base map decides what the map is like, so that comes first.
-  const base: Part[] = baseEntries.map((entry, index) => ({
-    entry,
-    order: entry.isReference ? Number.MAX_SAFE_INTEGER : index - baseEntries.length,
-    layers: baseLayer(entry, options.bingMapsKey).then(async (layer) => [await whenLoaded(layer)]),
-  }))
-  const others: Part[] = operational.map((entry, order) => ({
-    entry,
-    order,
-    layers: layersOf(entry, readItem).then((layers) => Promise.all(layers.map(whenLoaded))),
-  }))
+  const ask = (entry: Part['entry'], order: number, make: () => Promise<Layer[]>): Part => {
+    const read = async () => Promise.all((await make()).map(whenLoaded))
+    return { entry, order, read, layers: read() }
+  }
+  const base = baseEntries.map((entry, index) =>
+    ask(entry, entry.isReference ? Number.MAX_SAFE_INTEGER : index - baseEntries.length, async () => [
+      await baseLayer(entry, options.bingMapsKey),
+    ]),
+  )
+  const others = operational.map((entry, order) => ask(entry, order, () => layersOf(entry, readItem)))
   // Failures are dealt with below, once there is a map.
   for (const { layers } of others) layers.catch(() => undefined)
   const end = performance.now() + patience
@@ -84,24 +89,32 @@ export default async function createMap(
     ...options.mapOptions,
   })
   const errors: LayerFailure[] = []
+  const tell = ({ id, title }: Part['entry'], error?: Error) => {
+    const known = errors.findIndex((failure) => failure.id === id)
+    if (known >= 0) errors.splice(known, 1)
+    if (error) errors.push({ id, title, error })
+  }
   const put = stacker(map)
+  const join = ({ entry, order }: Part, layers: Layer[]) => {
+    tell(entry)
+    for (const layer of layers) put(layer, order)
+  }
   const parts = [...base, ...others]
   const pending = new Set(parts)
   const joined = parts.map(async (part) => {
     const { id, title } = part.entry
     try {
-      for (const layer of await part.layers) put(layer, part.order)
+      join(part, await part.layers)
     } catch (error) {
       console.error(`The layer "${title ?? id}" can't be shown.`, error)
-      errors.push({ id, title, error: error as Error })
+      tell(part.entry, error as Error)
+      keepAsking(map, part, error, (layers) => join(part, layers))
     }
     pending.delete(part)
   })
   await settled(joined, end)
-  for (const { entry } of pending) {
-    const error = new Error('The service has not answered yet; the layer joins the map when it does.')
-    errors.push({ id: entry.id, title: entry.title, error })
-  }
+  for (const { entry } of pending)
+    tell(entry, new Error('The service has not answered yet; the layer joins the map when it does.'))
   map.loadNow()
   // The first view's tiles are asked for before whoever waits for the map gets to work.
   map.engineMap.drawNow()
@@ -134,6 +147,17 @@ function settled<T>(promises: Promise<T>[], end: number): Promise<(T | null)[]> 
   return Promise.all(promises.map((promise) => Promise.race([promise.catch(() => null), late])))
 }
 
+/** A page may stand for weeks, with nobody there to load it again when a service is back. */
+function keepAsking(map: CorvaneMap, part: Part, failure: unknown, join: (layers: Layer[]) => void): void {
+  const again = (error: unknown) => {
+    // Who didn't sign in isn't asked again and again.
+    if (!map.destroyed && !needsToken(error)) retry.schedule()
+  }
+  const retry = new Retry(() => part.read().then(join, again))
+  map.on('before-unload', () => retry.stop())
+  again(failure)
+}
+
 /** Puts layers on a map in their order, whenever they come. */
 function stacker(map: CorvaneMap): (layer: Layer, order: number) => void {
   const placed: { layer: Layer; order: number }[] = []
@@ -148,8 +172,12 @@ function stacker(map: CorvaneMap): (layer: Layer, order: number) => void {
       placed.push({ layer: inner, order: entry!.order })
     }
   })
+  // Another base map may have been chosen before a layer of this one came.
+  const isOfOtherBase = (layer: Layer) =>
+    !!layer._basemapGalleryLayerType &&
+    map.layers.some((other) => other._basemapGalleryLayerType && !placed.some((own) => own.layer === other))
   return (layer, order) => {
-    if (map.destroyed) return
+    if (map.destroyed || isOfOtherBase(layer)) return
     const below = placed.filter(
       (other) => other.order <= order && other.layer.isGraphicsLayer === layer.isGraphicsLayer,
     )

@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser'
 import type Popup from '../../controls/Popup'
 import Point from '../../geometry/Point'
 import type FeatureLayer from '../../layers/FeatureLayer'
+import GraphicsLayer from '../../layers/GraphicsLayer'
 import type WMSLayer from '../../layers/WMSLayer'
 import type CorvaneMap from '../../map'
 import orluneUtils, { type WebMapJSON } from '../utils'
@@ -35,12 +36,12 @@ const note = {
   featureSet: { features: [{ geometry: { x: 10, y: 50 }, attributes: { ID: 1 } }] },
 }
 
-it('stands without the layers that fail, and names them', async () => {
+it('stands without the layers that fail, names them, and takes them in when they come', async () => {
   const { errors, itemInfo } = await open({
     baseMap: { baseMapLayers: [{ id: 'gone', url: `${services}/server/rest/services/Nowhere/MapServer` }] },
     operationalLayers: [
-      { id: 'notes', title: 'Notes', opacity: 0.5, featureCollection: { layers: [note] } },
       { id: 'page', title: 'A page', url: `${services}/switch/html/server/rest/services/X/FeatureServer/0` },
+      { id: 'notes', title: 'Notes', opacity: 0.5, featureCollection: { layers: [note] } },
       { id: 'odd', title: 'Odd', layerType: 'UnheardOf', url: 'data:,' },
     ],
   })
@@ -49,7 +50,27 @@ it('stands without the layers that fail, and names them', async () => {
   expect(map!.graphicsLayerIds).toEqual(['notes_0'])
   const notes = map!.getLayer('notes_0') as FeatureLayer
   expect([notes.opacity, notes.graphics.length, notes.title]).toEqual([0.5, 1, 'Notes'])
-  expect(itemInfo.itemData.operationalLayers![0]!.featureCollection!.layers![0]!.layerObject).toBe(notes)
+  const { baseMap, operationalLayers } = itemInfo.itemData
+  expect(operationalLayers![1]!.featureCollection!.layers![0]!.layerObject).toBe(notes)
+
+  baseMap!.baseMapLayers![0]!.url = `${services}/server/rest/services/Light/MapServer`
+  operationalLayers![0]!.url = `${services}/server/rest/services/World/FeatureServer/0`
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(() => map!.graphicsLayerIds).toEqual(['page', 'notes_0'])
+  await expect.poll(() => map!.layerIds).toEqual(['gone'])
+  expect(errors.map(({ id }) => id)).toEqual(['odd'])
+})
+
+it('leaves a layer of its base map out that comes when another base map was chosen', async () => {
+  const url = `${services}/server/rest/services/Nowhere/MapServer`
+  const { errors, itemInfo } = await open({ baseMap: { baseMapLayers: [{ id: 'gone', url }] } })
+  const chosen = new GraphicsLayer({ id: 'chosen' })
+  chosen._basemapGalleryLayerType = 'basemap'
+  map!.addLayer(chosen)
+  itemInfo.itemData.baseMap!.baseMapLayers![0]!.url = `${services}/server/rest/services/Light/MapServer`
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(() => errors).toEqual([])
+  expect(map!.layers).toEqual([chosen])
 })
 
 it('opens on a click what lies there in all layers', async () => {

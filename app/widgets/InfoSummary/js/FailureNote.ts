@@ -1,24 +1,20 @@
 import Retry from 'corvane/layers/Retry'
-import Control from 'toolkit/Control'
+import tellFailure from 'kesto/utils/tellFailure'
+import Evented from 'toolkit/Evented'
+import type Handle from 'toolkit/Handle'
 import { stripHTML } from 'toolkit/html'
 import { locale } from 'toolkit/i18n'
 import type texts from '../nls/strings.json'
 import type { Entry } from './Entry'
 
-const template = `
-<div class="failures" role="status" hidden>
-  <p dir="auto" data-attach-point="text"></p>
-  <button type="button" class="kesto-btn" data-attach-point="tryAgain">\${nls.tryAgain}</button>
-</div>`
-
 /** Milliseconds after which what hasn't come is called missing; it may come all the same. */
 const patience = 12_000
 
 /** Names the layers that aren't up to date, and tries again, at once if somebody wishes it. */
-export default class FailureNote extends Control<{ tryAgain: [] }> {
-  #nls: typeof texts
+export default class FailureNote extends Evented<{ tryAgain: [] }> implements Handle {
   /** By what failed. */
   #missing = new Map<unknown, Entry[]>()
+  #told = ''
   /** Nobody may be there to click. */
   #retry = new Retry(() => {
     this.#isRetrying = false
@@ -26,11 +22,15 @@ export default class FailureNote extends Control<{ tryAgain: [] }> {
   })
   #isRetrying = false
 
-  constructor(nls: typeof texts, node: HTMLElement) {
-    super({ template, texts: { nls } }, node)
-    this.#nls = nls
-    this.listen(this.attached('tryAgain'), 'click', () => this.emit('tryAgain'))
-    this.own({ remove: () => this.#retry.stop() })
+  constructor(
+    private nls: typeof texts,
+    private node: HTMLElement,
+  ) {
+    super()
+  }
+
+  remove(): void {
+    this.#retry.stop()
   }
 
   /** Does something that entries need, and tells until it has gone well; rejects never. */
@@ -75,7 +75,9 @@ export default class FailureNote extends Control<{ tryAgain: [] }> {
     }
     const labels = [...this.#missing.values()].flat().map(({ record }) => record.label || record.layer)
     const layers = new Intl.ListFormat(locale.current).format(new Set(labels.map(stripHTML)))
-    this.domNode.hidden = !layers
-    this.attached('text').textContent = this.#nls.failed.replace('${layers}', () => layers)
+    const text = layers && this.nls.failed.replace('${layers}', () => layers)
+    // Whoever is about to press the button finds it where it was.
+    if (text !== this.#told) tellFailure(this.node, text, () => this.emit('tryAgain'))
+    this.#told = text
   }
 }

@@ -46,7 +46,8 @@ export default class LayerLine extends Control<{ change: [] }> {
       this.option = options[Number(this.selectNode.value)]
       // The one that the map has lost can't be chosen again.
       this.selectNode.querySelector('option[value=""]')?.remove()
-      if (this.option) this.#record = recordOf(this.option)
+      // Who chose another layer by mistake finds the stored one as it was.
+      if (this.option) this.#record = record && isOf(this.option, record) ? record : recordOf(this.option)
       this.showIcon()
       this.showRefresh()
     })

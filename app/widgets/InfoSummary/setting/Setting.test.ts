@@ -33,6 +33,15 @@ test('what was stored comes back, also before the page has found the layers, and
   expect(saved(setting)).toEqual(later)
   await isFilled()
   expect(saved(setting)).toEqual(later)
+  // Also after a look at another layer.
+  const { value } = layersOf(0)
+  await userEvent.selectOptions(
+    layersOf(0),
+    [...layersOf(0).options].find((option) => option.value !== value)!,
+  )
+  expect(saved(setting)).not.toEqual(later)
+  await userEvent.selectOptions(layersOf(0), value)
+  expect(saved(setting)).toEqual(later)
 
   const elsewhere = await open({ operationalLayers: [], baseMap: {} }, later)
   await expect.element(page.getByText(/on a web map of the portal only/)).toBeVisible()
