@@ -178,9 +178,15 @@ const chosen: Record<string, object> = {
 test('every settings page gives back what it was shown, and whatever else is stored', async () => {
   const read = async (path: string) => (await fetch(`${inject('services')}/${path}`)).json()
   const uris: string[] = await read('builder/widgets.json')
+  const planning = await read('configs/planning.json')
+  const isTask = ({ uri }: { uri: string }) => uri === 'widgets/Geoprocessing/Widget'
+  const settings: typeof chosen = {
+    ...chosen,
+    'widgets/Geoprocessing/Widget': planning.widgetPool.widgets.find(isTask).config,
+  }
   const widgets = uris.map(async (uri) => {
     const stored = await read(uri.replace(/Widget$/, 'config.json')).catch(() => ({}))
-    return { uri, config: { ...stored, ...chosen[uri], theirs: { kept: 1 } } }
+    return { uri, config: { ...stored, ...settings[uri], theirs: { kept: 1 } } }
   })
   const { page, errors } = await openApplication('builder/#tools', {
     config: {
