@@ -106,8 +106,8 @@ test("a layer of a portal's item and one of an address are chosen with the keybo
   radio.focus()
   await userEvent.keyboard('{ArrowRight}{Tab}{End}')
   await expect.element(page.getByRole('button', { name: /^Atlas/ })).toBeVisible()
-  // Past the choice of the portal and the search.
-  await userEvent.keyboard('{Tab}{Tab}{Tab}{Tab}{Enter}')
+  // Past the choice of the portal, the search and the first item.
+  await userEvent.keyboard('{Tab}{Tab}{Tab}{Tab}{ArrowRight}{Enter}')
   await vi.waitUntil(() => document.querySelector('.item [aria-pressed="true"]'))
   ;(page.getByRole('button', { name: 'Next', exact: true }).element() as HTMLElement).focus()
   await userEvent.keyboard('{Enter}')

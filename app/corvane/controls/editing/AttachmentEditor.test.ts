@@ -47,7 +47,7 @@ it('adds files, shows them with links, and deletes them', async () => {
   const layer = await open()
   const feature = await addRequest(layer)
   editor.showAttachments(feature)
-  await expect.poll(() => list().textContent).toBe('None')
+  await expect.poll(() => list().ariaBusy !== 'true' && list().textContent).toBe('None')
   choose('a  lamp.txt')
   choose('pole.txt')
   await expect.poll(names).toHaveLength(2)
