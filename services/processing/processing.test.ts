@@ -41,7 +41,7 @@ test('a job tells how far it is, and then has what the same task answers at once
   for (const result of results) {
     expect(await post(`${buildings}/jobs/${job.jobId}/results/${result.paramName}`)).toEqual(result)
   }
-  const [, found, count] = results
+  const [found, , count] = results
   expect(found.value.features).toHaveLength(count.value)
   expect(count.value).toBeGreaterThan(20)
 })
@@ -50,7 +50,7 @@ test('results lie on a map: each as a picture, and all of a job as a service', a
   const { jobId } = await endOf(buildings, await post(`${buildings}/submitJob`, { Places }))
   const service = `${services}/Planning/Nearby/MapServer/jobs/${jobId}`
   const { layers, fullExtent } = await post(service)
-  expect(layers.map(({ name }: Answer) => name)).toEqual(['Reach', 'Buildings'])
+  expect(layers.map(({ name }: Answer) => name)).toEqual(['Buildings', 'Reach'])
   const { xmin, ymin, xmax, ymax } = fullExtent
   const view = { bbox: [xmin, ymin, xmax, ymax].join(), bboxSR: '102100', size: '200,200' }
   const { value } = await post(`${buildings}/jobs/${jobId}/results/Reach`, view)

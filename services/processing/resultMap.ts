@@ -25,7 +25,7 @@ export interface ResultLayer extends FeatureLayer {
   raster?: GeoRaster
 }
 
-/** What of a job's results lies on a map, the bottom one first, as their task lists them. */
+/** What of a job's results lies on a map, the top one first, as their task lists them. */
 export async function layersIn(
   { outputs }: Task,
   results: Results,
@@ -59,7 +59,7 @@ export async function sendPicture(
   if (!layers.length) throw new ServiceFault(400, 'Nothing of this result lies on a map.')
   const view = await readView(
     database,
-    parameters.bbox ? withPlainBox(parameters) : { ...parameters, ...wholeOf(layers) },
+    parameters.bbox ? withPlainBox(parameters) : { ...parameters, ...wholeOf(layers, parameters) },
     102100,
   )
   const { layers: placed, read } = await placeFeatures(database, layers, view)
@@ -82,12 +82,16 @@ export async function sendPicture(
 }
 
 /** The view that shows all, for those who don't say where they look; a single place has surroundings, too. */
-function wholeOf(layers: ResultLayer[]): Parameters {
+function wholeOf(layers: ResultLayer[], { size }: Parameters): Parameters {
   const { spatialReference = { wkid: 102100 } } = layers[0]
   const { xmin, ymin, xmax, ymax } = boundsOf(layers.flatMap(cornersOf))
   const isInDegrees = Math.max(Math.abs(xmin), Math.abs(xmax)) <= 360
-  const margin = Math.max(xmax - xmin, ymax - ymin) / 20 || (isInDegrees ? 0.001 : 100)
+  const longest = Math.max(xmax - xmin, ymax - ymin)
+  const margin = longest / 20 || (isInDegrees ? 0.001 : 100)
+  const pixelsOf = (length: number) => Math.ceil((400 * (length + 2 * margin)) / (longest + 2 * margin))
   return {
+    // Who goes where the picture lies sees no more than the results.
+    size: size || `${pixelsOf(xmax - xmin)},${pixelsOf(ymax - ymin)}`,
     bbox: [xmin - margin, ymin - margin, xmax + margin, ymax + margin].join(),
     bboxSR: JSON.stringify(spatialReference),
   }

@@ -70,6 +70,15 @@ test('what lies in an area is counted and measured, and a distance adds to it', 
   expect(rowsOf(around.Summary)[1].NUMBER).toBeGreaterThan(parcels.NUMBER * 2)
 })
 
+test('areas that touch each other, such as all districts, are looked at as one', async () => {
+  const districts = await post(`${services}/Districts/MapServer/0/query`, { where: '1=1', outSR: '102100' })
+  const { Reach } = await execute(`${analysis}/SummarizeNearby`, {
+    ...{ Area: JSON.stringify(districts), Kinds: '["Monuments"]' },
+    Distance: '{"distance": 100, "units": "corvaneMeters"}',
+  })
+  expect(Reach.features[0].geometry.rings).toHaveLength(1)
+})
+
 test('the nearest of each kind comes with its distance, in the system that is asked for', async () => {
   const { Nearest, Ways, Distances } = await execute(`${analysis}/FindNearest`, {
     ...{ Places: features(centre), Kinds: '["Trees", "Street lamps"]', Number: '3' },
@@ -94,7 +103,7 @@ test('a raster of points is a GeoTIFF and a map, and a profile follows a line th
   expect(xmax - xmin).toBeGreaterThan(500 / Math.cos(0.7123))
   expect(xmax - xmin).toBeLessThan(1000 / Math.cos(0.7123))
   const { layers } = await post(`${services}/Planning/Density/MapServer/jobs/${submitted.jobId}`)
-  expect(layers.map(({ name }: Answer) => name)).toEqual(['Density', 'Densest place'])
+  expect(layers.map(({ name }: Answer) => name)).toEqual(['Densest place', 'Density'])
 
   const Line = features({
     paths: [

@@ -24,8 +24,12 @@ export default class BaseResultRenderer extends Control {
   declare nls: typeof texts
   declare config: GPWidgetConfig
 
-  constructor(given: RendererArguments, { baseClass = '', ...parts }: ControlParts = {}) {
-    super({ ...parts, texts: { nls: given.nls }, baseClass: `kesto-gp-resultrenderer-base ${baseClass}` })
+  constructor(given: RendererArguments, { baseClass = '', texts, ...parts }: ControlParts = {}) {
+    super({
+      ...parts,
+      texts: { nls: given.nls, ...texts },
+      baseClass: `kesto-gp-resultrenderer-base ${baseClass}`,
+    })
     const { param, widgetUID, map, nls, config } = given
     Object.assign(this, { param, widgetUID, map, nls, config })
   }

@@ -176,6 +176,20 @@ describe('a job', () => {
     }
   })
 
+  it('keeps nobody who cancels it before a slow service has taken it, and is stopped then', async () => {
+    let take = (_: object) => {}
+    const asked = toolService({
+      'Dig/submitJob': () => new Promise<object>((resolve) => (take = resolve)),
+      'Dig/jobs/j1/cancel': job('Cancelling'),
+    })
+    await open()
+    await userEvent.click(execute)
+    await userEvent.click(page.getByRole('button', { name: nls.cancel }))
+    await expect.element(page.getByText(nls.canceled), { timeout: 4000 }).toBeVisible()
+    take(job('Submitted'))
+    await vi.waitUntil(() => asked.at(-1)!.path === 'Dig/jobs/j1/cancel')
+  })
+
   it('is not asked about any more once the widget is gone, and its results don’t come late', async () => {
     const asked = toolService({
       'Dig/submitJob': job('Succeeded'),
@@ -211,6 +225,9 @@ describe('a job', () => {
     await expect.element(page.getByText('One')).toBeVisible()
     expect(map.layerIds.filter((id) => id.startsWith('tried'))).toEqual(['triedR3', 'triedR2', 'triedR1'])
     await vi.waitUntil(() => map.extent.getWidth() < 1000)
+    // The service of this test has no picture to give.
+    await expect.poll(() => page.getByRole('button', { name: 'Try again' }).length).toBe(3)
+    await expect.element(page.getByText(nls.drawnOnMap)).not.toBeInTheDocument()
   })
 })
 

@@ -11,6 +11,9 @@ export interface Answer {
   messages: GPMessage[]
 }
 
+/** Milliseconds. */
+const patience = 2000
+
 /** One run of the task, from its values to its end; it can be given up at any time. */
 export default class TaskRun {
   #stop = new AbortController()
@@ -40,28 +43,31 @@ export default class TaskRun {
 
   /** Ends with the job, however that ended; `tell` hears how far it is. */
   submitJob(values: Values, tell: (job: JobInfo) => void): Promise<JobInfo> {
-    return new Promise((resolve, reject) => {
+    const ended = new Promise<JobInfo>((resolve, reject) => {
       this.#sent = new Promise((takeJob) => {
         const hear = (job: JobInfo) => {
           takeJob(job)
           if (!this.signal.aborted) tell(job)
         }
-        heed(this.gp.submitJob(values, null, hear), this.signal).then(resolve, reject)
+        this.gp.submitJob(values, null, hear).then(resolve, reject)
       })
     })
+    return this.attend(ended)
   }
 
   /** Stops the work at the service as well, also that of a job which is still being sent. */
   async cancel(): Promise<void> {
-    if (this.#sent) {
-      const { jobId } = await this.#sent
-      await this.gp.cancelJob(jobId)
-    }
+    const stopped = this.#sent?.then(({ jobId }) => this.gp.cancelJob(jobId))
+    const isSlow = new Promise<true>((resolve) => setTimeout(resolve, patience, true))
+    // Nobody waits for a service to take a job that isn't wanted any more; once it has, it is told.
+    if ((await Promise.race([this.#sent, isSlow])) === true) stopped?.catch(console.error)
+    else await stopped
     this.leave()
   }
 
   /** Only waits no more. */
   leave(): void {
     this.#stop.abort()
+    void this.#sent?.then(({ jobId }) => this.gp.cancelJobStatusUpdates(jobId))
   }
 }

@@ -22,6 +22,7 @@ import type GPWidgetConfig from './GPWidgetConfig'
 import type { GPParamConfig } from './GPWidgetConfig'
 import type texts from './nls/strings.json'
 import OutputNode from './OutputNode'
+import readableName from './readableName'
 import resultRendererManager, { type ResultImageLayer } from './resultRendererManager'
 import TaskRun, { type Answer } from './TaskRun'
 import utils from './utils'
@@ -230,13 +231,14 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   #tell(text: string, isFailure = false): void {
     const node = this.#infoTextNode
-    if (node.textContent !== text) node.innerHTML = sanitizeHTML(text)
+    const markup = sanitizeHTML(text)
+    if (node.innerHTML !== markup) node.innerHTML = markup
     node.classList.toggle('kesto-state-error-text', isFailure)
   }
 
   onStatusUpdate({ jobInfo }: { jobInfo: JobInfo }): void {
     const { jobStatus, messages } = jobInfo
-    if (jobStatus !== JobInfo.STATUS_SUCCEEDED) this.#showWork(jobStatus, messages)
+    if (jobStatus !== JobInfo.STATUS_SUCCEEDED) this.#showWork(readableName(jobStatus), messages)
   }
 
   onJonCancel(): void {
@@ -273,7 +275,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
     const isCancelled = jobStatus === JobInfo.STATUS_CANCELLED || jobStatus === JobInfo.STATUS_CANCELLING
     this.#endWork(isCancelled ? this.nls.canceled : '')
-    this._addMessages(messages.length ? messages : [new GPMessage({ description: jobStatus })])
+    this._addMessages(messages.length ? messages : [new GPMessage({ description: readableName(jobStatus) })])
   }
 
   /** Of a run that went well, only this is worth a word. */

@@ -10,6 +10,7 @@ import { escapeHTML } from 'toolkit/template'
 import type BaseResultRenderer from './BaseResultRenderer'
 import type { RendererArguments } from './BaseResultRenderer'
 import type texts from './nls/strings.json'
+import readableName from './readableName'
 import renderers from './resultrenderers/simpleResultRenderers'
 import webAddress from './webAddress'
 
@@ -80,7 +81,7 @@ const writers: Record<string, (value: unknown) => string> = {
   GPBoolean: textOf,
   GPLinearUnit: (value) => {
     const { distance, units } = value as LinearUnit
-    return `${escapeHTML(localizeNumber(distance))}&nbsp;${escapeHTML(units)}`
+    return `${escapeHTML(localizeNumber(distance))}&nbsp;${readableName(units ?? '')}`
   },
   GPDate: (value) => escapeHTML(dateText(value instanceof GPDate ? value.date : value)),
   GPDataFile: linkTo,

@@ -30,18 +30,18 @@ export default task({
     },
   },
   outputs: {
+    Buildings: {
+      label: 'Buildings',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPolygon',
+      fields: ({ catalog }) => (buildingsIn(catalog).layer.fields ?? []).map(describeField),
+    },
     Reach: {
       label: 'Reach',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPolygon',
       fields: reachFields,
       renderer: simple(fill([60, 110, 190, 50], [60, 110, 190, 255], 1)) as Renderer,
-    },
-    Buildings: {
-      label: 'Buildings',
-      dataType: 'GPFeatureRecordSetLayer',
-      geometryType: 'corvaneGeometryPolygon',
-      fields: ({ catalog }) => (buildingsIn(catalog).layer.fields ?? []).map(describeField),
     },
     Count: { label: 'Number of buildings', dataType: 'GPLong' },
   },

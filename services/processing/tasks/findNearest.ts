@@ -46,18 +46,18 @@ export default task({
     },
   },
   outputs: {
+    Nearest: {
+      label: 'The nearest',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPoint',
+      fields,
+    },
     Ways: {
       label: 'Ways there',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPolyline',
       fields,
       renderer: simple(line([60, 110, 190, 255], 2, 'corvaneSLSDash')) as Renderer,
-    },
-    Nearest: {
-      label: 'The nearest',
-      dataType: 'GPFeatureRecordSetLayer',
-      geometryType: 'corvaneGeometryPoint',
-      fields,
     },
     Distances: { label: 'Distances', dataType: 'GPRecordSet', fields },
   },

@@ -39,7 +39,6 @@ export default task({
     },
   },
   outputs: {
-    Density: { label: 'Density', dataType: 'GPRasterDataLayer' },
     Densest: {
       label: 'Densest place',
       dataType: 'GPFeatureRecordSetLayer',
@@ -47,6 +46,7 @@ export default task({
       fields,
       renderer: simple(marker([60, 110, 190, 255], 10)) as Renderer,
     },
+    Density: { label: 'Density', dataType: 'GPRasterDataLayer' },
     Highest: { label: 'Highest density (per km²)', dataType: 'GPDouble' },
   },
   async run({ Points, Weight, Radius, Cell_Size }, run) {

@@ -61,18 +61,18 @@ export default task({
     },
   },
   outputs: {
+    Found: {
+      label: 'What lies there',
+      dataType: 'GPFeatureRecordSetLayer',
+      geometryType: 'corvaneGeometryPoint',
+      fields: foundFields,
+    },
     Reach: {
       label: 'Searched area',
       dataType: 'GPFeatureRecordSetLayer',
       geometryType: 'corvaneGeometryPolygon',
       fields: fieldsOf({}, { HECTARES: 'Hectares' }),
       renderer: simple(fill([60, 110, 190, 50], [60, 110, 190, 255], 1)) as Renderer,
-    },
-    Found: {
-      label: 'What lies there',
-      dataType: 'GPFeatureRecordSetLayer',
-      geometryType: 'corvaneGeometryPoint',
-      fields: foundFields,
     },
     Summary: { label: 'How much there is', dataType: 'GPRecordSet', fields: summaryFields },
   },
@@ -119,7 +119,7 @@ export default task({
       run.warn(`Only ${mostFound} of ${found.length} places are shown; all are counted.`)
     return {
       Reach: featuresFrom(
-        [area],
+        [{ ...area, HECTARES: round(area.HECTARES) }],
         'corvaneGeometryPolygon',
         reference,
         fieldsOf({}, { HECTARES: 'Hectares' }),

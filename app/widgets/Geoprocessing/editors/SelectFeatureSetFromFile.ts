@@ -22,7 +22,8 @@ interface GenerateAnswer {
 /** The scale down to which the features are as fine as the map can show them. */
 const finest = 40_000
 
-const symbolFor: Record<string, () => ConstructorParameters<typeof SimpleRenderer>[0]> = {
+/** What features that the user brings look like, by the kind of their geometry. */
+export const symbolFor: Record<string, () => ConstructorParameters<typeof SimpleRenderer>[0]> = {
   corvaneGeometryPoint: symbolUtils.getDefaultMarkerSymbol,
   corvaneGeometryPolyline: symbolUtils.getDefaultLineSymbol,
   corvaneGeometryPolygon: symbolUtils.getDefaultFillSymbol,

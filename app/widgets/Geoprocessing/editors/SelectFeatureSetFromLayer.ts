@@ -38,6 +38,12 @@ export default class SelectFeatureSetFromLayer extends BaseEditor {
     const button = this.attached('dropArrowNode')
     button.ariaLabel = this.label
     this.listen(button, 'click', () => this.#open(button.ariaExpanded !== 'true'))
+    this.listen(this.domNode, 'keydown', (event) => {
+      if (event.key !== 'Escape' || button.ariaExpanded !== 'true') return
+      event.stopPropagation()
+      this.#open(false)
+      button.focus()
+    })
   }
 
   override startup(): void {

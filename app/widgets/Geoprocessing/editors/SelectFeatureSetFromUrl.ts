@@ -15,6 +15,7 @@ import { escapeHTML } from 'toolkit/template'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 import type { DescribedRecords } from '../GPWidgetConfig'
 import type texts from '../nls/strings.json'
+import { symbolFor } from './SelectFeatureSetFromFile'
 
 /** All features of a layer that the user gives the address of. */
 export default class SelectFeatureSetFromUrl extends BaseEditor {
@@ -69,7 +70,9 @@ export default class SelectFeatureSetFromUrl extends BaseEditor {
         ...{ returnGeometry: true, outFields: ['*'] },
       })
       const task = new QueryTask(featureSetUrl.value)
-      const { features } = await heed(task.execute(query), this.#life.signal)
+      const { features, geometryType } = await heed(task.execute(query), this.#life.signal)
+      const symbol = inputLayer.renderer ? null : symbolFor[geometryType ?? '']?.()
+      if (symbol) inputLayer.setRenderer(new SimpleRenderer(symbol))
       for (const feature of features) inputLayer.add(feature)
     } catch (error) {
       if (!this.destroyed) new Message({ message: escapeHTML((error as Error).message) })

@@ -6,7 +6,6 @@ import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import fieldText from 'corvane/layers/fieldText'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import whenLoaded from 'corvane/layers/whenLoaded'
-import goTo from 'corvane/map/goTo'
 import { fromJson } from 'corvane/renderers/jsonUtils'
 import type Renderer from 'corvane/renderers/Renderer'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
@@ -16,6 +15,7 @@ import BaseResultRenderer, { type RendererArguments } from '../BaseResultRendere
 import type { DescribedRecords, ShownField } from '../GPWidgetConfig'
 import LayerOrderUtil from '../LayerOrderUtil'
 import defaultSymbol from './defaultSymbol'
+import goToResults from './goToResults'
 import offerExport from './offerExport'
 
 const template = `
@@ -69,7 +69,8 @@ export default class FeatureSetRenderer extends BaseResultRenderer {
     layer.fullExtent = graphicsExtent(features)?.expand(1.4) ?? null
     const { signal } = this.#life
     void new LayerOrderUtil(config, map).addLayer(layer, param.name, widgetUID, signal)
-    if (!keepsView) goTo(map, features, { expand: 1.4 }).catch((error) => console.error(error))
+    if (!keepsView && layer.fullExtent)
+      goToResults(this, layer.fullExtent).catch((error) => console.error(error))
   }
 
   #makeLayer(value: FeatureSet): GraphicsLayer | FeatureLayer {

@@ -1,4 +1,4 @@
-import fieldText from 'corvane/layers/fieldText'
+import fieldText, { formatFor } from 'corvane/layers/fieldText'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
 import Grid, { type GridColumn } from 'kesto/controls/Grid'
 import MemoryStore from 'kesto/controls/grid/MemoryStore'
@@ -38,13 +38,16 @@ export default class RecordSetRenderer extends BaseResultRenderer {
       data: { fields, datas: records },
     })
     this.listen(this.attached('magnifyNode'), 'click', () => this.magnifyTable())
-    const columns = fields.map(
-      ({ name, alias, type }): GridColumn => ({
+    const columns = fields.map(({ name, alias, type }): GridColumn => {
+      const numbers = records.map((record) => record[name]).filter((one) => typeof one === 'number')
+      // All in one way: 2,500 above 18,500.
+      const format = numbers.length ? formatFor(numbers) : null
+      return {
         ...{ field: name, label: alias || name, sortable: true },
         align: /Integer|Double|Single/.test(type ?? '') ? 'end' : undefined,
-        get: (row) => fieldText(row, name, value),
-      }),
-    )
+        get: (row) => fieldText(row, name, value, format),
+      }
+    })
     const rows = records.map((record, index) => ({ ...record, [rowNumber]: index }))
     this.#grid = this.own(new Grid({ label: title, columns, store: new MemoryStore(rows, rowNumber) }))
     const tableNode = this.attached('tableNode')

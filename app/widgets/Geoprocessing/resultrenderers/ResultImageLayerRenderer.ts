@@ -1,9 +1,10 @@
 import Extent from 'corvane/geometry/Extent'
 import type { ExtentJSON } from 'corvane/geometry/Geometry'
 import type Layer from 'corvane/layers/layer'
-import goTo from 'corvane/map/goTo'
 import request from 'corvane/request'
+import { loadingTexts } from 'toolkit/Loading'
 import BaseResultRenderer, { type RendererArguments } from '../BaseResultRenderer'
+import goToResults from './goToResults'
 
 interface PictureAnswer {
   value?: { mapImage?: { extent?: ExtentJSON } }
@@ -11,7 +12,8 @@ interface PictureAnswer {
 
 const template = `
 <div>
-  <span>\${nls.drawnOnMap}</span>
+  <span role="status" data-attach-point="labelNode">\${nls.drawnOnMap}</span>
+  <button type="button" class="kesto-btn kesto-btn-vacation" hidden data-attach-point="againNode">\${tryAgain}</button>
   <button type="button" class="tool clear" aria-label="\${nls.clear}" hidden data-attach-point="clearNode"></button>
 </div>`
 
@@ -21,23 +23,39 @@ export default class ResultImageLayerRenderer extends BaseResultRenderer {
   #life = this.own(new AbortController())
 
   constructor(given: RendererArguments & { layer?: Layer | null }) {
-    super(given, { template, baseClass: 'kesto-gp-renderer-draw-feature' })
+    const { tryAgain } = loadingTexts
+    super(given, { template, baseClass: 'kesto-gp-renderer-draw-feature', texts: { tryAgain } })
     const { layer } = given
     if (!layer) return
     const clearNode = this.attached('clearNode')
     clearNode.hidden = false
     this.listen(clearNode, 'click', () => this.clear())
     this.#layer = layer
+    this.own(layer.on('update-end', ({ error }) => this.#tell(error)))
+    this.listen(this.attached('againNode'), 'click', () => {
+      layer.refresh()
+      void this.#goThere(layer)
+    })
     this.map.addLayer(layer, this.#findIndex())
     this.own({ remove: () => this.#removeLayer() })
-    this.#goThere(layer).catch((error) => this.#life.signal.aborted || console.error(error))
+    void this.#goThere(layer)
   }
 
   clear(): void {
     const { infoWindow } = this.map
     if (infoWindow.isShowing) infoWindow.hide()
     this.#removeLayer()
+    this.#tell()
     this.attached('clearNode').hidden = true
+  }
+
+  /** Whether the picture came, which it may for one view and not for the next. */
+  #tell(error?: Error): void {
+    const label = this.attached('labelNode')
+    const text = error?.message ?? this.nls.drawnOnMap
+    if (label.textContent !== text) label.textContent = text
+    label.classList.toggle('kesto-state-error-text', !!error)
+    this.attached('againNode').hidden = !error
   }
 
   /** Right below the nearest result that comes before this one; without any, on top. */
@@ -54,13 +72,17 @@ export default class ResultImageLayerRenderer extends BaseResultRenderer {
   async #goThere(layer: Layer): Promise<void> {
     const { map } = this
     const { signal } = this.#life
-    if (!layer.fullExtent) {
-      const content = { f: 'json', imageSR: map.spatialReference.wkid }
-      const answer = await request<PictureAnswer>({ url: layer.url!, content, signal })
-      const { extent } = answer.value?.mapImage ?? {}
-      layer.fullExtent = extent ? new Extent(extent) : null
+    try {
+      if (!layer.fullExtent) {
+        const content = { f: 'json', imageSR: map.spatialReference.wkid }
+        const answer = await request<PictureAnswer>({ url: layer.url!, content, signal })
+        const { extent } = answer.value?.mapImage ?? {}
+        layer.fullExtent = extent ? new Extent(extent) : null
+      }
+      if (layer.fullExtent) await goToResults(this, layer.fullExtent)
+    } catch (error) {
+      if (!signal.aborted) console.error(error)
     }
-    if (layer.fullExtent) await goTo(map, layer.fullExtent)
   }
 
   #removeLayer(): void {

@@ -78,7 +78,7 @@ test('a task is added by its address, its parameters ordered, hidden and given a
   expect(config).toMatchObject({
     taskUrl: nearby,
     isSynchronous: true,
-    layerOrder: ['Found', 'Reach', 'Area'],
+    layerOrder: ['Reach', 'Found', 'Area'],
   })
   expect(config.inputParams!.map(({ name }) => name)).toEqual(['Distance', 'Area', 'Kinds', 'Since'])
   expect(config.inputParams![0]!.defaultValue).toEqual({ distance: 250, units: 'corvaneMeters' })
