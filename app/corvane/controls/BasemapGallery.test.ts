@@ -119,7 +119,11 @@ it('shows shapes that the page draws itself, with their names above all layers, 
   })
   config.defaults.bingMapsHost = new URL(services).host
   const { gallery, errors } = await open(
-    { Streets: [part('ground'), part('names', { isReference: true })], Road: [{ type: 'BingMapsRoad' }] },
+    {
+      Streets: [part('ground'), part('names', { isReference: true })],
+      Road: [{ type: 'BingMapsRoad' }],
+      Nameless: [part('ground'), part('gone', { isReference: true })],
+    },
     { bingMapsKey: 'a key' },
   )
   await gallery.select('Streets')
@@ -130,6 +134,9 @@ it('shows shapes that the page draws itself, with their names above all layers, 
   expect(names!.engineLayer.getZIndex()).toBeGreaterThan(countries!.engineLayer.getZIndex()!)
   await gallery.select('Road')
   expect([map.layerIds.length, map.layerIds[0], errors]).toEqual([2, 'layer_bing', []])
+  vi.spyOn(console, 'error').mockImplementationOnce(() => {})
+  await gallery.select('Nameless')
+  expect([map.layerIds.length, errors]).toEqual([2, ['The names of this base map are missing.']])
 })
 
 it('goes to where a far away base map lies', async () => {

@@ -377,8 +377,12 @@ export default class ImageServiceMeasure extends Control<Events> {
       const capital = key.charAt(0).toUpperCase() + key.slice(1)
       const label = `<b>${escapeHTML(labels[capital] ?? capital)}</b>`
       if (name === 'point') {
-        const { x, y } = value as { x: number; y: number }
-        return `${label}<br>${labels['X']} : ${number.format(x)}<br>${labels['Y']} : ${number.format(y)}<br>`
+        // A height comes with the operations in three dimensions.
+        const place = ['x', 'y', 'z'].flatMap((axis) => {
+          const at = (value as Record<string, number | undefined>)[axis]
+          return at == null ? [] : `${labels[axis.toUpperCase()]} : ${number.format(at)}<br>`
+        })
+        return `${label}<br>${place.join('')}`
       }
       const { displayValue, value: plain, uncertainty = 0, unit = '' } = value as Measured
       const shown = escapeHTML(String(displayValue ?? plain ?? ''))

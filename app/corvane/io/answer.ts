@@ -21,7 +21,7 @@ export async function readAnswer(response: Response, kind: AnswerKind): Promise<
   } catch {
     const said = exceptionIn(text) ?? `The server answered with status ${status}.`
     if (!ok) throw new ServiceError(said, status, [], status)
-    if (kind === 'json') throw new ServiceError(whyNoJson(text), undefined, [], status)
+    if (kind === 'json') throw new ServiceError(whyNoData(text), undefined, [], status)
   }
   const error = errorIn(answer, status)
   if (error) throw error
@@ -36,7 +36,8 @@ export const unreadable = 'The answer of the server can’t be read; part of it 
 
 export const pageInstead = 'The server answered with a page instead of data.'
 
-function whyNoJson(text: string): string {
+/** What came in the place of data. */
+export function whyNoData(text: string): string {
   const start = text.trimStart()[0]
   if (!start) return 'The server sent an empty answer.'
   if (start === '<') return pageInstead

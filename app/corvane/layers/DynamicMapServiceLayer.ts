@@ -5,13 +5,13 @@ import Extent from '../geometry/Extent'
 import { worldParts, worldWidth } from '../geometry/worlds'
 import type CorvaneMap from '../map'
 import engineProjection from '../map/engineProjection'
-import request from '../request'
+import request, { ServiceError } from '../request'
 import type SpatialReference from '../SpatialReference'
 import LoadCount from './LoadCount'
 import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './layer'
 import MapImage, { type MapImageJSON } from './MapImage'
 import PictureSource, { type Picture } from './PictureSource'
-import { fetchPicture } from './pictures'
+import { fetchPicture, noPicture } from './pictures'
 
 /**
  * Base of all layers that a server draws as one picture of the view. A subclass calls `finishLoad` and knows
@@ -94,7 +94,9 @@ export default abstract class DynamicMapServiceLayer<
     content: Record<string, unknown>,
     callback?: (image: MapImage) => void,
   ): Promise<MapImage> {
-    const image = new MapImage(await request<MapImageJSON>({ url: address, content, handleAs: 'json' }))
+    const answer = await request<MapImageJSON | null>({ url: address, content, handleAs: 'json' })
+    const image = new MapImage(answer ?? {})
+    if (!image.href) throw new ServiceError(noPicture)
     callback?.(image)
     return image
   }
@@ -128,6 +130,7 @@ export default abstract class DynamicMapServiceLayer<
           const extent = new Extent(part.xmin, ymin, part.xmax, ymax, reference)
           const picture = await this.pictureOf(extent, right - left, canvas.height, signal)
           if (picture) canvas.getContext('2d')!.drawImage(picture, left, 0, right - left, canvas.height)
+          if (picture instanceof ImageBitmap) picture.close()
         }),
       )
       this.#loads.end()

@@ -1,6 +1,6 @@
 import { heed } from '../deferredUtils'
 import type Extent from '../geometry/Extent'
-import { unreadable } from '../io/answer'
+import { whyNoData } from '../io/answer'
 import ServiceError from '../io/ServiceError'
 import ImageServiceLayerMixin, { type ImageServiceOptions } from './ImageServiceLayerMixin'
 import PixelBlock, { statisticsOf } from './PixelBlock'
@@ -139,7 +139,6 @@ export default class RasterLayer extends ImageServiceLayerMixin {
 /** What a server says in the place of pixels, without its brackets. */
 function readable(error: Error): Error {
   const text = error.message.trim()
-  if (text.startsWith('<')) return new ServiceError(unreadable)
-  const said = /"message"\s*:\s*"([^"]+)"/.exec(text)?.[1]
-  return said ? new ServiceError(said) : error
+  if (!/^[<{]/.test(text)) return error
+  return new ServiceError(/"message"\s*:\s*"([^"]+)"/.exec(text)?.[1] ?? whyNoData(text))
 }

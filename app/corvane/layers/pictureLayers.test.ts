@@ -1,11 +1,11 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, inject, it } from 'vitest'
 import type Extent from '../geometry/Extent'
 import { worldParts } from '../geometry/worlds'
 import IdentityManager from '../IdentityManager'
 import CorvaneMap, { type MapOptions } from '../map'
 import SpatialReference from '../SpatialReference'
 import DynamicMapServiceLayer from './DynamicMapServiceLayer'
-import { loadPicture } from './pictures'
+import { fetchPicture, loadPicture } from './pictures'
 import { webMercatorTiles, webMercatorWorld } from './webMercatorTiles'
 
 type Asked = { extent: Extent; width: number; answer(color: string | null): void }
@@ -165,4 +165,12 @@ it('says why it shows nothing, and tries again by itself', async () => {
   layer.asked[1]!.answer('red')
   await expect.poll(() => shown(layer)).toBe('red')
   expect(told).toEqual(['The server is resting.', null])
+})
+
+it.each(['png', 'jpg'])('takes half a %s for none', async (format) => {
+  const path = `/server/rest/services/AerialPictures/ImageServer/exportImage?f=image&format=${format}`
+  const view = '&bbox=-10765000,4984000,-10764000,4985000&bboxSR=102100&imageSR=102100&size=100,100'
+  const read = (start: string) => fetchPicture(start + path + view, new AbortController().signal)
+  await expect(read(inject('services'))).resolves.toMatchObject({ width: 100 })
+  await expect(read(`${inject('services')}/switch/cut`)).rejects.toThrow('part of it may be missing')
 })

@@ -1,4 +1,5 @@
 import addressWithToken from '../io/addressWithToken'
+import { unreadable } from '../io/answer'
 import exceptionIn from '../io/exceptionIn'
 import request, { ServiceError } from '../request'
 import { addProxy, hasSameOrigin } from '../urlUtils'
@@ -8,11 +9,16 @@ export function loadPicture(image: HTMLImageElement, address: string): void {
   image.src = addProxy(addressWithToken(address))
 }
 
+export const noPicture = 'The server gave no picture.'
+
 /** Milliseconds after which a server that draws nothing has failed. */
 const patience = 60_000
 
 /** Reads a picture, with what the server says when it gives none. Long parameter lists are posted. */
-export async function fetchPicture(address: string, signal: AbortSignal): Promise<HTMLImageElement> {
+export async function fetchPicture(
+  address: string,
+  signal: AbortSignal,
+): Promise<HTMLImageElement | ImageBitmap> {
   if (/^(data|blob):/.test(address)) return decode(address)
   let blob: Blob
   try {
@@ -23,6 +29,11 @@ export async function fetchPicture(address: string, signal: AbortSignal): Promis
     return decode(address)
   }
   if (!blob.type.startsWith('image/')) throw new ServiceError(await messageOf(blob))
+  // An image element would show half a picture as if it were whole; drawings come only that way.
+  if (!blob.type.startsWith('image/svg'))
+    return createImageBitmap(blob).catch(() => {
+      throw new ServiceError(unreadable)
+    })
   const local = URL.createObjectURL(blob)
   try {
     return await decode(local)
@@ -41,5 +52,5 @@ async function decode(address: string): Promise<HTMLImageElement> {
 /** Services answer with a record or a page where they can't draw. */
 async function messageOf(blob: Blob): Promise<string> {
   const text = await blob.text()
-  return /"message"\s*:\s*"([^"]+)"/.exec(text)?.[1] ?? exceptionIn(text) ?? 'The server gave no picture.'
+  return /"message"\s*:\s*"([^"]+)"/.exec(text)?.[1] ?? exceptionIn(text) ?? noPicture
 }

@@ -113,6 +113,9 @@ it('shows results in the pop-up, which takes the drawing with it', async () => {
   expect(map.graphics.graphics).toHaveLength(1)
   map.infoWindow.hide()
   expect(map.graphics.graphics).toHaveLength(0)
+  widget.domNode.querySelector<HTMLInputElement>('[type=checkbox]')!.click()
+  click(map, [0, 0])
+  await expect.poll(() => map.infoWindow.domNode.textContent).toMatch(/Z : \d{3}\.\d\d/)
 })
 
 it('says that nothing can be measured where no layer is made for it', async () => {
@@ -127,6 +130,17 @@ it('says that nothing can be measured where no layer is made for it', async () =
   const page = await openSetting<Setting>('ImageMeasurement', { map, config: structuredClone(stored) })
   await expect.poll(() => page.domNode.textContent).toContain('None of the layers support mensuration')
   expect(page.getConfig()).toEqual(stored)
+})
+
+it('measures on a layer that joins the map later', async () => {
+  const map = await mapOf(pictures)
+  const late = map.getLayer('pictures')!
+  map.removeLayer(late)
+  const { widget } = await open(map)
+  expect(widget.domNode.textContent).toContain('Nothing can be measured here')
+  map.addLayer(late)
+  await expect.poll(() => widget.domNode.querySelectorAll('[aria-pressed]').length).toBe(7)
+  expect(widget.domNode.textContent).not.toContain('Nothing can be measured here')
 })
 
 it('its settings bring back what was saved', async () => {
@@ -153,4 +167,26 @@ it('its settings bring back what was saved', async () => {
   await expect
     .poll(() => (page.getConfig() as typeof stored).ImageMeasurement.displayOperations?.length)
     .toBe(11)
+})
+
+it('its settings keep the layer whose service is away, with its operations', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const away = {
+    ...pictures,
+    id: 'away',
+    title: 'Away',
+    url: pictures.url.replace('/server/', '/switch/status:503/server/'),
+  }
+  const map = await mapOf(pictures, away)
+  const stored = {
+    ImageMeasurement: {
+      ...{ layerTitle: 'Away', displayMeasureResultInPopup: false, linearUnit: 'corvaneYards' },
+      ...{ angularUnit: 'corvaneDURadians', areaUnit: 'corvaneAres' },
+      displayOperations: ['corvaneMensurationPoint'],
+    },
+  }
+  const page = await openSetting<Setting>('ImageMeasurement', { map, config: structuredClone(stored) })
+  await expect.poll(() => page._hasSupportedLayer).toBe(true)
+  await expect.poll(() => page.mapLayerSelect.value).toBe('Away')
+  expect(page.getConfig()).toEqual(stored)
 })

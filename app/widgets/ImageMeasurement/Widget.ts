@@ -1,8 +1,10 @@
 import ImageServiceMeasure, { type ImageServiceMeasureOptions } from 'corvane/controls/ImageServiceMeasure'
 import type ImageServiceLayerMixin from 'corvane/layers/ImageServiceLayerMixin'
+import type Layer from 'corvane/layers/layer'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import BaseWidget from 'kesto/BaseWidget'
 import { pausePopups, resumePopups } from 'kesto/utils/popups'
+import make from 'toolkit/make'
 import type texts from './nls/strings.json'
 
 export interface ImageMeasurementConfig extends Record<string, unknown> {
@@ -27,14 +29,17 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.isPrepared) return
     this.isPrepared = true
     super.startup()
-    const { layerTitle = '' } = this.config.ImageMeasurement ?? {}
-    const id = this._getLayerId(layerTitle)
-    const layer = id ? (this.map.getLayer(id) as ImageServiceLayerMixin | undefined) : undefined
-    const place = this.attached('measureWidgetDiv')
-    void this.load(
-      () => layer && whenLoaded(layer),
-      () => this.build(layer, place),
-      this.domNode,
+    const id = this._getLayerId(this.config.ImageMeasurement?.layerTitle ?? '')
+    const found = id ? this.map.getLayer(id) : undefined
+    this.measureOn(found)
+    if (!id || found) return
+    // A layer joins the map when its service answers, which may be late.
+    const handle = this.own(
+      this.map.on('layer-add', ({ layer }) => {
+        if (layer.id !== id) return
+        handle.remove()
+        this.measureOn(layer)
+      }),
     )
   }
 
@@ -44,9 +49,21 @@ export default class Widget extends BaseWidget<typeof texts> {
     return layers.findLast((layer) => layer.title === title)?.id
   }
 
-  private build(layer: ImageServiceLayerMixin | undefined, place: HTMLElement): void {
+  private measureOn(layer: Layer | undefined): void {
+    void this.load(
+      () => layer && whenLoaded(layer),
+      () => this.build(layer as ImageServiceLayerMixin | undefined),
+      this.domNode,
+    )
+  }
+
+  private build(layer: ImageServiceLayerMixin | undefined): void {
     const { layerTitle: _title, ...options } = this.config.ImageMeasurement ?? {}
-    const control = new ImageServiceMeasure({ ...options, map: this.map, layer, layout: 'toolbar' }, place)
+    this.imageServiceMeasureWidget?.destroy()
+    const control = new ImageServiceMeasure(
+      { ...options, map: this.map, layer, layout: 'toolbar' },
+      this.attached('measureWidgetDiv').appendChild(make('div')),
+    )
     control.on('active-change', ({ active }) => (active ? pausePopups : resumePopups)(this.map, this))
     this.imageServiceMeasureWidget = this.own(control)
     control.startup()

@@ -82,8 +82,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { map, operLayerInfos, nls } = this
     const { errors = [] } = (map.webMapResponse ?? {}) as Partial<WebMapResponse>
     const titles = new Map(errors.map(({ id = '', title }) => [id, title || id]))
+    // They failed in any order.
+    const order = (map.itemInfo?.itemData?.operationalLayers ?? []).map(({ id }) => id)
     return [...titles]
       .filter(([id]) => !map.getLayer(id) && !operLayerInfos!.getLayerInfoById(id))
+      .sort(([a], [b]) => order.indexOf(b) - order.indexOf(a))
       .map(([, title]) => {
         const line = make('li')
         line.append(make('span', '', { textContent: title }), make('small', '', { textContent: nls.missing }))

@@ -3,6 +3,7 @@ import type Layer from '../../layers/layer'
 import type CorvaneMap from '../../map'
 import holdPicture from '../../map/holdPicture'
 import { inReference, whenKnown } from '../../map/inReference'
+import jsapi from '../../nls/jsapi'
 import { isKnown } from '../../orlune/webMap/kinds'
 import request from '../../request'
 import _EventedWidget from '../_EventedWidget'
@@ -164,6 +165,7 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
         map.addLayer(layer)
       } catch (error) {
         console.error('A reference layer of the base map is missing.', error)
+        if (isWanted() && !map.destroyed) this.fail(jsapi.map.noNames)
       }
     }
   }

@@ -25,8 +25,8 @@ export default async function colorIcons(placemarks: KMLPlacemark[], signal?: Ab
 async function inColor(href: string, color: readonly number[], signal: AbortSignal): Promise<string> {
   const picture = await fetchPicture(href, signal)
   const canvas = document.createElement('canvas')
-  canvas.width = picture.naturalWidth
-  canvas.height = picture.naturalHeight
+  canvas.width = picture.width
+  canvas.height = picture.height
   const context = canvas.getContext('2d')!
   const [red, green, blue, alpha = 255] = color
   context.drawImage(picture, 0, 0)

@@ -62,15 +62,21 @@ export default class Setting extends SettingForm<ImageMeasurementConfig, typeof 
     const layers = await Promise.all(
       entries.map(({ layerObject }) => layerObject && whenLoaded(layerObject).catch(() => undefined)),
     )
+    const stored = this.config.ImageMeasurement
     for (const [index, { title = '' }] of entries.entries()) {
       const layer = layers[index] as ImageServiceLayerMixin | undefined
+      // The chosen one stays so, with its operations, while its service is away.
+      if (!layer && title && title === stored?.layerTitle) {
+        this.mapLayerSelect.append(new Option(title, title))
+        this._supportedOperationMap[title] = stored.displayOperations ?? []
+      }
       if (!layer?.mensurationCapabilities) continue
       const tool = new ImageServiceMeasureTool({ map: this.map, layer })
       this.mapLayerSelect.append(new Option(title, title))
       this._supportedOperationMap[title] = tool.getSupportedMeasureOperations()
       this._supportedUnits ??= tool.getSupportedUnits()
     }
-    this._hasSupportedLayer = this.mapLayerSelect.options.length > 0
+    this._hasSupportedLayer = !!this._supportedUnits
     const section = this.attached('searchesSection')
     section.hidden = !this._hasSupportedLayer
     section.classList.toggle('settingsHidden', !this._hasSupportedLayer)
