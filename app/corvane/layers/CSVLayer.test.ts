@@ -29,6 +29,7 @@ it('reads the file of the sample town, and answers questions from it', async () 
 
 it.each<[string, string | Uint8Array<ArrayBuffer>, CSVLayerOptions | undefined, unknown]>([
   ['semicolons and decimal commas', 'Name;Lat;Lon\nA;40,5;-96,25\n', undefined, ['A', -96.25, 40.5]],
+  ['separators in names', '"Name";"a, b, c, d";y;x\nA;;1;2\n', undefined, ['A', 2, 1]],
   ['tabs', 'Name\tlatitude\tlongitude\nA\t1\t2\n', { columnDelimiter: '\t' }, ['A', 2, 1]],
   [
     'columns that the map names',

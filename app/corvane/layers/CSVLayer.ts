@@ -1,6 +1,7 @@
 import { pageInstead } from '../io/answer'
 import request, { ServiceError } from '../request'
 import readCsv, { type CsvDescription } from './csv/readCsv'
+import readText from './csv/readText'
 import FeatureLayer, { type FeatureLayerOptions } from './FeatureLayer'
 import type { FeatureCollectionJSON } from './features/description'
 
@@ -46,18 +47,7 @@ export default class CSVLayer extends FeatureLayer {
 
 async function read(url: string, description: CsvDescription): Promise<FeatureCollectionJSON> {
   const bytes = await request<ArrayBuffer>({ url, handleAs: 'arraybuffer' })
-  const text = decode(bytes)
+  const text = readText(bytes)
   if (/^\s*<(!doctype|html|\?xml)/i.test(text)) throw new ServiceError(pageInstead)
   return readCsv(text, description)
-}
-
-/** Spreadsheets still write files in the way of old. */
-function decode(bytes: ArrayBuffer): string {
-  const [first, second] = new Uint8Array(bytes, 0, Math.min(2, bytes.byteLength))
-  if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder('windows-1252').decode(bytes)
-  }
 }

@@ -1,4 +1,6 @@
+import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
+import PopupBase from 'corvane/PopupBase'
 
 /** The tools that each map's pop-ups wait for. */
 const tools = new WeakMap<CorvaneMap, Set<object>>()
@@ -22,4 +24,9 @@ export function resumePopups(map: CorvaneMap, tool: object): void {
 /** Whether it takes the map's clicks for itself. */
 export function takesClicks(map: CorvaneMap, tool: object): boolean {
   return !!tools.get(map)?.has(tool)
+}
+
+/** A pop-up goes with what it tells of. */
+export function hidePopupOf({ infoWindow }: CorvaneMap, layer: GraphicsLayer): void {
+  if (infoWindow instanceof PopupBase && infoWindow.getSelectedFeature()?._layer === layer) infoWindow.hide()
 }

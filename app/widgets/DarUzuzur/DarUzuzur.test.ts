@@ -45,11 +45,11 @@ async function told(text: string): Promise<void> {
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
 }
 
-test('a file dropped on the map comes back as it was, with the district of each line', async () => {
+test('a file dropped anywhere comes back as it was, with the district of each line', async () => {
   const files = catchDownloads()
-  const { map } = await open()
+  await open()
   drop(
-    map.root,
+    document.body,
     lines(
       'ID,"Name, first",NAME,Lat,Lon,Empty',
       `007,"Ann ""B""\r\nSmith",1.50,${downtown},`,
@@ -84,6 +84,7 @@ test('columns that bear other names are chosen by hand', async () => {
 
 test.each([
   ['places.txt', 'Lat,Lon\n1,2', 'Only comma delimited files'],
+  ['a.csv', 'PK\x03\x04\x14\0\x06\0,\n1,2\n', 'Only comma delimited files'],
   ['a.csv', '\n', 'No content in the file'],
   ['a.csv', 'Lat,Lon\r\n\r\n\r\n', 'does not contain any records'],
   ['a.csv', 'Lat,Lon\n1,2\n3,4\n5,6', 'no more than 2 records'],

@@ -3,6 +3,8 @@ import Point from 'corvane/geometry/Point'
 import { load } from 'corvane/geometry/projection'
 import Graphic from 'corvane/graphic'
 import { substitute } from 'corvane/lang'
+import readRows, { OpenQuote, separatorOf } from 'corvane/layers/csv/readRows'
+import readText from 'corvane/layers/csv/readText'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import nextTask from 'corvane/layers/features/nextTask'
 import goTo from 'corvane/map/goTo'
@@ -10,6 +12,7 @@ import SpatialReference from 'corvane/SpatialReference'
 import BaseWidget from 'kesto/BaseWidget'
 import CSVUtils from 'kesto/CSVUtils'
 import Message from 'kesto/controls/Message'
+import { hidePopupOf } from 'kesto/utils/popups'
 import { numberFormat } from 'toolkit/formats'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
@@ -19,12 +22,10 @@ import { escapeHTML } from 'toolkit/template'
 import CsvTable from './CsvTable'
 import usual from './config.json'
 import type DarUzuzurConfig from './DarUzuzurConfig'
-import decode from './decode'
 import LookupLine from './LookupLine'
 import locate, { type Issue } from './locate'
 import makeLayer, { addedFields, idField, spareField } from './makeLayer'
 import type texts from './nls/strings.json'
-import readRows, { OpenQuote } from './readRows'
 import showState from './showState'
 
 interface BadRecord {
@@ -34,6 +35,9 @@ interface BadRecord {
   latitude: string
   longitude: string
 }
+
+/** A run of six blanks is one, too. */
+const separators = [',', ' '.repeat(6), ';', '|']
 
 const webMercator = new SpatialReference(102100)
 
@@ -52,7 +56,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   private lines: LookupLine[] = []
   /** What is done with the file at present. */
   private work = new AbortController()
-  private mapDrop: Handle | null = null
+  private drops: Handle | null = null
   private selectButton = this.attached<HTMLButtonElement>('showFileDialogBtn')
   private clearButton = this.attached<HTMLButtonElement>('clearResultsBtn')
   private downloadButton = this.attached<HTMLButtonElement>('downloadResultsBtn')
@@ -77,23 +81,25 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.listen(this.fileInput, 'change', () => this.fileSelected())
     this.listen(this.form, 'change', () => this.plotAgain())
     this.listen(this.form, 'submit', (event) => event.preventDefault())
-    this.listen(this.clearButton, 'click', () => this.clearCSVResults())
+    this.listen(this.clearButton, 'click', () => {
+      this.clearCSVResults()
+      this.selectButton.focus()
+    })
     this.listen(this.downloadButton, 'click', () => this.downloadCSVResults())
     this.listen(this.attached('enrichErrors'), 'click', () => this.showErrorTable())
-    this.own(this.takeDrops(this.domNode))
     this.own({ remove: () => this.letGo() })
     this._resetResults()
     this.clearButton.disabled = true
   }
 
   override onOpen(): void {
-    this.mapDrop ??= this.takeDrops(this.map.root)
+    this.drops ??= this.takeDrops()
   }
 
   /** What is on the map stays there, and the rest of a file is still looked up. */
   override onClose(): void {
-    this.mapDrop?.remove()
-    this.mapDrop = null
+    this.drops?.remove()
+    this.drops = null
   }
 
   private letGo(): void {
@@ -104,12 +110,17 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // The file
 
-  private takeDrops(node: HTMLElement): Handle {
-    const allow = (event: DragEvent) => event.preventDefault()
+  /** Anywhere: beside the widget, the browser would leave the page for the file. */
+  private takeDrops(): Handle {
+    const onFiles = (handle: (event: DragEvent) => void) => (event: DragEvent) => {
+      if (event.dataTransfer?.types.includes('Files')) handle(event)
+    }
+    const allow = onFiles((event) => event.preventDefault())
+    const take = onFiles((event) => this._handleCSVDrop(event))
     return handles(
-      listen(node, 'dragenter', allow),
-      listen(node, 'dragover', allow),
-      listen(node, 'drop', (event) => this._handleCSVDrop(event)),
+      listen(document, 'dragenter', allow),
+      listen(document, 'dragover', allow),
+      listen(document, 'drop', take),
     )
   }
 
@@ -124,7 +135,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   _handleCSVDrop(event: DragEvent): void {
-    // The widget may lie within the map.
+    // Another tool may have taken it.
     if (event.defaultPrevented) return
     event.preventDefault()
     if (!this.isBusy) void this._processFiles([...(event.dataTransfer?.files ?? [])])
@@ -137,6 +148,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   private set isBusy(isBusy: boolean) {
     this.selectButton.disabled = isBusy
     this.selectButton.classList.toggle('kesto-state-disabled', isBusy)
+    // Read out once it is there, not at every step.
+    this.attached('results').ariaBusy = isBusy ? 'true' : null
   }
 
   async _processFiles([file]: File[]): Promise<void> {
@@ -146,8 +159,11 @@ export default class Widget extends BaseWidget<typeof texts> {
         this.refuse(this.nls.error.notCSVFile)
         return
       }
-      const text = decode(await file.arrayBuffer())
-      if (!signal.aborted) await this._processCSVData(text)
+      const text = readText(await file.arrayBuffer())
+      if (signal.aborted) return
+      // No text has it, but pictures and workbooks do, whatever they are called.
+      if (text.includes('\0')) this.refuse(this.nls.error.notCSVFile)
+      else await this._processCSVData(text)
     })
   }
 
@@ -171,7 +187,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   private async _processCSVData(text: string): Promise<void> {
     const { nls, config } = this
     const { CSVEmptyFile, CSVNoRecords, tooManyRecords } = nls.error
-    const [heading = [], ...records] = text.length > 2 ? readRows(text) : []
+    const [heading = [], ...records] = text.length > 2 ? readRows(text, separatorOf(text, separators)) : []
     if (text.length <= 2) this.refuse(CSVEmptyFile)
     else if (!records.length) this.refuse(CSVNoRecords)
     else if (!(records.length <= Number.parseInt(String(config.maxRowCount), 10)))
@@ -207,14 +223,19 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { map, nls, config, work } = this
     const { signal } = work
     if (!this.latitude.value || !this.longitude.value) {
-      this.refuse(nls.error.invalidCoord)
+      this.clearCSVResults()
       // Who knows the file can say which they are.
       this.table = table
       this.attached('columnsNode').hidden = false
+      this.tell(nls.error.invalidCoord, this.latitude.value ? this.longitude : this.latitude)
       return
     }
-    this.attached('results').hidden = false
-    this.attached('results').scrollIntoView({ block: 'nearest' })
+    const results = this.attached('results')
+    results.hidden = false
+    results.scrollIntoView({ block: 'nearest' })
+    // A button that is disabled loses the focus.
+    if ([document.body, this.selectButton].includes(document.activeElement as HTMLElement))
+      results.focus({ preventScroll: true })
     this.say('resultsLoading', nls.results.csvLoaded, table.length)
     this.show('resultsLoading', 'complete')
     const isInDegrees = new FormData(this.form).get('rdProjection') === 'latlon'
@@ -242,6 +263,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.show('resultsPlotting', 'complete')
     this.say('enrichErrors', nls.results.recordsError, this.errorList.length)
     this.attached('messagesNode').hidden = this.attached('enrichErrors').hidden = !this.errorList.length
+    this.attached('enrichErrors').scrollIntoView({ block: 'nearest' })
     this.removeLayer()
     this.featureLayer = makeLayer(points, table.columns, config, nls)
     map.addLayer(this.featureLayer)
@@ -294,6 +316,7 @@ export default class Widget extends BaseWidget<typeof texts> {
         return make('li', '', { textContent: `${substitute([row], results.recordsErrorList)}: ${reason}` })
       }),
     )
+    list.scrollIntoView({ block: 'nearest' })
   }
 
   private begin(): AbortSignal {
@@ -325,7 +348,9 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private removeLayer(): void {
-    if (this.featureLayer) this.map.removeLayer(this.featureLayer)
+    if (!this.featureLayer) return
+    hidePopupOf(this.map, this.featureLayer)
+    this.map.removeLayer(this.featureLayer)
     this.featureLayer = null
   }
 
@@ -334,7 +359,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.tell(message)
   }
 
-  private tell(message: string): void {
+  /** Then it goes on at a control of the form. */
+  private tell(message: string, next: HTMLElement = this.selectButton): void {
+    next.focus()
     new Message({ message: escapeHTML(message) })
   }
 

@@ -2,10 +2,8 @@ import type Geometry from 'corvane/geometry/Geometry'
 import type Multipoint from 'corvane/geometry/Multipoint'
 import Point from 'corvane/geometry/Point'
 import type Graphic from 'corvane/graphic'
-import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
 import { openPopupFor } from 'corvane/map/showFeatures'
-import PopupBase from 'corvane/PopupBase'
 
 /** Goes to a result and opens its pop-up there, unless another one was chosen meanwhile. */
 export default async function showResult(
@@ -17,11 +15,6 @@ export default async function showResult(
   if (!geometry) return
   await moveTo(map, geometry)
   if (isStillWanted()) await openPopupFor(map, [feature])
-}
-
-/** A pop-up goes with what it tells of. */
-export function hidePopupOf({ infoWindow }: CorvaneMap, layer: GraphicsLayer): void {
-  if (infoWindow instanceof PopupBase && infoWindow.getSelectedFeature()?._layer === layer) infoWindow.hide()
 }
 
 async function moveTo(map: CorvaneMap, geometry: Geometry): Promise<void> {

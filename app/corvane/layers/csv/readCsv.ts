@@ -1,9 +1,9 @@
-import { parse } from 'papaparse'
 import type { Attributes } from '../../graphic'
 import { unreadable } from '../../io/answer'
 import { ServiceError } from '../../request'
 import type { FieldJSON } from '../Field'
 import type { FeatureCollectionJSON, LayerDefinitionJSON } from '../features/description'
+import readRows, { OpenQuote, separatorOf } from './readRows'
 
 /** What a web map says of such a file. */
 export interface CsvDescription {
@@ -18,22 +18,22 @@ const latitudes = /^(lat|latitude|y|y_?coord(inate)?)$/i
 const longitudes = /^(lon|lng|long|longitude|x|x_?coord(inate)?)$/i
 /** A number that begins with a nought, as house numbers and codes may, is a name. */
 const numeric = /^-?(0|[1-9]\d{0,14})([.,]\d+)?(e[+-]?\d{1,2})?$/i
+const separators = [',', '\t', ';', '|']
 const numberTypes = /Type(Double|Single|Integer|SmallInteger|Date)$/
 
 /** The records of a file with comma-separated values as features. */
 export default function readCsv(text: string, description: CsvDescription): FeatureCollectionJSON {
   const { columnDelimiter, locationInfo, layerDefinition } = description
-  const { data, errors, meta } = parse<Record<string, string>>(text, {
-    ...{ header: true, skipEmptyLines: 'greedy', delimiter: columnDelimiter || '' },
-    transformHeader: (header) => header.trim(),
-  })
-  const isCut = errors.some(
-    ({ type, code, row }) =>
-      type === 'Quotes' || (code === 'TooFewFields' && row === data.length - 1 && !/\n\s*$/.test(text)),
+  // Names in quotation marks may hold other separators.
+  const separator = columnDelimiter || separatorOf(text.replace(/"[^"]*"/g, ''), separators)
+  const [heading = [], ...records] = cellsOf(text, separator)
+  const names: string[] = []
+  for (const title of heading) names.push(title && freeName(title, (name) => names.includes(name)))
+  const columns = names.filter((name) => name)
+  const data = records.map(
+    (cells): Record<string, string | undefined> =>
+      Object.fromEntries(names.map((name, place) => [name, cells[place]])),
   )
-  if (isCut) throw new ServiceError(unreadable)
-
-  const columns = (meta.fields ?? []).filter((name) => name)
   if (!columns.length) throw new ServiceError('The file is empty.')
   const columnFor = (given: string | undefined, usual: RegExp) => {
     const found = columns.find((name) => (given ? isSame(name, given) : usual.test(name)))
@@ -49,12 +49,12 @@ export default function readCsv(text: string, description: CsvDescription): Feat
   const longitude = columnFor(locationInfo?.longitudeFieldName, longitudes)
 
   // Where commas part the numbers' digits, something else parts the columns.
-  const numberIn = (value: string) => Number(meta.delimiter === ',' ? value : value.replace(',', '.'))
+  const numberIn = (value: string) => Number(separator === ',' ? value : value.replace(',', '.'))
   const given = layerDefinition?.fields ?? []
   const fields = columns.map((name): FieldJSON => {
     const known = given.find((field) => isSame(field.name, name))
-    const values = data.map((row) => row[name]?.trim()).filter((value) => value)
-    const isNumber = values.length > 0 && values.every((value) => numeric.test(value!))
+    const values = data.flatMap((row) => row[name] || [])
+    const isNumber = values.length > 0 && values.every((value) => numeric.test(value))
     return { alias: name, type: `corvaneFieldType${isNumber ? 'Double' : 'String'}`, ...known, name }
   })
   const readValue = (value: string | undefined, type: string) => {
@@ -63,11 +63,11 @@ export default function readCsv(text: string, description: CsvDescription): Feat
     const number = numeric.test(value) ? numberIn(value) : Date.parse(value)
     return Number.isNaN(number) ? null : number
   }
-  const key = keyFor(columns)
+  const key = freeName('OBJECTID', (name) => columns.some((column) => isSame(column, name)))
   const features = data.map((row, index) => {
     const attributes: Attributes = { [key]: index + 1 }
-    for (const { name, type } of fields) attributes[name] = readValue(row[name]?.trim(), type)
-    const [x, y] = [longitude, latitude].map((name) => (row[name]?.trim() ? numberIn(row[name]) : Number.NaN))
+    for (const { name, type } of fields) attributes[name] = readValue(row[name], type)
+    const [x, y] = [longitude, latitude].map((name) => (row[name] ? numberIn(row[name]) : Number.NaN))
     const isPlace = Math.abs(x!) <= 180 && Math.abs(y!) <= 90
     return { attributes, geometry: isPlace ? { x: x!, y: y!, spatialReference } : null }
   })
@@ -87,14 +87,26 @@ export default function readCsv(text: string, description: CsvDescription): Feat
 
 const spatialReference = { wkid: 4326 }
 
+/** The rows that hold anything. */
+function cellsOf(text: string, separator: string): string[][] {
+  try {
+    const rows = readRows(text, separator, true).map((row) => row.map((cell) => cell.trim()))
+    const isCut = rows.length > 0 && rows.at(-1)!.length < rows[0]!.length && !/\n\s*$/.test(text)
+    if (!isCut) return rows.filter((row) => row.some((cell) => cell))
+  } catch (error) {
+    if (!(error instanceof OpenQuote)) throw error
+  }
+  throw new ServiceError(unreadable)
+}
+
 function isSame(a: string, b: string): boolean {
   return a.toLowerCase() === b.toLowerCase()
 }
 
-function keyFor(columns: string[]): string {
-  let name = 'OBJECTID'
-  for (let count = 1; columns.some((column) => isSame(column, name)); count++) name = `OBJECTID_${count}`
-  return name
+function freeName(name: string, isTaken: (name: string) => boolean): string {
+  let free = name
+  for (let count = 1; isTaken(free); count++) free = `${name}_${count}`
+  return free
 }
 
 function extentOf(places: { x: number; y: number }[]) {

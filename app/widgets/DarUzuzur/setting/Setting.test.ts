@@ -1,6 +1,6 @@
 import openWebMap from 'kesto/openWebMap.fixture'
 import saved from 'kesto/saved.fixture'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import application from '../../../configs/districts.json'
 import { openSetting } from '../../openWidget.fixture'
@@ -68,6 +68,25 @@ test('the advanced settings are kept only when they will do', async () => {
   await userEvent.fill(most, '500')
   await userEvent.click(button('Save Adv. Settings'))
   expect(saved<DarUzuzurConfig>(setting)).toMatchObject({ latFields: ['Breite', 'Nord'], maxRowCount: 500 })
+})
+
+test('layers whose services fail are named, stay chosen, and are asked again', async () => {
+  const ask = globalThis.fetch
+  const resting = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
+    return /MapServer\/\d+\?/.test(String(address))
+      ? new Response('', { status: 500 })
+      : ask(address, options)
+  })
+  const setting = await open()
+  await expect
+    .element(page.getByRole('alert').first())
+    .toHaveTextContent(/did not answer: .*Zoning.*Districts/)
+  expect(saved<DarUzuzurConfig>(setting).enrichLayers).toMatchObject([{ id: 'districts.0' }])
+  resting.mockRestore()
+  await userEvent.click(button('Try again'))
+  await expect.element(row('Zoning')).toBeVisible()
+  await expect.element(row('Districts').getByRole('checkbox')).toBeChecked()
+  await expect.element(button('Try again')).not.toBeInTheDocument()
 })
 
 test('a map without areas says so', async () => {

@@ -1,9 +1,12 @@
+import { substitute } from 'corvane/lang'
+import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import Popup from 'kesto/controls/Popup'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import SymbolField from 'kesto/controls/SymbolField'
 import SettingForm from 'kesto/SettingForm'
+import tellFailure from 'kesto/utils/tellFailure'
 import usual from '../config.json'
 import type DarUzuzurConfig from '../DarUzuzurConfig'
 import type { EnrichLayer } from '../DarUzuzurConfig'
@@ -54,8 +57,7 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
 
   protected override complete(config: DarUzuzurConfig) {
     return async () => {
-      const { data } = await new LayerDetails(this.map).getAllMapLayers()
-      this.layers = data.items.flatMap(layersOf)
+      await this.describeLayers(config.enrichLayers)
       return config
     }
   }
@@ -80,6 +82,32 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
       .map(({ id, label, url }) => ({ id, label, url, fields: this.selectedFields.get(id) ?? [] }))
   }
 
+  private async describeLayers(chosen: EnrichLayer[] = []): Promise<void> {
+    const details = new LayerDetails(this.map)
+    const { data } = await details.getAllMapLayers()
+    const layers = data.items.flatMap(layersOf)
+    const { operationalLayers = [] } = (this.map.itemInfo?.itemData ?? {}) as WebMapJSON
+    // Of a service that failed when the map was opened, the map knows no layers.
+    const missing = chosen
+      .filter(({ id }) => !layers.some((layer) => layer.id === id))
+      .filter(({ id }) => operationalLayers.some((entry) => `${id}.`.startsWith(`${entry.id}.`)))
+      .map(({ id, label, url }): LayerItem => ({ type: 'Layer', id, label, url, children: [] }))
+    await Promise.all(missing.map((layer) => details._getLayerInfo(layer)))
+    this.layers = [...layers, ...missing]
+  }
+
+  /** What was ticked and edited meanwhile stays. */
+  private describeAgain(): void {
+    const { enrichLayers: chosen, selectedFields } = this
+    void this.load(
+      () => this.describeLayers(chosen),
+      () => {
+        this.loadLayerTable(chosen)
+        this.selectedFields = new Map([...selectedFields, ...this.selectedFields])
+      },
+    )
+  }
+
   private loadLayerTable(chosen: EnrichLayer[]): void {
     this.selectedFields = new Map(chosen.map(({ id, fields }) => [id, fields]))
     const offered = this.layers.filter(
@@ -88,7 +116,10 @@ export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> 
         geometryType === 'corvaneGeometryPolygon' || (geometryType == null && this.selectedFields.has(id)),
     )
     this.table.setValue(offered)
-    this.attached('tableLayerInfosError').hidden = offered.length > 0
+    const unread = this.layers.filter(({ geometryType }) => geometryType == null).map(({ label }) => label)
+    this.attached('tableLayerInfosError').hidden = offered.length + unread.length > 0
+    const trouble = unread.length ? substitute([unread.join(', ')], this.nls.unreadLayers) : ''
+    tellFailure(this.attached('unreadLayers'), trouble, () => this.describeAgain())
   }
 
   private showLayerFields(layer: LayerItem): void {

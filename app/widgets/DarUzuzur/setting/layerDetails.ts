@@ -77,7 +77,7 @@ export default class LayerDetails extends Evented<{ complete: LayerStore }> {
   }
 
   /** A layer whose service doesn't answer stays as it is. */
-  private async _getLayerInfo(layer: LayerItem): Promise<void> {
+  async _getLayerInfo(layer: LayerItem): Promise<void> {
     const { geometryTypes, layersOnly } = this.options
     try {
       const { fields = [], geometryType } = await request<{ fields?: FieldJSON[]; geometryType?: string }>({

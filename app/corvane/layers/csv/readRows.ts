@@ -1,8 +1,6 @@
-/** A run of six blanks is one, too. */
-const separators = [',', ' '.repeat(6), ';', '|']
-
-/** What cuts a heading into the most pieces; of equals, the first. */
-export function separatorOf(heading: string): string {
+/** What cuts a file's heading into the most pieces; of equals, the first. */
+export function separatorOf(text: string, separators: string[]): string {
+  const heading = /[^\r\n]+/.exec(text)?.[0] ?? ''
   const pieces = (separator: string) => heading.split(separator).length
   return separators.reduce((best, other) => (pieces(other) > pieces(best) ? other : best))
 }
@@ -16,11 +14,11 @@ export class OpenQuote extends Error {
 
 /**
  * The rows of a table of separated values, the heading first and empty lines left out. Cells come without the blanks
- * and the quotation marks around them; in quotation marks they may hold separators, line breaks and doubled marks.
+ * and the quotation marks around them; in quotation marks they may hold separators, line breaks and doubled marks;
+ * single ones, too, unless `isStrict`.
  */
-export default function readRows(text: string): string[][] {
-  const separator = separatorOf(/[^\r\n]+/.exec(text)?.[0] ?? '')
-  const cut = separator.replace('|', '\\|')
+export default function readRows(text: string, separator: string, isStrict = false): string[][] {
+  const cut = separator.replace(/[$()*+.?[\\\]^{|}]/g, '\\$&')
   const opening = new RegExp(`(?:(?!${cut})[^\\S\\r\\n])*"`, 'y')
   const closing = new RegExp(`("+)[^\\S\\r\\n]*?(?=${cut}|[\\r\\n]|$)`, 'g')
   const end = new RegExp(`${cut}|\\r\\n?|\\n|$`, 'g')
@@ -35,8 +33,9 @@ export default function readRows(text: string): string[][] {
       let marks = closing.exec(text)
       // An even number of them are marks within the cell.
       while (marks && marks[1]!.length % 2 === 0) marks = closing.exec(text)
-      if (!marks) throw new OpenQuote(rows.length + 1)
-      quoted = text.slice(opening.lastIndex, marks.index + marks[1]!.length - 1).replaceAll('""', '"')
+      const cell = marks && text.slice(opening.lastIndex, marks.index + marks[1]!.length - 1)
+      if (cell == null || isOpen(cell, isStrict)) throw new OpenQuote(rows.length + 1)
+      quoted = cell.replaceAll('""', '"')
       end.lastIndex = closing.lastIndex
     }
     const stop = end.exec(text)!
@@ -47,4 +46,11 @@ export default function readRows(text: string): string[][] {
     row = []
   }
   return rows
+}
+
+function isOpen(cell: string, isStrict: boolean): boolean {
+  if (!cell.includes('"')) return false
+  if (isStrict) return cell.replaceAll('""', '').includes('"')
+  // Where a line breaks behind a mark that closes, other rows follow.
+  return cell.split('"').some((piece, index) => index % 2 && /[\r\n]/.test(piece))
 }

@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import readRows, { separatorOf } from './readRows'
+import readText from './readText'
+
+const wide = ' '.repeat(6)
+const separators = [',', wide, ';', '|']
+
+test.each([
+  ['lat;lon;name', ';'],
+  ['a,b;c', ','],
+  ['a|b|c,d', '|'],
+  [`a${wide}b`, wide],
+  ['a\tb', ','],
+  ['\r\nname\r\na;b', ','],
+])('the heading of %j is cut by %j', (text, separator) => {
+  expect(separatorOf(text, separators)).toBe(separator)
+})
+
+test.each([
+  ['blanks around cells', 'a,b\n 1 ,\t2 ', [['1', '2']]],
+  [
+    'every kind of line end, and empty lines',
+    'a,b\r\n\r\n1,2\r3,4\n\n5,6',
+    ['12', '34', '56'].map((row) => [...row]),
+  ],
+  ['separators in quotes', 'a,b\n"1,2",3', [['1,2', '3']]],
+  [
+    'line breaks in quotes',
+    'a,b\n"1\r\n2",3\n4,5',
+    [
+      ['1\r\n2', '3'],
+      ['4', '5'],
+    ],
+  ],
+  ['doubled quotes', 'a,b\n"say ""hi""","""",""",x"', [['say "hi"', '"', '",x']]],
+  [
+    'empty cells, also in quotes',
+    'a,b,c\n"",,\n,,3',
+    [
+      ['', '', ''],
+      ['', '', '3'],
+    ],
+  ],
+  ['blanks around quotes', 'a,b\n "1" , "2" \n', [['1', '2']]],
+  [
+    'a quote within a cell',
+    'a;b\n5" pipe;1\n6" pipe;2',
+    [
+      ['5" pipe', '1'],
+      ['6" pipe', '2'],
+    ],
+  ],
+  ['six blanks between quotes', `a${wide}b${wide}c\n"1"${wide}${wide}"3"`, [['1', '', '3']]],
+  ['rows of any length', 'a,b\n1\n1,2,3', [['1'], ['1', '2', '3']]],
+])('%s', (_, text, rows) => {
+  expect(readRows(text, separatorOf(text, separators)).slice(1)).toEqual(rows)
+})
+
+test.each([
+  'a,b\n1,2\n"3,4\n5,6',
+  // The next mark that could close it belongs to another row.
+  'a,b\n1,2\n"Big" house,4\n"5",6',
+])('a quote that stays open is named by its row: %j', (text) => {
+  expect(() => readRows(text, ',')).toThrow('row 3')
+})
+
+test('old encodings are read as well as new ones', () => {
+  const bytes = (...codes: number[]) => new Uint8Array(codes).buffer
+  expect(readText(bytes(0xef, 0xbb, 0xbf, 0xc3, 0xa9))).toBe('é')
+  expect(readText(bytes(0xe9, 0x80))).toBe('é€')
+  expect(readText(bytes(0xff, 0xfe, 0xe9, 0))).toBe('é')
+})

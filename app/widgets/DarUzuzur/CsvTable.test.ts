@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest'
+import CsvTable from './CsvTable'
+import locate from './locate'
+
+test.each([
+  ['0', '90', true, [10018754.17, 0]],
+  ['+0.0', '9e1', true, [10018754.17, 0]],
+  ['0,0', '90,0', true, [10018754.17, 0]],
+  ['0x0', '0b1011010', true, [10018754.17, 0]],
+  ['5', '10018754', false, [10018754, 5]],
+  ['', '4', true, 'missing'],
+  [' ', '4', true, 'missing'],
+  ['12°', '4', true, 'noNumber'],
+  ['1 000', '4', false, 'noNumber'],
+  ['90', '4', true, 'nowhere'],
+  ['Infinity', '4', true, 'nowhere'],
+  ['52', '180.1', true, 'nowhere'],
+  ['5', '30000000', false, 'nowhere'],
+])('latitude %j and longitude %j, in degrees: %j, are %j', (latitude, longitude, isInDegrees, place) => {
+  const found = locate(latitude, longitude, isInDegrees)
+  expect(typeof found === 'string' ? found : found.map((value) => Number(value.toFixed(2)))).toEqual(place)
+})
+
+test('columns keep their texts, and names of their own', () => {
+  const rows = [
+    ['007', '', '1', '1.5', 'x'],
+    ['8', 'b', '2', '2'],
+  ]
+  const table = new CsvTable(['No', 'Name', 'NAME', 'NAME'], rows, (place) => `Column ${place}`, ['NAME'])
+  expect(table.columns.map(({ name, title }) => [name, title])).toEqual([
+    ['No', 'No'],
+    ['Name', 'Name'],
+    ['NAME 2', 'NAME'],
+    ['NAME 3', 'NAME'],
+    ['Column 5', 'Column 5'],
+  ])
+  expect(table.attributesOf(0)).toEqual({ No: '007', 'NAME 2': 1, 'NAME 3': 1.5, 'Column 5': 'x' })
+  expect(table.findPlaces(['Latitude', 'no'], ['NAME'])).toEqual([0, 1])
+})
