@@ -153,6 +153,7 @@ export default class PopupMobile extends PopupBase {
   setTitle(title: Placeable, footer: Placeable = blank): this {
     this.__setValue('_title', title)
     this.__setValue('_footer', footer)
+    toggle(this._footer, footer !== blank)
     if (this.#heading) this.#heading.textContent = this._title.textContent
     return this
   }

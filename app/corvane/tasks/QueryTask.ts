@@ -38,7 +38,8 @@ export default class QueryTask extends Task {
     callback?: Callback<[FeatureSet]>,
     errback?: Errback,
   ): CancellablePromise<FeatureSet> {
-    const read = (json: FeatureSetJSON) => new FeatureSet(json)
+    // An answer without a list doesn't say that nothing was found.
+    const read = (json: FeatureSetJSON) => new FeatureSet({ ...json, features: known(json.features) })
     return this.ask('/query', this.#content(query), read, { hook: 'onComplete', callback, errback })
   }
 

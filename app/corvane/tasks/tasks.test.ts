@@ -246,6 +246,11 @@ describe('a query task', () => {
     vi.restoreAllMocks()
   })
 
+  it('takes an answer without features for none, not for an empty one', async () => {
+    vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response('{}'))
+    await expect(cities.execute(new Query())).rejects.toThrow('can’t be read')
+  })
+
   it('asks on both sides of the date line', async () => {
     const countOf = (geometry: Extent) => cities.executeForCount(new Query({ geometry }))
     const [west, east] = [

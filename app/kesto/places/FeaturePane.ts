@@ -32,6 +32,8 @@ export default class FeaturePane extends Control {
     if (!section || !popupInfo.showAttachments || !layer.hasAttachments) return
     section.classList.remove('hidden')
     section.append(this.attachments)
+    // Unseen while nothing stands below it.
+    this.attachments.append(make('h4', 'corvaneCTAttachmentHeader', { textContent: this.heading }))
     void this.load(
       () => layer.queryAttachmentInfos(Number(feature.attributes[layer.objectIdField])),
       (found) => this.showAttachments(found),
@@ -43,7 +45,7 @@ export default class FeaturePane extends Control {
     if (!found.length) return
     const list = make('div', 'corvaneCTThumbnailContainer')
     list.append(...found.map((info) => this.thumbnail(info)))
-    this.attachments.append(make('h4', 'corvaneCTAttachmentHeader', { textContent: this.heading }), list)
+    this.attachments.append(list)
   }
 
   private thumbnail({ url, name, contentType }: AttachmentInfo): HTMLElement {

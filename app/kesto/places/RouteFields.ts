@@ -124,9 +124,15 @@ export async function usualServices(
     return {}
   })
   return {
-    routeService: routeService || (route ? await routeLayerAt(route) : usualRouteService()),
-    travelModeService: travelModeService || travelModes || '',
+    routeService: routeService || onPage(route ? await routeLayerAt(route) : usualRouteService()),
+    travelModeService: travelModeService || onPage(travelModes),
   }
+}
+
+/** What is saved here opens on any computer, with the services that are there. */
+function onPage(url = ''): string {
+  const { origin } = location
+  return url.startsWith(`${origin}/`) ? url.slice(origin.length) : url
 }
 
 async function tellsTravelModes(url: string): Promise<boolean> {

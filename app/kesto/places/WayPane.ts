@@ -104,6 +104,9 @@ export default class WayPane extends Control {
     }
     // The control tells what fails from here on.
     if (stops === this.#stops) await directions._solveAndZoom().catch(() => undefined)
+    // A phone has room for the stops or for the way.
+    if (stops === this.#stops && appInfo.isRunInMobile)
+      directions.domNode.querySelector('.corvaneResultsContainer')?.scrollIntoView({ block: 'nearest' })
   }
 }
 

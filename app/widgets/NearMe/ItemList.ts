@@ -1,7 +1,7 @@
 import PopupTemplate from 'corvane/controls/PopupTemplate'
 import asRecordOf from 'corvane/controls/search/asRecordOf'
 import { heed } from 'corvane/deferredUtils'
-import { nearestCoordinate } from 'corvane/geometry/geometryEngine'
+import { intersects, nearestCoordinate } from 'corvane/geometry/geometryEngine'
 import Point from 'corvane/geometry/Point'
 import type Polygon from 'corvane/geometry/Polygon'
 import Graphic from 'corvane/graphic'
@@ -12,6 +12,7 @@ import TabContainer from 'kesto/controls/TabContainer'
 import FeaturePane from 'kesto/places/FeaturePane'
 import type PlaceFinder from 'kesto/places/PlaceFinder'
 import type Source from 'kesto/places/Source'
+import showAround from 'kesto/places/showAround'
 import type WayPane from 'kesto/places/WayPane'
 import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
@@ -155,7 +156,7 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     this.opener.layer = button
     this.panels.slide(this.attached('featureListPanel'), 'forward')
     this.listFeatures(source, this.around)
-    this.attached('layerTitle').focus()
+    this.enter(this.attached('layerTitle'))
   }
 
   private leaveLayer(): void {
@@ -207,14 +208,29 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
     // The address of the place may lie on what is marked.
     this.options.finder.hideAddress()
     this.marks.add(highlightOf(feature, layer))
+    if (!intersects(this.options.map.seenExtent, feature.geometry!)) this.showArea()
     this.pane.show(feature, layer, info)
-    this.attached('infoTitle').focus()
+    this.enter(this.attached('infoTitle'))
   }
 
   private leaveFeature(): void {
     this.panels.slide(this.attached('featureListPanel'), 'back')
+    // The way took the map to itself.
+    if (this.options.way?._routeCalculated) this.showArea()
     this.clearFeature()
     this.opener.feature?.focus()
+  }
+
+  /** Goes on at a panel's beginning, however far the last one was scrolled. */
+  private enter(title: HTMLElement): void {
+    const header = title.parentElement!
+    const panel = header.parentElement!
+    if (panel.getBoundingClientRect().top < header.getBoundingClientRect().top) panel.scrollIntoView()
+    title.focus({ preventScroll: true })
+  }
+
+  private showArea(): void {
+    if (this.around) showAround(this.options.map, new Graphic(this.around.area))
   }
 
   private clearFeature(): void {
@@ -248,12 +264,16 @@ function rowOf(name: string, onclick: () => void) {
   const item = make('li')
   const button = make('button', 'corvaneCTItemlList', { type: 'button', onclick })
   const count = make('span', 'corvaneCTItemCount')
-  button.append(make('span', 'corvaneCTItemName', { textContent: name, dir: 'auto' }), count)
+  const label = make('span', 'corvaneCTItemName')
+  // A name in another script begins where the others do.
+  label.append(make('bdi', '', { textContent: name }))
+  button.append(label, count)
   item.append(button)
   return { item, button, count }
 }
 
 function distanceText(distance: number, { value }: NearMeUnit): string {
-  const how = { style: 'unit', unit: unitNames[value], maximumSignificantDigits: 2 } as const
-  return numberFormat(how).format(distance)
+  const how = { style: 'unit', unit: unitNames[value], roundingPriority: 'lessPrecision' } as const
+  const digits = { maximumSignificantDigits: 2, maximumFractionDigits: 2 }
+  return numberFormat({ ...how, ...digits }).format(distance)
 }

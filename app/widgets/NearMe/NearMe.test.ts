@@ -67,10 +67,13 @@ test('a tap tells what is near, the nearest first, with pictures and the way the
   await userEvent.click(button(nearest!))
   const picture = page.getByRole('img', { name: /^Dr .*\.jpg/ })
   await expect.poll(() => (picture.query() as HTMLImageElement | null)?.naturalWidth).toBeGreaterThan(0)
+  const scale = map.getScale()
   await userEvent.click(page.getByRole('tab', { name: 'Direction' }))
   await expect.element(page.getByText(`Finish at ${nearest}`)).toBeVisible()
-  // Step by step back to the layers.
+  await expect.poll(() => map.getScale()).toBeLessThan(scale)
+  // Step by step back to the layers, and to all the ground that was searched.
   await userEvent.click(button('Back').last())
+  await expect.poll(() => map.getScale()).toBe(scale)
   expect(document.activeElement?.textContent).toContain(nearest)
   await userEvent.click(button('Back').first())
   await expect.element(button(/^Parks \d+/)).toBeVisible()
