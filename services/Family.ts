@@ -3,6 +3,7 @@ import type Catalog from './catalog/Catalog'
 import type Database from './database/Database'
 import { messagePage } from './pages/frame'
 import sendPage from './pages/sendPage'
+import type Items from './portal/Items'
 import ServiceFault from './ServiceFault'
 import type Settings from './settings'
 
@@ -15,6 +16,10 @@ export interface Context {
   folder: string
   /** Who asks, by the request's token; throws a fault with code 498 for a token that isn't valid. */
   userOf(request: FastifyRequest): string | null
+  /** What the portal holds. */
+  items: Items
+  /** Whether a user may see an item; one that was deleted is nobody's. */
+  maySee(user: string | null, item: string): boolean
   /** Whether a user has a privilege such as "features:user:edit"; nobody signed in has none. */
   may(user: string | null, privilege: string): boolean
 }

@@ -12,6 +12,10 @@ import type { Context, Family } from './Family'
 import FolderNotWritable, { isNotWritable } from './FolderNotWritable'
 import lockFolder from './lockFolder'
 import modulesIn from './modulesIn'
+import groups from './portal/content/groups'
+import delivered from './portal/content/items'
+import Items from './portal/Items'
+import { mayRead } from './portal/Portal'
 import Tokens from './portal/Tokens'
 import Users from './portal/Users'
 import createServer from './server'
@@ -80,12 +84,17 @@ async function start(options: Options): Promise<Services> {
     database = await openDatabase(join(folder, 'database'), tables, options.onProgress)
     const users = new Users(settings)
     const tokens = new Tokens(settings.tokenSecret, users)
+    const catalog = new Catalog(await modulesIn<ServiceEntry>('catalog/services', ''))
+    const items = new Items(join(folder, 'portal'), delivered(settings, catalog.services))
     const context: Context = {
-      database,
-      catalog: new Catalog(await modulesIn<ServiceEntry>('catalog/services', '')),
+      ...{ database, catalog, items },
       settings,
       folder,
       userOf: (request) => tokens.userOf(request),
+      maySee(user, id) {
+        const item = items.find(id)
+        return !!item && mayRead({ groups }, item, users.find(user))
+      },
       may: (user, privilege) => users.may(user, privilege),
     }
     for (const family of await modulesIn<Family>('.', 'family.ts')) await family(server, context)

@@ -10,6 +10,10 @@ export default class Catalog {
     )
   }
 
+  add(service: ServiceEntry) {
+    this.services.push(service)
+  }
+
   layer(service: ServiceEntry, id: number): LayerEntry | undefined {
     return service.layers.find((entry) => entry.id === id)
   }

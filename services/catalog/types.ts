@@ -11,6 +11,8 @@ export interface ServiceEntry {
   hosted?: boolean
   /** Answers only to a token of a user who may see it. */
   secured?: boolean
+  /** The portal's item that it belongs to: who may see that one may see the service. */
+  item?: string
   /** What a user must be allowed to see a secured service; without it, everybody who signs in may. */
   privilege?: string
   /** Which services stand on these layers. */

@@ -36,7 +36,7 @@ const buffer: Operation = async (database, parameters) => {
     (distance) => distance * (onGround ? (unit ?? (own || 1)) : unit ? unit / own : 1),
   )
   const union = readFlag(parameters, 'unionResults')
-  const around = onGround ? onEllipsoid : 'ST_Buffer(around, distance, 32)'
+  const around = onGround ? onEllipsoid() : 'ST_Buffer(around, distance, 32)'
   const plane = onGround ? 4326 : within.srid
   // On a grid, outlines that nearly coincide can be united, too.
   const grid = to.geographic ? 1e-9 : 1e-4
@@ -56,13 +56,17 @@ export default buffer
 
 /**
  * On the ellipsoid a point gets its true circle; anything else is buffered on a plane around itself.
- * What reaches over the date line goes on at its other side.
+ * What reaches over the date line goes on at its other side. OFFSET keeps the database from working out a shape
+ * again wherever its name stands.
  */
-const onEllipsoid = `ST_WrapX(ST_WrapX(
+export const onEllipsoid = (
+  corners = 120,
+) => `(SELECT CASE WHEN ST_XMin(whole) >= -180 AND ST_XMax(whole) <= 180 THEN whole
+    ELSE ST_WrapX(ST_WrapX(whole, 180, -360), -180, 360) END FROM (SELECT
   CASE WHEN GeometryType(around) = 'POINT' AND distance BETWEEN 1e-3 AND 5e6 THEN
     (SELECT ST_SetSRID(ST_MakePolygon(ST_MakeLine(ST_MakePoint(
         ST_X(edge) + CASE WHEN ST_X(edge) - ST_X(around) > 180 THEN -360 WHEN ST_X(edge) - ST_X(around) < -180 THEN 360 ELSE 0 END,
         ST_Y(edge)) ORDER BY step)), 4326)
-      FROM (SELECT step, ST_Project(around::geography, distance, radians(step * 3 % 360))::geometry AS edge
-        FROM generate_series(0, 120) AS step) AS edges)
-  ELSE ST_Buffer(around::geography, distance, 'quad_segs=32')::geometry END, 180, -360), -180, 360)`
+      FROM (SELECT step, ST_Project(around::geography, distance, radians(step % ${corners} * 360.0 / ${corners}))::geometry AS edge
+        FROM generate_series(0, ${corners}) AS step OFFSET 0) AS edges)
+  ELSE ST_Buffer(around::geography, distance, 'quad_segs=32')::geometry END AS whole OFFSET 0) AS buffer)`

@@ -26,7 +26,7 @@ export default function directory(server: FastifyInstance, { catalog }: Context)
 
   function list(hosted: boolean, folder: string) {
     const services = catalog.services
-      .filter((service) => !!service.hosted === hosted)
+      .filter((service) => !!service.hosted === hosted && !service.item)
       .flatMap(({ name, kinds }) => kinds.map((type) => ({ name, type: type as string })))
     if (!hosted) {
       services.push(

@@ -71,10 +71,15 @@ function findService({ catalog }: Context, request: FastifyRequest, kind: Kind, 
 
 /** The user who asks, if the service answers to that one. */
 export function admit(context: Context, request: FastifyRequest, service: ServiceEntry): string | null {
-  const user = context.userOf(request)
-  if (!service.secured) return user
+  return admitUser(context, context.userOf(request), service)
+}
+
+export function admitUser(context: Context, user: string | null, service: ServiceEntry): string | null {
+  const { item, secured } = service
+  if (item && !context.items.find(item)) throw new ServiceFault(404, 'There is no such service.')
+  if (item ? context.maySee(user, item) : !secured) return user
   if (!user) throw new ServiceFault(499, 'Token Required')
-  if (service.privilege && !context.may(user, service.privilege)) {
+  if (item || (service.privilege && !context.may(user, service.privilege))) {
     throw new ServiceFault(403, 'You do not have permissions to access this resource.')
   }
   return user

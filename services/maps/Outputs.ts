@@ -9,12 +9,15 @@ interface Output {
 }
 
 const endings: Record<string, string> = {
+  'application/geo+json': 'geojson',
   'application/pdf': 'pdf',
+  'application/zip': 'zip',
   'image/gif': 'gif',
   'image/jpeg': 'jpg',
   'image/png': 'png',
   'image/svg+xml': 'svg',
   'image/tiff': 'tif',
+  'text/csv': 'csv',
 }
 
 /** Files that an answer only names; the latest ones can be fetched by their address. */

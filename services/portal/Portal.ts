@@ -42,13 +42,13 @@ export function readableItem(portal: Portal, request: FastifyRequest, id: string
   )
 }
 
-export function mayRead(portal: Portal, item: Item, user: User | undefined): boolean {
+export function mayRead(portal: Pick<Portal, 'groups'>, item: Item, user: User | undefined): boolean {
   if (item.access === 'public') return true
   if (!user) return false
   if (item.access === 'org' || item.owner === user.username) return true
   return item.groups.some((id) => groupsOf(portal, user).some((group) => group.id === id))
 }
 
-export function groupsOf(portal: Portal, user: User): Group[] {
+export function groupsOf(portal: Pick<Portal, 'groups'>, user: User): Group[] {
   return portal.groups.filter((group) => group.members.includes(user.key))
 }

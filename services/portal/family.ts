@@ -1,14 +1,11 @@
-import { join } from 'node:path'
 import type { Family } from '../Family'
 import community from './community'
 import content from './content'
 import groups from './content/groups'
-import delivered from './content/items'
 import feeds from './feeds'
 import generate from './generate'
 import generateToken from './generateToken'
 import registerHomePage from './homePage'
-import Items from './Items'
 import registerInfo from './info'
 import registerItemPage from './itemPage'
 import oauth from './oauth'
@@ -25,10 +22,9 @@ const operations = [self, community, search, content, publish, generate, generat
 
 /** Items, people and sign-in, all below one address; its older form without `/rest` answers alike. */
 const portal: Family = (server, context) => {
-  const { settings, folder } = context
+  const { settings, items } = context
   const users = new Users(settings)
   const tokens = new Tokens(settings.tokenSecret, users)
-  const items = new Items(join(folder, 'portal'), delivered(settings, context.catalog.services))
   const portal: Portal = { context, users, tokens, items, groups }
   for (const prefix of ['/portal/sharing/rest', '/portal/sharing']) {
     server.register(

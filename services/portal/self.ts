@@ -1,4 +1,5 @@
 import type { FastifyRequest } from 'fastify'
+import { analysisService } from '../analysis/service'
 import { operation, originOf, parametersOf } from '../Family'
 import { exportTask, printingService } from '../processing/services'
 import { layerAddress, utilitiesAddress } from '../routes/addresses'
@@ -20,6 +21,7 @@ function describe(portal: Portal, request: FastifyRequest) {
   const origin = originOf(request)
   const user = portal.users.find(portal.tokens.userOf(request))
   const baseMap = baseMaps[0]
+  const analysis = { url: `${origin}/server/rest/services/${analysisService}/GPServer` }
   return {
     id: organization,
     name: 'Demonstration Portal',
@@ -66,6 +68,14 @@ function describe(portal: Portal, request: FastifyRequest) {
         url: `${origin}/server/rest/services/${printingService}/GPServer/${encodeURIComponent(exportTask)}`,
       },
       routingUtilities: { url: `${origin}${utilitiesAddress}` },
+      analysis,
+      // The same service finds ways and areas, one after the other.
+      ...{
+        asyncClosestFacility: analysis,
+        asyncServiceArea: analysis,
+        asyncVRP: analysis,
+        asyncRoute: analysis,
+      },
       traffic: { url: `${origin}/server/rest/services/Transportation/TrafficNow/MapServer` },
     },
     ...(user && { user: userRecord(portal, user, user), appInfo: null }),

@@ -66,10 +66,10 @@ export interface Input extends Parameter {
   choices?: readonly string[] | ((context: Context) => string[])
 }
 
-type Inputs = Record<string, Input>
+export type Inputs = Record<string, Input>
 type Outputs = Record<string, Parameter>
 
-type Given<I extends Inputs> = {
+export type Given<I extends Inputs> = {
   [Name in keyof I]: ValueOf<I[Name]['dataType']> | (I[Name] extends { optional: true } ? undefined : never)
 }
 /** A text may travel as the record that it would be the text of; what there isn't is left out of the answer. */
@@ -85,6 +85,8 @@ export interface Run {
   context: Context
   /** The address that the request came to, without a slash at its end. */
   origin: string
+  /** Who asks. */
+  user: string | null
   /** Where the request comes from. */
   remoteAddress: string
   /** The page that asks: some tokens are good for it alone. */
@@ -110,6 +112,8 @@ export interface Task<I extends Inputs = Inputs, O extends Outputs = Outputs> {
   description: string
   inputs: I
   outputs: O
+  /** What a user must be allowed to run it; without any, everybody may. */
+  privileges?: string[]
   run(values: Given<I>, run: Run): Results<O> | Promise<Results<O>>
 }
 

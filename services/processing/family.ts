@@ -119,6 +119,12 @@ const family: Family = (server, context) => {
 
   /** Reads the request, so that whoever asks for nonsense hears of it at once; what it asks for comes later. */
   function workFor(task: Task, request: FastifyRequest, queue: Queue) {
+    const user = context.userOf(request)
+    if (task.privileges?.some((privilege) => !context.may(user, privilege))) {
+      throw user
+        ? new ServiceFault(403, 'You do not have permissions to run this.')
+        : new ServiceFault(499, 'Token Required')
+    }
     const values = readValues(task, parametersOf(request), context)
     const origin = originOf(request)
     const referer = request.headers.referer ?? request.headers.origin
@@ -127,7 +133,7 @@ const family: Family = (server, context) => {
         if (messages.length < 1000) messages.push({ type: `corvaneJobMessageType${type}`, description })
       }
       const run: Run = {
-        ...{ server, context, origin, referer, signal },
+        ...{ server, context, origin, referer, signal, user },
         remoteAddress: request.ip,
         outSR: parametersOf(request)['env:outSR'],
         say: tell('Informative'),

@@ -1,3 +1,4 @@
+import analysis from '../analysis/service'
 import { utilitiesService } from '../routes/addresses'
 import type { TaskService } from './Task'
 import checkSpacing from './tasks/checkSpacing'
@@ -80,5 +81,6 @@ const services: TaskService[] = [
     description: 'Tells how one can travel on the streets of the sample town.',
     tasks: { GetTravelModes: getTravelModes },
   },
+  analysis,
 ]
 export default services

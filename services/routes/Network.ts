@@ -104,8 +104,13 @@ export default class Network {
   /** The nearest place on a street, where anybody may be. */
   find(point: Point, isOpen: (spot: Spot) => boolean): Found | undefined {
     let nearest: { spot: Spot; distance: number } | undefined
-    for (const { id, back } of this.ways) {
+    for (const { id, back, from, metres } of this.ways) {
       if (back < id) continue
+      // Most ways are too far away to look at closely.
+      const begin = this.crossings[from]
+      const [dx, dy] = [begin[0] - point[0], begin[1] - point[1]]
+      const reach = nearest && nearest.distance + metres / this.scale + crossingSize
+      if (reach && dx * dx + dy * dy > reach * reach) continue
       const spot = { way: id, part: nearestPart(point, ...this.endsOf(id)) }
       const distance = distanceOf(point, this.positionOf(spot))
       if (nearest && distance >= nearest.distance) continue

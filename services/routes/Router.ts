@@ -1,5 +1,9 @@
 import Thread from '../thread/Thread'
+import type { CostQuestion, Reaches, ReachQuestion } from './analyses'
+import type { Choice } from './chooseFacilities'
+import type { Point } from './Network'
 import type { Answer, Question } from './solveRoute'
+import type { Manner } from './Travel'
 
 /** The street network in a thread of its own. */
 export default class Router extends Thread {
@@ -9,5 +13,21 @@ export default class Router extends Thread {
 
   solve(question: Question): Promise<Answer> {
     return this.call(['solve'], [question])
+  }
+
+  measureWays(question: CostQuestion): Promise<Float64Array[]> {
+    return this.call(['measureWays'], [question])
+  }
+
+  measureReach(question: ReachQuestion): Promise<Reaches> {
+    return this.call(['measureReach'], [question])
+  }
+
+  chooseFacilities(choice: Choice): Promise<number[]> {
+    return this.call(['chooseFacilities'], [choice])
+  }
+
+  connect(question: { pairs: [Point, Point][]; manner: Manner }): Promise<Answer[]> {
+    return this.call(['connect'], [question])
   }
 }

@@ -1,8 +1,16 @@
+import { type CostQuestion, connect, measureReach, measureWays, type ReachQuestion } from './analyses'
+import chooseFacilities from './chooseFacilities'
 import Network from './Network'
 import solveRoute, { type Question } from './solveRoute'
 
 const network = new Network()
 
 /** What the thread of the network can be asked. */
-const answers = { solve: (question: Question) => solveRoute(network, question) }
+const answers = {
+  solve: (question: Question) => solveRoute(network, question),
+  measureWays: (question: CostQuestion) => measureWays(network, question),
+  measureReach: (question: ReachQuestion) => measureReach(network, question),
+  chooseFacilities,
+  connect: (question: Parameters<typeof connect>[1]) => connect(network, question),
+}
 export default answers

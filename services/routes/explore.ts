@@ -17,9 +17,10 @@ export interface Reached {
 
 /**
  * Follows the streets from the starts to everywhere, the cheapest ways first. What is searched are the ways rather
- * than the crossings: so a turn can cost something, or be forbidden.
+ * than the crossings: so a turn can cost something, or be forbidden. With goals, only they count, and the search ends
+ * when it has found them.
  */
-export default function explore(travel: Travel, starts: Start[]): Reached {
+export default function explore(travel: Travel, starts: Start[], goals?: Spot[]): Reached {
   const { network, closures } = travel
   /** To the beginning of each way. */
   const costs = new Float64Array(network.ways.length).fill(Number.POSITIVE_INFINITY)
@@ -42,19 +43,24 @@ export default function explore(travel: Travel, starts: Start[]): Reached {
     if (travel.mayUse(way) && closures.isOpen(way, part, 1))
       goOn(way, cost + (1 - part) * travel.costOf(way), -1 - index)
   })
-  while (queue.length) {
+  const missing = new Set(goals?.map(({ way }) => way))
+  while (queue.length && (!goals || missing.size)) {
     const cost = queue.peekValue()!
     const way = queue.pop()!
     // It has been reached more cheaply since it was put there.
     if (cost > costs[way]) continue
+    missing.delete(way)
     if (closures.isOpen(way, 0, 1)) goOn(way, cost + travel.costOf(way), way)
   }
 
+  const startsOn = new Map<number, number[]>()
+  for (const [index, { way }] of starts.entries()) startsOn.set(way, [...(startsOn.get(way) ?? []), index])
   /** Along the same way, without any crossing between. */
   const directly = (spot: Spot) => {
     let best = { start: -1, cost: Number.POSITIVE_INFINITY }
-    starts.forEach(({ way, part, cost }, start) => {
-      if (way !== spot.way || part > spot.part || !travel.mayUse(way)) return
+    startsOn.get(spot.way)?.forEach((start) => {
+      const { way, part, cost } = starts[start]
+      if (part > spot.part || !travel.mayUse(way)) return
       const sum = cost + (spot.part - part) * travel.costOf(way)
       if (sum < best.cost && closures.isOpen(way, part, spot.part)) best = { start, cost: sum }
     })

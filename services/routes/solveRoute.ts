@@ -56,7 +56,7 @@ export interface Answer {
 }
 
 /** Metres to the street that a stop belongs to. */
-const reach = 500
+export const reach = 500
 /** Metres from the middle of the street: closer is on it. */
 const besides = 1
 
@@ -67,9 +67,11 @@ interface Located extends Found {
 }
 
 /** The best way from stop to stop. */
-export default function solveRoute(network: Network, question: Question): Answer {
-  const closures = new Closures(network, question.barriers)
-  const travel = new Travel(network, question.manner, closures)
+export default function solveRoute(
+  network: Network,
+  question: Question,
+  travel = new Travel(network, question.manner, new Closures(network, question.barriers)),
+): Answer {
   const mayBeAt = (spot: Spot) => travel.mayBeAt(spot)
   const states: StopState[] = []
   const located: Located[] = []
@@ -134,7 +136,7 @@ function follow(travel: Travel, stops: Located[]): Path[] | number {
   const steps: { departures: Departure[]; reached: Reached }[] = []
   let departures = stops[0].spots.map((spot, arrival): Departure => ({ ...fresh(spot), arrival }))
   for (let index = 1; index < stops.length; index++) {
-    const reached = explore(travel, departures)
+    const reached = explore(travel, departures, stops[index].spots)
     steps.push({ departures, reached })
     const { spots, curb } = stops[index]
     const arrivals = spots

@@ -1,4 +1,5 @@
 import { setImmediate as breathe } from 'node:timers/promises'
+import addHill from '../../analysis/kernelDensity'
 import { marker, simple } from '../../catalog/symbols'
 import { writeRaster } from '../../formats/GeoRaster'
 import type { Renderer } from '../../maps/drawing/types'
@@ -80,28 +81,21 @@ export default task({
     if (!(cells >= 1 && cells <= mostCells && work <= mostWork))
       throw new ServiceFault(400, 'The raster would have too many cells. Choose larger ones.')
 
-    const values = new Float32Array(cells)
+    const grid = { west, south: north - height * cell, cell, width, height }
+    const density = new Float64Array(cells)
     for (const [index, { x, y }] of points.entries()) {
       if (index % 2000 === 0) {
         await breathe()
         run.signal.throwIfAborted()
       }
-      const [column, row] = [(x - west) / cell - 0.5, (north - y) / cell - 0.5]
-      const far = radius / cell
-      for (let r = Math.max(0, Math.ceil(row - far)); r <= Math.min(height - 1, row + far); r++) {
-        for (let c = Math.max(0, Math.ceil(column - far)); c <= Math.min(width - 1, column + far); c++) {
-          const part = ((c - column) ** 2 + (r - row) ** 2) / far ** 2
-          if (part < 1) values[r * width + c] += weights[index] * (1 - part) ** 2
-        }
-      }
+      addHill(density, grid, { x, y, weight: weights[index], stretch }, metres)
     }
-    // The hill over each point holds as much as the point counts.
-    const scale = 3 / (Math.PI * (metres / 1000) ** 2)
-    let top = 0
-    for (let index = 0; index < values.length; index++) {
-      values[index] *= scale
-      if (values[index] > values[top]) top = index
-    }
+    // Rasters begin in the north.
+    const values = Float32Array.from(density, (_, index) => {
+      const row = Math.floor(index / width)
+      return density[(height - 1 - row) * width + (index % width)] * 1e6
+    })
+    const top = values.reduce((top, value, index) => (value > values[top] ? index : top), 0)
     const data = writeRaster({ values, width, height, corner: [west, north], cell: [cell, cell], wkid: 3857 })
     const [summit] = await database.query(
       `SELECT $4::float8 AS "PER_KM2", ${asGeoJson('ST_SetSRID(ST_MakePoint($1::float8, $2::float8), 3857)', 3)} AS shape`,

@@ -1,0 +1,478 @@
+import { Geodesic } from 'geographiclib-geodesic'
+import { beforeAll, expect, inject, test } from 'vitest'
+
+const root = inject('services')
+const { publisher, viewer } = inject('accounts')
+const portal = `${root}/portal/sharing/rest`
+const analysis = `${root}/server/rest/services/Utilities/Analysis/GPServer`
+const world = `${root}/server/rest/services/World/MapServer`
+const counties = { url: `${root}/demo/server/rest/services/UnitedStatesCounties/FeatureServer/0` }
+const trees = { url: `${root}/server/rest/services/Planning/LandAndBuildings/FeatureServer/3` }
+
+// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+type Answer = any
+
+let token: string
+
+beforeAll(async () => {
+  token = (await post(`${portal}/generateToken`, { ...publisher })).token
+})
+
+async function post(address: string, parameters: Record<string, unknown> = {}): Promise<Answer> {
+  const texts = Object.entries(parameters).map(([name, value]) => [
+    name,
+    typeof value === 'string' ? value : JSON.stringify(value),
+  ])
+  const body = new URLSearchParams({ f: 'json', ...Object.fromEntries(texts) })
+  return (await fetch(address, { method: 'POST', body })).json()
+}
+
+/** The results by their names. */
+async function run(tool: string, parameters: Record<string, unknown>): Promise<Answer> {
+  const { results, error } = await post(`${analysis}/${tool}/execute`, { token, ...parameters })
+  if (error) throw new Error([error.message, ...error.details].join(' '))
+  return Object.fromEntries(results.map(({ paramName, value }: Answer) => [paramName, value]))
+}
+
+const rowsOf = (layer: Answer) => layer.featureSet.features.map(({ attributes }: Answer) => attributes)
+
+const spatialReference = { wkid: 102100 }
+
+/** Squares by their lower left corner, their side and their values, in kilometres of the map near the equator. */
+function squares(name: string, list: [x: number, y: number, side: number, value: number, kind?: string][]) {
+  return collection(
+    name,
+    'Polygon',
+    list.map(([x, y, side, VALUE, KIND = null]) => {
+      const [west, south, east, north] = [x, y, x + side, y + side].map((km) => km * 1000)
+      const ring = [
+        [west, south],
+        [west, north],
+        [east, north],
+        [east, south],
+        [west, south],
+      ]
+      return { geometry: { rings: [ring] }, attributes: { VALUE, KIND } }
+    }),
+  )
+}
+
+function points(name: string, list: [x: number, y: number, value?: number][]) {
+  return collection(
+    name,
+    'Point',
+    list.map(([x, y, VALUE = 1]) => ({ geometry: { x: x * 1000, y: y * 1000 }, attributes: { VALUE } })),
+  )
+}
+
+function collection(name: string, kind: string, features: object[]) {
+  const fields = [
+    { name: 'VALUE', type: 'corvaneFieldTypeDouble', alias: 'Value' },
+    { name: 'KIND', type: 'corvaneFieldTypeString', alias: 'Kind' },
+  ]
+  const geometryType = `corvaneGeometry${kind}`
+  return {
+    layerDefinition: { name, fields, geometryType },
+    featureSet: { features, geometryType, spatialReference },
+  }
+}
+
+const blocks = squares('Blocks', [
+  [0, 0, 2, 10, 'a'],
+  [2, 0, 2, 20, 'a'],
+  [6, 0, 2, 30, 'b'],
+])
+
+test('only who may let the portal work gets an answer', async () => {
+  const parameters = { inputLayer: blocks, distances: [1] }
+  const asked = (more: object) => post(`${analysis}/CreateBuffers/submitJob`, { ...parameters, ...more })
+  expect(await asked({})).toMatchObject({ error: { code: 499 } })
+  const other = (await post(`${portal}/generateToken`, { ...viewer })).token
+  expect(await asked({ token: other })).toMatchObject({ error: { code: 403 } })
+  expect(await asked({ token })).toMatchObject({ jobStatus: expect.stringMatching(/^corvaneJob/) })
+})
+
+test('a buffer ends where the ellipsoid has it, also beyond the date line', async () => {
+  const place = { geometry: { x: 10, y: 60, spatialReference: { wkid: 4326 } } }
+  const context = { outSR: { wkid: 4326 } }
+  const { bufferLayer } = await run('CreateBuffers', {
+    ...{
+      inputLayer: { featureSet: { features: [place] } },
+      distances: [100, 50],
+      units: 'Kilometers',
+      context,
+    },
+  })
+  expect(rowsOf(bufferLayer).map(({ BUFF_DIST }: Answer) => BUFF_DIST)).toEqual([50, 100])
+  for (const [x, y] of bufferLayer.featureSet.features[1].geometry.rings[0])
+    expect(Geodesic.WGS84.Inverse(60, 10, y, x).s12! / 1000).toBeCloseTo(100, 2)
+  const far = { geometry: { x: 179.9, y: 0, spatialReference: { wkid: 4326 } } }
+  const across = await run('CreateBuffers', {
+    inputLayer: { featureSet: { features: [far] } },
+    distances: [50_000],
+    context,
+  })
+  expect(across.bufferLayer.featureSet.features[0].geometry.rings).toHaveLength(2)
+})
+
+test('buffers become one, and rings leave out what lies inside', async () => {
+  const inputLayer = points('Places', [
+    [0, 0],
+    [1, 0],
+  ])
+  const both = {
+    inputLayer,
+    distances: [1, 2],
+    units: 'Kilometers',
+    dissolveType: 'Dissolve',
+    ringType: 'Rings',
+  }
+  const { bufferLayer } = await run('CreateBuffers', both)
+  const [inner, outer] = bufferLayer.featureSet.features
+  expect(inner.geometry.rings).toHaveLength(1)
+  expect(outer.geometry.rings).toHaveLength(2)
+})
+
+test('points are counted where they lie, and areas by their share', async () => {
+  const places = points('Places', [
+    [1, 1, 5],
+    [1.5, 0.5, 7],
+    [3, 1, 1],
+    [9, 9, 100],
+  ])
+  const { aggregatedLayer } = await run('AggregatePoints', {
+    ...{ pointLayer: places, polygonLayer: blocks, keepBoundariesWithNoPoints: false },
+    summaryFields: ['VALUE Sum', 'value Mean', 'VALUE Max'],
+  })
+  expect(rowsOf(aggregatedLayer)).toMatchObject([
+    { VALUE: 10, COUNT: 2, SUM_VALUE: 12, MEAN_VALUE: 6, MAX_VALUE: 7 },
+    { VALUE: 20, COUNT: 1, SUM_VALUE: 1 },
+  ])
+  // Half of the first block, and a quarter of the second one.
+  const { resultLayer } = await run('SummarizeWithin', {
+    ...{
+      sumWithinLayer: squares('Area', [[1, 0, 1, 0]]),
+      summaryLayer: blocks,
+      summaryFields: ['VALUE Sum'],
+    },
+  })
+  const [row] = rowsOf(resultLayer)
+  expect(row.COUNT).toBe(1)
+  expect(row.SUM_VALUE).toBeCloseTo(2.5, 3)
+  // The ellipsoid is a bit smaller than the map's sphere.
+  expect(row.SUM_AREA).toBeCloseTo(0.993, 2)
+})
+
+test('what is near counts up to the distance', async () => {
+  const summaryLayer = points('Shops', [
+    [1, 0],
+    [0, 2.9],
+    [0, 3.1],
+  ])
+  const { resultLayer } = await run('SummarizeNearby', {
+    ...{ sumNearbyLayer: points('Home', [[0, 0]]), summaryLayer, distances: [3, 2], units: 'Kilometers' },
+  })
+  expect(rowsOf(resultLayer).map(({ COUNT }: Answer) => COUNT)).toEqual([1, 2])
+})
+
+test('the nearest is the nearest on the ground, not on the map', async () => {
+  const at = (...list: [number, number][]) => ({
+    featureSet: {
+      features: list.map(([x, y]) => ({ geometry: { x, y }, attributes: { y } })),
+      spatialReference: { wkid: 4326 },
+    },
+  })
+  const nearLayer = at([0, 67.9], [0, 72], [40, 0])
+  const { nearestLayer, connectingLinesLayer } = await run('FindNearest', {
+    ...{ analysisLayer: at([0, 70]), nearLayer, maxCount: 2, units: 'Kilometers' },
+  })
+  expect(rowsOf(nearestLayer).map(({ y }: Answer) => y)).toEqual([72, 67.9])
+  for (const { y, DISTANCE } of rowsOf(nearestLayer))
+    expect(DISTANCE).toBeCloseTo(Geodesic.WGS84.Inverse(70, 0, y, 0).s12! / 1000, 3)
+  expect(connectingLinesLayer.featureSet.features).toHaveLength(2)
+  const cut = await run('FindNearest', { analysisLayer: at([0, 70]), nearLayer, searchCutoff: 100 })
+  expect(rowsOf(cut.nearestLayer)).toEqual([])
+})
+
+test('records join by place and by value', async () => {
+  const targetLayer = points('Places', [
+    [1, 1, 10],
+    [7, 1, 20],
+    [9, 9, 30],
+  ])
+  const joined = async (more: object) =>
+    rowsOf((await run('JoinFeatures', { targetLayer, joinLayer: blocks, ...more })).outputLayer)
+  expect(await joined({ spatialRelationship: 'within', joinOperation: 'JoinOneToMany' })).toMatchObject([
+    { VALUE: 10, VALUE_1: 10, KIND_1: 'a' },
+    { VALUE: 20, VALUE_1: 30, KIND_1: 'b' },
+  ])
+  expect(
+    await joined({ targetField: 'VALUE', joinField: 'VALUE', summaryFields: ['VALUE Sum'] }),
+  ).toMatchObject([
+    { JOIN_COUNT: 1, SUM_VALUE: 10 },
+    { JOIN_COUNT: 1, SUM_VALUE: 20 },
+    { JOIN_COUNT: 1, SUM_VALUE: 30 },
+  ])
+})
+
+test('layers lie on each other: what is common, all, and what is left', async () => {
+  const parameters = { inputLayer: blocks, overlayLayer: squares('Flood', [[1, 1, 2, 99]]) }
+  const areas = async (overlayType: string) => {
+    const { outputLayer } = await run('OverlayLayers', { ...parameters, overlayType })
+    return outputLayer.featureSet.features.map(({ geometry, attributes }: Answer) => [
+      attributes.VALUE,
+      attributes.VALUE_1,
+      Math.round(areaOf(geometry) / 1e4) / 100,
+    ])
+  }
+  expect(await areas('Intersect')).toEqual([
+    [10, 99, 1],
+    [20, 99, 1],
+  ])
+  expect(await areas('Erase')).toEqual([
+    [10, undefined, 3],
+    [20, undefined, 3],
+    [30, undefined, 4],
+  ])
+  expect(await areas('Union')).toEqual([
+    [10, 99, 1],
+    [20, 99, 1],
+    [10, null, 3],
+    [20, null, 3],
+    [30, null, 4],
+    [null, 99, 2],
+  ])
+})
+
+function areaOf({ rings }: { rings: number[][][] }): number {
+  const sum = rings.flatMap((ring) => ring.slice(1).map(([x, y], i) => ring[i][0] * y - x * ring[i][1]))
+  return Math.abs(sum.reduce((a, b) => a + b, 0)) / 2
+}
+
+test('boundaries dissolve where areas touch, or where their values are the same', async () => {
+  const counts = async (more: object) =>
+    rowsOf(
+      (await run('DissolveBoundaries', { inputLayer: blocks, summaryFields: ['VALUE Sum'], ...more }))
+        .dissolvedLayer,
+    )
+  expect(await counts({})).toMatchObject([
+    { COUNT: 2, SUM_VALUE: 30 },
+    { COUNT: 1, SUM_VALUE: 30 },
+  ])
+  const apart = squares('Apart', [
+    [0, 0, 1, 1, 'a'],
+    [5, 0, 1, 2, 'a'],
+    [1, 0, 1, 4, 'b'],
+  ])
+  const same = { inputLayer: apart, dissolveFields: ['KIND'] }
+  expect(await counts({ ...same, multiPartFeatures: true })).toMatchObject([
+    { KIND: 'a', SUM_VALUE: 3 },
+    { KIND: 'b', SUM_VALUE: 4 },
+  ])
+  expect(await counts(same)).toHaveLength(3)
+})
+
+test('merged layers keep all their fields', async () => {
+  const { mergedLayer } = await run('MergeLayers', {
+    ...{ inputLayer: blocks, mergeLayer: { ...counties, filter: "STATE_NAME = 'Delaware'" } },
+  })
+  const rows = rowsOf(mergedLayer)
+  expect(rows).toHaveLength(6)
+  expect(rows[0]).toMatchObject({ VALUE: 10, NAME: null })
+  expect(rows[5]).toMatchObject({ VALUE: null, STATE_NAME: 'Delaware' })
+  const lines = run('MergeLayers', { inputLayer: blocks, mergeLayer: points('Places', [[0, 0]]) })
+  await expect(lines).rejects.toThrow('aren’t of the same kind')
+})
+
+test('places are found by conditions, and new ones are cut out', async () => {
+  const wells = points('Wells', [[1, 1]])
+  const near = { selectingLayer: 0, spatialRel: 'withinDistance', distance: 1.5, units: 'Kilometers' }
+  const asked = { analysisLayer: blocks, inputLayers: [wells] }
+  const found = async (...expressions: object[]) =>
+    rowsOf((await run('FindExistingLocations', { ...asked, expressions })).resultLayer).map(
+      ({ VALUE }: Answer) => VALUE,
+    )
+  expect(await found(near)).toEqual([10, 20])
+  expect(await found(near, { where: 'VALUE > 10' })).toEqual([20])
+  expect(await found({ ...near, spatialRel: 'notWithinDistance' })).toEqual([30])
+  expect(await found({ where: 'VALUE = 10' }, { operator: 'or', where: "KIND = 'b'" })).toEqual([10, 30])
+  await expect(found({ where: 'VALUE = 1; DROP TABLE cities' })).rejects.toThrow('The clause is not valid')
+  const { resultLayer } = await run('DeriveNewLocations', {
+    ...{ ...asked, expressions: [{ ...near, distance: 0.5 }, { where: 'VALUE < 100' }] },
+  })
+  expect(resultLayer.featureSet.features).toHaveLength(1)
+  expect(areaOf(resultLayer.featureSet.features[0].geometry) / 1e6).toBeCloseTo(Math.PI / 4, 1)
+})
+
+test('a hot spot is found among cold places', async () => {
+  const grid = Array.from({ length: 400 }, (_, index): [number, number, number] => {
+    const [x, y] = [index % 20, Math.floor(index / 20)]
+    return [x, y, x > 14 && y > 14 ? 50 + (index % 3) : index % 5]
+  })
+  const { hotSpotsResultLayer } = await run('FindHotSpots', {
+    ...{ analysisLayer: points('Cases', grid), analysisField: 'VALUE', distanceBand: 1.1 },
+  })
+  const rows = rowsOf(hotSpotsResultLayer)
+  expect(rows[17 * 20 + 17]).toMatchObject({ NEIGHBORS: 4, GI_BIN: 3 })
+  expect(rows[3 * 20 + 3].GI_BIN).toBe(0)
+  expect(hotSpotsResultLayer.layerDefinition.drawingInfo.renderer.uniqueValueInfos).toHaveLength(7)
+  const few = run('FindHotSpots', { analysisLayer: blocks, analysisField: 'VALUE' })
+  await expect(few).rejects.toThrow('at least 30')
+})
+
+test('surfaces tell how dense points lie and what is between them', async () => {
+  const places = points('Places', [
+    [0, 0, 10],
+    [10, 0, 20],
+    [0, 10, 30],
+    [10, 10, 40],
+  ])
+  const density = await run('CalculateDensity', { inputLayer: places, radius: 3, numClasses: 4 })
+  const bands = rowsOf(density.resultLayer)
+  // At its top, a hill is 3 / πr² high.
+  expect(bands.at(-1).VALUE_MAX).toBeCloseTo(3 / (Math.PI * 9), 2)
+  const { predictedPointLayer } = await run('InterpolatePoints', {
+    ...{ inputLayer: places, field: 'VALUE' },
+    predictAtPointLayer: points('Wanted', [
+      [5, 5],
+      [10, 0],
+    ]),
+  })
+  const [middle, known] = rowsOf(predictedPointLayer).map(({ PREDICTED }: Answer) => PREDICTED)
+  expect(middle).toBeCloseTo(25, 3)
+  expect(known).toBe(20)
+})
+
+test('places are ranked by how much they are alike', async () => {
+  const { similarResultLayer } = await run('FindSimilarLocations', {
+    ...{ inputLayer: blocks, inputQuery: 'VALUE = 20', searchLayer: blocks, analysisFields: ['VALUE'] },
+  })
+  // Of 10, 20, 30 and the chosen 20, the deviation is the root of 50.
+  const ranked = rowsOf(similarResultLayer).map(({ VALUE, SIMINDEX }: Answer) => [VALUE, SIMINDEX])
+  expect(ranked).toEqual([
+    [20, 0],
+    [10, expect.closeTo(2, 9)],
+    [30, expect.closeTo(2, 9)],
+  ])
+})
+
+test('ways through the streets: areas, routes, destinations and facilities', async () => {
+  const some = (...ids: number[]) => ({ ...trees, filter: `OBJECTID IN (${ids})` })
+  const start = some(1500)
+  const { driveTimeAreasLayer } = await run('CreateDriveTimeAreas', {
+    inputLayer: start,
+    breakValues: [1, 2],
+  })
+  const [small, large] = driveTimeAreasLayer.featureSet.features.map(({ geometry }: Answer) =>
+    areaOf(geometry),
+  )
+  expect(large).toBeGreaterThan(2 * small)
+  const stopsLayer = { ...trees, filter: 'OBJECTID <= 60' }
+  const { routesLayer, assignedStopsLayer } = await run('PlanRoutes', {
+    stopsLayer,
+    startLayer: start,
+    routeCount: 3,
+  })
+  expect(rowsOf(routesLayer).map(({ STOPS }: Answer) => STOPS)).toEqual([20, 20, 20])
+  expect(
+    new Set(rowsOf(assignedStopsLayer).map((row: Answer) => `${row.ROUTE_NAME} ${row.SEQUENCE}`)).size,
+  ).toBe(60)
+  const ways = await run('ConnectOriginsToDestinations', {
+    originsLayer: stopsLayer,
+    destinationsLayer: start,
+  })
+  expect(ways.routesLayer.featureSet.features).toHaveLength(60)
+  const chosen = await run('ChooseBestFacilities', {
+    ...{ demandLocationLayer: stopsLayer, candidateFacilitiesLayer: some(30, 3000, 3600), candidateCount: 1 },
+  })
+  expect(rowsOf(chosen.assignedFacilitiesLayer)).toMatchObject([{ KIND: 'Chosen', PLACES: 60 }])
+  const near = await run('FindNearest', {
+    ...{
+      analysisLayer: start,
+      nearLayer: some(30, 1501, 3600),
+      measurementType: 'driving-time',
+      units: 'Minutes',
+    },
+  })
+  expect(rowsOf(near.nearestLayer)).toMatchObject([{ NEAR_RANK: 1 }])
+  const wrong = run('CreateDriveTimeAreas', { inputLayer: start, breakUnits: 'Miles' })
+  await expect(wrong).rejects.toThrow('isn’t measured in miles')
+})
+
+test('data leave as a file, cut off at the edge', async () => {
+  const { contentID } = await run('ExtractData', {
+    ...{ inputLayers: [blocks], extent: squares('Area', [[0, 0, 1, 0]]), clip: true, dataFormat: 'GeoJSON' },
+  })
+  const { features } = (await (await fetch(contentID.url)).json()) as Answer
+  expect(features).toMatchObject([{ properties: { VALUE: 10 } }])
+  expect(Math.max(...features[0].geometry.coordinates.flat(3))).toBeLessThan(0.009)
+})
+
+test('a kept result is an item with a service that its owner alone sees until it is shared', async () => {
+  const parameters = { pointLayer: { url: `${world}/0`, filter: "COUNTRY = 'US'" }, polygonLayer: counties }
+  const outputName = { serviceProperties: { name: 'Towns <by> county' }, itemProperties: { tags: ['towns'] } }
+  const { jobId } = await post(`${analysis}/AggregatePoints/submitJob`, { token, ...parameters, outputName })
+  const job = `${analysis}/AggregatePoints/jobs/${jobId}`
+  await expect.poll(async () => (await post(job)).jobStatus, { timeout: 20_000 }).toBe('corvaneJobSucceeded')
+  const { value } = await post(`${job}/results/aggregatedLayer`)
+  expect(value.layerInfo.popupInfo.fieldInfos).toContainEqual(expect.objectContaining({ fieldName: 'COUNT' }))
+  const item = await post(`${portal}/content/items/${value.itemId}`, { token })
+  expect(item).toMatchObject({
+    title: 'Towns <by> county',
+    type: 'Feature Service',
+    access: 'private',
+    tags: ['towns'],
+  })
+  expect(await post(item.url)).toMatchObject({ error: { code: 499 } })
+  const other = (await post(`${portal}/generateToken`, { ...viewer })).token
+  expect(await post(`${item.url}/0/query`, { token: other, where: '1=1' })).toMatchObject({
+    error: { code: 403 },
+  })
+  const service = await post(item.url, { token })
+  expect(service).toMatchObject({
+    layers: [{ id: 0 }],
+    tables: [],
+    initialExtent: { xmin: expect.any(Number) },
+  })
+  const where = "NAME = 'Lancaster' AND STATE_NAME = 'Nebraska'"
+  const { features } = await post(`${item.url}/0/query`, { token, where, outFields: '*' })
+  expect(features[0].attributes.COUNT).toBe(features[0].attributes.TOWNS)
+  const own = `${portal}/content/users/${publisher.username}/items/${value.itemId}`
+  await post(`${own}/share`, { token, everyone: 'true' })
+  expect(await post(item.url)).toMatchObject({ layers: [{ id: 0 }] })
+  await post(`${own}/delete`, { token })
+  expect(await post(item.url, { token })).toMatchObject({ error: { code: 404 } })
+})
+
+test('fields keep their values, whatever their names are', async () => {
+  const names = [
+    'a "quoted" name',
+    'Shape',
+    'OBJECTID_1',
+    'ü'.repeat(80),
+    `${'ü'.repeat(80)}2`,
+    'x\0"; DROP TABLE cities; --',
+  ]
+  const fields = names.map((name) => ({ name, alias: name, type: 'corvaneFieldTypeString' }))
+  const attributes = Object.fromEntries(names.map((name, index) => [name, `value ${index}`]))
+  const features = [{ geometry: { x: 0, y: 0 }, attributes }]
+  const inputLayer = { layerDefinition: { fields }, featureSet: { features, spatialReference } }
+  const { bufferLayer } = await run('CreateBuffers', { inputLayer, distances: [1] })
+  const [row] = rowsOf(bufferLayer)
+  const keys = bufferLayer.layerDefinition.fields.map(({ name }: Answer) => name).slice(1, -1)
+  expect(keys.map((key: string) => row[key])).toEqual(names.map((_, index) => `value ${index}`))
+})
+
+test.each([
+  ['no layer', { inputLayer: 'x' }, 'is no layer'],
+  ['a layer that isn’t there', { inputLayer: { url: `${world}/77` } }, 'There is no layer 77'],
+  [
+    'a server that answers nonsense',
+    { inputLayer: { url: `${root}/switch/html/server/rest/services/World/MapServer/2` } },
+    'something else',
+  ],
+  ['nothing', { inputLayer: { url: `${world}/0`, filter: '1=0' } }, 'There is nothing in'],
+  ['distances below zero', { inputLayer: blocks, distances: [-1] }, 'more than 0'],
+])('%s is refused with the reason', async (_, parameters, reason) => {
+  await expect(run('CreateBuffers', { distances: [1], ...parameters })).rejects.toThrow(reason)
+})

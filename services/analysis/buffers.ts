@@ -1,0 +1,68 @@
+import { decimal } from '../database/fields'
+import { onEllipsoid } from '../geometry/buffer'
+import { columnsIn, dataFields } from './fields'
+import { dimensionOf, once, restOf, soundArea, unionOf } from './places'
+import { renamed } from './readLayer'
+import type Sheet from './Sheet'
+import type Workspace from './Workspace'
+
+interface Options {
+  /** Each distance begins where the one before ends. */
+  areRings?: boolean
+  /** Metres of the unit that the distances are told in. */
+  unit?: number
+}
+
+/** Of a circle: with as many, it lies within a thousandth of the true one. */
+const corners = 72
+
+const disk = `ST_Transform(${onEllipsoid(corners)}, 3857)`
+
+const distanceField = decimal('BUFF_DIST', 'Distance')
+
+/** What lies within some distances of each record, in metres; an expression gives each record its own. */
+export function buffersOf(
+  work: Workspace,
+  input: Sheet,
+  metres: number[] | string,
+  { areRings, unit = 1 }: Options = {},
+): Promise<Sheet> {
+  const copied = dataFields(input)
+  return work.make({
+    name: `Around ${input.name}`,
+    geometryType: 'corvaneGeometryPolygon',
+    fields: renamed([...copied, distanceField]),
+    from: input,
+    select: (values) => {
+      const distances =
+        typeof metres === 'string' ? `(SELECT ${metres})` : `unnest(${values.add(metres, 'float8[]')})`
+      const inside = areRings
+        ? 'lag(disk) OVER (PARTITION BY "OBJECTID" ORDER BY distance)'
+        : 'NULL::geometry'
+      return `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${restOf('shape', 'inside')} END${columnsIn('disks', copied)}, distance / ${values.add(unit, 'float8')}
+        FROM (SELECT "OBJECTID"${columnsIn('part', copied)}, distance, disk AS shape, ${inside} AS inside
+          FROM part, ${distances} AS distances(distance), ${once('ST_Transform(part.shape, 4326)', 'around')},
+            ${once(dimensionOf(input) === 1 ? disk : soundArea(disk), 'disk')}
+          WHERE part.shape IS NOT NULL AND distance > 0) AS disks
+        ORDER BY "OBJECTID", distance`
+    },
+  })
+}
+
+/** What lies within some distances of any record: one area for each. */
+export async function commonBuffers(work: Workspace, input: Sheet, metres: number[], options: Options = {}) {
+  const { table } = await buffersOf(work, input, metres, { unit: options.unit })
+  // Those that meet are united first: that takes a third of the time.
+  const groups = `SELECT ${unionOf('shape')} AS shape, distance FROM (
+    SELECT shape, "BUFF_DIST" AS distance, ST_ClusterIntersectingWin(shape) OVER (PARTITION BY "BUFF_DIST") AS "group" FROM ${table}) AS disks
+    GROUP BY distance, "group"`
+  const inside = options.areRings ? 'lag(shape) OVER (ORDER BY distance)' : 'NULL::geometry'
+  return work.make({
+    name: `Around ${input.name}`,
+    geometryType: 'corvaneGeometryPolygon',
+    fields: [distanceField],
+    select: () => `SELECT CASE WHEN inside IS NULL THEN shape ELSE ${restOf('shape', 'inside')} END, distance
+      FROM (SELECT shape, distance, ${inside} AS inside
+        FROM (SELECT ST_CollectionExtract(ST_Collect(shape), 3) AS shape, distance FROM (${groups}) AS groups GROUP BY distance) AS disks) AS rings ORDER BY distance`,
+  })
+}

@@ -1,0 +1,65 @@
+import { quote } from '../database/columns'
+import { decimal } from '../database/fields'
+import type { Field } from '../database/Table'
+import { findField } from '../layers/parameters'
+import ServiceFault from '../ServiceFault'
+import type Sheet from './Sheet'
+
+/** All fields but the key. */
+export function dataFields({ fields }: Sheet): Field[] {
+  return fields.filter(({ type }) => type !== 'corvaneFieldTypeOID')
+}
+
+/** The columns of some fields, each with a comma before it. */
+export function columnsIn(alias: string, fields: Field[]): string {
+  return fields.map(({ name }) => `, ${alias}.${quote(name)}`).join('')
+}
+
+export function numberField(sheet: Sheet, name: string, parameter: string): Field {
+  const field = findField(dataFields(sheet), name, parameter)
+  if (/Integer|Double|Single/.test(field.type)) return field
+  throw new ServiceFault(400, `"${field.alias}" of "${sheet.name}" holds no numbers.`)
+}
+
+/** What can be told of the values of many records; what lies inside only in part counts for its share. */
+const statistics: Record<string, [label: string, sql: (value: string, share: string) => string]> = {
+  SUM: ['Sum of', (value, share) => `sum(${value} * ${share})`],
+  MEAN: [
+    'Mean of',
+    (value, share) =>
+      `sum(${value} * ${share}) / nullif(sum(${share}) FILTER (WHERE ${value} IS NOT NULL), 0)`,
+  ],
+  MIN: ['Lowest', (value) => `min(${value})`],
+  MAX: ['Highest', (value) => `max(${value})`],
+  STDDEV: ['Standard deviation of', (value) => `stddev_samp(${value})`],
+}
+
+export interface Summary {
+  field: Field
+  /** An aggregate over the records of an alias. */
+  sql(alias: string, share?: string): string
+}
+
+export const summaryFields = {
+  label: 'Statistics',
+  dataType: 'GPMultiValue:GPString',
+  description: 'Each is a field and one of Sum, Mean, Min, Max and Stddev: "POPULATION Sum".',
+  optional: true,
+} as const
+
+export function readSummaries(sheet: Sheet, texts: string[] = []): Summary[] {
+  return texts.map((text) => {
+    const [, name = '', kind = ''] = /^\s*(.+?)\s+(\w+)\s*$/.exec(text) ?? []
+    const statistic = kind.toUpperCase()
+    if (!Object.hasOwn(statistics, statistic))
+      throw new ServiceFault(400, `The parameter "summaryFields" can’t be "${text}".`, [
+        summaryFields.description,
+      ])
+    const field = numberField(sheet, name, 'summaryFields')
+    const [label, sql] = statistics[statistic]
+    return {
+      field: decimal(`${statistic}_${field.name}`, `${label} ${field.alias}`),
+      sql: (alias, share = '1') => `(${sql(`${alias}.${quote(field.name)}::float8`, share)})::float8`,
+    }
+  })
+}

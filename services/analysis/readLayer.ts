@@ -1,0 +1,209 @@
+import { quote } from '../database/columns'
+import type { Field, FieldTypeName, GeometryTypeName } from '../database/Table'
+import { type GeometryJson, kindOf, toGeoJson } from '../geometry/json'
+import { type ReferenceJson, readReference } from '../geometry/references'
+import conditionOf from '../layers/conditionOf'
+import { admitUser } from '../layers/layerOperation'
+import type Values from '../layers/Values'
+import Reader from '../printing/Reader'
+import ServiceFault from '../ServiceFault'
+import { soundArea } from './places'
+import type Sheet from './Sheet'
+import type Workspace from './Workspace'
+
+interface Feature {
+  geometry?: GeometryJson | null
+  attributes?: Record<string, unknown>
+}
+
+/** What a layer without an address holds. */
+interface Collection {
+  name?: string
+  geometryType?: string
+  spatialReference?: ReferenceJson
+  fields?: { name: string; type: string; alias?: string }[]
+  features: Feature[]
+}
+
+interface Given extends Partial<Collection> {
+  url?: string
+  filter?: string
+  serviceToken?: string
+  layerDefinition?: Partial<Collection>
+  featureSet?: Partial<Collection>
+  featureCollection?: Partial<Collection>
+}
+
+/** Reads a layer by its address and filter, or with its features in the request. */
+export default async function readLayer(work: Workspace, text: string, parameter: string): Promise<Sheet> {
+  let given: Given
+  try {
+    given = JSON.parse(text)
+  } catch {
+    throw new ServiceFault(400, `The parameter "${parameter}" is no layer.`)
+  }
+  const sheet = await (given?.url
+    ? readAddress(work, given, given.url)
+    : readCollection(work, given, parameter))
+  if (!sheet.count) throw new ServiceFault(400, `There is nothing in "${sheet.name}" to work with.`)
+  work.run.say(`"${sheet.name}" has ${sheet.count.toLocaleString('en')} records.`)
+  return sheet
+}
+
+async function readAddress(work: Workspace, given: Given, url: string): Promise<Sheet> {
+  const reader = new Reader(work.run)
+  const [, demo, service, id] =
+    /^(\/demo)?\/server\/rest\/services\/(.+)\/(?:Map|Feature)Server\/(\d+)$/i.exec(
+      decodeURIComponent(reader.ownPath(url) ?? ''),
+    ) ?? []
+  return service ? readOwn(work, given, service, !!demo, Number(id)) : readOther(work, given, url, reader)
+}
+
+/** A layer of these services is in the database already. */
+async function readOwn(work: Workspace, { filter }: Given, name: string, hosted: boolean, id: number) {
+  const { context, user } = work.run
+  const service = context.catalog.service(name, hosted)
+  const layer = service && context.catalog.layer(service, id)
+  if (!layer?.table || layer.broken) throw new ServiceFault(404, `There is no layer ${id} of "${name}".`)
+  admitUser(context, user, service!)
+  const fields = (layer.fields ?? []).filter(({ type }) => !/OID|GlobalID$/.test(type))
+  const shape = layer.geometryType === 'corvaneGeometryPolygon' ? soundArea('shape') : 'shape'
+  const columns = [...(layer.geometryType ? [shape] : []), ...fields.map(({ name }) => quote(name))]
+  return work.make({
+    ...{ name: layer.name, geometryType: layer.geometryType, renderer: layer.renderer },
+    fields: renamed(fields),
+    select: (values) =>
+      `SELECT ${columns.join(', ') || 'NULL'} FROM ${quote(layer.table!)}
+      WHERE ${conditionOf(layer, { where: [filter], area: work.area }, values)} ORDER BY "OBJECTID"`,
+  })
+}
+
+const mostPages = 200
+
+/** A layer of another server comes page by page. */
+async function readOther(
+  work: Workspace,
+  { filter, serviceToken: token }: Given,
+  url: string,
+  reader: Reader,
+) {
+  const described = await reader.json<Partial<Collection>>(url, { token })
+  const features: Feature[] = []
+  for (let page = 0; page < mostPages; page++) {
+    const answer = await reader.json<Partial<Collection> & { exceededTransferLimit?: boolean }>(
+      `${url}/query`,
+      {
+        ...{ where: filter || '1=1', outFields: '*', outSR: 102100, returnGeometry: true, token },
+        ...(page && { resultOffset: features.length }),
+      },
+    )
+    const more = answer.features ?? []
+    const isSame = page && JSON.stringify(more[0]) === JSON.stringify(features[0])
+    if (isSame) throw new ServiceFault(400, `"${described.name}" has more records than its server answers.`)
+    features.push(...more)
+    if (!answer.exceededTransferLimit || !more.length) break
+  }
+  return stage(work, { ...described, spatialReference: { wkid: 102100 }, features })
+}
+
+/** A collection comes in several forms: its parts side by side, or all in one record. */
+function readCollection(work: Workspace, given: Given, parameter: string): Promise<Sheet> {
+  const { layerDefinition, featureSet, featureCollection } = given ?? {}
+  const whole = { ...layerDefinition, ...given, ...featureSet, ...featureCollection }
+  if (!Array.isArray(whole.features))
+    throw new ServiceFault(400, `The parameter "${parameter}" names neither a layer nor features.`)
+  const name = whole.name || layerDefinition?.name || 'Drawn Features'
+  return stage(work, {
+    ...whole,
+    fields: layerDefinition?.fields ?? whole.fields,
+    name,
+    features: whole.features,
+  })
+}
+
+const types: FieldTypeName[] = [
+  'corvaneFieldTypeString',
+  'corvaneFieldTypeInteger',
+  'corvaneFieldTypeSmallInteger',
+  'corvaneFieldTypeDouble',
+  'corvaneFieldTypeSingle',
+  'corvaneFieldTypeDate',
+]
+
+async function stage(work: Workspace, { name = 'Layer', features, ...more }: Collection): Promise<Sheet> {
+  const { database } = work
+  const placed = features.find(({ geometry }) => geometry)?.geometry
+  const kind = more.geometryType ?? (placed ? kindOf(placed) : undefined)
+  if (kind && !/^corvaneGeometry(Point|Multipoint|Polyline|Polygon|Envelope)$/.test(kind))
+    throw new ServiceFault(400, `"${name}" has places of an unknown kind.`, [kind])
+  const own = (placed as { spatialReference?: ReferenceJson } | undefined)?.spatialReference
+  const system = JSON.stringify(own ?? more.spatialReference ?? { wkid: 102100 })
+  const { srid } = await readReference(database, system, name)
+  const described = more.fields ?? fieldsIn(features)
+  const known = described.filter(({ type }) => types.includes(type as FieldTypeName)) as Field[]
+  const records = features.map(({ geometry, attributes = {} }) => [
+    isPlaced(geometry) ? toGeoJson(geometry) : null,
+    ...known.map((field) => attributes[field.name] ?? null),
+  ])
+  const columns = known.map(({ type }, index) => columnOf(type, index + 1))
+  const isAreal = /Polygon|Envelope/.test(kind ?? '')
+  const inside = (values: Values) =>
+    work.area && kind ? `WHERE ST_Intersects(shape, ${values.add(work.area.shape, 'geometry')})` : ''
+  return work.make({
+    name,
+    geometryType: (kind === 'corvaneGeometryEnvelope' ? 'corvaneGeometryPolygon' : kind) as GeometryTypeName,
+    fields: renamed(
+      known.map(({ name, alias = name, type, length, domain }) => ({ name, alias, type, length, domain })),
+    ),
+    select: (values) => {
+      const list = values.add(JSON.stringify(records), 'text')
+      const shape = `ST_Transform(ST_SetSRID(ST_GeomFromGeoJSON(nullif(record->0, 'null')), ${srid}), 3857)`
+      return `SELECT * FROM (SELECT ${[...(kind ? [`${isAreal ? soundArea(shape) : shape} AS shape`] : []), ...columns].join(', ') || 'NULL'}
+        FROM jsonb_array_elements(${list}::jsonb) AS list(record)) AS records ${inside(values)}`
+    },
+  })
+}
+
+/** A point without coordinates lies nowhere. */
+function isPlaced(geometry: GeometryJson | null | undefined): geometry is GeometryJson {
+  return !!geometry && !('x' in geometry && !Number.isFinite(Number(geometry.x ?? 'NaN')))
+}
+
+/** A field's value within a record, as its column takes it. */
+function columnOf(type: FieldTypeName, place: number): string {
+  const text = `(record->>${place})`
+  const name = `AS c${place}`
+  if (type === 'corvaneFieldTypeString') return `${text} ${name}`
+  if (type === 'corvaneFieldTypeDate')
+    return `timestamp 'epoch' + ${text}::float8 * interval '1 millisecond' ${name}`
+  return `${text}::float8${/Integer/.test(type) ? '::int' : ''} ${name}`
+}
+
+/** Of features that come without a description. */
+function fieldsIn(features: Feature[]) {
+  const found = new Map<string, string>()
+  for (const { attributes = {} } of features) {
+    for (const [name, value] of Object.entries(attributes)) {
+      if (value === null || /^(objectid|fid)$/i.test(name)) continue
+      if (typeof value !== 'number') found.set(name, 'corvaneFieldTypeString')
+      else if (!found.has(name)) found.set(name, 'corvaneFieldTypeDouble')
+    }
+  }
+  return [...found].map(([name, type]) => ({ name, type, alias: name }))
+}
+
+const longestName = 60
+
+/** Names that a column can have: no two alike, nor that of the key or the shape. */
+export function renamed(fields: Field[]): Field[] {
+  const taken = new Set(['OBJECTID', 'SHAPE'])
+  return fields.map((field) => {
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: they would end the statement.
+    let own = field.name.replace(/[\0-\x1f]/g, '') || 'FIELD'
+    while (Buffer.byteLength(own) > longestName) own = own.slice(0, -1)
+    let name = own
+    for (let number = 1; taken.has(name.toUpperCase()); number++) name = `${own}_${number}`
+    taken.add(name.toUpperCase())
+    return { ...field, name }
+  })
+}

@@ -1,0 +1,41 @@
+import ServiceFault from '../ServiceFault'
+import { boxAround, ground, lengthUnits, readDistances } from './places'
+
+/** How the places of two records may lie to each other. */
+export const relations = [
+  'intersects',
+  'contains',
+  'within',
+  'touches',
+  'crosses',
+  'overlaps',
+  'identicalTo',
+  'withinDistance',
+] as const
+export type Relation = (typeof relations)[number]
+
+const functions: Record<Exclude<Relation, 'withinDistance'>, string> = {
+  intersects: 'ST_Intersects',
+  contains: 'ST_Covers',
+  within: 'ST_CoveredBy',
+  touches: 'ST_Touches',
+  crosses: 'ST_Crosses',
+  overlaps: 'ST_Overlaps',
+  identicalTo: 'ST_Equals',
+}
+
+/** The condition that two shapes lie so; a distance is in metres. */
+export default function relationOf(relation: Relation, one: string, other: string, metres = 0): string {
+  if (relation !== 'withinDistance') return `${functions[relation]}(${one}, ${other})`
+  // The box comes first: it has an index.
+  return `(${other} && ${boxAround(one, String(metres))} AND ST_DWithin(${ground(one)}, ${ground(other)}, ${metres}))`
+}
+
+/** Metres of a relation that needs a distance. */
+export function distanceFor(relation: Relation, distance?: number, unit = 'Meters'): number | undefined {
+  if (relation !== 'withinDistance') return
+  if (distance === undefined) throw new ServiceFault(400, 'The distance is missing.')
+  if (!(lengthUnits as readonly string[]).includes(unit))
+    throw new ServiceFault(400, `There is no unit "${unit}".`)
+  return readDistances([distance], unit)[0]
+}

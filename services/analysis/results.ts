@@ -1,0 +1,154 @@
+import type { ServiceEntry } from '../catalog/types'
+import type { Context } from '../Family'
+import { describeLayer } from '../layers/describe'
+import extentsOf from '../layers/extentsOf'
+import query from '../layers/query'
+import { home, type Item, newId, undescribed } from '../portal/Items'
+import ServiceFault from '../ServiceFault'
+import type Sheet from './Sheet'
+import type Workspace from './Workspace'
+import { prefix } from './Workspace'
+
+type Results = [name: string, sheet: Sheet][]
+
+/** More features than that had better stay on the server. */
+const mostAnswered = 20_000
+
+/** Results that come with the answer: each as a description and its features. */
+export async function answerCollection(
+  { database }: Workspace,
+  results: Results,
+  outSR: string,
+  most = mostAnswered,
+) {
+  const answers: Record<string, object> = {}
+  for (const [name, sheet] of results) {
+    if (sheet.count > most) {
+      throw new ServiceFault(400, `"${sheet.name}" has ${sheet.count.toLocaleString('en')} features.`, [
+        'Name the result, and it will be kept as a layer.',
+      ])
+    }
+    const service = { ...serviceOf('', [sheet]), maxRecordCount: most }
+    const extent = await extentsOf(database).layer(service, sheet)
+    const text = await query(database, service, sheet, { outSR, outFields: '*' })
+    const { geometryType, spatialReference, features } = JSON.parse(text as string)
+    answers[name] = {
+      layerDefinition: describeLayer(service, sheet, 'FeatureServer', extent),
+      featureSet: { geometryType, spatialReference, features },
+    }
+  }
+  return answers
+}
+
+interface OutputName {
+  serviceProperties?: { name?: string }
+  itemProperties?: { itemId?: string; snippet?: string; description?: string; tags?: string[] }
+}
+
+/** Results that stay: one feature service with all of them, and its item. The first result names both. */
+export async function keepResult(work: Workspace, results: Results, item: Item) {
+  const { catalog, database } = work.run.context
+  const entry = serviceOf(
+    '',
+    results.map(([, sheet], id) => ({ ...sheet, id })),
+  )
+  const { xmin, ymin, xmax, ymax } = await extentsOf(database).service({ ...entry, wkid: 4326 })
+  const service = { ...entry, name: freeName(catalog, item.title), item: item.id }
+  catalog.add(service)
+  await database.query('INSERT INTO kept_results VALUES ($1, $2)', [item.id, JSON.stringify(service)])
+  for (const [, sheet] of results) work.keep(sheet)
+  work.run.context.items.put({
+    ...item,
+    type: 'Feature Service',
+    typeKeywords: ['Data', 'Service', 'Feature Service', 'Hosted Service'],
+    url: `${home}/demo/server/rest/services/${encodeURIComponent(service.name)}/FeatureServer`,
+    extent: [
+      [xmin, ymin],
+      [xmax, ymax],
+    ],
+  })
+  const [[first, sheet]] = results
+  return { [first]: { itemId: item.id, layerInfo: { popupInfo: popupOf(sheet) } } }
+}
+
+/** The item that a request names for its result: a new one, or one of the user's own that has nothing yet. */
+export function itemFor({ run: { context, user } }: Workspace, outputName: string): Item {
+  const { serviceProperties, itemProperties } = readName(outputName)
+  const title = String(serviceProperties?.name ?? '').trim()
+  if (!title) throw new ServiceFault(400, 'The result has no name.')
+  const { itemId = newId(), snippet, description, tags } = itemProperties ?? {}
+  const before = context.items.find(itemId)
+  if (!/^[\da-f]{32}$/.test(itemId) || (before && (before.owner !== user || before.url || before.dataType)))
+    throw new ServiceFault(403, 'The result can’t take the place of another item.')
+  return {
+    ...undescribed(),
+    ...{
+      id: itemId,
+      owner: user!,
+      type: '',
+      access: 'private',
+      created: Date.now(),
+      thumbnail: null,
+      extent: [],
+    },
+    ...before,
+    ...{ title, modified: Date.now() },
+    snippet: String(snippet ?? before?.snippet ?? ''),
+    description: String(description ?? before?.description ?? ''),
+    tags: Array.isArray(tags) ? tags.map(String) : (before?.tags ?? ['analysis']),
+  }
+}
+
+/** The services that were kept before; what belonged to items that are gone goes as well. */
+export async function restoreResults({ database, catalog, items }: Context) {
+  await database.query(
+    'CREATE TABLE IF NOT EXISTS kept_results (item text PRIMARY KEY, service text NOT NULL)',
+  )
+  const rows = await database.query<{ item: string; service: string }>('TABLE kept_results')
+  const kept = rows
+    .filter(({ item }) => items.find(item))
+    .map(({ service }) => JSON.parse(service) as ServiceEntry)
+  for (const service of kept) catalog.add(service)
+  const tables = kept.flatMap(({ layers }) => layers.map(({ table }) => table))
+  const left = await database.query<{ name: string }>(
+    `SELECT tablename AS name FROM pg_tables WHERE starts_with(tablename, $1) AND NOT tablename = ANY($2::text[])`,
+    [prefix, tables],
+  )
+  for (const { name } of left) await database.query(`DROP TABLE ${name}`)
+  await database.query('DELETE FROM kept_results WHERE NOT item = ANY($1::text[])', [
+    kept.map(({ item }) => item),
+  ])
+}
+
+function serviceOf(name: string, layers: Sheet[]): ServiceEntry {
+  const description = 'What an analysis has found'
+  return { name, description, hosted: true, kinds: ['FeatureServer'], maxRecordCount: mostAnswered, layers }
+}
+
+function readName(text: string): OutputName {
+  if (!text.trim().startsWith('{')) return { serviceProperties: { name: text } }
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new ServiceFault(400, 'The parameter "outputName" can’t be read.')
+  }
+}
+
+/** Two results may have the same title, but not the same address. */
+function freeName(catalog: Context['catalog'], title: string): string {
+  const plain = title.replace(/[^\p{L}\p{N}]+/gu, '_').slice(0, 98)
+  let name = plain
+  for (let number = 2; catalog.service(name, true); number++) name = `${plain}_${number}`
+  return name
+}
+
+function popupOf({ name, fields }: Sheet) {
+  const shown = fields.filter(({ type }) => type !== 'corvaneFieldTypeOID')
+  return {
+    ...{ title: name, description: null, showAttachments: false, mediaInfos: [] },
+    fieldInfos: shown.map(({ name: fieldName, alias: label, type }) => ({
+      ...{ fieldName, label, isEditable: false, visible: true, tooltip: '', stringFieldOption: 'textbox' },
+      ...(/Double|Single/.test(type) && { format: { places: 2, digitSeparator: true } }),
+    })),
+  }
+}

@@ -1,0 +1,7 @@
+/** What everybody needs who lets the portal work for them. */
+export const usual = [
+  'portal:user:createItem',
+  'portal:publisher:publishFeatures',
+  'premium:user:spatialanalysis',
+]
+export const network = 'premium:user:networkanalysis'

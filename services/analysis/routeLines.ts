@@ -1,0 +1,29 @@
+import { decimal, text } from '../database/fields'
+import type { Field } from '../database/Table'
+import type { Point } from '../routes/Network'
+import type { Answer } from '../routes/solveRoute'
+import type { Manner } from '../routes/Travel'
+
+/** What is told of every route. */
+export const routeFields: Field[] = [
+  text('ROUTE_NAME', 'Route', 250),
+  decimal('TOTAL_MINUTES', 'Minutes'),
+  decimal('TOTAL_KILOMETERS', 'Kilometers'),
+]
+
+/** A route's line, minutes and kilometres. */
+export function routeOf({ legs }: Answer, { time }: Manner) {
+  const moves = legs.flatMap(({ moves }) => moves)
+  const sum = (name: 'Kilometers' | typeof time) =>
+    moves.reduce((sum, { counts }) => sum + (counts[name] ?? 0), 0)
+  const points: Point[] = legs.flatMap(({ begin, moves, end }) => [
+    begin,
+    ...moves.map(({ line }) => line[1]),
+    end,
+  ])
+  return {
+    line: { type: 'LineString', coordinates: points },
+    minutes: sum(time),
+    kilometres: sum('Kilometers'),
+  }
+}

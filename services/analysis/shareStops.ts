@@ -1,0 +1,28 @@
+import type { Point } from '../routes/Network'
+
+/**
+ * Shares places among some vehicles, as evenly as can be: each gets those that lie in one direction from the start,
+ * beginning where the widest gap is (Gillett and Miller's sweep, 1974).
+ */
+export default function shareStops<Stop extends { at: Point }>(
+  stops: Stop[],
+  [x, y]: Point,
+  count: number,
+): Stop[][] {
+  const turned = stops
+    .map((stop) => ({ stop, angle: Math.atan2(stop.at[1] - y, stop.at[0] - x) }))
+    .sort((a, b) => a.angle - b.angle)
+  const gapBefore = (index: number) =>
+    index
+      ? turned[index].angle - turned[index - 1].angle
+      : turned[0].angle + 2 * Math.PI - turned.at(-1)!.angle
+  const first = turned.reduce((best, _, index) => (gapBefore(index) > gapBefore(best) ? index : best), 0)
+  const ordered = [...turned.slice(first), ...turned.slice(0, first)].map(({ stop }) => stop)
+  const groups = Math.min(count, stops.length)
+  return Array.from({ length: groups }, (_, index) =>
+    ordered.slice(
+      Math.round((index * ordered.length) / groups),
+      Math.round(((index + 1) * ordered.length) / groups),
+    ),
+  )
+}

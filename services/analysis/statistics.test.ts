@@ -1,0 +1,77 @@
+import { Geodesic } from 'geographiclib-geodesic'
+import { expect, test } from 'vitest'
+import { Chance } from '../database/town'
+import giStar, { levelOf } from './giStar'
+import interpolate from './interpolate'
+import addHill from './kernelDensity'
+import Nearness from './Nearness'
+
+test('Gi* is what its formula gives by hand', () => {
+  // The mean is 2 and the deviation the root of 3, so that two neighbours with a sum of 6 stand 1 deviation out:
+  // (6 - 2 * 2) / (√3 * √((4 * 2 - 4) / 3)).
+  const pairs = [
+    [0, 1],
+    [0, 1],
+    [2, 3],
+    [2, 3],
+  ]
+  const [cold, , , hot] = giStar([1, 1, 1, 5], (index) => pairs[index])
+  expect(hot.z).toBeCloseTo(1, 12)
+  expect(cold.z).toBeCloseTo(-1, 12)
+  expect(hot.p).toBeCloseTo(0.317311, 5)
+  expect(hot.neighbours).toBe(1)
+  expect(giStar([4, 4, 4, 4], (index) => pairs[index]).map(({ z }) => z)).toEqual([0, 0, 0, 0])
+})
+
+test.each([
+  [1.64, 0],
+  [1.65, 1],
+  [1.97, 2],
+  [-2.58, -3],
+])('a score of %s is on level %s', (z, level) => {
+  // Two-sided bounds of the normal distribution: 1.645, 1.960 and 2.576.
+  const p = { 1.64: 0.10101, 1.65: 0.09894, 1.97: 0.04884, [-2.58]: 0.00988 }[z]!
+  expect(levelOf({ z, p, neighbours: 8 })).toBe(level)
+})
+
+test('between two places the nearer one counts more, by the square of its distance', () => {
+  const at = (one: number, other: number) =>
+    interpolate(
+      [
+        { index: 0, distance: one },
+        { index: 1, distance: other },
+      ],
+      [10, 20],
+    )
+  expect(at(1, 2)).toBeCloseTo(12, 12)
+  expect(at(0, 3)).toBe(10)
+})
+
+test('the hill over a point holds as much as the point counts', () => {
+  const grid = { west: 0, south: 0, cell: 10, width: 101, height: 101 }
+  const values = new Float64Array(101 * 101)
+  addHill(values, grid, { x: 505, y: 505, weight: 7, stretch: 1.25 }, 320)
+  // On the ground a cell is 8 m wide.
+  expect(values.reduce((sum, value) => sum + value * 64, 0)).toBeCloseTo(7, 2)
+  expect(values[50 * 101 + 50]).toBeCloseTo((3 * 7) / (Math.PI * 320 ** 2), 12)
+  expect(values[50 * 101 + 9]).toBe(0)
+})
+
+test('the nearest are those that a geodesic finds', () => {
+  const chance = new Chance(3)
+  const places = Array.from(
+    { length: 400 },
+    () => [chance.next() * 360 - 180, chance.next() * 178 - 89] as const,
+  )
+  const nearness = new Nearness(places)
+  for (const from of places.slice(0, 20)) {
+    const distances = places.map((to) => Geodesic.WGS84.Inverse(from[1], from[0], to[1], to[0]).s12!)
+    const nearest = nearness.nearest(from, 5).map(({ index }) => distances[index])
+    const sorted = distances.toSorted((a, b) => a - b)
+    // The earth's flattening may swap two that are almost as far away.
+    for (const [rank, distance] of nearest.entries())
+      expect(distance).toBeLessThanOrEqual(sorted[rank] * 1.006 + 1)
+    const within = nearness.within(from, nearness.nearest(from, 5)[4].distance)
+    expect(within).toHaveLength(5)
+  }
+})

@@ -1,0 +1,109 @@
+import { decimal, integer } from '../database/fields'
+import ServiceFault from '../ServiceFault'
+import { columnsIn, dataFields, readSummaries } from './fields'
+import {
+  areaUnits,
+  dimensionOf,
+  ground,
+  lengthUnits,
+  metresIn,
+  once,
+  onlyOf,
+  overlapOf,
+  squareMetresIn,
+} from './places'
+import { renamed } from './readLayer'
+import type Sheet from './Sheet'
+import type Workspace from './Workspace'
+
+export interface Wanted {
+  name: string
+  summaryFields?: string[]
+  /** Of the lengths or areas inside; without one they aren't told. */
+  unit?: string
+  /** Areas with nothing in them stay. */
+  keepsEmpty: boolean
+}
+
+/** Counts and measures what of a layer lies within each area; what lies there in part counts for that part. */
+export default async function summarize(
+  work: Workspace,
+  areas: Sheet,
+  things: Sheet,
+  wanted: Wanted,
+): Promise<Sheet> {
+  const dimension = dimensionOf(things)
+  const summaries = readSummaries(things, wanted.summaryFields)
+  const copied = dataFields(areas)
+  const { unit } = wanted
+  const amounts =
+    dimension === 1 || !unit
+      ? []
+      : [
+          dimension === 2
+            ? decimal('SUM_LENGTH', `Length (${wordsOf(unit)})`)
+            : decimal('SUM_AREA', `Area (${wordsOf(unit)})`),
+        ]
+  const size = (shape: string) => `${dimension === 2 ? 'ST_Length' : 'ST_Area'}(${ground(shape)})`
+  const factor = unit && amounts.length ? (dimension === 2 ? metresIn(unit) : squareMetresIn(unit)) : 1
+  /** Points are inside or not; of others only the part within the area counts. */
+  const found =
+    dimension === 1
+      ? 'SELECT things.*, 1 AS share, 0 AS amount'
+      : `SELECT things.*, amount, coalesce(amount / nullif(things."whole size", 0), 1) AS share`
+  const measured =
+    dimension === 1
+      ? ''
+      : `, ${once(
+          `CASE WHEN ST_Covers(part.shape, things.shape) THEN things."whole size"
+          ELSE ${size(onlyOf(dimension, overlapOf('part.shape', 'things.shape')))} END`,
+          'amount',
+        )}`
+  if (dimension > 1) {
+    // Many areas may have the same thing in them.
+    await work.database.query(`ALTER TABLE ${things.table} ADD COLUMN "whole size" float8`)
+    await work.database.query(`UPDATE ${things.table} SET "whole size" = ${size('shape')}`)
+  }
+  return work.make({
+    name: wanted.name,
+    geometryType: 'corvaneGeometryPolygon',
+    fields: renamed([
+      ...copied,
+      integer('COUNT', `Number of ${things.name}`),
+      ...amounts,
+      ...summaries.map(({ field }) => field),
+    ]),
+    from: areas,
+    select: (values) => `SELECT part.shape${columnsIn('part', copied)}, summary.* FROM part, LATERAL (
+      SELECT count(*)::int AS count${amounts.map(() => `, coalesce(sum(amount), 0) / ${values.add(factor, 'float8')}`)}${summaries.map(({ sql }) => `, ${sql('inside', 'share')}`).join('')}
+      FROM (${found} FROM ${things.table} AS things${measured}
+        WHERE ST_Intersects(part.shape, things.shape)${dimension === 1 ? '' : ' AND amount > 0'}) AS inside) AS summary
+      ${wanted.keepsEmpty ? '' : 'WHERE summary.count > 0'} ORDER BY part."OBJECTID"`,
+  })
+}
+
+/** "SquareKilometers" reads "square kilometers". */
+function wordsOf(unit: string): string {
+  return unit.replace(/(?<=[a-z])(?=[A-Z])/g, ' ').toLowerCase()
+}
+
+export const summaryUnits = {
+  sumShape: { label: 'Measure lengths and areas', dataType: 'GPBoolean', value: true },
+  shapeUnits: {
+    label: 'Units of lengths and areas',
+    dataType: 'GPString',
+    description: 'If nothing is named, kilometers and square kilometers.',
+    choices: [...lengthUnits, ...areaUnits],
+    optional: true,
+  },
+} as const
+
+/** The unit that fits a layer: lines have no areas, and areas no length that matters. */
+export function unitFor(things: Sheet, wanted?: string): string | undefined {
+  const dimension = dimensionOf(things)
+  if (dimension === 1) return
+  const [usual, units]: [string, readonly string[]] =
+    dimension === 2 ? ['Kilometers', lengthUnits] : ['SquareKilometers', areaUnits]
+  if (!wanted || units.includes(wanted)) return wanted ?? usual
+  throw new ServiceFault(400, `"${things.name}" can’t be measured in ${wordsOf(wanted)}.`)
+}

@@ -1,0 +1,162 @@
+import { setImmediate as breathe } from 'node:timers/promises'
+import { contours } from 'd3-contour'
+import { type Colour, classBreaks, fill } from '../catalog/symbols'
+import { decimal } from '../database/fields'
+import { breaksOf, type Method } from '../layers/breaksOf'
+import type Values from '../layers/Values'
+import ServiceFault from '../ServiceFault'
+import { needAreas, once, overlapOf, restOf, soundArea, unionOf } from './places'
+import type Sheet from './Sheet'
+import type Workspace from './Workspace'
+
+/** A raster in web Mercator; its first row is the southern one. */
+export interface Grid {
+  west: number
+  south: number
+  cell: number
+  width: number
+  height: number
+}
+
+/** So fine is a surface that nobody names a cell size for. */
+const usualCells = 60_000
+const mostCells = 1_000_000
+
+export interface Extent {
+  xmin: number
+  ymin: number
+  xmax: number
+  ymax: number
+}
+
+export async function extentOf({ database }: Workspace, { table }: Sheet): Promise<Extent> {
+  const [extent] = await database.query<Extent & Record<string, unknown>>(
+    `SELECT ST_XMin(box) AS xmin, ST_YMin(box) AS ymin, ST_XMax(box) AS xmax, ST_YMax(box) AS ymax
+    FROM (SELECT ST_Extent(shape) AS box FROM ${table}) AS whole`,
+  )
+  return extent
+}
+
+/** Cells over an extent and some more around it; `size` is in the map's own metres. */
+export function gridOver({ xmin, ymin, xmax, ymax }: Extent, margin: number, size?: number): Grid {
+  const [wide, high] = [xmax - xmin + 2 * margin, ymax - ymin + 2 * margin]
+  const cell = size ?? Math.sqrt((wide * high) / usualCells)
+  const [width, height] = [Math.ceil(wide / cell), Math.ceil(high / cell)]
+  if (!(width * height > 1 && width * height <= mostCells))
+    throw new ServiceFault(400, 'The surface would have too many cells, or none. Choose another cell size.')
+  return { west: xmin - margin, south: ymin - margin, cell, width, height }
+}
+
+/** Works out every cell from its middle, row by row. */
+export async function fillGrid(
+  { signal }: Workspace['run'],
+  { west, south, cell, width, height }: Grid,
+  valueAt: (x: number, y: number) => number,
+): Promise<Float64Array> {
+  const values = new Float64Array(width * height)
+  let rested = performance.now()
+  for (let row = 0; row < height; row++) {
+    for (let column = 0; column < width; column++)
+      values[row * width + column] = valueAt(west + (column + 0.5) * cell, south + (row + 0.5) * cell)
+    if (performance.now() - rested < 30) continue
+    // Others get their answers in between.
+    await breathe()
+    signal.throwIfAborted()
+    rested = performance.now()
+  }
+  return values
+}
+
+export const classInputs = {
+  classificationType: {
+    label: 'How values are divided into classes',
+    dataType: 'GPString',
+    value: 'EqualArea',
+    choices: ['EqualArea', 'EqualInterval', 'NaturalBreaks'],
+  },
+  numClasses: { label: 'Number of classes', dataType: 'GPLong', description: '2 to 32.', value: 10 },
+} as const
+
+const methods: Record<string, Method> = {
+  EqualArea: 'quantile',
+  EqualInterval: 'equal-interval',
+  NaturalBreaks: 'natural-breaks',
+}
+
+interface Surface {
+  name: string
+  /** What the values are. */
+  label: string
+  classificationType: string
+  numClasses: number
+  /** Only what lies in these areas. */
+  bounds?: Sheet
+  /** Nothing is drawn up to there. */
+  above?: number
+}
+
+/** The areas of a raster between one value and the next. */
+export async function areasOf(
+  work: Workspace,
+  grid: Grid,
+  values: Float64Array,
+  surface: Surface,
+): Promise<Sheet> {
+  const { name, label, bounds, above = Number.NEGATIVE_INFINITY } = surface
+  if (bounds) needAreas(bounds)
+  const counted = Array.from(values.filter((value) => value > above)).sort((a, b) => a - b)
+  if (!counted.length) throw new ServiceFault(400, 'The surface is empty.')
+  const count = Math.max(2, Math.min(32, surface.numClasses))
+  const ends = breaksOf(counted, methods[surface.classificationType], count)
+  const begins = [counted[0], ...ends.slice(0, -1)]
+  const { west, south, cell, width, height } = grid
+  const drawn = contours()
+    .size([width, height])
+    .thresholds(begins)(Array.from(values))
+    .map(({ coordinates }) =>
+      coordinates.map((polygon) =>
+        polygon.map((ring) => ring.map(([x, y]) => [west + x * cell, south + y * cell])),
+      ),
+    )
+  const list = drawn.map((coordinates, index) => [
+    { type: 'MultiPolygon', coordinates },
+    begins[index],
+    ends[index],
+  ])
+  const select = (values: Values) => {
+    const within = `(SELECT ${unionOf('bounds.shape')} FROM ${bounds?.table} AS bounds)`
+    return `WITH drawn AS MATERIALIZED (SELECT place, (band->>1)::float8 AS low, (band->>2)::float8 AS high,
+        ${soundArea('ST_SetSRID(ST_GeomFromGeoJSON(band->0), 3857)')} AS shape
+        FROM jsonb_array_elements(${values.add(JSON.stringify(list), 'text')}::jsonb) WITH ORDINALITY AS list(band, place))
+      SELECT ${bounds ? overlapOf('band', `within`) : 'band'}, low, high FROM ${bounds ? `${once(within, 'within')},` : ''}
+        (SELECT place, low, high, CASE WHEN next IS NULL THEN shape ELSE ${restOf('shape', 'next')} END AS band
+          FROM (SELECT *, lead(shape) OVER (ORDER BY place) AS next FROM drawn) AS pairs) AS bands
+      WHERE band IS NOT NULL AND NOT ST_IsEmpty(band) ${bounds ? 'AND ST_Intersects(band, within)' : ''} ORDER BY place`
+  }
+  return work.make({
+    ...{ name, geometryType: 'corvaneGeometryPolygon', select },
+    fields: [decimal('VALUE_MIN', `${label}, from`), decimal('VALUE_MAX', `${label}, to`)],
+    renderer: classBreaks(
+      'VALUE_MAX',
+      begins[0],
+      ends.map((end, index) => {
+        const color = shade(ends.length > 1 ? index / (ends.length - 1) : 1)
+        return [end, `${short(begins[index])} – ${short(end)}`, fill(color, color, 0)]
+      }),
+    ),
+  })
+}
+
+const [pale, deep] = [
+  [255, 245, 200],
+  [150, 20, 60],
+]
+
+function shade(part: number): Colour {
+  const [red, green, blue] = pale.map((value, index) => Math.round(value + (deep[index] - value) * part))
+  return [red, green, blue, 200]
+}
+
+function short(value: number): string {
+  return Number(value.toPrecision(3)).toLocaleString('en', { maximumSignificantDigits: 3 })
+}

@@ -1,0 +1,110 @@
+import { type ReferenceJson, readReference } from '../geometry/references'
+import { readArea } from '../layers/Area'
+import type { Given, Input, Inputs, Run, Task } from '../processing/Task'
+import ServiceFault from '../ServiceFault'
+import { answerCollection, itemFor, keepResult } from './results'
+import { usual } from './rights'
+import type Sheet from './Sheet'
+import Workspace from './Workspace'
+
+interface Tool<I extends Inputs, Output extends string> {
+  label: string
+  description: string
+  /** Besides the usual ones. */
+  privileges?: string[]
+  inputs: I
+  /** What comes out, by the names of the results. */
+  outputs: Record<Output, string>
+  run(values: Given<I>, work: Workspace): Promise<Partial<Record<Output, Sheet>>>
+}
+
+interface Surroundings {
+  extent?: { xmin: number; ymin: number; xmax: number; ymax: number; spatialReference?: ReferenceJson }
+  outSR?: ReferenceJson | number
+}
+
+/** Every tool also takes these. */
+export const common = {
+  context: {
+    label: 'Surroundings',
+    dataType: 'GPString',
+    description:
+      'A record: "extent" limits what is looked at, "outSR" is the system of features in the answer.',
+    optional: true,
+  },
+  outputName: {
+    label: 'Name of the result',
+    dataType: 'GPString',
+    description:
+      'A name, or a record with "serviceProperties" and "itemProperties". With it the result is kept as an item of the portal; without it the features come with the answer.',
+    optional: true,
+  },
+} satisfies Inputs
+
+/** A layer by its address (`url`, `filter`, `serviceToken`), or with its features (`layerDefinition`, `featureSet`). */
+export function layer(label: string, description?: string) {
+  return { label, description, dataType: 'GPString' } as const satisfies Input
+}
+
+export function layers(label: string, description?: string) {
+  return { label, description, dataType: 'GPMultiValue:GPString' } as const satisfies Input
+}
+
+export default function tool<const I extends Inputs, const Output extends string>({
+  run: work,
+  privileges = [],
+  ...description
+}: Tool<I, Output>): Task {
+  return {
+    ...description,
+    privileges: [...usual, ...privileges],
+    inputs: { ...description.inputs, ...common },
+    outputs: Object.fromEntries(
+      Object.entries<string>(description.outputs).map(([name, label]) => [
+        name,
+        { label, dataType: 'GPString' },
+      ]),
+    ),
+    run: ({ context, outputName, ...values }, run) =>
+      inWorkspace(run, context as unknown as string, async (workspace, outSR) => {
+        // Whoever names a result wrongly hears of it before the work.
+        const item = outputName ? itemFor(workspace, outputName as unknown as string) : undefined
+        const made = await work(values as Given<I>, workspace)
+        const results = Object.entries<Sheet | undefined>(made).filter(
+          (one): one is [string, Sheet] => !!one[1],
+        )
+        for (const [, { name, count }] of results) if (!count) run.warn(`"${name}" is empty.`)
+        if (item) return keepResult(workspace, results, item)
+        return answerCollection(workspace, results, outSR)
+      }),
+  }
+}
+
+/** Works with tables that are gone afterwards, and within the surroundings that a request names. */
+export async function inWorkspace<T>(
+  run: Run,
+  context: string | undefined,
+  work: (workspace: Workspace, outSR: string) => Promise<T>,
+): Promise<T> {
+  const { extent, outSR } = readSurroundings(context)
+  const { database } = run.context
+  const system = JSON.stringify(extent?.spatialReference ?? { wkid: 102100 })
+  const area = extent && (await readArea(database, extent, await readReference(database, system), 0))
+  const workspace = new Workspace(run, area)
+  try {
+    const wanted = outSR ? JSON.stringify(outSR) : run.outSR?.trim()
+    return await work(workspace, wanted || '{"wkid":102100,"latestWkid":3857}')
+  } finally {
+    await workspace.close()
+  }
+}
+
+function readSurroundings(text = '{}'): Surroundings {
+  try {
+    const read = JSON.parse(text) as Surroundings | null
+    if (read && typeof read === 'object') return read
+  } catch {
+    // The fault below says what is wrong.
+  }
+  throw new ServiceFault(400, 'The parameter "context" is no record.')
+}

@@ -1,0 +1,26 @@
+import { summaryFields } from '../fields'
+import { needAreas, needPoints } from '../places'
+import summarize from '../summarize'
+import tool, { layer } from '../tool'
+
+export default tool({
+  label: 'Aggregate Points',
+  description: 'Counts the points in each area, and tells the sum or the mean of their values.',
+  inputs: {
+    pointLayer: layer('Points'),
+    polygonLayer: layer('Areas'),
+    keepBoundariesWithNoPoints: { label: 'Keep areas without points', dataType: 'GPBoolean', value: true },
+    summaryFields,
+  },
+  outputs: { aggregatedLayer: 'Areas with their points' },
+  async run({ pointLayer, polygonLayer, keepBoundariesWithNoPoints: keepsEmpty, summaryFields }, work) {
+    const [points, areas] = [
+      await work.read(pointLayer, 'pointLayer'),
+      await work.read(polygonLayer, 'polygonLayer'),
+    ]
+    needPoints(points)
+    needAreas(areas)
+    const name = `${points.name} in ${areas.name}`
+    return { aggregatedLayer: await summarize(work, areas, points, { name, summaryFields, keepsEmpty }) }
+  },
+})

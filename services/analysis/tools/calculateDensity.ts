@@ -1,0 +1,100 @@
+import { setImmediate as breathe } from 'node:timers/promises'
+import { quote } from '../../database/columns'
+import ServiceFault from '../../ServiceFault'
+import { numberField } from '../fields'
+import addHill, { usualRadius, type Weighted } from '../kernelDensity'
+import {
+  areaUnits,
+  dimensionOf,
+  ground,
+  lengthUnits,
+  metresIn,
+  readDistances,
+  squareMetresIn,
+} from '../places'
+import { areasOf, classInputs, extentOf, gridOver } from '../surface'
+import tool, { layer } from '../tool'
+
+/** Lines are counted in so many pieces at least. */
+const pieces = 2000
+
+export default tool({
+  label: 'Calculate Density',
+  description: 'Tells how much there is per area: points, the values of their field, or the length of lines.',
+  inputs: {
+    inputLayer: layer('Points or lines'),
+    field: { label: 'Field that tells how much each counts', dataType: 'GPString', optional: true },
+    radius: { label: 'How far each reaches', dataType: 'GPDouble', optional: true },
+    radiusUnits: { label: 'Units', dataType: 'GPString', value: 'Kilometers', choices: lengthUnits },
+    cellSize: { label: 'Size of a cell, in the same units', dataType: 'GPDouble', optional: true },
+    areaUnits: { label: 'Density per', dataType: 'GPString', value: 'SquareKilometers', choices: areaUnits },
+    boundingPolygonLayer: { ...layer('Only in these areas'), optional: true },
+    ...classInputs,
+  },
+  outputs: { resultLayer: 'Density' },
+  async run(values, work) {
+    const input = await work.read(values.inputLayer, 'inputLayer')
+    const dimension = dimensionOf(input)
+    if (dimension === 3) throw new ServiceFault(400, `"${input.name}" has neither points nor lines.`)
+    const bounds = values.boundingPolygonLayer
+      ? await work.read(values.boundingPolygonLayer, 'boundingPolygonLayer')
+      : undefined
+    const weight = values.field
+      ? `coalesce(${quote(numberField(input, values.field, 'field').name)}::float8, 0)`
+      : '1'
+    const extent = await extentOf(work, input)
+    const step = Math.max(1, Math.hypot(extent.xmax - extent.xmin, extent.ymax - extent.ymin) / pieces)
+    const places =
+      dimension === 1
+        ? `SELECT (ST_Dump(shape)).geom AS place, ${weight} AS weight FROM ${input.table}`
+        : `SELECT ST_Centroid(piece) AS place, weight * ST_Length(${ground('piece')}) / 1000 AS weight
+          FROM (SELECT (ST_DumpSegments(ST_Segmentize(shape, ${step}))).geom AS piece, ${weight} AS weight FROM ${input.table}) AS pieces`
+    const points = await work.database.query<Weighted & Record<string, unknown>>(
+      `SELECT ST_X(place) AS x, ST_Y(place) AS y, weight::float8 AS weight, cosh(ST_Y(place) / 6378137) AS stretch FROM (${places}) AS places WHERE place IS NOT NULL`,
+    )
+    if (!points.length) throw new ServiceFault(400, `There is nothing in "${input.name}" to count.`)
+    const [x, y] = (['x', 'y'] as const).map(
+      (axis) => points.reduce((sum, one) => sum + one[axis], 0) / points.length,
+    )
+    const usual = () => usualRadius(points.map((one) => Math.hypot(one.x - x, one.y - y) / one.stretch))
+    const radius = values.radius
+      ? readDistances([values.radius], values.radiusUnits)[0]
+      : Math.max(1, usual())
+    work.run.say(`Each reaches ${(radius / 1000).toLocaleString('en')} km.`)
+    const stretch = Math.max(...[extent.ymin, extent.ymax].map((edge) => Math.cosh(edge / 6378137)))
+    const cell = values.cellSize && values.cellSize * metresIn(values.radiusUnits) * Math.cosh(y / 6378137)
+    const grid = gridOver(
+      bounds ? await extentOf(work, bounds) : extent,
+      bounds ? 0 : radius * stretch,
+      cell || undefined,
+    )
+    const density = new Float64Array(grid.width * grid.height)
+    let rested = performance.now()
+    for (const point of points) {
+      addHill(density, grid, point, radius)
+      if (performance.now() - rested < 30) continue
+      await breathe()
+      work.run.signal.throwIfAborted()
+      rested = performance.now()
+    }
+    const unit = squareMetresIn(values.areaUnits)
+    const scaled = density.map((value) => value * unit)
+    const what = dimension === 2 ? 'Kilometers' : values.field || 'Number'
+    const label = `${what} per ${values.areaUnits
+      .replace(/(?<=[a-z])(?=[A-Z])/g, ' ')
+      .toLowerCase()
+      .replace(/s$/, '')}`
+    const name = `Density of ${input.name}`
+    const { classificationType, numClasses } = values
+    return {
+      resultLayer: await areasOf(work, grid, scaled, {
+        name,
+        label,
+        classificationType,
+        numClasses,
+        bounds,
+        above: 0,
+      }),
+    }
+  },
+})

@@ -1,0 +1,57 @@
+import ServiceFault from '../../ServiceFault'
+import { commonBuffers } from '../buffers'
+import { conditionFor, type Expression, expressionsInput, readExpressions } from '../expressions'
+import { columnsIn, dataFields } from '../fields'
+import { coverOf, dimensionOf, once, onlyOf, piecesOf, restOf } from '../places'
+import type Sheet from '../Sheet'
+import tool, { layer, layers } from '../tool'
+import type Workspace from '../Workspace'
+
+export default tool({
+  label: 'Derive New Locations',
+  description:
+    'Makes new places where all conditions are met: the parts of areas that lie near one thing and away from another.',
+  inputs: {
+    analysisLayer: layer('What to take parts of'),
+    inputLayers: { ...layers('Layers that the conditions speak of'), value: [] },
+    expressions: expressionsInput,
+  },
+  outputs: { resultLayer: 'New places' },
+  async run({ analysisLayer, inputLayers, expressions }, work) {
+    const input = await work.read(analysisLayer, 'analysisLayer')
+    dimensionOf(input)
+    const others = []
+    for (const text of inputLayers) others.push(await work.read(text, 'inputLayers'))
+    const conditions = readExpressions(expressions, others)
+    if (conditions.slice(1).some(({ operator }) => operator === 'or'))
+      throw new ServiceFault(400, 'New places must meet all conditions: none can begin with "or".')
+    let resultLayer = input
+    for (const condition of conditions) resultLayer = await cut(work, resultLayer, condition)
+    return { resultLayer: { ...resultLayer, name: `Places in ${input.name}` } }
+  },
+})
+
+/** What a condition leaves of each record: some of its records, or a part of each. */
+async function cut(work: Workspace, input: Sheet, condition: Expression): Promise<Sheet> {
+  const { other, relation, isNegated, metres } = condition
+  const { geometryType, name } = input
+  const fields = dataFields(input)
+  const common = { name, geometryType, fields, from: input }
+  const isPlace = other && ['intersects', 'within', 'withinDistance'].includes(relation)
+  if (!isPlace) {
+    return work.make({
+      ...common,
+      select: (values) =>
+        `SELECT shape${columnsIn('part', fields)} FROM part WHERE ${conditionFor(input, condition, values)} ORDER BY "OBJECTID"`,
+    })
+  }
+  const met = coverOf(await piecesOf(work, metres ? await commonBuffers(work, other, [metres]) : other))
+  const left = isNegated
+    ? `CASE WHEN met IS NULL THEN part.shape ELSE ${restOf('part.shape', 'met')} END`
+    : 'met'
+  return work.make({
+    ...common,
+    select: () => `SELECT place${columnsIn('part', fields)} FROM part, ${once(met, 'met')},
+      ${once(onlyOf(dimensionOf(input), left), 'place')} WHERE NOT ST_IsEmpty(place) ORDER BY "OBJECTID"`,
+  })
+}

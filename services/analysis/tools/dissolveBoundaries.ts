@@ -1,0 +1,53 @@
+import { quote } from '../../database/columns'
+import { integer } from '../../database/fields'
+import { findField } from '../../layers/parameters'
+import { columnsIn, dataFields, readSummaries, summaryFields } from '../fields'
+import { needAreas, soundArea, unionOf } from '../places'
+import { renamed } from '../readLayer'
+import tool, { layer } from '../tool'
+
+export default tool({
+  label: 'Dissolve Boundaries',
+  description: 'Makes one area of those that touch, or of those with the same values.',
+  inputs: {
+    inputLayer: layer('Areas'),
+    dissolveFields: {
+      label: 'Fields whose values must be the same',
+      dataType: 'GPMultiValue:GPString',
+      description: 'Without any, all areas that touch become one.',
+      optional: true,
+    },
+    multiPartFeatures: {
+      label: 'Areas with the same values are one even if they don’t touch',
+      dataType: 'GPBoolean',
+      value: false,
+    },
+    summaryFields,
+  },
+  outputs: { dissolvedLayer: 'Dissolved areas' },
+  async run({ inputLayer, dissolveFields = [], multiPartFeatures, summaryFields }, work) {
+    const input = await work.read(inputLayer, 'inputLayer')
+    needAreas(input)
+    const same = [
+      ...new Set(dissolveFields.map((name) => findField(dataFields(input), name, 'dissolveFields'))),
+    ]
+    const summaries = readSummaries(input, summaryFields)
+    const keys = same.map(({ name }) => quote(name)).join(', ')
+    const apart = multiPartFeatures && same.length
+    const group = apart ? '0' : `ST_ClusterIntersectingWin(shape) OVER (${keys && `PARTITION BY ${keys}`})`
+    const dissolvedLayer = await work.make({
+      name: `Dissolved ${input.name}`,
+      geometryType: 'corvaneGeometryPolygon',
+      fields: renamed([
+        ...same,
+        integer('COUNT', `Number of ${input.name}`),
+        ...summaries.map(({ field }) => field),
+      ]),
+      select:
+        () => `SELECT ${soundArea(unionOf('areas.shape'))}${columnsIn('areas', same)}, count(*)::int${summaries.map(({ sql }) => `, ${sql('areas')}`).join('')}
+        FROM (SELECT *, ${group} AS "group" FROM ${input.table} WHERE shape IS NOT NULL) AS areas
+        GROUP BY "group"${columnsIn('areas', same)} ORDER BY ${[...same.map(({ name }) => `areas.${quote(name)}`), 'min("OBJECTID")'].join(', ')}`,
+    })
+    return { dissolvedLayer }
+  },
+})

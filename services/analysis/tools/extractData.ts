@@ -1,0 +1,106 @@
+import { strToU8, zipSync } from 'fflate'
+import Papa from 'papaparse'
+import { type GeometryJson, toGeoJson } from '../../geometry/json'
+import task from '../../processing/Task'
+import { columnsIn, dataFields } from '../fields'
+import { dimensionOf, needAreas, once, onlyOf, overlapOf, unionOf } from '../places'
+import { answerCollection, itemFor } from '../results'
+import { usual } from '../rights'
+import type Sheet from '../Sheet'
+import { common, inWorkspace, layer, layers } from '../tool'
+import type Workspace from '../Workspace'
+
+interface Feature {
+  geometry?: GeometryJson
+  attributes: Record<string, string | number | null>
+}
+
+const formats: Record<
+  string,
+  { ending: string; type: string; item: string; write(features: Feature[]): string }
+> = {
+  CSV: { ending: 'csv', type: 'text/csv', item: 'CSV', write: writeCsv },
+  GeoJSON: { ending: 'geojson', type: 'application/geo+json', item: 'GeoJson', write: writeGeoJson },
+}
+
+export default task({
+  label: 'Extract Data',
+  description:
+    'Puts the records of layers into a file, those of an area or all. Several layers come as one zip file.',
+  privileges: usual,
+  inputs: {
+    inputLayers: layers('Layers'),
+    extent: { ...layer('Only what lies in these areas'), optional: true },
+    clip: { label: 'Cut off what reaches beyond', dataType: 'GPBoolean', value: false },
+    dataFormat: { label: 'Kind of file', dataType: 'GPString', value: 'CSV', choices: Object.keys(formats) },
+    ...common,
+  },
+  outputs: { contentID: { label: 'File', dataType: 'GPString' } },
+  run: ({ inputLayers, extent, clip, dataFormat, context, outputName }, run) =>
+    inWorkspace(run, context, async (work) => {
+      const item = outputName ? itemFor(work, outputName) : undefined
+      const bounds = extent ? await work.read(extent, 'extent') : undefined
+      if (bounds) needAreas(bounds)
+      const { ending, type, item: kind, write } = formats[dataFormat]
+      const files: Record<string, Uint8Array> = {}
+      for (const text of inputLayers) {
+        const given = await work.read(text, 'inputLayers')
+        const sheet = bounds ? await within(work, given, bounds, clip) : given
+        // Files hold degrees.
+        const answer = await answerCollection(work, [['layer', sheet]], '4326', sheet.count)
+        const { features } = (answer.layer as { featureSet: { features: Feature[] } }).featureSet
+        const plain = sheet.name.replace(/[^\p{L}\p{N} -]+/gu, '_')
+        let name = `${plain}.${ending}`
+        for (let number = 2; name in files; number++) name = `${plain} ${number}.${ending}`
+        files[name] = strToU8(write(features))
+      }
+      const [[only, data], ...more] = Object.entries(files)
+      const file = more.length
+        ? { name: 'Layers.zip', type: 'application/zip', data: Buffer.from(zipSync(files)) }
+        : { name: only, type, data: Buffer.from(data) }
+      const url = run.keep(file)
+      if (!item) return { contentID: { url } }
+      const typeKeywords = ['Data', kind, ...(more.length ? ['Collection'] : [])]
+      const described = { type: more.length ? `${kind} Collection` : kind, typeKeywords }
+      run.context.items.put({ ...item, ...described, name: file.name, dataType: file.type }, file.data)
+      return { contentID: { itemId: item.id, url } }
+    }),
+})
+
+/** The records that lie in some areas, whole or cut off at their edge. */
+function within(work: Workspace, sheet: Sheet, bounds: Sheet, clip: boolean): Promise<Sheet> {
+  const { name, geometryType } = sheet
+  const dimension = dimensionOf(sheet)
+  const fields = dataFields(sheet)
+  const area = `(SELECT ${unionOf('bounds.shape')} FROM ${bounds.table} AS bounds WHERE ST_Intersects(bounds.shape, part.shape))`
+  const shape = clip && dimension > 1 ? onlyOf(dimension, overlapOf('part.shape', 'area')) : 'part.shape'
+  return work.make({
+    ...{ name, geometryType, fields, from: sheet },
+    select: () =>
+      `SELECT ${shape}${columnsIn('part', fields)} FROM part, ${once(area, 'area')} WHERE area IS NOT NULL ORDER BY "OBJECTID"`,
+  })
+}
+
+/** Points have their places in two columns. */
+function writeCsv(features: Feature[]): string {
+  return Papa.unparse(
+    features.map(({ attributes, geometry }) =>
+      geometry && 'x' in geometry
+        ? { ...attributes, LONGITUDE: geometry.x, LATITUDE: geometry.y }
+        : attributes,
+    ),
+    // A spreadsheet must not take a value for a formula.
+    { escapeFormulae: true },
+  )
+}
+
+function writeGeoJson(features: Feature[]): string {
+  return JSON.stringify({
+    type: 'FeatureCollection',
+    features: features.map(({ attributes, geometry }) => ({
+      type: 'Feature',
+      geometry: geometry ? toGeoJson(geometry) : null,
+      properties: attributes,
+    })),
+  })
+}

@@ -1,0 +1,36 @@
+import { conditionFor, expressionsInput, readExpressions } from '../expressions'
+import { columnsIn, dataFields } from '../fields'
+import tool, { layer, layers } from '../tool'
+
+export default tool({
+  label: 'Find Existing Locations',
+  description:
+    'Finds the records of a layer that meet conditions: on their values, and on what lies near them.',
+  inputs: {
+    analysisLayer: layer('Where to look'),
+    inputLayers: { ...layers('Layers that the conditions speak of'), value: [] },
+    expressions: expressionsInput,
+  },
+  outputs: { resultLayer: 'What was found' },
+  async run({ analysisLayer, inputLayers, expressions }, work) {
+    const input = await work.read(analysisLayer, 'analysisLayer')
+    const others = []
+    for (const text of inputLayers) others.push(await work.read(text, 'inputLayers'))
+    const conditions = readExpressions(expressions, others)
+    const { geometryType, renderer } = input
+    const fields = dataFields(input)
+    const columns = (geometryType ? 'part.shape' : '') + columnsIn('part', fields)
+    const resultLayer = await work.make({
+      ...{ name: `Found ${input.name}`, geometryType, renderer, fields, from: input },
+      select: (values) => {
+        // They hold in their order: each together with all before it.
+        const condition = conditions.reduce((before, expression) => {
+          const own = conditionFor(input, expression, values)
+          return before ? `(${before} ${expression.operator.toUpperCase()} ${own})` : own
+        }, '')
+        return `SELECT ${columns.replace(/^, /, '')} FROM part WHERE ${condition} ORDER BY "OBJECTID"`
+      },
+    })
+    return { resultLayer }
+  },
+})

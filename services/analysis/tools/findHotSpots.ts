@@ -1,0 +1,142 @@
+import { type Colour, fill, marker, uniqueValues } from '../../catalog/symbols'
+import { quote } from '../../database/columns'
+import { decimal, integer } from '../../database/fields'
+import ServiceFault from '../../ServiceFault'
+import { columnsIn, dataFields, numberField } from '../fields'
+import giStar, { levelOf } from '../giStar'
+import Nearness from '../Nearness'
+import { dimensionOf, lengthUnits, needAreas, readDistances } from '../places'
+import { renamed } from '../readLayer'
+import type Sheet from '../Sheet'
+import summarize from '../summarize'
+import tool, { layer } from '../tool'
+import type Workspace from '../Workspace'
+
+const results = [
+  decimal('GI_Z_SCORE', 'Gi* z-score'),
+  decimal('GI_P_VALUE', 'Gi* p-value'),
+  integer('NEIGHBORS', 'Neighbors'),
+  integer('GI_BIN', 'Hot or cold spot'),
+]
+/** Fewer tell nothing of chance. */
+const fewest = 30
+const usualNeighbours = 30
+const usualCells = 2000
+
+export default tool({
+  label: 'Find Hot Spots',
+  description:
+    'Finds where high or low values lie together more than chance would have it, by the Getis-Ord Gi* statistic. Points without a field are counted in cells first.',
+  inputs: {
+    analysisLayer: layer('Points or areas'),
+    analysisField: { label: 'Field with the values', dataType: 'GPString', optional: true },
+    aggregationPolygonLayer: { ...layer('Areas to count points in'), optional: true },
+    boundingPolygonLayer: {
+      ...layer('Where points could have been'),
+      description: 'Cells in these areas count even if no point lies there.',
+      optional: true,
+    },
+    distanceBand: {
+      label: 'How far neighbors may be',
+      dataType: 'GPDouble',
+      description: `If nothing is named, as far as the nearest ${usualNeighbours} are on average.`,
+      optional: true,
+    },
+    units: { label: 'Units', dataType: 'GPString', value: 'Kilometers', choices: lengthUnits },
+  },
+  outputs: { hotSpotsResultLayer: 'Hot spots' },
+  async run(values, work) {
+    const given = await work.read(values.analysisLayer, 'analysisLayer')
+    const dimension = dimensionOf(given)
+    if (dimension === 2) throw new ServiceFault(400, `"${given.name}" has neither points nor areas.`)
+    if (dimension === 3 && !values.analysisField)
+      throw new ServiceFault(400, 'Name the field whose values are to be looked at.')
+    const [input, field] = values.analysisField
+      ? [given, numberField(given, values.analysisField, 'analysisField').name]
+      : [await countPoints(work, given, values), 'COUNT']
+    const records = await work.database.query<{ id: number; value: number; x: number; y: number }>(
+      `SELECT "OBJECTID" AS id, ${quote(field)}::float8 AS value, ST_X(place) AS x, ST_Y(place) AS y
+      FROM (SELECT *, ST_Transform(ST_Centroid(shape), 4326) AS place FROM ${input.table} WHERE shape IS NOT NULL) AS records
+      WHERE ${quote(field)} IS NOT NULL ORDER BY 1`,
+    )
+    if (records.length < fewest)
+      throw new ServiceFault(
+        400,
+        `Hot spots need at least ${fewest} places with a value; there are ${records.length}.`,
+      )
+    const positions = records.map(({ x, y }) => [x, y] as const)
+    const nearness = new Nearness(positions)
+    const most = Math.min(usualNeighbours, Math.ceil(records.length / 10))
+    const usual = () =>
+      positions.reduce((sum, place) => sum + nearness.nearest(place, most + 1).at(-1)!.distance, 0) /
+      records.length
+    const band = values.distanceBand ? readDistances([values.distanceBand], values.units)[0] : usual()
+    work.run.say(`Neighbors are up to ${(band / 1000).toLocaleString('en')} km away.`)
+    const spots = giStar(
+      records.map(({ value }) => value),
+      (index) => nearness.within(positions[index], band),
+    )
+    const list = spots.map((spot, index) => [
+      records[index].id,
+      spot.z,
+      spot.p,
+      spot.neighbours,
+      levelOf(spot),
+    ])
+    const copied = dataFields(input)
+    const hotSpotsResultLayer = await work.make({
+      ...{ name: `Hot Spots of ${given.name}`, geometryType: input.geometryType },
+      fields: renamed([...copied, ...results]),
+      renderer: rendererFor(input),
+      select: (
+        values,
+      ) => `SELECT input.shape${columnsIn('input', copied)}, (spot->>1)::float8, (spot->>2)::float8, (spot->>3)::int, (spot->>4)::int
+        FROM jsonb_array_elements(${values.add(JSON.stringify(list), 'text')}::jsonb) AS list(spot)
+        JOIN ${input.table} AS input ON input."OBJECTID" = (spot->>0)::int ORDER BY input."OBJECTID"`,
+    })
+    return { hotSpotsResultLayer }
+  },
+})
+
+/** Points in areas: given ones, or cells that are as large as the points lie apart. */
+async function countPoints(
+  work: Workspace,
+  points: Sheet,
+  given: { aggregationPolygonLayer?: string; boundingPolygonLayer?: string },
+): Promise<Sheet> {
+  if (given.aggregationPolygonLayer) {
+    const areas = await work.read(given.aggregationPolygonLayer, 'aggregationPolygonLayer')
+    needAreas(areas)
+    return summarize(work, areas, points, { name: areas.name, keepsEmpty: true })
+  }
+  const bounds =
+    given.boundingPolygonLayer && (await work.read(given.boundingPolygonLayer, 'boundingPolygonLayer'))
+  if (bounds) needAreas(bounds)
+  const cells = await work.make({
+    ...{ name: 'Cells', geometryType: 'corvaneGeometryPolygon', fields: [] },
+    select:
+      () => `SELECT cell.geom FROM (SELECT ST_SetSRID(ST_Extent(shape)::geometry, 3857) AS extent FROM ${(bounds || points).table}) AS whole,
+      LATERAL ST_HexagonGrid(greatest(1, sqrt(ST_Area(ST_Expand(extent, 1)) / ${usualCells} / 2.6)), extent) AS cell
+      ${bounds ? `WHERE EXISTS (SELECT FROM ${bounds.table} AS bounds WHERE ST_Intersects(bounds.shape, ST_Centroid(cell.geom)))` : ''}`,
+  })
+  return summarize(work, cells, points, { name: points.name, keepsEmpty: !!bounds })
+}
+
+const classes: [level: number, label: string, color: Colour][] = [
+  [3, 'Hot spot, 99% certain', [202, 0, 32, 255]],
+  [2, 'Hot spot, 95% certain', [239, 120, 90, 255]],
+  [1, 'Hot spot, 90% certain', [250, 195, 170, 255]],
+  [0, 'Not significant', [225, 225, 215, 200]],
+  [-1, 'Cold spot, 90% certain', [175, 210, 230, 255]],
+  [-2, 'Cold spot, 95% certain', [110, 170, 210, 255]],
+  [-3, 'Cold spot, 99% certain', [5, 113, 176, 255]],
+]
+
+function rendererFor(input: Sheet): object {
+  const symbol = (color: Colour) =>
+    dimensionOf(input) === 1 ? marker(color, 7) : fill(color, [110, 110, 110, 120], 0.4)
+  return uniqueValues(
+    'GI_BIN',
+    classes.map(([level, label, color]) => [level, label, symbol(color)]),
+  )
+}

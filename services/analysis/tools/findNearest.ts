@@ -1,0 +1,132 @@
+import { decimal, integer } from '../../database/fields'
+import type Values from '../../layers/Values'
+import { columnsIn, dataFields } from '../fields'
+import { boxAround, dimensionOf, ground, metresIn, once, readDistances } from '../places'
+import { renamed } from '../readLayer'
+import { routeOf } from '../routeLines'
+import type Sheet from '../Sheet'
+import tool, { layer } from '../tool'
+import {
+  costIn,
+  costUnits,
+  measurementType,
+  readTravel,
+  routerFor,
+  rowsFrom,
+  stopsIn,
+  straight,
+} from '../travel'
+import type Workspace from '../Workspace'
+
+const farthest = 5_000_000
+/** Who travels to the nearest. */
+const [mostPlaces, mostNear] = [5000, 1000]
+const ranks = [integer('FROM_ID', 'Nearest to'), integer('NEAR_RANK', 'Rank')]
+
+export default tool({
+  label: 'Find Nearest',
+  description: 'Finds for each place which ones of another layer are the nearest, and how far away they are.',
+  inputs: {
+    analysisLayer: layer('Places to look from'),
+    nearLayer: layer('Where to look for the nearest'),
+    maxCount: { label: 'How many', dataType: 'GPLong', value: 1, description: '1 to 100.' },
+    searchCutoff: { label: 'No farther than', dataType: 'GPDouble', optional: true },
+    units: { ...costUnits, value: 'Kilometers' },
+    measurementType,
+  },
+  outputs: { nearestLayer: 'The nearest', connectingLinesLayer: 'Lines to the nearest' },
+  async run({ analysisLayer, nearLayer, maxCount, searchCutoff, units, measurementType }, work) {
+    const places = await work.read(analysisLayer, 'analysisLayer')
+    const near = await work.read(nearLayer, 'nearLayer')
+    for (const sheet of [places, near]) dimensionOf(sheet)
+    const most = Math.max(1, Math.min(100, maxCount))
+    const distance = decimal('DISTANCE', `Distance (${units.toLowerCase()})`)
+    const common = {
+      ...{ name: `From ${places.name} to ${near.name}`, geometryType: 'corvaneGeometryPolyline' as const },
+      fields: [...ranks, integer('TO_ID', 'Record'), distance],
+    }
+    const lines =
+      measurementType === straight
+        ? await straightLines()
+        : await work.make({
+            ...common,
+            select: await routesTo(work, places, near, { most, searchCutoff, units, measurementType }),
+          })
+    const copied = dataFields(near)
+    const nearestLayer = await work.make({
+      name: `Nearest ${near.name}`,
+      geometryType: near.geometryType,
+      fields: renamed([...copied, ...ranks, distance]),
+      select: () => `SELECT near.shape${columnsIn('near', copied)}${columnsIn('line', [...ranks, distance])}
+        FROM ${lines.table} AS line JOIN ${near.table} AS near ON near."OBJECTID" = line."TO_ID" ORDER BY line."OBJECTID"`,
+    })
+    return { nearestLayer, connectingLinesLayer: lines }
+
+    function straightLines() {
+      const [cutoff] = searchCutoff ? readDistances([searchCutoff], units) : [farthest]
+      return work.make({
+        ...common,
+        from: places,
+        // The nearest on the map tell how far to look; on the ground others may be nearer.
+        select: (
+          values,
+        ) => `SELECT ST_ShortestLine(part.shape, found.shape), part."OBJECTID", rank, found.id, metres / ${metresIn(units)}
+        FROM part, ${once(
+          `(SELECT least(${values.add(cutoff, 'float8')}, max(ST_Distance(${ground('part.shape')}, ${ground('close.shape')})))
+            FROM (SELECT shape FROM ${near.table} AS near ORDER BY near.shape <-> part.shape LIMIT ${most}) AS close)`,
+          'reach',
+        )}, LATERAL (SELECT near.shape, near."OBJECTID" AS id, metres, row_number() OVER (ORDER BY metres, near."OBJECTID") AS rank
+          FROM ${near.table} AS near, ${once(`ST_Distance(${ground('part.shape')}, ${ground('near.shape')})`, 'metres')}
+          WHERE near.shape && ${boxAround('part.shape', '(reach + 1)')} AND metres <= reach
+          ORDER BY metres, near."OBJECTID" LIMIT ${most}) AS found
+        ORDER BY part."OBJECTID", rank`,
+      })
+    }
+  },
+})
+
+interface Wanted {
+  most: number
+  searchCutoff?: number
+  units: string
+  measurementType: string
+}
+
+/** The same along the streets. */
+async function routesTo(
+  work: Workspace,
+  places: Sheet,
+  near: Sheet,
+  { most, searchCutoff, units, measurementType }: Wanted,
+) {
+  const manner = readTravel(work, measurementType)
+  const unit = costIn(units, manner)
+  const [from, to] = [await stopsIn(work, places, mostPlaces), await stopsIn(work, near, mostNear)]
+  const costs = await routerFor(work).measureWays({
+    manner,
+    from: from.map(({ at }) => at),
+    to: to.map(({ at }) => at),
+  })
+  const found = costs.flatMap((row, index) =>
+    [...row.keys()]
+      .filter((goal) => row[goal] <= (searchCutoff ?? Number.MAX_VALUE) * unit)
+      .sort((a, b) => row[a] - row[b])
+      .slice(0, most)
+      .map((goal, rank) => ({ start: from[index], goal: to[goal], rank: rank + 1, cost: row[goal] / unit })),
+  )
+  const answers = await routerFor(work).connect({
+    manner,
+    pairs: found.map(({ start, goal }) => [start.at, goal.at]),
+  })
+  const rows = found.map(({ start, goal, rank, cost }, index) => [
+    routeOf(answers[index], manner).line,
+    start.id,
+    rank,
+    goal.id,
+    cost,
+  ])
+  return (
+    values: Values,
+  ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(one->0), 3857), (one->>1)::int, (one->>2)::int, (one->>3)::int, (one->>4)::float8
+    FROM ${rowsFrom(values.add(JSON.stringify(rows), 'text'))} ORDER BY place`
+}

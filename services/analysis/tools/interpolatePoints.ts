@@ -1,0 +1,74 @@
+import { quote } from '../../database/columns'
+import { decimal } from '../../database/fields'
+import ServiceFault from '../../ServiceFault'
+import { columnsIn, dataFields, numberField } from '../fields'
+import interpolate from '../interpolate'
+import Nearness from '../Nearness'
+import { needPoints } from '../places'
+import { renamed } from '../readLayer'
+import type Sheet from '../Sheet'
+import { areasOf, classInputs, extentOf, fillGrid, gridOver } from '../surface'
+import tool, { layer } from '../tool'
+import type Workspace from '../Workspace'
+
+/** So many of the nearest places count. */
+const neighbours = 12
+const fewest = 3
+
+export default tool({
+  label: 'Interpolate Points',
+  description:
+    'Tells what a value may be between the places where it was measured: the mean of the nearest ones, weighted by the inverse of their squared distances.',
+  inputs: {
+    inputLayer: layer('Points with measured values'),
+    field: { label: 'Field with the values', dataType: 'GPString' },
+    boundingPolygonLayer: { ...layer('Only in these areas'), optional: true },
+    predictAtPointLayer: { ...layer('Points to tell the value at'), optional: true },
+    ...classInputs,
+  },
+  outputs: { resultLayer: 'Values between the points', predictedPointLayer: 'Values at the points' },
+  async run({ inputLayer, field, boundingPolygonLayer, predictAtPointLayer, ...classes }, work) {
+    const input = await work.read(inputLayer, 'inputLayer')
+    needPoints(input)
+    const { name, alias } = numberField(input, field, 'field')
+    const measured = await positionsOf(work, input, `${quote(name)}::float8`)
+    const known = measured.filter(({ value }) => value !== null)
+    if (known.length < fewest) throw new ServiceFault(400, `There must be ${fewest} points with a value.`)
+    const nearness = new Nearness(known.map(({ x, y }) => [x, y]))
+    const values = known.map(({ value }) => value!)
+    const valueAt = (x: number, y: number) => interpolate(nearness.nearest([x, y], neighbours), values)
+    const bounds = boundingPolygonLayer
+      ? await work.read(boundingPolygonLayer, 'boundingPolygonLayer')
+      : undefined
+    const grid = gridOver(await extentOf(work, bounds ?? input), 0)
+    const surface = await fillGrid(work.run, grid, (x, y) => valueAt(...toDegrees(x, y)))
+    const resultLayer = await areasOf(work, grid, surface, {
+      ...{ name: `${alias} between ${input.name}`, label: alias, bounds, ...classes },
+    })
+    if (!predictAtPointLayer) return { resultLayer }
+    const wanted = await work.read(predictAtPointLayer, 'predictAtPointLayer')
+    needPoints(wanted)
+    const places = await positionsOf(work, wanted, '0')
+    const predicted = places.map(({ id, x, y }) => [id, valueAt(x, y)])
+    const copied = dataFields(wanted)
+    const predictedPointLayer = await work.make({
+      ...{ name: `${alias} at ${wanted.name}`, geometryType: wanted.geometryType },
+      fields: renamed([...copied, decimal('PREDICTED', alias)]),
+      select: (values) => `SELECT place.shape${columnsIn('place', copied)}, (one->>1)::float8
+        FROM jsonb_array_elements(${values.add(JSON.stringify(predicted), 'text')}::jsonb) AS list(one)
+        JOIN ${wanted.table} AS place ON place."OBJECTID" = (one->>0)::int ORDER BY place."OBJECTID"`,
+    })
+    return { resultLayer, predictedPointLayer }
+  },
+})
+
+function positionsOf({ database }: Workspace, { table }: Sheet, value: string) {
+  return database.query<{ id: number; x: number; y: number; value: number | null }>(
+    `SELECT "OBJECTID" AS id, ST_X(place) AS x, ST_Y(place) AS y, value
+    FROM (SELECT *, ${value} AS value, ST_Transform(ST_Centroid(shape), 4326) AS place FROM ${table} WHERE shape IS NOT NULL) AS places ORDER BY 1`,
+  )
+}
+
+function toDegrees(x: number, y: number): [number, number] {
+  return [(x / 6378137) * (180 / Math.PI), Math.atan(Math.sinh(y / 6378137)) * (180 / Math.PI)]
+}

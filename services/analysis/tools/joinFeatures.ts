@@ -1,0 +1,93 @@
+import { quote } from '../../database/columns'
+import { integer } from '../../database/fields'
+import { findField } from '../../layers/parameters'
+import ServiceFault from '../../ServiceFault'
+import { columnsIn, dataFields, readSummaries, summaryFields } from '../fields'
+import { dimensionOf, lengthUnits } from '../places'
+import { renamed } from '../readLayer'
+import relationOf, { distanceFor, relations } from '../relations'
+import tool, { layer } from '../tool'
+
+export default tool({
+  label: 'Join Features',
+  description: 'Adds to each record what another layer tells of its place, or of a value that both have.',
+  inputs: {
+    targetLayer: layer('Layer to add to'),
+    joinLayer: layer('Layer or table to take from'),
+    spatialRelationship: {
+      label: 'How their places lie',
+      dataType: 'GPString',
+      choices: relations,
+      optional: true,
+    },
+    spatialRelationshipDistance: { label: 'Distance', dataType: 'GPDouble', optional: true },
+    spatialRelationshipDistanceUnits: {
+      label: 'Units',
+      dataType: 'GPString',
+      value: 'Meters',
+      choices: lengthUnits,
+    },
+    targetField: { label: 'Field with the value that both have', dataType: 'GPString', optional: true },
+    joinField: { label: 'The same in the other layer', dataType: 'GPString', optional: true },
+    joinOperation: {
+      label: 'What to do with several that fit',
+      dataType: 'GPString',
+      description: 'Count and summarize them, or make a record for each.',
+      value: 'JoinOneToOne',
+      choices: ['JoinOneToOne', 'JoinOneToMany'],
+    },
+    summaryFields,
+  },
+  outputs: { outputLayer: 'Joined layer' },
+  async run(values, work) {
+    const { spatialRelationship: relation, targetField, joinField, joinOperation } = values
+    const target = await work.read(values.targetLayer, 'targetLayer')
+    const other = await work.read(values.joinLayer, 'joinLayer')
+    const conditions: string[] = []
+    if (relation) {
+      for (const sheet of [target, other]) dimensionOf(sheet)
+      const { spatialRelationshipDistance: distance, spatialRelationshipDistanceUnits: unit } = values
+      const metres = distanceFor(relation as never, distance, unit)
+      conditions.push(relationOf(relation as never, 'part.shape', 'other.shape', metres))
+    }
+    if (targetField && joinField) {
+      const own = findField(dataFields(target), targetField, 'targetField')
+      const its = findField(dataFields(other), joinField, 'joinField')
+      conditions.push(`part.${quote(own.name)}::text = other.${quote(its.name)}::text`)
+      await work.database.query(`CREATE INDEX ON ${other.table} ((${quote(its.name)}::text))`)
+    }
+    if (!conditions.length)
+      throw new ServiceFault(400, 'Tell how the places lie, or which fields have the same value.')
+    const condition = conditions.join(' AND ')
+    const [own, its] = [dataFields(target), dataFields(other)]
+    const shape = target.geometryType ? 'part.shape' : ''
+    const columns = (own: string) => (shape + own).replace(/^, /, '')
+    const common = {
+      name: `${target.name} with ${other.name}`,
+      geometryType: target.geometryType,
+      from: target,
+    }
+    if (joinOperation === 'JoinOneToMany') {
+      const outputLayer = await work.make({
+        ...common,
+        fields: renamed([...own, ...its]),
+        select: () => `SELECT ${columns(columnsIn('part', own) + columnsIn('other', its))}
+          FROM part JOIN ${other.table} AS other ON ${condition} ORDER BY part."OBJECTID", other."OBJECTID"`,
+      })
+      return { outputLayer }
+    }
+    const summaries = readSummaries(other, values.summaryFields)
+    const outputLayer = await work.make({
+      ...common,
+      fields: renamed([
+        ...own,
+        integer('JOIN_COUNT', `Number of ${other.name}`),
+        ...summaries.map(({ field }) => field),
+      ]),
+      select: () => `SELECT ${columns(columnsIn('part', own))}, summary.* FROM part, LATERAL (
+        SELECT count(*)::int AS count${summaries.map(({ sql }) => `, ${sql('other')}`).join('')} FROM ${other.table} AS other WHERE ${condition}) AS summary
+        WHERE summary.count > 0 ORDER BY part."OBJECTID"`,
+    })
+    return { outputLayer }
+  },
+})

@@ -1,0 +1,82 @@
+import ServiceFault from '../../ServiceFault'
+import { columnsIn, dataFields } from '../fields'
+import { coverOf, dimensionOf, needAreas, once, onlyOf, piecesOf, restOf } from '../places'
+import { renamed } from '../readLayer'
+import type Sheet from '../Sheet'
+import tool, { layer } from '../tool'
+import type { Made } from '../Workspace'
+
+const kinds = ['corvaneGeometryPoint', 'corvaneGeometryPolyline', 'corvaneGeometryPolygon'] as const
+
+export default tool({
+  label: 'Overlay Layers',
+  description:
+    'Puts two layers on top of each other: what they have in common, all of both, or what the second one leaves.',
+  inputs: {
+    inputLayer: layer('Layer'),
+    overlayLayer: layer('Layer to put on it'),
+    overlayType: {
+      label: 'What stays',
+      dataType: 'GPString',
+      value: 'Intersect',
+      choices: ['Intersect', 'Union', 'Erase'],
+    },
+  },
+  outputs: { outputLayer: 'Overlaid layer' },
+  async run({ inputLayer, overlayLayer, overlayType }, work) {
+    const input = await work.read(inputLayer, 'inputLayer')
+    const overlay = await work.read(overlayLayer, 'overlayLayer')
+    const [own, its] = [dataFields(input), dataFields(overlay)]
+    const fields = renamed([...own, ...its])
+    if (overlayType === 'Erase') {
+      if (dimensionOf(overlay) < dimensionOf(input))
+        throw new ServiceFault(400, `"${overlay.name}" can’t erase "${input.name}": it has no such extent.`)
+      const name = `${input.name} without ${overlay.name}`
+      return {
+        outputLayer: await work.make({ ...restsOf(input, await piecesOf(work, overlay)), name, fields: own }),
+      }
+    }
+    const dimension = Math.min(dimensionOf(input), dimensionOf(overlay)) as 1 | 2 | 3
+    const points = [input, overlay].find((sheet) => dimensionOf(sheet) === 1)
+    const pieces = await piecesOf(work, overlay)
+    const common = await work.make({
+      name: `${input.name} and ${overlay.name}`,
+      geometryType: points?.geometryType ?? kinds[dimension - 1],
+      fields,
+      from: input,
+      select: () => `SELECT common${columnsIn('part', own)}${columnsIn('other', its)}
+        FROM part, LATERAL (SELECT DISTINCT "PIECE_OF" AS id FROM ${pieces.table} AS piece WHERE ST_Intersects(part.shape, piece.shape)) AS met
+          JOIN ${overlay.table} AS other ON other."OBJECTID" = met.id,
+          ${once(onlyOf(dimension, coverOf(pieces, 'piece."PIECE_OF" = met.id')), 'common')}
+        WHERE NOT ST_IsEmpty(common) ORDER BY part."OBJECTID", other."OBJECTID"`,
+    })
+    if (overlayType === 'Intersect') return { outputLayer: common }
+    for (const sheet of [input, overlay]) needAreas(sheet)
+    const ownRest = await work.make({ ...restsOf(input, pieces), name: input.name, fields: own })
+    const itsRest = await work.make({
+      ...restsOf(overlay, await piecesOf(work, input)),
+      name: overlay.name,
+      fields: its,
+    })
+    const nothing = (count: number) => ', NULL'.repeat(count)
+    const outputLayer = await work.make({
+      ...{ name: `${input.name} with ${overlay.name}`, geometryType: 'corvaneGeometryPolygon', fields },
+      select: () => `SELECT shape${columnsIn('common', fields)} FROM ${common.table} AS common
+        UNION ALL SELECT shape${columnsIn('own', own)}${nothing(its.length)} FROM ${ownRest.table} AS own
+        UNION ALL SELECT shape${nothing(own.length)}${columnsIn('its', its)} FROM ${itsRest.table} AS its`,
+    })
+    return { outputLayer }
+  },
+})
+
+/** What another layer leaves of each record. */
+function restsOf(input: Sheet, pieces: Sheet): Pick<Made, 'geometryType' | 'from' | 'select'> {
+  const rest = `CASE WHEN cover IS NULL THEN part.shape ELSE ${onlyOf(dimensionOf(input), restOf('part.shape', 'cover'))} END`
+  return {
+    geometryType: input.geometryType,
+    from: input,
+    select: () => `SELECT rest${columnsIn('part', dataFields(input))} FROM part,
+      ${once(coverOf(pieces), 'cover')},
+      ${once(rest, 'rest')} WHERE NOT ST_IsEmpty(rest) ORDER BY part."OBJECTID"`,
+  }
+}

@@ -1,0 +1,89 @@
+import { integer, text } from '../../database/fields'
+import ServiceFault from '../../ServiceFault'
+import { columnsIn, dataFields } from '../fields'
+import { renamed } from '../readLayer'
+import { network } from '../rights'
+import { routeFields, routeOf } from '../routeLines'
+import shareStops from '../shareStops'
+import tool, { layer } from '../tool'
+import { readTravel, routerFor, rowsFrom, stopsIn, travelMode } from '../travel'
+
+const mostStops = 2000
+const mostPerRoute = 200
+const stopFields = [text('ROUTE_NAME', 'Route', 250), integer('SEQUENCE', 'Place in the route')]
+
+export default tool({
+  label: 'Plan Routes',
+  description:
+    'Shares places among vehicles and puts the stops of each into their best order, on the streets of the sample town.',
+  privileges: [network],
+  inputs: {
+    stopsLayer: layer('Places to visit'),
+    routeCount: { label: 'Number of vehicles', dataType: 'GPLong', value: 1 },
+    maxStopsPerRoute: { label: 'Most stops of a vehicle', dataType: 'GPLong', value: mostPerRoute },
+    startLayer: layer('Where vehicles start'),
+    endLayer: {
+      ...layer('Where they end'),
+      description: 'If nothing is named, they return to their start, or end at their last stop.',
+      optional: true,
+    },
+    returnToStart: { label: 'Return to the start', dataType: 'GPBoolean', value: true },
+    travelMode,
+  },
+  outputs: { routesLayer: 'Routes', assignedStopsLayer: 'Stops with their places in the routes' },
+  async run(values, work) {
+    const { routeCount, maxStopsPerRoute } = values
+    const input = await work.read(values.stopsLayer, 'stopsLayer')
+    const stops = await stopsIn(work, input, mostStops)
+    const [start] = await stopsIn(work, await work.read(values.startLayer, 'startLayer'), 1)
+    const [named] = values.endLayer
+      ? await stopsIn(work, await work.read(values.endLayer, 'endLayer'), 1)
+      : []
+    const end = named ?? (values.returnToStart ? start : undefined)
+    if (!(routeCount >= 1 && routeCount <= 100 && maxStopsPerRoute >= 1 && maxStopsPerRoute <= mostPerRoute))
+      throw new ServiceFault(400, `There can be up to 100 vehicles with up to ${mostPerRoute} stops each.`)
+    if (stops.length > routeCount * maxStopsPerRoute)
+      throw new ServiceFault(400, `So few vehicles can’t visit all ${stops.length} places.`)
+    const manner = readTravel(work, values.travelMode)
+    const routes: unknown[] = []
+    const assigned: unknown[] = []
+    for (const [index, own] of shareStops(stops, start.at, routeCount).entries()) {
+      work.run.signal.throwIfAborted()
+      const all = [start, ...own, ...(end ? [end] : [])]
+      const answer = await routerFor(work).solve({
+        ...{ manner, barriers: [], avoidsClosed: true },
+        stops: all.map(({ at }) => ({ at, curb: 0 })),
+        order: { keepsFirst: true, keepsLast: !!end },
+        counts: ['Kilometers', manner.time],
+      })
+      const name = `Route ${index + 1}`
+      const visited = answer.sequence.filter(
+        (place) => answer.states[place] === 'reached' && all[place] !== start && all[place] !== end,
+      )
+      if (visited.length < own.length)
+        work.run.warn(`${own.length - visited.length} places of ${name} lie on none of the streets.`)
+      if (!answer.legs.length) continue
+      const { line, minutes, kilometres } = routeOf(answer, manner)
+      routes.push([line, name, minutes, kilometres, visited.length])
+      assigned.push(...visited.map((place, turn) => [all[place].id, name, turn + 1]))
+    }
+    if (!routes.length) throw new ServiceFault(400, 'No route leads to these places.')
+    const copied = dataFields(input)
+    return {
+      routesLayer: await work.make({
+        ...{ name: `Routes to ${input.name}`, geometryType: 'corvaneGeometryPolyline' },
+        fields: [...routeFields, integer('STOPS', 'Stops')],
+        select: (
+          values,
+        ) => `SELECT ST_SetSRID(ST_GeomFromGeoJSON(one->0), 3857), one->>1, (one->>2)::float8, (one->>3)::float8, (one->>4)::int
+          FROM ${rowsFrom(values.add(JSON.stringify(routes), 'text'))} ORDER BY place`,
+      }),
+      assignedStopsLayer: await work.make({
+        ...{ name: `${input.name} by route`, geometryType: input.geometryType },
+        fields: renamed([...copied, ...stopFields]),
+        select: (values) => `SELECT input.shape${columnsIn('input', copied)}, one->>1, (one->>2)::int
+          FROM ${rowsFrom(values.add(JSON.stringify(assigned), 'text'))} JOIN ${input.table} AS input ON input."OBJECTID" = (one->>0)::int ORDER BY place`,
+      }),
+    }
+  },
+})

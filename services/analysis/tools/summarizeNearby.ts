@@ -1,0 +1,36 @@
+import { buffersOf } from '../buffers'
+import { summaryFields } from '../fields'
+import { dimensionOf, metresIn, readDistances } from '../places'
+import reachAreas from '../reachAreas'
+import summarize, { summaryUnits, unitFor } from '../summarize'
+import tool, { layer } from '../tool'
+import { costUnits, measurementType, straight } from '../travel'
+
+export default tool({
+  label: 'Summarize Nearby',
+  description: 'Tells how much of a layer lies within a distance of each place.',
+  inputs: {
+    sumNearbyLayer: layer('Places to look from'),
+    summaryLayer: layer('What to summarize'),
+    distances: { label: 'Distances or times', dataType: 'GPMultiValue:GPDouble', value: [1] },
+    units: { ...costUnits, value: 'Kilometers' },
+    nearType: measurementType,
+    ...summaryUnits,
+    summaryFields,
+  },
+  outputs: { resultLayer: 'Surroundings with what lies there' },
+  async run({ distances, units, nearType, sumShape, shapeUnits, summaryFields, ...given }, work) {
+    const places = await work.read(given.sumNearbyLayer, 'sumNearbyLayer')
+    dimensionOf(places)
+    const things = await work.read(given.summaryLayer, 'summaryLayer')
+    const unit = sumShape ? unitFor(things, shapeUnits) : undefined
+    const areas =
+      nearType === straight
+        ? await buffersOf(work, places, readDistances(distances, units), { unit: metresIn(units) })
+        : await reachAreas(work, places, { travelMode: nearType, breaks: distances, unit: units })
+    const name = `${things.name} near ${places.name}`
+    return {
+      resultLayer: await summarize(work, areas, things, { name, unit, summaryFields, keepsEmpty: true }),
+    }
+  },
+})

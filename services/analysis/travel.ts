@@ -1,0 +1,81 @@
+import { quote } from '../database/columns'
+import costs from '../routes/attributes'
+import type { Point } from '../routes/Network'
+import readManner from '../routes/readManner'
+import type { Manner } from '../routes/Travel'
+import travelModes from '../routes/travelModes'
+import ServiceFault from '../ServiceFault'
+import { lengthUnits, metresIn, needPoints } from './places'
+import { network } from './rights'
+import routerOf from './routerOf'
+import type Sheet from './Sheet'
+import type Workspace from './Workspace'
+
+export const travelMode = {
+  label: 'How to travel',
+  dataType: 'GPString',
+  description: 'A travel mode by its id, or as its record.',
+  value: travelModes[0].id,
+} as const
+
+const minutes: Record<string, number> = { Seconds: 1 / 60, Minutes: 1, Hours: 60 }
+
+export const costUnits = {
+  label: 'Units',
+  dataType: 'GPString',
+  value: 'Minutes',
+  choices: [...Object.keys(minutes), ...lengthUnits],
+} as const
+
+/** In the place of a travel mode. */
+export const straight = 'StraightLine'
+
+export const measurementType = {
+  ...travelMode,
+  description: `"${straight}", or a travel mode by its id or as its record.`,
+  value: straight,
+} as const
+
+export function readTravel({ run: { context, user } }: Workspace, mode: string): Manner {
+  if (context.may(user, network)) return readManner({ travelMode: mode })
+  throw new ServiceFault(403, 'You do not have permissions to use the street network.')
+}
+
+/** How many units of what a mode keeps small are one of these: minutes are none of a distance. */
+export function costIn(unit: string, { impedance }: Manner): number {
+  const measure = costs[impedance].units
+  const isTime = Object.hasOwn(minutes, unit)
+  if (isTime !== (measure === 'corvaneNAUMinutes'))
+    throw new ServiceFault(400, `This way to travel isn’t measured in ${unit.toLowerCase()}.`)
+  if (isTime) return minutes[unit]
+  return metresIn(unit) / metresIn(measure === 'corvaneNAUMiles' ? 'Miles' : 'Kilometers')
+}
+
+export interface Stop {
+  id: number
+  at: Point
+  name: string
+}
+
+/** The points of a sheet, where the street network can find them. */
+export async function stopsIn(work: Workspace, sheet: Sheet, most: number): Promise<Stop[]> {
+  needPoints(sheet)
+  const name = sheet.displayField ? quote(sheet.displayField) : '"OBJECTID"::text'
+  const rows = await work.database.query<{ id: number; x: number; y: number; name: string | null }>(
+    `SELECT "OBJECTID" AS id, ST_X(place) AS x, ST_Y(place) AS y, ${name} AS name
+    FROM (SELECT *, ST_Centroid(shape) AS place FROM ${sheet.table} WHERE shape IS NOT NULL) AS places ORDER BY 1`,
+  )
+  if (rows.length > most)
+    throw new ServiceFault(
+      400,
+      `"${sheet.name}" has more than ${most.toLocaleString('en')} places to travel from or to.`,
+    )
+  return rows.map(({ id, x, y, name }) => ({ id, at: [x, y], name: name ?? String(id) }))
+}
+
+export const routerFor = ({ database }: Workspace) => routerOf(database)
+
+/** Rows of `one`, a list of values for each, that a statement reads. */
+export function rowsFrom(parameter: string): string {
+  return `jsonb_array_elements(${parameter}::jsonb) WITH ORDINALITY AS list(one, place)`
+}

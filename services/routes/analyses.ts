@@ -1,0 +1,112 @@
+import { contours } from 'd3-contour'
+import type { CostName } from './attributes'
+import Closures from './Closures'
+import explore from './explore'
+import type Network from './Network'
+import type { Point, Spot } from './Network'
+import solveRoute, { type Answer, reach } from './solveRoute'
+import Travel, { type Manner } from './Travel'
+
+export interface CostQuestion {
+  from: Point[]
+  to: Point[]
+  manner: Manner
+}
+
+/** What the way from each place to each other one costs; infinite where none leads there. */
+export function measureWays(network: Network, { from, to, manner }: CostQuestion): Float64Array[] {
+  const travel = new Travel(network, manner, new Closures(network, []))
+  const goals = to.map((point) => spotsAt(travel, point))
+  return from.map((point) => {
+    const { costOf } = explore(travel, fresh(spotsAt(travel, point)))
+    return Float64Array.from(goals, (spots) => Math.min(...spots.map(costOf)))
+  })
+}
+
+export interface ReachQuestion {
+  from: Point[]
+  manner: Manner
+  /** Costs, the lowest first. */
+  breaks: number[]
+  /** One area for all places. */
+  isCommon: boolean
+}
+
+/** By place and by break: what polygons of many parts consist of. */
+export type Reaches = number[][][][][][]
+
+/** In units of web Mercator: fine enough to tell one block from the next. */
+const cell = 50
+/** Metres from a street that still belong to it. */
+const beside = 75
+
+/** Where one gets at certain costs. */
+export function measureReach(network: Network, { from, manner, breaks, isCommon }: ReachQuestion): Reaches {
+  const travel = new Travel(network, manner, new Closures(network, []))
+  const raster = rasterOf(network)
+  const starts = from.map((point) => spotsAt(travel, point))
+  return (isCommon ? [starts.flat()] : starts).map((spots) => {
+    const { costOf } = explore(travel, fresh(spots))
+    const costs = raster.cells.map((cell) => Math.min(Number.POSITIVE_INFINITY, ...(cell ?? []).map(costOf)))
+    return breaks.map((most) => {
+      // Far beyond the edge all costs are alike, so that they don't draw it in.
+      const left = costs.map((cost) => most - Math.min(cost, 1.5 * most))
+      const [{ coordinates }] = contours().size([raster.width, raster.height]).thresholds([0])(left)
+      return coordinates.map((polygon) =>
+        polygon.map((ring) => ring.map(([x, y]) => [raster.west + x * cell, raster.south + y * cell])),
+      )
+    })
+  })
+}
+
+/** One route after the other. */
+export function connect(
+  network: Network,
+  { pairs, manner }: { pairs: [Point, Point][]; manner: Manner },
+): Answer[] {
+  const travel = new Travel(network, manner, new Closures(network, []))
+  const how = { manner, barriers: [], avoidsClosed: true }
+  const counts: CostName[] = ['Kilometers', manner.time]
+  return pairs.map((pair) =>
+    solveRoute(network, { ...how, counts, stops: pair.map((at) => ({ at, curb: 0 })) }, travel),
+  )
+}
+
+const fresh = (spots: Spot[]) => spots.map((spot) => ({ ...spot, cost: 0 }))
+
+function spotsAt(travel: Travel, point: Point): Spot[] {
+  const found = travel.network.find(point, (spot) => travel.mayBeAt(spot))
+  return found && found.distance <= reach ? found.spots : []
+}
+
+interface Raster {
+  west: number
+  south: number
+  width: number
+  height: number
+  /** Where each cell's middle meets the nearest street, in both directions. */
+  cells: (Spot[] | undefined)[]
+}
+
+const rasters = new WeakMap<Network, Raster>()
+
+function rasterOf(network: Network): Raster {
+  const known = rasters.get(network)
+  if (known) return known
+  const [xs, ys] = [0, 1].map((axis) => network.crossings.map((point) => point[axis]))
+  const margin = beside / network.scale + cell
+  const [west, south] = [Math.min(...xs) - margin, Math.min(...ys) - margin]
+  const width = Math.ceil((Math.max(...xs) + margin - west) / cell)
+  const height = Math.ceil((Math.max(...ys) + margin - south) / cell)
+  const cells = Array.from({ length: width * height }, (_, index) => {
+    const middle: Point = [
+      west + ((index % width) + 0.5) * cell,
+      south + (Math.floor(index / width) + 0.5) * cell,
+    ]
+    const found = network.find(middle, () => true)
+    return found && found.distance <= beside ? found.spots.slice(0, 2) : undefined
+  })
+  const raster = { west, south, width, height, cells }
+  rasters.set(network, raster)
+  return raster
+}
