@@ -6,6 +6,7 @@ import directImports from './build/directImports.ts'
 import fewFiles from './build/fewFiles.ts'
 import plainFiles from './build/plainFiles.ts'
 import publishedModules from './build/publishedModules.ts'
+import reloadForStyles from './build/reloadForStyles.ts'
 import widgetManifests from './build/widgetManifests.ts'
 import { findBrowser } from './scripts/browser.mjs'
 
@@ -28,6 +29,7 @@ export default defineConfig({
     fewFiles(app),
     directImports(),
     compressedFiles(),
+    reloadForStyles(),
   ],
   server: { proxy: { '^/(portal|server|demo|files|switch|builder|orlune|REST)(/|$)': services() } },
   build: {

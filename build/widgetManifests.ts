@@ -11,13 +11,21 @@ const fileName = 'widgets/widgets-manifest.json'
 export default function widgetManifests(app: string): Plugin {
   return {
     name: 'widget-manifests',
-    apply: 'build',
+    configureServer({ middlewares }) {
+      middlewares.use(`/${fileName}`, (_request, response) => {
+        response.setHeader('Content-Type', 'application/json')
+        response.end(gather(app))
+      })
+    },
     generateBundle() {
-      const folders = ['widgets', 'themes'].flatMap((place) => foldersIn(app, place))
-      const manifests = Object.fromEntries(folders.map((folder) => [`${folder}/Widget`, read(app + folder)]))
-      this.emitFile({ type: 'asset', fileName, source: JSON.stringify(manifests) })
+      this.emitFile({ type: 'asset', fileName, source: gather(app) })
     },
   }
+}
+
+function gather(app: string): string {
+  const folders = ['widgets', 'themes'].flatMap((place) => foldersIn(app, place))
+  return JSON.stringify(Object.fromEntries(folders.map((folder) => [`${folder}/Widget`, read(app + folder)])))
 }
 
 /** A theme has a manifest, too, in the folder right below `themes`. */

@@ -30,7 +30,7 @@ const layersOf = (page: Page, id: string) =>
 
 test('a file becomes places on the map, and with another value others', async () => {
   const { page, errors } = await openApplication('?config=configs/planning.json')
-  await page.getByRole('button', { name: 'Put a table on the map' }).click()
+  await page.getByRole('button', { name: 'Put a Table on the Map' }).click()
   const form = page.locator('.kesto-widget-geoprocessing')
   const execute = form.getByRole('button', { name: 'Execute' })
   await execute.click()
@@ -160,7 +160,7 @@ test('a shapefile lies on the map until it is cleared, and one with a missing pa
 
 test('a phone has room for the form and for the map', async () => {
   const { page } = await openApplication('?config=configs/planning.json', phone)
-  await page.getByRole('button', { name: 'What lies nearby' }).tap()
+  await page.getByRole('button', { name: 'What Lies Nearby' }).tap()
   await drawBox(page, 'nearbyArea', [120, 200], [160, 230])
   await page.getByRole('button', { name: 'Execute' }).tap()
   await page.getByText('How much there is').waitFor()

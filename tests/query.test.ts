@@ -11,7 +11,7 @@ const buttonIn = (page: Page | FrameLocator) => (name: string) =>
 test('the parcels of an owner in a drawn area: found, read, and kept as a layer', async () => {
   const { page, errors } = await openApplication('?config=configs/city.json')
   const button = buttonIn(page)
-  await button('Find records').click()
+  await button('Find Records').click()
   await button('Parcels of an owner').click()
   await page.getByRole('textbox', { name: 'Owner' }).fill('trust')
   await page.getByRole('checkbox', { name: 'Only in a part of the map' }).check()
@@ -49,7 +49,7 @@ test('the parcels of an owner in a drawn area: found, read, and kept as a layer'
 test('the keyboard alone leads from the question to the place on the map', async () => {
   const { page } = await openApplication('?config=configs/city.json')
   const { keyboard } = page
-  await buttonIn(page)('Find records').press('Enter')
+  await buttonIn(page)('Find Records').press('Enter')
   await buttonIn(page)('Parcels of an owner').press('Enter')
   await page.getByRole('heading', { name: 'Parcels of an owner' }).waitFor()
   await keyboard.press('Tab')
@@ -66,7 +66,7 @@ test('on a phone the pop-up begins as the title of the result', async () => {
   const { page } = await openApplication('?config=configs/city.json', phone)
   const button = buttonIn(page)
   await button('more').click()
-  await page.getByText('Find records').click()
+  await page.getByText('Find Records').click()
   await button('High buildings and their inspections').tap()
   await button('Apply').tap()
   const first = page.locator('.query-result-item').first()
@@ -78,7 +78,7 @@ test('on a phone the pop-up begins as the title of the result', async () => {
 test('whatever fails is said where it is looked for, and can be asked again', async () => {
   const { page } = await openApplication('?config=configs/city.json')
   const button = buttonIn(page)
-  await button('Find records').click()
+  await button('Find Records').click()
   await button('Requests that are not done').waitFor()
   await page.clock.install()
   const steps = [

@@ -3,6 +3,7 @@ import type CorvaneMap from 'corvane/map'
 import { md5 } from 'js-md5'
 import type { AppConfig } from './AppConfig'
 import tokenUtils from './tokenUtils'
+import layersAsFound from './utils/layersAsFound'
 
 export interface LayerOptions {
   [layerInfoId: string]: { visible: boolean }
@@ -61,7 +62,7 @@ export default class AppStateManager {
     if (!map || tokenUtils.isInConfigOrPreviewWindow()) return
     const layers: LayerOptions = {}
     layerInfos?.traversal((info) => {
-      layers[info.id] = { visible: info.isVisible() }
+      layers[info.id] = { visible: layersAsFound.get(info.id) ?? info.isVisible() }
     })
     const { xmin, ymin, xmax, ymax, spatialReference } = map.extent
     const { wkid, wkt } = spatialReference

@@ -5,6 +5,9 @@ import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapSe
 import type StreamLayer from 'corvane/layers/StreamLayer'
 import type CorvaneMap from 'corvane/map'
 import orluneUtils, { type WebMapResponse } from 'corvane/orlune/utils'
+import type { AppConfig } from 'kesto/AppConfig'
+import AppStateManager from 'kesto/AppStateManager'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { afterEach, expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -103,6 +106,25 @@ test('closing leaves layers, sublayers and symbols as they were', async () => {
     widget.setState('opened')
     widget.onOpen()
   }
+})
+
+test('the application remembers the layers as they were before the panel opened', async () => {
+  const state = AppStateManager.getInstance({ id: 'panel-test' })
+  state.setRawAppConfig({ map: { itemId: 'control-room' } } as AppConfig)
+  const map = await openWebMap('control-room')
+  const traffic = map.getLayer('traffic') as OrluneDynamicMapServiceLayer
+  traffic.setVisibleLayers([0])
+  const widget = await open([recordOf('requests'), recordOf('traffic_1'), recordOf('traffic_0')], {}, map)
+  await vi.waitFor(() => expect(map.getLayer('requests')!.visible).toBe(false))
+  const remembered = async () => {
+    state.savePfbAppState(map, await LayerInfos.getInstance(map, map.itemInfo))
+    const { layers } = await state.getPfbAppState()
+    return ['requests', 'traffic_0', 'traffic_1'].map((id) => layers![id]!.visible)
+  }
+  expect(await remembered()).toEqual([true, true, false])
+  widget.onClose()
+  map.getLayer('requests')!.hide()
+  expect(await remembered()).toEqual([false, true, false])
 })
 
 test('a collection is read once, and each of its layers gets its own features', async () => {

@@ -2,6 +2,7 @@ import type Layer from 'corvane/layers/layer'
 import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import type CorvaneMap from 'corvane/map'
 import { isSameAddress } from 'kesto/places/layerDetails'
+import layersAsFound from 'kesto/utils/layersAsFound'
 
 /** Shows on the map the layer of the chart that is looked at, and gives all layers back as they were. */
 export default class ChartLayers {
@@ -18,7 +19,10 @@ export default class ChartLayers {
   }
 
   restore(): void {
-    for (const undo of this.#undo.values()) undo()
+    for (const [id, undo] of this.#undo) {
+      undo()
+      layersAsFound.delete(id)
+    }
     this.#undo.clear()
   }
 
@@ -40,8 +44,11 @@ export default class ChartLayers {
     set: (layer: L, isShown: boolean) => void,
   ): void {
     if (wasShown === isShown) return
-    const key = `${layer.id}/${part}`
-    if (!this.#undo.has(key)) this.#undo.set(key, () => set(layer, wasShown))
+    const id = part ? `${layer.id}_${part}` : layer.id
+    if (!this.#undo.has(id)) {
+      this.#undo.set(id, () => set(layer, wasShown))
+      layersAsFound.set(id, wasShown)
+    }
     set(layer, isShown)
   }
 }

@@ -4,7 +4,7 @@ import greenery from '../../database/tables/greenery'
 import lamps from '../../database/tables/lamps'
 import requests from '../../database/tables/requests'
 import signs from '../../database/tables/signs'
-import { featureLayer, hosted, mapService, popup, server, type default as WebMap } from './WebMap'
+import { featureLayer, hosted, mapService, popup, server, sublayer, type default as WebMap } from './WebMap'
 
 const space = `${server}/PublicSpace`
 const onlySelected = { mode: 2 }
@@ -20,7 +20,10 @@ const map: WebMap = {
     [-96.6946, 40.8178],
   ],
   layers: [
-    mapService('lamps-and-greenery', 'Lamps and Greenery', `${space}/MapServer`, { visibleLayers: [2, 4] }),
+    mapService('lamps-and-greenery', 'Lamps and Greenery', `${space}/MapServer`, {
+      visibleLayers: [2, 4],
+      layers: [sublayer(2, popup('{LAMP_NO}', lamps.fields)), sublayer(4, popup('{KIND}', greenery.fields))],
+    }),
     featureLayer('greenery', 'Greenery', `${space}/FeatureServer/4`, {
       popupInfo: popup('{KIND}', greenery.fields),
       ...onlySelected,

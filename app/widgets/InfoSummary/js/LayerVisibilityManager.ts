@@ -1,5 +1,6 @@
 import type Layer from 'corvane/layers/layer'
 import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import layersAsFound from 'kesto/utils/layersAsFound'
 import type { Entry } from './Entry'
 import type { Source } from './findSource'
 
@@ -30,7 +31,10 @@ export default class LayerVisibilityManager {
 
   private showLayer(layer: Layer, visible: boolean): void {
     if (layer.visible === visible) return
-    if (!this.#layers.has(layer)) this.#layers.set(layer, layer.visible)
+    if (!this.#layers.has(layer)) {
+      this.#layers.set(layer, layer.visible)
+      layersAsFound.set(layer.id, layer.visible)
+    }
     layer.setVisibility(visible)
   }
 
@@ -39,14 +43,23 @@ export default class LayerVisibilityManager {
     if (isShown === visible) return
     const found = this.#sublayers.get(layer) ?? new Map<number, boolean>()
     this.#sublayers.set(layer, found)
-    if (!found.has(id)) found.set(id, isShown)
+    if (!found.has(id)) {
+      found.set(id, isShown)
+      layersAsFound.set(`${layer.id}_${id}`, isShown)
+    }
     setShown(layer, new Map([[id, visible]]))
   }
 
   /** What the user has switched elsewhere meanwhile stays so. */
   resetLayerVisibility(): void {
-    for (const [layer, visible] of this.#layers) layer.setVisibility(visible)
-    for (const [layer, found] of this.#sublayers) setShown(layer, found)
+    for (const [layer, visible] of this.#layers) {
+      layer.setVisibility(visible)
+      layersAsFound.delete(layer.id)
+    }
+    for (const [layer, found] of this.#sublayers) {
+      setShown(layer, found)
+      for (const id of found.keys()) layersAsFound.delete(`${layer.id}_${id}`)
+    }
     this.#layers.clear()
     this.#sublayers.clear()
   }
