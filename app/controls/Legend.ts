@@ -1,4 +1,3 @@
-import Color from 'corvane/Color'
 import Legend, { type LegendOptions } from 'corvane/controls/Legend'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import CorvaneMap from 'corvane/map'
@@ -53,14 +52,14 @@ const breaks = {
 const heat = {
   type: 'heatmap',
   field: 'POPULATION',
-  colors: [pale, blue, red].map((color) => Color.fromJson(color)),
+  colors: [pale, blue, red],
 }
 const dots = {
   type: 'dotDensity',
   ...{ dotSize: 2, dotValue: 100, legendOptions: { valueUnit: 'people', dotCoverage: 20 } },
   fields: [
-    { name: 'YOUNG', alias: 'Under 18', color: Color.fromJson(blue) },
-    { name: 'OLD', alias: '18 and over', color: Color.fromJson(red) },
+    { name: 'YOUNG', alias: 'Under 18', color: blue },
+    { name: 'OLD', alias: '18 and over', color: red },
   ],
 }
 const simple = (symbol: object, ...visualVariables: object[]) => ({ type: 'simple', symbol, visualVariables })

@@ -43,6 +43,8 @@ const ended = (layer: VectorTileLayer) => new Promise((resolve) => layer.once('u
 const colorAt = (x: number, y: number) => [...pictureOf(map!).getContext('2d')!.getImageData(x, y, 1, 1).data]
 
 it('draws a service by its own style, also closer than its last tiles', async () => {
+  // The modules of a test page alone fill what browsers remember.
+  performance.setResourceTimingBufferSize(5000)
   const layer = new VectorTileLayer(service)
   await whenLoaded(layer)
   expect(layer).toMatchObject({
