@@ -1,11 +1,8 @@
-import { readFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
 import type { Frame, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import expectReadable from './expectReadable'
 import { openApplication } from './openPage'
 import town, { headerOf, mapBelowHeader } from './town'
-
-const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
 const widget = (name: string) => ({ uri: `widgets/${name}/Widget` })
 const config = {
@@ -86,16 +83,4 @@ async function changeStyle(frame: Frame, theme: string, style: string): Promise<
   )
   const sheet = `themes/${theme}/styles/${style}/style.css`
   await frame.waitForFunction(`document.getElementById('theme_current_style')?.href.endsWith('${sheet}')`)
-}
-
-/** A change of style changes colours only. */
-async function expectReadable(frame: Frame, what: string, onlyColours: boolean): Promise<void> {
-  await frame.waitForFunction(
-    'document.getAnimations().every(({ effect }) => effect.getTiming().iterations === Infinity)',
-  )
-  const runOnly = onlyColours ? ['color-contrast'] : ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa']
-  await frame.evaluate(`globalThis.axe ?? (() => { ${checker} })()`)
-  const violations = await frame.evaluate(`axe.run({ runOnly: ${JSON.stringify(runOnly)} })
-    .then(({ violations }) => violations.flatMap(({ id, nodes }) => nodes.map(({ html, any }) => [id, html.slice(0, 150), any[0]?.message])))`)
-  expect.soft(violations, what).toEqual([])
 }

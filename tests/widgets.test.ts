@@ -1,6 +1,8 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import disturb, { failures } from './disturb'
+import expectReadable from './expectReadable'
 import { inPage, openApplication } from './openPage'
 import town from './town'
 
@@ -31,7 +33,10 @@ const settings: Record<string, object> = {
   DistrictLookup: {
     closeable: true,
     config: {
-      precinctLayerInfo: { url: `${districts}0`, popupInfo: { title: '{NAME}' } },
+      precinctLayerInfo: {
+        url: `${districts}0`,
+        popupInfo: { title: '{NAME}', fieldInfos: [{ fieldName: 'NAME', label: 'District', visible: true }] },
+      },
       pollingPlaceLayerInfo: { url: `${districts}3`, relationShipId: 2, popupInfo: { title: '{PLACE}' } },
     },
   },
@@ -93,10 +98,15 @@ const opening = (id: string) => `
   const manager = WidgetManager.getInstance()
   const widget = await manager.triggerWidgetOpen('${id}')`
 
+const closing = `
+  const panel = manager.getPanelOf(widget)
+  if (panel) await _panelManager.closePanel(panel)
+  else manager.closeWidget(widget)`
+
 const lightBaseMap = 'role=link[name="Light"s]'
 
 /** What a widget asks for when it is opened, the text by which the user knows that it is missing, and what comes. */
-test.each([
+const requests: [id: string, address: RegExp, says: string | RegExp, arrives: string][] = [
   ['BasemapGallery', /community\/groups/, /server|service/, lightBaseMap],
   ['BasemapGallery', /light-base-map\/data/, "These base maps can't be read at present: Light", lightBaseMap],
   ['Geoprocessing', /Nearby\/GPServer\/\?/, /server|service/, 'input[aria-label="How far"]'],
@@ -135,7 +145,14 @@ test.each([
     'text="1/1 processed, 1 enriched against Districts"',
   ],
   ['Summary', /outStatistics/, /server|service|loaded/, 'option:nth-child(2)'],
-])('%s says that %s failed in whatever way, and gets it in the end', async (id, address, says, arrives) => {
+]
+
+async function open(page: Page, id: string) {
+  await inPage(page, opening(id))
+  if (id === 'DarUzuzur') await page.locator('input[type=file]').setInputFiles(places)
+}
+
+test.each(requests)('%s says that %s failed, and gets it in the end', async (id, address, says, arrives) => {
   // Some look for a place first.
   const { page } = await openApplication('?find=1302 S Street, Lincoln', { config: withWidgets(id) })
   await page.locator('.kesto-widget-onscreen-icon').waitFor()
@@ -147,10 +164,8 @@ test.each([
     const next = await disturb(page, address, failure)
     await clear()
     clear = next
-    if (failure === failures[0]) {
-      await inPage(page, opening(id))
-      if (id === 'DarUzuzur') await page.locator('input[type=file]').setInputFiles(places)
-    } else await again.click()
+    if (failure === failures[0]) await open(page, id)
+    else await again.click()
     if (failure === 'silence') while (!(await again.isVisible())) await page.clock.runFor(1000)
     else await page.getByText(says).waitFor()
   }
@@ -178,8 +193,41 @@ test('measuring in pictures says that it failed in whatever way, and comes to it
   await page.getByText('X : -10,7').waitFor()
 })
 
+const names = readdirSync('app/widgets').filter((name) => existsSync(`app/widgets/${name}/Widget.ts`))
+
+/** White on dark, as a theme's style may have it. */
+const dark = `:root {
+  --kesto-accent: #6fb1ef; --kesto-accent-hover: #93c5f5; --kesto-accent-soft: #24405c; --kesto-on-accent: #10161d;
+  --kesto-text: #eef1f5; --kesto-text-quiet: #aeb8c4; --kesto-text-disabled: #77828f;
+  --kesto-background: #1e242c; --kesto-background-quiet: #262d36; --kesto-background-hover: #323b46;
+  --kesto-border: #434e5b; --kesto-border-strong: #8590a0;
+  --kesto-error: #ff9d94; --kesto-error-soft: #4a2220; --kesto-warning: #f0b45a; --kesto-success: #6fce96;
+  color-scheme: dark;
+}`
+
+test('everybody can read and use what opens in a panel, in dark colours, too', async () => {
+  // What lies on the map itself would cover the others.
+  const inPanels = names.filter(
+    (name) => !readFileSync(`app/widgets/${name}/manifest.json`, 'utf8').includes('"inPanel": false'),
+  )
+  const { page } = await openApplication('?find=1302 S Street, Lincoln', { config: withWidgets(...inPanels) })
+  await page.locator('.kesto-widget-onscreen-icon').first().waitFor()
+  // So many in one place would be covered by what is opened.
+  await page.addStyleTag({ content: '.kesto-widget-onscreen-icon { visibility: hidden }' })
+  for (const name of inPanels) {
+    await open(page, name)
+    for (const [id, , , arrives] of requests)
+      if (id === name) await page.locator(arrives).first().waitFor({ state: 'attached' })
+    await page.waitForFunction("!document.querySelector('[aria-busy=true]')")
+    await expectReadable(page, name, false)
+    const style = await page.addStyleTag({ content: dark })
+    await expectReadable(page, `${name}, dark`, true)
+    await style.evaluate((node) => (node as Element).remove())
+    await inPage(page, `${opening(name)}; ${closing}`)
+  }
+}, 180_000)
+
 test('widgets leave the map and the page as they found them', async () => {
-  const names = readdirSync('app/widgets').filter((name) => existsSync(`app/widgets/${name}/Widget.ts`))
   const { page, errors } = await openApplication('', { config: withWidgets(...names) })
   await page.locator('.kesto-widget-onscreen-icon').first().waitFor()
   const openAndClose = (id: string) =>
@@ -190,9 +238,7 @@ test('widgets leave the map and the page as they found them', async () => {
       for (let i = 0; i < 3; i++) {
         await manager.triggerWidgetOpen('${id}')
         await pause(20)
-        const panel = manager.getPanelOf(widget)
-        if (panel) await _panelManager.closePanel(panel)
-        else manager.closeWidget(widget)
+        ${closing}
       }
       await pause(150)
       const { layerIds, graphicsLayerIds, graphics, root } = _viewerMap

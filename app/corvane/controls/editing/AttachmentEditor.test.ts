@@ -26,7 +26,7 @@ async function addRequest(layer: FeatureLayer): Promise<Graphic> {
   return feature
 }
 
-const list = () => editor.domNode.querySelector('[role="list"]')!
+const list = () => editor.domNode.querySelector('.files')!
 const names = () => [...list().querySelectorAll('.name')].map(({ textContent }) => textContent)
 const failures = () => [...editor.domNode.querySelectorAll('.failure > span')].map((one) => one.textContent)
 const waiting = () => editor.domNode.querySelector('.upload')?.textContent

@@ -13,7 +13,7 @@ const texts = jsapi.widgets.attachmentEditor
 const template = `
 <div class="corvaneAttachmentEditor" role="group" aria-label="\${NLS_attachments}">
   <div class="title">\${NLS_attachments}</div>
-  <div role="list" data-attach-point="_attachmentList"></div>
+  <div class="files" data-attach-point="_attachmentList"></div>
   <form data-attach-point="_uploadForm">
     <label>
       <input type="file" name="attachment" data-attach-point="_uploadField">
@@ -103,6 +103,7 @@ export default class AttachmentEditor extends Control {
   }
 
   #showEntries(entries: Element[]): void {
+    this.#list.role = entries.length ? 'list' : null
     this.#list.replaceChildren(...(entries.length ? entries : [texts.NLS_none]))
   }
 

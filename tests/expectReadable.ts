@@ -1,0 +1,22 @@
+import { readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import type { Frame, Page } from 'playwright-core'
+import { expect } from 'vitest'
+
+const checker = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
+
+/** Everybody can read and use what the page shows; a change of style changes colours only. */
+export default async function expectReadable(
+  page: Page | Frame,
+  what: string,
+  onlyColours: boolean,
+): Promise<void> {
+  await page.waitForFunction(
+    'document.getAnimations().every(({ effect }) => effect.getTiming().iterations === Infinity)',
+  )
+  const runOnly = onlyColours ? ['color-contrast'] : ['wcag2a', 'wcag2aa', 'wcag21a', 'wcag21aa', 'wcag22aa']
+  await page.evaluate(`globalThis.axe ?? (() => { ${checker} })()`)
+  const violations = await page.evaluate(`axe.run({ runOnly: ${JSON.stringify(runOnly)} })
+    .then(({ violations }) => violations.flatMap(({ id, nodes }) => nodes.map(({ html, any }) => [id, html.slice(0, 150), any[0]?.message])))`)
+  expect.soft(violations, what).toEqual([])
+}
