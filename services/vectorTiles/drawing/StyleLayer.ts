@@ -18,7 +18,8 @@ export interface LayerJson {
   paint?: Record<string, unknown>
 }
 
-type Specifications = Record<string, Record<string, { default?: unknown }>>
+/** What there is to set for each kind of layer. */
+type Known = Record<string, Record<string, { default?: unknown }>>
 
 /** One layer of a style document at one zoom. */
 export default class StyleLayer {
@@ -51,17 +52,12 @@ export default class StyleLayer {
   value<T>(name: string, feature?: VectorTileFeature): T {
     const kind = this.json.paint && name in this.json.paint ? 'paint' : 'layout'
     const given = this.json[kind]?.[name]
-    const specifications = latest as unknown as Specifications
-    const specification =
-      specifications[`paint_${this.type}`]?.[name] ?? specifications[`layout_${this.type}`]?.[name]
-    if (given === undefined) return specification?.default as T
+    const known = latest as unknown as Known
+    const property = known[`paint_${this.type}`]?.[name] ?? known[`layout_${this.type}`]?.[name]
+    if (given === undefined) return property?.default as T
     let expression = this.#expressions.get(name)
     if (!expression) {
-      expression = normalizePropertyExpression(
-        given as never,
-        `${this.json.id}.${name}`,
-        specification as never,
-      )
+      expression = normalizePropertyExpression(given as never, `${this.json.id}.${name}`, property as never)
       this.#expressions.set(name, expression)
     }
     return expression.evaluate(this.#globals, feature && asFeature(feature)) as T
