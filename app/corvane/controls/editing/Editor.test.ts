@@ -29,12 +29,17 @@ beforeEach(async () => {
   await map.centerAt(new Point(-4e6 - 1e5 * ++sea, -5e6 + Math.round(Math.random() * 9e5), 102100))
   await map.setScale(5000)
 })
-afterEach(() => {
+afterEach(async () => {
   vi.restoreAllMocks()
+  vi.useRealTimers()
   editor?.destroy()
+  // Others zoom to where the town's projects are.
+  const layer = new FeatureLayer(projects)
+  await whenLoaded(layer)
+  const { features } = await layer.queryFeatures({ geometry: map.extent })
+  if (features.length) await layer.applyEdits(null, null, features)
   map.destroy()
   map.container.remove()
-  vi.useRealTimers()
 })
 
 async function open(address: string, settings: Partial<EditorOptions> = {}) {
