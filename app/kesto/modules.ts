@@ -1,46 +1,50 @@
 import { readText } from 'toolkit/files'
 import { loadBundle, type Texts } from 'toolkit/i18n'
 import registry from 'toolkit/registry'
+import { addClasses } from './moduleIds'
 
 // The patterns must stand here as they are: the build reads them.
-const classes = import.meta.glob([
-  '../widgets/**/{Widget,VersionManager}.{ts,js}',
-  '../widgets/**/setting/Setting.{ts,js}',
-  '../themes/*/{main,VersionManager}.{ts,js}',
-  '../themes/*/panels/*/Panel.{ts,js}',
-  '../themes/*/widgets/*/{Widget,VersionManager}.{ts,js}',
-  '../themes/*/widgets/*/setting/Setting.{ts,js}',
-])
+addClasses(
+  import.meta.glob([
+    '../widgets/**/{Widget,VersionManager}.{ts,js}',
+    '../themes/*/{main,VersionManager}.{ts,js}',
+    '../themes/*/panels/*/Panel.{ts,js}',
+    '../themes/*/widgets/*/{Widget,VersionManager}.{ts,js}',
+  ]),
+)
 const templates = import.meta.glob<string>(
-  ['../widgets/**/*.html', '../themes/*/widgets/**/*.html', '../themes/*/panels/**/*.html'],
+  ['../widgets/**/*.html', '../themes/*/widgets/**/*.html', '../themes/*/panels/**/*.html', '!**/setting/**'],
   { query: '?raw', import: 'default' },
 )
-const styles = import.meta.glob<string>(['../widgets/**/*.css', '../themes/*/widgets/**/*.css'], {
-  query: '?raw',
-  import: 'default',
-})
-
-registry.add(
-  Object.fromEntries(
-    Object.entries(classes).map(([file, load]) => [file.replace(/^\.\.\/|\.[jt]s$/g, ''), load]),
-  ),
+const styles = import.meta.glob<string>(
+  ['../widgets/**/*.css', '../themes/*/widgets/**/*.css', '!**/setting/**'],
+  { query: '?raw', import: 'default' },
 )
+
 registry.add({
   'kesto/OnScreenWidgetPanel': () => import('./OnScreenWidgetPanel'),
 })
 
+/** Settings pages have a list of their own: whoever looks at a map doesn't wait for it. */
+async function filesBeside(path: string): Promise<{ templates: typeof templates; styles: typeof styles }> {
+  return path.includes('/setting/') ? import('./settingModules') : { templates, styles }
+}
+
 /** The class of a widget, a settings page, a panel or a version manager, or a theme's entry, by module id. */
-export function loadModule(id: string): Promise<unknown> {
+export async function loadModule(id: string): Promise<unknown> {
+  await filesBeside(id)
   return registry.load(id)
 }
 
 /** A template by its file's path, such as `widgets/Demo/Widget.html`. */
 export async function loadTemplate(path: string): Promise<string> {
+  const { templates } = await filesBeside(path)
   return templates[`../${path}`]?.() ?? readText(path)
 }
 
 /** The text of a style sheet that came with the build; the sheets of themes and added widgets stay files. */
 export async function loadStyleText(path: string): Promise<string | undefined> {
+  const { styles } = await filesBeside(path)
   return styles[`../${path}`]?.()
 }
 

@@ -1,0 +1,7 @@
+import registry from 'toolkit/registry'
+
+/** Makes classes known under their files' paths. */
+export function addClasses(files: Record<string, () => Promise<unknown>>): void {
+  const byId = Object.entries(files).map(([file, load]) => [file.replace(/^\.\.\/|\.[jt]s$/g, ''), load])
+  registry.add(Object.fromEntries(byId))
+}

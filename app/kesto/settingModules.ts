@@ -1,0 +1,17 @@
+import { addClasses } from './moduleIds'
+
+// The patterns must stand here as they are: the build reads them.
+addClasses(
+  import.meta.glob([
+    '../widgets/**/setting/Setting.{ts,js}',
+    '../themes/*/widgets/*/setting/Setting.{ts,js}',
+  ]),
+)
+export const templates = import.meta.glob<string>(
+  ['../widgets/**/setting/**/*.html', '../themes/*/widgets/**/setting/**/*.html'],
+  { query: '?raw', import: 'default' },
+)
+export const styles = import.meta.glob<string>(
+  ['../widgets/**/setting/**/*.css', '../themes/*/widgets/**/setting/**/*.css'],
+  { query: '?raw', import: 'default' },
+)
