@@ -20,7 +20,8 @@ const projects = `${services}/server/rest/services/CityProjects/FeatureServer/1`
 
 let map: CorvaneMap
 let editor: Editor
-/** Each test has a place of its own in the sea. */
+const ocean = new Extent(-6e6, -5.1e6, -3.9e6, -3.9e6, 102100)
+/** Each test has a place of its own in there. */
 let sea = 0
 
 beforeEach(async () => {
@@ -36,7 +37,7 @@ afterEach(async () => {
   // Others zoom to where the town's projects are.
   const layer = new FeatureLayer(projects)
   await whenLoaded(layer)
-  const { features } = await layer.queryFeatures({ geometry: map.extent })
+  const { features } = await layer.queryFeatures({ geometry: ocean })
   if (features.length) await layer.applyEdits(null, null, features)
   map.destroy()
   map.container.remove()
