@@ -103,8 +103,10 @@ export default class LayoutManager extends Control {
       if (result.status === 'rejected') console.error(result.reason)
     // Another theme may have been chosen meanwhile.
     const latest = this.appConfig
-    this.#titleBar?.remove()
-    if (!this.map && latest && name === latest.theme?.name) this.#titleBar = showTitleBar(latest)
+    if (!this.map && latest && name === latest.theme?.name) {
+      this.#titleBar?.remove()
+      this.#titleBar = showTitleBar(latest)
+    }
     await loading
   }
 
