@@ -153,6 +153,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       const listed = { ...entry, record, features: [] }
       this.updateLayers.push(listed)
       layersTable.keep(listed)
+      if (config.toggleLayersOnOpen) entry.layer.setVisibility(true)
     }
     const { length } = this.updateLayers
     layersTable.domNode.hidden = !length
@@ -213,7 +214,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     // Nobody may want the others any more.
     signal.throwIfAborted()
     if (!feature) return []
-    if (this.toolType === 'Feature') return this._selectInShape(queryByShape(feature.geometry!, this.map))
+    if (this.toolType === 'Feature') return this._selectInShape(queryByShape(feature.geometry!))
     const { title, layer } = this.selectByLayer!
     const field = layer.getField(this.config.selectByLayer?.queryField ?? '')
     const value = field && feature.attributes[field.name]

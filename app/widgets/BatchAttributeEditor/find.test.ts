@@ -1,6 +1,26 @@
+import Polyline from 'corvane/geometry/Polyline'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
-import { expect, test } from 'vitest'
-import { queryByValue } from './find'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, onTestFinished, test } from 'vitest'
+import { queryByShape, queryByValue } from './find'
+
+test('a line that was drawn may miss by pixels; one of a layer touches the same at every scale', async () => {
+  const map = await openWebMap('public-space')
+  onTestFinished(() => map.destroy())
+  await map.setScale(100_000)
+  const line = new Polyline({
+    paths: [
+      [
+        [0, 0],
+        [100, 0],
+      ],
+    ],
+    spatialReference: { wkid: 102100 },
+  })
+  const heightOf = ({ geometry }: ReturnType<typeof queryByShape>) => geometry!.getExtent()!.getHeight()
+  expect(heightOf(queryByShape(line))).toBeCloseTo(20, 0)
+  expect(heightOf(queryByShape(line, map))).toBeGreaterThan(200)
+})
 
 test('a value can’t become more than a value', async () => {
   const fields = [

@@ -7,13 +7,14 @@ import textLiteral from 'corvane/layers/textLiteral'
 import type CorvaneMap from 'corvane/map'
 import Query from 'corvane/tasks/query'
 
-/** What a pointer may miss by. */
+/** What lies this near to a point or a line counts as touched; a pointer may miss by more. */
 const tolerance = { metres: 10, pixels: 6 }
 
-/** Finds what a shape touches; nobody hits a point or a line exactly. */
-export function queryByShape(geometry: Geometry, map: CorvaneMap): Partial<Query> {
+/** Finds what a shape touches; the map is the one on which it was drawn by hand. */
+export function queryByShape(geometry: Geometry, map?: CorvaneMap): Partial<Query> {
   const isThin = !['polygon', 'extent'].includes(geometry.type)
-  const metres = Math.max(tolerance.metres, (tolerance.pixels * getScale(map)) / pixelsPerMetre)
+  const missed = map ? (tolerance.pixels * getScale(map)) / pixelsPerMetre : 0
+  const metres = Math.max(tolerance.metres, missed)
   return {
     geometry: isThin ? buffer(geometry, metres, 9001) : geometry,
     spatialRelationship: Query.SPATIAL_REL_INTERSECTS,

@@ -1,0 +1,22 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, onTestFinished, test } from 'vitest'
+import openWidget from '../openWidget.fixture'
+
+test('a layer that comes late is shown and hidden with the widget, too', async () => {
+  const map = await openWebMap('public-space')
+  onTestFinished(() => map.destroy())
+  const lamps = map.getLayer('lamps') as FeatureLayer
+  map.removeLayer(lamps)
+  lamps.setVisibility(false)
+  const updateLayers = [{ id: 'lamps', name: 'Street Lamps' }]
+  const widget = await openWidget('BatchAttributeEditor', {
+    map,
+    config: { updateLayers, toggleLayersOnOpen: true },
+  })
+  map.addLayer(lamps)
+  expect(lamps.visible).toBe(true)
+  widget.setState('closed')
+  widget.onClose()
+  expect(lamps.visible).toBe(false)
+})
