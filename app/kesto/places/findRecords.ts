@@ -57,10 +57,17 @@ export async function findRelated(
   const records: Graphic[] = []
   for (let isMore = true; isMore; query.start = records.length) {
     const page = (await heed(layer.queryRelatedFeatures(query), signal))[objectId]
-    records.push(...(page?.features ?? []))
-    isMore = !!page?.exceededTransferLimit && page.features.length > 0
+    const [first] = page?.features ?? []
+    // A service that doesn't know pages would answer the first one for ever.
+    if (!page || !first || isSameRecord(first, records[0])) break
+    records.push(...page.features)
+    isMore = page.exceededTransferLimit
   }
   return records
+}
+
+function isSameRecord(a: Graphic, b?: Graphic): boolean {
+  return JSON.stringify(a.attributes) === JSON.stringify(b?.attributes)
 }
 
 /** The middle of a bent area may lie in its neighbour. */

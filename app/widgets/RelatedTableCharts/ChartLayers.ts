@@ -21,7 +21,7 @@ export default class ChartLayers {
   restore(): void {
     for (const [id, undo] of this.#undo) {
       undo()
-      layersAsFound.delete(id)
+      layersAsFound.forget(id)
     }
     this.#undo.clear()
   }
@@ -46,8 +46,8 @@ export default class ChartLayers {
     if (wasShown === isShown) return
     const id = part ? `${layer.id}_${part}` : layer.id
     if (!this.#undo.has(id)) {
-      this.#undo.set(id, () => set(layer, wasShown))
-      layersAsFound.set(id, wasShown)
+      const asFound = layersAsFound.keep(id, wasShown)
+      this.#undo.set(id, () => set(layer, asFound))
     }
     set(layer, isShown)
   }

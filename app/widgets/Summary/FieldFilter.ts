@@ -31,7 +31,7 @@ export default class FieldFilter {
     const { name, domain, type } = field
     if (domain?.type === 'codedValue')
       return (domain.codedValues ?? []).map(({ code, name: label }) => [String(code), label])
-    const values = layer.url ? await this.askValues(signal) : valuesIn(layer, name)
+    const values = layer.isServed ? await this.askValues(signal) : valuesIn(layer, name)
     const isDate = kindOf(type) === 'date'
     const choices = values
       .filter((value) => value != null && value !== '')

@@ -76,7 +76,7 @@ function outFieldsOf(source: SearchSource): string[] {
 
 /** Whether a source hands out as few answers as are wanted: without that nothing is suggested while typing. */
 export function isPaged({ locator, featureLayer }: SearchSource): boolean {
-  return !!locator || !!featureLayer?.supportsPagination || !featureLayer?.url
+  return !!locator || !!featureLayer?.supportsPagination || !featureLayer?.isServed
 }
 
 async function featuresOf(layer: FeatureLayer, query: Query, signal?: AbortSignal): Promise<Graphic[]> {

@@ -96,8 +96,8 @@ export default class MapLabels {
     expire()
     return {
       remove: () => {
-        if (this.#layers.get(layer) !== keys) return
         unByKey(keys)
+        if (this.#layers.get(layer) !== keys) return
         this.#layers.delete(layer)
         expire()
         if (this.#layers.size) return

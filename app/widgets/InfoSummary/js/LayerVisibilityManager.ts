@@ -31,10 +31,7 @@ export default class LayerVisibilityManager {
 
   private showLayer(layer: Layer, visible: boolean): void {
     if (layer.visible === visible) return
-    if (!this.#layers.has(layer)) {
-      this.#layers.set(layer, layer.visible)
-      layersAsFound.set(layer.id, layer.visible)
-    }
+    if (!this.#layers.has(layer)) this.#layers.set(layer, layersAsFound.keep(layer.id, layer.visible))
     layer.setVisibility(visible)
   }
 
@@ -43,10 +40,7 @@ export default class LayerVisibilityManager {
     if (isShown === visible) return
     const found = this.#sublayers.get(layer) ?? new Map<number, boolean>()
     this.#sublayers.set(layer, found)
-    if (!found.has(id)) {
-      found.set(id, isShown)
-      layersAsFound.set(`${layer.id}_${id}`, isShown)
-    }
+    if (!found.has(id)) found.set(id, layersAsFound.keep(`${layer.id}_${id}`, isShown))
     setShown(layer, new Map([[id, visible]]))
   }
 
@@ -54,11 +48,11 @@ export default class LayerVisibilityManager {
   resetLayerVisibility(): void {
     for (const [layer, visible] of this.#layers) {
       layer.setVisibility(visible)
-      layersAsFound.delete(layer.id)
+      layersAsFound.forget(layer.id)
     }
     for (const [layer, found] of this.#sublayers) {
       setShown(layer, found)
-      for (const id of found.keys()) layersAsFound.delete(`${layer.id}_${id}`)
+      for (const id of found.keys()) layersAsFound.forget(`${layer.id}_${id}`)
     }
     this.#layers.clear()
     this.#sublayers.clear()

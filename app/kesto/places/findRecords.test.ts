@@ -1,0 +1,29 @@
+import Graphic from 'corvane/graphic'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import { expect, it, vi } from 'vitest'
+import { findRelated } from './findRecords'
+
+const record = (OBJECTID: number) => new Graphic(null, null, { OBJECTID })
+
+function layerWith(pageFrom: (start: number) => Graphic[]) {
+  const queryRelatedFeatures = vi.fn(async ({ start }: { start: number | null }) => {
+    if (queryRelatedFeatures.mock.calls.length > 9) throw new Error('It asks for ever.')
+    return { 7: { features: pageFrom(start ?? 0), exceededTransferLimit: true } }
+  })
+  return { objectIdField: 'OBJECTID', queryRelatedFeatures } as unknown as FeatureLayer
+}
+
+const idsFrom = async (layer: FeatureLayer) => {
+  const { signal } = new AbortController()
+  const found = await findRelated(layer, record(7), { relationShipId: 0 }, signal)
+  return found.map(({ attributes }) => attributes['OBJECTID'])
+}
+
+it('reads related records page by page', async () => {
+  const all = [1, 2, 3, 4, 5].map(record)
+  expect(await idsFrom(layerWith((start) => all.slice(start, start + 2)))).toEqual([1, 2, 3, 4, 5])
+})
+
+it('ends where a service answers the same page again', async () => {
+  expect(await idsFrom(layerWith(() => [1, 2].map(record)))).toEqual([1, 2])
+})
