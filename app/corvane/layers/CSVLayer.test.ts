@@ -81,6 +81,33 @@ it.each<[string, string, number, string, CSVLayerOptions | undefined, RegExp]>([
   await expect(open(options)).rejects.toThrow(message)
 })
 
+it('keeps numbers whose thousands are parted by commas', async () => {
+  answer('People,y,x\n"1,234",1,2\n950,3,4\n')
+  const { graphics } = await open()
+  expect(graphics.map(({ attributes }) => attributes['People'])).toEqual(['1,234', '950'])
+})
+
+it("leaves the map's condition out once it was taken away", async () => {
+  answer('Name,y,x\nA,1,2\nB,3,4\n')
+  const layer = await open({ layerDefinition: { definitionExpression: "Name = 'A'" } })
+  expect(layer.getDefinitionExpression()).toBe("Name = 'A'")
+  layer.setDefinitionExpression(null)
+  const [old] = layer.graphics
+  layer.refresh()
+  await expect.poll(() => layer.graphics[0]).not.toBe(old)
+  expect(layer.getDefinitionExpression()).toBeNull()
+})
+
+it('reads the file once when it is to be read again before it is there', async () => {
+  answer('Name,y,x\nA,1,2\n')
+  const layer = new CSVLayer('/files/places.csv')
+  layer.refresh()
+  await whenLoaded(layer)
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(layer.graphics).toHaveLength(1)
+  expect(fetch).toHaveBeenCalledOnce()
+})
+
 it('keeps what it shows until the file can be read again', async () => {
   answer('Name,y,x\nA,1,2\n')
   const layer = await open()

@@ -21,7 +21,7 @@ export default class CSVLayer extends FeatureLayer {
 
   /** Reads the file again; what is shown stays until it is there. */
   override refresh(): void {
-    void this.#readAgain(++this.#reading)
+    if (this.loaded) void this.#readAgain(++this.#reading)
   }
 
   protected override drawAgain(): void {

@@ -137,13 +137,14 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
       this.takeDefinition(json)
       const { transparency } = json.drawingInfo ?? {}
       if (transparency && options.opacity == null) this.setOpacity(1 - transparency / 100)
-      if (!this.isServed) this.takeFeatures(collection)
+      if (this.isServed) return
+      this.#expression ??= json.definitionExpression || null
+      if (this.#expression) this.#fits = readWhere(this.#expression)
+      this.takeFeatures(collection)
     })
   }
 
-  protected takeFeatures({ layerDefinition, featureSet }: FeatureCollectionJSON): void {
-    this.#expression ??= layerDefinition.definitionExpression || null
-    if (this.#expression) this.#fits = readWhere(this.#expression)
+  protected takeFeatures({ featureSet }: FeatureCollectionJSON): void {
     const reference = featureSet?.spatialReference ?? this.spatialReference
     const { objectIdField } = this
     for (const [index, json] of (featureSet?.features ?? []).entries()) {

@@ -200,6 +200,19 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     )
   }
 
+  /** Keeps what was read, and gives it as the filter leaves it. */
+  protected takePixels(data: PixelData): PixelData {
+    const { pixelFilter } = this
+    const { pixelBlock } = data
+    this.originalPixelData = this.pixelData = data
+    if (!pixelBlock || !pixelFilter) return data
+    // A filter changes what it gets.
+    const copy = Object.assign(pixelBlock.clone(), { pixelType: pixelBlock.pixelType })
+    const filtered = (this.pixelData = { ...data, pixelBlock: copy })
+    pixelFilter(filtered)
+    return filtered
+  }
+
   /** The layer shows without it. */
   #tellMissing(what: string, error: unknown): void {
     console.warn(

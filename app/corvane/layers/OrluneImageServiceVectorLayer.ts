@@ -53,10 +53,9 @@ export default class OrluneImageServiceVectorLayer extends ImageServiceLayerMixi
     const extent = new Extent(left! * side, bottom! * side, right! * side, top! * side, view.spatialReference)
     const imageServiceParameters = { ...this.viewContent(extent, columns, rows), extent }
     const { pixelType } = this
-    const data = await heed(this.raster.read({ imageServiceParameters, pixelType }), signal)
+    const read = await heed(this.raster.read({ imageServiceParameters, pixelType }), signal)
     signal.throwIfAborted()
-    this.originalPixelData = this.pixelData = data
-    this.pixelFilter?.(data)
+    const data = this.takePixels(read)
     if (!data.pixelBlock) return null
 
     const canvas = document.createElement('canvas')

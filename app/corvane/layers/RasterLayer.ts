@@ -77,8 +77,7 @@ export default class RasterLayer extends ImageServiceLayerMixin {
       throw readable(error as Error)
     }
     signal.throwIfAborted()
-    this.#take(data)
-    const { pixelBlock } = this.pixelData!
+    const { pixelBlock } = this.takePixels(data)
     if (!this.drawMode || this.drawType !== '2d') return null
     if (isDecodedByBrowser) return canvas
     if (!pixelBlock) return null
@@ -104,18 +103,6 @@ export default class RasterLayer extends ImageServiceLayerMixin {
       mask,
       statistics: pixels.map(statisticsOf),
     })
-  }
-
-  #take(data: PixelData): void {
-    const { pixelFilter } = this
-    const { pixelBlock } = data
-    this.originalPixelData = data
-    this.pixelData = data
-    if (!pixelBlock || !pixelFilter) return
-    // A filter changes what it gets.
-    const copy = Object.assign(pixelBlock.clone(), { pixelType: pixelBlock.pixelType })
-    this.pixelData = { ...data, pixelBlock: copy }
-    pixelFilter(this.pixelData)
   }
 
   /**

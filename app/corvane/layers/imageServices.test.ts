@@ -251,6 +251,8 @@ it('a vector layer points to where it flows, in the same places however the map 
   await expect.poll(() => place() && isDrawn(0, 0)).toBe(true)
   expect([isDrawn(3, 7), isDrawn(3, -7), isDrawn(-4, 7), isDrawn(-4, -7)]).toEqual([true, true, false, false])
   const before = layer.pixelData!
+  const directions = [before, layer.originalPixelData!].map(({ pixelBlock }) => pixelBlock!.pixels[1]![0])
+  expect(directions).toEqual([90, 0])
   await map.setExtent(middle.offset(37, 0))
   await expect.poll(() => layer.pixelData !== before).toBe(true)
   const step = before.locations![1]![0] - before.locations![0]![0]

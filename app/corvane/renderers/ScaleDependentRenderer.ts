@@ -26,9 +26,9 @@ export default class ScaleDependentRenderer extends Renderer {
 
   /** The one for a zoom level or a scale, as the ranges are; null beside all of them. */
   getRenderer(at: number): Renderer | null {
-    const isIn = ({ minScale, maxScale, minZoom = 0, maxZoom = Infinity }: RendererRange) =>
+    const isIn = ({ minScale, maxScale, minZoom, maxZoom }: RendererRange) =>
       this.rangeType === 'zoom'
-        ? at >= minZoom && at <= maxZoom
+        ? at >= (minZoom ?? 0) && at <= (maxZoom ?? Infinity)
         : at <= (minScale || Infinity) && at > (maxScale || 0)
     return this.rendererInfos.find(isIn)?.renderer ?? null
   }

@@ -183,3 +183,19 @@ it('names features, none on another', async () => {
   map.removeLayer(layer)
   await expect.poll(texts).toBeNull()
 })
+
+it('names a feature on its own marker where that is wished', async () => {
+  const labelingInfo: LabelClassJSON[] = [
+    { labelExpression: '[KIND]', labelPlacement: 'PointLabelPlacementCenterCenter' },
+  ]
+  const large = { type: 'simple', symbol: { ...marker(blue), size: 40 } }
+  await show(large, [point(200, 150, { KIND: 8 })], { drawingInfo: { labelingInfo } })
+  const inked = (left: number, width: number) => {
+    const picture = pictureOf(map, [map.root.querySelector('.corvaneLabels')])
+    const ratio = map.engineMap.getPixelRatio()
+    const { data } = picture.getContext('2d')!.getImageData(left * ratio, 0, width * ratio, 300 * ratio)
+    return data.some((value, index) => index % 4 === 3 && value > 100)
+  }
+  await expect.poll(() => !!map.root.querySelector('.corvaneLabels') && inked(0, 400)).toBe(true)
+  expect([inked(190, 20), inked(215, 185)]).toEqual([true, false])
+})

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import type { Attributes } from '../graphic'
 import { fromJson } from './jsonUtils'
 import type { RendererJSON } from './Renderer'
+import type ScaleDependentRenderer from './ScaleDependentRenderer'
 
 const marker = (red: number) => ({
   ...{ type: 'corvaneSMS', style: 'corvaneSMSCircle', color: [red, 0, 0, 255], size: 9 },
@@ -98,4 +99,10 @@ it('draws lengths of the world larger on a closer map', () => {
   const sizes = [10_000, 5000].map((scale) => renderer.getVisuals({ attributes: { W: 50 } }, scale)!.size)
   expect(sizes).toEqual([19, 37.75])
   expect(renderer.isByScale).toBe(true)
+})
+
+it('takes a zoom level without an end for all that are nearer', () => {
+  const rendererInfos = [{ minZoom: 3, maxZoom: null, renderer: { type: 'simple', symbol: marker(1) } }]
+  const renderer = fromJson({ type: 'scaleDependent', rendererInfos }) as ScaleDependentRenderer
+  expect([2, 3, 20].map((level) => !!renderer.getRenderer(level))).toEqual([false, true, true])
 })

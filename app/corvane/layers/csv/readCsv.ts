@@ -50,11 +50,13 @@ export default function readCsv(text: string, description: CsvDescription): Feat
 
   // Where commas part the numbers' digits, something else parts the columns.
   const numberIn = (value: string) => Number(separator === ',' ? value : value.replace(',', '.'))
+  // Commas in a cell of a file that commas part are those of thousands: it stays a text.
+  const isNumeric = (value: string) => numeric.test(value) && !Number.isNaN(numberIn(value))
   const given = layerDefinition?.fields ?? []
   const fields = columns.map((name): FieldJSON => {
     const known = given.find((field) => isSame(field.name, name))
     const values = data.flatMap((row) => row[name] || [])
-    const isNumber = values.length > 0 && values.every((value) => numeric.test(value))
+    const isNumber = values.length > 0 && values.every(isNumeric)
     return { alias: name, type: `corvaneFieldType${isNumber ? 'Double' : 'String'}`, ...known, name }
   })
   const readValue = (value: string | undefined, type: string) => {

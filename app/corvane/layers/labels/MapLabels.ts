@@ -42,6 +42,8 @@ interface Candidate {
   shape: DrawnShape
   shift: number
   weight: number
+  /** What its marker covers, where its own text may stand. */
+  box?: Box
 }
 
 const known = new WeakMap<CorvaneMap, MapLabels>()
@@ -185,8 +187,9 @@ export default class MapLabels {
       )
       if (!classes.length) continue
       const shown = candidatesOf(layer, frame)
-      for (const { shape, shift } of shown) {
-        keepFree(places, shape, frame, shift)
+      for (const candidate of shown) {
+        candidate.box = markerBox(candidate, frame)
+        if (candidate.box) places.take(candidate.box)
         yield null
       }
       for (const label of classes)
@@ -210,14 +213,14 @@ export default class MapLabels {
     const fits = label.where ? readWhere(label.where) : () => true
     const symbol = symbolOf(label)
     const look = JSON.stringify(label.symbol)
-    for (const { shape, shift } of shown) {
+    for (const { shape, shift, box } of shown) {
       const { attributes } = shape.graphic
       const text = fits(attributes) ? labelText(label, attributes, layer) : ''
       const mark = text ? this.#markOf(symbol, look, text) : null
       const [left, top, right, bottom] = mark?.box ?? [0, 0, 0, 0]
       const size = { width: right - left, height: bottom - top }
       const spots = mark ? placesFor(shape, frame, shift, size, label.labelPlacement ?? '') : []
-      const spot = spots.find((spot) => places.isFree(boxOf(spot, size)))
+      const spot = spots.find((spot) => places.isFree(boxOf(spot, size), box))
       if (spot) places.take(boxOf(spot, size))
       yield spot && mark ? { ...spot, mark } : null
     }
@@ -255,11 +258,11 @@ function candidatesOf(layer: FeatureLayer, frame: Frame): Candidate[] {
 }
 
 /** A marker that can be seen well isn't covered by another feature's text; a very large one leaves no room. */
-function keepFree(places: Places, { kind, parts, look }: DrawnShape, frame: Frame, shift: number): void {
+function markerBox({ shape: { kind, parts, look }, shift }: Candidate, frame: Frame): Box | undefined {
   const reach = look?.reach ?? 0
-  if (kind !== 'places' || look?.heat || reach < 3 || reach > 50 || !parts[0]?.length) return
+  if (kind !== 'places' || look?.heat || reach < 3 || reach > 50 || !parts[0]?.length) return undefined
   const { x, y } = pixelOf(frame, parts[0][0]! + shift, parts[0][1]!)
-  places.take([x - reach, y - reach, x + reach, y + reach])
+  return [x - reach, y - reach, x + reach, y + reach]
 }
 
 function boxOf({ x, y, angle }: Spot, { width, height }: { width: number; height: number }): Box {

@@ -14,8 +14,10 @@ export default class Places {
     }
   }
 
-  isFree(box: Box): boolean {
-    return !cellsOf(box).some((key) => this.#taken.get(key)?.some((other) => overlap(box, other)))
+  /** Whether nothing is there but `own`. */
+  isFree(box: Box, own?: Box): boolean {
+    const isInTheWay = (other: Box) => other !== own && overlap(box, other)
+    return !cellsOf(box).some((key) => this.#taken.get(key)?.some(isInTheWay))
   }
 }
 
