@@ -49,6 +49,7 @@ export default class Workspace {
   }
 
   async make({ select, from, ...layer }: Made): Promise<Sheet> {
+    this.run.signal.throwIfAborted()
     const sheet = await this.#create(layer)
     const columns = [...(sheet.geometryType ? ['shape'] : []), ...layer.fields.map(({ name }) => quote(name))]
     const insert = async (begin?: number, end?: number) => {
@@ -60,7 +61,12 @@ export default class Workspace {
       await this.database.query(text, values.list)
     }
     if (!from) await insert()
-    else await this.#inParts(from, insert)
+    else
+      await this.#inParts(from, async (begin, end) => {
+        await insert(begin, end)
+        // What would be too much ends here, not when the disk is full.
+        await this.#countOf(sheet)
+      })
     return this.#finish(sheet)
   }
 
@@ -101,12 +107,16 @@ export default class Workspace {
     const { table } = sheet
     if (sheet.geometryType) await this.database.query(`CREATE INDEX ON ${table} USING gist (shape)`)
     await this.database.query(`ANALYZE ${table}`)
+    return { ...sheet, count: await this.#countOf(sheet) }
+  }
+
+  async #countOf({ name, table }: Sheet): Promise<number> {
     const [{ count }] = await this.database.query<{ count: number }>(
       `SELECT coalesce(max("OBJECTID"), 0)::int AS count FROM ${table}`,
     )
     if (count > most)
-      throw new ServiceFault(400, `"${sheet.name}" has more than ${most.toLocaleString('en')} records.`)
-    return { ...sheet, count }
+      throw new ServiceFault(400, `"${name}" has more than ${most.toLocaleString('en')} records.`)
+    return count
   }
 
   /** A sheet that outlives the run. */

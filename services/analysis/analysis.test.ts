@@ -444,6 +444,90 @@ test('a kept result is an item with a service that its owner alone sees until it
   expect(await post(item.url, { token })).toMatchObject({ error: { code: 404 } })
 })
 
+test('nobody gets at a deleted result, or another’s item, by naming its id', async () => {
+  const keep = (tool: string, itemId: unknown, more: object) =>
+    run(tool, { ...more, outputName: { serviceProperties: { name: 'Taken' }, itemProperties: { itemId } } })
+  const buffers = { inputLayer: blocks, distances: [1] }
+  const { bufferLayer } = await run('CreateBuffers', { ...buffers, outputName: 'Kept and deleted' })
+  const { itemId } = bufferLayer
+  await expect(keep('ExtractData', itemId, { inputLayers: [blocks] })).rejects.toThrow('another item')
+  await post(`${portal}/content/users/${publisher.username}/items/${itemId}/delete`, { token })
+  for (const id of [itemId, [itemId]]) {
+    await expect(keep('ExtractData', id, { inputLayers: [blocks] })).rejects.toThrow('another item')
+    await expect(keep('CreateBuffers', id, buffers)).rejects.toThrow('another item')
+  }
+})
+
+test('a file of points tells their places, even if the first has none', async () => {
+  const layer = points('Places', [
+    [0, 0],
+    [1, 1],
+  ])
+  const [first] = layer.featureSet.features as { geometry?: object }[]
+  delete first.geometry
+  const { contentID } = await run('ExtractData', { inputLayers: [layer] })
+  expect(await (await fetch(contentID.url)).text()).toContain('LONGITUDE')
+})
+
+const workingNames =
+  'amount area around band count cover difference disk distance geom group high id inside low met metres name next one own part piece place rank reach record share things value weight within x y'
+
+test.each([
+  ['CreateBuffers', (layer: object) => ({ inputLayer: layer, distances: [1], ringType: 'Rings' })],
+  ['CreateBuffers', (layer: object) => ({ inputLayer: layer, distances: [1], dissolveType: 'Dissolve' })],
+  ['SummarizeWithin', (layer: object) => ({ sumWithinLayer: layer, summaryLayer: layer })],
+  ['DissolveBoundaries', (layer: object) => ({ inputLayer: layer, dissolveFields: ['group'] })],
+  [
+    'DeriveNewLocations',
+    (layer: object) => ({
+      analysisLayer: layer,
+      inputLayers: [layer],
+      expressions: [{ selectingLayer: 0, spatialRel: 'intersects' }],
+    }),
+  ],
+  ['OverlayLayers', (layer: object) => ({ inputLayer: layer, overlayLayer: layer })],
+  ['OverlayLayers', (layer: object) => ({ inputLayer: layer, overlayLayer: layer, overlayType: 'Union' })],
+  ['OverlayLayers', (layer: object) => ({ inputLayer: layer, overlayLayer: layer, overlayType: 'Erase' })],
+  ['FindNearest', (layer: object) => ({ analysisLayer: layer, nearLayer: layer })],
+  [
+    'FindSimilarLocations',
+    (layer: object) => ({ inputLayer: layer, searchLayer: layer, analysisFields: ['value'] }),
+  ],
+  ['ExtractData', (layer: object) => ({ inputLayers: [layer], extent: layer, clip: true })],
+  [
+    'JoinFeatures',
+    (layer: object) => ({ targetLayer: layer, joinLayer: layer, spatialRelationship: 'intersects' }),
+  ],
+  ['MergeLayers', (layer: object) => ({ inputLayer: layer, mergeLayer: layer })],
+])('%s works with fields of any name', async (tool, parameters) => {
+  const attributes = Object.fromEntries(workingNames.split(' ').map((name) => [name, 1]))
+  const { featureSet } = blocks
+  const features = (featureSet.features as { geometry: object }[]).map(({ geometry }) => ({
+    geometry,
+    attributes,
+  }))
+  await run(tool, parameters({ featureSet: { ...featureSet, features } }))
+})
+
+test.each([
+  ['InterpolatePoints', (layer: object) => ({ inputLayer: layer, field: 'value' })],
+  ['CalculateDensity', (layer: object) => ({ inputLayer: layer, field: 'weight' })],
+  ['FindHotSpots', (layer: object) => ({ analysisLayer: layer, analysisField: 'value' })],
+  ['CreateDriveTimeAreas', (layer: object) => ({ inputLayer: layer })],
+  ['FindNearest', (layer: object) => ({ analysisLayer: layer, nearLayer: layer, maxCount: 3 })],
+  [
+    'AggregatePoints',
+    (layer: object) => ({ pointLayer: layer, polygonLayer: blocks, summaryFields: ['amount Mean'] }),
+  ],
+  ['SummarizeNearby', (layer: object) => ({ sumNearbyLayer: layer, summaryLayer: layer, distances: [1] })],
+])('%s works with fields of any name', async (tool, parameters) => {
+  const features = Array.from({ length: 36 }, (_, index) => ({
+    geometry: { x: (index % 6) * 1000, y: Math.floor(index / 6) * 1000 },
+    attributes: Object.fromEntries(workingNames.split(' ').map((name) => [name, index])),
+  }))
+  await run(tool, parameters({ featureSet: { features, spatialReference } }))
+})
+
 test('fields keep their values, whatever their names are', async () => {
   const names = [
     'a "quoted" name',

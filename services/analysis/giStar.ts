@@ -12,11 +12,11 @@ export interface HotSpot {
  * Getis and Ord's Gi* of each value, with those around it and itself weighing 1 and all others 0: see "Local Spatial
  * Autocorrelation Statistics", Geographical Analysis 27 (1995).
  */
-export default function giStar(values: number[], around: (index: number) => number[]): HotSpot[] {
+export default function giStar(values: number[], around: (index: number) => number[]) {
   const count = values.length
   const mean = values.reduce((sum, value) => sum + value, 0) / count
   const deviation = Math.sqrt(values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / count)
-  return values.map((_, index) => {
+  return (index: number): HotSpot => {
     const near = around(index)
     const weight = near.length
     const sum = near.reduce((sum, other) => sum + values[other], 0)
@@ -24,7 +24,7 @@ export default function giStar(values: number[], around: (index: number) => numb
     // Where all values are the same, or all are neighbours, nothing stands out.
     const z = spread > 1e-12 * Math.abs(mean) ? (sum - mean * weight) / spread : 0
     return { z, p: 1 - errorFunction(Math.abs(z) / Math.SQRT2), neighbours: weight - 1 }
-  })
+  }
 }
 
 /** From -3 to 3: a cold or a hot spot that is certain to 99, 95 or 90 per cent, and 0 for neither. */

@@ -89,7 +89,9 @@ async function readOther(
 ) {
   const described = await reader.json<Partial<Collection>>(url, { token })
   const features: Feature[] = []
-  for (let page = 0; page < mostPages; page++) {
+  for (let page = 0; ; page++) {
+    if (page === mostPages)
+      throw new ServiceFault(400, `"${described.name}" has too many records to fetch. Filter it.`)
     const answer = await reader.json<Partial<Collection> & { exceededTransferLimit?: boolean }>(
       `${url}/query`,
       {
@@ -193,6 +195,9 @@ function fieldsIn(features: Feature[]) {
 }
 
 const longestName = 60
+/** What statements call things they work with. Case makes no difference to whoever names a field. */
+const working =
+  /^(amount|area|around|band|cover|difference|disk|distance|geom|group|high|id|inside|low|met|metres|next|one|piece|place|rank|reach|share|value|weight|within)$/
 
 /** Names that a column can have: no two alike, nor that of the key or the shape. */
 export function renamed(fields: Field[]): Field[] {
@@ -200,6 +205,7 @@ export function renamed(fields: Field[]): Field[] {
   return fields.map((field) => {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: they would end the statement.
     let own = field.name.replace(/[\0-\x1f]/g, '') || 'FIELD'
+    if (working.test(own)) own = own.toUpperCase()
     while (Buffer.byteLength(own) > longestName) own = own.slice(0, -1)
     let name = own
     for (let number = 1; taken.has(name.toUpperCase()); number++) name = `${own}_${number}`

@@ -76,9 +76,14 @@ export function itemFor({ run: { context, user } }: Workspace, outputName: strin
   const { serviceProperties, itemProperties } = readName(outputName)
   const title = String(serviceProperties?.name ?? '').trim()
   if (!title) throw new ServiceFault(400, 'The result has no name.')
-  const { itemId = newId(), snippet, description, tags } = itemProperties ?? {}
+  const { snippet, description, tags } = itemProperties ?? {}
+  const itemId = String(itemProperties?.itemId ?? newId())
   const before = context.items.find(itemId)
-  if (!/^[\da-f]{32}$/.test(itemId) || (before && (before.owner !== user || before.url || before.dataType)))
+  const isTaken =
+    (before && (before.owner !== user || before.url || before.dataType)) ||
+    // Whoever took the id of a deleted item would see what it had kept.
+    context.catalog.services.some(({ item }) => item === itemId)
+  if (!/^[\da-f]{32}$/.test(itemId) || isTaken)
     throw new ServiceFault(403, 'The result can’t take the place of another item.')
   return {
     ...undescribed(),

@@ -15,12 +15,14 @@ test('Gi* is what its formula gives by hand', () => {
     [2, 3],
     [2, 3],
   ]
-  const [cold, , , hot] = giStar([1, 1, 1, 5], (index) => pairs[index])
+  const spotAt = giStar([1, 1, 1, 5], (index) => pairs[index])
+  const [cold, hot] = [spotAt(0), spotAt(3)]
   expect(hot.z).toBeCloseTo(1, 12)
   expect(cold.z).toBeCloseTo(-1, 12)
   expect(hot.p).toBeCloseTo(0.317311, 5)
   expect(hot.neighbours).toBe(1)
-  expect(giStar([4, 4, 4, 4], (index) => pairs[index]).map(({ z }) => z)).toEqual([0, 0, 0, 0])
+  const same = giStar([4, 4, 4, 4], (index) => pairs[index])
+  expect(pairs.map((_, index) => same(index).z)).toEqual([0, 0, 0, 0])
 })
 
 test.each([

@@ -1,10 +1,10 @@
-import { setImmediate as breathe } from 'node:timers/promises'
 import { contours } from 'd3-contour'
 import { type Colour, classBreaks, fill } from '../catalog/symbols'
 import { decimal } from '../database/fields'
 import { breaksOf, type Method } from '../layers/breaksOf'
 import type Values from '../layers/Values'
 import ServiceFault from '../ServiceFault'
+import inTurns from './inTurns'
 import { needAreas, once, overlapOf, restOf, soundArea, unionOf } from './places'
 import type Sheet from './Sheet'
 import type Workspace from './Workspace'
@@ -54,16 +54,10 @@ export async function fillGrid(
   valueAt: (x: number, y: number) => number,
 ): Promise<Float64Array> {
   const values = new Float64Array(width * height)
-  let rested = performance.now()
-  for (let row = 0; row < height; row++) {
+  await inTurns(signal, height, (row) => {
     for (let column = 0; column < width; column++)
       values[row * width + column] = valueAt(west + (column + 0.5) * cell, south + (row + 0.5) * cell)
-    if (performance.now() - rested < 30) continue
-    // Others get their answers in between.
-    await breathe()
-    signal.throwIfAborted()
-    rested = performance.now()
-  }
+  })
   return values
 }
 

@@ -68,13 +68,16 @@ export default function tool<const I extends Inputs, const Output extends string
     run: ({ context, outputName, ...values }, run) =>
       inWorkspace(run, context as unknown as string, async (workspace, outSR) => {
         // Whoever names a result wrongly hears of it before the work.
-        const item = outputName ? itemFor(workspace, outputName as unknown as string) : undefined
+        const item = () => itemFor(workspace, outputName as unknown as string)
+        if (outputName) item()
         const made = await work(values as Given<I>, workspace)
         const results = Object.entries<Sheet | undefined>(made).filter(
           (one): one is [string, Sheet] => !!one[1],
         )
         for (const [, { name, count }] of results) if (!count) run.warn(`"${name}" is empty.`)
-        if (item) return keepResult(workspace, results, item)
+        run.signal.throwIfAborted()
+        // The item may have changed in the meantime.
+        if (outputName) return keepResult(workspace, results, item())
         return answerCollection(workspace, results, outSR)
       }),
   }

@@ -2,6 +2,7 @@ import { quote } from '../database/columns'
 import costs from '../routes/attributes'
 import type { Point } from '../routes/Network'
 import readManner from '../routes/readManner'
+import type { Answer } from '../routes/solveRoute'
 import type { Manner } from '../routes/Travel'
 import travelModes from '../routes/travelModes'
 import ServiceFault from '../ServiceFault'
@@ -65,6 +66,7 @@ export async function stopsIn(work: Workspace, sheet: Sheet, most: number): Prom
     `SELECT "OBJECTID" AS id, ST_X(place) AS x, ST_Y(place) AS y, ${name} AS name
     FROM (SELECT *, ST_Centroid(shape) AS place FROM ${sheet.table} WHERE shape IS NOT NULL) AS places ORDER BY 1`,
   )
+  if (!rows.length) throw new ServiceFault(400, `The records of "${sheet.name}" have no places.`)
   if (rows.length > most)
     throw new ServiceFault(
       400,
@@ -74,6 +76,16 @@ export async function stopsIn(work: Workspace, sheet: Sheet, most: number): Prom
 }
 
 export const routerFor = ({ database }: Workspace) => routerOf(database)
+
+/** One route after the other, some at a time: a cancelled run stops in between. */
+export async function connect(work: Workspace, pairs: [Point, Point][], manner: Manner): Promise<Answer[]> {
+  const answers: Answer[] = []
+  for (let begin = 0; begin < pairs.length; begin += 200) {
+    work.run.signal.throwIfAborted()
+    answers.push(...(await routerFor(work).connect({ pairs: pairs.slice(begin, begin + 200), manner })))
+  }
+  return answers
+}
 
 /** Rows of `one`, a list of values for each, that a statement reads. */
 export function rowsFrom(parameter: string): string {

@@ -1,7 +1,7 @@
-import { setImmediate as breathe } from 'node:timers/promises'
 import { quote } from '../../database/columns'
 import ServiceFault from '../../ServiceFault'
 import { numberField } from '../fields'
+import inTurns from '../inTurns'
 import addHill, { usualRadius, type Weighted } from '../kernelDensity'
 import {
   areaUnits,
@@ -69,14 +69,7 @@ export default tool({
       cell || undefined,
     )
     const density = new Float64Array(grid.width * grid.height)
-    let rested = performance.now()
-    for (const point of points) {
-      addHill(density, grid, point, radius)
-      if (performance.now() - rested < 30) continue
-      await breathe()
-      work.run.signal.throwIfAborted()
-      rested = performance.now()
-    }
+    await inTurns(work.run.signal, points.length, (index) => addHill(density, grid, points[index], radius))
     const unit = squareMetresIn(values.areaUnits)
     const scaled = density.map((value) => value * unit)
     const what = dimension === 2 ? 'Kilometers' : values.field || 'Number'

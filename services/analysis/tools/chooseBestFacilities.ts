@@ -53,6 +53,8 @@ export default tool({
         400,
         wantsMore ? 'There are no places for new facilities.' : 'There are no facilities.',
       )
+    if (wantsMore && values.candidateCount < 1)
+      throw new ServiceFault(400, 'At least one facility must be added.')
     const manner = readTravel(work, values.travelMode)
     const most =
       (values.maxTravelRange ?? Number.POSITIVE_INFINITY) * costIn(values.maxTravelRangeUnits, manner)

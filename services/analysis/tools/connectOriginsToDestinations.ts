@@ -7,7 +7,7 @@ import { network } from '../rights'
 import { routeFields, routeOf } from '../routeLines'
 import type Sheet from '../Sheet'
 import tool, { layer } from '../tool'
-import { readTravel, routerFor, rowsFrom, type Stop, stopsIn, travelMode } from '../travel'
+import { connect, readTravel, rowsFrom, type Stop, stopsIn, travelMode } from '../travel'
 import type Workspace from '../Workspace'
 
 const most = 10_000
@@ -43,14 +43,20 @@ export default tool({
         ? byKey(from, await keysIn(work, origins, own), to, await keysIn(work, destinations, its))
         : inOrder(from, to)
     const manner = readTravel(work, values.travelMode)
-    const answers = await routerFor(work).connect({ pairs: pairs.map(([a, b]) => [a.at, b.at]), manner })
+    const answers = await connect(
+      work,
+      pairs.map(([a, b]) => [a.at, b.at]),
+      manner,
+    )
     const routes = answers.flatMap((answer, index) => {
       const [a, b] = pairs[index]
       const { line, minutes, kilometres } = routeOf(answer, manner)
       return answer.legs.length ? [[line, `${a.name} – ${b.name}`, minutes, kilometres, a.id, b.id]] : []
     })
-    if (routes.length < from.length)
-      work.run.warn(`No way was found for ${from.length - routes.length} of ${from.length} places.`)
+    // One start may have many destinations.
+    const wanted = Math.max(from.length, pairs.length)
+    if (routes.length < wanted)
+      work.run.warn(`No way was found for ${wanted - routes.length} of ${wanted} places.`)
     const routesLayer = await work.make({
       ...{ name: `Routes to ${destinations.name}`, geometryType: 'corvaneGeometryPolyline' },
       fields: [...routeFields, ...ends],

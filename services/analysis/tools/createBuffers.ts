@@ -40,6 +40,8 @@ export default tool({
     const unit = metresIn(units)
     const options = { unit, areRings: ringType === 'Rings' }
     if (field) {
+      if (dissolveType === 'Dissolve' || options.areRings)
+        work.run.warn('With distances from a field, areas neither become one nor rings.')
       const own = `least(5e6, part.${quote(numberField(input, field, 'field').name)}::float8 * ${unit})`
       return { bufferLayer: await buffersOf(work, input, own, { unit }) }
     }

@@ -38,7 +38,7 @@ export default task({
   outputs: { contentID: { label: 'File', dataType: 'GPString' } },
   run: ({ inputLayers, extent, clip, dataFormat, context, outputName }, run) =>
     inWorkspace(run, context, async (work) => {
-      const item = outputName ? itemFor(work, outputName) : undefined
+      if (outputName) itemFor(work, outputName)
       const bounds = extent ? await work.read(extent, 'extent') : undefined
       if (bounds) needAreas(bounds)
       const { ending, type, item: kind, write } = formats[dataFormat]
@@ -58,8 +58,10 @@ export default task({
       const file = more.length
         ? { name: 'Layers.zip', type: 'application/zip', data: Buffer.from(zipSync(files)) }
         : { name: only, type, data: Buffer.from(data) }
+      run.signal.throwIfAborted()
       const url = run.keep(file)
-      if (!item) return { contentID: { url } }
+      if (!outputName) return { contentID: { url } }
+      const item = itemFor(work, outputName)
       const typeKeywords = ['Data', kind, ...(more.length ? ['Collection'] : [])]
       const described = { type: more.length ? `${kind} Collection` : kind, typeKeywords }
       run.context.items.put({ ...item, ...described, name: file.name, dataType: file.type }, file.data)
@@ -83,12 +85,13 @@ function within(work: Workspace, sheet: Sheet, bounds: Sheet, clip: boolean): Pr
 
 /** Points have their places in two columns. */
 function writeCsv(features: Feature[]): string {
+  const arePoints = features.some(({ geometry }) => geometry && 'x' in geometry)
   return Papa.unparse(
-    features.map(({ attributes, geometry }) =>
-      geometry && 'x' in geometry
-        ? { ...attributes, LONGITUDE: geometry.x, LATITUDE: geometry.y }
-        : attributes,
-    ),
+    features.map(({ attributes, geometry }) => {
+      const { x = null, y = null } = (geometry ?? {}) as { x?: number; y?: number }
+      // The first record tells the columns of all, even if it lies nowhere.
+      return arePoints ? { ...attributes, LONGITUDE: x, LATITUDE: y } : attributes
+    }),
     // A spreadsheet must not take a value for a formula.
     { escapeFormulae: true },
   )

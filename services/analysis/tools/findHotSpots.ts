@@ -4,6 +4,7 @@ import { decimal, integer } from '../../database/fields'
 import ServiceFault from '../../ServiceFault'
 import { columnsIn, dataFields, numberField } from '../fields'
 import giStar, { levelOf } from '../giStar'
+import inTurns from '../inTurns'
 import Nearness from '../Nearness'
 import { dimensionOf, lengthUnits, needAreas, readDistances } from '../places'
 import { renamed } from '../readLayer'
@@ -67,22 +68,25 @@ export default tool({
     const positions = records.map(({ x, y }) => [x, y] as const)
     const nearness = new Nearness(positions)
     const most = Math.min(usualNeighbours, Math.ceil(records.length / 10))
-    const usual = () =>
-      positions.reduce((sum, place) => sum + nearness.nearest(place, most + 1).at(-1)!.distance, 0) /
-      records.length
-    const band = values.distanceBand ? readDistances([values.distanceBand], values.units)[0] : usual()
+    const { signal } = work.run
+    const usual = async () => {
+      let sum = 0
+      await inTurns(signal, records.length, (index) => {
+        sum += nearness.nearest(positions[index], most + 1).at(-1)!.distance
+      })
+      return sum / records.length
+    }
+    const band = values.distanceBand ? readDistances([values.distanceBand], values.units)[0] : await usual()
     work.run.say(`Neighbors are up to ${(band / 1000).toLocaleString('en')} km away.`)
-    const spots = giStar(
+    const spotAt = giStar(
       records.map(({ value }) => value),
       (index) => nearness.within(positions[index], band),
     )
-    const list = spots.map((spot, index) => [
-      records[index].id,
-      spot.z,
-      spot.p,
-      spot.neighbours,
-      levelOf(spot),
-    ])
+    const list: number[][] = []
+    await inTurns(signal, records.length, (index) => {
+      const spot = spotAt(index)
+      list.push([records[index].id, spot.z, spot.p, spot.neighbours, levelOf(spot)])
+    })
     const copied = dataFields(input)
     const hotSpotsResultLayer = await work.make({
       ...{ name: `Hot Spots of ${given.name}`, geometryType: input.geometryType },

@@ -1,5 +1,6 @@
 import { decimal, integer } from '../../database/fields'
 import type Values from '../../layers/Values'
+import type { Point } from '../../routes/Network'
 import { columnsIn, dataFields } from '../fields'
 import { boxAround, dimensionOf, ground, metresIn, once, readDistances } from '../places'
 import { renamed } from '../readLayer'
@@ -7,6 +8,7 @@ import { routeOf } from '../routeLines'
 import type Sheet from '../Sheet'
 import tool, { layer } from '../tool'
 import {
+  connect,
   costIn,
   costUnits,
   measurementType,
@@ -114,10 +116,8 @@ async function routesTo(
       .slice(0, most)
       .map((goal, rank) => ({ start: from[index], goal: to[goal], rank: rank + 1, cost: row[goal] / unit })),
   )
-  const answers = await routerFor(work).connect({
-    manner,
-    pairs: found.map(({ start, goal }) => [start.at, goal.at]),
-  })
+  const pairs = found.map(({ start, goal }): [Point, Point] => [start.at, goal.at])
+  const answers = await connect(work, pairs, manner)
   const rows = found.map(({ start, goal, rank, cost }, index) => [
     routeOf(answers[index], manner).line,
     start.id,

@@ -2,6 +2,7 @@ import { quote } from '../../database/columns'
 import { decimal } from '../../database/fields'
 import ServiceFault from '../../ServiceFault'
 import { columnsIn, dataFields, numberField } from '../fields'
+import inTurns from '../inTurns'
 import interpolate from '../interpolate'
 import Nearness from '../Nearness'
 import { needPoints } from '../places'
@@ -49,7 +50,11 @@ export default tool({
     const wanted = await work.read(predictAtPointLayer, 'predictAtPointLayer')
     needPoints(wanted)
     const places = await positionsOf(work, wanted, '0')
-    const predicted = places.map(({ id, x, y }) => [id, valueAt(x, y)])
+    const predicted: number[][] = []
+    await inTurns(work.run.signal, places.length, (index) => {
+      const { id, x, y } = places[index]
+      predicted.push([id, valueAt(x, y)])
+    })
     const copied = dataFields(wanted)
     const predictedPointLayer = await work.make({
       ...{ name: `${alias} at ${wanted.name}`, geometryType: wanted.geometryType },
