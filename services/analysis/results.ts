@@ -80,7 +80,7 @@ export function itemFor({ run: { context, user } }: Workspace, outputName: strin
   const itemId = String(itemProperties?.itemId ?? newId())
   const before = context.items.find(itemId)
   const isTaken =
-    (before && (before.owner !== user || before.url || before.dataType)) ||
+    (before ? before.owner !== user || before.url || before.dataType : !context.items.isGone(itemId)) ||
     // Whoever took the id of a deleted item would see what it had kept.
     context.catalog.services.some(({ item }) => item === itemId)
   if (!/^[\da-f]{32}$/.test(itemId) || isTaken)
@@ -111,9 +111,9 @@ export async function restoreResults({ database, catalog, items }: Context) {
   )
   const rows = await database.query<{ item: string; service: string }>('TABLE kept_results')
   const kept = rows
-    .filter(({ item }) => items.find(item))
+    .filter(({ item }) => !items.isGone(item))
     .map(({ service }) => JSON.parse(service) as ServiceEntry)
-  for (const service of kept) catalog.add(service)
+  for (const service of kept) if (items.find(service.item!)) catalog.add(service)
   const tables = kept.flatMap(({ layers }) => layers.map(({ table }) => table))
   const left = await database.query<{ name: string }>(
     `SELECT tablename AS name FROM pg_tables WHERE starts_with(tablename, $1) AND NOT tablename = ANY($2::text[])`,

@@ -21,6 +21,10 @@ test('changes outlast a restart, and a damaged item leaves the others alone', ()
   const after = new Items(folder, delivered())
   expect(after.all.map(({ title }) => title).sort()).toEqual(['New', 'Our Streets'])
   expect(String(after.data('streets'))).toBe('{"version":2}')
+  // What belongs to a damaged one mustn't be cleared away.
+  expect(['new', 'damaged', 'parks', 'unknown'].map((id) => after.isGone(id))).toEqual([
+    ...[false, false, true, true],
+  ])
 })
 
 test('only addresses of this very server are stored without it', () => {

@@ -69,6 +69,7 @@ export default class Items {
   #items = new Map<string, Item>()
   #delivered = new Map<string, Delivered>()
   #changed = new Set<string>()
+  #damaged = new Set<string>()
 
   constructor(
     private folder: string,
@@ -88,6 +89,11 @@ export default class Items {
 
   find(id: string): Item | undefined {
     return this.#items.get(id)
+  }
+
+  /** An item whose file can't be read is left out, but what belongs to it must stay. */
+  isGone(id: string): boolean {
+    return !this.#items.has(id) && !this.#damaged.has(id)
   }
 
   data(id: string): Buffer | undefined {
@@ -123,6 +129,7 @@ export default class Items {
       else this.#items.set(id, item)
       this.#changed.add(id)
     } catch (error) {
+      this.#damaged.add(id)
       console.error(`The portal's item ${id} can't be read and is left out:`, (error as Error).message)
     }
   }
