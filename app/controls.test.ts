@@ -6,6 +6,7 @@ const address = location.href
 const asking = [
   'AttachmentEditor',
   'AttributeInspector',
+  'BrowseItems',
   'Directions',
   'DrawBox',
   'ExtentChooser',

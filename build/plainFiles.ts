@@ -12,6 +12,7 @@ const places = [
   'widgets',
   'themes',
   ...['cs', 'transform', 'wkid', 'wkidDetails'].map((name) => `kesto/SpatialReference/${name}.json`),
+  'corvane/controls/analysis/help',
   'kesto/controls/SymbolsInfo',
   'kesto/css/images',
   'kesto/images',

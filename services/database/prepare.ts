@@ -42,7 +42,9 @@ export default async function prepare(
         })),
       )
     } else if (before?.made_from !== made) {
-      await database.transaction([...creation(table), ...filling(table, data, made)])
+      // What is made of other tables begins empty.
+      const statements = filling(table, data, made).filter((statement) => statement.data !== '')
+      await database.transaction([...creation(table), ...statements])
       completions.push(...(table.completion ?? []).map((text) => ({ text })))
     }
   }

@@ -14,6 +14,7 @@ import publish from './publish'
 import search from './search'
 import self from './self'
 import registerServicePass from './servicePass'
+import registerStaticImages from './staticImages'
 import Tokens from './Tokens'
 import Users from './Users'
 import registerUserPage from './userPage'
@@ -38,6 +39,7 @@ const portal: Family = (server, context) => {
   registerHomePage(server, portal)
   registerItemPage(server, portal)
   registerServicePass(server, portal)
+  registerStaticImages(server)
   registerUserPage(server)
 }
 

@@ -21,6 +21,7 @@ function describe(portal: Portal, request: FastifyRequest) {
   const origin = originOf(request)
   const user = portal.users.find(portal.tokens.userOf(request))
   const baseMap = baseMaps[0]
+  const owner = portal.context.settings.accounts.publisher.username
   const analysis = { url: `${origin}/server/rest/services/${analysisService}/GPServer` }
   return {
     id: organization,
@@ -40,7 +41,8 @@ function describe(portal: Portal, request: FastifyRequest) {
     supportsHostedServices: true,
     thumbnail: null,
     featuredGroups: [],
-    basemapGalleryGroupQuery: `title:"Base Maps" AND owner:${portal.context.settings.accounts.publisher.username}`,
+    basemapGalleryGroupQuery: `title:"Base Maps" AND owner:${owner}`,
+    quorvathGroupQuery: `title:"Featured Maps And Apps" AND owner:${owner}`,
     defaultBasemap: {
       id: baseMap.id,
       title: baseMap.title,

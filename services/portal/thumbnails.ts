@@ -73,7 +73,8 @@ function mapOf(portal: Portal, item: Item): [Item, Data] {
 }
 
 function read(portal: Portal, item: Item): Data {
-  if (item.url) return { operationalLayers: [{ url: item.url }] }
+  const isLayer = item.typeKeywords.includes('Analysis Ready')
+  if (item.url) return { operationalLayers: [{ url: isLayer ? `${item.url}/0` : item.url }] }
   try {
     return JSON.parse(portal.items.data(item.id)?.toString() ?? '{}')
   } catch {

@@ -1,9 +1,9 @@
 import '../css/BasemapGallery.css'
 import { toElement } from 'toolkit/template'
-import kernel from '../kernel'
 import type CorvaneMap from '../map'
+import sharingUrl from '../orlune/sharingUrl'
 import Basemap, { type BasemapOptions } from './Basemap'
-import BasemapSwitch, { secure } from './basemaps/BasemapSwitch'
+import BasemapSwitch from './basemaps/BasemapSwitch'
 import findInPortal, { type GroupChoice } from './basemaps/findInPortal'
 import transparent from './images/transparent.gif'
 
@@ -44,7 +44,7 @@ export default class BasemapGallery extends BasemapSwitch {
     if (!options.map) console.error(`${this.declaredClass}: Unable to find the 'map' property in parameters`)
     this.basemaps = [...(options.basemaps ?? [])]
     this.bingMapsKey = options.bingMapsKey || undefined
-    this.orluneUrl = sharingUrlOf(options.portalUrl)
+    this.orluneUrl = sharingUrl(options.portalUrl)
     for (const basemap of this.basemaps) this.#complete(basemap)
     for (const id of options.basemapIds ?? []) this.mark(options.map?.getLayer(id), 'basemap')
     for (const id of options.referenceIds ?? []) this.mark(options.map?.getLayer(id), 'reference')
@@ -168,8 +168,3 @@ export default class BasemapGallery extends BasemapSwitch {
 }
 
 const nodeId = ({ id }: Basemap) => `galleryNode_${id}`
-
-function sharingUrlOf(portalUrl?: string): string {
-  const url = portalUrl ? `${portalUrl.replace(/\/+$/, '')}/sharing/rest` : kernel._orluneUrl
-  return url.includes('://') ? secure(url) : `${location.protocol}//${url.replace(/^\/+/, '')}`
-}

@@ -27,7 +27,12 @@ export function PortalResult(answer: unknown): unknown {
   const value = Promise.resolve(answer as Answer<unknown>)
   // The promise itself stays as it is; others may hold it, too.
   const result = (isPending ? delegateOf(value) : answer) as Record<string, unknown>
-  result['total'] ??= value.then((come) => (come as { total?: number })?.total ?? listIn(come).length)
+  if (result['total'] == null) {
+    const total = value.then((come) => (come as { total?: number })?.total ?? listIn(come).length)
+    // Who waits for the list hears of a failure there.
+    total.catch(() => undefined)
+    result['total'] = total
+  }
   for (const name of operations) {
     result[name] ??= (...args: unknown[]) =>
       PortalResult(

@@ -29,6 +29,15 @@ const groups: Group[] = [
     owner: 'publisher',
     members: ['publisher', 'viewer'],
   },
+  {
+    id: 'analysis-layers',
+    title: 'Quorvath Analysis Layers',
+    snippet: 'Layers that an analysis can use as they are',
+    tags: ['analysis'],
+    access: 'public',
+    owner: 'publisher',
+    members: ['publisher'],
+  },
 ]
 
 export default groups

@@ -19,6 +19,7 @@ import neighbourhood from './neighbourhood'
 import people from './people'
 import planning from './planning'
 import publicSpace from './publicSpace'
+import readyLayers from './readyLayers'
 import secured from './secured'
 import serviceItems from './services'
 import troubled from './troubled'
@@ -97,7 +98,7 @@ export default function delivered({ accounts }: Settings, services: ServiceEntry
         return crewsAt(Date.now())
       },
     },
-    ...serviceItems(services).map((item) => ({ item: itemOf(owner, item) })),
+    ...[...serviceItems(services), ...readyLayers].map((item) => ({ item: itemOf(owner, item) })),
   ]
 }
 

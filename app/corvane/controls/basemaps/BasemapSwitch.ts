@@ -4,6 +4,7 @@ import type CorvaneMap from '../../map'
 import holdPicture from '../../map/holdPicture'
 import { inReference, whenKnown } from '../../map/inReference'
 import jsapi from '../../nls/jsapi'
+import { secure } from '../../orlune/sharingUrl'
 import { isKnown } from '../../orlune/webMap/kinds'
 import request from '../../request'
 import _EventedWidget from '../_EventedWidget'
@@ -190,9 +191,4 @@ export default abstract class BasemapSwitch extends _EventedWidget<Events> {
 /** Kinds that are made of tiles alone. */
 function isTiled({ type = '' }: BasemapLayer): boolean {
   return /^(OpenStreetMap|WebTiledLayer|VectorTileLayer)$/.test(type) || type.includes('BingMaps')
-}
-
-/** A secure page can't ask anything over plain http. */
-export function secure(url: string): string {
-  return location.protocol === 'https:' ? url.replace(/^http:/i, 'https:') : url
 }

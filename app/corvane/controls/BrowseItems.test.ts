@@ -1,0 +1,133 @@
+import Control from 'toolkit/Control'
+import { afterEach, expect, inject, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import Extent from '../geometry/Extent'
+import CorvaneMap from '../map'
+import Select from './analysis/form/Select'
+import utils from './analysis/utils'
+import BrowseItems from './BrowseItems'
+import projectExtent from './browseItems/projectExtent'
+import titleClause from './browseItems/titleClause'
+
+const portalUrl = `${inject('services')}/portal`
+const plugin = 'corvane/controls/analysis/PluginAnalysisLayers'
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  document.body.replaceChildren()
+})
+
+async function readSelf(): Promise<object> {
+  return (await fetch(`${portalUrl}/sharing/rest/portals/self?f=json`)).json()
+}
+
+const titles = () => [...document.querySelectorAll('.card')].map((card) => card.textContent!.trim())
+
+test.each([
+  ['hex', ' title:hex* '],
+  [' Hex  bins', ' title:Hex* title:bins* '],
+  ['" OR title:(x) -y:z*', ' title:OR* title:title* title:x* title:y* title:z* '],
+  ['"*', ''],
+])('typed text stays the beginning of titles: %s', (text, clause) => {
+  expect(titleClause(text)).toBe(clause)
+})
+
+test('an extent over the date line goes on beyond the nearer edge, and the given one stays', async () => {
+  const edge = 20037508.342789244
+  const given = new Extent(160, -90, -170, 90, 4326)
+  const [east] = (await projectExtent(given, { wkid: 3857 })) as [Extent]
+  expect([east.xmin < edge, east.xmax > edge, east.spatialReference.wkid]).toEqual([true, true, 3857])
+  expect([given.ymin, given.ymax]).toEqual([-90, 90])
+  const [west] = (await projectExtent(new Extent(170, 0, -170, 1, 4326), { wkid: 3857 })) as [Extent]
+  expect([west.xmin < -edge, west.xmax < 0]).toEqual([true, true])
+})
+
+test('a gallery is searched by category and title together, and by nothing after it is reset', async () => {
+  const browser = new BrowseItems({
+    ...{ portalUrl, self: await readSelf(), plugin, fetchTimeout: 1, searchKeypressDelay: 30 },
+    categories: ['', 'boundaries', 'places'].map((value) => ({ value, label: value || 'all' })),
+  }).placeAt(document.body)
+  const asked = vi.spyOn(browser._portal, 'queryItems')
+  browser.startup()
+  await expect.poll(() => titles().length).toBe(6)
+  const base = asked.mock.lastCall![0].q
+  await userEvent.click(document.querySelector('[aria-label="Next page"]')!)
+  await expect.poll(() => asked.mock.lastCall![0]).toMatchObject({ start: 7, num: 6 })
+
+  const [category] = document.querySelectorAll('select')
+  await userEvent.selectOptions(category!, 'places')
+  await userEvent.selectOptions(category!, 'boundaries')
+  await userEvent.type(document.querySelector('input')!, 'cou')
+  await expect.poll(() => asked.mock.lastCall![0].q).toBe(`${base} AND (tags:boundaries) title:cou* `)
+  await expect.poll(() => titles().length).toBe(1)
+  browser.reset()
+  await expect.poll(() => asked.mock.lastCall![0].q).toBe(base)
+  browser.destroy()
+})
+
+test('names of items are no markup, and a failed search can be tried again', async () => {
+  const browser = new BrowseItems({ portalUrl, fetchTimeout: 1 }).placeAt(document.body)
+  const title = '<img src=x onerror="alert(1)">'
+  const search = vi.spyOn(browser._portal, 'queryItems')
+  search.mockRejectedValueOnce(new Error('The portal is away.'))
+  search.mockResolvedValue({ results: [{ id: 'a', title, snippet: title }], total: 1 })
+  void browser._fetchItems('x')
+  await expect.poll(() => document.body.textContent).toContain('The portal is away.')
+  await userEvent.click(document.querySelector('.toolkit-loading button')!)
+  await expect.poll(() => titles()[0]).toBe(title + title)
+  await userEvent.hover(document.querySelector('.card')!)
+  await expect.poll(() => document.querySelector('[role=tooltip] p')?.textContent).toBe(title)
+  browser.destroy()
+  expect(document.querySelector('[role=tooltip]')).toBeNull()
+})
+
+test('a ready-to-use layer joins those of a tool once, and the map if it is wanted there', async () => {
+  const node = document.createElement('div')
+  node.style.cssText = 'width: 400px; height: 300px'
+  document.body.append(node)
+  const map = new CorvaneMap(node, { center: [-96.7, 40.8], zoom: 12 })
+  const layers: { name?: string; geometryType?: string }[] = [{ name: 'Roads' }]
+  const added: string[] = []
+  class Tool extends Control {
+    map = map
+    portalUrl = portalUrl
+    portalSelf!: Record<string, unknown>
+    signInPromise = Promise.resolve()
+    _browsedlg = undefined
+    get = () => true
+    _getSelf = async () => ({})
+    chosen: Promise<unknown> = Promise.resolve()
+    _handleBrowseItemsSelect = ({ selection: item, layersSelect }: never) => {
+      const choice = { item, layersSelect, layers, browseDialog: this._browsedlg!, widget: this }
+      this.chosen = utils.addAnalysisReadyLayer(choice)
+    }
+  }
+  const tool = new Tool()
+  tool.portalSelf = (await readSelf()) as Record<string, unknown>
+  tool.on('add-ready-to-use-layer', ({ layer }) => added.push(layer.name))
+  const select = new Select().placeAt(document.body)
+  select.addOption([{ value: 0, label: 'Roads' }])
+  await utils.addReadyToUseLayerOption(tool, [select])
+
+  for (const isAdded of [true, false]) {
+    await userEvent.selectOptions(select.domNode, 'browse')
+    await expect.poll(() => titles().some((title) => title.startsWith('Districts'))).toBe(true)
+    const box = document.querySelector<HTMLInputElement>('[name=addlayer]')!
+    box.checked = isAdded
+    const card = [...document.querySelectorAll<HTMLElement>('.card')].find(({ textContent }) =>
+      textContent!.trim().startsWith('Districts'),
+    )!
+    await userEvent.click(card)
+    await tool.chosen
+    expect(select.value).toBe(1)
+    expect(select.getOptions().map(({ value }) => value)).toEqual([0, 1, '', 'browse'])
+  }
+  expect(layers[1]).toMatchObject({ name: 'Districts', geometryType: 'corvaneGeometryPolygon' })
+  await expect.poll(() => added).toEqual(['Districts'])
+  await userEvent.selectOptions(select.domNode, 'browse')
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(() => select.value).toBe(1)
+  tool.destroy()
+  expect(document.querySelector('dialog')).toBeNull()
+  map.destroy()
+})

@@ -1,0 +1,263 @@
+import make from 'toolkit/make'
+import { escapeHTML } from 'toolkit/template'
+import type Extent from '../geometry/Extent'
+import jsapi from '../nls/jsapi'
+import type SpatialReference from '../SpatialReference'
+import _EventedWidget from './_EventedWidget'
+import CardGrid from './browseItems/CardGrid'
+import fillCard from './browseItems/fillCard'
+import ItemPortal, { type PortalItem } from './browseItems/ItemPortal'
+import PortalItemStore, { type QueryOptions } from './browseItems/PortalItemStore'
+import projectExtent from './browseItems/projectExtent'
+import SummaryPopup from './browseItems/SummaryPopup'
+import titleClause from './browseItems/titleClause'
+import '../css/BrowseItems.css'
+
+/** What finds the items that a browser begins with. */
+export interface BrowsePlugin {
+  fetchData(): Promise<unknown>
+}
+
+interface PluginClass {
+  add(browser: BrowseItems, options?: object): void
+  remove(browser: BrowseItems): void
+}
+
+const plugins: Record<string, () => Promise<{ default: PluginClass }>> = {
+  'corvane/controls/analysis/PluginAnalysisLayers': () => import('./analysis/PluginAnalysisLayers'),
+}
+
+export interface BrowseItemsOptions {
+  portalUrl: string
+  /** The portal's description of itself. */
+  self?: object | null
+  /** The module that supplies the first query; without one, the owner calls `_fetchItems`. */
+  plugin?: string
+  categories?: { label: string; value: string }[]
+  /** The search field that categories are looked up in. */
+  categoryType?: string
+  /** What `reset` goes back to; the first one without it. */
+  selectedCategory?: string
+  /** The order of every search after the first. */
+  sortAttribute?: string
+  sortDescending?: boolean
+  pagingLinks?: number
+  itemsPerPage?: number
+  extent?: Extent | null
+  useExtent?: boolean
+  /** Closes an item's summary as soon as the pointer leaves its card. */
+  closePopupPerRow?: boolean
+  /** Milliseconds from a query to its search, and from the last key to a search for a title. */
+  fetchTimeout?: number
+  searchKeypressDelay?: number
+  /** Markup of a card, filled by `fillCard`. */
+  galleryTemplate?: string
+  formatItemTitle?: (item: PortalItem) => string
+  formatThumbnail?: (item: PortalItem) => string
+  class?: string
+  style?: string
+}
+
+const texts = jsapi.browseLayersDlg
+
+const template = `
+<div class="corvaneBrowseItems">
+  <div class="search">
+    <span data-attach-point="categorySelect"></span>
+    <span data-attach-point="search"><input type="search" class="corvaneSearchBox" aria-label="\${search}" placeholder="\${search}"></span>
+  </div>
+  <div class="grid" data-attach-point="grid"></div>
+</div>`
+
+const usualCard = '${item:_formatThumbnail}${item:_formatItemTitle}'
+
+let count = 0
+
+/** A portal's items as a gallery, by category, title and place. */
+export default class BrowseItems extends _EventedWidget<{
+  'select-change': { selection: PortalItem | null }
+}> {
+  override readonly declaredClass = 'corvane.controls.BrowseItems'
+  readonly id = `corvaneBrowseItems${count++}`
+  readonly _portal: ItemPortal
+  plugIn: BrowsePlugin | null = null
+  /** What is there after the first search. */
+  grid: CardGrid | null = null
+  #options: BrowseItemsOptions
+  #extent: Extent | null
+  #useExtent: boolean
+  /** What the categories are added to. */
+  #base = ''
+  #categories: HTMLSelectElement | null = null
+  #searchBox = this.attached('search').querySelector('input')!
+  #searchTimer = 0
+  #popup = new SummaryPopup()
+
+  constructor(options: BrowseItemsOptions, node?: HTMLElement | string | null) {
+    super({ template, texts, baseClass: options.class }, node)
+    if (options.style) this.domNode.style.cssText += options.style
+    this.#options = options
+    this.#extent = options.extent ?? null
+    this.#useExtent = options.useExtent ?? false
+    this._portal = new ItemPortal(options.portalUrl, options.self)
+    for (const name of ['grid', 'categorySelect', 'search']) this.attached(name).id = `${this.id}_${name}`
+    this.listen(this.#searchBox, 'input', () => this.#searchSoon())
+    this.own({ remove: () => clearTimeout(this.#searchTimer) })
+    this.own({ remove: () => this._closePopup() })
+  }
+
+  /** Looks for the first items. */
+  override startup(): void {
+    if (this.started) return
+    super.startup()
+    const { plugin } = this.#options
+    if (!plugin) return
+    void this.load(
+      async () => {
+        const load = plugins[plugin]
+        if (!load) throw new Error(`There is no module "${plugin}".`)
+        const { default: Plugin } = await load()
+        Plugin.add(this)
+        await this.plugIn!.fetchData()
+      },
+      () => {},
+      this.attached('grid'),
+    )
+  }
+
+  get selection(): PortalItem | null {
+    return this.grid?.selection ?? null
+  }
+
+  get extent(): Extent | null {
+    return this.#extent
+  }
+
+  set extent(extent: Extent | null) {
+    const isOther = JSON.stringify(extent) !== JSON.stringify(this.#extent)
+    this.#extent = extent
+    if (isOther && this.#useExtent) this.#look()
+  }
+
+  get useExtent(): boolean {
+    return this.#useExtent
+  }
+
+  set useExtent(useExtent: boolean) {
+    if (useExtent === this.#useExtent) return
+    this.#useExtent = useExtent
+    this.#look()
+  }
+
+  /** Looks for what a query finds, and for a title if one is given; resolves with the grid. */
+  _fetchItems(query: string, title?: string): Promise<CardGrid> {
+    this.#base = query
+    return this.#fetch(query, title)
+  }
+
+  async #fetch(filter: string, title = ''): Promise<CardGrid> {
+    const { fetchTimeout = 60, sortAttribute = 'title', sortDescending = false } = this.#options
+    await new Promise((resolve) => setTimeout(resolve, fetchTimeout))
+    const isFirst = !this.grid
+    const grid = (this.grid ??= this.#makeGrid())
+    if (this.destroyed) return grid
+    grid.query = filter + titleClause(title)
+    grid.queryOptions.sort = isFirst
+      ? [{ attribute: 'title' }]
+      : [{ attribute: sortAttribute, descending: sortDescending }]
+    this.#look()
+    return grid
+  }
+
+  #look(): void {
+    if (!this.grid) return
+    this._closePopup()
+    const own: QueryOptions = { extent: this.#extent, useExtent: this.#useExtent }
+    Object.assign(this.grid.queryOptions, own)
+    void this.grid.refresh()
+  }
+
+  #makeGrid(): CardGrid {
+    const { pagingLinks = 2, itemsPerPage = 6, categories } = this.#options
+    const store = new PortalItemStore({ portal: this._portal })
+    const grid = this.own(
+      new CardGrid({ store, itemsPerPage, pagingLinks, show: (item, card) => this.#show(item, card) }),
+    ).placeAt(this.attached('grid'))
+    this.own(grid.on('select-change', (event) => this.emit('select-change', event)))
+    this.listen(grid.domNode, 'refresh', () => this._closePopup())
+    this.listen(grid.domNode, 'pointerleave', () => this._closePopup())
+    if (categories?.length) this.#makeCategories(categories)
+    return grid
+  }
+
+  #makeCategories(categories: { label: string; value: string }[]): void {
+    const select = make('select', '', { ariaLabel: texts.category })
+    select.append(...categories.map(({ label, value }) => make('option', '', { value, textContent: label })))
+    this.listen(select, 'change', () => this.#search())
+    this.attached('categorySelect').append(select)
+    this.#categories = select
+  }
+
+  #searchSoon(): void {
+    this._closePopup()
+    clearTimeout(this.#searchTimer)
+    this.#searchTimer = window.setTimeout(() => this.#search(), this.#options.searchKeypressDelay ?? 250)
+  }
+
+  /** What the category and the typed text find together. */
+  #search(): void {
+    clearTimeout(this.#searchTimer)
+    const { categoryType = 'tags' } = this.#options
+    const category = this.#categories?.value
+    const clause = category ? ` AND (${categoryType}:${category})` : ''
+    void this.#fetch(this.#base + clause, this.#searchBox.value)
+  }
+
+  /** Back to the usual category, and to all titles. */
+  reset(): void {
+    if (!this.grid) return
+    const { selectedCategory, categories = [] } = this.#options
+    const category = selectedCategory ?? categories[0]?.value
+    const isSame = !this.#searchBox.value && (!this.#categories || this.#categories.value === category)
+    if (this.#categories) this.#categories.value = category!
+    this.#searchBox.value = ''
+    if (!isSame) this.#search()
+  }
+
+  /** Ready for the next choice. */
+  clear(): void {
+    this._closePopup()
+    this.grid?.clearSelection()
+  }
+
+  doProject(extent: Extent, target: SpatialReference) {
+    return projectExtent(extent, target)
+  }
+
+  _formatItemTitle(item: PortalItem): string {
+    const { formatItemTitle = ({ title, name }) => escapeHTML(title || name) } = this.#options
+    return formatItemTitle(item)
+  }
+
+  _formatThumbnail(item: PortalItem): string {
+    const { formatThumbnail = ({ thumbnailUrl }) => `<img alt="" src="${escapeHTML(thumbnailUrl)}">` } =
+      this.#options
+    return formatThumbnail(item)
+  }
+
+  _closePopup(): void {
+    this.#popup.close()
+  }
+
+  #show(item: PortalItem, card: HTMLElement): void {
+    const { galleryTemplate = usualCard, closePopupPerRow } = this.#options
+    const format = (name: string) =>
+      name === '_formatThumbnail' ? this._formatThumbnail(item) : this._formatItemTitle(item)
+    fillCard(card, item, galleryTemplate, format, `${this._portal.staticImagesUrl}/desktopapp.png`)
+    const tell = () => this.#popup.open(card, item.snippet)
+    card.addEventListener('pointerenter', ({ pointerType }) => pointerType === 'mouse' && tell())
+    card.addEventListener('focus', () => card.matches(':focus-visible') && tell())
+    card.addEventListener('blur', () => this._closePopup())
+    if (closePopupPerRow) card.addEventListener('pointerleave', () => this._closePopup())
+  }
+}

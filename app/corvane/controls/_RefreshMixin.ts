@@ -1,0 +1,28 @@
+import type Control from 'toolkit/Control'
+
+// biome-ignore lint/suspicious/noExplicitAny: a mixin's constructor takes what its base takes
+type ControlClass = abstract new (...args: any[]) => Control
+
+/** Has a list tell the page of new entries ("refresh") and of those that it couldn't get ("grid-error"). */
+export default function _RefreshMixin<Base extends ControlClass>(base: Base) {
+  abstract class Refreshing extends base {
+    /** Runs an operation, or the list's own one of that name. */
+    async _trackError<T>(work: string | (() => T | PromiseLike<T>)): Promise<T> {
+      try {
+        const operation = typeof work === 'string' ? (this[work as keyof this] as () => T) : work
+        const result = await operation.call(this)
+        this.domNode.dispatchEvent(new CustomEvent('refresh', { bubbles: true, cancelable: true }))
+        return result
+      } catch (cause) {
+        const error = Object.assign(typeof cause === 'string' ? new Error(cause) : (cause as Error), {
+          grid: this,
+        })
+        const detail = { grid: this, error }
+        const event = new CustomEvent('grid-error', { bubbles: true, cancelable: true, detail })
+        if (this.domNode.dispatchEvent(event)) console.error(error)
+        throw error
+      }
+    }
+  }
+  return Refreshing
+}

@@ -1,0 +1,46 @@
+import type BrowseItems from '../BrowseItems'
+import type { BrowsePlugin } from '../BrowseItems'
+import type CardGrid from '../browseItems/CardGrid'
+
+type Browser = Pick<BrowseItems, '_portal' | '_fetchItems'>
+type Groups = { id: string }[]
+
+const featured = 'title:"Featured Maps And Apps"'
+const wanted = 'title:"Quorvath Analysis Layers"'
+
+/** Has a browser show the layers that a portal keeps for analyses. */
+export default class PluginAnalysisLayers implements BrowsePlugin {
+  declare parent: Browser
+  #groups = new Map<string, Groups>()
+
+  constructor(options: { parent: Browser }) {
+    Object.assign(this, options)
+  }
+
+  static add(browser: BrowseItems, options: object = {}): void {
+    browser.plugIn ??= new PluginAnalysisLayers({ ...options, parent: browser })
+  }
+
+  static remove(browser: BrowseItems): void {
+    browser.plugIn = null
+  }
+
+  async fetchData(): Promise<CardGrid> {
+    const { user } = this.parent._portal
+    const groups = await this.#findGroups('corvaneAnalysisLayers')
+    const clause = groups.map(({ id }) => `group:"${id}"`).join(' OR ')
+    const query = `(type:"Map Service" OR type:"Feature Service") typekeywords:"Analysis Ready" (${clause})`
+    return this.parent._fetchItems(user?.demographics ? query : `${query} -typekeywords:"Requires Credits"`)
+  }
+
+  /** Asked for once; a portal without any may get some. */
+  async #findGroups(key: string): Promise<Groups> {
+    const known = this.#groups.get(key)
+    if (known) return known
+    const { _portal: portal } = this.parent
+    const q = portal.quorvathGroupQuery.replace(featured, wanted) || wanted
+    const { results, total } = await portal.queryGroups({ q, num: 100, start: 0 })
+    if (total > 0 && results.length) this.#groups.set(key, results)
+    return results
+  }
+}

@@ -1,0 +1,106 @@
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import '../css/select.css'
+
+export interface SelectOption {
+  value: string | number
+  /** Shown as text, unless there is a `text`: then this is the same with markup. */
+  label: string
+  text?: string
+  type?: 'separator'
+  selected?: boolean
+  disabled?: boolean
+}
+
+/** A field with a few options, of which one counts. "change" comes when the user chooses another one. */
+export default class Select<Option extends SelectOption = SelectOption> extends Control<{
+  change: { value: Option['value'] }
+}> {
+  declare domNode: HTMLSelectElement
+  #options: Option[] = []
+  #value: Option['value'] | undefined
+  #before: Option['value'] | undefined
+
+  constructor(options: { label?: string } = {}, node?: HTMLElement | string | null) {
+    super({ template: '<select class="corvaneAnalysisSelect"></select>' }, node)
+    if (options.label) this.domNode.ariaLabel = options.label
+    this.listen(this.domNode, 'change', () => {
+      this.#before = this.#value
+      this.#value = this.#options.find(({ value }) => String(value) === this.domNode.value)?.value
+      this.emit('change', { value: this.#value! })
+    })
+  }
+
+  get required(): boolean {
+    return this.domNode.required
+  }
+
+  set required(required: boolean) {
+    this.domNode.required = required
+  }
+
+  get disabled(): boolean {
+    return this.domNode.disabled
+  }
+
+  set disabled(disabled: boolean) {
+    this.domNode.disabled = disabled
+  }
+
+  get value(): Option['value'] | undefined {
+    return this.#value
+  }
+
+  /** A value that no option has changes nothing. */
+  set value(value: Option['value'] | undefined) {
+    const option = this.#options.find((one) => String(one.value) === String(value))
+    if (!option) return
+    this.#before = this.#value
+    this.#value = option.value
+    this.domNode.value = String(option.value)
+  }
+
+  /** The same as the property, for those who name it. */
+  set(_name: 'value', value: Option['value']): void {
+    this.value = value
+  }
+
+  getOptions(): readonly Option[] {
+    return this.#options
+  }
+
+  /** The chosen one. */
+  get option(): Option | undefined {
+    return this.#options.find(({ value }) => value === this.#value)
+  }
+
+  addOption(added: Option | readonly Option[]): void {
+    this.show([...this.#options, ...[added].flat()] as Option[])
+  }
+
+  /** Without an argument, all go. */
+  removeOption(gone: Option | readonly Option[] = this.#options): void {
+    const all = [gone].flat() as Option[]
+    this.show(this.#options.filter((option) => !all.includes(option)))
+  }
+
+  /** Takes the last choice back. */
+  reset(): void {
+    this.value = this.#before
+  }
+
+  private show(options: Option[]): void {
+    const added = options.filter((option) => !this.#options.includes(option))
+    this.#options = options
+    this.domNode.replaceChildren(...options.map(elementOf))
+    const choices = options.filter(({ type, disabled }) => !type && !disabled)
+    const kept = choices.find(({ value }) => value === this.#value)
+    this.#value = (added.findLast(({ selected }) => selected) ?? kept ?? choices[0])?.value
+    this.domNode.value = String(this.#value ?? '')
+  }
+}
+
+function elementOf({ type, value, label, text = label, disabled = false }: SelectOption): HTMLElement {
+  if (type) return make('hr')
+  return make('option', '', { value: String(value), textContent: text, disabled })
+}

@@ -1,0 +1,38 @@
+import { sanitizeHTML } from 'toolkit/html'
+import { escapeHTML } from 'toolkit/template'
+import { substitute } from '../../../lang'
+import jsapi from '../../../nls/jsapi'
+
+/** What the service says of its work; `style` is markup that the texts go into. */
+export interface ReportMessage {
+  message: string | string[]
+  messageCode?: string
+  params?: Record<string, unknown>
+  style: string
+}
+
+/** Markup for the page. Texts stay texts, and nothing in the markup around them can run. */
+export default function buildReport(
+  messages: ReportMessage[],
+  texts: Record<string, string> = jsapi.analysisMsgCodes,
+): string {
+  return sanitizeHTML(messages.map((message) => pieceOf(message, texts)).join(''))
+}
+
+function pieceOf(
+  { message, messageCode = '', params = {}, style }: ReportMessage,
+  texts: Record<string, string>,
+): string {
+  const written = (text: string, code: string) => {
+    const shown = Object.hasOwn(texts, code) ? texts[code]! : text
+    return escapeHTML(Object.keys(params).length ? substitute(params, shown) : shown)
+  }
+  if (typeof message === 'string') {
+    const text = written(message, messageCode)
+    return style.includes('</') ? style.replace('</', () => `${text}</`) : `${text}${style}`
+  }
+  if (!Array.isArray(message)) return ''
+  const all = message.map((text, index) => written(text, `${messageCode}_${index}`))
+  let next = 0
+  return style.replaceAll('</', () => `${all[next++] ?? ''}</`)
+}

@@ -1,0 +1,17 @@
+import type Geometry from '../../../geometry/Geometry'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import Query from '../../../tasks/query'
+
+interface Wanted {
+  geometry?: Geometry | null
+  where?: string
+  geometryType?: string
+}
+
+/** How many features a tool would have to work with. */
+export default function getLayerFeatureCount(
+  layer: Pick<FeatureLayer, 'queryCount'>,
+  { geometry = null, where = '1=1', geometryType = 'corvaneGeometryEnvelope' }: Wanted = {},
+): Promise<number> {
+  return layer.queryCount(Object.assign(new Query({ geometry, where }), { geometryType }))
+}

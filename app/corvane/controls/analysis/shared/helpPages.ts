@@ -1,0 +1,51 @@
+import { locale } from 'toolkit/i18n'
+import settings from '../settings'
+
+/** Below the start page. */
+const folder = 'corvane/controls/analysis/help'
+
+export type HelpMap = Record<string, Record<string, string>>
+
+/** The page's language as folders and addresses write it, such as "pt-BR"; null when it is none of a list. */
+export function languageOf(languages: string): string | null {
+  const language = locale.current === 'nb' ? 'no' : locale.current
+  return languages.split(' ').includes(language)
+    ? language.replace(/-.*/, (region) => region.toUpperCase())
+    : null
+}
+
+/** The address of a file among the help pages. */
+export function helpAddress(file: string, language?: string | null): string {
+  return new URL([folder, language, file].filter(Boolean).join('/'), document.baseURI).href
+}
+
+/** A page of the online documentation. */
+export function documentationAddress(path: string, language: string, analysisServer?: string | null): string {
+  const { production, development, acceptance } = settings.documentation
+  const { [0]: stage } = /dev/.exec(analysisServer ?? '') ?? /qa/.exec(analysisServer ?? '') ?? []
+  const site = stage === 'dev' ? development : stage === 'qa' ? acceptance : production
+  return `${site}/${language}/orlune-online/use-maps/${path}`
+}
+
+/** Pixels that a topic needs. */
+export function sizeOf(topic: string): { w: number; h: number } {
+  if (/Category|Tool/.test(topic)) return { w: 400, h: 320 }
+  return { w: 400, h: topic.includes('toolDescription') ? 520 : 200 }
+}
+
+/** Shows a topic in a frame, in English where the language hasn't got the page, and in the colours around it. */
+export async function showTopic(
+  frame: HTMLIFrameElement,
+  file: string,
+  language: string | null,
+  anchor: string,
+) {
+  frame.addEventListener('load', () => {
+    const page = frame.contentDocument?.documentElement
+    const { color, colorScheme } = getComputedStyle(frame)
+    if (page) Object.assign(page.style, { color, colorScheme })
+  })
+  const address = helpAddress(`${file}.html`, language)
+  const isThere = !language || (await fetch(address, { method: 'HEAD' }).catch(() => null))?.ok
+  frame.src = `${isThere ? address : helpAddress(`${file}.html`)}#${anchor}`
+}

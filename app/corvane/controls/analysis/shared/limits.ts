@@ -1,0 +1,39 @@
+interface Measure {
+  /** A travel option's value, such as "StraightLine" or "DrivingTime". */
+  type?: string | null
+  units?: string | null
+}
+
+const straightLine = {
+  Miles: 1000,
+  Yards: 1_760_000,
+  Feet: 5_280_000,
+  Kilometers: 1609.34,
+  Meters: 1_609_340,
+}
+const distance = { Miles: 300, Yards: 528_000, Feet: 1_584_000, Kilometers: 482.802, Meters: 482_802 }
+const time = { Minutes: 300, Seconds: 18_000, Hours: 5 }
+
+const limits = new Map<string, Record<string, number>>([
+  ['StraightLine', straightLine],
+  ...['Driving', 'Trucking', 'Walking'].flatMap((way): [string, Record<string, number>][] => [
+    [`${way}Distance`, distance],
+    [`${way}Time`, time],
+  ]),
+])
+
+/** The largest distance or time that a tool takes. */
+export function getMaxInputByMode({ type, units }: Measure): number | undefined {
+  const known = limits.get(type ?? '')
+  return known && units && Object.hasOwn(known, units) ? known[units] : undefined
+}
+
+/** Holds a number box to it. */
+export function updateModeConstraints({
+  validateWidget,
+  type,
+  units,
+}: Measure & { validateWidget?: { constraints: { min?: number; max?: number } } | null }): void {
+  if (!validateWidget || !type || !units) return
+  validateWidget.constraints = { ...validateWidget.constraints, max: getMaxInputByMode({ type, units }) }
+}

@@ -1,0 +1,45 @@
+import type Select from '../form/Select'
+import { getStepNumber } from './stepNumbers'
+import analysisTexts from './texts'
+
+type Layer = { name?: string }
+
+interface Form {
+  get(name: string): unknown
+  domNode?: HTMLElement | null
+  _titleRow: HTMLElement
+  _analysisLabelRow: HTMLElement
+  _selectAnalysisRow: HTMLElement
+  _analysisSelect: Pick<Select, 'addOption' | 'required'>
+}
+
+/** Has the user choose the layer that a tool works on; `posIncrement` is what values are ahead of the list's places. */
+export default function populateAnalysisLayers(
+  control: Form | null | undefined,
+  selectedName: string,
+  listName: string,
+  { chooseLabel, posIncrement = 0 }: { chooseLabel?: boolean; posIncrement?: number } = {},
+): void {
+  if (!control) return
+  control._titleRow.hidden = true
+  control._analysisLabelRow.hidden = control._selectAnalysisRow.hidden = false
+  if (control.domNode) getStepNumber(control.domNode)
+  const selected = control.get(selectedName) as Layer | null | undefined
+  const layers = (control.get(listName) ?? []) as Layer[]
+  // Two layers may have one name.
+  const chosen = selected
+    ? layers.includes(selected)
+      ? selected
+      : layers.find(({ name }) => name === selected.name)
+    : null
+  const first = posIncrement + (chooseLabel ? 1 : 0)
+  control._analysisSelect.addOption([
+    ...(chooseLabel ? [{ value: -1, label: analysisTexts().chooseLabel }] : []),
+    ...layers.map((layer, index) => ({
+      value: first + index,
+      label: layer.name ?? '',
+      ...(layer === chosen && { selected: true }),
+    })),
+  ])
+  control._analysisSelect.required = true
+}

@@ -1,0 +1,119 @@
+import type Handle from 'toolkit/Handle'
+import { substitute } from '../../../lang'
+import FeatureLayer from '../../../layers/FeatureLayer'
+import { type LayerDefinitionJSON, readDefinition } from '../../../layers/features/description'
+import jsapi from '../../../nls/jsapi'
+import { secure } from '../../../orlune/sharingUrl'
+import { addressBelow } from '../../../urlUtils'
+import type { PortalItem } from '../../browseItems/ItemPortal'
+import type Select from '../form/Select'
+import addBrowseAnalysisDialog, { type BrowseDialog } from './addBrowseAnalysisDialog'
+import type ToolControl from './ToolControl'
+import analysisTexts from './texts'
+
+/** A layer of the portal among those of the map: what it is, and the layer itself. */
+export type ReadyLayer = Partial<FeatureLayer> &
+  LayerDefinitionJSON & {
+    itemId: string
+    title: string
+    analysisReady: true
+    lyr: FeatureLayer
+    linfo: LayerDefinitionJSON
+  }
+
+const browse = 'browse'
+
+/** Lets the user also choose among the portal's ready-to-use layers, once it is known who that is. */
+export async function addReadyToUseLayerOption(widget: ToolControl, selects: Select[] = []): Promise<void> {
+  if (!widget.get('showReadyToUseLayers')) return
+  const isSignedIn = await widget.signInPromise.then(
+    () => true,
+    () => false,
+  )
+  if (!isSignedIn || widget.destroyed) return
+  const isFirst = !widget._browsedlg
+  const dialog = (widget._browsedlg ??= addBrowseAnalysisDialog({ widget })!)
+  const { browseItems } = dialog
+  if (isFirst)
+    browseItems.on('select-change', ({ selection }) =>
+      widget._handleBrowseItemsSelect?.({ selection, layersSelect: dialog.layersSelect }),
+    )
+  dialog.on('hide', () => {
+    browseItems._closePopup()
+    for (const select of selects) if (select.value === browse) select.reset()
+  })
+  for (const select of selects) {
+    select.addOption([
+      { type: 'separator', value: '', label: '' },
+      { value: browse, label: analysisTexts().browseAnalysisTitle },
+    ])
+    select.on('change', ({ value }) => {
+      if (value !== browse) return
+      dialog.layersSelect = select
+      dialog.show()
+    })
+  }
+}
+
+export interface Choice {
+  item: PortalItem
+  layersSelect: Select
+  /** The layers that the select offers, in the order of its options. */
+  layers: unknown[]
+  browseDialog: BrowseDialog
+  widget: ToolControl
+  /** What the options' values are ahead of the layers' places. */
+  posIncrement?: number
+}
+
+/** Makes a layer of an item, adds it to a tool's layers and chooses it. */
+export async function addAnalysisReadyLayer(choice: Choice): Promise<LayerDefinitionJSON | undefined> {
+  const { item, layersSelect, layers, browseDialog, widget, posIncrement = 0 } = choice
+  if (!item || !layersSelect || !layers || !browseDialog) return
+  const { browseItems } = browseDialog
+  browseItems._closePopup()
+  browseDialog.hide()
+  const known = layers.findIndex(
+    (layer) => (layer as ReadyLayer).analysisReady && (layer as ReadyLayer).itemId === item.id,
+  )
+  if (known >= 0) {
+    showOnMap(choice, layers[known] as ReadyLayer)
+    layersSelect.value = known + posIncrement
+    browseItems.clear()
+    return
+  }
+  const url = addressBelow(secure(item.url ?? ''), 0)
+  const linfo = await readDefinition(url)
+  if (!linfo?.geometryType) throw new Error(substitute(item, jsapi.browseLayersDlg.noLayer))
+  if (widget.destroyed) return
+  const lyr = new FeatureLayer(url, { outFields: ['*'], resourceInfo: linfo })
+  const title = (item.title ?? '').replaceAll('_', ' ')
+  const entry = {
+    ...lyr,
+    ...linfo,
+    ...{ url, itemId: item.id, title, name: title, analysisReady: true },
+    ...{ id: `${item.title}_${linfo.id}`, version: linfo.currentVersion, lyr, linfo },
+  } as unknown as ReadyLayer
+  lyr.name = title
+  const value = layers.length + posIncrement
+  const last = layersSelect.getOptions().slice(-2)
+  layersSelect.removeOption(last)
+  layersSelect.addOption([{ value, label: title, selected: true }, ...last])
+  layers.push(entry)
+  showOnMap(choice, entry)
+  browseItems.clear()
+  return linfo
+}
+
+/** Adds the layer to the map if the user wants it there, and tells the tool when it is. */
+function showOnMap({ widget, browseDialog }: Choice, entry: ReadyLayer): void {
+  const { map } = widget
+  const { lyr, linfo } = entry
+  if (!browseDialog.addlayerCheckBox.checked || (lyr.id && map.getLayer(lyr.id))) return
+  const waiting: Handle = map.on('layer-add', ({ layer }) => {
+    if (layer !== lyr) return
+    waiting.remove()
+    widget.emit('add-ready-to-use-layer', { layer, layerInfo: linfo, item: entry })
+  })
+  map.addLayer(lyr)
+}

@@ -1,0 +1,33 @@
+import type FolderSelect from '../form/FolderSelect'
+import type FolderStore from './FolderStore'
+
+interface Folders {
+  folderSelect: FolderSelect
+  folderStore: FolderStore
+  /** The first of these that is given says which folder is chosen. */
+  folderId?: string | null
+  folderName?: string | null
+  username?: string | null
+}
+
+/** Offers the user's folders for a result; a folder that is gone gives way to the root folder. */
+export default async function setupFoldersUI(folders: Folders): Promise<void> {
+  const { folderSelect, folderStore, folderId, folderName, username } = folders
+  folderSelect.store = folderStore
+  folderSelect.required = true
+  folderSelect.searchAttr = 'name'
+  if (!folderId && !folderName && username) {
+    folderSelect.displayedValue = username
+    return
+  }
+  const found = folderId
+    ? await folderStore.get(folderId)
+    : folderName && (await named(folderStore, folderName))
+  folderSelect.item = found || (await folderStore.get(''))!
+}
+
+function named(store: FolderStore, name: string) {
+  return new Promise<FolderStore['items'][number] | undefined>((resolve) =>
+    store.fetch({ query: { name }, onComplete: ([first]) => resolve(first) }),
+  )
+}

@@ -1,0 +1,16 @@
+import jsapi from '../../../nls/jsapi'
+
+function merge() {
+  const { common, analysisTools, analysisMsgCodes, browseLayersDlg, driveTimes } = jsapi
+  return { ...common, ...analysisTools, ...analysisMsgCodes, ...browseLayersDlg, ...driveTimes }
+}
+
+export type AnalysisTexts = ReturnType<typeof merge>
+
+let merged: AnalysisTexts | undefined
+
+/** All texts of the tools in one table; a page in another language has put its own into the bundle before. */
+export default function analysisTexts(): AnalysisTexts {
+  merged ??= merge()
+  return merged
+}

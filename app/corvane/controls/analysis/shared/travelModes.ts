@@ -1,0 +1,105 @@
+import { escapeHTML } from 'toolkit/template'
+import type FeatureSet from '../../../tasks/FeatureSet'
+import Geoprocessor from '../../../tasks/Geoprocessor'
+import type TravelMode from '../../../tasks/TravelMode'
+import type { SelectOption } from '../form/Select'
+import type ToolControl from './ToolControl'
+import type { PortalSelf } from './ToolControl'
+import analysisTexts from './texts'
+
+type Unit = 'Time' | 'Distance' | 'Other'
+type Traveller = Pick<ToolControl, 'get' | 'portalUrl' | 'signInPromise' | '_getSelf' | 'emit'>
+
+/** A way to measure how far something is; without a travel mode, as the crow flies. */
+export interface TravelOption extends SelectOption {
+  value: string
+  travelMode?: TravelMode
+  modei18nKey?: string
+  units?: Unit
+}
+
+export interface TravelOptions {
+  selectWidget: {
+    removeOption(): void
+    addOption(options: TravelOption[]): void
+    set(name: 'value', value: string): void
+  }
+  widget: Traveller
+  allowmode?: 'all' | 'time' | 'distance' | 'other'
+  addStraightLine?: boolean
+  /** What stands for the blanks of a mode's name in its value. */
+  separator?: string
+  enableTravelModes?: boolean
+  selectDefaultMode?: boolean
+  value?: string
+}
+
+/** Read once for the page. */
+export const known: { travelModes: TravelMode[]; defaultTravelModeId?: string } = { travelModes: [] }
+
+export async function getTravelModes({ widget }: { widget?: Traveller } = {}): Promise<TravelMode[]> {
+  if (known.travelModes.length) return known.travelModes
+  if (!widget) throw new Error('Missing parameter: params.widget required parameter')
+  await widget.signInPromise
+  const own = widget.get('helperServices') as PortalSelf['helperServices']
+  const services = own?.['routingUtilities'] ? own : (await widget._getSelf(widget.portalUrl)).helperServices
+  const url = services?.['routingUtilities']?.url
+  if (!url) throw new Error('Missing Routing Utility Service to get Travel Modes')
+  const [modes, usual] = await new Geoprocessor(`${url}/GetTravelModes`).execute({})
+  const features = (modes?.value as FeatureSet | null)?.features ?? []
+  known.travelModes = features.map(({ attributes }) => JSON.parse(String(attributes['TravelMode'])))
+  if (usual?.paramName === 'defaultTravelMode') known.defaultTravelModeId = usual.value as string
+  return known.travelModes
+}
+
+/** Offers the ways to travel; where none can be had, the straight line alone. */
+export async function populateTravelModes(options: TravelOptions): Promise<void> {
+  const { selectWidget, widget, addStraightLine, value } = options
+  if (!selectWidget || !widget) return
+  const travelOptions = addStraightLine ? [straightLine()] : []
+  try {
+    const modes = await getTravelModes({ widget })
+    travelOptions.push(...modes.flatMap((mode) => optionFor(mode, options) ?? []))
+  } catch (error) {
+    console.warn("The travel modes can't be read.", error)
+    if (!travelOptions.length) return
+  }
+  selectWidget.removeOption()
+  selectWidget.addOption(travelOptions)
+  if (value) selectWidget.set('value', value)
+  widget.emit('travelmodes-added', { travelOptions })
+}
+
+function straightLine(): TravelOption {
+  const text = analysisTexts().straightLineDistance
+  return { value: 'StraightLine', ...labelled('corvaneStraightLineDistanceIcon', text) }
+}
+
+const categories: Record<string, string> = { AUTOMOBILE: 'Driving', TRUCK: 'Trucking', WALK: 'Walking' }
+
+function optionFor(travelMode: TravelMode, options: TravelOptions): TravelOption | null {
+  const { allowmode = 'all', separator = '', enableTravelModes, selectDefaultMode } = options
+  const { id, name, type = '' } = travelMode
+  const units = unitOf(travelMode)
+  if (allowmode !== 'all' && allowmode !== units.toLowerCase()) return null
+  const category = Object.hasOwn(categories, type) ? categories[type]! : 'Other'
+  const value = name.replace(/\s/g, () => separator)
+  return {
+    ...labelled(`corvane${category}${units}Icon`, name),
+    value: allowmode === 'all' ? value : value.replace(units, ''),
+    travelMode,
+    disabled: enableTravelModes === false,
+    modei18nKey: category.toLowerCase(),
+    units,
+    ...(selectDefaultMode && id != null && id === known.defaultTravelModeId && { selected: true }),
+  }
+}
+
+function unitOf({ impedanceAttributeName, timeAttributeName, distanceAttributeName }: TravelMode): Unit {
+  if (impedanceAttributeName === timeAttributeName) return 'Time'
+  return impedanceAttributeName === distanceAttributeName ? 'Distance' : 'Other'
+}
+
+function labelled(icon: string, text: string) {
+  return { label: `<span class="bufferIcon ${icon}"></span>${escapeHTML(text)}`, text }
+}

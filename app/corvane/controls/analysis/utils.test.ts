@@ -1,0 +1,173 @@
+import { afterEach, expect, inject, test, vi } from 'vitest'
+import { substitute } from '../../lang'
+import FeatureLayer from '../../layers/FeatureLayer'
+import TimeExtent from '../../TimeExtent'
+import Select from './form/Select'
+import { known } from './shared/travelModes'
+import utils from './utils'
+
+afterEach(() => document.body.replaceChildren())
+
+test('words of a service stay words, and the markup around them can do nothing', () => {
+  const say = (message: string | string[], style: string, more = {}) =>
+    utils.buildReport([{ message, style, ...more }], { known: '${n} found', parts_1: 'second' })
+  expect(say('<b>5 & 6</b>', '<p></p>')).toBe('<p>&lt;b&gt;5 &amp; 6&lt;/b&gt;</p>')
+  expect(say('', '<p></p>', { messageCode: 'known', params: { n: '<i>7</i>' } })).toBe(
+    '<p>&lt;i&gt;7&lt;/i&gt; found</p>',
+  )
+  expect(say('Done', '<p onclick="alert(1)"></p><img src="x" onerror="alert(1)">')).not.toMatch(/on\w+=/)
+  expect(say(['a', 'b', 'dropped'], '<p></p><p></p>', { messageCode: 'parts' })).toBe('<p>a</p><p>second</p>')
+  expect(say('$& and $1', '<hr>')).toBe('$&amp; and $1<hr>')
+})
+
+const services = inject('services')
+
+async function layerAt(url: string, expression: string | null = null): Promise<FeatureLayer> {
+  const layer = new FeatureLayer(url, { definitionExpression: expression, resourceInfo: described })
+  await expect.poll(() => layer.loaded).toBe(true)
+  const times = [new Date(2026, 4, 3, 14, 5, 6), null] as const
+  layer.getMap = () => ({ timeExtent: new TimeExtent(...times) }) as never
+  return layer
+}
+
+const described = {
+  type: 'Feature Layer',
+  currentVersion: 10.5,
+  fields: [],
+  timeInfo: { startTimeField: 'BEGUN', endTimeField: 'ENDED' },
+}
+
+test('a tool works on what the layer shows', async () => {
+  const url = `${services}/server/rest/services/Transportation/Traffic/MapServer/0`
+  const clause = "BEGUN > timestamp '2026-05-03 14:05:06'"
+  for (const [expression, filter] of [
+    [null, clause],
+    ["KIND = 'road or rail'", `KIND = 'road or rail' AND ${clause}`],
+    ['LANES = 1 or LANES = 2', `(LANES = 1 or LANES = 2) AND ${clause}`],
+  ]) {
+    const layer = await layerAt(`${url}?key=a%26b`, expression)
+    expect(utils.constructAnalysisInputLyrObj(layer)).toEqual({ url, filter, key: 'a&b' })
+  }
+  const [a, b] = [1, 2].map((KIND) => ({ attributes: { KIND }, geometry: { x: 1, y: 1 } }))
+  const inPage = new FeatureLayer(
+    { layerDefinition: described, featureSet: { features: [a!, b!] } },
+    { definitionExpression: 'KIND = 2' },
+  )
+  await expect.poll(() => inPage.loaded).toBe(true)
+  expect(utils.constructAnalysisInputLyrObj(inPage)).toMatchObject({
+    featureSet: { features: [{ attributes: { KIND: 2 } }] },
+  })
+  const hosted = await layerAt('https://services.orlune.com/x/rest/services/A/FeatureServer/0')
+  expect(utils.constructAnalysisInputLyrObj(hosted)).toMatchObject({
+    filter: "BEGUN > '2026-05-03 14:05:06'",
+  })
+})
+
+test.each([
+  ['Counties near cities', ''],
+  ['   ', 'requiredValue'],
+  ['a/b', 'invalidServiceName'],
+  ['half \ud83d', 'invalidServiceName'],
+  ['a'.repeat(99), 'invalidServiceNameLength'],
+  ['ä'.repeat(60), 'invalidEncodedServiceNameLength'],
+] as const)('the name "%s" is refused for %s', (name, reason) => {
+  const textInput = { invalidMessage: '' }
+  utils.initI18n()
+  expect(utils.validateServiceName(name, { textInput })).toBe(!reason)
+  expect(textInput.invalidMessage).toBe(reason && utils.i18n![reason])
+})
+
+test('of two layers with one name, the selected one is chosen', () => {
+  const layers = [{ name: 'Roads' }, { name: 'Roads' }, { name: 'Parks' }]
+  const row = () => document.createElement('div')
+  const rows = { _titleRow: row(), _analysisLabelRow: row(), _selectAnalysisRow: row() }
+  const _analysisSelect = new Select()
+  const get = (name: string) => (name === 'inputLayer' ? layers[1] : layers)
+  utils.populateAnalysisLayers({ ...rows, _analysisSelect, get }, 'inputLayer', 'inputLayers', {
+    chooseLabel: true,
+    posIncrement: 2,
+  })
+  expect(_analysisSelect.getOptions().map(({ value }) => value)).toEqual([-1, 3, 4, 5])
+  expect(_analysisSelect.value).toBe(4)
+})
+
+const layer = (geometryType: string, more = {}) => ({
+  geometryType: `corvaneGeometry${geometryType}`,
+  ...more,
+})
+const [point, other, line, area] = [
+  ...[layer('Point', { id: 'a' }), layer('Point', { id: 'b' })],
+  ...[layer('Polyline', { id: 'c' }), layer('Polygon', { id: 'd', capabilities: 'Query,Extract' })],
+] as const
+
+const unnamed = layer('Point', { id: '' })
+const ready = { showReadyToUseLayers: true }
+
+test.each([
+  ['CreateBuffers', '', [], {}],
+  ['PlanRoutes', 'selectPointLayer', [area], {}],
+  ['PlanRoutes', 'selectPointLayer', [area, point], { analysisLayer: area }],
+  ['CalculateDensity', 'areaFeatureInvalidMsg', [area], {}],
+  ['FindHotSpots', 'hotspotsLineFeatureMsg', [line], {}],
+  ['FindNearest', 'overlayValidationMsg', [line], { analysisLayer: line }],
+  ['FindNearest', '', [line], { analysisLayer: area }],
+  ['ConnectOriginsToDestinations', 'odPointMsg', [point], {}],
+  ['ConnectOriginsToDestinations', '', [point, other], { analysisLayer: point }],
+  ['ConnectOriginsToDestinations', 'odPointMsg', [point, line], { analysisLayer: point, ...ready }],
+  ['ConnectOriginsToDestinations', '', [unnamed, { ...unnamed }], { analysisLayer: unnamed }],
+  ['ChooseBestFacilities', 'cblPointMsg', [area], {}],
+  ['ChooseBestFacilities', 'cblPointMsg', [point, area], { analysisLayer: point }],
+  ['AggregatePoints', '', [point], ready],
+  ['AggregatePoints', 'aggregatePolyMsg', [point, other], {}],
+  ['MergeLayers', 'mergeValidationMsg', [point, area], {}],
+  ['MergeLayers', '', [line, { ...line, id: 'e' }], {}],
+  ['SummarizeWithin', '', [point, area], { analysisLayer: area }],
+  ['SummarizeWithin', 'selectPolyLayer', [point, area], { analysisLayer: point }],
+  ['ExtractData', '', [point, area], {}],
+  ['ExtractData', 'extractValidationMsg', [point], {}],
+] as const)('%s is told "%s"', (toolName, text, featureLayers, more) => {
+  const answer = utils.isValidAnalysisLayer({ toolName, featureLayers: [...featureLayers], ...more })
+  const texts = utils.i18n as unknown as Record<string, string>
+  const name = texts[toolName[0]!.toLowerCase() + toolName.slice(1)]
+  const validationMessage = text && substitute({ toolName: name }, texts[text])
+  expect(answer).toEqual({ isValid: !text, validationMessage })
+})
+
+test('the ways to travel are those of the portal, without markup in their names', async () => {
+  const emit = vi.fn()
+  const url = `${services}/server/rest/services/Utilities/Routing/GPServer`
+  const widget = {
+    ...{ emit, portalUrl: '', signInPromise: Promise.resolve() },
+    get: () => ({ routingUtilities: { url } }),
+    _getSelf: async () => ({}),
+  }
+  const selectWidget = new Select()
+  await utils.populateTravelModes({
+    ...{ widget, selectWidget, addStraightLine: true, allowmode: 'time', selectDefaultMode: true },
+  } as never)
+  const values = selectWidget.getOptions().map(({ value }) => value)
+  expect(values).toEqual(['StraightLine', 'Driving', 'Walking'])
+  expect(selectWidget.value).toBe('Driving')
+  expect(emit).toHaveBeenCalledWith('travelmodes-added', expect.anything())
+
+  known.travelModes = [{ name: '<img src=x> Time', type: 'WALK' }]
+  await utils.populateTravelModes({ widget, selectWidget, value: '' } as never)
+  expect(selectWidget.getOptions()[0]!.label).toBe(
+    '<span class="bufferIcon corvaneWalkingTimeIcon"></span>&lt;img src=x&gt; Time',
+  )
+})
+
+test('without a sign-in the straight line is left', async () => {
+  known.travelModes = []
+  const selectWidget = new Select()
+  const widget = { emit: vi.fn(), signInPromise: Promise.reject(new Error('Not signed in')) }
+  await utils.populateTravelModes({ widget, selectWidget, addStraightLine: true } as never)
+  expect(selectWidget.value).toBe('StraightLine')
+})
+
+test('distances that are too large are refused in every unit', () => {
+  const validateWidget = { constraints: { min: 0, max: 1 } }
+  utils.updateModeConstraints({ validateWidget, type: 'StraightLine', units: 'Kilometers' })
+  expect(validateWidget.constraints).toEqual({ min: 0, max: 1609.34 })
+  expect(utils.getMaxInputByMode({ type: 'WalkingTime', units: 'Miles' })).toBeUndefined()
+})

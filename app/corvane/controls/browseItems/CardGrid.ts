@@ -1,0 +1,107 @@
+import Control from 'toolkit/Control'
+import { numberFormat } from 'toolkit/formats'
+import make from 'toolkit/make'
+import { substitute } from '../../lang'
+import jsapi from '../../nls/jsapi'
+import _RefreshMixin from '../_RefreshMixin'
+import type { PortalItem } from './ItemPortal'
+import type PortalItemStore from './PortalItemStore'
+import type { QueryOptions } from './PortalItemStore'
+
+const texts = jsapi.browseLayersDlg
+
+interface CardGridOptions {
+  store: PortalItemStore
+  itemsPerPage: number
+  /** So many pages on each side of the current one can be gone to. */
+  pagingLinks: number
+  /** What stands on an item's card. */
+  show(item: PortalItem, card: HTMLElement): void
+}
+
+const template = `
+<div class="corvaneCardGrid">
+  <div class="cards" data-attach-point="cardsNode"></div>
+  <nav class="pages hide" data-attach-point="pagesNode"></nav>
+</div>`
+
+/** Items as cards, some to a page, of which one can be selected. */
+export default class CardGrid extends _RefreshMixin(Control) {
+  query = ''
+  queryOptions: QueryOptions = {}
+  selection: PortalItem | null = null
+  #options: CardGridOptions
+  #cards = this.attached('cardsNode')
+  #pages = this.attached('pagesNode')
+
+  constructor(options: CardGridOptions, node?: HTMLElement | null) {
+    super({ template }, node)
+    this.#options = options
+    // What failed stands where the cards would be.
+    this.listen(this.domNode, 'grid-error', (event) => event.preventDefault())
+  }
+
+  /** Asks for a page of what the query finds, from 0; without a number for the first. */
+  refresh(page = 0): Promise<void> {
+    const { store, itemsPerPage: count } = this.#options
+    const options = { ...this.queryOptions, start: page * count, count }
+    return this.load(
+      () =>
+        this._trackError(() => store.query(this.query, options)) as Promise<PortalItem[] & { total: number }>,
+      (items) => this.#list(items, page),
+      this.#cards,
+    )
+  }
+
+  clearSelection(): void {
+    this.selection = null
+    for (const card of this.#cards.children) card.ariaPressed = 'false'
+  }
+
+  #list(items: PortalItem[] & { total: number }, page: number): void {
+    this.selection = null
+    this.#cards.replaceChildren(...items.map((item) => this.#cardOf(item)))
+    if (!items.length) this.#cards.append(make('p', 'empty', { textContent: texts.noItemsToDisplay }))
+    this.#linkPages(page, Math.ceil(items.total / this.#options.itemsPerPage))
+  }
+
+  #cardOf(item: PortalItem): HTMLElement {
+    const card = make('button', 'card', { type: 'button', ariaPressed: 'false' })
+    this.#options.show(item, card)
+    card.addEventListener('click', () => {
+      const isSelected = this.selection === item
+      this.clearSelection()
+      if (!isSelected) {
+        this.selection = item
+        card.ariaPressed = 'true'
+      }
+      this.emit('select-change', { selection: this.selection })
+    })
+    return card
+  }
+
+  #linkPages(page: number, count: number): void {
+    const hadFocus = this.#pages.contains(document.activeElement)
+    const { pagingLinks: beside } = this.#options
+    const link = (to: number, label: string, textContent: string) => {
+      const button = make('button', '', { type: 'button', ariaLabel: label, textContent })
+      button.disabled = to < 0 || to >= count
+      if (to === page) button.ariaCurrent = 'page'
+      button.addEventListener('click', () => this.refresh(to))
+      return button
+    }
+    const numbers = Array.from({ length: count }, (_, index) => index)
+      .filter((index) => Math.abs(index - page) <= beside)
+      .map((index) => {
+        const number = numberFormat({}).format(index + 1)
+        return link(index, substitute({ page: number }, texts.page), number)
+      })
+    this.#pages.replaceChildren(
+      link(page - 1, texts.previousPage, '‹'),
+      ...numbers,
+      link(page + 1, texts.nextPage, '›'),
+    )
+    this.#pages.classList.toggle('hide', count <= 1)
+    if (hadFocus) this.#pages.querySelector<HTMLElement>('[aria-current]')?.focus()
+  }
+}

@@ -1,0 +1,45 @@
+import { fillTemplate, toElement } from 'toolkit/template'
+import jsapi from '../../nls/jsapi'
+
+const template = `
+<div class="corvaneBrowsePopupCtr" popover="manual" role="tooltip">
+  <button type="button" tabindex="-1" aria-label="\${close}">×</button>
+  <p dir="auto">\${summary}</p>
+</div>`
+
+const gap = 8
+
+/** Tells what an item is about, beside the picture on its card. */
+export default class SummaryPopup {
+  #node: HTMLElement | null = null
+
+  open(card: HTMLElement, summary?: string | null): void {
+    // On its way out of the pop-up, the pointer crosses other cards.
+    if (this.#node?.matches(':hover')) return
+    this.close()
+    if (!summary) return
+    const node = toElement(fillTemplate(template, { summary, close: jsapi.common.close }))
+    node.addEventListener('pointerleave', () => this.close())
+    node.querySelector('button')!.addEventListener('click', (event) => {
+      event.preventDefault()
+      this.close()
+    })
+    // Outside of a modal dialog it couldn't be clicked.
+    card.parentElement!.append(node)
+    node.showPopover()
+    this.#node = node
+    const { left, right, top, height } = (card.querySelector('img') ?? card).getBoundingClientRect()
+    const { offsetWidth: width, offsetHeight: own } = node
+    const isRightToLeft = getComputedStyle(card).direction === 'rtl'
+    const places = [right + gap, left - gap - width]
+    const fits = (x: number) => x >= 0 && x + width <= document.documentElement.clientWidth
+    const x = (isRightToLeft ? places.reverse() : places).find(fits)
+    node.style.left = `${x ?? Math.max(0, left)}px`
+    node.style.top = `${Math.max(0, top + (height - own) / 2)}px`
+  }
+
+  close(): void {
+    this.#node?.remove()
+    this.#node = null
+  }
+}

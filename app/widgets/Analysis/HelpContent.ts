@@ -1,0 +1,88 @@
+import {
+  documentationAddress,
+  type HelpMap,
+  helpAddress,
+  languageOf,
+  showTopic,
+  sizeOf,
+} from 'corvane/controls/analysis/shared/helpPages'
+import { isDefined } from 'corvane/lang'
+import request from 'corvane/request'
+import Popup from 'kesto/controls/Popup'
+import { fillTemplate, toElement } from 'toolkit/template'
+
+interface HelpOptions {
+  helpId: string
+  helpFileName: string
+  analysisGpServer?: string | null
+}
+
+/** The languages of the help pages, and those of the online documentation. */
+const pages = 'ar cs da de es et fi fr it ja ko lt lv ru nl no pl pt-br pt-pt ro sv th tr vi zh-cn'
+const documentation = 'ar da de es fr it ja ko ru nl no pl pt-br pt-pt ro sv zh-cn'
+
+const template = `
+<div>
+  <iframe id="\${topic}" title="\${title}" src="\${page}" width="\${w}" height="\${h}" style="border: 0; margin: 0; max-width: 100%"></iframe>
+  <div class="actionList \${hidden}" \${hidden}><a href="\${link}" target="_help" rel="noopener">\${learnMore}</a></div>
+</div>`
+
+/** Shows topics of the analysis tools' help in dialogs. */
+export default class HelpContent {
+  readonly nls: { learnMore: string }
+  readonly basePath = new URL('corvane/controls/analysis', document.baseURI).href
+  onlineHelpMap: HelpMap = {}
+  /** Of the topic shown last. */
+  showLearnMore = false
+  helpFileName = ''
+  _analysisGpServer: string | null = null
+  structure = ''
+
+  constructor({ nls }: { nls: { learnMore: string } }) {
+    this.nls = nls
+    const url = this._getAbsoluteUrl(`${this.basePath}/help/helpmap.json`)
+    request<{ map?: HelpMap }>({ url }).then(
+      ({ map }) => (this.onlineHelpMap = map ?? {}),
+      // The help can do without it.
+      () => undefined,
+    )
+  }
+
+  show(_event: Event | null, { helpId, helpFileName, analysisGpServer = null }: HelpOptions): void {
+    this.helpFileName = helpFileName
+    this._analysisGpServer = analysisGpServer
+    this._setHelpTopic(helpId)
+    const content = toElement(this.structure)
+    new Popup({ titleLabel: helpFileName, content, width: 480, maxHeight: 300 })
+    void showTopic(content.querySelector('iframe')!, helpFileName, languageOf(pages), helpId)
+  }
+
+  generateHelpUrl(helpFileName: string, topic: string): string {
+    return `${helpAddress(`${helpFileName}.html`, languageOf(pages))}#${topic}`
+  }
+
+  _setHelpTopic(topic: string): void {
+    const { helpFileName, nls } = this
+    const path = this.onlineHelpMap[helpFileName]?.[topic]
+    this.showLearnMore = isDefined(path)
+    const language = languageOf(documentation) ?? 'en'
+    this.structure = fillTemplate(template, {
+      topic,
+      title: helpFileName,
+      page: this.generateHelpUrl(helpFileName, topic),
+      ...this._computeSize(topic),
+      hidden: path ? '' : 'hidden',
+      link: path ? documentationAddress(path, language, this._analysisGpServer) : '#',
+      learnMore: nls.learnMore,
+    })
+  }
+
+  _computeSize(topic: string): { w: number; h: number } {
+    return sizeOf(topic)
+  }
+
+  _getAbsoluteUrl(url: string): string {
+    if (url.startsWith('//')) return location.protocol + url
+    return url.startsWith('/') ? `${location.protocol}//${location.host}${url}` : url
+  }
+}

@@ -1,0 +1,12 @@
+import type { ServiceEntry } from '../types'
+import { countiesLayer } from './UnitedStates'
+
+const service: ServiceEntry = {
+  name: 'Counties',
+  description: 'Counties of the United States, by the people who live in their towns',
+  copyright: 'U.S. Census Bureau; GeoNames',
+  kinds: ['MapServer', 'FeatureServer'],
+  maxRecordCount: 4000,
+  layers: [{ ...countiesLayer, id: 0 }],
+}
+export default service

@@ -1,0 +1,60 @@
+import { home, type Item } from '../Items'
+import { town } from './WebMap'
+
+const unitedStates: Item['extent'] = [
+  [-125, 24],
+  [-66, 50],
+]
+
+/** Layers that an analysis can use as they are: the first one of each service. */
+const layers: [id: string, title: string, snippet: string, service: string, kind: string, Item['extent']?][] =
+  [
+    [
+      'states',
+      'States',
+      'The states of the USA with their towns and people',
+      'UnitedStates',
+      'boundaries',
+      unitedStates,
+    ],
+    [
+      'counties',
+      'Counties',
+      'The counties of the USA with their towns and people',
+      'Counties',
+      'boundaries',
+      unitedStates,
+    ],
+    ['districts', 'Districts', 'The districts of the sample town', 'Districts', 'boundaries', town],
+    ['cities', 'Cities', 'Every town of the world with a thousand people or more', 'World', 'places'],
+    ['schools', 'Schools', 'The schools of the sample town', 'Neighbourhood', 'places', town],
+    [
+      'hexagons',
+      'Hexagon_Bins',
+      'Six-sided cells of the same size over the USA, for comparing regions',
+      'Hexagons',
+      'hex',
+      unitedStates,
+    ],
+    [
+      'collisions',
+      'Collisions',
+      'Where accidents happened in the sample town in 2025',
+      'Transportation/Traffic',
+      'transportation',
+      town,
+    ],
+  ]
+
+const items = layers.map(([id, title, snippet, service, kind, extent]) => ({
+  id: `ready-${id}`,
+  title,
+  snippet,
+  type: 'Feature Service',
+  typeKeywords: ['Data', 'Service', 'Feature Service', 'Analysis Ready'],
+  tags: ['analysis ready', kind],
+  url: `${home}/server/rest/services/${service}/FeatureServer`,
+  groups: ['analysis-layers'],
+  ...(extent && { extent }),
+}))
+export default items
