@@ -4,6 +4,7 @@ import { page } from 'vitest/browser'
 const address = location.href
 /** These ask the services that stand behind the page in development. */
 const asking = [
+  'AnalysisTools',
   'AttachmentEditor',
   'AttributeInspector',
   'BrowseItems',

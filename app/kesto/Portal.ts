@@ -66,6 +66,8 @@ export default class Portal {
   credential: Credential | null = null
   helperServices?: PortalSelf['helperServices']
   #self?: Promise<PortalSelf>
+  /** The token that it was read with. */
+  #readWith?: string
   #user?: PortalUser
 
   constructor(portalUrl: string) {
@@ -84,9 +86,10 @@ export default class Portal {
 
   /** The portal's description of itself; read once for each user. */
   loadSelfInfo(): Promise<PortalSelf> {
-    const token = this.credential?.token
     this.updateCredential()
-    if (token !== this.credential?.token) this.#self = undefined
+    const token = this.credential?.token
+    if (token !== this.#readWith) this.#self = undefined
+    this.#readWith = token
     this.#self ??= this.get<PortalSelf>('portals/self').then(
       (self) => {
         this.helperServices = self.helperServices

@@ -1,7 +1,7 @@
 import make from 'toolkit/make'
 import { escapeHTML } from 'toolkit/template'
 import type Extent from '../geometry/Extent'
-import jsapi from '../nls/jsapi'
+import analysis from '../nls/analysis'
 import type SpatialReference from '../SpatialReference'
 import _EventedWidget from './_EventedWidget'
 import CardGrid from './browseItems/CardGrid'
@@ -58,7 +58,7 @@ export interface BrowseItemsOptions {
   style?: string
 }
 
-const texts = jsapi.browseLayersDlg
+const texts = analysis.browseLayersDlg
 
 const template = `
 <div class="corvaneBrowseItems">

@@ -5,6 +5,8 @@ export interface JobJSON {
   jobId: string
   jobStatus: string
   messages?: MessageJSON[]
+  /** Once it has succeeded: where its results are, by their names. */
+  results?: Record<string, { paramUrl: string }>
 }
 
 /** How far a job is. */
@@ -26,6 +28,7 @@ export default class JobInfo {
   /** One of the class's constants. */
   jobStatus = ''
   messages: GPMessage[] = []
+  results?: JobJSON['results']
 
   constructor(json?: Partial<JobJSON> | null) {
     const messages = (json?.messages ?? []).map((message) => new GPMessage(message))

@@ -23,7 +23,8 @@ export async function getUniqueValues(
 
 /** Map services answer for their layers too, if their capabilities let them. */
 export function isFeaturelayerUrlSupportQuery(layerUrl: string, capabilities = ''): boolean {
-  if (/\/FeatureServer(\/|$)/i.test(layerUrl)) return !capabilities || /\bQuery\b/i.test(capabilities)
+  // "Extract" alone is a mark of the analysis tools on a layer that says nothing else.
+  if (/\/FeatureServer(\/|$)/i.test(layerUrl)) return /^(Extract)?$|\bQuery\b/i.test(capabilities)
   return /\/MapServer(\/|$)/i.test(layerUrl) && /\b(Data|Query)\b/i.test(capabilities)
 }
 

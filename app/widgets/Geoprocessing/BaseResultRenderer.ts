@@ -1,4 +1,6 @@
 import type CorvaneMap from 'corvane/map'
+import offerExport from 'kesto/export/offerExport'
+import type { DataSourceOptions } from 'kesto/exportUtils'
 import Control, { type ControlParts } from 'toolkit/Control'
 import type GPWidgetConfig from './GPWidgetConfig'
 import type { GPParamConfig } from './GPWidgetConfig'
@@ -32,5 +34,12 @@ export default class BaseResultRenderer extends Control {
     })
     const { param, widgetUID, map, nls, config } = given
     Object.assign(this, { param, widgetUID, map, nls, config })
+  }
+
+  /** Has a button export a result where that is allowed. */
+  protected offerExport(button: HTMLElement, source: DataSourceOptions): void {
+    if (!this.config.showExportButton) return
+    button.hidden = false
+    offerExport(this, button, source)
   }
 }

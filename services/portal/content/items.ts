@@ -5,6 +5,7 @@ import type Settings from '../../settings'
 import { type Delivered, type Item, undescribed } from '../Items'
 import baseMaps from './baseMaps'
 import city from './city'
+import cityRegions from './cityRegions'
 import collections from './collections'
 import controlRoom from './controlRoom'
 import crewsAt from './crews'
@@ -35,6 +36,7 @@ const maps: WebMap[] = [
   neighbourhood,
   controlRoom,
   world,
+  cityRegions,
   greatCities,
   heatAndDots,
   planning,

@@ -1,6 +1,7 @@
 import { locale } from 'toolkit/i18n'
 import { toElement } from 'toolkit/template'
 import has from '../../has'
+import analysis from '../../nls/analysis'
 import jsapi from '../../nls/jsapi'
 import request from '../../request'
 import _EventedWidget from '../_EventedWidget'
@@ -84,7 +85,7 @@ export default class HelpWindow extends _EventedWidget {
     this.close()
     const { helpFileName } = this
     const popup = toElement(template)
-    popup.ariaLabel = jsapi.analysisHelp.help
+    popup.ariaLabel = analysis.analysisHelp.help
     const close = popup.querySelector('button')!
     close.title = close.ariaLabel = jsapi.common.close
     close.addEventListener('click', () => popup.hidePopover())
@@ -93,7 +94,7 @@ export default class HelpWindow extends _EventedWidget {
     const frame = popup.querySelector('iframe')!
     const { w, h } = sizeOf(topic)
     const size = has('corvane-mobile') ? ['50vw', '90vh'] : [`${w}px`, `${h}px`]
-    Object.assign(frame, { id: topic, title: jsapi.analysisHelp.help })
+    Object.assign(frame, { id: topic, title: analysis.analysisHelp.help })
     Object.assign(frame.style, { width: size[0], height: size[1] })
     const anchor = `${topic}${this.isPortal ? '-PortalOnly' : '-OnlineOnly'}`
     void showTopic(frame, helpFileName, languageOf(pages), anchor)
@@ -101,7 +102,7 @@ export default class HelpWindow extends _EventedWidget {
     const path = this.onlineHelpMap[helpFileName]?.[topic]
     this.showLearnMore = !!path
     const link = popup.querySelector('a')!
-    link.textContent = jsapi.analysisHelp.learnMore
+    link.textContent = analysis.analysisHelp.learnMore
     link.href = path
       ? documentationAddress(path, languageOf(documentation) ?? 'en', this.#analysisGpServer)
       : '#'

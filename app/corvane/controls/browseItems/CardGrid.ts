@@ -2,13 +2,13 @@ import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
 import make from 'toolkit/make'
 import { substitute } from '../../lang'
-import jsapi from '../../nls/jsapi'
+import analysis from '../../nls/analysis'
 import _RefreshMixin from '../_RefreshMixin'
 import type { PortalItem } from './ItemPortal'
 import type PortalItemStore from './PortalItemStore'
 import type { QueryOptions } from './PortalItemStore'
 
-const texts = jsapi.browseLayersDlg
+const texts = analysis.browseLayersDlg
 
 interface CardGridOptions {
   store: PortalItemStore

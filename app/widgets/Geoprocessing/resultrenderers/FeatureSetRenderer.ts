@@ -16,7 +16,6 @@ import type { DescribedRecords, ShownField } from '../GPWidgetConfig'
 import LayerOrderUtil from '../LayerOrderUtil'
 import defaultSymbol from './defaultSymbol'
 import goToResults from './goToResults'
-import offerExport from './offerExport'
 
 const template = `
 <div>
@@ -46,7 +45,7 @@ export default class FeatureSetRenderer extends BaseResultRenderer {
     clearNode.hidden = false
     this.listen(clearNode, 'click', () => this.clear())
     const { name } = this.param
-    offerExport(this, this.attached('exportNode'), { type: 'FeatureSet', data: value, filename: name })
+    this.offerExport(this.attached('exportNode'), { type: 'FeatureSet', data: value, filename: name })
     this.#draw(value, given.keepsView)
     this.own({ remove: () => this.#removeLayer() })
   }

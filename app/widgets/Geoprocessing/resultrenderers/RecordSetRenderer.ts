@@ -7,7 +7,6 @@ import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import make from 'toolkit/make'
 import BaseResultRenderer, { type RendererArguments } from '../BaseResultRenderer'
 import type { DescribedRecords, ShownField } from '../GPWidgetConfig'
-import offerExport from './offerExport'
 
 const template = `
 <div>
@@ -33,7 +32,7 @@ export default class RecordSetRenderer extends BaseResultRenderer {
     const title = param.label || param.name
     if (config.shareResults) void this.#share(value, fields, title)
     const records = value.features.map(({ attributes }) => attributes)
-    offerExport(this, this.attached('exportNode'), {
+    this.offerExport(this.attached('exportNode'), {
       ...{ type: 'table', filename: param.name },
       data: { fields, datas: records },
     })

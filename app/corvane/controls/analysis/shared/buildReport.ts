@@ -1,7 +1,7 @@
 import { sanitizeHTML } from 'toolkit/html'
 import { escapeHTML } from 'toolkit/template'
 import { substitute } from '../../../lang'
-import jsapi from '../../../nls/jsapi'
+import analysis from '../../../nls/analysis'
 
 /** What the service says of its work; `style` is markup that the texts go into. */
 export interface ReportMessage {
@@ -14,7 +14,7 @@ export interface ReportMessage {
 /** Markup for the page. Texts stay texts, and nothing in the markup around them can run. */
 export default function buildReport(
   messages: ReportMessage[],
-  texts: Record<string, string> = jsapi.analysisMsgCodes,
+  texts: Record<string, string> = analysis.analysisMsgCodes,
 ): string {
   return sanitizeHTML(messages.map((message) => pieceOf(message, texts)).join(''))
 }

@@ -2,7 +2,7 @@ import type Handle from 'toolkit/Handle'
 import { substitute } from '../../../lang'
 import FeatureLayer from '../../../layers/FeatureLayer'
 import { type LayerDefinitionJSON, readDefinition } from '../../../layers/features/description'
-import jsapi from '../../../nls/jsapi'
+import analysis from '../../../nls/analysis'
 import { secure } from '../../../orlune/sharingUrl'
 import { addressBelow } from '../../../urlUtils'
 import type { PortalItem } from '../../browseItems/ItemPortal'
@@ -84,7 +84,7 @@ export async function addAnalysisReadyLayer(choice: Choice): Promise<LayerDefini
   }
   const url = addressBelow(secure(item.url ?? ''), 0)
   const linfo = await readDefinition(url)
-  if (!linfo?.geometryType) throw new Error(substitute(item, jsapi.browseLayersDlg.noLayer))
+  if (!linfo?.geometryType) throw new Error(substitute(item, analysis.browseLayersDlg.noLayer))
   if (widget.destroyed) return
   const lyr = new FeatureLayer(url, { outFields: ['*'], resourceInfo: linfo })
   const title = (item.title ?? '').replaceAll('_', ' ')

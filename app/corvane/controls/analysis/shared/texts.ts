@@ -1,8 +1,16 @@
+import analysis from '../../../nls/analysis'
 import jsapi from '../../../nls/jsapi'
 
 function merge() {
-  const { common, analysisTools, analysisMsgCodes, browseLayersDlg, driveTimes } = jsapi
-  return { ...common, ...analysisTools, ...analysisMsgCodes, ...browseLayersDlg, ...driveTimes }
+  const { common, analysisTools, analysisMsgCodes, browseLayersDlg, driveTimes } = analysis
+  return {
+    ...jsapi.common,
+    ...common,
+    ...analysisTools,
+    ...analysisMsgCodes,
+    ...browseLayersDlg,
+    ...driveTimes,
+  }
 }
 
 export type AnalysisTexts = ReturnType<typeof merge>

@@ -1,0 +1,62 @@
+import type AnalysisTool from 'corvane/controls/analysis/AnalysisTool'
+import type { AnalysisToolOptions } from 'corvane/controls/analysis/AnalysisTool'
+import shapeOf from 'corvane/controls/analysis/shapeOf'
+import tools from 'corvane/controls/analysis/tools'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import OrluneTiledMapServiceLayer from 'corvane/layers/OrluneTiledMapServiceLayer'
+import whenLoaded from 'corvane/layers/whenLoaded'
+import CorvaneMap from 'corvane/map'
+import make from 'toolkit/make'
+import type { Section } from '../controls'
+
+const server = `${location.origin}/server/rest/services`
+
+/** Where tools take their layers from. */
+const lists = {
+  point: ['demandLocationLayers', 'originsLayers', 'pointLayers', 'predictAtPointLayers', 'stopsLayers'],
+  area: ['aggregationPolygonLayers', 'boundingPolygonLayers', 'polygonLayers', 'sumWithinLayers'],
+  any: [
+    ...['analysisLayers', 'featureLayers', 'inputLayers', 'mergeLayers', 'nearLayers', 'overlayLayer'],
+    ...['searchLayers', 'summaryLayers', 'sumNearbyLayers'],
+  ],
+}
+
+/** Sign in as a publisher to run them. What they tell stands below each. */
+export default (async (show) => {
+  const ground = show('their map', make('div'), { width: 700, height: 400 })
+  ground.style.blockSize = '100%'
+  const map = new CorvaneMap(ground, { center: [-96.7026, 40.8136], zoom: 14 })
+  map.addLayer(new OrluneTiledMapServiceLayer(`${server}/Ground/MapServer`))
+  const addresses = ['Neighbourhood/FeatureServer/0', 'Neighbourhood/FeatureServer/1']
+  for (const id of [3, 4, 7]) addresses.push(`Planning/LandAndBuildings/MapServer/${id}`)
+  const layers = await Promise.all(
+    addresses.map((address) => whenLoaded(new FeatureLayer(`${server}/${address}`))),
+  )
+  for (const layer of layers) layer.capabilities += ',Extract'
+  map.addLayers(layers)
+  const all = Object.entries(lists).flatMap(([shape, options]) => {
+    const fitting = layers.filter((layer) => shape === 'any' || shapeOf(layer) === shape)
+    return options.map((option) => [option, fitting])
+  })
+  for (const [id, load] of Object.entries(tools)) {
+    const { default: Tool } = (await load()) as {
+      default: new (options: AnalysisToolOptions) => AnalysisTool
+    }
+    const tool = show(
+      id.split('/').at(-1)!,
+      new Tool({
+        map,
+        showChooseExtent: true,
+        showCredits: true,
+        showHelp: true,
+        ...Object.fromEntries(all),
+      }),
+      { width: 328 },
+    )
+    const log = make('output')
+    tool.domNode.append(log)
+    const tell = (text: string) => log.append(make('p', '', { textContent: text }))
+    tool.on('job-status', ({ jobStatus, message = '' }) => tell(`${jobStatus} ${message}`))
+    tool.on('job-result', ({ paramName }) => tell(paramName))
+  }
+}) satisfies Section

@@ -1,0 +1,77 @@
+import Geoprocessor from '../../tasks/Geoprocessor'
+import GPMessage from '../../tasks/GPMessage'
+import JobInfo from '../../tasks/JobInfo'
+
+/** What somebody hears of a job; `message` is for people. */
+export interface JobEvents {
+  'job-status': { jobId: string; jobStatus: string; message?: string }
+  'job-success': object
+  'job-result': { paramName: string; value: unknown }
+  'job-cancel': object
+  'job-fail': { type: 'warning' | 'error'; message: string; analysisReport?: string }
+}
+
+export type Tell = <K extends keyof JobEvents>(type: K, event: JobEvents[K]) => void
+
+/** One run of a tool at the analysis service, from its submission to its results. */
+export default class AnalysisJob {
+  #task: Geoprocessor
+  #jobId = ''
+  #isCancelled = false
+
+  constructor(
+    url: string,
+    private tell: Tell,
+  ) {
+    this.#task = new Geoprocessor(url)
+  }
+
+  /** Ends when the job has, however that was. Never rejects. */
+  async run(parameters: Record<string, unknown>): Promise<void> {
+    try {
+      const job = await this.#task.submitJob(parameters, undefined, (job) => this.#follow(job))
+      await this.#end(job)
+    } catch (error) {
+      const message = (error as Error).message
+      // What was never begun can be put right in the form; what nobody follows any more had better stop.
+      if (this.#jobId) this.#task.cancelJob(this.#jobId).catch(() => undefined)
+      this.tell('job-fail', { type: this.#jobId ? 'error' : 'warning', message })
+    }
+  }
+
+  /** Has the service stop; it fails when the service can't be told. */
+  async cancel(): Promise<void> {
+    this.#isCancelled = true
+    if (this.#jobId) await this.#task.cancelJob(this.#jobId)
+  }
+
+  #follow({ jobId, jobStatus }: JobInfo): void {
+    const isNew = !this.#jobId
+    this.#jobId = jobId
+    if (isNew && this.#isCancelled) this.#task.cancelJob(jobId).catch(() => undefined)
+    // That it has succeeded is told with the results.
+    if (jobStatus !== JobInfo.STATUS_SUCCEEDED) this.tell('job-status', { jobId, jobStatus })
+  }
+
+  async #end({ jobId, jobStatus, messages, results = {} }: JobInfo): Promise<void> {
+    const say = (type: string) =>
+      messages
+        .filter((message) => message.type === type)
+        .map(({ description }) => description)
+        .join(' ')
+    if (jobStatus === JobInfo.STATUS_SUCCEEDED) {
+      const found = await Promise.all(
+        Object.keys(results).map((name) => this.#task.getResultData(jobId, name)),
+      )
+      const message = say(GPMessage.TYPE_WARNING) || undefined
+      this.tell('job-status', { jobId, jobStatus, message })
+      this.tell('job-success', {})
+      for (const result of found)
+        if (result) this.tell('job-result', { paramName: result.paramName, value: result.value })
+    } else if (jobStatus === JobInfo.STATUS_CANCELLED) this.tell('job-cancel', {})
+    else {
+      const message = say(GPMessage.TYPE_ERROR)
+      this.tell('job-fail', { type: 'error', message, analysisReport: message })
+    }
+  }
+}

@@ -1,0 +1,189 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import FeatureLayer from '../../layers/FeatureLayer'
+import whenLoaded from '../../layers/whenLoaded'
+import request from '../../request'
+import openTool, { answer, input, layers, map, run, services, tool } from './openTool.fixture'
+
+afterEach(() => vi.restoreAllMocks())
+
+const schools = { inputLayers: ['schools' as const] }
+const said = () => tool.domNode.querySelector('form > [role=alert]')!.textContent
+
+test('a result stays in the portal under a name that is free, until the user has another', async () => {
+  await openTool('CreateBuffers', schools, { returnFeatureCollection: false })
+  const name = input('Name of the result')
+  await expect.poll(() => name.value).toMatch(/^Around Schools/)
+  const title = `Near schools: ${Date.now()}`
+  answer('Name of the result', title)
+  await run()
+  expect(tool.domNode.textContent).toContain('A name can’t have any of these')
+  answer('Name of the result', title.replace(':', ''))
+  const { told, results } = await run()
+  const { OutputName } = Object.fromEntries(told)['job-submit'] as { OutputName: string }
+  const { itemId } = results[0]!.value as { itemId: string }
+  expect(JSON.parse(OutputName).itemProperties.itemId).toBe(itemId)
+  const url = `${services}/portal/sharing/rest/content/items/${itemId}`
+  const item = await request<{ title: string }>({ url, content: { f: 'json' } })
+  expect(item.title).toBe(title.replace(':', ''))
+  await expect.poll(() => name.value).toBe(`${item.title} 2`)
+})
+
+test('what the service refuses can be put right in the form, which keeps all answers', async () => {
+  await openTool('CreateBuffers', schools)
+  answer('Distance (one or several)', '0.25')
+  const { helperServices } = tool.portalSelf!
+  const analysis = helperServices!['analysis']!
+  const { url } = analysis
+  for (const disturbance of ['error:400', 'status:503', 'html', 'cut']) {
+    analysis.url = url!.replace('/server/', `/switch/${disturbance}/server/`)
+    const { told } = await run()
+    expect(told.at(-1)).toEqual(['job-fail', { type: 'warning', message: said() }])
+    expect(said()).toBeTruthy()
+    expect(input('Distance (one or several)').value).toBe('0.25')
+  }
+  analysis.url = url
+  expect((await run()).results).toHaveLength(1)
+  expect(said()).toBe('')
+})
+
+test('a job that nobody can follow any more ends, here and at the service', async () => {
+  await openTool('CreateBuffers', schools)
+  const { fetch } = window
+  const asked: string[] = []
+  vi.spyOn(window, 'fetch').mockImplementation(async (given, init) => {
+    const url = given instanceof Request ? given.url : String(given)
+    if (/\/jobs\/\w+(\?|$)/.test(url)) throw new TypeError('Failed to fetch')
+    asked.push(url)
+    return fetch(given, init)
+  })
+  const { types } = await run()
+  expect(types.at(-1)).toBe('job-fail')
+  await expect.poll(() => asked.some((url) => url.includes('/cancel'))).toBe(true)
+})
+
+test('cancelling ends the job at the service, even before that has answered', async () => {
+  await openTool('InterpolatePoints', { inputLayers: ['trees'] })
+  answer('Which value', 'Height (m)')
+  tool.on('job-submit', () => void tool.cancel())
+  const { types, told } = await run()
+  expect(types.at(-1)).toBe('job-cancel')
+  expect(told.at(-2)).toEqual(['job-status', expect.objectContaining({ jobStatus: 'corvaneJobCancelled' })])
+})
+
+test('a layer of the page goes with the records that it shows, unless they are too many', async () => {
+  const features = Array.from({ length: 20 }, (_, index) => ({
+    geometry: { x: -96.7 + index / 1000, y: 40.8, spatialReference: { wkid: 4326 } },
+    attributes: { ID: index, NAME: `Sight ${index}` },
+  }))
+  const fields = [
+    { name: 'ID', type: 'corvaneFieldTypeOID' },
+    { name: 'NAME', type: 'corvaneFieldTypeString' },
+  ]
+  const layerDefinition = {
+    name: 'Sights',
+    geometryType: 'corvaneGeometryPoint',
+    objectIdField: 'ID',
+    fields,
+  }
+  const featureSet = { geometryType: 'corvaneGeometryPoint', features }
+  const layer = new FeatureLayer({ layerDefinition, featureSet } as never, { definitionExpression: 'ID < 5' })
+  await whenLoaded(layer)
+  await openTool('CreateBuffers', {}, { inputLayers: [layer, layers.schools] })
+  const { results } = await run()
+  expect((results[0]!.value as { featureSet: { features: object[] } }).featureSet.features).toHaveLength(5)
+
+  layer.graphics[0]!.attributes['NAME'] = 'x'.repeat(20_000_000)
+  const { told } = await run()
+  expect(told.map(([type]) => type)).toEqual(['start', 'job-fail'])
+  expect(said()).toMatch(/“Sights” lies only in this page, and its 5 records are too many/)
+})
+
+test('only what the map shows is looked at where that is wished', async () => {
+  await openTool('CreateBuffers', schools)
+  const count = async () => {
+    const [result] = (await run()).results
+    return (result!.value as { featureSet: { features: object[] } }).featureSet.features.length
+  }
+  const all = await count()
+  await map.setScale(25_000)
+  answer('Only what the map shows', 'yes')
+  const { features } = await layers.schools.queryFeatures({ geometry: map.extent })
+  expect(await count()).toBe(features.length)
+  expect(features.length).toBeLessThan(all)
+})
+
+test('what a tool may not do is not offered', async () => {
+  const lists = { analysisLayers: ['schools' as const], nearLayers: ['doctors' as const] }
+  await openTool('FindNearest', lists, {
+    ...{ returnFeatureCollection: false, showSelectFolder: false, enableTravelModes: false },
+    disableRunAnalysis: true,
+  })
+  expect(input('Measure distances by').checkVisibility()).toBe(false)
+  expect(tool.domNode.textContent).not.toContain('Folder')
+  expect(said()).toBe('This tool can only be looked at here.')
+  expect(tool.domNode.querySelector<HTMLButtonElement>('.corvaneAnalysisSubmitButton')!.disabled).toBe(true)
+  tool.set('disableRunAnalysis', false)
+  const { told } = await run()
+  expect(Object.fromEntries(told)['job-submit']).not.toHaveProperty('measurementType')
+  expect(told.at(-1)![0]).toBe('job-result')
+})
+
+test('conditions that still make sense stay when other records are looked for', async () => {
+  await openTool('FindExistingLocations', {
+    analysisLayers: ['trees', 'doctors'],
+    inputLayers: ['schools', 'stops'],
+  })
+  answer('Layer', 'Bus stops')
+  answer('Distance', '0.2')
+  answer('Find records of', 'Doctors')
+  const { told, results } = await run()
+  const { expressions } = Object.fromEntries(told)['job-submit'] as { expressions: string[] }
+  expect(expressions.map((text) => JSON.parse(text))).toMatchObject([{ selectingLayer: 0, distance: 0.2 }])
+  expect(results).toHaveLength(1)
+})
+
+test('a ready-to-use layer of the portal is taken for the choice that it was looked for', async () => {
+  await openTool('CreateBuffers', { inputLayers: ['trees'] }, { showReadyToUseLayers: true })
+  const select = input('Layer to draw around') as HTMLSelectElement
+  await expect.poll(() => select.textContent).toContain('Choose a ready-to-use layer')
+  answer('Layer to draw around', 'Choose a ready-to-use layer')
+  const { layersSelect } = tool._browsedlg!
+  const selection = {
+    ...{ id: 'schools', title: 'All_schools' },
+    url: `${services}/server/rest/services/Neighbourhood/FeatureServer`,
+  }
+  await tool._handleBrowseItemsSelect({ selection, layersSelect } as never)
+  expect(select.selectedOptions[0]!.textContent).toBe('All schools')
+  const { results } = await run()
+  const { features } = (results[0]!.value as { featureSet: { features: object[] } }).featureSet
+  expect(features).toHaveLength(await layers.schools.queryCount({}))
+})
+
+interface County {
+  NAME: string
+  TOWN_POPULATION: number
+}
+
+test('which counties have the most people within 50 km of a big city takes two tools', async () => {
+  const addresses = [
+    'server/rest/services/World/MapServer/0',
+    'demo/server/rest/services/UnitedStatesCounties/FeatureServer/0',
+  ]
+  const [cities, counties] = await Promise.all(
+    addresses.map((address) => whenLoaded(new FeatureLayer(`${services}/${address}`))),
+  )
+  await openTool('FindExistingLocations', {}, { analysisLayers: [cities], inputLayers: [cities] })
+  answer('Condition', 'Population')
+  answer('Value', '1,000,000')
+  const [first] = (await run()).results
+  const bigCities = await whenLoaded(new FeatureLayer(first!.value as never))
+  tool.destroy()
+  const inputLayers = [bigCities, counties]
+  await openTool('FindExistingLocations', {}, { analysisLayers: [counties], inputLayers })
+  answer('Distance', '50')
+  const { results } = await run()
+  const { featureSet } = results[0]!.value as { featureSet: { features: { attributes: County }[] } }
+  const found = featureSet.features.map(({ attributes }) => attributes)
+  const most = found.sort((a, b) => b.TOWN_POPULATION - a.TOWN_POPULATION).slice(0, 3)
+  expect(most.map(({ NAME }) => NAME)).toEqual(['Los Angeles', 'New York', 'Cook'])
+})

@@ -1,0 +1,305 @@
+import '../../css/AnalysisTool.css'
+import { substitute } from '../../lang'
+import type FeatureLayer from '../../layers/FeatureLayer'
+import type CorvaneMap from '../../map'
+import analysis from '../../nls/analysis'
+import AnalysisJob, { type JobEvents } from './AnalysisJob'
+import type DrawButton from './DrawButton'
+import CheckField from './fields/CheckField'
+import type Field from './fields/Field'
+import LayerField, { type LayerOptions } from './fields/LayerField'
+import ResultField from './fields/ResultField'
+import UnitField from './fields/UnitField'
+import PortalControl, { type PortalSelf } from './PortalControl'
+import shapeOf, { type Shape } from './shapeOf'
+import type { BrowseDialog } from './shared/addBrowseAnalysisDialog'
+import type ToolControl from './shared/ToolControl'
+import utils from './utils'
+
+const texts = analysis.analysisTools.form
+
+export interface AnalysisToolOptions {
+  map: CorvaneMap
+  /** Ours, if no other is named. */
+  portalUrl?: string
+  /** Results come as features; else they stay in the portal, under a name. */
+  returnFeatureCollection?: boolean
+  showSelectFolder?: boolean
+  showCredits?: boolean
+  showHelp?: boolean
+  /** Offers to look only at what the map shows. */
+  showChooseExtent?: boolean
+  showReadyToUseLayers?: boolean
+  isSingleTenant?: boolean
+  disableRunAnalysis?: boolean
+  /** Whether the user may travel the streets. */
+  enableTravelModes?: boolean
+  /** The style class of the button that runs the tool. */
+  primaryActionButttonClass?: string
+  /** Each of the tool's layers is chosen from those of an option, such as `inputLayers`. */
+  [layers: string]: unknown
+}
+
+interface Events extends JobEvents {
+  start: object
+  /** The parameters as they are sent. */
+  'job-submit': { OutputName?: string; [parameter: string]: unknown }
+  'drawtool-activate': object
+  'drawtool-deactivate': object
+  'travelmodes-added': object
+  'add-ready-to-use-layer': object
+}
+
+type BrowseEvent = Parameters<NonNullable<ToolControl['_handleBrowseItemsSelect']>>[0]
+
+interface Source {
+  /** The option with the layers; as a rule it is named like the parameter. */
+  from?: string
+  shape?: Shape
+  rule?: () => string
+}
+
+const template = `
+<div class="corvaneAnalysis">
+  <form novalidate data-attach-point="form">
+    <p class="problem" role="status" data-attach-point="lacking"></p>
+    <div class="fields" data-attach-point="fields"></div>
+    <div class="fields" data-attach-point="ending"></div>
+    <p class="credits" data-attach-point="credits"></p>
+    <p class="problem" role="alert" data-attach-point="failure"></p>
+    <div class="buttons"><button type="submit" class="toolkit-btn" data-attach-point="runButton">\${run}</button></div>
+  </form>
+</div>`
+
+/**
+ * A tool of the portal's analysis service as a form. A tool declares its fields in their order, each with the
+ * parameter that it answers:
+ *
+ *     input = this.layer('inputLayer', texts.input)
+ *     keepsEmpty = this.add('keepEmpty', new CheckField(texts.keepsEmpty, true))
+ */
+export default abstract class AnalysisTool extends PortalControl<Events> {
+  /** The task's name at the service. */
+  protected abstract readonly task: string
+  /** What a result is called; layers stand in it by their parameters. */
+  protected abstract readonly resultTitle: string
+
+  readonly map: CorvaneMap
+  readonly isSingleTenant: boolean
+  readonly enableTravelModes: boolean
+
+  #fields = new Map<string, Field>()
+  #result: ResultField | null = null
+  #useExtent = this.own(new CheckField(texts.useExtent))
+  #runButton = this.attached<HTMLButtonElement>('runButton')
+  #drawing: DrawButton | null = null
+  #job: AnalysisJob | null = null
+
+  constructor(
+    protected readonly options: AnalysisToolOptions,
+    node?: HTMLElement | string | null,
+  ) {
+    super({ template, texts }, node, options.portalUrl)
+    this.map = options.map
+    this.isSingleTenant = options.isSingleTenant ?? false
+    this.enableTravelModes = options.enableTravelModes ?? true
+    this.#runButton.classList.add(options.primaryActionButttonClass ?? 'corvaneAnalysisSubmitButton')
+    if (options.disableRunAnalysis) {
+      this.#runButton.disabled = true
+      this.#fail(texts.runOff)
+    }
+    const ending = this.attached('ending')
+    if (!options.returnFeatureCollection)
+      this.#result = this.own(new ResultField(options.showSelectFolder ?? true)).placeAt(ending)
+    this.#useExtent.isShown = !!options.showChooseExtent
+    this.#useExtent.placeAt(ending)
+    if (options.showHelp) {
+      this.#result?.offerHelp('outputName')
+      this.#useExtent.offerHelp('context')
+    }
+    this.listen(this.attached('form'), 'submit', (event) => {
+      event.preventDefault()
+      void this.run()
+    })
+    this.signInPromise.catch(({ message }: Error) => this.#fail(message))
+  }
+
+  override startup(): void {
+    super.startup()
+    if (this.options.showHelp) utils.initHelpLinks(this.domNode)
+    const selects = this.#layerFields.map(({ select }) => select)
+    utils.addReadyToUseLayerOption(this, selects).catch((error) => console.warn(error))
+    this.#changed()
+  }
+
+  // For the tools
+
+  /** Puts a field below the others; the rule says what else is wrong with its answer. */
+  protected add<T extends Field>(parameter: string, field: T, rule?: () => string): T {
+    this.#fields.set(parameter, this.own(field))
+    if (rule) field.rule = rule
+    if (this.options.showHelp && !(field instanceof UnitField)) field.offerHelp(parameter)
+    field.placeAt(this.attached('fields'))
+    field.on('change', () => this.#changed())
+    return field
+  }
+
+  /** A choice among layers, at first one that no other field has. */
+  protected layer(
+    parameter: string,
+    label: string,
+    { from = `${parameter}s`, shape, rule, ...options }: LayerOptions & Source = {},
+  ): LayerField {
+    const layers = this.layers(from, shape)
+    const taken = this.#chosenLayers
+    const isOpen = options.isOptional || options.draws
+    const value = options.value ?? (isOpen ? undefined : layers.find((layer) => !taken.includes(layer)))
+    return this.add(parameter, new LayerField(label, layers, this, { ...options, value }), rule)
+  }
+
+  protected layers(option: string, shape?: Shape): FeatureLayer[] {
+    const layers = (this.options[option] ?? []) as FeatureLayer[]
+    return shape ? layers.filter((layer) => shapeOf(layer) === shape) : layers
+  }
+
+  /** Runs at first and after each change: shows the fields that play a part. */
+  protected adapt(): void {}
+
+  // For whoever shows the tool
+
+  /** The page of the tool's help. */
+  get helpFileName(): string {
+    return this.task
+  }
+
+  _setTitleAttr(title: string): void {
+    this.attached('form').ariaLabel = title
+  }
+
+  get(name: string): unknown {
+    if (name === 'helperServices') return this.portalSelf?.helperServices
+    return name in this ? this[name as keyof this] : this.options[name]
+  }
+
+  set(name: string, value: unknown): void {
+    if (name === 'disableRunAnalysis') this.#runButton.disabled = !!value
+    else if (name === 'title') this._setTitleAttr(String(value))
+  }
+
+  /** Takes off the map what was drawn for the tool. */
+  clear(): void {
+    this.#drawing?.deactivate()
+    for (const field of this.#fields.values()) field.clear()
+  }
+
+  /** Ends the running job; fails when the service can't be told. */
+  async cancel(): Promise<void> {
+    await this.#job?.cancel()
+  }
+
+  /** Sends the answers as a job, unless one of them won't do. The job goes on when the form is gone. */
+  async run(): Promise<void> {
+    if (this.#runButton.disabled || !this.#insist()) return
+    this.#runButton.disabled = true
+    this.#drawing?.deactivate()
+    this.emit('start', {})
+    try {
+      const { helperServices } = await this.signInPromise
+      const url = helperServices?.['analysis']?.url
+      if (!url) throw new Error(texts.noService)
+      const parameters = this.#parameters()
+      this.#job = new AnalysisJob(`${url}/${this.task}`, (type, event) => {
+        if (type === 'job-fail') this.#fail((event as JobEvents['job-fail']).message)
+        this.emit(type, ...([event] as never))
+      })
+      this.emit('job-submit', parameters)
+      await this.#job.run(parameters)
+    } catch (error) {
+      const { message } = error as Error
+      this.#fail(message)
+      this.emit('job-fail', { type: 'warning', message })
+    } finally {
+      this.#job = null
+      this.#runButton.disabled = false
+      void this.#result?.renew()
+    }
+  }
+
+  // For the fields
+
+  /** Only one button takes what is drawn on the map. */
+  beginDrawing(button: DrawButton): void {
+    if (this.#drawing !== button) this.#drawing?.deactivate()
+    this.#drawing = button
+  }
+
+  _browsedlg?: BrowseDialog
+
+  async _handleBrowseItemsSelect({ selection, layersSelect }: BrowseEvent): Promise<void> {
+    const field = this.#layerFields.find(({ select }) => select === layersSelect)
+    if (selection) await field?.takeItem(selection).catch(({ message }: Error) => this.#fail(message))
+  }
+
+  protected override welcome({ user, availableCredits: credits }: PortalSelf): void {
+    if (!this.options.disableRunAnalysis) this.#fail('')
+    if (this.options.showCredits)
+      this.attached('credits').textContent =
+        credits === undefined ? texts.noCredits : substitute({ credits }, texts.credits)
+    // Without its folders, a result goes to the first one.
+    if (user)
+      this.#result?.welcome({ portalUrl: this.portalUrl, ...user }).catch((error) => console.warn(error))
+    this.#changed()
+  }
+
+  get #layerFields(): LayerField[] {
+    return [...this.#fields.values()].filter((field) => field instanceof LayerField)
+  }
+
+  get #chosenLayers(): FeatureLayer[] {
+    return this.#layerFields.flatMap(({ layer }) => layer ?? [])
+  }
+
+  #changed(): void {
+    // Fields say what they begin with before all of them are there.
+    if (!this.started || this.destroyed) return
+    this.adapt()
+    this.attached('lacking').textContent = this.#lacking()
+    const names = [...this.#fields].map(([parameter, { title }]) => [parameter, title])
+    void this.#result?.propose(substitute(Object.fromEntries(names), this.resultTitle))
+  }
+
+  /** What the map needs for this tool. */
+  #lacking(): string {
+    const { options, task: toolName } = this
+    const lists = Object.values(options).filter(Array.isArray) as FeatureLayer[][]
+    const { validationMessage } = utils.isValidAnalysisLayer({
+      ...{ toolName, featureLayers: [...new Set(lists.flat())], analysisLayer: this.#chosenLayers[0] },
+      showReadyToUseLayers: options.showReadyToUseLayers,
+    })
+    return validationMessage
+  }
+
+  /** Whether all can be sent; else the first field that can't is where the user goes on. */
+  #insist(): boolean {
+    const fields = [...this.#fields.values(), ...(this.#result ? [this.#result] : [])]
+    const wrong = fields.filter((field) => !field.insist())
+    wrong[0]?.focus()
+    const lacking = this.#lacking()
+    this.#fail(lacking)
+    return !wrong.length && !lacking
+  }
+
+  #parameters(): Record<string, unknown> {
+    const { map } = this
+    const shown = [...this.#fields].filter(([, field]) => field.isShown)
+    const parts = shown.map(([name, field]) => field.parameters(name))
+    const extent = this.#useExtent.isShown && this.#useExtent.value ? map.extent.toJson() : undefined
+    const context = JSON.stringify({ extent, outSR: map.spatialReference.toJson() })
+    const all = { ...Object.assign({}, ...parts), context, OutputName: this.#result?.read() }
+    return Object.fromEntries(Object.entries(all).filter(([, value]) => value !== undefined))
+  }
+
+  #fail(message: string): void {
+    this.attached('failure').textContent = message
+  }
+}

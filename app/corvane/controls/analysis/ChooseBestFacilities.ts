@@ -1,0 +1,35 @@
+import analysis from '../../nls/analysis'
+import AnalysisTool from './AnalysisTool'
+import ChoiceField from './fields/ChoiceField'
+import ColumnField from './fields/ColumnField'
+import NumbersField from './fields/NumbersField'
+import TravelField from './fields/TravelField'
+import UnitField from './fields/UnitField'
+
+const texts = analysis.analysisTools.ChooseBestFacilities
+const { travel } = analysis.analysisTools.form
+const places = { from: 'featureLayers', shape: 'point', isOptional: true } as const
+
+/** Chooses among places for facilities those that serve people best. */
+export default class ChooseBestFacilities extends AnalysisTool {
+  protected readonly task = 'ChooseBestFacilities'
+  protected readonly resultTitle = texts.result
+
+  goal = this.add('goal', new ChoiceField(texts.goal, texts.goals))
+  demand = this.layer('demandLocationLayer', texts.demand)
+  weight = this.add('demandField', new ColumnField(texts.weight, this.demand, { nothing: texts.allAlike }))
+  existing = this.layer('requiredFacilitiesLayer', texts.existing, places)
+  candidates = this.layer('candidateFacilitiesLayer', texts.candidates, places)
+  count = this.add('candidateCount', new NumbersField(texts.count, { value: 1, max: 200, isWhole: true }))
+  travelMode = this.add('travelMode', new TravelField(travel, this))
+  range = this.add('maxTravelRange', new NumbersField(texts.range, { placeholder: texts.anyRange }))
+  rangeUnits = this.add('maxTravelRangeUnits', new UnitField(this.range, this.travelMode))
+
+  protected override adapt(): void {
+    const addsMore = this.goal.value !== 'Allocate'
+    this.candidates.isShown = this.count.isShown = addsMore
+    this.existing.isOptional = addsMore
+    this.candidates.isOptional = !addsMore
+    this.range.isOptional = this.goal.value !== 'MaximizeCoverage'
+  }
+}

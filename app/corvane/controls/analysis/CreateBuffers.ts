@@ -1,0 +1,31 @@
+import analysis from '../../nls/analysis'
+import AnalysisTool from './AnalysisTool'
+import ChoiceField from './fields/ChoiceField'
+import ColumnField from './fields/ColumnField'
+import NumbersField from './fields/NumbersField'
+import UnitField from './fields/UnitField'
+
+const texts = analysis.analysisTools.CreateBuffers
+const { rings } = analysis.analysisTools.form
+
+/** Draws what lies within distances of the records of a layer. */
+export default class CreateBuffers extends AnalysisTool {
+  protected readonly task = 'CreateBuffers'
+  protected readonly resultTitle = texts.result
+
+  input = this.layer('inputLayer', texts.input)
+  field = this.add('field', new ColumnField(texts.field, this.input, { nothing: texts.sameForAll }))
+  distances = this.add('distances', new NumbersField(texts.distances, { value: 1, most: 20 }))
+  units = this.add('units', new UnitField(this.distances))
+  overlaps = this.add('dissolveType', new ChoiceField(texts.overlaps, texts.dissolveTypes))
+  rings = this.add('ringType', new ChoiceField(rings.label, rings.types))
+
+  protected override adapt(): void {
+    const isSame = !this.field.value
+    this.distances.isShown = this.overlaps.isShown = isSame
+    this.rings.isShown = isSame && this.distances.values.length > 1
+    // The field's values are counted in it as well.
+    const amounts = isSame ? this.distances : this.field
+    if (!amounts.domNode.contains(this.units.domNode)) amounts.containerNode.append(this.units.domNode)
+  }
+}

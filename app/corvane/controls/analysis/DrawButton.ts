@@ -1,0 +1,63 @@
+import Control from 'toolkit/Control'
+import type Geometry from '../../geometry/Geometry'
+import Draw, { type DrawType } from '../../toolbars/draw'
+import type AnalysisTool from './AnalysisTool'
+
+/** While it is pressed, shapes that are drawn on the map are for a tool. */
+export default class DrawButton extends Control<{ draw: { geometry: Geometry } }> {
+  toolbar: Draw | null = null
+
+  constructor(
+    label: string,
+    private tool: AnalysisTool,
+    private type: DrawType,
+    /** Stays pressed for the next one. */
+    private takesSeveral = false,
+  ) {
+    super({
+      template: '<button type="button" class="secondary" aria-pressed="false">${label}</button>',
+      texts: { label },
+    })
+    this.listen(this.domNode, 'click', () => (this.checked ? this.deactivate() : this.activate()))
+    this.listen(this.domNode, 'keydown', ({ key }) => key === 'Escape' && this.deactivate())
+  }
+
+  get checked(): boolean {
+    return this.domNode.ariaPressed === 'true'
+  }
+
+  set(name: string, value: unknown): void {
+    if (name === 'checked' && !!value !== this.checked) value ? this.activate() : this.deactivate()
+  }
+
+  activate(): void {
+    this.tool.beginDrawing(this)
+    this.domNode.ariaPressed = 'true'
+    this.toolbar ??= this.#makeToolbar()
+    this.toolbar.activate(this.type)
+    this.tool.emit('drawtool-activate', {})
+  }
+
+  deactivate(): void {
+    if (!this.checked) return
+    this.domNode.ariaPressed = 'false'
+    this.toolbar?.deactivate()
+    this.tool.emit('drawtool-deactivate', {})
+  }
+
+  override destroy(): void {
+    this.deactivate()
+    super.destroy()
+  }
+
+  #makeToolbar(): Draw {
+    const toolbar = new Draw(this.tool.map)
+    this.own(
+      toolbar.on('draw-end', ({ geometry }) => {
+        if (!this.takesSeveral) this.deactivate()
+        this.emit('draw', { geometry })
+      }),
+    )
+    return toolbar
+  }
+}

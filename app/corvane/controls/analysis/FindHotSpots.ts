@@ -1,0 +1,35 @@
+import analysis from '../../nls/analysis'
+import AnalysisTool from './AnalysisTool'
+import ColumnField from './fields/ColumnField'
+import NumbersField from './fields/NumbersField'
+import UnitField from './fields/UnitField'
+import shapeOf from './shapeOf'
+
+const texts = analysis.analysisTools.FindHotSpots
+
+/** Finds where high or low values lie together more than chance would have it. */
+export default class FindHotSpots extends AnalysisTool {
+  protected readonly task = 'FindHotSpots'
+  protected readonly resultTitle = texts.result
+
+  input = this.layer('analysisLayer', texts.input)
+  value = this.add('analysisField', new ColumnField(texts.value, this.input, { nothing: texts.count }))
+  cells = this.layer('aggregationPolygonLayer', texts.cells, { isOptional: true, nothing: texts.equalCells })
+  bounds = this.layer('boundingPolygonLayer', texts.bounds, {
+    ...{ isOptional: true, nothing: texts.wherePoints, draws: 'polygon' },
+  })
+  _boundingDrawBtn = this.bounds.drawButton
+  band = this.add(
+    'distanceBand',
+    new NumbersField(texts.band, { isOptional: true, placeholder: texts.usualBand }),
+  )
+  units = this.add('units', new UnitField(this.band))
+
+  protected override adapt(): void {
+    const arePoints = shapeOf(this.input.layer) === 'point'
+    // Points can be counted, areas can't.
+    this.value.isOptional = arePoints
+    this.cells.isShown = arePoints && !this.value.value
+    this.bounds.isShown = this.cells.isShown && !this.cells.layer
+  }
+}

@@ -1,0 +1,24 @@
+import analysis from '../../nls/analysis'
+import AnalysisTool from './AnalysisTool'
+import NumbersField from './fields/NumbersField'
+import TravelField from './fields/TravelField'
+import UnitField from './fields/UnitField'
+
+const texts = analysis.analysisTools.FindNearest
+const { measured } = analysis.analysisTools.form
+
+/** Finds for each place the nearest ones of another layer. */
+export default class FindNearest extends AnalysisTool {
+  protected readonly task = 'FindNearest'
+  protected readonly resultTitle = texts.result
+
+  places = this.layer('analysisLayer', texts.places)
+  near = this.layer('nearLayer', texts.near)
+  measured = this.add('measurementType', new TravelField(measured, this, true))
+  count = this.add('maxCount', new NumbersField(texts.count, { value: 1, max: 100, isWhole: true }))
+  cutoff = this.add(
+    'searchCutoff',
+    new NumbersField(texts.cutoff, { isOptional: true, placeholder: texts.any }),
+  )
+  units = this.add('units', new UnitField(this.cutoff, this.measured))
+}

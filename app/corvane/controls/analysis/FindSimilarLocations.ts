@@ -1,0 +1,29 @@
+import analysis from '../../nls/analysis'
+import AnalysisTool from './AnalysisTool'
+import ChoiceField from './fields/ChoiceField'
+import ColumnsField from './fields/ColumnsField'
+import NumbersField from './fields/NumbersField'
+import SelectionField from './fields/SelectionField'
+
+const texts = analysis.analysisTools.FindSimilarLocations
+
+/** Ranks places by how much they are like chosen ones. */
+export default class FindSimilarLocations extends AnalysisTool {
+  protected readonly task = 'FindSimilarLocations'
+  protected readonly resultTitle = texts.result
+
+  input = this.layer('inputLayer', texts.input)
+  chosen = this.add('inputQuery', new SelectionField(texts.chosen, this.input, this))
+  _selectBtn = this.chosen.selectButton
+  search = this.layer('searchLayer', texts.search, { value: this.layers('searchLayers')[0] })
+  fields = this.add('analysisFields', new ColumnsField(texts.fields, this.search))
+  order = this.add('returnMost', new ChoiceField(texts.order, texts.orders))
+  count = this.add(
+    'numberOfResults',
+    new NumbersField(texts.count, { value: 10, isWhole: true, isOptional: true }),
+  )
+
+  get selectionLayer() {
+    return this.chosen.layer ?? null
+  }
+}

@@ -1,0 +1,25 @@
+import analysis from '../../nls/analysis'
+import AnalysisTool from './AnalysisTool'
+import ChoiceField from './fields/ChoiceField'
+import ColumnField from './fields/ColumnField'
+import NumbersField from './fields/NumbersField'
+
+const texts = analysis.analysisTools.InterpolatePoints
+const { surface } = analysis.analysisTools.form
+
+/** Tells what a value may be between the places where it was measured. */
+export default class InterpolatePoints extends AnalysisTool {
+  protected readonly task = 'InterpolatePoints'
+  protected readonly resultTitle = texts.result
+
+  input = this.layer('inputLayer', texts.input)
+  value = this.add('field', new ColumnField(texts.value, this.input))
+  bounds = this.layer('boundingPolygonLayer', surface.bounds, {
+    ...{ isOptional: true, nothing: surface.everywhere, draws: 'polygon' },
+  })
+  _bndgPolyDrawBtn = this.bounds.drawButton
+  places = this.layer('predictAtPointLayer', texts.places, { isOptional: true, draws: 'points' })
+  _predictPointDrawBtn = this.places.drawButton
+  classes = this.add('classificationType', new ChoiceField(surface.classes, surface.classTypes))
+  count = this.add('numClasses', new NumbersField(surface.count, { value: 10, max: 32, isWhole: true }))
+}

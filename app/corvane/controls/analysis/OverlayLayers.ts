@@ -1,0 +1,21 @@
+import analysis from '../../nls/analysis'
+import AnalysisTool from './AnalysisTool'
+import ChoiceField from './fields/ChoiceField'
+import shapeOf from './shapeOf'
+
+const texts = analysis.analysisTools.OverlayLayers
+
+/** Tells what two layers have in common, all of both, or what one of them leaves. */
+export default class OverlayLayers extends AnalysisTool {
+  protected readonly task = 'OverlayLayers'
+  protected readonly resultTitle = texts.result
+
+  input = this.layer('inputLayer', texts.input)
+  overlay = this.layer('overlayLayer', texts.overlay, { from: 'overlayLayer' })
+  kind = this.add('overlayType', new ChoiceField(texts.kind, texts.kinds), () => this.#problem())
+
+  #problem(): string {
+    const shapes = [shapeOf(this.input.layer), shapeOf(this.overlay.layer)]
+    return this.kind.value === 'Union' && shapes.some((shape) => shape !== 'area') ? texts.noAreas : ''
+  }
+}

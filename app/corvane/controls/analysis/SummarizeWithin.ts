@@ -1,0 +1,17 @@
+import analysis from '../../nls/analysis'
+import AnalysisTool from './AnalysisTool'
+import ShapeUnitField from './fields/ShapeUnitField'
+import SummaryField from './fields/SummaryField'
+
+const texts = analysis.analysisTools.SummarizeWithin
+
+/** Tells how much of a layer lies in each area. */
+export default class SummarizeWithin extends AnalysisTool {
+  protected readonly task = 'SummarizeWithin'
+  protected readonly resultTitle = texts.result
+
+  areas = this.layer('sumWithinLayer', texts.areas)
+  things = this.layer('summaryLayer', texts.things)
+  size = this.add('shapeUnits', new ShapeUnitField(analysis.analysisTools.form.size, this.things))
+  summaries = this.add('summaryFields', new SummaryField(texts.summaries, this.things))
+}

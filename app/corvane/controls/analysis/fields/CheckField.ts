@@ -1,0 +1,22 @@
+import make from 'toolkit/make'
+import Field from './Field'
+
+/** Yes or no. */
+export default class CheckField extends Field<boolean> {
+  #box = this.labelled(make('input', '', { type: 'checkbox' }))
+
+  constructor(label: string, isChecked = false) {
+    super(label)
+    this.domNode.classList.add('check')
+    this.#box.checked = isChecked
+    this.inputs.append(this.#box)
+  }
+
+  get value(): boolean {
+    return this.#box.checked
+  }
+
+  read(): boolean {
+    return this.value
+  }
+}

@@ -1,0 +1,127 @@
+import Extent from '../../../geometry/Extent'
+import type Geometry from '../../../geometry/Geometry'
+import { getJsonType } from '../../../geometry/jsonUtils'
+import Polygon from '../../../geometry/Polygon'
+import Graphic from '../../../graphic'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import whenLoaded from '../../../layers/whenLoaded'
+import analysis from '../../../nls/analysis'
+import type { PortalItem } from '../../browseItems/ItemPortal'
+import type AnalysisTool from '../AnalysisTool'
+import DrawButton from '../DrawButton'
+import Select from '../form/Select'
+import layerText, { titleOf } from '../layerText'
+import type { ReadyLayer } from '../shared/readyToUseLayers'
+import utils from '../utils'
+import Field from './Field'
+import { markFor } from './marks'
+
+const texts = analysis.analysisTools.form
+const drawn = 'drawn'
+
+export interface LayerOptions {
+  value?: FeatureLayer
+  isOptional?: boolean
+  /** What it means to choose none. */
+  nothing?: string
+  /** Offers to draw on the map what no layer has: one place, or several. */
+  draws?: 'point' | 'points' | 'polygon' | 'extent'
+}
+
+/** One of the map's layers, or what is drawn in its place. */
+export default class LayerField extends Field<string> {
+  readonly drawButton: DrawButton | null = null
+  readonly select = this.own(new Select())
+  #layers: (FeatureLayer | ReadyLayer)[]
+  #graphics: Graphic[] = []
+
+  constructor(
+    label: string,
+    layers: FeatureLayer[],
+    private tool: AnalysisTool,
+    { value, isOptional = false, nothing = texts.none, draws }: LayerOptions = {},
+  ) {
+    super(label)
+    // Those of the portal are only for this field.
+    this.#layers = [...layers]
+    this.isOptional = isOptional
+    const missing = layers.length || draws ? texts.chooseLayer : texts.noLayer
+    this.select.addOption([
+      { value: '', label: isOptional ? nothing : missing },
+      ...layers.map((layer, index) => ({ value: index, label: titleOf(layer), selected: layer === value })),
+    ])
+    this.labelled(this.select.domNode)
+    this.inputs.append(this.select.domNode)
+    if (!draws) return
+    const type = draws === 'points' ? 'point' : draws
+    this.drawButton = this.own(new DrawButton(texts.draw, tool, type, draws === 'points'))
+    this.drawButton.placeAt(this.inputs)
+    this.own(this.drawButton.on('draw', ({ geometry }) => this.#take(geometry, draws === 'points')))
+  }
+
+  get layer(): FeatureLayer | undefined {
+    const { value } = this.select
+    const layer = typeof value === 'number' ? this.#layers[value] : undefined
+    return layer && 'lyr' in layer ? layer.lyr : layer
+  }
+
+  /** Whether there is something, from a layer or drawn. */
+  get hasAnswer(): boolean {
+    return !!this.layer || this.#graphics.length > 0
+  }
+
+  override get title(): string {
+    return this.layer ? titleOf(this.layer) : ''
+  }
+
+  read(): string | undefined {
+    if (this.layer) return layerText(this.layer)
+    if (!this.#graphics.length) return
+    const geometryType = getJsonType(this.#graphics[0]!.geometry!)
+    const features = this.#graphics.map(({ geometry }) => ({ geometry: geometry!.toJson(), attributes: {} }))
+    return JSON.stringify({
+      layerDefinition: { name: texts.drawn, geometryType, fields: [] },
+      featureSet: { geometryType, features },
+    })
+  }
+
+  /** Takes a ready-to-use layer that was chosen in the portal's dialog. */
+  async takeItem(item: PortalItem): Promise<void> {
+    const { select: layersSelect, tool: widget } = this
+    const choice = { item, layersSelect, layers: this.#layers, widget, browseDialog: widget._browsedlg! }
+    await utils.addAnalysisReadyLayer(choice)
+    if (this.layer) await whenLoaded(this.layer)
+    this.changed()
+  }
+
+  override clear(): void {
+    for (const graphic of this.#graphics.splice(0)) this.tool.map.graphics.remove(graphic)
+    this.select.removeOption(this.select.getOptions().filter(({ value }) => value === drawn))
+  }
+
+  override destroy(): void {
+    this.clear()
+    super.destroy()
+  }
+
+  protected override problem(): string {
+    if (this.hasAnswer || this.isOptional) return ''
+    return this.drawButton ? texts.placeMissing : texts.layerMissing
+  }
+
+  protected override changed(): void {
+    // Until the dialog has an answer, the one before holds.
+    if (this.select.value === 'browse') return
+    if (this.select.value !== drawn) this.clear()
+    super.changed()
+  }
+
+  #take(geometry: Geometry, isOneMore: boolean): void {
+    if (!isOneMore) this.clear()
+    const shape = geometry instanceof Extent ? Polygon.fromExtent(geometry) : geometry
+    this.#graphics.push(this.tool.map.graphics.add(new Graphic(shape, markFor(shape))))
+    if (this.select.value !== drawn)
+      this.select.addOption({ value: drawn, label: texts.drawn, selected: true })
+    this.changed()
+  }
+}

@@ -1,0 +1,19 @@
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import layerText, { titleOf } from '../layerText'
+import ChecksField from './ChecksField'
+
+/** Some of the map's layers; at first all. */
+export default class LayersField extends ChecksField<FeatureLayer> {
+  constructor(label: string, layers: FeatureLayer[]) {
+    super(label)
+    this.offer(layers, titleOf, true)
+  }
+
+  override get title(): string {
+    return this.chosen.map(titleOf).join(', ')
+  }
+
+  read(): string[] {
+    return this.chosen.map((layer) => layerText(layer))
+  }
+}

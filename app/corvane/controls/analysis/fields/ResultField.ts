@@ -1,0 +1,104 @@
+import make from 'toolkit/make'
+import analysis from '../../../nls/analysis'
+import request from '../../../request'
+import FolderSelect from '../form/FolderSelect'
+import utils from '../utils'
+import Field from './Field'
+
+const texts = analysis.analysisTools.form
+
+interface User {
+  portalUrl: string
+  username: string
+}
+
+/** What the result is called in the portal, and the folder that it goes to. */
+export default class ResultField extends Field<string> {
+  #name = this.labelled(make('input', 'toolkit-input', { type: 'text', autocomplete: 'off' }))
+  #folder = this.own(new FolderSelect())
+  #user: User | null = null
+  #proposed = ''
+
+  constructor(private hasFolder: boolean) {
+    super(texts.resultName)
+    this.inputs.append(this.#name)
+  }
+
+  /** In the user's own words, the name stays. */
+  async propose(title: string): Promise<void> {
+    if (this.#name.value !== this.#proposed) return
+    const usable = usableName(title)
+    this.#name.value = this.#proposed = usable
+    const free = this.#user ? await freeName(usable, this.#user) : usable
+    if (this.#name.value === usable) this.#name.value = this.#proposed = free
+  }
+
+  /** One name, one result: after a run the next one is offered. */
+  async renew(): Promise<void> {
+    const used = this.#name.value
+    const free = this.#user && !this.destroyed ? await freeName(used, this.#user) : used
+    if (this.#name.value !== used) return
+    if (this.#proposed === used) this.#proposed = free
+    this.#name.value = free
+  }
+
+  /** Offers the folders of whoever is signed in. */
+  async welcome(user: User): Promise<void> {
+    this.#user = user
+    if (!this.hasFolder) return
+    const { portalUrl, username } = user
+    const url = `${portalUrl}/sharing/rest/content/users/${encodeURIComponent(username)}`
+    const { folders } = await request<{ folders?: { id: string; title: string }[] }>({
+      url,
+      content: { f: 'json', num: 1 },
+    })
+    const folderStore = utils.createFolderStore(folders ?? [], username)
+    await utils.setupFoldersUI({ folderSelect: this.#folder, folderStore, username })
+    const row = make('label', 'folder', { textContent: texts.folder })
+    row.append(this.#folder.domNode)
+    this.inputs.append(row)
+  }
+
+  read(): string {
+    const folderId = this.#folder.value || undefined
+    return JSON.stringify({
+      serviceProperties: { name: this.#name.value.trim() },
+      itemProperties: { itemId: newId(), folderId },
+    })
+  }
+
+  protected override problem(): string {
+    const textInput = { invalidMessage: '' }
+    utils.validateServiceName(this.#name.value, { textInput })
+    return textInput.invalidMessage
+  }
+}
+
+/** Layers may be called what a result can't be. */
+function usableName(title: string): string {
+  let name = title
+    .replace(/[:&<>%#?\\"/+]+/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim()
+  while (name && !utils.validateServiceName(`${name} 100`)) name = [...name].slice(0, -1).join('')
+  return name
+}
+
+/** "Buffers 2" when the user has "Buffers" already. */
+async function freeName(name: string, { portalUrl, username }: User): Promise<string> {
+  const plain = name.replace(/ \d{1,2}$/, '')
+  const q = `owner:"${username}" title:"${plain}"`
+  const { results = [] } = await request<{ results?: { title: string }[] }>({
+    url: `${portalUrl}/sharing/rest/search`,
+    content: { f: 'json', q, num: 100 },
+  }).catch(() => ({ results: [] }))
+  const taken = new Set(results.map(({ title }) => title.toLowerCase()))
+  let free = name
+  for (let number = 2; taken.has(free.toLowerCase()); number++) free = `${plain} ${number}`
+  return free
+}
+
+function newId(): string {
+  const bytes = [...crypto.getRandomValues(new Uint8Array(16))]
+  return bytes.map((byte) => byte.toString(16).padStart(2, '0')).join('')
+}

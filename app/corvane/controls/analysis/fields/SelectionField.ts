@@ -1,0 +1,96 @@
+import make from 'toolkit/make'
+import type Geometry from '../../../geometry/Geometry'
+import Graphic from '../../../graphic'
+import { substitute } from '../../../lang'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import analysis from '../../../nls/analysis'
+import type AnalysisTool from '../AnalysisTool'
+import DrawButton from '../DrawButton'
+import layerText from '../layerText'
+import Field from './Field'
+import type LayerField from './LayerField'
+import { markFor } from './marks'
+import { numberText } from './NumbersField'
+
+const texts = analysis.analysisTools.form
+
+/** Some records of a layer, chosen on the map. */
+export default class SelectionField extends Field<never> {
+  readonly selectButton: DrawButton
+  #layer: FeatureLayer | undefined
+  #status = make('span', 'status', { role: 'status' })
+  #marks: Graphic[] = []
+
+  constructor(
+    label: string,
+    private source: LayerField,
+    private tool: AnalysisTool,
+  ) {
+    super(label)
+    this.group()
+    this.selectButton = this.own(new DrawButton(texts.select, tool, 'extent'))
+    this.own(this.selectButton.on('draw', ({ geometry }) => void this.#choose(geometry)))
+    this.own(source.on('change', () => this.#take()))
+    this.inputs.append(this.selectButton.domNode, this.#status)
+    this.#take()
+  }
+
+  get layer(): FeatureLayer | undefined {
+    return this.source.layer
+  }
+
+  read(): undefined {}
+
+  /** The layer goes without the records that aren't chosen. */
+  override parameters(): Record<string, unknown> {
+    const { layer } = this
+    const ids = layer?.getSelectedFeatures().map(({ attributes }) => Number(attributes[layer.objectIdField]))
+    return layer && ids?.length ? { inputLayer: layerText(layer, ids) } : {}
+  }
+
+  protected override problem(): string {
+    return this.layer?.getSelectedFeatures().length ? '' : texts.nothingSelected
+  }
+
+  override clear(): void {
+    this.#layer?.clearSelection()
+  }
+
+  override destroy(): void {
+    this.clear()
+    super.destroy()
+  }
+
+  #take(): void {
+    const { layer } = this
+    if (layer === this.#layer) return
+    this.clear()
+    this.#layer = layer
+    if (layer) {
+      this.own(layer.on('selection-complete', () => this.#show()))
+      this.own(layer.on('selection-clear', () => this.#show()))
+    }
+    this.#show()
+  }
+
+  async #choose(geometry: Geometry): Promise<void> {
+    try {
+      await this.layer?.selectFeatures({ geometry })
+    } catch (error) {
+      this.#status.textContent = (error as Error).message
+    }
+  }
+
+  #show(): void {
+    const selected = this.layer?.getSelectedFeatures() ?? []
+    const { graphics } = this.tool.map
+    for (const mark of this.#marks.splice(0)) graphics.remove(mark)
+    this.#marks = selected.flatMap(({ geometry }) =>
+      geometry ? graphics.add(new Graphic(geometry, markFor(geometry))) : [],
+    )
+    this.#status.textContent = selected.length
+      ? substitute({ count: numberText(selected.length) }, texts.selected)
+      : ''
+    this.changed()
+  }
+}

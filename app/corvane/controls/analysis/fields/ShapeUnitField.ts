@@ -1,0 +1,24 @@
+import analysis from '../../../nls/analysis'
+import shapeOf from '../shapeOf'
+import ChoiceField from './ChoiceField'
+import type LayerField from './LayerField'
+
+const { lengths, areas } = analysis.analysisTools.form.units
+
+/** What lines or areas are measured in; points have no size. */
+export default class ShapeUnitField extends ChoiceField {
+  constructor(
+    label: string,
+    private source: LayerField,
+  ) {
+    super(label, lengths)
+    this.own(source.on('change', () => this.#follow()))
+    this.#follow()
+  }
+
+  #follow(): void {
+    const shape = shapeOf(this.source.layer)
+    this.offer(shape === 'area' ? areas : lengths)
+    this.isShown = shape !== 'point'
+  }
+}

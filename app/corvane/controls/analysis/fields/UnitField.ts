@@ -1,0 +1,39 @@
+import analysis from '../../../nls/analysis'
+import utils from '../utils'
+import ChoiceField from './ChoiceField'
+import type NumbersField from './NumbersField'
+import type TravelField from './TravelField'
+
+const { lengths, times } = analysis.analysisTools.form.units
+
+/** What a field's numbers are counted in: it stands beside them, and knows how large they may be. */
+export default class UnitField extends ChoiceField {
+  constructor(
+    private amounts: NumbersField,
+    private travel?: TravelField,
+  ) {
+    super(analysis.analysisTools.form.unit, lengths)
+    this.domNode.classList.add('unit')
+    this.domNode.querySelector('select')!.ariaLabel = this.label
+    if (travel) this.own(travel.on('change', () => this.#follow()))
+    this.#follow()
+  }
+
+  /** Beside the amounts, wherever they are. */
+  override placeAt(): this {
+    return super.placeAt(this.amounts.containerNode)
+  }
+
+  /** Who travels by time isn't asked for miles. */
+  #follow(): void {
+    if (this.travel) this.offer(this.travel.isTimed ? times : lengths)
+    this.changed()
+  }
+
+  protected override changed(): void {
+    const type = this.travel?.type ?? 'StraightLine'
+    this.amounts.max =
+      Number(utils.getMaxInputByMode({ type, units: this.value })) || Number.POSITIVE_INFINITY
+    super.changed()
+  }
+}

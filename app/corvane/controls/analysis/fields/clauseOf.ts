@@ -1,0 +1,43 @@
+import type Column from '../../../layers/Field'
+import kindOf from '../../../layers/fieldKinds'
+import textLiteral from '../../../layers/textLiteral'
+import analysis from '../../../nls/analysis'
+import readNumbers from '../readNumbers'
+
+const { string, number, date, code, any } = analysis.analysisTools.form.comparisons
+
+const signs: Record<string, string> = {
+  ...{ is: '=', isNot: '<>', atLeast: '>=', atMost: '<=', moreThan: '>', lessThan: '<' },
+  ...{ since: '>=', before: '<' },
+}
+
+/** How a field's values can be compared, in words. */
+export function comparisonsFor({ type, domain }: Column): Record<string, string> {
+  const kind = kindOf(type)
+  const own = domain?.codedValues ? code : kind === 'number' ? number : kind === 'date' ? date : string
+  return { ...own, ...any }
+}
+
+export function needsValue(comparison: string): boolean {
+  return !(comparison in any)
+}
+
+/** The condition that a field's value compares so; nothing when what was typed can't be compared. */
+export default function clauseOf(column: Column, comparison: string, typed: string): string | undefined {
+  const name = /^[a-z_]\w*$/i.test(column.name) ? column.name : `"${column.name.replaceAll('"', '""')}"`
+  if (!needsValue(comparison)) return `${name} IS ${comparison === 'isEmpty' ? '' : 'NOT '}NULL`
+  const kind = kindOf(column.type)
+  if (kind === 'number') {
+    const [value = Number.NaN, ...more] = column.domain?.codedValues ? [Number(typed)] : readNumbers(typed)
+    return Number.isNaN(value) || more.length ? undefined : `${name} ${signs[comparison]} ${value}`
+  }
+  if (!typed) return
+  // Clauses are in universal time, days in the user's own.
+  const midnight = () => new Date(`${typed}T00:00`).toISOString().slice(0, 19).replace('T', ' ')
+  if (kind === 'date') return `${name} ${signs[comparison]} timestamp '${midnight()}'`
+  if (signs[comparison]) return `${name} ${signs[comparison]} ${textLiteral(typed, null)}`
+  // Signs that stand for any others are meant as they are.
+  const plain = typed.toUpperCase().replace(/[%_!]/g, '!$&')
+  const pattern = textLiteral(`${comparison === 'contains' ? '%' : ''}${plain}%`, null)
+  return `UPPER(${name}) LIKE ${pattern} ESCAPE '!'`
+}

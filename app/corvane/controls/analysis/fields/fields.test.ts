@@ -1,0 +1,55 @@
+import { locale } from 'toolkit/i18n'
+import { afterEach, expect, inject, test } from 'vitest'
+import FeatureLayer from '../../../layers/FeatureLayer'
+import whenLoaded from '../../../layers/whenLoaded'
+import readNumbers from '../readNumbers'
+import clauseOf from './clauseOf'
+
+afterEach(() => {
+  locale.current = 'en'
+})
+
+test.for([
+  ['en', '1 2.5; 10', [1, 2.5, 10]],
+  ['en', '1, 2, 5', [1, 2, 5]],
+  ['en', '1,2,5', [1, 2, 5]],
+  ['en', '1,500 12,000.5', [1500, 12000.5]],
+  ['en', ' ', []],
+  ['en', 'far 1e3 --1 .5', [Number.NaN, Number.NaN, Number.NaN, 0.5]],
+  ['de', '1,5 1.500 2', [1.5, 1500, 2]],
+  ['en', '1,2,500', [1, 2, 500]],
+  ['fr', '0,5; 12\u202f000', [0.5, 12000]],
+  ['ar-eg', '١٫٥ ٢٠', [1.5, 20]],
+] as const)('in %s, "%s" is read as people mean it', ([language, text, numbers]) => {
+  locale.current = language
+  expect(readNumbers(text)).toEqual(numbers)
+})
+
+const schools = 'Neighbourhood/FeatureServer/0'
+const collisions = 'Transportation/Traffic/MapServer/0'
+
+test.for([
+  [schools, 'HEAD', 'contains', "d'a", ({ HEAD }) => /d'a/i.test(String(HEAD))],
+  [schools, 'NAME', 'contains', '%', () => false],
+  [schools, 'NAME', 'begins', 'w', ({ NAME }) => /^w/i.test(String(NAME))],
+  [schools, 'NAME', 'isNotEmpty', '', ({ NAME }) => NAME !== null],
+  [schools, 'PUPILS', 'atLeast', '1,000', ({ PUPILS }) => Number(PUPILS) >= 1000],
+  [schools, 'PUPILS', 'lessThan', '400', ({ PUPILS }) => Number(PUPILS) < 400],
+  [
+    collisions,
+    'HAPPENED',
+    'since',
+    '2025-06-01',
+    ({ HAPPENED }) => Number(HAPPENED) >= new Date(2025, 5, 1).getTime(),
+  ],
+] as [string, string, string, string, (attributes: Record<string, unknown>) => boolean][])(
+  '%s: %s %s "%s" finds what people mean',
+  async ([address, name, comparison, typed, fits]) => {
+    const url = `${inject('services')}/server/rest/services/${address}`
+    const layer = await whenLoaded(new FeatureLayer(url))
+    const where = clauseOf(layer.getField(name)!, comparison, typed)!
+    const { features } = await layer.queryFeatures({ outFields: ['*'] })
+    const expected = features.filter(({ attributes }) => fits(attributes))
+    expect(await layer.queryCount({ where })).toBe(expected.length)
+  },
+)

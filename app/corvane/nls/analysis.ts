@@ -1,0 +1,4 @@
+import texts from './analysis.json'
+
+/** Texts of the analysis tools, which only those who open one load; else they are like the interface's others. */
+export default texts

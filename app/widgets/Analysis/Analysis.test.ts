@@ -1,0 +1,62 @@
+import IdentityManager from 'corvane/IdentityManager'
+import openWebMap from 'kesto/openWebMap.fixture'
+import signIn from 'kesto/signIn.fixture'
+import { afterEach, expect, inject, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import openWidget from '../openWidget.fixture'
+import type AnalysisConfig from './AnalysisConfig'
+import nls from './nls/strings.json'
+import type Widget from './Widget'
+
+afterEach(() => IdentityManager.destroyCredentials())
+
+const open = async (...names: string[]) => {
+  const config: AnalysisConfig = {
+    analysisTools: names.map((name) => ({ name, returnFeatureCollection: true, allowToExport: true })),
+  }
+  return openWidget<Widget>('Analysis', { map: await openWebMap('city-regions'), config })
+}
+const toolOf = (name: string) => page.getByRole('button', { name, exact: true })
+
+test('offers what the user may do and the map has layers for; the result is on the map, to be exported', async () => {
+  await signIn('publisher')
+  const widget = await open('CreateBuffers', 'TraceDownstream', 'ExtractData')
+  await expect.element(toolOf('Create Buffers')).toBeEnabled()
+  await expect.element(toolOf('Extract Data')).toBeDisabled()
+  expect(widget.toolCountInList).toBe(2)
+  await userEvent.click(toolOf('Create Buffers'))
+  await userEvent.click(page.getByRole('button', { name: 'Run' }))
+  await expect.element(page.getByText(nls.jobSuccess), { timeout: 20_000 }).toBeVisible()
+  await expect.poll(() => widget.map.graphicsLayerIds.length).toBe(4)
+  await expect.element(page.getByRole('button', { name: /^Export/ })).toBeVisible()
+  // The list is there again, and the results stay at hand.
+  await userEvent.click(page.getByRole('button', { name: nls.allTools }))
+  await userEvent.click(page.getByRole('button', { name: nls.results }))
+  await expect.element(page.getByText(nls.jobSuccess)).toBeVisible()
+})
+
+test('of two tools opened quickly the later one stands; a problem leads back to the form as it was', async () => {
+  await signIn('publisher')
+  const widget = await open('CreateBuffers', 'AggregatePoints')
+  await toolOf('Create Buffers').click()
+  widget._switchToPrevious()
+  await toolOf('Aggregate Points').click()
+  await expect.element(page.getByRole('form', { name: 'Aggregate Points' })).toBeVisible()
+  await vi.waitFor(() => expect(widget.domNode.querySelectorAll('form').length).toBe(1))
+  expect(widget.domNode.querySelector('form')!.ariaLabel).toBe('Aggregate Points')
+})
+
+test('people without the right read why; whoever signs in next gets their own tools', async () => {
+  await signIn('viewer')
+  const widget = await open('CreateBuffers', 'AggregatePoints')
+  await expect.element(page.getByText(nls.privilegeError)).toBeVisible()
+  IdentityManager.destroyCredentials()
+  widget.onSignOut()
+  await signIn('publisher')
+  widget.onSignIn(IdentityManager.findCredential(`${inject('services')}/portal/sharing`))
+  await expect.element(toolOf('Create Buffers')).toBeVisible()
+  IdentityManager.destroyCredentials()
+  widget.onSignOut()
+  await expect.element(page.getByText(nls.privilegeError)).toBeVisible()
+  expect(widget.domNode.querySelectorAll('tr').length).toBe(0)
+})

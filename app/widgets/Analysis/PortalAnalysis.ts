@@ -1,0 +1,65 @@
+import type { PortalSelf } from 'kesto/Portal'
+import type Role from 'kesto/Role'
+
+/** What a tool may need: services of the portal, and a right of the user. */
+const needs: Record<string, { services: string[]; right: (role: Role) => boolean }> = {
+  networkanalysis: {
+    services: ['asyncClosestFacility', 'asyncServiceArea', 'asyncVRP'],
+    right: (role) => role.canUseNetworkAnalysis(),
+  },
+  locafill: { services: ['locafill'], right: (role) => role.canUseLocafill() },
+  elevation: { services: ['elevation'], right: (role) => role.canUseElevation() },
+  drivetimearea: {
+    services: ['routingUtilities', 'asyncServiceArea'],
+    right: (role) => role.canUseNetworkAnalysis(),
+  },
+  planroutes: {
+    services: ['routingUtilities', 'asyncVRP'],
+    right: (role) => role.canUseNetworkAnalysis(),
+  },
+  od: { services: ['routingUtilities', 'asyncRoute'], right: (role) => role.canUseNetworkAnalysis() },
+}
+
+/** Whether a user may run analyses, and which. */
+export default class PortalAnalysis {
+  constructor(
+    readonly userRole: Role | null,
+    readonly portalSelf: PortalSelf,
+  ) {}
+
+  canPerformAnalysis(): boolean {
+    const { userRole: role, portalSelf } = this
+    const isAllowed =
+      !!role &&
+      (role.isAdmin() ||
+        role.isPublisher() ||
+        (role.isCustom() &&
+          role.canCreateItem() &&
+          role.canPublishFeatures() &&
+          role.canUseSpatialAnalysis()))
+    return isAllowed && (portalSelf.isPortal !== true || !!portalSelf.helperServices?.['analysis']?.url)
+  }
+
+  /** Whether all of them are given; without a list nothing is needed. */
+  hasPrivileges(capabilities?: unknown): boolean {
+    return !Array.isArray(capabilities) || capabilities.every((name) => this.#has(name))
+  }
+
+  _canPerformNetworkAnalysis = () => this.#has('networkanalysis')
+  _canPerformLocafill = () => this.#has('locafill')
+  _canPerformElevationAnalysis = () => this.#has('elevation')
+  _canPerformDriveAnalysis = () => this.#has('drivetimearea')
+  _canPerformPlanRoutesAnalysis = () => this.#has('planroutes')
+  _canPerformODAnalysis = () => this.#has('od')
+
+  #has(capability: string): boolean {
+    const need = Object.hasOwn(needs, capability) ? needs[capability] : undefined
+    const { helperServices } = this.portalSelf
+    return (
+      !!need &&
+      this.canPerformAnalysis() &&
+      need.services.every((name) => helperServices?.[name] != null) &&
+      need.right(this.userRole!)
+    )
+  }
+}

@@ -1,0 +1,82 @@
+import type { Credential } from 'corvane/IdentityManager'
+import kernel from 'corvane/kernel'
+import type Portal from 'kesto/Portal'
+import type { PortalSelf, UserRecord } from 'kesto/Portal'
+import portalUrlUtils from 'kesto/portalUrlUtils'
+import portalUtils from 'kesto/portalUtils'
+import Role from 'kesto/Role'
+import PortalAnalysis from './PortalAnalysis'
+
+/** Who is signed in to a portal, and which analyses they may run there. */
+export default class PrivilegeUtil {
+  userRole: Role | null = null
+  /** The address of the user's own organisation. */
+  userPortalUrl: string | null = null
+  portalAnalysis: PortalAnalysis | null = null
+  portalSelf: PortalSelf | null = null
+
+  constructor(public portalUrl: string | null) {}
+
+  /** True once the user's rights are known; asks to sign in if need be. False when the portal names no user. */
+  async loadPrivileges(portalUrl?: string): Promise<boolean> {
+    if (portalUrl && portalUrl !== this.portalUrl) {
+      this.forget()
+      this.portalUrl = portalUrl
+    }
+    if (this.portalSelf) return true
+    const portal = portalUtils.getPortal(this.portalUrl ?? '')
+    if (!portal) return false
+    if (portal.haveSignIn()) return this.#loadUser(portal)
+    const { portalHostname } = await portal.loadSelfInfo()
+    const host = portalUtils.getPortal(portalHostname ?? '')
+    return host ? this.#loadUser(host, await host.signIn()) : false
+  }
+
+  /** Whoever comes next is asked for anew. */
+  forget(): void {
+    this.userRole = this.userPortalUrl = this.portalAnalysis = this.portalSelf = null
+  }
+
+  getUser(): UserRecord | null {
+    return this.portalSelf?.user ?? null
+  }
+
+  isAdmin(): boolean | null {
+    return this.userRole?.isAdmin() ?? null
+  }
+
+  getUserPortal(): string | null {
+    return this.portalSelf && this.userPortalUrl
+  }
+
+  isPortal(): boolean {
+    return this.portalSelf?.isPortal === true
+  }
+
+  canPerformAnalysis(): boolean {
+    return this.portalAnalysis!.canPerformAnalysis()
+  }
+
+  hasPrivileges(capabilities?: unknown): boolean {
+    return this.portalAnalysis!.hasPrivileges(capabilities)
+  }
+
+  async #loadUser(portal: Portal, credential?: Credential): Promise<boolean> {
+    const self = await portal.loadSelfInfo()
+    const { user, urlKey, customBaseUrl } = self
+    this.userPortalUrl = urlKey ? `${urlKey}.${customBaseUrl}` : this.portalUrl
+    if (!user) return false
+    const { role = '', roleId, privileges } = user
+    const userRole = new Role({ id: roleId || role, role })
+    if (privileges) userRole.setPrivileges(privileges)
+    if (credential) registerFor(this.userPortalUrl!, credential)
+    Object.assign(this, { userRole, portalSelf: self, portalAnalysis: new PortalAnalysis(userRole, self) })
+    return true
+  }
+}
+
+/** The organisation's own address takes the token of the portal that it belongs to. */
+function registerFor(portalUrl: string, credential: Credential): void {
+  const server = `${portalUrlUtils.getStandardPortalUrl(portalUrl)}/sharing/rest`
+  kernel.id.registerToken({ ...credential.toJson(), server, resources: [server] })
+}

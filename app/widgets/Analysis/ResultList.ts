@@ -1,0 +1,182 @@
+import PopupTemplate from 'corvane/controls/PopupTemplate'
+import Extent from 'corvane/geometry/Extent'
+import { substitute } from 'corvane/lang'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import goTo from 'corvane/map/goTo'
+import request from 'corvane/request'
+import FeatureSet from 'corvane/tasks/FeatureSet'
+import offerExport from 'kesto/export/offerExport'
+import type { DataSourceOptions } from 'kesto/exportUtils'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import portalUrlUtils from 'kesto/portalUrlUtils'
+import portalUtils from 'kesto/portalUtils'
+import Control from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+
+import type { ToolSetting } from './AnalysisConfig'
+import type { CollectionResult, ItemResult, JobResult, OutputName, ServiceRecord } from './results'
+import type Widget from './Widget'
+
+const template = `
+<div class="results" hidden>
+  <p class="outputtip" data-attach-point="outputtip"></p>
+  <ul class="output-section" data-attach-point="outputSection"></ul>
+</div>`
+
+/** What a tool's jobs have found: named, on the map, and to be exported where that is allowed. */
+export default class ResultList extends Control {
+  /** What the running job's result will be called. */
+  output: OutputName | null = null
+  #outputSection = this.attached('outputSection')
+
+  constructor(
+    private widget: Widget,
+    private setting: ToolSetting,
+  ) {
+    super({ template })
+  }
+
+  get isEmpty(): boolean {
+    return !this.#outputSection.childElementCount
+  }
+
+  /** A file that was extracted stays in the portal. */
+  _onExtracted(): void {
+    this.#tell(this.widget.nls.outputSaveInPortal)
+  }
+
+  _onJobResultData({ paramName, value }: JobResult): void {
+    const isFile = this.setting.controlID.includes('ExtractData')
+    this.#tell(isFile ? this.widget.nls.outputSaveInPortal : this.widget.nls.outputtip)
+    const { itemId, layerInfo } = value as Partial<ItemResult>
+    const line = make('li', 'output-item')
+    this.#outputSection.append(line)
+    const name = this.#nameOf(paramName, itemId)
+    if (itemId) line.append(this.#linkTo(itemId, name))
+    else line.append(make('span', '', { textContent: name }))
+    if (isFile) return
+    if (itemId) this._fetchResultByItemId(name, itemId, layerInfo?.popupInfo ?? null, line)
+    else if ('layerDefinition' in value) this.#showCollection(name, value, line)
+  }
+
+  #tell(text: string): void {
+    this.domNode.hidden = false
+    this.attached('outputtip').textContent = stripHTML(text)
+  }
+
+  #nameOf(paramName = 'output', itemId?: string): string {
+    const { itemProperties, serviceProperties } = this.output ?? {}
+    return (itemId && itemId === itemProperties?.itemId && serviceProperties?.name) || paramName
+  }
+
+  #linkTo(itemId: string, name: string): HTMLElement {
+    const href = portalUrlUtils.getItemDetailsPageUrl(this.widget.userPortalUrl, itemId)
+    return make('a', '', { href, target: '_blank', rel: 'noopener', textContent: stripHTML(name) })
+  }
+
+  #showCollection(name: string, value: CollectionResult, line: HTMLElement): void {
+    const infoTemplate = templateFor(name, value.layerDefinition)
+    const layer = new FeatureLayer(value as ConstructorParameters<typeof FeatureLayer>[0], { infoTemplate })
+    layer.title = name
+    this.widget.map.addLayer(layer)
+    const data = new FeatureSet(value.featureSet)
+    void goTo(this.widget.map, data.features).catch((error) => console.error(error))
+    this._createExportNode(line, { type: 'FeatureSet', filename: name, data })
+  }
+
+  /** Shows the layers and tables of the item's service on the map. */
+  _fetchResultByItemId(name: string, itemId: string, popupInfo: object | null, line: HTMLElement): void {
+    const { map, userPortalUrl } = this.widget
+    const ask = async (signal: AbortSignal) => {
+      const item = await portalUtils.getPortal(userPortalUrl)!.getItemById(itemId)
+      const url = String(item['url'])
+      const service = await describe<ServiceRecord>(url, signal)
+      const records = [...(service.layers ?? [])].reverse()
+      const isAlone = records.length === 1
+      const layers = records.map(async ({ id, name: own }) => {
+        const title = isAlone ? name : own
+        const template = isAlone ? popupInfo : null
+        return { id, title, layer: await this._buildFeatureLayer(title, `${url}/${id}`, template, itemId) }
+      })
+      return {
+        url,
+        service,
+        layers: await Promise.all(layers),
+        model: await LayerInfos.getInstance(map, map.itemInfo),
+      }
+    }
+    void this.load(
+      ask,
+      ({ url, service, layers, model }) => {
+        for (const table of [...(service.tables ?? [])].reverse()) {
+          const address = `${url}/${table.id}`
+          model.addTable({ url: address, title: `${name} - ${table.name}`, options: { outFields: ['*'] } })
+          this.#addExport(line, table.name, { type: 'table', filename: table.name, url: address })
+        }
+        for (const { title: filename, id, layer } of layers) {
+          map.addLayer(layer)
+          this.#addExport(line, filename, { type: 'FeatureSet', filename, url: `${url}/${id}` })
+        }
+        if (service.initialExtent)
+          void goTo(map, new Extent(service.initialExtent)).catch((error) => console.error(error))
+      },
+      line,
+    )
+  }
+
+  async _buildFeatureLayer(
+    name: string,
+    url: string,
+    popupInfo: object | null,
+    itemId: string,
+  ): Promise<FeatureLayer> {
+    const template = popupInfo
+      ? new PopupTemplate({ ...popupInfo, title: name })
+      : await describe<CollectionResult['layerDefinition']>(url).then(
+          (record) => templateFor(name, record),
+          () => null,
+        )
+    const options = template && { mode: FeatureLayer.MODE_SNAPSHOT, infoTemplate: template, outFields: ['*'] }
+    const layer = new FeatureLayer(url, options ?? {})
+    return Object.assign(layer, { title: name, _itemId: itemId })
+  }
+
+  /** A service's layers are exported one by one, each beside its name. */
+  #addExport(line: HTMLElement, name: string, source: DataSourceOptions): void {
+    if (!this.setting.allowToExport) return
+    const place = make('div', 'output-layer')
+    place.append(make('span', '', { textContent: stripHTML(name) }))
+    line.append(place)
+    this._createExportNode(place, source)
+  }
+
+  _createExportNode(place: HTMLElement, source: DataSourceOptions): void {
+    if (!this.setting.allowToExport) return
+    const title = substitute({ name: source.filename }, this.widget.nls.exportResult)
+    const button = make('button', 'export-node', { type: 'button', title, ariaLabel: title })
+    place.append(button)
+    offerExport(this, button, source)
+  }
+}
+
+function describe<T>(url: string, signal?: AbortSignal): Promise<T> {
+  return request<T>({ url, content: { f: 'json' }, handleAs: 'json', signal })
+}
+
+/** Shows every field but the one that only numbers the records. */
+function templateFor(
+  title: string,
+  { fields, objectIdField }: CollectionResult['layerDefinition'],
+): PopupTemplate {
+  const shown = fields.filter(({ name }) => name !== objectIdField)
+  return new PopupTemplate({
+    title,
+    fieldInfos: shown.map(({ name: fieldName, alias }) => ({
+      fieldName,
+      visible: true,
+      label: alias,
+      isEditable: false,
+    })),
+  })
+}

@@ -1,0 +1,171 @@
+import type { JobEvents } from 'corvane/controls/analysis/AnalysisJob'
+import type AnalysisTool from 'corvane/controls/analysis/AnalysisTool'
+import JobInfo from 'corvane/tasks/JobInfo'
+import Message from 'kesto/controls/Message'
+import Control from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import { escapeHTML } from 'toolkit/template'
+import type { ToolSetting } from './AnalysisConfig'
+import ResultList from './ResultList'
+import type { JobResult } from './results'
+import type Widget from './Widget'
+
+type Kind = 'failed' | 'success'
+
+const failures = [
+  JobInfo.STATUS_FAILED,
+  JobInfo.STATUS_CANCELLED,
+  JobInfo.STATUS_DELETED,
+  JobInfo.STATUS_TIMED_OUT,
+] as string[]
+
+const template = `
+<section class="tool-run">
+  <h3 data-attach-point="titleNode"></h3>
+  <div class="messages" role="status" data-attach-point="messageSection"></div>
+</section>`
+
+/**
+ * A tool that was opened, and what becomes of its jobs. A job may outlast the form: whoever opens another tool
+ * still gets the results, by the settings that the job was started with.
+ */
+export default class ToolRun extends Control {
+  isRunning = false
+  messageSection = this.attached('messageSection')
+  #results: ResultList
+  #isLeft = false
+
+  constructor(
+    readonly widget: Widget,
+    readonly setting: ToolSetting,
+    readonly control: AnalysisTool,
+  ) {
+    super({ template })
+    this.attached('titleNode').textContent = stripHTML(setting.toolLabel)
+    this.own(control)
+    this.#results = this.own(new ResultList(widget, setting)).placeAt(this)
+    this._bindAnalysisEvents()
+  }
+
+  /** Goes with its form, unless there is something to wait for or to show. */
+  leave(): void {
+    this.#isLeft = true
+    this.control.destroy()
+    if (!this.isRunning && this.#results.isEmpty && !this.messageSection.childElementCount) this.destroy()
+  }
+
+  /** Nobody waits for the job any more. */
+  override destroy(): void {
+    if (this.isRunning) this.control.cancel().catch((error) => console.warn(error))
+    super.destroy()
+  }
+
+  _bindAnalysisEvents(): void {
+    const { control } = this
+    this.own(control.on('start', () => this._onJobStart()))
+    this.own(control.on('job-submit', (parameters) => this._onJobSubmitted(parameters)))
+    this.own(control.on('job-cancel', () => this._onJobCancelled()))
+    this.own(control.on('job-fail', (failure) => this._onJobFailed(failure)))
+    this.own(control.on('job-success', () => this._onJobSucceed()))
+    this.own(control.on('job-status', (status) => this._onJobStatusChange(status)))
+    this.own(control.on('drawtool-activate', () => this.widget.setDrawing(true)))
+    this.own(control.on('drawtool-deactivate', () => this.widget.setDrawing(false)))
+    this.own(control.on('job-result', (result) => this.#results._onJobResultData(result as JobResult)))
+  }
+
+  _onJobStart(): void {
+    this.isRunning = true
+    this._clearMessageLogs()
+    this.#wait()
+    this.widget.showRun(this)
+  }
+
+  _onJobSubmitted({ OutputName }: { OutputName?: string }): void {
+    const { nls } = this.widget
+    this.#results.output = OutputName ? JSON.parse(OutputName) : null
+    this._appendMessage(`${this.widget.titleOf(this.setting)} ${nls.jobSubmitted}`)
+    this.#wait()
+  }
+
+  _onJobStatusChange({ jobStatus, message }: JobEvents['job-status']): void {
+    if (jobStatus === JobInfo.STATUS_EXECUTING) this._appendExecutingMessage()
+    else if (failures.includes(jobStatus)) this.#say(message, 'failed')
+    else if (jobStatus === JobInfo.STATUS_SUCCEEDED) this.#say(message)
+  }
+
+  _onJobCancelled(): void {
+    this._onJobDone()
+    this._appendMessage(this.widget.nls.jobStopped)
+  }
+
+  /** What the user can mend leads back to the form, with all that was filled in. */
+  _onJobFailed({ type, message, analysisReport }: JobEvents['job-fail']): void {
+    const { widget, control } = this
+    this._onJobDone()
+    if (type === 'warning') {
+      this._clearMessageLogs()
+      if (this.#isLeft) return
+      control.set('disableRunAnalysis', false)
+      widget.showForm()
+      new Message({ message: escapeHTML(message) })
+      return
+    }
+    this._appendMessage(`${widget.nls.jobFailed}: ${stripHTML(analysisReport || message)}`, 'failed')
+  }
+
+  _onJobSucceed(): void {
+    this._onJobDone()
+    this._appendMessage(this.widget.nls.jobSuccess, 'success')
+    if (this.setting.controlID.includes('ExtractData')) this.#results._onExtracted()
+  }
+
+  _onJobDone(): void {
+    this.isRunning = false
+    for (const line of this.messageSection.querySelectorAll('.waiting, .job-executing')) line.remove()
+  }
+
+  _appendExecutingMessage(): void {
+    const { messageSection, setting, control, widget } = this
+    messageSection.querySelector('.waiting')?.remove()
+    if (messageSection.querySelector('.job-executing')) return
+    const line = this.#wait('job-executing', widget.nls.executing)
+    const isFixed = setting.controlID.includes('EnrichLayer') && control.enableTravelModes
+    if (setting.cannotCancel || isFixed) return
+    const button = make('button', 'job-cancel', { type: 'button', textContent: widget.nls.cancelJob })
+    button.onclick = () => this._cancelTask(button)
+    line.append(button)
+  }
+
+  async _cancelTask(button: HTMLButtonElement): Promise<void> {
+    button.disabled = true
+    try {
+      await this.control.cancel()
+    } catch (error) {
+      this.#say((error as Error).message, 'failed')
+      button.disabled = false
+    }
+  }
+
+  #say(text = '', kind?: Kind): void {
+    const said = [...this.messageSection.children].some(({ textContent }) => textContent === text)
+    if (text && !said) this._appendMessage(stripHTML(text), kind)
+  }
+
+  _appendMessage(text: string, kind?: Kind): void {
+    this.messageSection.append(make('p', `job-message ${kind ?? ''}`, { textContent: text }))
+  }
+
+  _clearMessageLogs(): void {
+    this.messageSection.replaceChildren()
+  }
+
+  /** One line at a time says that something is under way. */
+  #wait(className = 'waiting', text = ''): HTMLElement {
+    this.messageSection.querySelector('.waiting')?.remove()
+    const line = make('p', `job-message ${className}`, { textContent: text })
+    line.prepend(make('span', 'kesto-loading job-running-icon'))
+    this.messageSection.append(line)
+    return line
+  }
+}

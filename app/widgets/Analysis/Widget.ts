@@ -1,0 +1,402 @@
+import type AnalysisTool from 'corvane/controls/analysis/AnalysisTool'
+import type { AnalysisToolOptions } from 'corvane/controls/analysis/AnalysisTool'
+import { substitute } from 'corvane/lang'
+import analysisTexts from 'corvane/nls/analysis'
+import 'corvane/controls/analysis/tools'
+import utils from 'corvane/controls/analysis/utils'
+import type { Credential } from 'corvane/IdentityManager'
+import { SignInCancelled } from 'corvane/identity/SignInCancelled'
+import type Layer from 'corvane/layers/layer'
+import BaseWidget from 'kesto/BaseWidget'
+import ViewStack from 'kesto/controls/ViewStack'
+import portalUrlUtils from 'kesto/portalUrlUtils'
+import portalUtils from 'kesto/portalUtils'
+import { pausePopups, resumePopups } from 'kesto/utils/popups'
+import tellFailure from 'kesto/utils/tellFailure'
+import { stripHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import registry from 'toolkit/registry'
+import type AnalysisConfig from './AnalysisConfig'
+import type { ToolEntry, ToolSetting } from './AnalysisConfig'
+import layerUtil from './layerUtil'
+import type texts from './nls/strings.json'
+import PrivilegeUtil from './PrivilegeUtil'
+import ToolRun from './ToolRun'
+import toolSettings, { type LayerParameter } from './toolSettings'
+import toolValidate, { fits } from './toolValidate'
+
+const toolTexts = analysisTexts.analysisTools as unknown as Record<string, string>
+
+const views = { tools: 0, tool: 1, messages: 2 }
+
+/** Parts of a tool's form with which something is drawn or picked on the map. */
+const drawParts: Record<string, string[]> = {
+  calculateDensity: ['_bndgPolyDrawBtn'],
+  createViewshed: ['_analysisPointDrawBtn'],
+  createWatershed: ['_analysisPointDrawBtn'],
+  findHotSpots: ['_boundingDrawBtn'],
+  interpolatePoints: ['_bndgPolyDrawBtn', '_predictPointDrawBtn'],
+  planRoutes: ['_startPointDrawBtn', '_endPointDrawBtn'],
+  traceDownstream: ['_analysisPointDrawBtn', '_bndgPolyDrawBtn'],
+}
+
+/** Questions about the map's layers that the portal's analysis service answers: a list of tools, each with its form. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'kesto-widget-analysis'
+
+  declare config: AnalysisConfig
+  override name = 'Analysis'
+  privilegeUtil = new PrivilegeUtil(null)
+  currentToolSetting: ToolSetting | null = null
+  toolCountInList = 0
+  currentStack = views.tools
+  #stack!: ViewStack
+  #run: ToolRun | null = null
+  #runs = new Set<ToolRun>()
+  /** While it asks to sign in itself, it hears of that, too. */
+  #isAsking = false
+  #asked: Promise<unknown> | undefined
+
+  override startup(): void {
+    super.startup()
+    const stacked = ['toolsView', 'toolPanel', 'messagePanel'].map((name) => this.attached(name))
+    this.#stack = this.own(new ViewStack({ views: stacked })).placeAt(this)
+    this.#stack.startup()
+    this.listen(this.attached('homeBtn'), 'click', () => this._switchToPrevious())
+    this.listen(this.attached('backBtn'), 'click', () => this.showForm())
+    this.listen(this.attached('resultsBtn'), 'click', () => this._switchView(views.messages))
+    this.own({ remove: () => this.#leaveAll() })
+    void this._checkValidation()
+  }
+
+  override onClose(): void {
+    this._deactiveDrawTool()
+  }
+
+  override onDeActive(): void {
+    this._deactiveDrawTool()
+  }
+
+  /** Rights belong to whoever is signed in. */
+  override onSignIn(credential: Credential | undefined): void {
+    if (this.#isAsking || credential?.userId === this.privilegeUtil.getUser()?.username) return
+    this.#forgetUser()
+    void this._checkValidation()
+  }
+
+  override onSignOut(): void {
+    this.#forgetUser()
+    this._noPrivilegeHandler(this.nls.privilegeError, () => this._checkValidation())
+  }
+
+  /** Where the user's results are kept. */
+  get userPortalUrl(): string {
+    return this._getPortalUrl(this.privilegeUtil.getUserPortal())
+  }
+
+  _getPortalUrl(url: string | null = null): string {
+    return portalUrlUtils.getStandardPortalUrl(url || this.appConfig.portalUrl || '')
+  }
+
+  /** A tool's own name, whatever it is called here. */
+  titleOf({ title }: { title: string }): string {
+    return toolTexts[title] ?? ''
+  }
+
+  // The list of tools
+
+  /** Finds out what the user may do, and offers that. */
+  async _checkValidation(): Promise<void> {
+    this.attached('toolsTbody').replaceChildren()
+    this._noPrivilegeHandler('')
+    const { analysisTools = [] } = this.config
+    if (!analysisTools.length) return
+    this._switchView(views.tools)
+    const show = (answer: true | string) => {
+      if (answer !== true) this._noPrivilegeHandler(answer, () => this._checkValidation())
+      else if (analysisTools.length === 1) this._initSingleTool(analysisTools[0]!)
+      else void this._initToolList(analysisTools)
+    }
+    const place = this.attached('toolsView')
+    if (portalUtils.getPortal(this._getPortalUrl())?.haveSignIn())
+      return this.load(() => this.#mayAnalyse(), show, place)
+    // People take their time to sign in, and may have closed the window for it.
+    this.stopLoading(place)
+    show(this.nls.privilegeError)
+    const asked = (this.#asked = this.#mayAnalyse())
+    const answer = await asked
+    if (asked === this.#asked && !this.destroyed) {
+      this._noPrivilegeHandler('')
+      show(answer)
+    }
+  }
+
+  /** True, or why not. */
+  async #mayAnalyse(): Promise<true | string> {
+    const { privilegeError } = this.nls
+    this.#isAsking = true
+    try {
+      const isKnown = await this.privilegeUtil.loadPrivileges(this._getPortalUrl())
+      return (isKnown && this.privilegeUtil.canPerformAnalysis()) || privilegeError
+    } catch (error) {
+      const isDeclined = error instanceof SignInCancelled
+      return isDeclined ? privilegeError : `${privilegeError} ${(error as Error).message}`
+    } finally {
+      this.#isAsking = false
+    }
+  }
+
+  /** Stands in place of the tools. */
+  _noPrivilegeHandler(text: string, tryAgain?: () => void): void {
+    tellFailure(this.attached('noQueryTipSection'), stripHTML(text), tryAgain)
+    this.attached('toolsSection').hidden = !!text
+  }
+
+  _initSingleTool(entry: ToolEntry): void {
+    const setting = settingOf(entry)
+    if (!setting) this._noPrivilegeHandler(this.nls.noToolTip)
+    else if (!this.privilegeUtil.hasPrivileges(setting.privileges))
+      this._noPrivilegeHandler(this.nls.privilegeError)
+    else {
+      this.toolCountInList = 1
+      this.#open(setting)
+    }
+  }
+
+  async _initToolList(entries: ToolEntry[]): Promise<void> {
+    const offered = entries.flatMap((entry, index) => {
+      const setting = settingOf(entry)
+      return setting && this.privilegeUtil.hasPrivileges(setting.privileges) ? [{ setting, index }] : []
+    })
+    this.toolCountInList = offered.length
+    if (!offered.length) this._noPrivilegeHandler(this.nls.privilegeError)
+    else if (offered.length === 1) this.#open(offered[0]!.setting)
+    else
+      await this.load(
+        () => layerUtil.getLayerObjects(this.map),
+        (layers) => {
+          const lines = offered.map(({ setting, index }) =>
+            this._addTool(setting, index, toolValidate.isValid(layers, setting, this.privilegeUtil)),
+          )
+          this.attached('toolsTbody').replaceChildren(...lines)
+          // Without a root, nothing else is hidden or shown.
+          for (const [at, { setting }] of offered.entries()) this.#addHelp(lines[at]!, setting)
+        },
+        this.attached('toolsSection'),
+      )
+  }
+
+  _addTool(setting: ToolSetting, index: number, isAvailable: boolean): HTMLElement {
+    const line = make('tr', `tools-table-tr ${isAvailable ? (index % 2 ? 'odd' : 'even') : 'disabled'}`)
+    line.title = isAvailable ? '' : this.nls.toolNotAvailable
+    const button = make('button', 'tool', { type: 'button', disabled: !isAvailable })
+    const picture = make('span', 'icon-div')
+    picture.append(make('img', 'tool-icon', { src: this.folderUrl + setting.imgDisplay, alt: '' }))
+    button.append(make('span', 'tool-name', { textContent: stripHTML(setting.toolLabel) }), picture)
+    button.onclick = () => this.#open(setting)
+    const cell = make('td', 'icon-td')
+    cell.append(button)
+    line.append(cell, make('td', 'tooltip-td corvaneAnalysis'))
+    return line
+  }
+
+  #addHelp(line: HTMLElement, setting: ToolSetting): void {
+    if (!setting.showHelp) return
+    line.querySelector('.tooltip-td')!.append(this.#helpLinkFor(setting))
+    const isSingleTenant = !portalUrlUtils.isOnline(this._getPortalUrl())
+    utils.initHelpLinks(line, true, { helpFileName: helpFileOf(setting), isSingleTenant })
+  }
+
+  #helpLinkFor({ toolLabel }: ToolSetting): HTMLElement {
+    const name = stripHTML(toolLabel)
+    const link = make('a', 'help-icon', {
+      href: '#',
+      title: name,
+      ariaLabel: substitute({ name }, this.nls.about),
+    })
+    link.setAttribute('corvaneHelpTopic', 'toolDescription')
+    return link
+  }
+
+  // The open tool
+
+  _switchView(index: number): void {
+    this.currentStack = index
+    this.#stack.switchView(index)
+    this.attached('homeBtn').hidden = this.toolCountInList < 2
+    this.attached('resultsBtn').hidden = !this.#runs.size
+  }
+
+  /** Back to the list; results of the last tool may have made others possible. */
+  _switchToPrevious(): void {
+    this._deactiveDrawTool()
+    this._switchView(views.tools)
+    void this._initToolList(this.config.analysisTools ?? [])
+  }
+
+  showForm(): void {
+    this._switchView(views.tool)
+    this.attached('toolTitle').focus({ preventScroll: true })
+  }
+
+  showRun(run: ToolRun): void {
+    this.#runs.add(run)
+    this.attached('runsNode').prepend(run.domNode)
+    this._switchView(views.messages)
+    this.attached('messagePanel').focus({ preventScroll: true })
+  }
+
+  #open(setting: ToolSetting): void {
+    this.currentToolSetting = setting
+    this._setIconAndLink(setting)
+    this.showForm()
+    void this._switchToAnalysisTool(setting)
+  }
+
+  _setIconAndLink(setting: ToolSetting): void {
+    const header = this.attached('inputHeader')
+    this.attached<HTMLImageElement>('smallIcon').src = this.folderUrl + setting.icon
+    this.attached('toolTitle').textContent = stripHTML(setting.toolLabel)
+    header.querySelector('.help-icon')?.remove()
+    if (!setting.showHelp) return
+    header.append(this.#helpLinkFor(setting))
+    utils.initHelpLinks(header, true, { helpFileName: helpFileOf(setting) })
+  }
+
+  /** Of two tools opened quickly, the later one counts. */
+  _switchToAnalysisTool(setting: ToolSetting): Promise<void> {
+    const place = this.attached('toolCtr')
+    this.#leave()
+    return this.load(
+      () => Promise.all([registry.load(setting.controlID), this._getLayerObjects()]),
+      ([Tool, layers]) => {
+        const options = this.#optionsFor(setting, layers)
+        const control = new (Tool as new (options: AnalysisToolOptions) => AnalysisTool)(options)
+        control._setTitleAttr(stripHTML(setting.toolLabel))
+        this.#run = new ToolRun(this, setting, control)
+        control.placeAt(place, 'only').startup()
+        if (this.toolCountInList > 1) this.#addBackButton(control)
+      },
+      place,
+    )
+  }
+
+  #addBackButton(control: AnalysisTool): void {
+    const run = control.domNode.querySelector('.corvaneAnalysisSubmitButton')
+    if (!run) return
+    run.classList.add('multiTool')
+    const bar = make('div', 'toolpanel-button')
+    const back = make('button', 'kesto-btn', { type: 'button', textContent: this.nls.back })
+    back.onclick = () => this._switchToPrevious()
+    run.replaceWith(bar)
+    bar.append(back, run)
+  }
+
+  #optionsFor(setting: ToolSetting, layers: Layer[]): AnalysisToolOptions {
+    const { analysisLayer, requiredParam, optionalParams = [], title, controlID } = setting
+    const isSingleTenant = !portalUrlUtils.isOnline(this._getPortalUrl())
+    const { showCredits, showHelp, showChooseExtent, returnFeatureCollection } = setting
+    const params = [requiredParam ?? [], optionalParams].flat()
+    return {
+      ...{ map: this.map, portalUrl: this.userPortalUrl, isSingleTenant },
+      ...{ showCredits, showHelp, showChooseExtent, returnFeatureCollection },
+      showSelectFolder: 'returnFeatureCollection' in setting ? !returnFeatureCollection : true,
+      showReadyToUseLayers: !isSingleTenant && setting.showReadyToUseLayers,
+      disableRunAnalysis: setting.disableRunAnalysis === true,
+      ...(['findNearest', 'summarizeNearby', 'enrichLayer'].includes(title) && {
+        enableTravelModes: this.privilegeUtil.hasPrivileges(['networkanalysis']),
+      }),
+      ...(analysisLayer && {
+        showSelectAnalysisLayer: true,
+        [`${analysisLayer.name}s`]: this._prepareLayers(layers, analysisLayer),
+      }),
+      ...this._prepareLayerParams(layers, params),
+      ...(/DeriveNewLocations|FindExistingLocations|FindSimilarLocations/.test(controlID) && {
+        primaryActionButttonClass: 'corvaneAnalysisSubmitButton',
+      }),
+    }
+  }
+
+  _prepareLayerParams(layers: Layer[], params: LayerParameter[]): Record<string, unknown> {
+    const offered = params.map((param) => {
+      const fitting = this._prepareLayers(layers, param)
+      return [param.name, param.isArray ? fitting : (fitting[0] ?? null)]
+    })
+    return Object.fromEntries(offered)
+  }
+
+  _prepareLayers(layers: Layer[], { geomTypes }: LayerParameter): Layer[] {
+    return layers.filter((layer) => fits(layer, geomTypes))
+  }
+
+  /** All layers of the map, of whatever kind. */
+  async _getLayerObjects(): Promise<Layer[]> {
+    const found = await layerUtil.getLayerObjects(this.map)
+    // Marks the layers that may be extracted.
+    toolValidate.extractAvailable(found, this.privilegeUtil)
+    return found.layerInfos.flatMap(({ layerObject, title }) => {
+      const layer = layerObject as Layer & { name?: string }
+      if ('empty' in layer) return []
+      layer.name ||= title
+      return [layer]
+    })
+  }
+
+  // What takes the map's clicks
+
+  setDrawing(isDrawing: boolean): void {
+    if (isDrawing) pausePopups(this.map, this)
+    else resumePopups(this.map, this)
+  }
+
+  /** Whoever leaves a tool isn't left with its pencil. */
+  _deactiveDrawTool(): void {
+    if (!this.#run) return
+    const parts = this.#run.control as unknown as Record<string, DrawPart | undefined>
+    for (const name of drawParts[this.#run.setting.title] ?? []) parts[name]?.deactivate?.()
+    parts['_drawExtentBtn']?.set?.('checked', false)
+    parts['_selectBtn']?.set?.('checked', false)
+    parts['_toolbar']?.deactivate?.()
+    parts['selectionLayer']?.clearSelection?.()
+    this.setDrawing(false)
+  }
+
+  #leave(): void {
+    this._deactiveDrawTool()
+    this.#run?.control.clear?.()
+    this.#run?.leave()
+    this.#run = null
+  }
+
+  /** What was begun as another user ends here. */
+  #forgetUser(): void {
+    this.privilegeUtil.forget()
+    this.#leaveAll()
+    this.attached('toolsTbody').replaceChildren()
+    this._switchView(views.tools)
+  }
+
+  #leaveAll(): void {
+    this.#leave()
+    for (const run of this.#runs) run.destroy()
+    this.#runs.clear()
+  }
+}
+
+interface DrawPart {
+  deactivate?(): void
+  set?(name: string, value: unknown): void
+  clearSelection?(): void
+}
+
+/** An entry of the configuration with all that is known of its tool. */
+function settingOf(entry: ToolEntry): ToolSetting | null {
+  const definition = toolSettings.findToolSetting(entry.name)
+  return (
+    definition && { ...definition, ...entry, toolLabel: entry.toolLabel || toolTexts[definition.title] || '' }
+  )
+}
+
+function helpFileOf({ controlID }: ToolSetting): string {
+  return controlID.split('/').at(-1)!
+}

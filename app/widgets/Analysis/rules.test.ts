@@ -1,0 +1,88 @@
+import type { PortalSelf } from 'kesto/Portal'
+import Role from 'kesto/Role'
+import { expect, test } from 'vitest'
+import type { LayerResult } from './layerUtil'
+import PortalAnalysis from './PortalAnalysis'
+import toolSettings from './toolSettings'
+import toolValidate from './toolValidate'
+import VersionManager from './VersionManager'
+
+const own = ['portal:user:createItem', 'portal:publisher:publishFeatures', 'premium:user:spatialanalysis']
+const streets = 'premium:user:networkanalysis'
+const services = Object.fromEntries(
+  ['routingUtilities', 'asyncRoute', 'asyncServiceArea'].map((name) => [name, { url: 'x' }]),
+)
+const withService = { isPortal: true, helperServices: { ...services, analysis: { url: 'x' } } }
+
+test.each<[role: string, privileges: string[], self: PortalSelf, may: boolean, missing?: string[]]>([
+  ['org_admin', [], {}, true, ['od']],
+  ['org_publisher', [], { isPortal: true }, false],
+  ['org_publisher', [streets], withService, true, ['networkanalysis', 'planroutes', 'elevation', 'flying']],
+  ['org_user', own, {}, false],
+  ['made-here', own, {}, true],
+  ['made-here', own.slice(1), {}, false, ['od']],
+])('%s with %j may analyse where %j is there: %s', (id, privileges, self, may, missing = []) => {
+  const role = new Role({ id, role: id })
+  role.setPrivileges(privileges)
+  const rights = new PortalAnalysis(role, self)
+  expect(rights.canPerformAnalysis()).toBe(may)
+  expect(rights.hasPrivileges()).toBe(true)
+  expect(rights.hasPrivileges([])).toBe(true)
+  const all = ['od', 'drivetimearea', 'networkanalysis', 'planroutes', 'elevation', 'flying']
+  if (self === withService) expect(all.filter((name) => !rights.hasPrivileges([name]))).toEqual(missing)
+  else for (const name of missing) expect(rights.hasPrivileges([name])).toBe(false)
+})
+
+const layer = (kind: string, index: number) => ({ id: String(index), geometryType: `corvaneGeometry${kind}` })
+
+test.each<[kinds: string[], possible: string[], others: string[]]>([
+  [['Point'], ['CreateBuffers', 'TraceDownstream'], ['AggregatePoints', 'FindNearest', 'MergeLayers']],
+  [['Polygon', 'Polygon'], ['MergeLayers', 'SummarizeWithin', 'OverlayLayers'], ['AggregatePoints']],
+  [['Multipoint', 'Polygon'], ['AggregatePoints'], ['MergeLayers', 'CreateDriveTimeAreas']],
+  [['Polyline'], ['CalculateDensity'], ['InterpolatePoints']],
+])('with %j the map has what %j needs, not %j', (kinds, possible, others) => {
+  const layers = { layerObjects: kinds.map(layer) } as unknown as LayerResult
+  const rights = { getUser: () => null, isAdmin: () => false }
+  const isValid = (name: string) => toolValidate.isValid(layers, toolSettings.findToolSetting(name)!, rights)
+  expect(possible.filter((name) => !isValid(name))).toEqual([])
+  expect(others.filter(isValid)).toEqual([])
+})
+
+test.each<[layer: object, isAdmin: boolean, capabilities: string | undefined]>([
+  [{ declaredClass: 'corvane.layers.CSVLayer', capabilities: 'Query' }, false, 'Query,Extract'],
+  [{ declaredClass: 'corvane.layers.GeoRSSLayer' }, false, 'Extract'],
+  [{ url: 'https://a.b/ours/rest', capabilities: 'Query,Extract' }, true, 'Query,Extract'],
+  [{ url: 'https://a.b/ours/rest' }, false, undefined],
+  [{ url: 'https://a.b/theirs/rest' }, true, undefined],
+])('of %j an administrator (%s) may take out data: %s', (layerObject, isAdmin, capabilities) => {
+  const layers = {
+    layerInfos: [{ id: 'a', layerObject, getSubLayers: () => [] }],
+    layerInfosObject: { getMapNotesLayerInfoArray: () => [] },
+  } as unknown as LayerResult
+  const rights = { getUser: () => ({ username: 'x', orgId: 'ours' }), isAdmin: () => isAdmin }
+  expect(toolValidate.extractAvailable(layers, rights)).toBe(!!capabilities)
+  expect((layerObject as { capabilities?: string }).capabilities).toBe(capabilities)
+})
+
+test('a stored configuration gets new options, and keeps the old ones', () => {
+  const old = { analysisTools: [{ name: 'MergeLayers', toolLabel: 'Join', allowToExport: true }] }
+  expect(new VersionManager().upgrade(old, '1.2', '1.3')).toEqual({
+    analysisTools: [
+      {
+        ...{ name: 'MergeLayers', toolLabel: 'Join', allowToExport: true },
+        ...{ showHelp: true, showCredits: true, showChooseExtent: true, showReadyToUseLayers: true },
+      },
+    ],
+  })
+})
+
+test('whoever changes a definition changes their own', () => {
+  const found = toolSettings.findToolSetting('AggregatePoints')!
+  found.title = 'x'
+  expect(toolSettings.findToolSetting('AggregatePoints')).toMatchObject({ id: 0, title: 'aggregateTool' })
+  expect(toolSettings.findToolSetting('aggregatePoints')).toBeNull()
+  expect([{}, { id: 23 }, { id: -1 }, { id: 22 }].map(toolSettings.getToolName)).toEqual([
+    ...[null, null, null],
+    'TraceDownstream',
+  ])
+})

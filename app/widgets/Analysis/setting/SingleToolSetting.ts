@@ -1,0 +1,78 @@
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import CheckBox from 'kesto/controls/CheckBox'
+import portalUrlUtils from 'kesto/portalUrlUtils'
+import Control from 'toolkit/Control'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
+import type { ToolEntry } from '../AnalysisConfig'
+import type { ToolDefinition } from '../toolSettings'
+import type texts from './nls/strings.json'
+
+interface Options {
+  toolLabel: string
+  rowData: ToolDefinition
+  nls: typeof texts
+  appConfig: LiveAppConfig
+}
+
+const template = `
+<div>
+  <label class="name">\${nls.toolLabel} <span data-attach-point="labelEditor"></span></label>
+  <div class="options" data-attach-point="optionsNode"></div>
+</div>`
+
+/** The name of a tool, and what its form offers. */
+export default class SingleToolSetting extends Control {
+  labelEditor: ValidationTextBox
+  /** By the keys of the entry, in its order. */
+  #boxes: Record<
+    'showHelp' | 'showCredits' | 'showChooseExtent' | 'showReadyToUseLayers' | 'allowToExport',
+    CheckBox
+  >
+  #keepsResults: CheckBox
+  #toolLabel: string
+  #isExtract: boolean
+
+  constructor({ toolLabel, rowData, nls, appConfig }: Options) {
+    super({ template, texts: { nls }, baseClass: 'kesto-widget-analysis-singleToolSetting' })
+    this.#toolLabel = toolLabel
+    this.#isExtract = rowData.title === 'extractData'
+    this.labelEditor = this.own(
+      new ValidationTextBox(
+        { value: toolLabel, required: true, trim: true, invalidMessage: nls.labelRequired },
+        this.attached('labelEditor'),
+      ),
+    )
+    const isOnline = portalUrlUtils.isOnline(portalUrlUtils.getStandardPortalUrl(appConfig.portalUrl ?? ''))
+    const box = (label: string, checked = true, isOffered = true) => {
+      const made = this.own(new CheckBox({ label, checked: checked && isOffered })).placeAt(
+        this.attached('optionsNode'),
+      )
+      made.domNode.hidden = !isOffered
+      return made
+    }
+    const showHelp = box(nls.showHelpTip)
+    const showChooseExtent = box(nls.showCurrentMapExtent)
+    const showCredits = box(nls.showCredits, true, isOnline)
+    this.#keepsResults = box(nls.saveAsFeatureService)
+    this.#keepsResults.domNode.hidden = this.#isExtract
+    const showReadyToUseLayers = box(nls.showReadyToUseLayers, true, isOnline)
+    const allowToExport = box(nls.allowToExport, false)
+    this.#boxes = { showHelp, showCredits, showChooseExtent, showReadyToUseLayers, allowToExport }
+  }
+
+  setConfig(entry: ToolEntry): void {
+    this.labelEditor.value = entry.toolLabel || this.#toolLabel
+    for (const [key, box] of Object.entries(this.#boxes)) box.setValue(!!entry[key as keyof ToolEntry])
+    if ('returnFeatureCollection' in entry) this.#keepsResults.setValue(!entry.returnFeatureCollection)
+  }
+
+  /** All of an entry but the name that the tool is found by. */
+  getConfig(): Omit<ToolEntry, 'name'> {
+    const boxes = Object.entries(this.#boxes).map(([key, box]) => [key, box.getValue()])
+    return {
+      ...Object.fromEntries(boxes),
+      ...(!this.#isExtract && { returnFeatureCollection: !this.#keepsResults.getValue() }),
+      toolLabel: this.labelEditor.isValid() ? this.labelEditor.value : this.#toolLabel,
+    }
+  }
+}

@@ -1,0 +1,191 @@
+/** What the map's layers must offer for a parameter of a tool. */
+export interface LayerParameter {
+  name: string
+  /** Names of geometry types; "*" alone takes any layer. */
+  geomTypes: string[]
+  isArray?: boolean
+}
+
+/** What the widget knows of a tool. */
+export interface ToolDefinition {
+  id: number
+  /** Module id of its form. */
+  controlID: string
+  /** Keys of its texts. */
+  title: string
+  usage?: string
+  analysisLayer?: LayerParameter
+  requiredParam?: LayerParameter
+  optionalParams?: LayerParameter[]
+  /** Pictures in the widget's folder. */
+  imgDisplay: string
+  icon: string
+  cannotCancel?: boolean
+  /** What the user must be allowed, besides analysis itself. */
+  privileges?: string[]
+}
+
+const point = 'corvaneGeometryPoint'
+const line = 'corvaneGeometryPolyline'
+const polygon = 'corvaneGeometryPolygon'
+const points = [point, 'corvaneGeometryMultipoint']
+const any = ['*']
+
+const layers = (name: string, geomTypes: string[]): LayerParameter => ({ name, isArray: true, geomTypes })
+const main = (name: string, geomTypes: string[]): LayerParameter => ({ name, geomTypes })
+
+type Entry = Omit<ToolDefinition, 'id' | 'controlID' | 'imgDisplay' | 'icon'> & {
+  picture: string
+  icon?: string
+}
+
+/** By their names, in the order in which they are offered. */
+const table: Record<string, Entry> = {
+  AggregatePoints: {
+    ...{ title: 'aggregateTool', usage: 'aggregatePointsUsage', picture: 'aggregate-points' },
+    analysisLayer: main('pointLayer', points),
+    requiredParam: layers('polygonLayers', [polygon]),
+  },
+  CalculateDensity: {
+    ...{ title: 'calculateDensity', usage: 'calculateDensityUsage', picture: 'calculate-density' },
+    icon: 'CreateDensitySurface',
+    analysisLayer: main('inputLayer', [...points, line]),
+    optionalParams: [layers('boundingPolygonLayers', [polygon])],
+  },
+  ChooseBestFacilities: {
+    ...{ title: 'chooseBestFacilities', picture: 'choose-best-facilities' },
+    analysisLayer: main('demandLocationLayer', points),
+    optionalParams: [layers('demandLocationLayers', points), layers('featureLayers', any)],
+  },
+  ConnectOriginsToDestinations: {
+    ...{ title: 'connectOriginsToDestinations', usage: 'connectOriginsToDestinationsUsage' },
+    ...{ picture: 'connect-origins-to-destinations', icon: 'ConnectOriginstoDestinations' },
+    analysisLayer: main('originsLayer', [point]),
+    requiredParam: layers('featureLayers', [point]),
+    privileges: ['od'],
+  },
+  CreateBuffers: {
+    ...{ title: 'createBuffers', usage: 'createBuffersUsage', picture: 'create-buffers' },
+    analysisLayer: main('inputLayer', any),
+  },
+  CreateDriveTimeAreas: {
+    ...{ title: 'createDriveTimeAreas', usage: 'createDriveTimeAreasUsage', picture: 'create-drivetime' },
+    analysisLayer: main('inputLayer', [point]),
+    privileges: ['drivetimearea'],
+    cannotCancel: true,
+  },
+  CreateViewshed: {
+    ...{ title: 'createViewshed', usage: 'createViewshedUsage', picture: 'create-viewshed' },
+    icon: 'Viewshed',
+    analysisLayer: main('inputLayer', [point]),
+    privileges: ['elevation'],
+  },
+  CreateWatersheds: {
+    ...{ title: 'createWatershed', usage: 'createWatershedsUsage', picture: 'create-watersheds' },
+    icon: 'Watershed',
+    analysisLayer: main('inputLayer', [point]),
+    privileges: ['elevation'],
+  },
+  DeriveNewLocations: {
+    ...{ title: 'deriveNewLocations', usage: 'deriveNewLocationsUsage', picture: 'derive-new-locations' },
+    icon: 'FindNewLocations',
+    analysisLayer: main('analysisLayer', any),
+    optionalParams: [layers('inputLayers', any)],
+  },
+  DissolveBoundaries: {
+    ...{ title: 'dissolveBoundaries', usage: 'dissolveBoundariesUsage', picture: 'dissolve-boundaries' },
+    analysisLayer: main('inputLayer', [polygon]),
+  },
+  EnrichLayer: {
+    ...{ title: 'enrichLayer', usage: 'enrichLayerUsage', picture: 'enrich-layer', icon: 'LocafillFeatures' },
+    analysisLayer: main('inputLayer', any),
+    privileges: ['locafill'],
+  },
+  ExtractData: {
+    ...{ title: 'extractData', usage: 'extractDataDesc', picture: 'extract-data', icon: 'ClipAndShip' },
+    optionalParams: [layers('featureLayers', any)],
+  },
+  FindExistingLocations: {
+    ...{ title: 'findExistingLocations', usage: 'findExistingLocationsUsage' },
+    picture: 'find-existing-locations',
+    analysisLayer: main('analysisLayer', any),
+    optionalParams: [layers('inputLayers', any)],
+  },
+  FindHotSpots: {
+    ...{ title: 'findHotSpots', usage: 'findHotSpotsUsage', picture: 'find-hot-spots' },
+    analysisLayer: main('analysisLayer', [...points, polygon]),
+    optionalParams: [
+      layers('aggregationPolygonLayers', [polygon]),
+      layers('boundingPolygonLayers', [polygon]),
+    ],
+  },
+  FindNearest: {
+    ...{ title: 'findNearest', usage: 'findNearestUsage', picture: 'find-nearest' },
+    analysisLayer: main('analysisLayer', any),
+    requiredParam: layers('nearLayers', any),
+    cannotCancel: true,
+  },
+  FindSimilarLocations: {
+    ...{ title: 'findSimilarLocations', usage: 'findSimilarLocationsUsage' },
+    picture: 'find-similar-locations',
+    analysisLayer: main('inputLayer', any),
+    optionalParams: [layers('searchLayers', any)],
+  },
+  InterpolatePoints: {
+    ...{ title: 'interpolatePoints', usage: 'interpolatePointsUsage', picture: 'interpolate-points' },
+    icon: 'CreateInterpolatedSurface',
+    analysisLayer: main('inputLayer', points),
+    optionalParams: [layers('boundingPolygonLayers', [polygon]), layers('predictAtPointLayers', [point])],
+  },
+  MergeLayers: {
+    ...{ title: 'mergeLayers', usage: 'mergeLayersUsage', picture: 'merge-layers' },
+    analysisLayer: main('inputLayer', any),
+    requiredParam: layers('mergeLayers', any),
+  },
+  OverlayLayers: {
+    ...{ title: 'overlayLayers', usage: 'overlayLayersUsage', picture: 'overlay-layers' },
+    analysisLayer: main('inputLayer', any),
+    requiredParam: layers('overlayLayer', any),
+  },
+  PlanRoutes: {
+    ...{ title: 'planRoutes', usage: 'planRoutesUsage', picture: 'plan-routes' },
+    analysisLayer: main('stopsLayer', [point]),
+    optionalParams: [layers('featureLayers', [point])],
+    privileges: ['planroutes'],
+    cannotCancel: true,
+  },
+  SummarizeNearby: {
+    ...{ title: 'summarizeNearby', usage: 'summarizeNearbyUsage', picture: 'summarize-nearby' },
+    analysisLayer: main('sumNearbyLayer', any),
+    requiredParam: layers('summaryLayers', any),
+  },
+  SummarizeWithin: {
+    ...{ title: 'summarizeWithin', usage: 'summarizeWithinUsage', picture: 'summarize-within' },
+    analysisLayer: main('sumWithinLayer', [polygon]),
+    requiredParam: layers('summaryLayers', any),
+  },
+  TraceDownstream: {
+    ...{ title: 'traceDownstream', usage: 'traceDownstreamUsage', picture: 'trace-downstream' },
+    analysisLayer: main('inputLayer', [point]),
+    optionalParams: [layers('boundingPolygonLayers', [polygon])],
+    privileges: ['elevation'],
+  },
+}
+
+const names = Object.keys(table)
+const definitions = Object.entries(table).map(([name, { picture, icon = name, ...rest }], id) => ({
+  id,
+  controlID: `corvane/controls/analysis/${name}`,
+  ...rest,
+  imgDisplay: `images/${picture}.png`,
+  icon: `images/${icon}32.png`,
+}))
+
+/** The tools that there are. Who asks gets copies, to change as they like. */
+const toolSettings = {
+  findToolSetting: (name: string): ToolDefinition | null =>
+    structuredClone(definitions[names.indexOf(name)]) ?? null,
+  getToolName: ({ id }: { id?: number }): string | null => names[id ?? -1] ?? null,
+  getAllSettings: (): ToolDefinition[] => structuredClone(definitions),
+}
+export default toolSettings

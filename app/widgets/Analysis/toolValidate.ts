@@ -1,0 +1,59 @@
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import type { LayerResult, MapLayer } from './layerUtil'
+import type PrivilegeUtil from './PrivilegeUtil'
+import type { LayerParameter, ToolDefinition } from './toolSettings'
+
+type Rights = Pick<PrivilegeUtil, 'getUser' | 'isAdmin'>
+
+/** Whether a parameter takes a layer. */
+export function fits({ geometryType = '' }: MapLayer, geomTypes: string[]): boolean {
+  return geomTypes.includes(geometryType) || (geomTypes.length === 1 && geomTypes[0] === '*')
+}
+
+/** Whether a map has the layers that a tool needs. */
+const toolValidate = {
+  isValid(layers: LayerResult, tool: ToolDefinition, rights: Rights): boolean {
+    const { controlID, analysisLayer, requiredParam = null } = tool
+    if (controlID.includes('MergeLayers')) return toolValidate.mergeAvailable(layers.layerObjects)
+    if (controlID.includes('ExtractData')) return toolValidate.extractAvailable(layers, rights)
+    return toolValidate.paramAvailable(layers.layerObjects, analysisLayer!, requiredParam)
+  },
+
+  /** Two layers of the same kind. */
+  mergeAvailable(layers: MapLayer[]): boolean {
+    const kinds = [...new Set(layers)].map(({ geometryType }) => geometryType)
+    return new Set(kinds).size < kinds.length
+  },
+
+  /** The layer to analyse, and another one for what else is needed. */
+  paramAvailable(layers: MapLayer[], main: LayerParameter, required: LayerParameter | null): boolean {
+    const first = layers.find((layer) => fits(layer, main.geomTypes))
+    if (!first || !required) return !!first
+    return layers.some((layer) => layer.id !== first.id && fits(layer, required.geomTypes))
+  },
+
+  /** Layers that the page itself holds can be taken out; of the organisation's services its administrator can. */
+  extractAvailable({ layerInfos, layerInfosObject }: LayerResult, rights: Rights): boolean {
+    const notes = layerInfosObject.getMapNotesLayerInfoArray()
+    const orgId = rights.getUser()?.orgId
+    const marked = layerInfos.flatMap((info) => {
+      const { declaredClass, type, url } = info.layerObject as MapLayer
+      if (declaredClass === 'corvane.layers.GeoRSSLayer' || declaredClass === 'corvane.layers.CSVLayer')
+        return [info]
+      if (toolValidate._isMapNotes(notes, info) || type === 'FeatureCollection') return info.getSubLayers()
+      return rights.isAdmin() && orgId && url?.includes(`/${orgId}/`) ? [info] : []
+    })
+    for (const info of marked) toolValidate._addExtractCapability(info)
+    return marked.length > 0
+  },
+
+  _isMapNotes: (notes: LayerInfo[], { id }: LayerInfo): boolean => notes.some((info) => info.id === id),
+
+  _addExtractCapability({ layerObject }: LayerInfo): true {
+    const layer = layerObject as MapLayer
+    if (!layer.capabilities) layer.capabilities = 'Extract'
+    else if (!layer.capabilities.includes('Extract')) layer.capabilities += ',Extract'
+    return true
+  },
+}
+export default toolValidate

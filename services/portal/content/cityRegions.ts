@@ -1,0 +1,32 @@
+import cities from '../../database/tables/cities'
+import counties from '../../database/tables/counties'
+import { featureLayer, hosted, popup, server, type default as WebMap } from './WebMap'
+
+/** Layers for questions that need two of them: which counties, how far from which city. */
+const map: WebMap = {
+  id: 'city-regions',
+  title: 'Cities and Their Surroundings',
+  snippet: 'Big cities, towns and counties of the United States, to be asked about',
+  tags: ['united states', 'cities', 'counties', 'analysis'],
+  extent: [
+    [-122, 26],
+    [-72, 47],
+  ],
+  baseMap: 'light-base-map',
+  layers: [
+    featureLayer('counties', 'Counties', `${hosted}/UnitedStatesCounties/FeatureServer/0`, {
+      popupInfo: popup('{NAME}, {STATE_NAME}', counties.fields),
+      opacity: 0.6,
+    }),
+    featureLayer('towns', 'Towns', `${server}/World/FeatureServer/0`, {
+      layerDefinition: { definitionExpression: "COUNTRY = 'US'" },
+      popupInfo: popup('{NAME}', cities.fields),
+      visibility: false,
+    }),
+    featureLayer('big-cities', 'Big Cities', `${server}/World/FeatureServer/0`, {
+      layerDefinition: { definitionExpression: "COUNTRY = 'US' AND POPULATION > 500000" },
+      popupInfo: popup('{NAME}', cities.fields),
+    }),
+  ],
+}
+export default map
