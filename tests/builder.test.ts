@@ -163,6 +163,12 @@ const chosen: Record<string, object> = {
     updateLayers: [{ id: 'requests', name: 'Citizen Requests' }],
     commonFields: [{ name: 'STATUS', alias: 'Status' }],
   },
+  'widgets/DaradaRevuduv/Widget': {
+    vqsUrl: '/server/rest/services/DataReview/MapServer/exts/Vettra',
+    sessionID: 2,
+    includeReportedBy: 'default',
+    defaultUserName: 'Ann',
+  },
   'widgets/DarUzuzur/Widget': {
     enrichLayers: [{ id: 'land.7', label: 'Zoning', fields: [{ fieldName: 'ZONE', label: 'Zone' }] }],
   },
@@ -172,6 +178,10 @@ const chosen: Record<string, object> = {
   },
   'widgets/NearMe/Widget': {
     searchLayers: [{ url: '/server/rest/services/Neighbourhood/MapServer/0', title: 'Schools' }],
+  },
+  'widgets/ZazodiraDaviravad/Widget': {
+    vqsSOEURL: '/server/rest/services/DataReview/MapServer/exts/Vettra',
+    includeGeographicFilter: 'true',
   },
 }
 

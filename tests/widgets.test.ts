@@ -7,6 +7,7 @@ import { inPage, openApplication } from './openPage'
 import town from './town'
 
 const districts = '/server/rest/services/Districts/MapServer/'
+const review = '/server/rest/services/DataReview/MapServer/exts/Vettra'
 
 /** What some need to have something to show. */
 const settings: Record<string, object> = {
@@ -54,6 +55,22 @@ const settings: Record<string, object> = {
           title: 'Parks',
           popupInfo: { title: '{NAME}' },
         },
+      ],
+    },
+  },
+  DaradaRevuduv: {
+    closeable: true,
+    config: {
+      vqsUrl: review,
+      layers: [{ id: 'requests', alias: 'Requests', layerType: 'OrluneFeatureLayer', show: true }],
+    },
+  },
+  ZazodiraDaviravad: {
+    closeable: true,
+    config: {
+      vqsSOEURL: review,
+      dashboardFieldNames: [
+        { dashboardFieldName: 'severity', alias: 'Severity', isVisible: true, isDefault: true },
       ],
     },
   },
@@ -144,6 +161,7 @@ const requests: [id: string, address: RegExp, says: string | RegExp, arrives: st
     /server|service/,
     'text="1/1 processed, 1 enriched against Districts"',
   ],
+  ['ZazodiraDaviravad', /reviewerResultsBy/, /server|service/, 'text="Results by: Severity"'],
   ['Summary', /outStatistics/, /server|service|loaded/, 'option:nth-child(2)'],
 ]
 

@@ -18,6 +18,8 @@ export interface ServiceEntry {
   /** Which services stand on these layers. */
   kinds: ('MapServer' | 'FeatureServer' | 'ImageServer' | 'StreamServer' | 'VectorTileServer')[]
   editable?: boolean
+  /** Takes reports about errors in the data, which its layers 0, 1 and 2 hold; layer 3 has their sessions. */
+  review?: boolean
   /** What may be done with an editable service's records; everything if nothing is named. */
   rights?: EditRight[]
   /** A record is changed and deleted by its creator alone. */

@@ -46,6 +46,8 @@ export interface Field {
   domain?: Domain
   /** What a new record holds where nothing is given. */
   defaultValue?: string | number
+  /** An expression of the record's other columns, which the database keeps up by itself. */
+  computed?: string
 }
 
 export type FieldTypeName =

@@ -30,6 +30,10 @@ export function columnsOf(table: Table): Column[] {
     if (field.type === 'corvaneFieldTypeGlobalID') {
       return { name: field.name, type, rule: 'NOT NULL DEFAULT gen_random_uuid() UNIQUE', automatic: true }
     }
+    if (field.computed) {
+      const computed = `${type} GENERATED ALWAYS AS (${field.computed}) STORED`
+      return { name: field.name, type: computed, automatic: true }
+    }
     return { name: field.name, type }
   })
   return table.geometryType ? [...columns, { name: 'shape', type: 'geometry(Geometry, 3857)' }] : columns

@@ -92,7 +92,7 @@ function filling(table: Table, data: string, made: string): Statement[] {
 
 /** The records as the database's own bulk format takes them. */
 function copyText(table: Table): string {
-  const fields = table.fields.filter(({ type }) => type !== 'corvaneFieldTypeGlobalID')
+  const fields = table.fields.filter(({ type, computed }) => type !== 'corvaneFieldTypeGlobalID' && !computed)
   const lines: string[] = []
   let id = 0
   for (const { attributes, geometry } of table.records()) {

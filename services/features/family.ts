@@ -14,7 +14,7 @@ import {
   sendAttachment,
   updateAttachment,
 } from './attachments'
-import { findForeign, foreign } from './rights'
+import { admitEditor, findForeign, foreign } from './rights'
 
 /** What feature services can do beyond reading: edits and attachments. */
 const features: Family = async (server, context) => {
@@ -56,12 +56,9 @@ function editing(
   handler: (context: Context, call: LayerCall) => unknown,
 ) {
   layerOperation(server, context, ['FeatureServer'], path, (call) => {
-    const { service, layer, kind, request, user } = call
+    const { service, layer, kind } = call
     if (!isEditable(service, kind) || !layer.table) throw new ServiceFault(403, 'The layer is not editable.')
-    if (service.secured && !context.may(user, 'features:user:edit')) {
-      throw new ServiceFault(403, 'You do not have permissions to edit.')
-    }
-    if (request.method !== 'POST') throw new ServiceFault(405, 'Edits must be posted.')
+    admitEditor(context, call)
     return handler(context, call)
   })
 }

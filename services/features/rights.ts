@@ -1,9 +1,18 @@
 import type { EditRight } from '../catalog/types'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
+import type { Context } from '../Family'
 import { rightsOf } from '../layers/describe'
-import type { LayerCall } from '../layers/layerOperation'
+import type { LayerCall, ServiceCall } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
+
+/** Fails for a user who may not edit, and for a mere link. */
+export function admitEditor(context: Context, { service, request, user }: ServiceCall) {
+  if (service.secured && !context.may(user, 'features:user:edit')) {
+    throw new ServiceFault(403, 'You do not have permissions to edit.')
+  }
+  if (request.method !== 'POST') throw new ServiceFault(405, 'Edits must be posted.')
+}
 
 /** Fails where the service doesn't let anybody do this. */
 export function need({ service }: Pick<LayerCall, 'service'>, right: EditRight) {

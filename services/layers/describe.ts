@@ -36,7 +36,7 @@ function abilitiesOf({ version = currentVersion, lacksPages, lacksOrder }: Limit
   return { ...queryAbilities, supportsPagination: !lacksPages, supportsOrderBy: !lacksOrder }
 }
 
-export function describeField({ defaultValue, ...field }: Field) {
+export function describeField({ defaultValue, computed, ...field }: Field) {
   return { domain: null, ...field }
 }
 

@@ -47,13 +47,14 @@ export default class Task extends Evented {
 
   /** Tells the hook of that name, and with it its event, then the callback. */
   _successHandler<Values extends unknown[]>(values: Values, { hook, callback }: Listeners<Values>): void {
-    if (hook) (this as unknown as Record<string, (...args: unknown[]) => void>)[hook]?.(...values)
-    callback?.(...values)
+    if (hook)
+      inform(() => (this as unknown as Record<string, (...args: unknown[]) => void>)[hook]?.(...values))
+    inform(() => callback?.(...values))
   }
 
   _errorHandler(error: Error, errback?: Errback): void {
-    this.onError(error)
-    errback?.(error)
+    inform(() => this.onError(error))
+    inform(() => errback?.(error))
   }
 
   /**
@@ -127,6 +128,15 @@ export default class Task extends Evented {
     listeners?: Listeners<[Result]>,
   ): CancellablePromise<Result> {
     return this.tell(this.send<Answer>(operation, content), (answer) => [read(answer)], listeners)
+  }
+}
+
+/** How an operation ended stays as it is, whoever fails over the news. */
+function inform(listener: () => void): void {
+  try {
+    listener()
+  } catch (error) {
+    console.error('A listener of a task failed.', error)
   }
 }
 

@@ -232,11 +232,11 @@ export default class Chart extends Control<Events> {
 
   /** Marks a value and says what it is, beside the pointer or the value itself. */
   private pointAt(point: ChartPoint | null, pointer?: MouseEvent): void {
-    const { current, engine } = this
+    const { current } = this
     if (!point && !current) return
     const isSame = point?.category === current?.category && point?.series === current?.series
     this.current = point
-    if (!isSame) engine?.dispatchAction({ type: 'downplay' })
+    if (!isSame) this.mark(current, false)
     if (!point) {
       this.tip.hide()
       this.onPointOut()
@@ -245,10 +245,18 @@ export default class Chart extends Control<Events> {
     const lines = this.linesOf(point)
     this.tip.show(lines, pointer ?? this.placeOf(point), this.plot)
     if (isSame) return
-    const dataIndex = this.shown.indexOf(point.category)
-    engine?.dispatchAction({ type: 'highlight', seriesIndex: point.series, dataIndex })
+    this.mark(point, true)
     if (!pointer) this.spoken.textContent = lines.join('. ')
     this.onPointOver(point)
+  }
+
+  /** A slice also steps out of its pie. */
+  private mark(point: ChartPoint | null, isMarked: boolean): void {
+    if (!point) return
+    const place = { seriesIndex: point.series, dataIndex: this.shown.indexOf(point.category) }
+    this.engine?.dispatchAction({ type: isMarked ? 'highlight' : 'downplay', ...place })
+    if (this.data.kind === 'pie')
+      this.engine?.dispatchAction({ type: isMarked ? 'select' : 'unselect', ...place })
   }
 
   private linesOf(point: ChartPoint): string[] {

@@ -14,6 +14,7 @@ import Popup from '../controls/Popup'
 import SymbolField from '../controls/SymbolField'
 import portalServices, { type PortalServices } from '../portalServices'
 import routeLayerAt from '../routeLayerAt'
+import onPage from '../utils/onPage'
 import allowsRouting from './allowsRouting'
 import template from './RouteFields.html?raw'
 import './css/routeFields.css'
@@ -127,12 +128,6 @@ export async function usualServices(
     routeService: routeService || onPage(route ? await routeLayerAt(route) : usualRouteService()),
     travelModeService: travelModeService || onPage(travelModes),
   }
-}
-
-/** What is saved here opens on any computer, with the services that are there. */
-function onPage(url = ''): string {
-  const { origin } = location
-  return url.startsWith(`${origin}/`) ? url.slice(origin.length) : url
 }
 
 async function tellsTravelModes(url: string): Promise<boolean> {

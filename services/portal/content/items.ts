@@ -21,6 +21,7 @@ import people from './people'
 import planning from './planning'
 import publicSpace from './publicSpace'
 import readyLayers from './readyLayers'
+import review from './review'
 import secured from './secured'
 import serviceItems from './services'
 import troubled from './troubled'
@@ -41,6 +42,7 @@ const maps: WebMap[] = [
   heatAndDots,
   planning,
   publicSpace,
+  review,
   fromAbove,
   collections,
   unitedStates,

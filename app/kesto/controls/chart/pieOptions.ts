@@ -37,21 +37,30 @@ export default function pieOptions(data: ChartData, { shown, sizes }: Slices, ro
       : ((Array.isArray(sliceLabels) ? sliceLabels : categories)[category] ?? '')
   return {
     ...sharedOptions(room),
+    // Only a slice that is pointed at takes its time.
+    ...{ animation: true, animationDuration: 0, animationDurationUpdate: 0 },
+    stateAnimation: { duration: matchMedia('(prefers-reduced-motion: reduce)').matches ? 0 : 400 },
     series: {
       ...{ type: 'pie', silent: true, center: [x, y], radius, startAngle: 90 - startAngle },
-      data: sizes.map((value, index) => ({
-        value,
-        name: shorten(nameOf(shown[index]), longestLabel),
-        itemStyle: { color: categoryColors?.[shown[index]!] ?? colors[index] ?? page.quiet },
-      })),
+      ...{ selectedMode: 'single', selectedOffset: 7 },
+      data: sizes.map((value, index) => {
+        const itemStyle = { color: categoryColors?.[shown[index]!] ?? colors[index] ?? page.quiet }
+        const name = shorten(nameOf(shown[index]), longestLabel)
+        return { value, name, itemStyle, emphasis: { itemStyle }, select: { itemStyle } }
+      }),
       // Neighbours stay apart whatever their colours.
       itemStyle: { borderColor: page.ground, borderWidth: shown.length > 60 ? 0.5 : 1.5 },
       label: {
         ...{ show: sliceLabels !== false, color: page.text, fontSize, fontFamily: room.fontFamily },
         ...{ width: Math.max(40, x - radius - besidePie), overflow: 'break', lineHeight },
       },
-      labelLine: { show: sliceLabels !== false, length: 8, length2: 8, lineStyle: { color: page.quiet } },
-      emphasis: { scaleSize: 6, itemStyle: { color: 'inherit' } },
+      labelLine: { show: sliceLabels !== false, ...leader(sliceLabels), lineStyle: { color: page.quiet } },
+      emphasis: { scaleSize: radius * 0.05 },
     },
   }
+}
+
+/** Numbers stand nearer than names. */
+function leader(sliceLabels: ChartData['sliceLabels']) {
+  return Array.isArray(sliceLabels) ? { length: 6, length2: 4 } : { length: 8, length2: 8 }
 }

@@ -1,0 +1,56 @@
+import type { CancellablePromise } from '../../request'
+import _VQSBaseTask, { needed } from './_VQSBaseTask'
+import DashboardResult from './DashboardResult'
+import ReviewerFilters from './ReviewerFilters'
+
+interface CountsJSON {
+  fieldName?: string
+  dashboardResults?: { fieldValue: string | number; count: number }[]
+  filters?: unknown
+}
+
+/** Counts reports by the values of a field. */
+export default class DashboardTask extends _VQSBaseTask {
+  override readonly declaredClass = 'corvane.tasks.vettra.DashboardTask'
+
+  constructor(url: string) {
+    super(url)
+    this._eventMap = {
+      ...this._eventMap,
+      'get-dashboard-results-complete': true,
+      'get-dashboard-field-names-complete': true,
+    }
+  }
+
+  onGetDashboardResultsComplete(_result: { dashboardResult: DashboardResult }): void {}
+  onGetDashboardFieldNamesComplete(_result: { fieldNames: string[] }): void {}
+
+  getDashboardResults(
+    fieldName: string,
+    filters?: ReviewerFilters | null,
+  ): CancellablePromise<{ dashboardResult: DashboardResult }> {
+    const path = `/Dashboard/reviewerResultsBy/${encodeURIComponent(fieldName)}`
+    const read = (answer: CountsJSON) => {
+      const results = needed(answer.dashboardResults)
+      const dashboardResult = Object.assign(new DashboardResult(), {
+        fieldName: answer.fieldName ?? fieldName,
+        fieldValues: results.map(({ fieldValue }) => fieldValue),
+        counts: results.map(({ count }) => count),
+        filters: new ReviewerFilters(),
+      })
+      dashboardResult.filters.createFromJsonObject(answer)
+      return { dashboardResult }
+    }
+    if (!filters) return this.askExtension('getDashboardResults', path, read)
+    const content = { filtersArray: filters.toJSON() }
+    return this.askExtension('getDashboardResults', `${path}/filter`, read, { content })
+  }
+
+  /** What reports can be counted by. */
+  getDashboardFieldNames(): CancellablePromise<{ fieldNames: string[] }> {
+    const read = ({ reviewerResultsBy }: { reviewerResultsBy?: { name: string }[] }) => ({
+      fieldNames: (reviewerResultsBy ?? []).map(({ name }) => name),
+    })
+    return this.askExtension('getDashboardFieldNames', '/Dashboard', read)
+  }
+}

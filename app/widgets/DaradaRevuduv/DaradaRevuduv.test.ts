@@ -1,0 +1,94 @@
+import Point from 'corvane/geometry/Point'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
+import jsapi from 'corvane/nls/jsapi'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, inject, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import example from '../../configs/review.json'
+import exampleConfig from '../exampleConfig.fixture'
+import openWidget from '../openWidget.fixture'
+import nls from './nls/strings.json'
+import type ReportConfig from './ReportConfig'
+import type Widget from './Widget'
+
+const services = inject('services')
+const config = exampleConfig<ReportConfig>(example, 'report')
+
+const open = async (changes: ReportConfig = {}) => {
+  const map = await openWebMap('data-review')
+  const widget = await openWidget<Widget>('DaradaRevuduv', { map, config: { ...config, ...changes } })
+  return { map, widget }
+}
+
+function click(map: CorvaneMap, mapPoint: Point): void {
+  map.emit('click', { mapPoint, screenPoint: map.toScreen(mapPoint), pointerType: 'mouse' } as never)
+}
+
+async function told(text: string): Promise<void> {
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent(text)
+  await userEvent.click(page.getByRole('button', { name: 'OK', exact: true }))
+  await expect.poll(() => document.querySelector('[role=alertdialog]')).toBe(null)
+}
+
+const choose = (text: string) => userEvent.selectOptions(page.getByLabelText(nls.chooseALayer).first(), text)
+
+test('only what the map shows can be chosen, and one at a time', async () => {
+  const { map, widget } = await open()
+  const signs = map.getLayer('signs') as FeatureLayer
+  const { features } = await signs.queryFeatures({ where: '1=1', returnGeometry: true })
+  const { geometry } = features[0]!
+  const { x, y } = geometry as Point
+  await choose('Signs')
+  signs.setDefinitionExpression('1=0')
+  const at = new Point(x, y, map.spatialReference)
+  click(map, at)
+  await told(nls.noFeatureSelected)
+  signs.setDefinitionExpression(null)
+  // From far away many lie below a pointer.
+  await map.setLevel(8)
+  click(map, at)
+  await told(nls.manyFeaturesSelected)
+  expect(widget.selectFeatureDialog.selectionToolbar!._geometryType).toBe('point')
+  await choose('Hydrants')
+  click(map, new Point(0, 0, map.spatialReference))
+  await told(nls.noFeatureSelected)
+})
+
+test('a service that fails is told of, and so is a layer that the map doesn’t have', async () => {
+  const url = `${services}/switch/status:500/server/rest/services/Hydrants/MapServer`
+  const layers = config.layers!.map((layer) => (layer.id === 'hydrants' ? { ...layer, url } : layer))
+  const { map } = await open({ layers: [...layers, { ...layers[0]!, id: 'gone', alias: 'Gone' }] })
+  await choose('Hydrants')
+  click(map, new Point(-96.7, 40.81, { wkid: 4326 }))
+  await told(nls.errorIdentify)
+  await choose('Gone')
+  await told(nls.errorMapService)
+})
+
+test('another tab begins anew, and a closed widget has let go of the map', async () => {
+  const { map, widget } = await open()
+  const { addPoint } = jsapi.toolbars.draw
+  expect(map.showInfoWindowOnClick).toBe(false)
+  await choose('Signs')
+  expect(jsapi.toolbars.draw.addPoint).toBe(nls.selectFeatureMapPoint)
+  const tool = widget.selectFeatureDialog.selectionToolbar!
+  await userEvent.click(page.getByRole('tab', { name: nls.draw }))
+  expect([tool._geometryType, map.showInfoWindowOnClick]).toEqual([null, true])
+  await userEvent.click(page.getByRole('tab', { name: nls.select }))
+  expect(widget.selectFeatureDialog.selectLayer.value).toBe('')
+  await choose('Signs')
+  widget.setState('closed')
+  widget.onClose()
+  expect([tool._geometryType, map.showInfoWindowOnClick, jsapi.toolbars.draw.addPoint]).toEqual([
+    ...[null, true, addPoint],
+  ])
+  widget.setState('opened')
+  widget.onOpen()
+  expect(tool._geometryType).toBe('point')
+})
+
+test('without a service it says so', async () => {
+  await open({ vqsUrl: '' })
+  await expect.element(page.getByText(nls.noService)).toBeVisible()
+})

@@ -1,0 +1,190 @@
+import type Popup from 'corvane/controls/Popup'
+import type Geometry from 'corvane/geometry/Geometry'
+import Point from 'corvane/geometry/Point'
+import Polygon from 'corvane/geometry/Polygon'
+import type Graphic from 'corvane/graphic'
+import type CorvaneMap from 'corvane/map'
+import type ReviewerAttributes from 'corvane/tasks/vettra/ReviewerAttributes'
+import ReviewerResultsTask from 'corvane/tasks/vettra/ReviewerResultsTask'
+import MapManager from 'kesto/MapManager'
+import { pausePopups, resumePopups } from 'kesto/utils/popups'
+import Control from 'toolkit/Control'
+import type Handle from 'toolkit/Handle'
+import InfoWindowContent from './InfoWindowContent'
+import type texts from './nls/strings.json'
+import type ReportConfig from './ReportConfig'
+import type { ReportLayer } from './ReportConfig'
+
+export interface DialogOptions {
+  config: ReportConfig
+  nls: typeof texts
+  map: CorvaneMap
+  portalUrl: string
+  /** Where the form stands, in the place of the map's own pop-ups. */
+  popup: Popup
+}
+
+interface Events {
+  /** Another layer was chosen, or none. */
+  'layer-change': []
+  /** The form shows, and the map has to be free for it. */
+  'select-feature': []
+  'draw-end': []
+  /** It is gone again. */
+  'info-window-hide': []
+  message: [message: string, title: string]
+  error: [message: string, failure?: Error]
+}
+
+/** What both ways of reporting have in common: the choice of a layer, the form at the place, and the writing. */
+export default abstract class ReportDialog extends Control<Events> {
+  /** The form that shows. */
+  infoWindowContent: InfoWindowContent | null = null
+  selectLayer = this.attached<HTMLSelectElement>('selectLayer')
+
+  /** The tab's title, and what tells that its form shows. */
+  protected abstract readonly tab: { title: string; event: 'select-feature' | 'draw-end' }
+  #task: ReviewerResultsTask | null = null
+  #sessionId = 1
+  #hold: Handle | null = null
+  /** Reports on their way. */
+  #sending = 0
+
+  constructor(
+    protected options: DialogOptions,
+    template: string,
+    baseClass: string,
+  ) {
+    super({ template, texts: options, baseClass })
+    for (const { id, alias } of this.layers) this.selectLayer.add(new Option(alias, id))
+    this.listen(this.selectLayer, 'change', () => this.chooseLayer())
+    this.own(options.popup.on('hide', () => this.#hidden()))
+    this.own({ remove: () => this.#giveBack() })
+  }
+
+  setVqsUrl(url: string): void {
+    this.#task = new ReviewerResultsTask(url)
+  }
+
+  setReviewerSession(id: unknown): void {
+    const session = Math.trunc(Number(String(id ?? '').trim() || Number.NaN))
+    this.#sessionId = Number.isNaN(session) ? 1 : session
+  }
+
+  /** Begins anew, with no layer. */
+  reset(): void {
+    this.selectLayer.value = ''
+    this.chooseLayer()
+  }
+
+  /** Takes the map's clicks, if there is a layer to report in. */
+  abstract arm(): void
+  abstract disarm(): void
+  /** The chosen layer, whether it is in the map or not. */
+  protected abstract showLayer(layer: ReportLayer | undefined): void
+
+  protected get layer(): ReportLayer | undefined {
+    return this.layers.find(({ id }) => id === this.selectLayer.value)
+  }
+
+  private get layers(): ReportLayer[] {
+    return (this.options.config.layers ?? []).filter(({ show }) => show === true)
+  }
+
+  private chooseLayer(): void {
+    const { layer } = this
+    const { map, nls } = this.options
+    const isThere = !layer || !!map.getLayer(layer.id)
+    // Tools take the pointer's text as it is when they begin.
+    this.emit('layer-change')
+    this.showLayer(isThere ? layer : undefined)
+    if (!isThere) this.emit('error', nls.errorMapService)
+  }
+
+  /** Asks what is wrong with a feature or a place, and writes that. */
+  protected report(
+    graphic: Graphic,
+    write: (task: ReviewerResultsTask, record: ReviewerAttributes) => Promise<{ success: boolean }>,
+  ): void {
+    const { config, nls, portalUrl } = this.options
+    const { includeReportedBy, defaultUserName } = config
+    const form = new InfoWindowContent({
+      ...{ nls, portalUrl, includeReportedBy, defaultUserName },
+      ...{ title: this.tab.title, layerName: this.layer?.alias ?? '' },
+    })
+    form.on('report-submit', (record) => {
+      record.sessionId = this.#sessionId
+      void this.#send(form, graphic, () => write(this.#task!, record))
+    })
+    this.#show(form, graphic)
+  }
+
+  #show(form: InfoWindowContent, graphic: Graphic): void {
+    const { popup, map, nls } = this.options
+    this.infoWindowContent = form
+    // A click beside the form opens nothing in its place.
+    pausePopups(map, this)
+    this.#hold = MapManager.getInstance().replaceInfoWindow(popup)
+    popup.setTitle(nls.infoWindowTitle).setContent(form)
+    popup.resize(300, 600)
+    popup.updateHighlight(map, graphic)
+    popup.show(anchorOf(graphic.geometry!))
+    form.focus()
+    this.emit(this.tab.event)
+  }
+
+  /** However it went: without a report, the form goes with it. */
+  #hidden(): void {
+    const form = this.infoWindowContent
+    if (!form) return
+    this.infoWindowContent = null
+    this.#giveBack()
+    this.emit('info-window-hide')
+    this.arm()
+    // The window ends what stands in it when something else comes.
+    if (form.isSent) form.domNode.remove()
+    else form.destroy()
+  }
+
+  #giveBack(): void {
+    this.#hold?.remove()
+    this.#hold = null
+    resumePopups(this.options.map, this)
+  }
+
+  async #send(
+    form: InfoWindowContent,
+    graphic: Graphic,
+    write: () => Promise<{ success: boolean }>,
+  ): Promise<void> {
+    const { popup, nls } = this.options
+    form.isSent = true
+    popup.hide()
+    this.#tellSending(1)
+    try {
+      if (!(await write()).success) throw new Error(nls.errorReportMessage)
+      form.destroy()
+      if (!this.destroyed) this.emit('message', '', nls.reportMessage)
+    } catch (error) {
+      form.isSent = false
+      if (this.destroyed) return
+      // What was typed comes back for another try, after what is being typed now.
+      if (popup.isShowing) this.own(popup.once('hide', () => this.#show(form, graphic)))
+      else this.#show(form, graphic)
+      this.emit('error', (error as Error).message || nls.errorReportMessage, error as Error)
+    } finally {
+      this.#tellSending(-1)
+    }
+  }
+
+  #tellSending(change: 1 | -1): void {
+    this.#sending += change
+    this.attached('sendingNode').hidden = !this.#sending
+  }
+}
+
+/** Where the form points to. */
+export function anchorOf(geometry: Geometry): Point {
+  if (geometry instanceof Point) return geometry
+  return (geometry instanceof Polygon && geometry.getCentroid()) || geometry.getExtent()!.getCenter()
+}

@@ -1,0 +1,130 @@
+import Extent from 'corvane/geometry/Extent'
+import type Point from 'corvane/geometry/Point'
+import Graphic from 'corvane/graphic'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
+import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import IdentifyParameters from 'corvane/tasks/IdentifyParameters'
+import IdentifyTask from 'corvane/tasks/IdentifyTask'
+import DrawBox from 'kesto/controls/DrawBox'
+import within from 'toolkit/within'
+import type { ReportLayer } from './ReportConfig'
+import ReportDialog, { anchorOf, type DialogOptions } from './ReportDialog'
+import { pointSymbol, symbolOf } from './symbols'
+
+const template = `
+<div>
+  <label>\${nls.chooseALayer}: <select class="kesto-input" data-attach-point="selectLayer"><option></option></select></label>
+  <p hidden data-attach-point="clickAFeatureNode">\${nls.clickAFeature}</p>
+  <p class="vqs-loading-features" role="status" hidden data-attach-point="loadingFeaturesNode">\${nls.loadingFeatures}</p>
+  <p role="status" hidden data-attach-point="sendingNode">\${nls.sending}</p>
+</div>`
+
+/** Milliseconds that a service has to say what lies at a place. */
+const patience = 20_000
+/** Pixels around a click: a finger hits less well. */
+const [reachOfMouse, reachOfFinger] = [3, 12]
+const reachInLayer = 10
+
+/** The feature that is wrong is chosen on the map. */
+export default class SelectFeatureDialog extends ReportDialog {
+  protected tab = { title: this.options.nls.select, event: 'select-feature' as const }
+  /** Takes the clicks, as long as no other tool draws on the map. */
+  #tool: DrawBox
+  /** Ends when nobody waits for the feature any more. */
+  #asking: AbortController | null = null
+
+  constructor(options: DialogOptions) {
+    super(options, template, 'vqs-widget-selectFeature')
+    const { map } = options
+    this.#tool = this.own(
+      new DrawBox({
+        map,
+        geoTypes: ['POINT'],
+        pointSymbol,
+        keepOneGraphic: true,
+        deactivateAfterDrawing: false,
+      }),
+    )
+    this.#tool.on('draw-end', ({ geometry }) => this.#find(geometry as Point))
+  }
+
+  get selectionToolbar() {
+    return this.#tool.drawToolBar
+  }
+
+  override arm(): void {
+    if (this.layer && this.options.map.getLayer(this.layer.id)) this.#tool.activate('POINT')
+  }
+
+  override disarm(): void {
+    this.#stopAsking()
+    this.#tool.deactivate()
+  }
+
+  #stopAsking(): void {
+    this.#asking?.abort()
+    this.#asking = null
+    this.attached('loadingFeaturesNode').hidden = true
+    this.#tool.clear()
+  }
+
+  protected override showLayer(layer: ReportLayer | undefined): void {
+    if (layer) this.arm()
+    else this.disarm()
+    this.attached('clickAFeatureNode').hidden = !layer
+  }
+
+  async #find(point: Point): Promise<void> {
+    const { layer } = this
+    const { nls } = this.options
+    if (!layer || this.#asking) return
+    const asking = new AbortController()
+    const { signal } = asking
+    this.#asking = asking
+    this.attached('loadingFeaturesNode').hidden = false
+    try {
+      const found = await within(patience, this.#featuresAt(point, layer))
+      if (signal.aborted) return
+      const [feature] = found.filter(({ geometry }) => geometry?.getExtent())
+      if (!feature) this.emit('message', nls.noFeatureSelected, '')
+      else if (found.length > 1) this.emit('message', nls.manyFeaturesSelected, '')
+      else await this.#choose(feature, signal)
+    } catch (error) {
+      if (!signal.aborted) this.emit('error', nls.errorIdentify, error as Error)
+    } finally {
+      if (this.#asking === asking) this.#stopAsking()
+    }
+  }
+
+  async #choose({ geometry, attributes }: Graphic, signal: AbortSignal): Promise<void> {
+    const feature = new Graphic(geometry, symbolOf(geometry!), attributes)
+    await this.options.map.centerAt(anchorOf(geometry!))
+    if (signal.aborted) return
+    this.disarm()
+    this.report(feature, (task, record) => task.writeFeatureAsResult(record, feature))
+  }
+
+  /** Of a map service's features only the topmost is meant. */
+  async #featuresAt(point: Point, { id, url }: ReportLayer): Promise<Graphic[]> {
+    const { map } = this.options
+    const layer = map.getLayer(id)
+    if (layer instanceof FeatureLayer) {
+      const reach = reachInLayer * map.getResolution()
+      const { x, y, spatialReference } = point
+      const geometry = new Extent(x - reach, y - reach, x + reach, y + reach, spatialReference)
+      return (await layer.queryFeatures({ geometry, outFields: ['*'], returnGeometry: true })).features
+    }
+    const parameters = Object.assign(new IdentifyParameters(), {
+      ...{ returnGeometry: true, width: map.width, height: map.height, geometry: point },
+      ...{ mapExtent: map.extent, spatialReference: map.spatialReference },
+      tolerance: matchMedia('(pointer: coarse)').matches ? reachOfFinger : reachOfMouse,
+      // What the map hides can't be meant.
+      ...(layer instanceof OrluneDynamicMapServiceLayer && {
+        layerDefinitions: layer.layerDefinitions,
+        layerIds: layer.visibleLayers.filter((sublayer) => sublayer >= 0),
+      }),
+    })
+    const results = await new IdentifyTask(url ?? layer?.url ?? '').execute(parameters)
+    return results.slice(0, 1).flatMap(({ feature }) => feature ?? [])
+  }
+}

@@ -1,0 +1,143 @@
+import Popup from 'corvane/controls/Popup'
+import jsapi from 'corvane/nls/jsapi'
+import BaseWidget from 'kesto/BaseWidget'
+import DrawBox from 'kesto/controls/DrawBox'
+import Message from 'kesto/controls/Message'
+import TabContainer from 'kesto/controls/TabContainer'
+import PanelManager from 'kesto/PanelManager'
+import { pausePopups, resumePopups } from 'kesto/utils/popups'
+import changeTexts from 'toolkit/changeTexts'
+import type Handle from 'toolkit/Handle'
+import make from 'toolkit/make'
+import { escapeHTML } from 'toolkit/template'
+import DrawErrorDialog from './DrawErrorDialog'
+import type texts from './nls/strings.json'
+import type ReportConfig from './ReportConfig'
+import type ReportDialog from './ReportDialog'
+import SelectFeatureDialog from './SelectFeatureDialog'
+
+/** Reports errors in the map's data to those who keep it right. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'vqs-widget-report-feature'
+
+  declare config: ReportConfig
+  /** None where no service takes reports. */
+  tabContainer: TabContainer | null = null
+  selectFeatureDialog!: SelectFeatureDialog
+  drawErrorDialog!: DrawErrorDialog
+  #dialog: ReportDialog | null = null
+  /** What the pointer says on the map. */
+  #tip: Handle | null = null
+
+  override postCreate(): void {
+    super.postCreate()
+    const { config, nls, map, appConfig } = this
+    if (!config.vqsUrl) {
+      this.attached('content').replaceWith(make('p', '', { textContent: nls.noService }))
+      return
+    }
+    const popup = this.own(new Popup())
+    popup.on('show', () => appInfo.isRunInMobile && popup.maximize())
+    const options = { config, nls, map, popup, portalUrl: appConfig.portalUrl ?? '' }
+    const drawBox = new DrawBox({ map, types: ['point', 'polyline', 'polygon'], showClear: false })
+    this.selectFeatureDialog = new SelectFeatureDialog(options)
+    this.drawErrorDialog = new DrawErrorDialog(options, drawBox)
+    for (const dialog of [this.selectFeatureDialog, this.drawErrorDialog]) {
+      this.own(dialog)
+      dialog.setVqsUrl(config.vqsUrl)
+      dialog.setReviewerSession(config.sessionID)
+      dialog.on('layer-change', () => this.#tellTool())
+      dialog.on('select-feature', () => this.close())
+      dialog.on('draw-end', () => this.close())
+      dialog.on('info-window-hide', () => this.open())
+      dialog.on('message', (message, title) => this.showMessage(message, title))
+      dialog.on('error', (message, failure) => this.showError(message, failure))
+    }
+    this.selectFeatureDialog.placeAt(this.attached('selectFeatureDialogNode'), 'replace')
+    this.drawErrorDialog.placeAt(this.attached('drawErrorDialogNode'), 'replace')
+    const tabs = [
+      { title: nls.select, content: this.attached('selectTabNode') },
+      { title: nls.draw, content: this.attached('drawTabNode') },
+    ]
+    this.tabContainer = this.own(new TabContainer({ tabs }, this.attached('content')))
+    this.tabContainer.on('tabChanged', (title) => this.#openTab(title))
+  }
+
+  override startup(): void {
+    super.startup()
+    this.selectFeatureDialog?.startup()
+    this.drawErrorDialog?.startup()
+    this.tabContainer?.startup()
+  }
+
+  override onOpen(): void {
+    this.#take()
+  }
+
+  override onActive(): void {
+    this.#take()
+  }
+
+  override onClose(): void {
+    this.#dialog?.disarm()
+    this.#release()
+  }
+
+  override destroy(): void {
+    this.#release()
+    super.destroy()
+  }
+
+  open(): void {
+    const panel = this.getPanel()
+    if (panel) void PanelManager.getInstance().openPanel(panel)
+  }
+
+  /** The map is free for the form. */
+  close(): void {
+    const panel = this.getPanel()
+    if (panel) void PanelManager.getInstance().closePanel(panel)
+  }
+
+  showMessage(message: string, titleLabel?: string): void {
+    new Message({ message, titleLabel })
+  }
+
+  /** What a service says is text. */
+  showError(message: string, failure?: Error): void {
+    new Message({ message: escapeHTML(message), titleLabel: this.nls.errorTitle })
+    console.error(failure ?? message)
+  }
+
+  #openTab(title: string): void {
+    const { selectFeatureDialog, drawErrorDialog, nls } = this
+    this.#dialog?.disarm()
+    this.#dialog = title === nls.select ? selectFeatureDialog : drawErrorDialog
+    this.#dialog.reset()
+    if (this.state !== 'closed') this.#take()
+  }
+
+  /** While features are chosen, clicks on the map open no pop-ups. */
+  #take(): void {
+    if (!this.#dialog) return
+    if (this.#dialog === this.selectFeatureDialog) pausePopups(this.map, this)
+    else resumePopups(this.map, this)
+    this.#tellTool()
+    this.#dialog.arm()
+  }
+
+  #release(): void {
+    this.#tip?.remove()
+    this.#tip = null
+    if (this.map) resumePopups(this.map, this)
+  }
+
+  #tellTool(): void {
+    const { selectFeatureMapPoint, drawFeatureMapPoint } = this.nls
+    this.#tip?.remove()
+    this.#tip = null
+    if (!this.#dialog?.selectLayer.value || this.state === 'closed') return
+    const text = this.#dialog === this.selectFeatureDialog ? selectFeatureMapPoint : drawFeatureMapPoint
+    this.#tip = changeTexts(jsapi.toolbars.draw, { addPoint: () => text })
+  }
+}

@@ -1,0 +1,135 @@
+import ReviewerResultsTask from 'corvane/tasks/vettra/ReviewerResultsTask'
+import type ReviewerSession from 'corvane/tasks/vettra/ReviewerSession'
+import Message from 'kesto/controls/Message'
+import SimpleTable from 'kesto/controls/SimpleTable'
+import SettingForm from 'kesto/SettingForm'
+import onPage from 'kesto/utils/onPage'
+import type ReportConfig from '../ReportConfig'
+import type { ReportLayer } from '../ReportConfig'
+import type texts from './nls/strings.json'
+
+/** Where reports go, which layers they may be about, and how people are named in them. */
+export default class Setting extends SettingForm<ReportConfig, typeof texts> {
+  static override baseClass = 'vqs-widget-report-feature-setting'
+
+  vqsUrl = this.bound('vqsUrl', this.textBox('vqsUrl', 'vqsUrl', { trim: true }), { store: onPage })
+  defaultSessionSelect = this.attached<HTMLSelectElement>('defaultSessionSelect')
+  layerTable = this.own(
+    new SimpleTable<ReportLayer>(
+      {
+        fields: [
+          { name: 'label', title: this.nls.label, type: 'text', width: '40%' },
+          {
+            name: 'alias',
+            title: this.nls.alias,
+            type: 'text',
+            width: '40%',
+            editable: true,
+            class: 'symbol',
+          },
+          { name: 'show', title: this.nls.show, type: 'checkbox', class: 'show' },
+        ],
+      },
+      this.attached('tableLayerInfos'),
+    ),
+  )
+  includeReportedBy = this.bound(
+    'includeReportedBy',
+    this.choice('reportedBy', { logon: 'getCurrentUser', default: 'getDefaultUser', user: 'getUser' }),
+    { show: (mode) => mode || 'logon' },
+  )
+  defaultUserName = this.bound(
+    'defaultUserName',
+    this.textBox('defaultUserName', 'revTechName', { trim: true }),
+  )
+  /** Whose sessions are listed. */
+  #listed = ''
+
+  override postCreate(): void {
+    super.postCreate()
+    this.bound('sessionID', this.defaultSessionSelect, {
+      show: (id) => this.#begin(id),
+      store: (id) => (id === String(this.config.sessionID) ? undefined : Number(id)),
+    })
+    this.bound('layers', {
+      getValue: () => this.#layers,
+      setValue: (stored: ReportLayer[]) => this.#listLayers(stored),
+    })
+    this.listen(this.attached('btnSetSource'), 'click', () => this.populateSessionNames(this.vqsUrl.value))
+    const rows = this.attached('userNameSettings')
+    rows.hidden = true
+    this.includeReportedBy.on('change', ({ value }) => {
+      rows.hidden = value !== 'default'
+    })
+  }
+
+  /** Without a session of that very service, reports would land in somebody else's. */
+  override getConfig(): ReportConfig | false {
+    const { nls, vqsUrl, defaultSessionSelect, includeReportedBy, defaultUserName } = this
+    if (!this.isFilled) return super.getConfig()
+    if (!vqsUrl.value) return refuse(nls.warning, vqsUrl)
+    if (!defaultSessionSelect.value || vqsUrl.value !== this.#listed)
+      return refuse(nls.noSessionName, defaultSessionSelect)
+    if (includeReportedBy.value === 'default' && !defaultUserName.value)
+      return refuse(nls.noUserName, defaultUserName)
+    return super.getConfig()
+  }
+
+  /** Lists the sessions of a service; the stored one is chosen if it is there. */
+  populateSessionNames(url: string): void {
+    const { defaultSessionSelect: select, config } = this
+    if (url !== this.#listed) select.replaceChildren()
+    this.stopLoading(this.attached('sessionsNode'))
+    if (!url) return
+    const ask = async () => (await new ReviewerResultsTask(url).getReviewerSessions()).reviewerSessions
+    const show = (sessions: ReviewerSession[]) => {
+      const chosen = select.value || String(config.sessionID)
+      select.replaceChildren(
+        ...sessions.map((session) => new Option(session.toString(), String(session.sessionId))),
+      )
+      select.value = chosen
+      this.#listed = url
+    }
+    void this.load(ask, show, this.attached('sessionsNode'))
+  }
+
+  /** The stored session stays, also while its service can't be asked. */
+  #begin(id: ReportConfig['sessionID']): string {
+    const { vqsUrl = '' } = this.config
+    this.#listed = vqsUrl
+    this.defaultSessionSelect.replaceChildren(...(id == null ? [] : [new Option(String(id))]))
+    this.populateSessionNames(vqsUrl)
+    return String(id ?? '')
+  }
+
+  #listLayers(stored: ReportLayer[] = []): void {
+    const listed = this.map.itemInfo?.itemData.operationalLayers ?? []
+    this.attached('tableNoLayersError').hidden = listed.length > 0
+    this.layerTable.clear()
+    for (const { id = '', title = '', url, layerType } of listed) {
+      if (!url?.includes('MapServer', 1) && layerType !== 'OrluneFeatureLayer') continue
+      const known = stored.find((layer) => layer.id.toLowerCase() === id.toLowerCase())
+      this.layerTable.keep({
+        ...known,
+        ...{ label: title, id, alias: known?.alias || title, show: known?.show ?? true },
+        layerType: layerType ?? 'OrluneMapServiceLayer',
+        ...(url && { url: onPage(url) }),
+      })
+    }
+  }
+
+  get #layers(): ReportLayer[] {
+    const { layerTable } = this
+    return layerTable.getRows().map((row) => {
+      const { alias, show } = layerTable.getRowData(row) as unknown as ReportLayer
+      return { ...layerTable.entryOf(row)!, alias, show }
+    })
+  }
+}
+
+/** The user is back at the field once the message is closed. */
+function refuse(message: string, field: { focus(): void }): false {
+  field.focus()
+  new Message({ message })
+  return false
+}

@@ -1,0 +1,98 @@
+import UniqueValueRenderer from 'corvane/renderers/UniqueValueRenderer'
+import request, { ServiceError } from 'corvane/request'
+import type MapSymbol from 'corvane/symbols/MapSymbol'
+import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
+import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+import type DashboardResult from 'corvane/tasks/vettra/DashboardResult'
+import { addressBelow } from 'corvane/urlUtils'
+
+/** Colours by the text of a value. */
+export type ColorMap = Map<string, string>
+
+export interface DrawingOptions {
+  /** For points, lines and areas. */
+  renderers: UniqueValueRenderer[]
+  colorMap: ColorMap
+}
+
+const severityColors = { 1: '#D80202', 2: '#DF370C', 3: '#E76D16', 4: '#E76D16', 5: '#FFEC5A' }
+const phaseColors = { 2: '#C00000', 4: '#FFFF00', 6: '#92D050' }
+const defaultColor = '#00C5FF'
+const palette = [
+  ...['#E8940C', '#98C000', '#0CBDE8', '#F2DA9A', '#E74327', '#DECF3F'],
+  ...['#878786', '#452B7F', '#9A8B76', '#B2912F', '#9893da', '#139887'],
+]
+
+const symbols: ((color: string) => MapSymbol)[] = [
+  (color) => new SimpleMarkerSymbol('circle', 7, null, color),
+  (color) => new SimpleLineSymbol('solid', color, 5),
+  (color) => new SimpleFillSymbol('solid', new SimpleLineSymbol('solid', color, 1), color),
+]
+
+/** Has the map and the charts draw each value in one colour, for as long as the helper lives. */
+export default class ReviewerMapHelper {
+  /** By the name of the field. */
+  #colorMaps = new Map<string, ColorMap>()
+  #fieldNames: Promise<string[]> | null = null
+
+  /** The map service that shows the reports. */
+  constructor(private serviceUrl: string) {}
+
+  async getLayerDrawingOptions(result: DashboardResult): Promise<DrawingOptions> {
+    const field = await this.#fieldOf(result.fieldName)
+    const colorMap = this.#colorsOf(result)
+    const renderers = symbols.map((symbolOf) => {
+      const renderer = new UniqueValueRenderer(symbolOf(defaultColor), field)
+      for (const value of result.fieldValues) {
+        const symbol = symbolOf(colorMap.get(String(value))!)
+        renderer.addValue(String(value), symbol)
+        if (value === '<Null>') renderer.defaultSymbol = symbol
+      }
+      return renderer
+    })
+    return { renderers, colorMap }
+  }
+
+  /** The layers' own name of a field, which may begin with that of its table. */
+  async #fieldOf(name: string): Promise<string> {
+    this.#fieldNames ??= this.#readFieldNames()
+    const names = await this.#fieldNames.catch((error) => {
+      this.#fieldNames = null
+      throw error
+    })
+    const qualifier = names.find((known) => /severity/i.test(known))!.replace(/severity.*/i, '')
+    const wanted = (qualifier + name.replace(/featureobjectclass/i, 'origintable')).toLowerCase()
+    return names.find((known) => known.toLowerCase() === wanted) ?? wanted
+  }
+
+  async #readFieldNames(): Promise<string[]> {
+    const { fields } = await request<{ fields?: { name: string }[] }>({
+      url: addressBelow(this.serviceUrl, 0),
+      content: { f: 'json' },
+    })
+    const names = (fields ?? []).map(({ name }) => name)
+    if (names.some((name) => /severity/i.test(name))) return names
+    throw new ServiceError('Unexpected response received from server', 500)
+  }
+
+  /** What has a colour keeps it; a new value gets the next one that is free. */
+  #colorsOf({ fieldName, fieldValues }: DashboardResult): ColorMap {
+    const own = /severity/i.test(fieldName)
+      ? severityColors
+      : /lifecyclephase/i.test(fieldName)
+        ? phaseColors
+        : null
+    const colors = this.#colorMaps.get(fieldName) ?? new Map(Object.entries(own ?? {}))
+    this.#colorMaps.set(fieldName, colors)
+    for (const value of fieldValues.map(String))
+      if (!colors.has(value)) colors.set(value, own ? defaultColor : (palette[colors.size] ?? anyColor()))
+    return colors
+  }
+}
+
+function anyColor(): string {
+  return `#${Math.floor(Math.random() * 0xffffff)
+    .toString(16)
+    .padStart(6, '0')}`
+}

@@ -1,0 +1,97 @@
+import Point from 'corvane/geometry/Point'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, inject, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import example from '../../configs/review.json'
+import exampleConfig from '../exampleConfig.fixture'
+import openWidget from '../openWidget.fixture'
+import type DashboardConfig from './DashboardConfig'
+import nls from './nls/strings.json'
+import type Widget from './Widget'
+
+const services = inject('services')
+const config = exampleConfig<DashboardConfig>(example, 'dashboard')
+/** The same service, with one answer in turn as it is described. */
+const slow = (times: string) => config.vqsSOEURL!.replace(services, `${services}/switch/late:${times}`)
+
+const open = async (changes: DashboardConfig = {}) => {
+  const map = await openWebMap('data-review')
+  const widget = await openWidget<Widget>('ZazodiraDaviravad', { map, config: { ...config, ...changes } })
+  return { map, widget }
+}
+const title = () => page.getByRole('heading', { name: nls.resultsBy.trim() })
+const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
+const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
+
+test('what comes after closing changes nothing, and opening begins anew', async () => {
+  const { map, widget } = await open({ vqsSOEURL: slow('400') })
+  const layers = () => map.graphicsLayerIds.filter((id) => id.startsWith('reviewer'))
+  widget.onClose()
+  await pause(1500)
+  expect([layers(), title().query()]).toEqual([[], null])
+  widget.onOpen()
+  await expect.element(title()).toBeVisible()
+  expect(layers()).toHaveLength(3)
+  await userEvent.click(page.getByRole('tab', { name: nls.filtersTab }))
+  await press(nls.currentSelection)
+  await expect.element(title()).toBeVisible()
+  widget.onClose()
+  await map.setLevel(map.getLevel() - 1)
+  await pause(900)
+  expect([layers(), title().query()]).toEqual([[], null])
+})
+
+test('areas are chosen and taken back by a click, each on its own', async () => {
+  const { map, widget } = await open()
+  await expect.element(title()).toBeVisible()
+  const count = async () => {
+    await expect.poll(() => document.querySelector('[aria-busy=true]')).toBe(null)
+    const cells = [...document.querySelectorAll('.kesto-chart table td')]
+    return cells.reduce((sum, { textContent }) => sum + Number(textContent), 0)
+  }
+  const all = await count()
+  await userEvent.click(page.getByRole('tab', { name: nls.filtersTab }))
+  await press(nls.censusBlockGroup)
+  const { features } = await (
+    await fetch(`${config.selectUrl}/query?where=1=1&outSR=102100&returnCentroid=true&f=json`)
+  ).json()
+  const middles = (features as { geometry: { rings: number[][][] } }[]).map(({ geometry: { rings } }) => {
+    const [ring] = rings
+    const middle = (axis: number) => {
+      const values = ring!.map((point) => point[axis]!)
+      return (Math.min(...values) + Math.max(...values)) / 2
+    }
+    return [middle(0), middle(1)]
+  })
+  const click = async ([x, y]: number[]) => {
+    const mapPoint = new Point(x!, y!, map.spatialReference)
+    map.emit('click', { mapPoint, screenPoint: map.toScreen(mapPoint), pointerType: 'mouse' } as never)
+    await pause(50)
+    return count()
+  }
+  const [first, second] = middles
+  const one = await click(first!)
+  expect(one).toBeLessThan(all)
+  const both = await click(second!)
+  expect(both).toBeGreaterThan(one)
+  expect(await click(second!)).toBe(one)
+  expect(await click(first!)).toBe(all)
+  expect(map.graphics.graphics).toEqual([])
+  widget.onClose()
+  expect(map.showInfoWindowOnClick).toBe(true)
+})
+
+test('a session without reports shows none on the map either', async () => {
+  const sessionName = `Empty ${Math.random()}`
+  const body = new URLSearchParams({ sessionName })
+  await fetch(`${config.vqsSOEURL}/Utilities/createReviewerSession`, { method: 'POST', body })
+  const { map, widget } = await open()
+  await expect.element(title()).toBeVisible()
+  await userEvent.click(page.getByRole('tab', { name: nls.filtersTab }))
+  const name = [...widget.sessionNameSelect.options].find(({ text }) => text.includes(sessionName))!
+  await userEvent.selectOptions(widget.sessionNameSelect, name)
+  await expect.element(page.getByText(nls.noResults)).toBeVisible()
+  const layer = map.getLayer('reviewerPointLayer') as FeatureLayer
+  expect(layer.getDefinitionExpression()).toContain(name.value)
+})

@@ -1,0 +1,221 @@
+import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
+import type DashboardResult from 'corvane/tasks/vettra/DashboardResult'
+import DashboardTask from 'corvane/tasks/vettra/DashboardTask'
+import ReviewerFilters from 'corvane/tasks/vettra/ReviewerFilters'
+import ReviewerResultsTask from 'corvane/tasks/vettra/ReviewerResultsTask'
+import type ReviewerSession from 'corvane/tasks/vettra/ReviewerSession'
+import BaseWidget from 'kesto/BaseWidget'
+import Chart from 'kesto/controls/Chart'
+import TabContainer from 'kesto/controls/TabContainer'
+import make from 'toolkit/make'
+import AreaChoice from './AreaChoice'
+import countPhases from './countPhases'
+import DashboardCharts from './DashboardCharts'
+import type DashboardConfig from './DashboardConfig'
+import type texts from './nls/strings.json'
+import ResultLayers from './ResultLayers'
+import ReviewerMapHelper, { type DrawingOptions } from './ReviewerMapHelper'
+
+/** What is on the map of a field and a session, whatever area is looked at. */
+interface Whole {
+  options: DrawingOptions
+  where: string
+}
+
+interface Answer {
+  /** The counts of the area. */
+  result: DashboardResult
+  whole: Whole
+}
+
+/** Counts the reports about errors in the data, as charts, and shows them on the map in the same colours. */
+export default class Widget extends BaseWidget<typeof texts> {
+  static override baseClass = 'vqs-widget-dashboard'
+
+  declare config: DashboardConfig
+  /** None where no service takes reports. */
+  tabContainer: TabContainer | null = null
+  dashboardTask!: DashboardTask
+  reviewerResultsTask!: ReviewerResultsTask
+  reviewerHelper!: ReviewerMapHelper
+  charts!: DashboardCharts
+  areaChoice!: AreaChoice
+  sessionNameSelect = this.attached<HTMLSelectElement>('sessionNameSelect')
+  #layers!: ResultLayers
+  #areasLayer: OrluneDynamicMapServiceLayer | null = null
+  /** The chosen field, and what people call it. */
+  #field = { name: '', alias: '' }
+  /** Null as soon as another field or session is chosen. */
+  #whole: Whole | null = null
+
+  override postCreate(): void {
+    super.postCreate()
+    const { config, nls, map } = this
+    const { vqsSOEURL: url } = config
+    this.dashboardTask = new DashboardTask(url ?? '')
+    const service = this.dashboardTask.getReviewerMapServerUrl()
+    if (!url || !service) {
+      this.domNode.replaceChildren(make('p', '', { textContent: nls.noService }))
+      return
+    }
+    this.reviewerResultsTask = new ReviewerResultsTask(url)
+    this.reviewerHelper = new ReviewerMapHelper(service)
+    this.#layers = new ResultLayers(map, service)
+    const size = Math.max(1, Math.trunc(Number(config.numberChartSections)) || 1)
+    this.charts = this.own(new DashboardCharts(size, nls, this.attached('chartsNode')))
+    this.areaChoice = this.own(new AreaChoice(map, config, nls, this.attached('spatialFilterList')))
+    this.areaChoice.on('change', () => this.#count())
+    this.listen(this.sessionNameSelect, 'change', () => this.#countAnew())
+    this.#listFields()
+    const tabs = [
+      { title: nls.dashboardTab, content: this.attached('resultsTabNode') },
+      { title: nls.filtersTab, content: this.attached('selectTabNode') },
+    ]
+    this.tabContainer = this.own(new TabContainer({ tabs }, this.attached('content')))
+    this.own({ remove: () => this.#leaveMap() })
+    Chart.prepare()
+    this.#listSessions()
+  }
+
+  override startup(): void {
+    super.startup()
+    this.tabContainer?.startup()
+  }
+
+  override onOpen(): void {
+    if (!this.tabContainer) return
+    this.areaChoice.reset()
+    this.sessionNameSelect.value = 'All'
+    this.#showAreas()
+    this.#countAnew()
+  }
+
+  override onClose(): void {
+    if (!this.tabContainer) return
+    this.stopLoading(this.attached('resultsSection'))
+    this.areaChoice.reset()
+    this.charts.clear()
+    this.#leaveMap()
+  }
+
+  override resize(): void {
+    this.charts?.resize()
+  }
+
+  #leaveMap(): void {
+    this.#layers.remove()
+    if (this.#areasLayer) this.map.removeLayer(this.#areasLayer)
+    this.#areasLayer = null
+  }
+
+  // What can be chosen
+
+  #listSessions(): void {
+    const ask = async () => (await this.dashboardTask.getReviewerSessions()).reviewerSessions
+    const show = (sessions: ReviewerSession[]) =>
+      this.sessionNameSelect.append(
+        ...sessions.map((session) => new Option(session.toString(), String(session.sessionId))),
+      )
+    void this.load(ask, show, this.attached('sessionsNode'))
+  }
+
+  #listFields(): void {
+    const fields = (this.config.dashboardFieldNames ?? []).filter(({ isVisible }) => isVisible)
+    const first = fields.find(({ isDefault }) => isDefault) ?? fields[0]
+    for (const field of fields) {
+      const { dashboardFieldName: name, alias } = field
+      const input = make('input', 'radioButtonLabel', {
+        type: 'radio',
+        name: `${this.id}_fieldNames`,
+        value: name,
+      })
+      input.id = `${name}Radio`
+      input.checked = field === first
+      const label = make('label', '', { id: name })
+      label.append(input, alias || name)
+      const line = make('li')
+      line.append(label)
+      this.attached('filterList').append(line)
+      this.listen(input, 'change', () => {
+        this.#field = { name, alias: alias || name }
+        this.#countAnew()
+      })
+    }
+    if (first)
+      this.#field = { name: first.dashboardFieldName, alias: first.alias || first.dashboardFieldName }
+  }
+
+  /** The layer that areas are chosen from. */
+  #showAreas(): void {
+    const { selectMapUrl, selectUrl = '', includeGeographicFilter } = this.config
+    if (!selectMapUrl || includeGeographicFilter === 'false' || this.#areasLayer) return
+    const layer = new OrluneDynamicMapServiceLayer(selectMapUrl)
+    layer.setVisibleLayers([Number(/\/(\d+)$/.exec(selectUrl)?.[1] ?? -1)])
+    this.#areasLayer = layer
+    this.map.addLayer(layer)
+  }
+
+  // What is counted
+
+  /** Another field or session also changes what is on the map. */
+  #countAnew(): void {
+    this.#whole = null
+    this.#count()
+  }
+
+  #count(): void {
+    if (!this.#field.name) return
+    this.tabContainer!.selectTab(this.nls.dashboardTab)
+    void this.load(
+      (signal) => this.#ask(signal),
+      (answer) => this.#show(answer),
+      this.attached('resultsSection'),
+    )
+  }
+
+  async #ask(signal: AbortSignal): Promise<Answer> {
+    const area = await this.areaChoice.find(signal)
+    signal.throwIfAborted()
+    const filters = this.#sessionFilter()
+    filters.addSpatialFilter(area)
+    const result = area ? await this.#countBy(filters) : null
+    const { colorMap } = this.#whole?.options ?? {}
+    // A value that was reported only now has no colour yet.
+    const isKnown = result?.fieldValues.every((value) => colorMap?.has(String(value)))
+    if (result && this.#whole && isKnown) return { result, whole: this.#whole }
+    signal.throwIfAborted()
+    const session = this.#sessionFilter()
+    const all = await this.#countBy(session)
+    signal.throwIfAborted()
+    const [options, { whereClause }] = await Promise.all([
+      this.reviewerHelper.getLayerDrawingOptions(all),
+      session.getCount() ? this.reviewerResultsTask.getLayerDefinition(session) : { whereClause: '' },
+    ])
+    return { result: result ?? all, whole: { options, where: whereClause } }
+  }
+
+  #show({ result, whole }: Answer): void {
+    const { charts, nls } = this
+    if (whole !== this.#whole) this.#layers.show(whole.options.renderers, whole.where)
+    this.#whole = whole
+    if (!result.fieldValues.length) charts.clear(nls.noResults)
+    else charts.show({ result, alias: this.#field.alias, colorMap: whole.options.colorMap })
+  }
+
+  async #countBy(filters: ReviewerFilters): Promise<DashboardResult> {
+    const { name } = this.#field
+    const isPhase = name.toLowerCase() === 'lifecyclephase'
+    const { dashboardResult } = await this.dashboardTask.getDashboardResults(
+      isPhase ? 'lifecyclestatus' : name,
+      filters.getCount() ? filters : null,
+    )
+    return isPhase ? countPhases(dashboardResult) : dashboardResult
+  }
+
+  #sessionFilter(): ReviewerFilters {
+    const filters = new ReviewerFilters()
+    const { value } = this.sessionNameSelect
+    if (value !== 'All') filters.addAttributeFilter('SESSIONID', Number.parseInt(value, 10))
+    return filters
+  }
+}

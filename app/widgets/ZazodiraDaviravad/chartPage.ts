@@ -1,0 +1,34 @@
+import type DashboardResult from 'corvane/tasks/vettra/DashboardResult'
+
+export interface ChartEntry {
+  value: string | number
+  count: number
+  /** Stands for all values that have no place of their own on this page. */
+  isOther?: boolean
+}
+
+/**
+ * What one page of the charts shows of a result: so many values, the most frequent first, and the others as one,
+ * which lead to the next page. Where all have room, they stay in the result's order.
+ */
+export default function chartPage(result: DashboardResult, size: number, level: number): ChartEntry[] {
+  const { fieldValues } = result
+  if (!level && fieldValues.length <= size)
+    return fieldValues.map((value, index) => ({ value, count: result.counts[index] ?? 0 }))
+  const counts = new Map<string, ChartEntry>()
+  for (const value of fieldValues)
+    if (!counts.has(String(value))) counts.set(String(value), { value, count: result.getCount(value) })
+  const isWhole = ({ value }: ChartEntry) => /^(0|[1-9]\d*)$/.test(String(value))
+  const sorted = [...counts.values()].sort(
+    (a, b) =>
+      b.count - a.count ||
+      // Of equal ones, whole numbers come first, in their order; the others stay as they are.
+      Number(isWhole(b)) - Number(isWhole(a)) ||
+      (isWhole(a) ? Number(a.value) - Number(b.value) : 0),
+  )
+  const start = level * size
+  const others = sorted.slice(start + size)
+  const page = sorted.slice(start, start + size)
+  if (!others.length) return page
+  return [...page, { value: '', count: others.reduce((sum, { count }) => sum + count, 0), isOther: true }]
+}

@@ -1,0 +1,96 @@
+import type SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+import DashboardResult from 'corvane/tasks/vettra/DashboardResult'
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import chartPage from './chartPage'
+import countPhases from './countPhases'
+import ReviewerMapHelper from './ReviewerMapHelper'
+
+const resultOf = (fieldName: string, values: Record<string, number> | [string | number, number][]) => {
+  const entries = Array.isArray(values) ? values : Object.entries(values)
+  return Object.assign(new DashboardResult(), {
+    ...{ fieldName, fieldValues: entries.map(([value]) => value) },
+    counts: entries.map(([, count]) => count),
+  })
+}
+
+describe('a page of the charts', () => {
+  const result = resultOf('x', [
+    ['b', 2],
+    ['Other', 9],
+    [10, 2],
+    [3, 2],
+    ['a', 2],
+    ['rare', 1],
+  ])
+  const page = (size: number, level = 0) =>
+    chartPage(result, size, level).map(({ value, count, isOther }) => (isOther ? `+${count}` : value))
+
+  it('shows all as they come, or the most frequent and the others together', () => {
+    expect(page(6)).toEqual(['b', 'Other', 10, 3, 'a', 'rare'])
+    expect(page(5)).toEqual(['Other', 3, 10, 'b', 'a', '+1'])
+    expect([0, 1, 2].map((level) => page(2, level))).toEqual([
+      ['Other', 3, '+7'],
+      [10, 'b', '+3'],
+      ['a', 'rare'],
+    ])
+  })
+})
+
+it('phases are counted from the statuses that have one', () => {
+  const { fieldName, fieldValues, counts } = countPhases(
+    resultOf('lifecyclestatus', [
+      [4, 1],
+      [1, 2],
+      [5, 40],
+      [6, 3],
+      [9, 4],
+      ['<Null>', 50],
+    ]),
+  )
+  expect([fieldName, fieldValues, counts]).toEqual(['lifecyclephase', [6, 2], [5, 5]])
+})
+
+describe('colours on the map', () => {
+  const answer = (...names: string[]) =>
+    vi
+      .spyOn(window, 'fetch')
+      .mockImplementation(async () => Response.json({ fields: names.map((name) => ({ name })) }))
+  afterEach(() => vi.restoreAllMocks())
+
+  it('are each value’s own for good, by the names that the layers give their fields', async () => {
+    const asked = answer('OBJECTID', 'Rev.Main.SEVERITY', 'Rev.Main.ORIGINTABLE')
+    const helper = new ReviewerMapHelper('http://a.example/MapServer?token=1')
+    const first = await helper.getLayerDrawingOptions(
+      resultOf('FEATUREOBJECTCLASS', { Roads: 1, '<Null>': 2 }),
+    )
+    expect([...first.colorMap]).toEqual([
+      ['Roads', '#E8940C'],
+      ['<Null>', '#98C000'],
+    ])
+    const [points] = first.renderers
+    expect(points!.attributeField).toBe('Rev.Main.ORIGINTABLE')
+    const colourOf = (value: string | null) =>
+      (points!.getSymbol({ attributes: { 'Rev.Main.ORIGINTABLE': value } }) as SimpleMarkerSymbol)
+        .color!.toHex()
+        .toUpperCase()
+    expect([colourOf('Roads'), colourOf(null), colourOf('new')]).toEqual(['#E8940C', '#98C000', '#98C000'])
+    // What comes first now keeps what it had.
+    const { colorMap } = await helper.getLayerDrawingOptions(
+      resultOf('FEATUREOBJECTCLASS', { Signs: 1, Roads: 1 }),
+    )
+    expect([colorMap.get('Signs'), colorMap.get('Roads')]).toEqual(['#0CBDE8', '#E8940C'])
+    const severity = await helper.getLayerDrawingOptions(resultOf('severity', { 1: 1, 7: 1 }))
+    expect([severity.colorMap.get('1'), severity.colorMap.get('7')]).toEqual(['#D80202', '#00C5FF'])
+    expect(asked).toHaveBeenCalledOnce()
+    expect(String(asked.mock.lastCall![0])).toContain('/MapServer/0?')
+  })
+
+  it('can’t be had of a service that knows no severity, but later they can', async () => {
+    answer('OBJECTID')
+    const helper = new ReviewerMapHelper('http://a.example/MapServer')
+    const ask = () => helper.getLayerDrawingOptions(resultOf('severity', { 1: 1 }))
+    await expect(ask()).rejects.toThrow('Unexpected response received from server')
+    answer('severity')
+    expect((await ask()).renderers).toHaveLength(3)
+  })
+})

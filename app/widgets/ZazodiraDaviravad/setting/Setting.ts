@@ -1,0 +1,123 @@
+import DashboardTask from 'corvane/tasks/vettra/DashboardTask'
+import Message from 'kesto/controls/Message'
+import SimpleTable from 'kesto/controls/SimpleTable'
+import SettingForm from 'kesto/SettingForm'
+import onPage from 'kesto/utils/onPage'
+import type DashboardConfig from '../DashboardConfig'
+import type { DashboardFieldInfo } from '../DashboardConfig'
+import type texts from './nls/strings.json'
+
+/** What the dashboard counts, by which fields, and the services that areas are chosen with. */
+export default class Setting extends SettingForm<DashboardConfig, typeof texts> {
+  static override baseClass = 'vqs-widget-dashboard-setting'
+
+  vqsSOEURL = this.address('vqsSOEURL')
+  selectUrl = this.address('selectUrl')
+  selectMapUrl = this.address('selectMapUrl')
+  geometryServiceURL = this.address('geometryServiceURL')
+  chartDataSections = this.bound(
+    'numberChartSections',
+    this.numberBox('chartDataSections', 'chartSection', {
+      ...{ min: 1, step: 1, value: 6, required: true, invalidMessage: this.nls.warning },
+    }),
+    { show: (count) => Number(count) || undefined },
+  )
+  includeGeoFilter = this.bound(
+    'includeGeographicFilter',
+    this.checkBox('includeGeoFilter', 'selectByGeography', {
+      onChange: (isIncluded) => this.#showGeoSettings(isIncluded),
+    }),
+    { show: (text) => text === 'true', store: String },
+  )
+  displayFieldsTable = this.own(
+    new SimpleTable(
+      {
+        selectable: false,
+        fields: [
+          { name: 'isDefault', title: this.nls.defaultColumn, type: 'radio', width: 80 },
+          { name: 'isVisible', title: this.nls.visibleColumn, type: 'checkbox', width: 110 },
+          { name: 'dashboardFieldName', title: this.nls.fieldNameColumn, type: 'text' },
+          { name: 'alias', title: this.nls.aliasColumn, type: 'text', editable: true },
+        ],
+      },
+      this.attached('displayFieldsTable'),
+    ),
+  )
+
+  override postCreate(): void {
+    super.postCreate()
+    this.#showGeoSettings(false)
+    this.bound('dashboardFieldNames', {
+      getValue: () => this.#fields,
+      setValue: (stored: DashboardFieldInfo[] = []) => {
+        // They stay if the service can't be asked.
+        this.#list(stored)
+        this.getDashboardFieldInfos(this.config.vqsSOEURL, stored)
+      },
+    })
+    this.listen(this.attached('btnSetSource'), 'click', () => {
+      this.displayFieldsTable.clear()
+      this.getDashboardFieldInfos(this.vqsSOEURL.value, [])
+    })
+  }
+
+  override getConfig(): DashboardConfig | false {
+    if (!this.isFilled) return super.getConfig()
+    const { nls } = this
+    const fields = this.#fields
+    const usual = fields.find(({ isDefault }) => isDefault)
+    const wrong = !fields.some(({ isVisible }) => isVisible)
+      ? nls.selectFieldWarning
+      : !usual
+        ? nls.includeDefaultFieldName
+        : !usual.isVisible && nls.defaultFieldNotVisible
+    if (!wrong) return super.getConfig()
+    new Message({ message: wrong })
+    return false
+  }
+
+  /** Lists what a service counts by, with what is stored of it. */
+  getDashboardFieldInfos(url = '', stored: DashboardFieldInfo[] = []): void {
+    const place = this.attached('dashboardFieldNameInfos')
+    this.stopLoading(place)
+    if (!url) return
+    const ask = async () => (await new DashboardTask(url).getDashboardFieldNames()).fieldNames
+    void this.load(ask, (names) => this.#list(infosOf(names, stored)), place)
+  }
+
+  #list(fields: DashboardFieldInfo[]): void {
+    this.displayFieldsTable.clear()
+    for (const field of fields) this.displayFieldsTable.addRow({ ...field })
+  }
+
+  get #fields(): DashboardFieldInfo[] {
+    const rows = this.displayFieldsTable.getData() as unknown as DashboardFieldInfo[]
+    return rows.map(({ dashboardFieldName, alias, isVisible, isDefault }) => ({
+      ...{ dashboardFieldName, alias, isVisible, isDefault },
+    }))
+  }
+
+  #showGeoSettings(shown: boolean): void {
+    this.attached('geoFilterSettings').hidden = !shown
+  }
+
+  private address(name: 'vqsSOEURL' | 'selectUrl' | 'selectMapUrl' | 'geometryServiceURL') {
+    return this.bound(name, this.textBox(name, name, { trim: true }), { store: onPage })
+  }
+}
+
+/** The phase isn't the service's: the dashboard counts it from the status. */
+function infosOf(names: string[], stored: DashboardFieldInfo[]): DashboardFieldInfo[] {
+  return [...names, 'LIFECYCLEPHASE']
+    .filter((name) => name.toLowerCase() !== 'batchjobcheckgroup')
+    .map((name) => {
+      const known = stored.find(({ dashboardFieldName }) => dashboardFieldName === name)
+      const isFirst = !stored.length && name.toLowerCase() === 'severity'
+      return {
+        dashboardFieldName: name,
+        alias: known?.alias || name,
+        isVisible: known?.isVisible ?? true,
+        isDefault: known?.isDefault ?? isFirst,
+      }
+    })
+}

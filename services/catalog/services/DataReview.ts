@@ -1,0 +1,49 @@
+import reviewAreas from '../../database/tables/review_areas'
+import reviewLines from '../../database/tables/review_lines'
+import reviewPoints from '../../database/tables/review_points'
+import reviewSessions from '../../database/tables/review_sessions'
+import source from '../source'
+import { type Colour, fill, line, marker, uniqueValues } from '../symbols'
+import type { ServiceEntry } from '../types'
+
+/** By severity, the worst first. */
+const colours: Colour[] = [
+  [216, 2, 2, 255],
+  [223, 55, 12, 255],
+  [231, 109, 22, 255],
+  [231, 109, 22, 255],
+  [255, 236, 90, 255],
+]
+
+const bySeverity = (symbol: (colour: Colour) => object) =>
+  uniqueValues(
+    'severity',
+    colours.map((colour, index) => [index + 1, `Severity ${index + 1}`, symbol(colour)]),
+    symbol([0, 197, 255, 255]),
+  )
+
+const service: ServiceEntry = {
+  name: 'DataReview',
+  description: 'Errors in the data of the sample town, as citizens, staff and automatic checks report them',
+  copyright: 'Made-up reports, for trying',
+  kinds: ['MapServer', 'FeatureServer'],
+  editable: true,
+  rights: ['Create', 'Update'],
+  review: true,
+  layers: [
+    {
+      ...{ id: 0, name: 'Reported points', ...source(reviewPoints), displayField: 'reviewstatus' },
+      renderer: bySeverity((colour) => marker(colour, 9, [60, 50, 40, 255])),
+    },
+    {
+      ...{ id: 1, name: 'Reported lines', ...source(reviewLines), displayField: 'reviewstatus' },
+      renderer: bySeverity((colour) => line(colour, 5)),
+    },
+    {
+      ...{ id: 2, name: 'Reported areas', ...source(reviewAreas), displayField: 'reviewstatus' },
+      renderer: bySeverity(([r, g, b]) => fill([r, g, b, 110], [r, g, b, 255], 1.5)),
+    },
+    { id: 3, name: 'Sessions', ...source(reviewSessions), displayField: 'sessionname' },
+  ],
+}
+export default service

@@ -1,0 +1,27 @@
+import hydrants from '../../database/tables/hydrants'
+import source from '../source'
+import { labels, marker, simple } from '../symbols'
+import type { ServiceEntry } from '../types'
+
+const service: ServiceEntry = {
+  name: 'Hydrants',
+  description: 'Where the fire brigade finds water; everybody sees them in the street',
+  copyright: 'Made-up records',
+  kinds: ['MapServer'],
+  layers: [
+    {
+      id: 0,
+      name: 'Hydrants',
+      ...source(hydrants),
+      displayField: 'HYDRANT_NO',
+      renderer: simple(marker([200, 40, 40, 255], 9, [255, 255, 255, 255], 1.2), 'Hydrant'),
+      labelingInfo: [
+        labels('[HYDRANT_NO]', [130, 20, 20, 255], 8, {
+          placement: 'corvaneServerPointLabelPlacementAboveRight',
+          minScale: 6000,
+        }),
+      ],
+    },
+  ],
+}
+export default service

@@ -1,0 +1,33 @@
+import madeUpReport, { type Finding } from '../madeUpReport'
+import reportTable from '../reportTable'
+import type { TableRecord } from '../Table'
+import { Chance } from '../town'
+import greenery from './greenery'
+import parcels from './parcels'
+
+const overlap: Omit<Finding, 'feature'> = {
+  ...{ session: 3, layer: 'Parcels', wrong: 'Shape Error', severity: 2 },
+  check: ['Geometry', 'Overlaps its neighbour'],
+}
+const noOwner: Omit<Finding, 'feature'> = {
+  ...{ session: 3, layer: 'Parcels', wrong: 'Attribute Error', severity: 4 },
+  check: ['Attributes', 'Owner isn’t in the register'],
+}
+const bed: Omit<Finding, 'feature'> = {
+  ...{ session: 1, layer: 'Greenery', severity: 5 },
+  ...{ wrong: 'Attribute Error', notes: 'These are shrubs by now.' },
+}
+
+function* records(): Iterable<TableRecord> {
+  const chance = new Chance(313)
+  const features = { Parcels: [...parcels.records()], Greenery: [...greenery.records()] }
+  for (let i = 0; i < 58; i++) {
+    const finding = chance.pick([overlap, noOwner, bed])
+    const list = features[finding.layer as keyof typeof features]
+    const feature = chance.whole(1, list.length)
+    const attributes = madeUpReport(chance, { ...finding, feature })
+    yield { geometry: list[feature - 1].geometry, attributes }
+  }
+}
+
+export default reportTable('review_areas', 'corvaneGeometryPolygon', records)

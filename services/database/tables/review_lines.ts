@@ -1,0 +1,30 @@
+import madeUpReport, { type Finding } from '../madeUpReport'
+import reportTable from '../reportTable'
+import type { TableRecord } from '../Table'
+import { Chance } from '../town'
+import streets from './streets'
+
+const findings: Omit<Finding, 'feature'>[] = [
+  {
+    ...{ session: 1, layer: 'Streets', severity: 3 },
+    ...{ wrong: 'Attribute Error', notes: 'One way, but not in this direction.' },
+  },
+  { session: 2, layer: 'Streets', wrong: 'Attribute Error', notes: 'Two lanes, not four.', severity: 4 },
+  { session: 2, layer: 'Streets', wrong: 'Shape Error', notes: 'Bends round the new square.', severity: 2 },
+  {
+    ...{ session: 3, layer: 'Streets', wrong: 'Attribute Error', severity: 5 },
+    check: ['Attributes', 'Speed limit doesn’t fit the class'],
+  },
+]
+
+function* records(): Iterable<TableRecord> {
+  const chance = new Chance(311)
+  const features = [...streets.records()]
+  for (let i = 0; i < 36; i++) {
+    const feature = chance.whole(1, features.length)
+    const attributes = madeUpReport(chance, { ...chance.pick(findings), feature })
+    yield { geometry: features[feature - 1].geometry, attributes }
+  }
+}
+
+export default reportTable('review_lines', 'corvaneGeometryPolyline', records)

@@ -1,0 +1,69 @@
+import madeUpReport, { type Finding } from '../madeUpReport'
+import reportTable from '../reportTable'
+import type Table from '../Table'
+import type { TableRecord } from '../Table'
+import { Chance, metresTo, place } from '../town'
+import hydrants from './hydrants'
+import lamps from './lamps'
+import signs from './signs'
+
+type Wrong = [wrong: string, notes: string, severity: number]
+
+const sources: [layer: string, table: Table, reports: number, faults: Wrong[]][] = [
+  [
+    'Hydrants',
+    hydrants,
+    54,
+    [
+      ['Positional Error', 'It stands on the other side of the crossing.', 2],
+      ['Missing Feature(s)', 'There is a second hydrant here that the map lacks.', 1],
+      ['Delete Feature', 'No hydrant here since the street was rebuilt.', 1],
+      ['Attribute Error', 'The number on its cap is another one.', 4],
+    ],
+  ],
+  [
+    'Signs',
+    signs,
+    38,
+    [
+      ['Attribute Error', 'Says something else than the map.', 3],
+      ['Delete Feature', 'Was taken down.', 4],
+      ['Move Feature', 'Now stands before the crossing.', 5],
+    ],
+  ],
+  [
+    'Street Lamps',
+    lamps,
+    46,
+    [
+      ['Attribute Error', 'Has been changed to LED.', 5],
+      ['Move Feature', '', 4],
+      ['Missing Feature(s)', 'Two new lamps at the bus stop.', 3],
+    ],
+  ],
+]
+
+function* records(): Iterable<TableRecord> {
+  const chance = new Chance(307)
+  for (const [layer, table, reports, faults] of sources) {
+    const features = [...table.records()]
+    for (let i = 0; i < reports; i++) {
+      const feature = chance.whole(1, features.length)
+      const { geometry } = features[feature - 1]
+      if (geometry?.type !== 'Point') continue
+      const [wrong, notes, severity] = chance.pick(faults)
+      const isNew = wrong.startsWith('Missing')
+      const [east, north] = metresTo(geometry.coordinates)
+      const finding: Finding = { session: chance.pick([1, 2]), layer, wrong, notes, severity }
+      yield {
+        geometry: {
+          type: 'Point',
+          coordinates: isNew ? place(east + chance.whole(8, 25), north) : geometry.coordinates,
+        },
+        attributes: madeUpReport(chance, { ...finding, ...(!isNew && { feature }) }),
+      }
+    }
+  }
+}
+
+export default reportTable('review_points', 'corvaneGeometryPoint', records)

@@ -1,0 +1,74 @@
+import { statuses } from '../database/reportTable'
+import type { Context, Family } from '../Family'
+import applyEdits from '../features/applyEdits'
+import { admitEditor } from '../features/rights'
+import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import ServiceFault from '../ServiceFault'
+import { countedNames } from './fields'
+import moveOn from './moveOn'
+import readFilters from './readFilters'
+import { clauseOf, countReports, listReports } from './readReports'
+import { writeFeatureAsResult, writeResult } from './writeReport'
+
+/** The extension of map services that takes, counts and moves on reports about errors in the data. */
+const review: Family = (server, context) => {
+  const { database } = context
+  const operation = (path: string, handler: (call: ServiceCall) => unknown) =>
+    serviceOperation(server, context, ['MapServer'], `/exts/Vettra${path}`, (call) => {
+      if (!call.service.review) throw new ServiceFault(404, 'The service takes no reports.')
+      return handler(call)
+    })
+  const filtersOf = ({ service, parameters }: ServiceCall) =>
+    readFilters(database, service, parameters.filtersArray)
+
+  operation('/Utilities/getLifecycleStatusStrings', () => ({
+    lifecycleStatusString: Object.entries(statuses).map(([code, { name }]) => ({
+      descriptionCode: Number(code),
+      descriptionString: name,
+    })),
+  }))
+  operation('/Utilities/getReviewerSessions', async () => ({ sessionAttributes: await sessions(context) }))
+  operation('/Utilities/createReviewerSession', (call) => openSession(context, call))
+
+  operation('/Dashboard', () => ({ reviewerResultsBy: countedNames.map((name) => ({ name })) }))
+  for (const path of ['', '/filter'])
+    operation(`/Dashboard/reviewerResultsBy/:field${path}`, async (call) => {
+      const { field } = call.request.params as { field: string }
+      return countReports(database, call.service, field, await filtersOf(call))
+    })
+
+  operation('/ReviewerResults/getResults', async (call) =>
+    listReports(database, call.service, await filtersOf(call)),
+  )
+  operation('/ReviewerResults/getLayerDefinition', async (call) => ({
+    whereClause: await clauseOf(database, call.service, await filtersOf(call)),
+  }))
+  operation('/ReviewerResults/writeResult', (call) => writeResult(context, call))
+  operation('/ReviewerResults/writeFeatureAsResult', (call) => writeFeatureAsResult(context, call))
+  operation('/ReviewerResults/updateLifecycleStatus', (call) => moveOn(context, call))
+}
+export default review
+
+function sessions({ database }: Context, id?: number) {
+  return database.query(
+    `SELECT "OBJECTID" AS "sessionId", sessionname AS "sessionName", coalesce(username, '') AS "userName",
+      coalesce(versionname, '') AS "versionName"
+    FROM review_sessions WHERE $1::int IS NULL OR "OBJECTID" = $1::int ORDER BY "OBJECTID"`,
+    [id ?? null],
+  )
+}
+
+async function openSession(context: Context, call: ServiceCall) {
+  admitEditor(context, call)
+  const { service, user, parameters } = call
+  const layer = service.layers.find(({ table }) => table === 'review_sessions')!
+  const attributes = { sessionname: parameters.sessionName || null, username: user, opened: Date.now() }
+  const { addResults } = await applyEdits(context, {
+    ...{ ...call, layer },
+    parameters: { adds: JSON.stringify([{ attributes }]) },
+  })
+  const [{ objectId, error }] = addResults
+  if (error) throw new ServiceFault(error.code, error.message, error.details)
+  const [sessionAttributes] = await sessions(context, objectId!)
+  return { sessionAttributes }
+}

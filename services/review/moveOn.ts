@@ -1,0 +1,54 @@
+import { statuses } from '../database/reportTable'
+import type { Context } from '../Family'
+import applyEdits from '../features/applyEdits'
+import { admitEditor } from '../features/rights'
+import type { ServiceCall } from '../layers/layerOperation'
+import { readCount } from '../layers/parameters'
+import ServiceFault from '../ServiceFault'
+import { reportLayers } from './fields'
+import readFilters from './readFilters'
+import { readEach } from './readReports'
+
+/** The fields that tell who brought a report into a phase, and when. */
+const marks: Record<number, string> = { 2: 'review', 4: 'correction', 6: 'verification' }
+
+/** Gives all reports of a filter their next status; those that can't have it stay, and say why. */
+export default async function moveOn(context: Context, call: ServiceCall) {
+  admitEditor(context, call)
+  const { service, parameters } = call
+  const status = readCount(parameters.lifecycleStatus, 'lifecycleStatus') ?? -1
+  const next = statuses[status]
+  if (!next) throw new ServiceFault(400, 'The parameter "lifecycleStatus" is no status of a report.')
+  const filters = await readFilters(context.database, service, parameters.filtersArray)
+  const session = readCount(parameters.sessionId, 'sessionId')
+  const clause = [filters.clause, session === undefined ? '' : `sessionid = ${session}`]
+  const layers = reportLayers(service)
+  const reports = await readEach<{ layer: number; id: number; record: number; status: number }>(
+    context.database,
+    service,
+    { ...filters, clause: clause.filter(Boolean).join(' AND ') },
+    ({ id }) => `${id} AS layer, "OBJECTID" AS id, recordid AS record, lifecyclestatus AS status`,
+  )
+  const changes = {
+    lifecyclestatus: status,
+    [`${marks[next.phase]}technician`]: parameters.technicianName || null,
+    [`${marks[next.phase]}dateutc`]: Date.now(),
+  }
+  const updateResults: { objectId: number; success: boolean; description: string }[] = []
+  for (const layer of layers) {
+    const own = reports.filter((report) => report.layer === layer.id)
+    const ready = own.filter((report) => statuses[report.status]?.next.includes(status))
+    for (const { record, status: before } of own.filter((report) => !ready.includes(report))) {
+      const description = `"${statuses[before]?.name}" isn't followed by "${next.name}".`
+      updateResults.push({ objectId: record, success: false, description })
+    }
+    const updates = ready.map(({ id }) => ({ attributes: { OBJECTID: id, ...changes } }))
+    const done = await applyEdits(context, {
+      ...{ ...call, layer },
+      parameters: { updates: JSON.stringify(updates), rollbackOnFailure: 'false' },
+    })
+    for (const [index, { success, error }] of done.updateResults.entries())
+      updateResults.push({ objectId: ready[index].record, success, description: error?.message ?? '' })
+  }
+  return { updateResults }
+}

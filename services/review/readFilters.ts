@@ -1,0 +1,90 @@
+import type { ServiceEntry } from '../catalog/types'
+import type Database from '../database/Database'
+import type { GeometryJson } from '../geometry/json'
+import { readReference } from '../geometry/references'
+import type Area from '../layers/Area'
+import { readArea } from '../layers/Area'
+import { readJson } from '../layers/parameters'
+import ServiceFault from '../ServiceFault'
+import { missing, reportField } from './fields'
+
+/** Which reports are meant. */
+export interface Filters {
+  /** For the layers of reports; nothing for all of them. */
+  clause: string
+  /** They lie in one of these, if there are any. */
+  areas: Area[]
+  /** As an answer names them. */
+  applied: object[]
+}
+
+interface Entry {
+  fieldName?: unknown
+  fieldValue?: unknown
+}
+
+type Place = GeometryJson & { spatialReference?: object }
+
+/** Reads `filtersArray`: lists of conditions of some kinds, all of which must hold. */
+export default async function readFilters(
+  database: Database,
+  service: ServiceEntry,
+  text: string | undefined,
+): Promise<Filters> {
+  const clauses: string[] = []
+  const areas: Area[] = []
+  const applied: object[] = []
+  const { filtersArray = [] } = text?.trim()
+    ? (readJson<{ filtersArray?: Record<string, Entry[] | undefined>[] }>(text, 'filtersArray') ?? {})
+    : {}
+  for (const filter of listOf(filtersArray)) {
+    const { singleAttributeFilter, listAttributeFilter, rangeAttributeFilter, spatialFilter } = filter
+    for (const { fieldName, fieldValue } of listOf(singleAttributeFilter))
+      clauses.push(among(service, fieldName, [fieldValue]))
+    for (const { fieldName, fieldValue } of listOf(listAttributeFilter))
+      clauses.push(among(service, fieldName, listOf(fieldValue as unknown[])))
+    for (const { fieldName, fieldValue } of listOf(rangeAttributeFilter)) {
+      const { minFieldValue, maxFieldValue } = (fieldValue ?? {}) as Record<string, unknown>
+      clauses.push(
+        `${reportField(service, fieldName).name} BETWEEN ${literal(minFieldValue)} AND ${literal(maxFieldValue)}`,
+      )
+    }
+    for (const place of listOf(spatialFilter as Place[])) {
+      const reference = await readReference(database, JSON.stringify(place.spatialReference), 'filtersArray')
+      areas.push(await readArea(database, place, reference, 0))
+    }
+    applied.push(asApplied(filter))
+  }
+  return { clause: clauses.join(' AND '), areas, applied }
+}
+
+function among(service: ServiceEntry, fieldName: unknown, values: unknown[]): string {
+  const { name } = reportField(service, fieldName)
+  const known = values.filter((value) => value != null && value !== missing)
+  const tests = known.length ? [`${name} IN (${known.map(literal).join(', ')})`] : []
+  if (known.length < values.length) tests.push(`${name} IS NULL`)
+  return `(${tests.join(' OR ')})`
+}
+
+/** The clause is read and checked against the layer's fields before the database sees it. */
+function literal(value: unknown): string {
+  return typeof value === 'number' ? String(value) : `'${String(value ?? '').replaceAll("'", "''")}'`
+}
+
+/** Answers name the ends of a range otherwise than requests. */
+function asApplied({ rangeAttributeFilter, ...filter }: Record<string, Entry[] | undefined>): object {
+  if (!rangeAttributeFilter) return filter
+  return {
+    ...filter,
+    rangeAttributeFilter: rangeAttributeFilter.map(({ fieldName, fieldValue }) => {
+      const { minFieldValue, maxFieldValue } = (fieldValue ?? {}) as Record<string, unknown>
+      return { fieldName, minValue: minFieldValue, maxValue: maxFieldValue }
+    }),
+  }
+}
+
+function listOf<T>(value: T[] | undefined): T[] {
+  if (value === undefined) return []
+  if (Array.isArray(value) && value.every((part) => part != null)) return value
+  throw new ServiceFault(400, 'The parameter "filtersArray" must hold lists of filters.')
+}

@@ -1,0 +1,76 @@
+import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import { quote } from '../database/columns'
+import type Database from '../database/Database'
+import type { Row } from '../database/Database'
+import conditionOf from '../layers/conditionOf'
+import { describeField } from '../layers/describe'
+import { attributesText } from '../layers/fieldText'
+import Values from '../layers/Values'
+import { countedName, missing, reportField, reportLayers } from './fields'
+import type { Filters } from './readFilters'
+
+/** How many reports of a filter have each value of a field. */
+export async function countReports(
+  database: Database,
+  service: ServiceEntry,
+  name: string,
+  filters: Filters,
+) {
+  const fieldName = countedName(name)
+  const column = quote(reportField(service, fieldName).name)
+  const rows = await readEach<{ value: string | number | null; count: number }>(
+    database,
+    service,
+    filters,
+    () => `${column} AS value`,
+    (reports) =>
+      `SELECT value, count(*)::int AS count FROM (${reports}) AS reports GROUP BY value ORDER BY value`,
+  )
+  const dashboardResults = rows.map(({ value, count }) => ({ fieldValue: value ?? missing, count }))
+  return { fieldName, dashboardResults, filters: filters.applied }
+}
+
+/** The clause that finds the reports of a filter in any of the layers. */
+export async function clauseOf(database: Database, service: ServiceEntry, filters: Filters): Promise<string> {
+  if (!filters.areas.length) return filters.clause
+  // A clause can't tell places: it names the reports that lie there now.
+  const rows = await readEach<{ id: number }>(database, service, filters, () => 'recordid AS id')
+  return rows.length ? `recordid IN (${rows.map(({ id }) => id).join(',')})` : '1 = 0'
+}
+
+const most = 2000
+
+export async function listReports(database: Database, service: ServiceEntry, filters: Filters) {
+  const [{ fields = [] }] = reportLayers(service)
+  const rows = await readEach<{ attributes: string }>(
+    database,
+    service,
+    filters,
+    () => `recordid, ${attributesText(fields)} AS attributes`,
+    (reports) => `SELECT attributes FROM (${reports}) AS reports ORDER BY recordid LIMIT ${most + 1}`,
+  )
+  return {
+    fieldAliases: Object.fromEntries(fields.map(({ name, alias }) => [name, alias])),
+    fields: fields.map(describeField),
+    features: rows.slice(0, most).map(({ attributes }) => ({ attributes: JSON.parse(attributes) })),
+    exceededTransferLimit: rows.length > most,
+  }
+}
+
+/** Reads the reports of a filter from all layers at once: columns of each, then what is made of them. */
+export function readEach<T extends Row>(
+  database: Database,
+  service: ServiceEntry,
+  { clause, areas }: Filters,
+  columnsOf: (layer: LayerEntry) => string,
+  finish = (reports: string) => reports,
+): Promise<T[]> {
+  const values = new Values()
+  const parts = reportLayers(service).map((layer) => {
+    const places = areas.map((area) => conditionOf(layer, { area }, values))
+    const condition = conditionOf(layer, { where: [clause] }, values)
+    const place = places.length ? ` AND (${places.join(' OR ')})` : ''
+    return `SELECT ${columnsOf(layer)} FROM ${quote(layer.table!)} WHERE ${condition}${place}`
+  })
+  return database.query<T>(finish(parts.join(' UNION ALL ')), values.list)
+}

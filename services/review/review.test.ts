@@ -1,0 +1,180 @@
+import { expect, inject, test } from 'vitest'
+
+const server = `${inject('services')}/server/rest/services`
+const service = `${server}/DataReview/MapServer`
+const extension = `${service}/exts/Vettra`
+
+// biome-ignore lint/suspicious/noExplicitAny: what the tests look into is what they check.
+type Answer = Record<string, any>
+
+async function post(url: string, parameters: Record<string, unknown> = {}): Promise<Answer> {
+  const entries = Object.entries(parameters).map(([name, value]): [string, string] => [
+    name,
+    typeof value === 'string' ? value : JSON.stringify(value),
+  ])
+  const answer = await fetch(url, { method: 'POST', body: new URLSearchParams(entries) })
+  return answer.json() as Promise<Answer>
+}
+
+const filters = (...filtersArray: object[]) => ({ filtersArray: { filtersArray } })
+const single = (fieldName: string, fieldValue?: unknown) => ({
+  singleAttributeFilter: [{ fieldName, fieldValue }],
+})
+const wgs84 = { wkid: 4326 }
+const box = (west: number, south: number, east: number, north: number) => ({
+  rings: [
+    [
+      [west, south],
+      [west, north],
+      [east, north],
+      [east, south],
+      [west, south],
+    ],
+  ],
+  spatialReference: wgs84,
+})
+
+/** The counts by value. */
+async function count(field: string, given = {}): Promise<Record<string, number>> {
+  const { dashboardResults } = await post(`${extension}/Dashboard/reviewerResultsBy/${field}/filter`, given)
+  return Object.fromEntries(
+    dashboardResults.map(({ fieldValue, count }: Answer) => [fieldValue, count]),
+  ) as Record<string, number>
+}
+
+const sum = (counts: Record<string, number>) => Object.values(counts).reduce((all, one) => all + one, 0)
+
+// Out in the fields, where no other report lies.
+const places: [kind: string, layer: number, geometry: object][] = [
+  ['a point', 0, { x: -96.5, y: 40.6, spatialReference: wgs84 }],
+  [
+    'a line',
+    1,
+    {
+      paths: [
+        [
+          [-96.5, 40.6],
+          [-96.49, 40.61],
+        ],
+      ],
+      spatialReference: wgs84,
+    },
+  ],
+  ['an area', 2, box(-96.5, 40.6, -96.49, 40.61)],
+]
+
+test.each(places)(
+  'a report about %s is in counts, layers and pictures at once',
+  async (_, layer, geometry) => {
+    const notes = `Isn't there ${Math.random()}`
+    const mine = filters(single('notes', notes))
+    const reviewerAttributes = {
+      ...{ sessionId: 2, severity: '4', resourceName: 'Hydrants', reviewStatus: 'Missing Feature(s)' },
+      ...{ notes, subtype: '', lifecycleStatus: 1 },
+    }
+    const written = await post(`${extension}/ReviewerResults/writeResult`, { reviewerAttributes, geometry })
+    expect(written).toEqual({ result: 'success', messages: [] })
+    expect(await count('severity', mine)).toEqual({ 4: 1 })
+    expect(await count('featureobjectclass', mine)).toEqual({ Hydrants: 1 })
+    const { whereClause } = await post(`${extension}/ReviewerResults/getLayerDefinition`, mine)
+    const counts = [0, 1, 2].map(async (id) => {
+      return (await post(`${service}/${id}/query`, { where: whereClause, returnCountOnly: 'true' })).count
+    })
+    expect(await Promise.all(counts)).toEqual([0, 1, 2].map((id) => Number(id === layer)))
+    const { results } = await post(`${service}/identify`, {
+      ...{ geometry: '-96.5,40.6', geometryType: 'corvaneGeometryPoint', sr: '4326', tolerance: '3' },
+      ...{ mapExtent: '-96.51,40.59,-96.48,40.62', imageDisplay: '400,400,96', layers: `all:${layer}` },
+    })
+    expect(JSON.stringify(results)).toContain(notes)
+
+    // Its life goes on only as it may.
+    const move = (lifecycleStatus: number) =>
+      post(`${extension}/ReviewerResults/updateLifecycleStatus`, {
+        ...{ sessionId: 2, lifecycleStatus, technicianName: 'Ann' },
+        ...mine,
+      })
+    expect((await move(4)).updateResults).toMatchObject([
+      { success: false, description: '"Reviewed" isn\'t followed by "Acceptable".' },
+    ])
+    expect((await move(2)).updateResults).toMatchObject([{ success: true }])
+    expect((await move(4)).updateResults).toMatchObject([{ success: true }])
+    const { features, fieldAliases } = await post(`${extension}/ReviewerResults/getResults`, mine)
+    expect(fieldAliases.lifecyclephase).toBe('Phase')
+    expect(features).toMatchObject([
+      { attributes: { lifecyclestatus: 4, lifecyclephase: 6, verificationtechnician: 'Ann', sessionid: 2 } },
+    ])
+  },
+)
+
+test('counts are those of a session, of some values, and of an area', async () => {
+  const all = await count('severity')
+  const bySession = await count('sessionid')
+  expect(sum(bySession)).toBe(sum(all))
+  expect(sum(await count('severity', filters(single('SESSIONID', 3))))).toBe(bySession[3])
+  const listed = filters({ listAttributeFilter: [{ fieldName: 'severity', fieldValue: [1, 2] }] })
+  const { 1: worst, 2: bad } = all
+  expect(await count('severity', listed)).toEqual({ 1: worst, 2: bad })
+  const range = { fieldName: 'severity', fieldValue: { minFieldValue: 1, maxFieldValue: 2 } }
+  const answer = await post(
+    `${extension}/Dashboard/reviewerResultsBy/SEVERITY/filter`,
+    filters({ rangeAttributeFilter: [range] }),
+  )
+  expect(answer).toMatchObject({
+    fieldName: 'severity',
+    dashboardResults: [{ fieldValue: 1 }, { fieldValue: 2 }],
+    filters: [{ rangeAttributeFilter: [{ fieldName: 'severity', minValue: 1, maxValue: 2 }] }],
+  })
+  const withoutGroup = (await count('batchjobcheckgroup'))['<Null>']
+  expect(sum(await count('severity', filters(single('batchjobcheckgroup', '<Null>'))))).toBe(withoutGroup)
+
+  const centre = filters({ spatialFilter: [box(-96.71, 40.81, -96.7, 40.82)] })
+  const inCentre = sum(await count('severity', centre))
+  expect(inCentre).toBeGreaterThan(0)
+  expect(inCentre).toBeLessThan(sum(all))
+  const { whereClause } = await post(`${extension}/ReviewerResults/getLayerDefinition`, centre)
+  const found = await Promise.all(
+    [0, 1, 2].map((id) => post(`${service}/${id}/query`, { where: whereClause, returnCountOnly: 'true' })),
+  )
+  expect(found.reduce((whole, { count }) => whole + count, 0)).toBe(inCentre)
+})
+
+test('what can’t be kept is refused with its reason, and what can’t be meant as an error', async () => {
+  const write = (reviewerAttributes: object, geometry: object | null = places[0][2]) =>
+    post(`${extension}/ReviewerResults/writeResult`, { reviewerAttributes, geometry })
+  const before = await count('sessionid')
+  const refused: [given: object, reason: RegExp, geometry?: object | null][] = [
+    [{ severity: 6 }, /between 1 and 5/],
+    [{ sessionId: 99 }, /no session 99/],
+    [{ lifecycleStatus: 5 }, /can't be "5"/],
+    [{}, /no place/, null],
+    [{}, /points, lines and areas/, { points: [[0, 0]] }],
+  ]
+  for (const [given, reason, geometry] of refused) {
+    const { result, messages } = await write(given, geometry)
+    expect([result, messages.join()]).toEqual(['error', expect.stringMatching(reason)])
+  }
+  const report = `${extension}/ReviewerResults/writeResult?reviewerAttributes={}&geometry={"x":0,"y":0}`
+  expect(await (await fetch(report)).json()).toMatchObject({ error: { code: 405 } })
+  const wrong = [
+    count('severity) FROM x; --'.replaceAll(' ', '%20')),
+    count('severity', filters(single('1=1) OR (severity', 1))),
+    count('severity', filters(single('severity', "1'); DROP TABLE review_points; --"))),
+    count('severity', { filtersArray: '{"filtersArray":[null]}' }),
+    count('severity', { filtersArray: '{"filtersArray":[{"spatialFilter":[{}]}]}' }),
+  ]
+  // Without counts there is nothing to make a record of.
+  for (const { status } of await Promise.allSettled(wrong)) expect(status).toBe('rejected')
+  expect(await post(`${server}/World/MapServer/exts/Vettra/Dashboard`)).toMatchObject({
+    error: { code: 404 },
+  })
+  expect(await count('sessionid')).toEqual(before)
+})
+
+test('a session is opened by name', async () => {
+  const sessionName = `Round ${Math.random()}`
+  const { sessionAttributes } = await post(`${extension}/Utilities/createReviewerSession`, { sessionName })
+  expect(sessionAttributes).toMatchObject({ sessionName, sessionId: expect.any(Number) })
+  const listed = await post(`${extension}/Utilities/getReviewerSessions`)
+  expect(listed.sessionAttributes).toContainEqual(sessionAttributes)
+  expect(await post(`${extension}/Utilities/createReviewerSession`)).toMatchObject({ error: { code: 400 } })
+})

@@ -1,0 +1,208 @@
+import type { Page } from 'playwright-core'
+import { expect, inject, test } from 'vitest'
+import disturb, { failures } from './disturb'
+import { inPage, openApplication, phone } from './openPage'
+
+const dashboard = `${inject('services')}/server/rest/services/DataReview/MapServer/exts/Vettra/Dashboard`
+
+/** How many reports there are, by the values of a field. */
+async function counts(field: string): Promise<Record<string, number>> {
+  const answer = await fetch(`${dashboard}/reviewerResultsBy/${field}`)
+  const { dashboardResults } = (await answer.json()) as {
+    dashboardResults: { fieldValue: string; count: number }[]
+  }
+  return Object.fromEntries(dashboardResults.map(({ fieldValue, count }) => [fieldValue, count]))
+}
+
+const review = async (options = {}) => {
+  const opened = await openApplication('?config=configs/review.json', options)
+  await opened.page.getByText('Select a layer').first().waitFor()
+  await inPage(
+    opened.page,
+    "while (!_viewerMap.getLayer('hydrants')) await new Promise((resolve) => setTimeout(resolve, 50))",
+  )
+  return opened
+}
+
+const form = (page: Page) => page.locator('.vqs-info-window-form')
+
+/** Where a hydrant stands on the page, in the middle of what can be seen of the map. */
+const hydrant = (page: Page) =>
+  inPage<[number, number]>(
+    page,
+    `const map = _viewerMap
+    const { features } = await (await fetch('/server/rest/services/Hydrants/MapServer/0/query?where=1=1&outSR=102100&f=json')).json()
+    const { left, top, width, height } = map.seenBox
+    const middle = [left + width / 2, top + height / 2]
+    const places = features.map(({ geometry: { x, y } }) => {
+      const at = map.toScreen({ x, y, spatialReference: map.spatialReference }, true)
+      return [at.x, at.y]
+    })
+    const distance = ([x, y]) => Math.hypot(x - middle[0], y - middle[1])
+    const [x, y] = places.sort((a, b) => distance(a) - distance(b))[0]
+    const box = map.root.getBoundingClientRect()
+    return [x + box.left, y + box.top]`,
+  )
+
+async function fill(page: Page, notes: string) {
+  await form(page).getByLabel('Notes').fill(notes)
+  await form(page).getByLabel('Reported By').fill('Ann')
+}
+
+const received = async (page: Page) => {
+  await page.getByText('Report received').waitFor()
+  await page.getByRole('button', { name: 'OK', exact: true }).click()
+}
+
+test.each([
+  ['in an office', {}],
+  ['on a phone', phone],
+])('%s somebody reports a hydrant itself, a place and a line, and all of them count', async (_, options) => {
+  const { page, errors } = await review(options)
+  const before = (await counts('featureobjectclass'))['Hydrants']!
+  const layers = () => page.getByLabel('Select a layer').filter({ visible: true })
+  await layers().selectOption('Hydrants')
+  const [x, y] = await hydrant(page)
+  await page.mouse.click(x, y)
+  await form(page).waitFor()
+  await expect.poll(() => page.getByText('Report an Error').filter({ visible: true }).count()).toBe(0)
+  // Nobody's name, nothing sent.
+  await form(page).getByRole('button', { name: 'Report' }).click()
+  await expect.poll(() => form(page).getByLabel('Reported By').getAttribute('aria-invalid')).toBe('true')
+  await fill(page, 'Leans <b>over</b>')
+  await form(page).getByRole('button', { name: 'Report' }).click()
+  await received(page)
+
+  await page.getByRole('tab', { name: 'Draw' }).click()
+  await layers().selectOption('Hydrants')
+  for (const [tool, ...places] of [
+    ['Point', [0, 40]],
+    ['Line', [0, 40], [60, 60]],
+  ] as [string, ...number[][]][]) {
+    await page.getByRole('button', { name: tool, exact: true }).click()
+    await page.mouse.move(x + places[0]![0]!, y + places[0]![1]!)
+    await page.mouse.down()
+    for (const [right, down] of places) await page.mouse.move(x + right!, y + down!, { steps: 3 })
+    await page.mouse.up()
+    await fill(page, tool)
+    await form(page).getByRole('button', { name: 'Report' }).click()
+    await received(page)
+  }
+  expect((await counts('featureobjectclass'))['Hydrants']).toBe(before + 3)
+  expect(await inPage(page, 'return _viewerMap.graphics.graphics.length')).toBe(0)
+  expect(errors).toEqual([])
+})
+
+test('a report that can’t be written is still in the form, whatever has failed', async () => {
+  const { page } = await review()
+  await page.getByLabel('Select a layer').first().selectOption('Hydrants')
+  await page.mouse.click(...(await hydrant(page)))
+  await fill(page, 'Is gone')
+  const before = (await counts('featureobjectclass'))['Hydrants']!
+  for (const failure of failures.filter((name) => name !== 'silence')) {
+    // The service keeps what it answers half.
+    const clear = await disturb(page, /writeFeatureAsResult/, failure === 'half' ? 'html' : failure)
+    await form(page).getByRole('button', { name: 'Report' }).click()
+    const told = page.getByRole('alertdialog')
+    await told.getByRole('button', { name: 'OK' }).click()
+    await told.waitFor({ state: 'detached' })
+    expect(await form(page).getByLabel('Notes').inputValue(), failure).toBe('Is gone')
+    await clear()
+  }
+  await form(page).getByRole('button', { name: 'Report' }).click()
+  await received(page)
+  expect((await counts('featureobjectclass'))['Hydrants']).toBe(before + 1)
+})
+
+const open = async (page: Page, name: string) => {
+  await page.getByRole('button', { name, exact: true }).click()
+  await page.getByRole('heading', { name: 'Results by' }).waitFor()
+}
+
+/** What the chart says, as those read it who can't see it. */
+const chart = (page: Page) =>
+  page
+    .locator('.kesto-chart table tr')
+    .evaluateAll((rows) =>
+      Object.fromEntries(
+        (rows as HTMLTableRowElement[])
+          .slice(1)
+          .map(({ cells: [name, count] }) => [
+            name!.textContent!,
+            Number(count!.textContent!.replace(',', '')),
+          ]),
+      ),
+    )
+
+test('the dashboard counts by field, session and area, in the colours of the map', async () => {
+  const { page, errors } = await review()
+  await open(page, 'Reviewer Dashboard')
+  await expect.poll(() => chart(page)).toEqual(await counts('severity'))
+  const settings = () => page.getByRole('tab', { name: 'Settings' }).click()
+  await settings()
+  await page.getByLabel('Layer', { exact: true }).check()
+  await page.getByRole('heading', { name: 'Results by: Layer' }).waitFor()
+  const all = await counts('featureobjectclass')
+  const sum = Object.values(all).reduce((whole, count) => whole + count)
+  await expect.poll(async () => Object.keys(await chart(page))).toHaveLength(6)
+  expect(Object.values(await chart(page)).reduce((whole, count) => whole + count)).toBe(sum)
+  // The others have a page of their own, and the way back needs nobody.
+  const first = await chart(page)
+  await page.locator('.legend button').click()
+  await expect.poll(async () => Object.keys(await chart(page))).toHaveLength(1)
+  await page.getByRole('button', { name: 'Back', exact: true }).click()
+  expect(await chart(page)).toEqual(first)
+  const colours = await page
+    .locator('.legend li')
+    .evaluateAll((lines) =>
+      Object.fromEntries(
+        lines.map((line) => [
+          line.textContent,
+          (line as HTMLElement).style.getPropertyValue('--color').toLowerCase(),
+        ]),
+      ),
+    )
+  const onMap = await inPage<[string, string][]>(
+    page,
+    `return _viewerMap.getLayer('reviewerPointLayer').renderer.infos.map(({ value, symbol }) => [value, symbol.color.toHex()])`,
+  )
+  for (const [value, colour] of onMap)
+    if (colours[value]) expect(colour.toLowerCase(), value).toBe(colours[value])
+
+  await settings()
+  await page.getByLabel('Filter results by Reviewer Session').selectOption('Session 3 : Automatic Checks')
+  await expect.poll(async () => Object.keys(await chart(page))).toEqual(['Parcels', 'Streets'])
+  const definition = () =>
+    inPage(page, "return _viewerMap.getLayer('reviewerLineLayer').getDefinitionExpression()")
+  expect(await definition()).toContain('3')
+  const ofSession = Object.values(await chart(page)).reduce((whole, count) => whole + count)
+
+  // What is in view, and what is drawn around.
+  await settings()
+  await page.getByRole('button', { name: 'Show results only in current map extent' }).click()
+  const seen = async () => Object.values(await chart(page)).reduce((whole, count) => whole + count, 0)
+  await expect.poll(seen).toBeLessThan(ofSession)
+  await inPage(page, 'await _viewerMap.setLevel(_viewerMap.getLevel() - 4)')
+  await expect.poll(seen).toBe(ofSession)
+  await settings()
+  await page.getByRole('button', { name: 'Draw a result selection area on the map' }).click()
+  for (const [x, y] of [
+    [520, 300],
+    [640, 300],
+    [640, 420],
+  ] as const) {
+    await page.mouse.click(x, y)
+    await page.waitForTimeout(400)
+  }
+  await page.mouse.dblclick(520, 420)
+  await expect.poll(seen).toBeLessThan(ofSession)
+
+  await page.getByRole('button', { name: 'Reviewer Dashboard', exact: true }).click()
+  await expect
+    .poll(() =>
+      inPage(page, "return _viewerMap.graphicsLayerIds.filter((id) => id.startsWith('reviewer')).length"),
+    )
+    .toBe(0)
+  expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
+  expect(errors).toEqual([])
+})
