@@ -14,7 +14,7 @@ const viewport = { width: size.width * 4 + 300, height: size.height * 4 }
 const browser = await chromium.launch({ executablePath: findBrowser() })
 for (const [query, file] of Object.entries({ '': 'icon.png', '?locale=ar': 'icon_rtl.png' })) {
   const page = await browser.newPage({ viewport })
-  await page.goto(`${address}/builder/${query}`)
+  await page.goto(`${address}/builder/${query}#look`)
   const frame = await frameWithMap(page)
   await frame.addStyleTag({ content: '.kesto-widget-placeholder { display: none }' })
   for (const theme of readdirSync(themes).filter((name) => name.endsWith('Theme'))) {
@@ -39,7 +39,7 @@ async function frameWithMap(page) {
 /** The application with its legend open, or else its first tool, when all of it has come to rest. */
 async function take(page, frame) {
   await page.waitForTimeout(2000)
-  const tools = frame.locator(':is(.icon-node, .kesto-widget-onscreen-icon)')
+  const tools = frame.locator(':is(.icon-node, .title-node, .kesto-widget-onscreen-icon)')
   const legend = tools.and(frame.locator('[title="Legend"]'))
   await ((await legend.count()) ? legend : tools).first().click()
   await page.waitForTimeout(1500)

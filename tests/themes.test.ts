@@ -32,8 +32,9 @@ const config = {
   },
 }
 
-const themes = ['ZavazidOduTheme', 'BillboardTheme', 'PlateauTheme', 'DemoTheme', 'FoldableTheme']
-const tool = (title: string) => `:is(.icon-node, .kesto-widget-onscreen-icon)[title="${title}"]`
+const themes = ['ZavazidOduTheme', 'BillboardTheme', 'PlateauTheme', 'TabTheme', 'DemoTheme', 'FoldableTheme']
+const tool = (title: string) =>
+  `:is(.icon-node, .title-node, .kesto-widget-onscreen-icon)[title="${title}"]:visible`
 
 test('every theme takes over the application as it is, and everybody can read all of its styles', async () => {
   const { page, errors } = await openApplication('builder/#look', { config })
@@ -51,12 +52,17 @@ test('every theme takes over the application as it is, and everybody can read al
     // It opens without a panel, but not by itself.
     await frame.waitForSelector(tool('Swipe'))
     expect(await frame.$('.kesto-widget-swipe')).toBeNull()
-    const hasHeader = !!(await frame.$('.kesto-widget-header-controller'))
-    if (hasHeader) {
+    if (await frame.$('.kesto-widget-header-controller')) {
       await frame.waitForSelector('h1 >> text=Our town')
       await frame.waitForSelector('a >> text=Town hall')
+    }
+    const hasMenus = !!(await frame.$('.icon-strip'))
+    if (hasMenus) {
       await frame.click(tool('Talk'))
       await frame.waitForSelector('.kesto-drop-menu >> text=Widget B')
+    } else if (await frame.$(tool('Talk'))) {
+      await frame.click(tool('Talk'))
+      await frame.waitForSelector('.kesto-panel >> text=Widget B')
     } else await frame.waitForSelector(tool('Widget B'))
     await expectReadable(frame, theme, false)
     for (const box of await page.locator('#styles input').all()) {
@@ -64,7 +70,7 @@ test('every theme takes over the application as it is, and everybody can read al
       await changeStyle(frame, theme, style)
       await expectReadable(frame, `${theme}, ${style}`, true)
     }
-    expect(await frame.isVisible('.kesto-drop-menu')).toBe(hasHeader)
+    expect(await frame.isVisible('.kesto-drop-menu')).toBe(hasMenus)
   }
   // A theme may be without texts, as one of these is.
   expect(errors.filter((text) => !text.includes('404'))).toEqual([])

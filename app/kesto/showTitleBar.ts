@@ -10,9 +10,10 @@ export default function showTitleBar({
   widgetOnScreen,
 }: AppConfig): HTMLElement | undefined {
   const header = widgetOnScreen?.widgets?.find(
-    ({ uri, visible }) => uri?.endsWith('/HeaderController/Widget') && visible !== false,
+    ({ uri, visible }) => /\/Header(Controller)?\/Widget$/.test(uri ?? '') && visible !== false,
   )
-  if (!header?.position) return undefined
+  // A header of its own width, such as a phone's button, has no room for the title yet.
+  if (!header?.position || header.position.width) return undefined
   const bar = make('header', 'kesto-title-bar kesto-main-background')
   const heading = make('h1', 'kesto-ellipsis')
   heading.innerHTML = sanitizeHTML(title)

@@ -23,7 +23,10 @@ export default function furnish(layoutConfig, live) {
     if (own) Object.assign(place, own, { position: place.position })
   }
 
-  const others = placed.filter(({ uri }) => !isMenu({ uri }) && !fixed.some((place) => place.uri === uri))
+  // Headers and footers stay with their theme.
+  const others = placed.filter(
+    ({ uri }) => !uri.startsWith('themes/') && !fixed.some((place) => place.uri === uri),
+  )
   if (!menu) {
     const inOrder = [...pool, ...groups].sort((a, b) => a.index - b.index)
     const all = inOrder.flatMap((entry) => entry.widgets ?? [entry])
@@ -33,7 +36,7 @@ export default function furnish(layoutConfig, live) {
     }
     const tools = all.filter((tool) => tool.visible !== false && !isIn(fixed, tool))
     // What opens without a panel gets an icon, too, in the place of standing there for good.
-    fill(places, [...others, ...tools.map((tool) => (inPanel(tool) ? tool : { ...tool, closeable: true }))])
+    fill(layout, [...others, ...tools.map((tool) => (inPanel(tool) ? tool : { ...tool, closeable: true }))])
     return layout
   }
   const isTool = (widget) => widget.closeable || inPanel(widget)
@@ -42,19 +45,27 @@ export default function furnish(layoutConfig, live) {
   const tools = [...others.filter(isTool), ...pool].filter((tool) => !isIn(taken, tool))
   layout.widgetPool = { ...layout.widgetPool, widgets: tools }
   fill(
-    places,
+    layout,
     others.filter((widget) => !isTool(widget)),
   )
   return layout
 }
 
-function fill(places, widgets) {
+function fill({ widgetOnScreen, mobileLayout }, widgets) {
   const waiting = widgets.filter((widget, i) => !isIn(widgets.slice(0, i), widget))
-  for (const place of places.filter(({ uri }) => !uri)) {
+  // What is wider than an icon, such as a search box, comes after the others, so that it covers none.
+  waiting.sort((a, b) => !!widthOf(a) - !!widthOf(b))
+  for (const [i, place] of widgetOnScreen.widgets.entries()) {
+    if (place.uri) continue
     const { id: _id, ...widget } = waiting.shift() ?? {}
-    Object.assign(place, widget, { position: place.position })
+    const width = widthOf(widget)
+    Object.assign(place, widget, { position: { ...place.position, width } })
+    const onPhone = mobileLayout?.widgetOnScreen?.widgets[i]
+    if (width && onPhone) onPhone.position.width = 'calc(100vw - 120px)'
   }
 }
+
+const widthOf = ({ position }) => position?.width
 
 const inGroups = ({ groups = [] }) => groups.flatMap(({ widgets }) => widgets)
 

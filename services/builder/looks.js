@@ -3,7 +3,7 @@ import application from './application.js'
 import furnish from './furnish.js'
 import { $, make, on } from './page.js'
 
-const themes = ['FoldableTheme', 'ZavazidOduTheme', 'PlateauTheme', 'BillboardTheme', 'DemoTheme']
+const themes = ['FoldableTheme', 'ZavazidOduTheme', 'PlateauTheme', 'BillboardTheme', 'TabTheme', 'DemoTheme']
 
 /** The layout that was chosen here; no configuration tells of which it came. */
 let layout

@@ -81,7 +81,10 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override setPosition(position: Position): void {
     this.position = position
-    this.bottomPosition = this._isOnlyTable ? 0 : Number.parseInt(String(position.bottom ?? 0), 10) || 0
+    // Below the map there may be a footer, which it leaves to be seen.
+    const { bottom = 0 } = this.appConfig.map.position ?? {}
+    const own = this._isOnlyTable ? bottom : (position.bottom ?? bottom)
+    this.bottomPosition = Number.parseInt(String(own), 10) || 0
     const layout = document.getElementById(kestoConfig.layoutId)!
     if (this.domNode.parentElement !== layout) {
       layout.append(this.domNode)

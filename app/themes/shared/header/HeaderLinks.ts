@@ -23,7 +23,8 @@ export default abstract class HeaderLinks extends HeaderTexts {
     super._showSwitchableElements(names)
     const hasLinks = !!this.switchableElements.links.visible
     this.logoButtonNode.disabled = hasLinks
-    if (hasLinks) this._hidePopupLink()
+    // Each layout begins with all of them: only links that stay take the place of the panel.
+    if (hasLinks) queueMicrotask(() => this.switchableElements.links.visible && this._hidePopupLink())
   }
 
   _onLogoClick(): void {

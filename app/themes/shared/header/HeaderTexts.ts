@@ -102,6 +102,15 @@ export default abstract class HeaderTexts extends BaseWidget<HeaderWords> {
     )
   }
 
+  protected getBox(): Box {
+    const { clientWidth, clientHeight } = this.domNode
+    const { paddingLeft, paddingRight } = getComputedStyle(this.domNode)
+    return {
+      w: clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight),
+      h: clientHeight,
+    }
+  }
+
   /** The room for the icons beside the texts that are shown now. */
   _getContainerWidth(box: Box): number {
     return box.w - this.headerNode.offsetWidth - gap

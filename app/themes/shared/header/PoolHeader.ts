@@ -11,7 +11,7 @@ import makeDropMenu from './dropMenu'
 import type { GroupSetting } from './GroupSettingPage'
 import HeaderAccount from './HeaderAccount'
 import type { Box } from './HeaderTexts'
-import PoolOpener, { isOffPanel } from './PoolOpener'
+import PoolOpener, { hasContent, isOffPanel, shownWidgets } from './PoolOpener'
 import PopupTileNodes from './PopupTileNodes'
 import placeBeside from './placeBeside'
 import './css/style.css'
@@ -60,15 +60,6 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
   private measure(): string {
     const { w, h } = this.getBox()
     return [w, h, this.headerNode.offsetWidth].join()
-  }
-
-  protected getBox(): Box {
-    const { clientWidth, clientHeight } = this.domNode
-    const { paddingLeft, paddingRight } = getComputedStyle(this.domNode)
-    return {
-      w: clientWidth - Number.parseFloat(paddingLeft) - Number.parseFloat(paddingRight),
-      h: clientHeight,
-    }
   }
 
   override onAppConfigChanged(appConfig: LiveAppConfig, reason: string, changed: unknown): void {
@@ -121,9 +112,8 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     if (element) this._onIconClick(this._getIconNodeById(element.id)!)
   }
 
-  /** A group whose widgets are all hidden would open an empty panel. */
   protected get shownElements(): ConfigElement[] {
-    return this.getAllConfigs().filter((element) => !element.widgets || shownWidgets(element).length > 0)
+    return this.getAllConfigs().filter(hasContent)
   }
 
   // What is open
@@ -359,8 +349,4 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
 /** A group of one widget opens it at once. */
 function isDropDown(config: ConfigElement): boolean {
   return !!config.widgets && config.openType !== 'openAll' && shownWidgets(config).length > 1
-}
-
-function shownWidgets({ widgets = [] }: ConfigElement): WidgetElement[] {
-  return widgets.filter(({ visible }) => visible !== false)
 }

@@ -118,6 +118,16 @@ export default class PoolOpener extends Evented<{
   }
 }
 
+/** Without those that the builder has hidden. */
+export function shownWidgets({ widgets = [] }: ConfigElement): WidgetElement[] {
+  return widgets.filter(({ visible }) => visible !== false)
+}
+
+/** A group whose widgets are all hidden would open an empty panel. */
+export function hasContent(element: ConfigElement): boolean {
+  return !element.widgets || shownWidgets(element).length > 0
+}
+
 export function isOffPanel(element: ConfigElement): element is WidgetElement {
   return !element.widgets && element.inPanel === false
 }

@@ -208,8 +208,7 @@ it('takes no harm from configured texts and links, in the bar and in the panel o
   expect(links(header.dynamicLinksNode)).toEqual(['https://example.com/', null])
   expect(header.titleNode.innerHTML).toBe('Trees<img src="x">')
 
-  const logo = header.domNode.querySelector<HTMLElement>('.logo-button')!
-  logo.click()
+  header.domNode.querySelector<HTMLElement>('.logo-button')!.click()
   const panel = document.querySelector('dialog')!
   const entries = () =>
     [...panel.querySelectorAll<HTMLElement>('.kesto-link')].filter((node) => node.offsetHeight)
@@ -217,11 +216,9 @@ it('takes no harm from configured texts and links, in the bar and in the panel o
   expect(links(panel).slice(0, 2)).toEqual(['https://example.com/', null])
 
   header.onSignIn({ userId: 'ann' } as Credential)
-  logo.click()
-  const again = document.querySelector('dialog')!
-  const texts = [...again.querySelectorAll<HTMLElement>('.kesto-link')].filter((node) => node.offsetHeight)
-  expect(texts.map((entry) => entry.textContent)).toEqual(['Town', 'Harm', 'ann', 'Sign Out'])
-  expect(links(again)[2]).toBe('https://portal.example.com/home/user.html')
+  await Promise.resolve()
+  expect(entries().map((entry) => entry.textContent)).toEqual(['Town', 'Harm', 'ann', 'Sign Out'])
+  expect(links(panel)[2]).toBe('https://portal.example.com/home/user.html')
 })
 
 it('keeps to the right on right-to-left pages', () => {

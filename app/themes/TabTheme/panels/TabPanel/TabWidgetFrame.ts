@@ -1,0 +1,28 @@
+import BaseWidgetFrame from 'kesto/BaseWidgetFrame'
+import { stripHTML } from 'toolkit/html'
+
+const template = `
+<section>
+  <div class="title" data-attach-point="titleNode">
+    <h2 class="title-label" data-attach-point="titleLabelNode"></h2>
+    <span class="title-angle"></span>
+  </div>
+  <div class="kesto-container" data-attach-point="containerNode"></div>
+</section>`
+
+/** A widget on a card of its own, with its name on the card's tab. */
+export default class TabWidgetFrame extends BaseWidgetFrame {
+  titleNode = this.attached('titleNode')
+  titleLabelNode = this.attached('titleLabelNode')
+
+  constructor({ label }: { label: string }) {
+    super({ template, baseClass: 'tab-widget-frame' })
+    // Where nothing in the widget takes the focus, its text is scrolled by keyboard all the same.
+    this.containerNode.tabIndex = 0
+    this.setLabel(label)
+  }
+
+  override setLabel(label: string): void {
+    this.titleLabelNode.textContent = this.titleLabelNode.title = this.domNode.ariaLabel = stripHTML(label)
+  }
+}

@@ -1,0 +1,235 @@
+import type { ConfigElement, GroupElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
+import freshPage, { makeMapElement, setDirection } from 'kesto/testPage'
+import { trialWidget } from 'kesto/trialWidgets.fixture'
+import WidgetManager from 'kesto/WidgetManager'
+import topic from 'toolkit/topic'
+import { afterEach, expect, it } from 'vitest'
+import nls from './nls/strings.json'
+import Widget from './Widget'
+
+const manager = WidgetManager.getInstance()
+let sidebar: Widget
+/** Where the map's leading edge was put, one after the other. */
+let edges: unknown[] = []
+topic.subscribe('changeMapPosition', ({ left }) => edges.push(left))
+
+afterEach(() => {
+  sidebar.panelManager.destroyAllPanels()
+  manager.destroyAllWidgets()
+  appInfo.isRunInMobile = false
+  setDirection('ltr')
+})
+
+const panel = { uri: 'themes/TabTheme/panels/TabPanel/Panel' }
+
+/** Widgets "w0", "w1" ... that are called "Widget 0", "Widget 1" ... */
+const poolOf = (count: number, more: Record<number, Partial<WidgetElement>> = {}): ConfigElement[] =>
+  Array.from({ length: count }, (_, i) =>
+    trialWidget(`w${i}`, { index: i, label: `Widget ${i}`, panel, ...more[i] }),
+  )
+
+const group: GroupElement = {
+  ...{ id: 'talk', label: 'Talk', index: 9, visible: true, panel },
+  widgets: ['a', 'b', 'c'].map((id) => trialWidget(id, { gid: 'talk', label: id, visible: id !== 'b' })),
+}
+
+async function show(
+  widgets: ConfigElement[],
+  { groups = [] as GroupElement[], width = 1000, height = 700 } = {},
+): Promise<Widget> {
+  freshPage({ width, height }).append(makeMapElement(44))
+  const appConfig = { map: {}, widgetOnScreen: {}, widgetPool: { widgets, groups } } as unknown
+  manager.appConfig = appConfig as LiveAppConfig
+  edges = []
+  sidebar = manager.createWidget(
+    trialWidget('sidebar', { name: 'SidebarController', label: 'Tools', folderUrl: '/', inPanel: false }),
+    Widget as never,
+    { i18n: nls, config: {} } as never,
+  ) as Widget
+  sidebar.setPosition({ left: 0, top: 44, bottom: 0, relativeTo: 'browser' })
+  manager.openWidget(sidebar)
+  return sidebar
+}
+
+const title = (name: string) =>
+  [...sidebar.domNode.querySelectorAll<HTMLElement>(`.title-node[title="${name}"]`)].find(
+    (node) => node.offsetParent,
+  )!
+const resize = () => sidebar.doResizeNode.click()
+const entry = (name: string) =>
+  [...sidebar.domNode.querySelectorAll<HTMLElement>('.other-group')].find(
+    (node) => node.textContent === name,
+  )!
+/** The names of the widgets that are to be seen in the sidebar. */
+const seen = () =>
+  [...sidebar.domNode.querySelectorAll<HTMLElement>('.tab-widget-frame:has(.kesto-widget)')]
+    .filter((frame) => frame.checkVisibility())
+    .map((frame) => frame.querySelector('.title-label')!.textContent)
+const stateOf = (id: string) => manager.getWidgetById(id)?.state ?? 'closed'
+
+it.each([
+  [0, [], [], ''],
+  [5, [1, 3], ['Widget 0', 'Widget 1', 'Widget 2', 'Widget 3', 'Widget 4'], 'Widget 3'],
+  [6, [1, 5], ['Widget 0', 'Widget 1', 'Widget 2', 'Widget 3', 'more'], 'Widget 1'],
+  [7, [4, 5], ['Widget 0', 'Widget 1', 'Widget 2', 'Widget 3', 'more'], 'Widget 5'],
+])(
+  'has tabs for %i elements, and opens the last of those that open at the start',
+  async (count, starts, tabs, open) => {
+    await show(poolOf(count, Object.fromEntries(starts.map((i) => [i, { openAtStart: true }]))))
+    expect([...sidebar.titleListNode.children].map((node) => (node as HTMLElement).title)).toEqual(tabs)
+    await expect.poll(seen).toEqual(open ? [open] : [])
+    expect(sidebar.windowState).toBe(open ? 'normal' : 'minimized')
+    expect(edges.at(-1)).toBe(open ? 380 : 48)
+  },
+)
+
+it('says where its edge is, closes its panel when it folds and opens it again', async () => {
+  await show(poolOf(3))
+  title('Widget 1').click()
+  await expect.poll(seen).toEqual(['Widget 1'])
+  expect([sidebar.windowState, sidebar.domNode.offsetWidth, edges.at(-1)]).toEqual(['normal', 380, 380])
+  resize()
+  expect([sidebar.windowState, sidebar.domNode.offsetWidth, edges.at(-1)]).toEqual(['minimized', 48, 48])
+  expect([stateOf('w1'), sidebar.getOpenedIds()]).toEqual(['closed', []])
+  resize()
+  await expect.poll(() => stateOf('w1')).toBe('opened')
+  expect(seen()).toEqual(['Widget 1'])
+  // As those do who know its parts.
+  sidebar._resizeToMin()
+  expect(sidebar.windowState).toBe('minimized')
+  sidebar._resizeToMax()
+  expect(sidebar.windowState).toBe('normal')
+  // As a table does that wants the place on a phone.
+  await expect.poll(() => stateOf('w1')).toBe('opened')
+  void sidebar.panelManager.closePanel('w1_panel')
+  await expect.poll(() => sidebar.windowState).toBe('minimized')
+})
+
+it('shows only what was chosen last, and nothing once it is folded', async () => {
+  await show(poolOf(3))
+  title('Widget 0').click()
+  title('Widget 1').click()
+  title('Widget 2').click()
+  await expect.poll(seen).toEqual(['Widget 2'])
+  expect(sidebar.panelManager.panels.filter(({ state }) => state !== 'closed').map(({ id }) => id)).toEqual([
+    'w2_panel',
+  ])
+  title('Widget 1').click()
+  resize()
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  expect([stateOf('w1'), stateOf('w2'), sidebar.getOpenedIds()]).toEqual(['closed', 'closed', []])
+})
+
+it('opens a widget without a panel on the map, and keeps it there beside the others', async () => {
+  await show(poolOf(3, { 1: { inPanel: false } }))
+  title('Widget 0').click()
+  await expect.poll(seen).toEqual(['Widget 0'])
+  title('Widget 1').click()
+  await expect.poll(() => stateOf('w1')).toBe('opened')
+  expect([sidebar.windowState, title('Widget 1').ariaPressed]).toEqual(['minimized', 'true'])
+  resize()
+  await expect.poll(seen).toEqual(['Widget 0'])
+  expect([sidebar.windowState, stateOf('w1')]).toEqual(['normal', 'opened'])
+  expect(sidebar.getOpenedIds()).toEqual(['w1', 'w0'])
+  title('Widget 1').click()
+  await expect.poll(() => stateOf('w1')).toBe('closed')
+  expect([sidebar.windowState, seen()]).toEqual(['normal', ['Widget 0']])
+})
+
+it.each(['ltr', 'rtl'] as const)(
+  'offers the other elements in a list that slides over the tabs (%s)',
+  async (direction) => {
+    setDirection(direction)
+    await show(poolOf(6), { groups: [group] })
+    title('Widget 2').click()
+    await expect.poll(seen).toEqual(['Widget 2'])
+    title('more').click()
+    const list = sidebar.otherGroupNode
+    const gapBesideList = () => {
+      const [outer, inner] = [sidebar.domNode, list].map((node) => node.getBoundingClientRect())
+      return direction === 'ltr' ? inner!.left - outer!.left : outer!.right - inner!.right
+    }
+    await expect.poll(gapBesideList).toBe(48)
+    expect([...list.querySelectorAll('.other-group')].map((node) => node.textContent)).toEqual([
+      'Widget 4',
+      'Widget 5',
+      'Talk',
+    ])
+    // The edge of the contents is still there, and leads back to them.
+    sidebar.domNode.click()
+    await expect.poll(() => list.hidden).toBe(true)
+    expect([sidebar.getSelectedIndex(), seen()]).toEqual([2, ['Widget 2']])
+
+    title('more').click()
+    entry('Talk').click()
+    await expect.poll(seen).toEqual(['a', 'c'])
+    expect(sidebar.tabs[4]!.titleNode.textContent).toBe('Talk')
+    const heights = [...sidebar.domNode.querySelectorAll<HTMLElement>('.tab-widget-frame')]
+    expect(
+      heights.filter((frame) => frame.offsetParent).map((frame) => frame.offsetHeight)[0],
+    ).toBeGreaterThan(250)
+    await expect.poll(() => list.hidden).toBe(true)
+
+    title('more').click()
+    entry('Widget 5').click()
+    await expect.poll(seen).toEqual(['Widget 5'])
+    expect([sidebar.getSelectedIndex(), sidebar.tabs[4]!.titleNode.checkVisibility()]).toEqual([4, false])
+    expect(stateOf('a')).toBe('closed')
+  },
+)
+
+it.each(['w2', 'w5'])('lets another widget open %s by name, whatever the sidebar shows', async (id) => {
+  await show(poolOf(6, { 1: { inPanel: false } }))
+  title('Widget 1').click()
+  await expect.poll(() => stateOf('w1')).toBe('opened')
+  // In the order in which the widgets that plan for incidents do it.
+  sidebar._hideOffPanelWidgets()
+  let chosen = 0
+  for (const [index, { config, flag }] of sidebar.tabs.entries()) {
+    if (flag !== 'more' && config.id === id) {
+      chosen = index
+      break
+    }
+    if (flag !== 'more') continue
+    chosen = index
+    for (const element of 'flag' in config ? config.groups : [])
+      if (element.id === id) sidebar._addGroupToMoreTab(element)
+  }
+  sidebar.selectTab(chosen)
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  sidebar._resizeToMax()
+  await expect.poll(() => sidebar.otherGroupNode.hidden).toBe(true)
+  await expect.poll(seen).toEqual([id.replace('w', 'Widget ')])
+  expect([sidebar.windowState, stateOf('w1'), stateOf(id)]).toEqual(['normal', 'closed', 'opened'])
+})
+
+it('comes back with what was open', async () => {
+  const pool = poolOf(7, { 6: { inPanel: false } })
+  await show(pool)
+  sidebar.setOpenedIds(['w6', 'w5'])
+  await expect.poll(seen).toEqual(['Widget 5'])
+  await expect.poll(() => stateOf('w6')).toBe('opened')
+  const ids = sidebar.getOpenedIds()
+  sidebar.panelManager.destroyAllPanels()
+  manager.destroyAllWidgets()
+  await show(pool)
+  manager.changeWindowStateTo(sidebar, 'normal')
+  sidebar.setOpenedIds(ids)
+  await expect.poll(seen).toEqual(['Widget 5'])
+  await expect.poll(() => stateOf('w6')).toBe('opened')
+  expect([sidebar.moreTabOpened, manager.getWidgetById('w0')]).toEqual([false, undefined])
+})
+
+it('comes up from below on an upright phone, and lies beside the map on one that was turned', async () => {
+  appInfo.isRunInMobile = true
+  await show(poolOf(2), { width: 390, height: 780 })
+  expect([edges.at(-1), sidebar.domNode.offsetHeight]).toEqual([48, 736])
+  title('Widget 0').click()
+  await expect.poll(seen).toEqual(['Widget 0'])
+  const { offsetLeft, offsetTop, offsetWidth, offsetHeight } = sidebar.domNode
+  expect([offsetLeft, offsetTop, offsetWidth, offsetHeight]).toEqual([0, 390, 390, 390])
+  expect(edges.at(-1)).toBe(0)
+  Object.assign(document.getElementById(kestoConfig.layoutId)!.style, { width: '780px', height: '390px' })
+  window.dispatchEvent(new Event('resize'))
+  expect([edges.at(-1), sidebar.domNode.offsetWidth, sidebar.domNode.offsetTop]).toEqual([351, 351, 44])
+})

@@ -1,0 +1,452 @@
+import type { ConfigElement, Position, WidgetElement } from 'kesto/AppConfig'
+import BaseWidget, { type WindowState } from 'kesto/BaseWidget'
+import PoolControllerMixin from 'kesto/PoolControllerMixin'
+import goByKeys, { alongColumn, alongLine } from 'kesto/utils/goByKeys'
+import nameButton from 'kesto/utils/nameButton'
+import { getPositionStyle } from 'kesto/utils/position'
+import showIcon from 'kesto/utils/showIcon'
+import PoolOpener, { hasContent, isOffPanel } from 'themes/shared/header/PoolOpener'
+import MapMover from 'themes/shared/MapMover'
+import { shift } from 'toolkit/fade'
+import { stripHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import type texts from './nls/strings.json'
+import template from './template'
+import './css/style.css'
+
+/** Stands for the elements that have no tab of their own. */
+interface MoreElement {
+  id: string
+  label: string
+  icon: string
+  flag: 'more'
+  groups: ConfigElement[]
+}
+
+interface Tab {
+  config: ConfigElement | MoreElement
+  flag?: 'more'
+  selected: boolean
+  content: HTMLElement
+  titleNode: HTMLElement
+  contentPane: HTMLElement
+}
+
+const mostTabs = 5
+
+/** Between the sidebar and what it opens on the map, in pixels. */
+const gap = 10
+
+/** Opens the pool's elements beside the map, each in a tab. Folded, it is a strip of their icons. */
+export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>) {
+  static override baseClass = 'kesto-widget-sidebar-controller kesto-main-background'
+  static override templateString = template
+
+  tabs: Tab[] = []
+  moreTab = false
+  /** Whether the list of the elements without a tab is out. */
+  moreTabOpened = false
+  /** The tab whose element fills the sidebar; none while one of the list does. */
+  currentTab?: Tab
+  /** What was last chosen from the list. */
+  currentOtherGroup?: ConfigElement
+  minWidth = 48
+  animTime = 250
+  override windowState: WindowState = 'minimized'
+  override moveTopOnActive = false
+
+  minStateNode = this.attached('minStateNode')
+  maxStateNode = this.attached('maxStateNode')
+  titleListNode = this.attached('titleListNode')
+  contentListNode = this.attached('contentListNode')
+  otherGroupNode = this.attached('otherGroupNode')
+  doResizeNode = this.attached('doResizeNode')
+  private mapMover = new MapMover(this.map?.root)
+  /** One element at a time is open in the sidebar, and beside it one that has no panel. */
+  private inside = new PoolOpener(this)
+  private outside = new PoolOpener(this)
+
+  override postCreate(): void {
+    super.postCreate()
+    this.own(this.outside.on('change', () => this.showSelection()))
+    this.own(this.inside.on('close', () => queueMicrotask(() => this.foldIfEmpty())))
+    this.own(goByKeys(this.minStateNode, '.title-node', alongColumn))
+    this.own(goByKeys(this.titleListNode, '.title-node', alongLine))
+    this.own(goByKeys(this.otherGroupNode, '.other-group', alongColumn))
+    this.listen(window, 'resize', () => this.resize())
+    this.listen(this.doResizeNode, 'click', () => {
+      const isFolded = this.windowState === 'minimized'
+      this.widgetManager.changeWindowStateTo(this, isFolded ? 'normal' : 'minimized')
+    })
+    // Beside the list, the edge of the contents is still to be seen; they take no clicks themselves.
+    this.listen(this.domNode, 'click', ({ target }) => {
+      if (this.moreTabOpened && target === this.domNode) this.leaveOtherGroups()
+    })
+    this.listen(this.otherGroupNode, 'keydown', ({ key }) => {
+      if (key === 'Escape') this.leaveOtherGroups()
+    })
+  }
+
+  override startup(): void {
+    super.startup()
+    const id = this.createTabs()
+    // Unfolded, the sidebar would be empty.
+    this.doResizeNode.hidden = this.firstWithPanel < 0
+    this.resize()
+    this.setOpenedIds([id])
+  }
+
+  // Tabs
+
+  /** Gives the id of the element that opens at the start. */
+  createTabs(): string {
+    const others = this.getAllConfigs().filter(hasContent)
+    this.moreTab = others.length > mostTabs
+    const tabbed = others.splice(0, this.moreTab ? mostTabs - 1 : mostTabs)
+    for (const element of tabbed) this.createTab(element)
+    const icon = `${this.folderUrl}images/more_tab_icon.png`
+    if (this.moreTab) this.createTab({ id: '', label: this.nls.more, flag: 'more', icon, groups: others })
+    const [first, other] = [tabbed, others].map((list) =>
+      list.filter(({ openAtStart }) => openAtStart).at(-1),
+    )
+    return (first ?? other)?.id ?? ''
+  }
+
+  private createTab(config: Tab['config']): void {
+    for (const strip of [this.minStateNode, this.titleListNode]) strip.append(this._createTitleNode(config))
+    const flag = 'flag' in config ? config.flag : undefined
+    this.tabs.push({ config, flag, selected: false, ...this._createContentNode() })
+  }
+
+  _createTitleNode({ id, label = '', icon }: Tab['config']): HTMLElement {
+    const index = this.tabs.length
+    const title = make('button', 'title-node', { type: 'button', title: stripHTML(label) })
+    title.setAttribute('settingid', id)
+    title.setAttribute('i', String(index))
+    title.tabIndex = index ? -1 : 0
+    title.append(make('span', 'tab-indicator'), showIcon(make('img', '', { alt: '' }), icon))
+    title.addEventListener('click', () => this.onSelect(index))
+    return title
+  }
+
+  _createContentNode(): Pick<Tab, 'content' | 'titleNode' | 'contentPane'> {
+    const content = make('div', 'content-node', { hidden: true })
+    const titleNode = make('h2', 'content-title kesto-ellipsis', { hidden: true })
+    const contentPane = make('div', 'content-pane')
+    content.append(titleNode, contentPane)
+    this.contentListNode.append(content)
+    return { content, titleNode, contentPane }
+  }
+
+  /** The tab that an element, or a widget of a group, belongs to. */
+  private tabOf(id: string): Tab | undefined {
+    return this.tabs.find(({ config }) => ('flag' in config ? config.groups : [config]).some(isOrHas(id)))
+  }
+
+  /** Where the panel of an element stands. */
+  getPaneOf(id: string): HTMLElement | undefined {
+    return this.tabOf(id)?.contentPane
+  }
+
+  getSelectedIndex(): number {
+    return this.tabs.findIndex(({ selected }) => selected)
+  }
+
+  private onSelect(index: number): void {
+    const { config } = this.tabs[index]!
+    if (!('flag' in config) && isOffPanel(config)) {
+      this.toggleOutside(config)
+      return
+    }
+    const wasFolded = this.windowState === 'minimized'
+    if (wasFolded) this._resizeToMax()
+    if (wasFolded) this.focusTitle(index)
+    this.selectTab(index)
+  }
+
+  /** What opens on the map leaves the contents of the sidebar as they are. */
+  selectTab(index: number): void {
+    const tab = this.tabs[index]
+    if (!tab) return
+    if ('flag' in tab.config) {
+      this.mark(tab)
+      // What is open stays so until something else is chosen: who only looks loses nothing.
+      this.showMoreTabContent(tab.config.groups)
+    } else if (isOffPanel(tab.config)) this.showGroupContent(tab.config, tab)
+    else {
+      this.currentTab = tab
+      this.showContentOf(tab)
+      this.showGroupContent(tab.config, tab)
+    }
+  }
+
+  private showContentOf(tab: Tab): void {
+    for (const { content } of this.tabs) content.hidden = content !== tab.content
+    this.mark(tab)
+  }
+
+  private mark(tab: Tab): void {
+    for (const other of this.tabs) other.selected = other === tab
+    this.showSelection()
+  }
+
+  private showSelection(): void {
+    const { openedId } = this.outside
+    for (const [index, tab] of this.tabs.entries()) {
+      const isOutside = !!openedId && tab === this.tabOf(openedId)
+      this.minStateNode.children[index]!.ariaPressed = String(isOutside)
+      this.titleListNode.children[index]!.ariaPressed = String(isOutside || tab.selected)
+      this.titleListNode.children[index]!.classList.toggle('kesto-state-selected', tab.selected)
+    }
+  }
+
+  private focusTitle(index: number): void {
+    const strip = this.windowState === 'minimized' ? this.minStateNode : this.titleListNode
+    const title = strip.children[index] as HTMLElement
+    title.focus()
+  }
+
+  // Elements
+
+  showGroupContent(element: ConfigElement, tab: Tab): void {
+    if (isOffPanel(element)) {
+      this._resizeToMin()
+      this.outside.openInstead(element)
+      return
+    }
+    const isGroup = (element.widgets?.length ?? 0) > 1
+    tab.titleNode.textContent = isGroup ? stripHTML(element.label) : ''
+    tab.titleNode.hidden = !isGroup
+    if (this.inside.openedId !== element.id) this.inside.openInstead(element)
+  }
+
+  /** What fills the sidebar, or does so again once it is unfolded. */
+  private get contents(): ConfigElement | undefined {
+    return this.currentTab ? (this.currentTab.config as ConfigElement) : this.currentOtherGroup
+  }
+
+  private toggleOutside(element: WidgetElement): void {
+    const { openedId } = this.outside
+    const tab = this.tabOf(element.id)!
+    if (openedId === element.id) void this.outside.close(openedId)
+    else this.showGroupContent(element, tab)
+    this.focusTitle(this.tabs.indexOf(tab))
+  }
+
+  placeBesideIcon(widget: BaseWidget): void {
+    widget.setPosition(this._getOffPanelPosition(widget.id, this.widgetManager.getWidgetMarginBox(widget)))
+  }
+
+  /** On the map beside the icon, as far as the map's height lets it. */
+  _getOffPanelPosition(id: string, { h }: { h: number }): Position {
+    const map = document.getElementById(kestoConfig.mapId)!.getBoundingClientRect()
+    const icon = this.minStateNode.children[this.tabs.indexOf(this.tabOf(id)!)]!.getBoundingClientRect()
+    const top = Math.max(gap, Math.min(icon.top - map.top, map.height - h - gap))
+    return { relativeTo: 'map', left: gap, top, zIndex: 101 }
+  }
+
+  _hideOffPanelWidgets(): void {
+    if (this.outside.openedId) void this.outside.close(this.outside.openedId)
+  }
+
+  override getOpenedIds(): string[] {
+    return [this.outside.openedId, this.inside.openedId].filter(Boolean)
+  }
+
+  override setOpenedIds(ids: string[]): void {
+    for (const id of ids) {
+      const element = this.getAllConfigs().find(isOrHas(id))
+      const tab = element && this.tabOf(id)
+      if (!tab) continue
+      if (isOffPanel(element)) {
+        if (this.outside.openedId !== id) this.showGroupContent(element, tab)
+        continue
+      }
+      if (this.windowState === 'minimized') this._resizeToMax()
+      if (tab.flag) this._addGroupToMoreTab(element)
+      else this.selectTab(this.tabs.indexOf(tab))
+    }
+  }
+
+  // The list of the elements without a tab
+
+  showMoreTabContent(groups: ConfigElement[]): void {
+    const list = this.otherGroupNode
+    list.replaceChildren(
+      this._createOtherGroupPaneTitle(),
+      ...groups.map((element) => this._createMoreGroupNode(element)),
+    )
+    if (list.hidden) list.style.translate = `${isRTL ? -this.getWidth() : this.getWidth()}px`
+    list.hidden = false
+    this.letListOut(true)
+    list.querySelector<HTMLElement>('.other-group')?.focus({ preventScroll: true })
+    void this.slideTo(this.minWidth - this.getWidth(), this.minWidth)
+  }
+
+  _createOtherGroupPaneTitle(): HTMLElement {
+    const title = make('div', 'other-group-pane-title')
+    const close = make('button', 'close', { type: 'button' })
+    nameButton(close, 'close')
+    close.addEventListener('click', () => this.leaveOtherGroups())
+    title.append(make('h2', 'text', { textContent: this.nls.otherPanels }), close)
+    return title
+  }
+
+  _createMoreGroupNode(element: ConfigElement): HTMLElement {
+    const { id, label, icon } = element
+    const entry = make('button', 'other-group', { type: 'button' })
+    entry.ariaPressed = String(this.getOpenedIds().includes(id))
+    entry.append(
+      showIcon(make('img', 'other-group-icon', { alt: '' }), icon),
+      make('span', 'other-group-title kesto-ellipsis', { textContent: stripHTML(label) }),
+      make('span', 'other-group-choose'),
+    )
+    entry.addEventListener('click', () => void this._onOtherGroupClick(element))
+    return entry
+  }
+
+  async _onOtherGroupClick(element: ConfigElement): Promise<void> {
+    if (isOffPanel(element)) {
+      this.leaveOtherGroups()
+      this.toggleOutside(element)
+      return
+    }
+    if (this.currentOtherGroup?.id !== element.id) await this.slideTo(-this.getWidth(), 0)
+    if (this.moreTabOpened && !this.destroyed) this._addGroupToMoreTab(element)
+  }
+
+  _addGroupToMoreTab(element: ConfigElement): void {
+    const index = mostTabs - 1
+    this.currentTab = undefined
+    this.currentOtherGroup = element
+    this.showContentOf(this.tabs[index]!)
+    if (this.moreTabOpened) this._hideOtherGroupPane()
+    this.showGroupContent(element, this.tabs[index]!)
+  }
+
+  /** Puts the list away without a choice. */
+  private leaveOtherGroups(): void {
+    if (this.contents) this._hideOtherGroupPane()
+    else this.widgetManager.minimizeWidget(this)
+  }
+
+  _hideOtherGroupPane(): void {
+    this.letListOut(false)
+    if (this.otherGroupNode.contains(document.activeElement)) this.focusTitle(mostTabs - 1)
+    if (this.currentTab) this.mark(this.currentTab)
+    void this.slideTo(0, this.getWidth()).then(() => {
+      if (this.moreTabOpened) return
+      this.otherGroupNode.hidden = true
+      this.maxStateNode.style.translate = ''
+    })
+  }
+
+  /** What the list covers can't be reached with the keyboard, either. */
+  private letListOut(isOut: boolean): void {
+    this.moreTabOpened = this.maxStateNode.inert = this.doResizeNode.inert = isOut
+  }
+
+  /** Moves contents and list to so many pixels from the sidebar's leading edge. */
+  private slideTo(contents: number, list: number): Promise<unknown> {
+    const side = isRTL ? -1 : 1
+    const moves = [
+      shift(this.maxStateNode, side * contents, 0, this.animTime),
+      shift(this.otherGroupNode, side * list, 0, this.animTime),
+    ]
+    return Promise.all(moves.map(({ finished }) => finished))
+  }
+
+  // Two widths
+
+  /** Of the unfolded sidebar. */
+  getWidth(): number {
+    const { clientWidth } = document.getElementById(kestoConfig.layoutId)!
+    return isUprightPhone() ? clientWidth : Math.min(380, Math.round(clientWidth * 0.45))
+  }
+
+  override onMinimize(): void {
+    this._resizeToMin()
+  }
+
+  /** Unfolded, it always shows something. */
+  override onNormalize(): void {
+    this._resizeToMax()
+    if (!this.contents) this.selectTab(this.firstWithPanel)
+  }
+
+  private get firstWithPanel(): number {
+    return this.tabs.findIndex(({ config }) => !('flag' in config) && !isOffPanel(config))
+  }
+
+  /** Another widget may close the panel, to show something in its place. */
+  private foldIfEmpty(): void {
+    const isEmpty = this.windowState !== 'minimized' && !this.inside.openedId
+    if (isEmpty && !this.destroyed) this.widgetManager.minimizeWidget(this)
+  }
+
+  override onMaximize(): void {
+    this.onNormalize()
+  }
+
+  _resizeToMin(): void {
+    this.setWindowState('minimized')
+    this.resize()
+    if (this.moreTabOpened) this._hideOtherGroupPane()
+    if (this.inside.openedId) void this.inside.close(this.inside.openedId)
+  }
+
+  _resizeToMax(): void {
+    if (this.windowState === 'minimized') this.setWindowState('normal')
+    if (this.moreTabOpened) this._hideOtherGroupPane()
+    this.resize()
+    const { contents } = this
+    if (contents) this.showGroupContent(contents, this.tabOf(contents.id)!)
+  }
+
+  /** The map ends where the sidebar begins. On an upright phone it comes up from below, over the map. */
+  override resize(): void {
+    if (!this.started) return
+    const isFolded = this.windowState === 'minimized'
+    const comesFromBelow = !isFolded && isUprightPhone()
+    const width = isFolded ? this.minWidth : this.getWidth()
+    const position = comesFromBelow ? { ...this.position, top: '50%', width } : { ...this.position, width }
+    Object.assign(this.domNode.style, getPositionStyle(position))
+    this.minStateNode.hidden = !isFolded
+    this.maxStateNode.hidden = isFolded
+    this.showFolded(isFolded, comesFromBelow)
+    this.mapMover.move({ left: comesFromBelow ? 0 : width })
+    this.panelManager.getPanelById(`${this.inside.openedId}_panel`)?.resize()
+  }
+
+  private showFolded(isFolded: boolean, comesFromBelow: boolean): void {
+    this.domNode.classList.toggle('folded', isFolded)
+    this.domNode.classList.toggle('from-below', comesFromBelow)
+    nameButton(this.doResizeNode, isFolded ? 'unfold' : 'fold')
+    this.doResizeNode.ariaExpanded = String(!isFolded)
+    this.doResizeNode.firstElementChild!.className = isFolded === isRTL ? 'left-arrow' : 'right-arrow'
+  }
+
+  /** The builder shows where a widget is. */
+  override onAction(action: string, data: unknown): void {
+    const { widgetId = '' } = (data ?? {}) as { widgetId?: string }
+    if (action !== 'highLight' && action !== 'removeHighLight') return
+    const index = this.tabs.indexOf(this.tabOf(widgetId)!)
+    for (const strip of [this.minStateNode, this.titleListNode])
+      strip.children[index]?.classList.toggle('kesto-highlight', action === 'highLight')
+  }
+
+  override destroy(): void {
+    this.mapMover.move({ left: 0 })
+    this.mapMover.finish()
+    super.destroy()
+  }
+}
+
+function isOrHas(id: string): (element: ConfigElement) => boolean {
+  return (element) => element.id === id || !!element.widgets?.some((widget) => widget.id === id)
+}
+
+function isUprightPhone(): boolean {
+  const { clientWidth, clientHeight } = document.getElementById(kestoConfig.layoutId)!
+  return appInfo.isRunInMobile && clientHeight > clientWidth
+}

@@ -1,0 +1,23 @@
+import type { LiveAppConfig } from 'kesto/AppConfig'
+import type BaseWidgetPanel from 'kesto/BaseWidgetPanel'
+import PanelManager from 'kesto/PanelManager'
+
+const size = { width: 480, height: 480 }
+
+/** The page about the application, in a panel that can be moved and closed; it is made once. */
+export default function showAbout(
+  { about: uri = '' }: LiveAppConfig,
+  label: string,
+): Promise<BaseWidgetPanel> {
+  const map = document.getElementById(kestoConfig.mapId)!
+  const left = Math.max(0, (map.clientWidth - size.width) / 2)
+  const top = Math.max(0, (map.clientHeight - size.height) / 3)
+  const position = { left, top, ...size, relativeTo: 'map' as const }
+  return PanelManager.getInstance().showPanel({
+    id: `${uri}_1`,
+    uri,
+    label,
+    visible: true,
+    panel: { position },
+  })
+}
