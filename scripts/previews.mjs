@@ -39,9 +39,11 @@ async function frameWithMap(page) {
 /** The application with its legend open, or else its first tool, when all of it has come to rest. */
 async function take(page, frame) {
   await page.waitForTimeout(2000)
-  const tools = frame.locator(':is(.icon-node, .title-node, .kesto-widget-onscreen-icon)')
-  const legend = tools.and(frame.locator('[title="Legend"]'))
+  const icons = ['.icon-node', '.title-node', '.kesto-widget-onscreen-icon', '.kesto-anchorbar-iconitem']
+  const tools = frame.locator(`:is(${icons})`)
+  const legend = tools.and(frame.locator('[title="Legend"], [aria-label="Legend"]'))
   await ((await legend.count()) ? legend : tools).first().click()
+  await page.mouse.move(0, 0)
   await page.waitForTimeout(1500)
   await frame.waitForFunction(() => !window._viewerMap.updating)
   return page.locator('#application').screenshot()

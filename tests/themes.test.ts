@@ -32,9 +32,17 @@ const config = {
   },
 }
 
-const themes = ['ZavazidOduTheme', 'BillboardTheme', 'PlateauTheme', 'TabTheme', 'DemoTheme', 'FoldableTheme']
-const tool = (title: string) =>
-  `:is(.icon-node, .title-node, .kesto-widget-onscreen-icon)[title="${title}"]:visible`
+const themes = [
+  'ZavazidOduTheme',
+  'BillboardTheme',
+  'PlateauTheme',
+  'TabTheme',
+  'LaunchpadTheme',
+  'DemoTheme',
+  'FoldableTheme',
+]
+const tool = (name: string) =>
+  `:is(.icon-node, .title-node, .kesto-widget-onscreen-icon, .kesto-anchorbar-iconitem):is([title="${name}"], [aria-label="${name}"]):visible`
 
 test('every theme takes over the application as it is, and everybody can read all of its styles', async () => {
   const { page, errors } = await openApplication('builder/#look', { config })
@@ -60,10 +68,11 @@ test('every theme takes over the application as it is, and everybody can read al
     if (hasMenus) {
       await frame.click(tool('Talk'))
       await frame.waitForSelector('.kesto-drop-menu >> text=Widget B')
-    } else if (await frame.$(tool('Talk'))) {
-      await frame.click(tool('Talk'))
-      await frame.waitForSelector('.kesto-panel >> text=Widget B')
-    } else await frame.waitForSelector(tool('Widget B'))
+    } else {
+      const group = await frame.$(tool('Talk'))
+      await group?.click()
+      await frame.waitForSelector(`${tool('Widget B')}, .kesto-panel :text("Widget B")`)
+    }
     await expectReadable(frame, theme, false)
     for (const box of await page.locator('#styles input').all()) {
       const style = await box.inputValue()

@@ -20,7 +20,8 @@ export default function furnish(layoutConfig, live) {
   if (menu) menu.config = menuSettings
   for (const place of fixed) {
     const own = placed.find(({ uri }) => uri === place.uri)
-    if (own) Object.assign(place, own, { position: place.position })
+    // A layout may have a place for what it doesn't show by itself.
+    if (own) Object.assign(place, { visible: true }, own, { position: place.position })
   }
 
   // Headers and footers stay with their theme.

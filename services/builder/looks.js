@@ -3,7 +3,15 @@ import application from './application.js'
 import furnish from './furnish.js'
 import { $, make, on } from './page.js'
 
-const themes = ['FoldableTheme', 'ZavazidOduTheme', 'PlateauTheme', 'BillboardTheme', 'TabTheme', 'DemoTheme']
+const themes = [
+  'FoldableTheme',
+  'ZavazidOduTheme',
+  'PlateauTheme',
+  'BillboardTheme',
+  'TabTheme',
+  'LaunchpadTheme',
+  'DemoTheme',
+]
 
 /** The layout that was chosen here; no configuration tells of which it came. */
 let layout

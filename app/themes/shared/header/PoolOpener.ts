@@ -12,20 +12,20 @@ export interface PoolOwner extends BaseWidget {
 }
 
 /**
- * Opens elements of the pool, one at a time. `openedId` names what the user asked for last, from the click on;
- * whatever arrives after another was asked for is dropped.
+ * Opens elements of the pool, side by side or one at a time. `openedIds` names what the user asked for, from the
+ * click on and in that order; whatever arrives when it isn't wanted any more is dropped.
  */
 export default class PoolOpener extends Evented<{
-  /** Another element is the open one, or none is. */
+  /** Another element is open, or one less. */
   change: undefined
   /** An element stands on the page. */
   open: ConfigElement
   /** An element closed, whoever closed it. */
   close: ConfigElement
 }> {
-  openedId = ''
-  /** The element that `openedId` names, once it is there. */
-  private shownId = ''
+  openedIds: string[] = []
+  /** Those of them that are there. */
+  private shown = new Set<string>()
   private closing: Promise<unknown> = Promise.resolve()
   private followed = new WeakSet<object>()
 
@@ -37,14 +37,23 @@ export default class PoolOpener extends Evented<{
     super()
   }
 
+  /** What was asked for last. */
+  get openedId(): string {
+    return this.openedIds.at(-1) ?? ''
+  }
+
+  isWanted(id: string): boolean {
+    return this.openedIds.includes(id)
+  }
+
   /** Closes what is open, then opens another, unless the user has changed their mind by then. */
   openInstead(element: ConfigElement): void {
-    const closed = this.openedId ? this.close(this.openedId) : undefined
+    const closed = this.openedIds.map((id) => this.close(id))
     // What fails while it closes is no reason to open nothing any more.
-    this.closing = Promise.all([this.closing, closed]).catch((error) => console.error(error))
+    this.closing = Promise.all([this.closing, ...closed]).catch((error) => console.error(error))
     this.choose(element.id)
     void this.closing.then(() => {
-      if (this.openedId === element.id && !this.owner.destroyed) void this.open(element)
+      if (this.isWanted(element.id) && !this.owner.destroyed) void this.open(element)
     })
   }
 
@@ -64,7 +73,7 @@ export default class PoolOpener extends Evented<{
   /** Resolves once the element is closed, whatever it stands in. */
   close(id: string): Promise<void> {
     const { panelManager, widgetManager } = this.owner
-    if (this.shownId === id) this.shownId = ''
+    this.shown.delete(id)
     this.forget(id)
     const panel = panelManager.getPanelById(`${id}_panel`)
     if (panel) return panelManager.closePanel(panel)
@@ -73,26 +82,27 @@ export default class PoolOpener extends Evented<{
   }
 
   private choose(id: string): void {
-    this.openedId = id
+    if (!this.isWanted(id)) this.openedIds.push(id)
     this.emit('change', undefined)
   }
 
   forget(id: string): void {
-    this.choose(this.openedId === id ? '' : this.openedId)
+    this.openedIds = this.openedIds.filter((other) => other !== id)
+    this.emit('change', undefined)
   }
 
   private async showInPanel(element: ConfigElement): Promise<void> {
     const { panelManager } = this.owner
     const panel = await panelManager.showPanel(element)
     if (this.owner.destroyed) return
-    if (this.openedId === element.id) this.follow(panel, element)
+    if (this.isWanted(element.id)) this.follow(panel, element)
     else panelManager.destroyPanel(panel)
   }
 
   private async showBesideIcon(element: WidgetElement): Promise<void> {
     const { widgetManager } = this.owner
     const widget = await widgetManager.loadWidget(element)
-    if (this.owner.destroyed || this.openedId !== element.id) return
+    if (this.owner.destroyed || !this.isWanted(element.id)) return
     this.owner.placeBesideIcon(widget)
     widgetManager.openWidget(widget)
     // Only an open widget has a size to place it by.
@@ -102,7 +112,7 @@ export default class PoolOpener extends Evented<{
 
   /** Hears of every closing; once for each panel or widget. */
   private follow(shown: BaseWidgetPanel | BaseWidget, element: ConfigElement): void {
-    this.shownId = element.id
+    this.shown.add(element.id)
     if (this.followed.has(shown)) return
     this.followed.add(shown)
     this.owner.own(shown.on('close', () => this.onClose(element)))
@@ -110,8 +120,8 @@ export default class PoolOpener extends Evented<{
 
   /** An element that is on its way again stays chosen when its earlier closing ends. */
   private onClose(element: ConfigElement): void {
-    if (this.shownId === element.id && !this.staysChosen(element)) {
-      this.shownId = ''
+    if (this.shown.has(element.id) && !this.staysChosen(element)) {
+      this.shown.delete(element.id)
       this.forget(element.id)
     }
     this.emit('close', element)

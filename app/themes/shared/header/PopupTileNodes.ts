@@ -161,7 +161,7 @@ export default class PopupTileNodes extends Control {
     this.nodes = []
   }
 
-  createItemNode(index: number, pageNode: HTMLElement): TileNode {
+  createItemNode(index: number, pageNode: HTMLElement): HTMLElement {
     const config = this.items[index]!
     const { id, label = '', icon = '' } = config
     const text = stripHTML(label)
@@ -209,11 +209,11 @@ export default class PopupTileNodes extends Control {
   }
 }
 
-/** As many cells of 120 pixels as the map has room for, 3 to 4 each way; on a small map they shrink. */
-export function calculateGrid(width: number, height: number): Grid | null {
+/** As many cells as the map has room for, 3 to 4 each way; on a small map they shrink. */
+export function calculateGrid(width: number, height: number, fullSize = 120): Grid | null {
   const side = Math.min(width, height) - 40
-  const isLarge = side >= 360
-  const cellSize = isLarge ? 120 : Math.floor(side / 3)
+  const isLarge = side >= fullSize * 3
+  const cellSize = isLarge ? fullSize : Math.floor(side / 3)
   if (cellSize < 10) return null
   const rows = Math.min(4, Math.floor((height - 40) / cellSize))
   const cols = Math.min(4, Math.floor((width - 40) / cellSize))

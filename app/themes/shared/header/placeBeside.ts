@@ -1,27 +1,40 @@
+import type { Position } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
 import { containerOf } from 'kesto/placing'
 
 /** Around a widget that stands beside its icon, in pixels. */
 const gap = 5
 
-/**
- * Stands a widget below the icon in a header, as far as the page lets it; without an icon, at the trailing edge.
- * The side nearer to the page's edge stays in line with the icon's, so that the widget has room to grow.
- */
+/** Stands a widget beside its icon in a bar. */
 export default function placeBeside(
   icon: HTMLElement | undefined,
-  header: HTMLElement,
+  bar: HTMLElement,
   widget: BaseWidget,
 ): void {
   const { relativeTo = 'map' } = widget.position
-  const container = containerOf({ relativeTo }).getBoundingClientRect()
+  const place = besideIcon(icon, bar, widget.domNode.offsetWidth, containerOf({ relativeTo }))
+  widget.setPosition({ relativeTo, ...place, zIndex: 101 })
+}
+
+/**
+ * Below the icon in a bar, or above it where the bar stands at the bottom, as far as the page lets it; without an
+ * icon, at the trailing edge. The sides nearer to the page's edges stay in line, so that there is room to grow.
+ */
+export function besideIcon(
+  icon: HTMLElement | undefined,
+  bar: HTMLElement,
+  width: number,
+  containerNode: HTMLElement,
+): Position {
+  const container = containerNode.getBoundingClientRect()
   const trailing = isRTL ? container.left : container.right
   const { left, right } = icon?.getBoundingClientRect() ?? { left: trailing, right: trailing }
   const [before, after] = [left - container.left, container.right - right]
   const [start, end] = isRTL ? [after, before] : [before, after]
-  const room = container.width - widget.domNode.offsetWidth - gap
+  const room = container.width - width - gap
   const within = (distance: number) => Math.max(gap, Math.min(distance, room))
   const edge = start < end ? { left: within(start) } : { right: within(end) }
-  const top = Math.max(0, header.getBoundingClientRect().bottom - container.top) + gap
-  widget.setPosition({ relativeTo, ...edge, top, zIndex: 101 })
+  const { top, bottom } = bar.getBoundingClientRect()
+  if (top > container.top + container.height / 2) return { ...edge, bottom: container.bottom - top + gap }
+  return { ...edge, top: Math.max(0, bottom - container.top) + gap }
 }

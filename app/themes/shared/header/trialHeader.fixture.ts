@@ -1,10 +1,10 @@
 import type { ConfigElement, GroupElement, LiveAppConfig } from 'kesto/AppConfig'
+import type BaseWidget from 'kesto/BaseWidget'
 import type { WidgetOptions } from 'kesto/BaseWidget'
 import freshPage, { makeMapElement } from 'kesto/testPage'
 import { inTrialPanel, trialWidget } from 'kesto/trialWidgets.fixture'
 import WidgetManager from 'kesto/WidgetManager'
 import type { Texts } from 'toolkit/i18n'
-import type PoolHeader from './PoolHeader'
 
 /** Widgets "w0", "w1" ... that are called "Widget 0", "Widget 1" ...; their panels fade for some milliseconds. */
 export function poolOf(count: number, more: Partial<ConfigElement>[] = [], duration = 0): ConfigElement[] {
@@ -32,7 +32,7 @@ interface Surroundings {
 }
 
 /** A header above the map's element, on a page of some width. */
-export function openHeader<T extends PoolHeader>(
+export function openHeader<T extends BaseWidget>(
   Header: new (options: WidgetOptions) => T,
   nls: Texts,
   widgets: ConfigElement[],

@@ -1,6 +1,7 @@
 import Color from 'corvane/Color'
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import styleColor from 'kesto/styleColor'
+import textColorOn from 'kesto/utils/textColorOn'
 import type { Entry } from './Entry'
 
 interface Options {
@@ -36,7 +37,10 @@ export default class ThemeColorManager {
   updateUI(color: string): void {
     if (!color) return
     const { updateNodes, layerList } = this.#options
-    for (const [node, property] of updateNodes) node.style.setProperty(property, color)
+    for (const [node, property] of updateNodes) {
+      node.style.setProperty(property, color)
+      if (property === 'background-color') node.style.color = textColorOn(color)
+    }
     this.updateClusterLayerColors(layerList, new Color(color))
   }
 

@@ -1,5 +1,5 @@
 import type { ConfigElement } from 'kesto/AppConfig'
-import SharedTiles, { type PopupTileOptions, type TileNode } from 'themes/shared/header/PopupTileNodes'
+import SharedTiles, { type PopupTileOptions } from 'themes/shared/header/PopupTileNodes'
 import { isNarrowPage } from './mapArea'
 
 interface Options extends PopupTileOptions {
@@ -31,7 +31,7 @@ export default class PopupTileNodes extends SharedTiles {
     super._selectPage(page)
   }
 
-  override createItemNode(index: number, pageNode: HTMLElement): TileNode {
+  override createItemNode(index: number, pageNode: HTMLElement): HTMLElement {
     const tile = super.createItemNode(index, pageNode)
     delete tile.dataset['widgetName']
     return tile

@@ -5,9 +5,9 @@ import BaseWidgetPanel, { type PanelOptions } from 'kesto/BaseWidgetPanel'
 import { corners, type PhonePosition } from 'kesto/PanelManager'
 import { belowHeader, layOut } from 'kesto/placing'
 import nameButton from 'kesto/utils/nameButton'
+import { growFrom, settle } from '../growth'
 import { foldable, template } from './FoldableSection'
 import FoldableWidgetFrame from './FoldableWidgetFrame'
-import { growFrom, settle } from './growth'
 import './css/style.css'
 
 /** Floats over the map, folds to its title bar, and shows the widgets of a group one above the other. */

@@ -1,0 +1,114 @@
+import PanelManager from 'kesto/PanelManager'
+import freshPage, { makeMapElement, setDirection } from 'kesto/testPage'
+import { trialWidget } from 'kesto/trialWidgets.fixture'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import type Panel from './Panel'
+import { tileAt } from './Panel'
+
+const manager = PanelManager.getInstance()
+let layout: HTMLElement
+
+beforeEach(() => {
+  layout = freshPage({ width: 1280, height: 768 })
+  layout.append(makeMapElement())
+  vi.spyOn(console, 'info').mockImplementation(() => {})
+})
+afterEach(() => {
+  manager.destroyAllPanels()
+  manager.widgetManager.destroyAllWidgets()
+  appInfo.isRunInMobile = false
+  setDirection('ltr')
+  vi.restoreAllMocks()
+})
+
+const size = { width: 350, height: 480, margin: 10, top: 120 }
+
+test.each([
+  [1280, [10, 120], [370, 120], [730, 120], [20, 110], [380, 110]],
+  [1000, [10, 120], [370, 120], [20, 110]],
+  // One that is wider than the map has a row of its own.
+  [320, [10, 120], [20, 110]],
+])('on a map %i pixels wide panels stand in rows', (width, ...places) => {
+  const tiles = places.map((_, index) => tileAt({ ...size, index }, width))
+  expect(tiles.map(({ left, top }) => [left, top])).toEqual(places)
+})
+
+async function open(index = 0): Promise<Panel> {
+  const uri = 'themes/LaunchpadTheme/panels/LaunchpadPanel/Panel'
+  const position = { ...size, index, relativeTo: 'map' as const }
+  const panel = { uri, position, options: { animationDuration: 0 } }
+  return (await manager.showPanel(trialWidget(`w${index}`, { label: 'Trees', panel }))) as Panel
+}
+
+const boxOf = ({ domNode: { offsetLeft, offsetTop, offsetWidth, offsetHeight } }: Panel) => [
+  offsetLeft,
+  offsetTop,
+  offsetWidth,
+  offsetHeight,
+]
+const button = ({ domNode }: Panel, name: string) => domNode.querySelector<HTMLElement>(`.${name}`)!
+const drag = (from: HTMLElement, x: number, y: number) =>
+  userEvent.dragAndDrop(from, layout, {
+    sourcePosition: { x: 5, y: 5 },
+    targetPosition: { x, y },
+    force: true,
+    steps: 3,
+  })
+function resizePage(width: number, height = 768): void {
+  Object.assign(layout.style, { width: `${width}px`, height: `${height}px` })
+  appInfo.isRunInMobile = width < 600
+  manager.onMapResize()
+}
+
+test('a panel is dragged as far as a quarter of it stays on the map, and comes back into view', async () => {
+  const panel = await open()
+  await drag(button(panel, 'title-label'), 1279, 300)
+  expect(boxOf(panel)[0]).toBe(Math.round(1280 - 350 / 4))
+  resizePage(800, 500)
+  expect(boxOf(panel)).toEqual([Math.round(800 - 350 / 4), 69, 350, 500 - 69 - 84])
+})
+
+test('it folds to a circle, which the user moves and opens again', async () => {
+  const panel = await open(1)
+  button(panel, 'min-btn').focus()
+  await userEvent.keyboard('{Enter}')
+  expect([panel.windowState, boxOf(panel)]).toEqual(['minimized', [370, 120, 40, 40]])
+  const icon = button(panel, 'widget-icon')
+  expect(document.activeElement).toBe(icon)
+  await drag(icon, 1270, 400)
+  // The release of a drag opens nothing, and the circle stays whole.
+  expect([panel.windowState, boxOf(panel)[0]]).toEqual(['minimized', 1240])
+  await expect.poll(() => panel.moving).toBe(false)
+  await userEvent.click(icon)
+  expect([panel.windowState, boxOf(panel)[0], boxOf(panel)[2]]).toEqual(['normal', 930, 350])
+
+  // What closes folded comes back open.
+  manager.minimizePanel(panel)
+  await manager.closePanel(panel)
+  await manager.openPanel(panel)
+  expect([panel.windowState, boxOf(panel)[2]]).toEqual(['normal', 350])
+})
+
+test('a phone shows it in the lower half or whole, and leaves its place on a desktop as it was', async () => {
+  const panel = await open(1)
+  resizePage(390, 800)
+  expect(boxOf(panel)).toEqual([0, 400, 390, 400])
+  expect([panel.resizeHandle.domNode.hidden, panel.moveable]).toEqual([true, undefined])
+  button(panel, 'max-btn').click()
+  expect(boxOf(panel)).toEqual([0, 0, 390, 800])
+  resizePage(1280)
+  expect([panel.windowState, boxOf(panel)]).toEqual(['normal', [370, 120, 350, 480]])
+  expect(button(panel, 'max-btn').offsetWidth).toBe(0)
+})
+
+test('the corner makes it larger, not smaller than it was, and from right to left all is mirrored', async () => {
+  setDirection('rtl')
+  const panel = await open()
+  expect(boxOf(panel)).toEqual([1280 - 10 - 350, 120, 350, 480])
+  button(panel, 'toolkit-resize-handle').focus()
+  await userEvent.keyboard('{ArrowLeft}')
+  expect(boxOf(panel)).toEqual([1280 - 10 - 370, 120, 370, 480])
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}{ArrowUp}')
+  expect(boxOf(panel)).toEqual([1280 - 10 - 350, 120, 350, 480])
+})

@@ -1,0 +1,68 @@
+import type { ConfigElement, Position } from 'kesto/AppConfig'
+import type { PanelOptions } from 'kesto/BaseWidgetPanel'
+import type { Box } from 'kesto/OnScreenWidgetPanel'
+import { phonePosition } from 'kesto/PanelManager'
+import FloatingPanel, { type Size } from 'themes/shared/panels/floating/FloatingPanel'
+import './css/style.css'
+
+/** A place in the rows of panels, which the panel works out by itself. */
+export interface TilePosition extends Position {
+  index?: number
+  margin?: number
+}
+
+/** What an icon of the anchor bar opens. */
+export type PanelRecord = ConfigElement & { backgroundColor?: string }
+
+/** The header and the anchor bar, with the air around them. */
+const [headerHeight, barHeight] = [69, 84]
+
+/** Wears the colour of its icon, also as the small circle that it folds to. */
+export default class Panel extends FloatingPanel {
+  constructor(options: PanelOptions) {
+    super(options, {
+      baseClass: 'kesto-launchpad-panel',
+      size: { w: 350, h: 480 },
+      foldedSize: 40,
+    })
+    const { backgroundColor } = options.config as PanelRecord
+    this.domNode.style.setProperty('--panel-colour', backgroundColor || '#FFFFFF')
+  }
+
+  /** On a desktop, title and bar stay in reach. */
+  protected override get room(): Box {
+    const room = super.room
+    if (appInfo.isRunInMobile) return room
+    return { ...room, t: headerHeight, h: room.h - headerHeight - barHeight }
+  }
+
+  override setPosition(position: TilePosition): void {
+    super.setPosition(
+      position.index === undefined ? position : { ...position, ...tileAt(position, super.room.w) },
+    )
+  }
+
+  override resize(...box: Parameters<FloatingPanel['resize']>): void {
+    this.maxNode.hidden = !appInfo.isRunInMobile
+    super.resize(...box)
+  }
+
+  /** There all panels have the same place; their icons stand side by side. */
+  protected override get foldedCorner(): { l: number; t: number } {
+    const { index = 0 } = this.position as TilePosition
+    return appInfo.isRunInMobile ? { l: 10 + 50 * index, t: this.room.h / 2 } : super.foldedCorner
+  }
+
+  protected override placeOnPhone({ w, h }: Size): Position {
+    const { left, top, right, bottom, width, height } = phonePosition(this.windowState, 0, w, h)
+    return { left, top, right, bottom, width, height }
+  }
+}
+
+/** In rows from the corner where reading begins; each further row a little higher and further in. */
+export function tileAt({ index = 0, margin = 0, top, width }: TilePosition, mapWidth: number): Position {
+  const step = Number(width) + margin
+  const perRow = Math.max(1, Math.floor(mapWidth / step))
+  const row = Math.floor(index / perRow)
+  return { left: (row + 1) * margin + (index % perRow) * step, top: Number(top) - margin * row }
+}

@@ -1,0 +1,79 @@
+import type { ConfigElement } from 'kesto/AppConfig'
+import showIcon from 'kesto/utils/showIcon'
+import { isOffPanel, shownWidgets } from 'themes/shared/header/PoolOpener'
+import Control from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
+import type { PanelRecord, TilePosition } from '../../panels/LaunchpadPanel/Panel'
+
+const template = `
+<button type="button" class="kesto-anchorbar-iconitem">
+  <span class="icon-item"><img alt="" data-attach-point="imgNode"></span>
+  <span class="status"></span>
+  <span class="label" data-attach-point="labelNode"></span>
+</button>`
+
+const colours = 6
+
+/** A panel's place among others like it, whatever the theme before had for it. */
+const tile = { top: 120, left: 10, width: 350, height: 480, margin: 10 }
+
+/** Stands for a widget or group of the pool, in the bar, among the tiles or in its group's window. */
+export default class IconItem extends Control<{ nodeClick: IconItem }> {
+  isOpen = false
+  /** Where its panel stands among the others. */
+  panelIndex = -1
+
+  constructor(
+    public config: ConfigElement,
+    private backgroundIndex: number,
+  ) {
+    super({ template })
+    const label = stripHTML(config.label ?? '')
+    this.domNode.ariaLabel = this.attached('labelNode').textContent = label
+    this.domNode.style.setProperty('--icon-colour', this.colour)
+    if ('name' in config && config.name) this.domNode.dataset['widgetName'] = config.name
+    showIcon(this.attached<HTMLImageElement>('imgNode'), config.icon)
+    this.listen(this.domNode, 'click', (event) => {
+      // A double click is meant as one; its second half mustn't make the bar active in the panel's place.
+      if (event.detail > 1) event.stopPropagation()
+      else this.emit('nodeClick', this)
+    })
+    this.setOpened(false)
+  }
+
+  /** The one of the current style, whichever that is by then. */
+  get colour(): string {
+    return `var(--launchpad-colour-${this.backgroundIndex % colours})`
+  }
+
+  /** A group of one widget opens it at once. */
+  get isGroup(): boolean {
+    return shownWidgets(this.config).length > 1
+  }
+
+  get hasPanel(): boolean {
+    return !this.isGroup && !isOffPanel(this.config)
+  }
+
+  setOpened(isOpen: boolean): void {
+    this.isOpen = isOpen
+    this.domNode.classList.toggle('selected', isOpen)
+    if (this.domNode.ariaHasPopup) this.domNode.ariaExpanded = String(isOpen)
+    else this.domNode.ariaPressed = String(isOpen)
+  }
+
+  /** What opens a window of its own, which holds further icons. */
+  opensWindow(): this {
+    this.domNode.ariaHasPopup = 'dialog'
+    this.domNode.ariaPressed = null
+    this.setOpened(false)
+    return this
+  }
+
+  /** The element with the icon's colour and its place among the open panels. */
+  getConfigForPanel(): PanelRecord {
+    const { config, panelIndex: index } = this
+    const position: TilePosition = { ...tile, index, relativeTo: 'map' }
+    return { ...config, backgroundColor: this.colour, panel: { ...config.panel, position } }
+  }
+}

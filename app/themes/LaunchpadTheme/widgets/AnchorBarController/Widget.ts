@@ -1,0 +1,268 @@
+import BaseWidget from 'kesto/BaseWidget'
+import PoolControllerMixin from 'kesto/PoolControllerMixin'
+import goByKeys, { alongLine } from 'kesto/utils/goByKeys'
+import PoolOpener, { shownWidgets } from 'themes/shared/header/PoolOpener'
+import placeBeside from 'themes/shared/header/placeBeside'
+import { after } from 'toolkit/aspect'
+import make from 'toolkit/make'
+import type LaunchpadPanel from '../../panels/LaunchpadPanel/Panel'
+import fitBar from './fitBar'
+import GroupItems from './GroupItems'
+import IconItem from './IconItem'
+import type texts from './nls/strings.json'
+import PopupMoreNodes from './PopupMoreNodes'
+import './css/style.css'
+
+const template = `
+<div>
+  <button type="button" class="previousBtn" tabindex="-1" data-attach-point="previousButton"></button>
+  <div class="docker" role="toolbar" aria-label="\${label}" data-attach-point="iconGroupNode"></div>
+  <button type="button" class="nextBtn" tabindex="-1" data-attach-point="nextButton"></button>
+</div>`
+
+/** The icons of the pool along the bottom of the map; what they open stands side by side. */
+export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>) {
+  static override baseClass = 'kesto-anchorbar-controller'
+  static override templateString = template
+
+  override moveTopOnActive = false
+  iconList: IconItem[] = []
+  groupList: GroupItems[] = []
+  popupMore?: PopupMoreNodes
+  /** The first icon that a desktop's bar shows. */
+  #first = 0
+  #places = 0
+  #moreIcon?: IconItem
+  /** Those that a phone's bar has no place for. */
+  #hidden: IconItem[] = []
+  #cover?: HTMLElement
+  private iconGroupNode = this.attached('iconGroupNode')
+  private previousButton = this.attached<HTMLButtonElement>('previousButton')
+  private nextButton = this.attached<HTMLButtonElement>('nextButton')
+  private opener = new PoolOpener(this)
+
+  override postCreate(): void {
+    super.postCreate()
+    const elements = this.getAllConfigs().filter(
+      (element) => !element.widgets || shownWidgets(element).length > 0,
+    )
+    this.iconList = elements.map((element, index) => this.own(new IconItem(element, index)))
+    for (const icon of this.iconList) {
+      if (icon.isGroup) this.createGroup(icon)
+      else icon.on('nodeClick', () => this.toggle(icon))
+    }
+    this.previousButton.title = this.previousButton.ariaLabel = this.nls.previous
+    this.nextButton.title = this.nextButton.ariaLabel = this.nls.next
+    this.listen(this.previousButton, 'click', () => this._previous())
+    this.listen(this.nextButton, 'click', () => this._next())
+    this.own(goByKeys(this.iconGroupNode, 'button', alongLine))
+    // The keyboard reaches those, too, that aren't in view.
+    this.listen(this.iconGroupNode, 'focusin', ({ target }) => this.bringIntoView(target as HTMLElement))
+    this.own(this.opener.on('change', () => this.showOpened()))
+    this.own(this.opener.on('open', ({ id }) => this.placePanel(id)))
+  }
+
+  private createGroup(icon: IconItem): void {
+    const group = this.own(new GroupItems(icon.opensWindow()))
+    group.placeAt(kestoConfig.mapId)
+    group.on('groupItemClicked', (item) => {
+      this.toggle(item)
+      // There, the panel would stand under it.
+      if (appInfo.isRunInMobile) group.close()
+    })
+    icon.on('nodeClick', () => {
+      this.popupMore?.hide()
+      if (icon.isOpen) group.close()
+      else group.open(this.domNode)
+    })
+    this.groupList.push(group)
+  }
+
+  override startup(): void {
+    super.startup()
+    this.resize()
+    const observer = new ResizeObserver(() => this.resize())
+    observer.observe(document.getElementById(kestoConfig.mapId)!)
+    this.own({ remove: () => observer.disconnect() })
+    const first = this.iconList.find(({ config }) => config.openAtStart === true)
+    if (!first) return
+    this.bringIntoView(first.domNode)
+    first.domNode.click()
+  }
+
+  override onOpen(): void {
+    if (!this.iconList.length && this.appConfig.mode !== 'config') this.widgetManager.closeWidget(this)
+  }
+
+  // The bar
+
+  override resize(): void {
+    if (!this.started) return
+    const isPhone = appInfo.isRunInMobile
+    const map = document.getElementById(kestoConfig.mapId)!
+    const { width, places, margin } = fitBar(map.clientWidth, this.iconList.length, isPhone)
+    this.#places = places
+    this.domNode.classList.toggle('mobile', isPhone)
+    this.domNode.style.width = `${width}px`
+    this.domNode.style.setProperty('--icon-margin', `${margin}px`)
+    this.popupMore?.hide()
+    if (isPhone) this.arrangeOnPhone()
+    else {
+      this.fillBar(this.iconList)
+      this.showFrom(this.#first)
+    }
+    for (const id of this.opener.openedIds) {
+      const widget = this.widgetManager.getWidgetById(id)
+      if (widget && !widget.getPanel()) this.placeBesideIcon(widget)
+    }
+  }
+
+  /** The last place is for the way to those that found none. */
+  private arrangeOnPhone(): void {
+    const { iconList } = this
+    const hasMore = this.#places < iconList.length
+    const shown = hasMore ? iconList.slice(0, this.#places - 1) : iconList
+    for (const icon of iconList) icon.domNode.classList.remove('out')
+    this.#hidden = iconList.slice(shown.length)
+    this.#moreIcon ??= this.createMoreIcon()
+    this.fillBar(hasMore ? [...shown, this.#moreIcon] : shown)
+  }
+
+  /** The same icons as before stay untouched, with the focus. */
+  private fillBar(icons: IconItem[]): void {
+    const nodes = icons.map(({ domNode }) => domNode)
+    const { children } = this.iconGroupNode
+    if (children.length === nodes.length && nodes.every((node, index) => node === children[index])) return
+    this.iconGroupNode.replaceChildren(...nodes)
+    for (const node of nodes) node.tabIndex = node === nodes[0] ? 0 : -1
+  }
+
+  private createMoreIcon(): IconItem {
+    const icon = `${this.folderUrl}images/more_icon.svg`
+    const more = new IconItem({ id: 'show_more_widget_icons', label: this.nls.more, icon }, this.#places)
+    more.on('nodeClick', () => (more.isOpen ? this.popupMore?.hide() : this.showMore(more)))
+    return this.own(more.opensWindow())
+  }
+
+  /** The window of icons that begins with this one, as far as there are enough after it. */
+  private showFrom(first: number): void {
+    const last = this.iconList.length - this.#places
+    this.#first = Math.max(0, Math.min(first, last))
+    for (const [index, { domNode }] of this.iconList.entries())
+      domNode.classList.toggle('out', index < this.#first || index >= this.#first + this.#places)
+    this.previousButton.disabled = this.#first === 0
+    this.nextButton.disabled = this.#first === last
+  }
+
+  _previous(): void {
+    this.showFrom(this.#first - 1)
+  }
+
+  _next(): void {
+    this.showFrom(this.#first + 1)
+  }
+
+  private bringIntoView(node: HTMLElement): void {
+    if (!node.matches('.out')) return
+    const index = this.iconList.findIndex(({ domNode }) => domNode === node)
+    this.showFrom(index - Math.floor(this.#places / 2))
+  }
+
+  private showMore(more: IconItem): void {
+    const map = document.getElementById(kestoConfig.mapId)!
+    const popup = new PopupMoreNodes(this.#hidden, this.nls.more)
+    this.#cover = make('div', 'kesto-header-more-cover')
+    this.#cover.addEventListener('click', () => popup.hide())
+    map.append(this.#cover)
+    this.popupMore = popup
+    more.setOpened(true)
+    popup.placeAt(map)
+    popup.startup()
+    popup.domNode.querySelector('button')?.focus()
+    popup.own(after(popup, 'hide', () => this.closeMore(more)))
+  }
+
+  private closeMore(more: IconItem): void {
+    const popup = this.popupMore
+    if (!popup) return
+    this.popupMore = undefined
+    this.#cover?.remove()
+    if (popup.domNode.contains(document.activeElement)) more.domNode.focus()
+    more.setOpened(false)
+    popup.destroy()
+  }
+
+  // What is open
+
+  override getOpenedIds(): string[] {
+    const groups = this.groupList.filter(({ icon }) => icon.isOpen)
+    return [...this.opener.openedIds, ...groups.map(({ icon }) => icon.config.id)]
+  }
+
+  override setOpenedIds(ids: string[]): void {
+    for (const id of ids) {
+      const icon = this.allIcons.find(({ config }) => config.id === id)
+      if (icon && !icon.isOpen) icon.domNode.click()
+    }
+  }
+
+  /** Those in the bar first, then the members of groups. */
+  private get allIcons(): IconItem[] {
+    return [...this.iconList, ...this.groupList.flatMap(({ itemList }) => itemList)]
+  }
+
+  private showOpened(): void {
+    for (const icon of this.allIcons) {
+      if (!icon.isGroup) icon.setOpened(this.opener.isWanted(icon.config.id))
+    }
+  }
+
+  private toggle(icon: IconItem): void {
+    this.popupMore?.hide()
+    const { config } = icon
+    if (icon.isOpen) {
+      void this.opener.close(config.id)
+      return
+    }
+    icon.panelIndex = this._calPanelIndex()
+    void this.opener.open(icon.hasPanel ? icon.getConfigForPanel() : config)
+  }
+
+  /** The first place that no open panel holds. */
+  _calPanelIndex(): number {
+    const open = this.allIcons.filter((icon) => icon.isOpen && icon.hasPanel)
+    const taken = new Set(open.map(({ panelIndex }) => panelIndex))
+    let index = 0
+    while (taken.has(index)) index++
+    return index
+  }
+
+  /** A panel that was there before comes back in the place that is free now. */
+  private placePanel(id: string): void {
+    const icon = this.allIcons.find(({ config, isOpen }) => isOpen && config.id === id)
+    const panel = this.panelManager.getPanelById(`${id}_panel`) as LaunchpadPanel | undefined
+    if (icon?.hasPanel) panel?.setPosition(icon.getConfigForPanel().panel!.position!)
+  }
+
+  placeBesideIcon(widget: BaseWidget): void {
+    const group = this.groupList.find(({ itemList }) =>
+      itemList.some(({ config }) => config.id === widget.id),
+    )
+    const icon = group?.icon ?? this.iconList.find(({ config }) => config.id === widget.id)
+    const isShown = (node?: HTMLElement) => node?.offsetParent && !node.matches('.out')
+    const shown = [icon?.domNode, this.#moreIcon?.domNode].find(isShown)
+    placeBeside(shown ?? this.domNode, this.domNode, widget)
+  }
+
+  override onAction(action: string, data: unknown): void {
+    const { widgetId } = (data ?? {}) as { widgetId?: string }
+    if (action !== 'highLight' && action !== 'removeHighLight') return
+    for (const { config, domNode } of this.iconList)
+      domNode.classList.toggle('kesto-highlight', action === 'highLight' && config.id === widgetId)
+  }
+
+  override destroy(): void {
+    this.popupMore?.hide()
+    super.destroy()
+  }
+}

@@ -1,0 +1,145 @@
+import type { LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
+import type BaseWidget from 'kesto/BaseWidget'
+import PanelManager from 'kesto/PanelManager'
+import { getPositionStyle } from 'kesto/utils/position'
+import HeaderTexts from 'themes/shared/header/HeaderTexts'
+import { after } from 'toolkit/aspect'
+import fitHeader from './fitHeader'
+import './css/style.css'
+
+const template = `
+<header>
+  <img class="logo hide-logo" alt="" data-attach-point="logoNode">
+  <div class="titles" data-attach-point="headerNode">
+    <h1 class="kesto-title" data-attach-point="titleNode"></h1>
+    <p class="kesto-subtitle" data-attach-point="subtitleNode"></p>
+  </div>
+  <button type="button" class="links-icon" title="\${nls.menu}" aria-label="\${nls.menu}"
+    data-attach-point="linksIconNode"></button>
+  <nav class="kesto-launchpad-links" popover data-attach-point="linksNode">
+    <div data-attach-point="dynamicLinksNode"></div>
+    <button type="button" class="kesto-link" data-attach-point="aboutNode">\${nls.about}</button>
+  </nav>
+</header>`
+
+/** A capsule on the map with logo, title and links, and a place for the search box. */
+export default class Widget extends HeaderTexts {
+  static override baseClass = 'kesto-widget-header'
+  static override templateString = template
+
+  override height = 44
+  override moveTopOnActive = false
+  private aboutNode = this.attached('aboutNode')
+  private linksIconNode = this.attached<HTMLButtonElement>('linksIconNode')
+  private panelManager = PanelManager.getInstance()
+  private search?: BaseWidget
+  /** Its size is known late, and changes with what it searches. */
+  private sizes = new ResizeObserver(() => this.resize())
+
+  override postCreate(): void {
+    super.postCreate()
+    this.own({ remove: () => this.sizes.disconnect() })
+    this.linksIconNode.popoverTargetElement = this.linksNode
+    this.listen(this.linksNode, 'beforetoggle', () => this.placeLinks())
+    this.listen(this.linksNode, 'click', () => this.linksNode.hidePopover())
+    this.listen(this.aboutNode, 'click', () => void this._onAboutClick())
+    this.own(this.widgetManager.on('widget-created', (widget: BaseWidget) => this.welcome(widget)))
+    for (const widget of this.widgetManager.getWidgetsByName('Search')) this.welcome(widget)
+    this.listen(this.logoNode, 'load', () => this.resize())
+    this.listen(window, 'resize', () => this.resize())
+  }
+
+  override startup(): void {
+    super.startup()
+    this.showLinksIcon(this.appConfig)
+    this.resize()
+  }
+
+  override _onAttributeChange(appConfig: LiveAppConfig, changes: Partial<LiveAppConfig>): void {
+    if (changes.links) this.showLinksIcon(appConfig)
+    super._onAttributeChange(appConfig, changes)
+  }
+
+  private showLinksIcon({ links = [], about }: LiveAppConfig): void {
+    this.aboutNode.hidden = !about
+    this.linksIconNode.hidden = !links.length && !about
+  }
+
+  private placeLinks(): void {
+    const { left, right, bottom } = this.linksIconNode.getBoundingClientRect()
+    const end = isRTL ? left : document.documentElement.clientWidth - right
+    Object.assign(this.linksNode.style, { insetBlockStart: `${bottom + 8}px`, insetInlineEnd: `${end}px` })
+  }
+
+  // The search box
+
+  /** The first search box of the layout stands right after the titles, wherever the layout puts it. */
+  private welcome(widget: BaseWidget): void {
+    if (widget.name !== 'Search' || !widget.isOnScreen || widget.closeable) return
+    if (this.search && !this.search.destroyed) return
+    this.search = widget
+    this.sizes.observe(widget.domNode)
+    this.own(after(widget, 'setPosition', () => this.resize()))
+  }
+
+  override resize(): void {
+    if (!this.started) return
+    const search = this.search?.domNode.isConnected ? this.search.domNode : undefined
+    // It lies on the header, and is read after it.
+    if (search && search.compareDocumentPosition(this.domNode) & Node.DOCUMENT_POSITION_FOLLOWING)
+      search.before(this.domNode)
+    if (appInfo.isRunInMobile) {
+      this.domNode.style.width = ''
+      const right = this.linksIconNode.hidden ? 10 : 60
+      if (search) Object.assign(search.style, getPositionStyle({ left: 10, top: 12, right }))
+      return
+    }
+    this._showSwitchableElements()
+    const widthOf = (node: HTMLElement) => (node.textContent ? node.offsetWidth : 0)
+    const fit = fitHeader(
+      {
+        logo: this.logoNode.offsetWidth,
+        title: widthOf(this.titleNode),
+        subtitle: widthOf(this.subtitleNode),
+        search: search?.offsetWidth ?? 0,
+        links: this.linksIconNode.offsetWidth || 10,
+      },
+      document.documentElement.clientWidth,
+    )
+    this._showSwitchableElements(['links', ...fit.shows])
+    this.domNode.style.width = `${fit.width}px`
+    if (!search) return
+    const { left, right, top } = this.domNode.getBoundingClientRect()
+    const room = search.offsetParent!.getBoundingClientRect()
+    const start = isRTL ? room.right - right : left - room.left
+    const place = {
+      left: start + fit.search,
+      top: top - room.top + (this.height - search.offsetHeight) / 2,
+      width: this.search!.position.width,
+    }
+    Object.assign(search.style, getPositionStyle(place))
+  }
+
+  // About
+
+  /** Opens like a widget of the pool, though it isn't one: in the middle, beside the rows of the others. */
+  async _onAboutClick(): Promise<void> {
+    const { about: uri = '', widgetPool } = this.appConfig
+    const map = document.getElementById(kestoConfig.mapId)!
+    const width = 400
+    const position = { left: (map.clientWidth - width) / 2, top: 90, width, height: 480 }
+    const panel = { ...widgetPool.panel, position: { ...position, relativeTo: 'map' as const } }
+    await this.panelManager.showPanel({
+      id: `${uri}_1`,
+      uri,
+      label: this.nls.about,
+      visible: true,
+      panel,
+    } as WidgetElement)
+  }
+
+  override destroy(): void {
+    this.panelManager.destroyPanel(`${this.appConfig.about}_1_panel`)
+    super.destroy()
+  }
+}

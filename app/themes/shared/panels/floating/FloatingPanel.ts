@@ -1,0 +1,306 @@
+import type { ConfigElement, Position } from 'kesto/AppConfig'
+import BaseWidgetPanel, { type PanelOptions } from 'kesto/BaseWidgetPanel'
+import { type Box, keepInside } from 'kesto/OnScreenWidgetPanel'
+import { containerOf, layOut } from 'kesto/placing'
+import nameButton from 'kesto/utils/nameButton'
+import showIcon from 'kesto/utils/showIcon'
+import { stripHTML } from 'toolkit/html'
+import Mover from 'toolkit/Mover'
+import ResizeHandle from 'toolkit/ResizeHandle'
+import { growFrom, settle } from '../growth'
+import './css/style.css'
+
+const template = `
+<section>
+  <header class="title kesto-panel-title" data-attach-point="titleNode">
+    <button type="button" class="widget-icon" data-attach-point="iconNode" disabled>
+      <img alt="" data-attach-point="imageNode">
+    </button>
+    <h2 class="title-label" data-attach-point="titleLabelNode"></h2>
+    <button type="button" class="min-btn" data-attach-point="minNode"></button>
+    <button type="button" class="max-btn" data-attach-point="maxNode" hidden></button>
+    <button type="button" class="close-btn" data-attach-point="closeNode"></button>
+  </header>
+  <div class="kesto-panel-content" data-attach-point="containerNode"></div>
+</section>`
+
+/** For how long after a drag a click is its end, not a wish to unfold the panel. */
+const afterDrag = 100
+
+/** In pixels. */
+export interface Size {
+  w: number
+  h: number
+}
+
+export interface FloatingPanelParts {
+  baseClass: string
+  /** What it has, and what it can't be made smaller than, where its position names no size. */
+  size: Size
+  /** The side of what is left of it when it is folded. */
+  foldedSize: number
+}
+
+/**
+ * Floats over the map. On a desktop the user moves it by its title and resizes it by its corner; on a phone it
+ * stands where the theme says. It folds to its icon. `position` is always its place on a desktop.
+ */
+export default abstract class FloatingPanel extends BaseWidgetPanel {
+  /** The smallest size that the user can give it. */
+  _originalBox: Size
+  moveable?: Mover
+  resizeHandle: ResizeHandle
+  /** While the user drags it, and for a moment after. */
+  moving = false
+  /** By how much the user pushed it over the trailing edge. */
+  #beyond = 0
+  #isOnPhone = appInfo.isRunInMobile
+  #handle?: HTMLElement
+  #foldedSize: number
+
+  protected titleNode = this.attached('titleNode')
+  protected titleLabelNode = this.attached('titleLabelNode')
+  protected iconNode = this.attached<HTMLButtonElement>('iconNode')
+  protected minNode = this.attached('minNode')
+  protected maxNode = this.attached('maxNode')
+  protected closeNode = this.attached('closeNode')
+
+  constructor(options: PanelOptions, { baseClass, size, foldedSize }: FloatingPanelParts) {
+    const animation = { openAnimation: 'fadeIn', closeAnimation: 'fadeOut', animationDuration: 400 }
+    super({ ...animation, ...options }, { template, baseClass: `kesto-floating-panel ${baseClass}` })
+    const { width, height } = this.position
+    this._originalBox = { w: Number(width) || size.w, h: Number(height) || size.h }
+    this.#foldedSize = foldedSize
+    this.resizeHandle = new ResizeHandle({
+      target: this.domNode,
+      minWidth: this._originalBox.w,
+      minHeight: this._originalBox.h,
+      onResize: (box) => this.resize(box),
+      label: kestoNls.panel.resize,
+    })
+    this.own(this.resizeHandle)
+    this.showTitle()
+    const buttons: [HTMLElement, 'close' | 'maximize' | 'fold', () => void][] = [
+      [this.closeNode, 'close', () => void this.panelManager.closePanel(this)],
+      [this.maxNode, 'maximize', () => this._onMaxNodeClick()],
+      [this.minNode, 'fold', () => this._onMinNodeClick()],
+    ]
+    for (const [node, key, action] of buttons) {
+      nameButton(node, key)
+      this.listen(node, 'click', (event) => {
+        // Else the panel would become the active one, which a closing one can't be.
+        event.stopPropagation()
+        action()
+      })
+    }
+    this.listen(this.iconNode, 'click', () => {
+      if (!this.moving) this.panelManager.normalizePanel(this)
+    })
+  }
+
+  /** Where it stands on a phone, in its container's pixels. */
+  protected abstract placeOnPhone(room: Size): Position
+
+  /** What of its container it may cover. */
+  protected get room(): Box {
+    const { clientWidth: w, clientHeight: h } = containerOf(this.position)
+    return { l: 0, t: 0, w, h }
+  }
+
+  /** What the user drags it by, if anything. */
+  protected get handle(): HTMLElement | undefined {
+    if (this.windowState === 'minimized') return this.iconNode
+    return appInfo.isRunInMobile ? undefined : this.titleNode
+  }
+
+  private showTitle(): void {
+    const label = stripHTML(this.config.label ?? '')
+    this.domNode.ariaLabel = this.titleLabelNode.textContent = this.titleLabelNode.title = label
+    this.iconNode.title = this.iconNode.ariaLabel = label
+    showIcon(this.attached<HTMLImageElement>('imageNode'), this.config.icon)
+  }
+
+  override startup(): void {
+    super.startup()
+    this.panelManager.normalizePanel(this)
+  }
+
+  override updateConfig(element: ConfigElement): void {
+    super.updateConfig(element)
+    this.showTitle()
+  }
+
+  // Place and size
+
+  override setPosition(position: Position): void {
+    this.position = position
+    this.#beyond = 0
+    this.resize()
+  }
+
+  /** With a box, takes what it names; else comes back into view after the page or the map changed its size. */
+  override resize(box?: Partial<Box>): void {
+    if (box) this.take(box)
+    const { isRunInMobile } = appInfo
+    if (this.#isOnPhone && !isRunInMobile && this.windowState === 'maximized') this.setWindowState('normal')
+    this.#isOnPhone = isRunInMobile
+    this.arrange()
+    super.resize()
+  }
+
+  private take({ l, t, w, h }: Partial<Box>): void {
+    const now = this.box
+    this.position = {
+      ...this.position,
+      left: l ?? now.l,
+      top: t ?? now.t,
+      width: w || now.w,
+      height: h || now.h,
+    }
+  }
+
+  private arrange(): void {
+    settle(this.domNode)
+    const isFolded = this.windowState === 'minimized'
+    layOut(this, containerOf(this.position), isFolded ? this.placeFolded() : this.placeOpen())
+    // The content keeps its size while the panel around it folds.
+    if (!isFolded) {
+      this.domNode.style.setProperty('--open-width', `${this.domNode.offsetWidth}px`)
+      this.domNode.style.setProperty('--open-height', `${this.domNode.offsetHeight}px`)
+    }
+    this.makeMoveable()
+    this.resizeHandle.domNode.hidden = appInfo.isRunInMobile || isFolded
+  }
+
+  private placeOpen(): Position {
+    const { room } = this
+    if (appInfo.isRunInMobile) return this.placeOnPhone(room)
+    const { left, top, width, height } = this.position
+    const w = Math.min(room.w, Number(width) || this._originalBox.w)
+    const h = Math.min(room.h, Number(height) || this._originalBox.h)
+    return this.within({ l: Number(left) || 0, t: Number(top) || 0, w, h }, this.#beyond)
+  }
+
+  private within({ l, t, ...size }: Box, beyond = 0): Position {
+    const { room } = this
+    const place = keepInside({ l: l - room.l, t: t - room.t, ...size }, room, beyond)
+    return { ...place, left: place.left + room.l, top: place.top + room.t }
+  }
+
+  /** Where the icon comes to stand that is left of it. */
+  protected get foldedCorner(): { l: number; t: number } {
+    return this.box
+  }
+
+  /** Once it is folded it stays where it is, or was dragged to. */
+  private placeFolded(): Position {
+    const { l, t } = this.domNode.offsetWidth > this.#foldedSize ? this.foldedCorner : this.box
+    return this.within({ l: Math.max(0, l), t, w: this.#foldedSize, h: this.#foldedSize })
+  }
+
+  /** As it stands on the page; `l` is measured from the side where reading begins. */
+  private get box(): Box {
+    const { offsetLeft, offsetTop: t, offsetWidth: w, offsetHeight: h } = this.domNode
+    return { l: isRTL ? containerOf(this.position).clientWidth - offsetLeft - w : offsetLeft, t, w, h }
+  }
+
+  // Window states
+
+  override setWindowState(windowState: FloatingPanel['windowState']): void {
+    super.setWindowState(windowState)
+    const isFolded = windowState === 'minimized'
+    const hadFocus = this.domNode.contains(document.activeElement)
+    this.domNode.classList.toggle('minimized', isFolded)
+    this.domNode.classList.toggle('maximized', windowState === 'maximized')
+    this.iconNode.disabled = !isFolded
+    nameButton(this.maxNode, windowState === 'maximized' ? 'restore' : 'maximize')
+    if (hadFocus && isFolded) this.iconNode.focus()
+    else if (hadFocus && !this.domNode.contains(document.activeElement)) this.minNode.focus()
+  }
+
+  override onNormalize(): void {
+    super.onNormalize()
+    this.change()
+  }
+
+  override onMinimize(): void {
+    super.onMinimize()
+    this.change()
+  }
+
+  override onMaximize(): void {
+    super.onMaximize()
+    this.change()
+  }
+
+  /** Takes the place of its new state at once, and shows the way there. */
+  private change(): void {
+    const { offsetTop: top, offsetWidth: width, offsetHeight: height } = this.domNode
+    this.resize()
+    if (width) growFrom(this.domNode, { top, width, height }, this.animationDuration)
+  }
+
+  /** Comes back in its normal state. */
+  override onClose(): void {
+    if (this.windowState !== 'normal') super.onNormalize()
+    super.onClose()
+    this.setWindowState('normal')
+    this.resize()
+  }
+
+  _onMinNodeClick(): void {
+    this.panelManager.minimizePanel(this)
+  }
+
+  _onMaxNodeClick(): void {
+    if (this.windowState === 'maximized') this.panelManager.normalizePanel(this)
+    else this.panelManager.maximizePanel(this)
+  }
+
+  // Moving
+
+  makeMoveable(): void {
+    const { handle } = this
+    if (this.#handle === handle) return
+    this.disableMoveable()
+    this.#handle = handle
+    if (!handle) return
+    const mover = new Mover(this.domNode, { handle, within: () => this.limits() })
+    mover.on('first-move', () => this.onMoveStart())
+    mover.on('move-stop', () => this.onMoveStop())
+    this.moveable = mover
+  }
+
+  /** A quarter of its width stays on the map, so that it can be dragged back; a folded one stays there whole. */
+  private limits(): Box {
+    const { left, top } = containerOf(this.position).getBoundingClientRect()
+    const { l, t, w, h } = this.room
+    const beyond = this.windowState === 'minimized' ? 0 : this.domNode.offsetWidth * 0.75
+    return { l: left + l - beyond, t: top + t, w: w + beyond * 2, h }
+  }
+
+  disableMoveable(): void {
+    this.moveable?.destroy()
+    this.moveable = this.#handle = undefined
+  }
+
+  onMoveStart(): void {
+    this.moving = true
+    this.domNode.style.opacity = '0.9'
+  }
+
+  onMoveStop(): void {
+    this.domNode.style.opacity = ''
+    setTimeout(() => (this.moving = false), afterDrag)
+    const { l, t, w } = this.box
+    // On a phone only the folded one is moved, which says nothing about a desktop.
+    if (!appInfo.isRunInMobile) this.position = { ...this.position, left: l, top: t }
+    this.#beyond = Math.max(0, l + w - containerOf(this.position).clientWidth)
+    this.arrange()
+  }
+
+  override destroy(): void {
+    this.disableMoveable()
+    super.destroy()
+  }
+}

@@ -1,0 +1,82 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import layout from '../app/themes/LaunchpadTheme/layouts/default/config.json'
+import expectReadable from './expectReadable'
+import { openApplication, phone } from './openPage'
+import town from './town'
+
+const demo = (i: number) => ({ id: `w${i}`, label: `Tool ${i}`, uri: 'widgets/samplewidgets/Demo/Widget' })
+const { widgetOnScreen, widgetPool, mobileLayout } = layout
+/** With the search box that the layout has a place for. */
+const widgets = widgetOnScreen.widgets.map((widget) => ({ ...widget, visible: true }))
+const config = {
+  ...town,
+  title: 'Trees',
+  subtitle: 'and streets',
+  about: 'widgets/About/Widget',
+  links: [{ label: 'Town <b>hall</b>', url: 'javascript:alert(1)' }],
+  theme: { name: 'LaunchpadTheme', styles: ['default'] },
+  widgetOnScreen: { widgets },
+  widgetPool: { ...widgetPool, widgets: Array.from({ length: 10 }, (_, i) => demo(i)) },
+  mobileLayout,
+}
+
+const boxOf = async (page: Page, selector: string) => (await page.locator(selector).boundingBox())!
+
+test('the search box stands in the header, and what gives way comes back', async () => {
+  const { page, errors } = await openApplication('', { config })
+  await page.waitForSelector('.kesto-widget-search input')
+  const isInside = async () => {
+    const [header, search] = [
+      await boxOf(page, '.kesto-widget-header'),
+      await boxOf(page, '.kesto-widget-search'),
+    ]
+    const links = await boxOf(page, '.links-icon')
+    return search.x > header.x && search.x + search.width <= links.x && search.y > header.y
+  }
+  const texts = () => page.locator('.kesto-widget-header .titles').innerText()
+  const seen = []
+  for (const width of [1280, 690, 620, 1280]) {
+    await page.setViewportSize({ width, height: 700 })
+    await expect.poll(isInside).toBe(true)
+    seen.push((await texts()).split(/\s*\n\s*/).filter(Boolean).length)
+  }
+  expect(seen).toEqual([2, 1, 0, 2])
+
+  // It can be closed, and is the same when it comes back.
+  const about = page.locator('.kesto-widget-about')
+  for (let time = 0; time < 2; time++) {
+    await page.click('.links-icon')
+    expect(await page.getAttribute('.kesto-launchpad-links a', 'href')).toBeNull()
+    await page.click('.kesto-launchpad-links >> text=About')
+    await about.waitFor()
+    await page.click('.kesto-launchpad-panel .close-btn')
+    await about.waitFor({ state: 'hidden' })
+  }
+  expect(await about.count()).toBe(1)
+  expect(errors).toEqual([])
+})
+
+test.each(['', '?locale=ar'])('on a phone everything is in reach and can be read (%s)', async (query) => {
+  const { page, errors } = await openApplication(query, { config, ...phone })
+  await page.waitForSelector('.kesto-widget-search input')
+  await expectReadable(page, 'closed', false)
+  await page.tap('[aria-label="More Widgtes"]')
+  await expectReadable(page, 'more', false)
+  await page.tap('[aria-label="Tool 9"]')
+  await page.waitForSelector('text=I am a demo widget.')
+  await expect.poll(async () => (await boxOf(page, '#w9_panel')).y).toBe(390)
+  await expectReadable(page, 'open', false)
+  await page.tap('#w9_panel .min-btn')
+  await expect.poll(async () => (await boxOf(page, '#w9_panel')).width).toBe(40)
+  // A finger moves what is left of it.
+  const from = await boxOf(page, '#w9_panel')
+  const touch = await page.context().newCDPSession(page)
+  const at = (x: number, y: number) => [{ x: from.x + 20 + x, y: from.y + 20 + y }]
+  await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(0, 0) })
+  for (const y of [40, 80])
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(0, y) })
+  await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  await expect.poll(async () => (await boxOf(page, '#w9_panel')).y).toBe(from.y + 80)
+  expect(errors.filter((text) => !text.includes('404'))).toEqual([])
+})
