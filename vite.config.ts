@@ -7,6 +7,7 @@ import fewFiles from './build/fewFiles.ts'
 import plainFiles from './build/plainFiles.ts'
 import publishedModules from './build/publishedModules.ts'
 import reloadForStyles from './build/reloadForStyles.ts'
+import standalonePage from './build/standalonePage.ts'
 import widgetManifests from './build/widgetManifests.ts'
 import { findBrowser } from './scripts/browser.mjs'
 
@@ -28,6 +29,7 @@ export default defineConfig({
     publishedModules(app),
     fewFiles(app),
     directImports(),
+    standalonePage(app, 'kovrin_2017_03_18-22_16_19_735197/index.html'),
     compressedFiles(),
     reloadForStyles(),
   ],

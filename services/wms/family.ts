@@ -8,20 +8,27 @@ import createReader from '../maps/readFeatures'
 import ServiceFault from '../ServiceFault'
 import capabilities from './capabilities'
 import featureInfo from './featureInfo'
+import getFeature from './getFeature'
 import legendGraphic from './legendGraphic'
 import WmsFault from './WmsFault'
 import WmsRequest from './WmsRequest'
 
-/** Every map service as a WMS, over the same drawings. */
+const paths = [':name', ':folder/:name'].flatMap((name) =>
+  ['WMSServer', 'WFSServer'].map((kind) => `${name}/MapServer/${kind}`),
+)
+
+/** Every map service as a WMS, over the same drawings, and its features as a WFS. */
 const family: Family = (server, context) => {
   const read = createReader(context.database)
 
   for (const [root, hosted] of [
     ['/server', false],
     ['/demo/server', true],
+    // Stands for a server of the open net.
+    ['/orlune', false],
   ] as const) {
-    for (const path of [':name', ':folder/:name']) {
-      operation(server, `${root}/services/${path}/MapServer/WMSServer`, async (request, reply) => {
+    for (const path of paths) {
+      operation(server, `${root}/services/${path}`, async (request, reply) => {
         const parameters = parametersOf(request)
         const { folder, name } = request.params as { folder?: string; name: string }
         const service = context.catalog.service(folder ? `${folder}/${name}` : name, hosted)
@@ -30,7 +37,9 @@ const family: Family = (server, context) => {
         admit(context, request, service)
         const wms = new WmsRequest(parameters, service, originOf(request) + request.url.split('?')[0])
         try {
-          return await answer(wms, reply)
+          return await (path.endsWith('WFSServer')
+            ? getFeature(wms, context.database, reply)
+            : answer(wms, reply))
         } catch (error) {
           if (!(error instanceof WmsFault || error instanceof ServiceFault)) throw error
           const fault =

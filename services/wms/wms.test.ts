@@ -64,6 +64,18 @@ test('a pixel tells its features, a legend comes as a picture', async () => {
   await bytesOf({ version: '1.3.0', request: 'GetLegendGraphic', layer: '1', format: 'image/png' })
 })
 
+test('features come as GeoJSON, the longitude first', async () => {
+  const wfs = wms.replace('WMS', 'WFS')
+  const ask = (type: string) =>
+    fetch(`${wfs}?service=WFS&request=GetFeature&typename=${type}&srsname=EPSG:4326`)
+  const { features } = (await (await ask('UnitedStates:States')).json()) as {
+    features: { properties: { NAME: string }; geometry: object }[]
+  }
+  const colorado = features.find(({ properties }) => properties.NAME === 'Colorado')
+  expect(JSON.stringify(colorado?.geometry)).toMatch(/\[-10\d\.\d+,(3|4)\d\./)
+  expect(await (await ask('UnitedStates:Nothing')).text()).toContain('<ServiceException')
+})
+
 test('failures come as exceptions', async () => {
   const picture = {
     version: '1.3.0',

@@ -1,0 +1,37 @@
+import Feature from 'ol/Feature'
+import LineString from 'ol/geom/LineString'
+import { fromLonLat } from 'ol/proj'
+import type Style from 'ol/style/Style'
+import { expect, test } from 'vitest'
+import { formatLength } from './resources/formatLength'
+import * as expressions from './resources/kovrin_expressions'
+import { style_Watches0, styleCache_Watches0 } from './styles/Watches0_style'
+
+test('a warning has the colour of its kind, to the letter', () => {
+  const fillOf = (prod_type?: string) =>
+    (style_Watches0(new Feature({ prod_type })).at(-1) as Style).getFill()!.getColor()
+  expect(fillOf('Severe Thunderstorm Warning')).toBe('rgba(223,102,91,0.54)')
+  const other = 'rgba(233,55,210,0.54)'
+  expect(['severe thunderstorm warning', 'constructor', undefined].map(fillOf)).toEqual([other, other, other])
+  fillOf('Severe Thunderstorm Warning')
+  expect(Object.keys(styleCache_Watches0)).toHaveLength(4)
+})
+
+test('lengths are told in feet up to a mile', () => {
+  const metre = 180 / Math.PI / 6378137
+  const north = (metres: number) =>
+    formatLength(new LineString([[-90, 0], [-90, metres * metre]].map((place) => fromLonLat(place)))) // biome-ignore format: places
+  expect([1000, 1609.344, 2000].map(north)).toEqual(['3280.8 ft', '5279.94 ft', '1.24 miles'])
+})
+
+test('expressions work out what they can', () => {
+  const { fnc_atan2, fnc_log, fnc_log10, fnc_max, fnc_min, fnc_rand, fnc_randf, fnc_round } = expressions
+  expect(Object.keys(expressions)).toHaveLength(180)
+  expect(fnc_log10([1000], {})).toBeCloseTo(3)
+  expect(fnc_log([8, 2], {})).toBeCloseTo(3)
+  expect(fnc_atan2([1, 0], {})).toBe(Math.PI / 2)
+  expect([fnc_max([3, 9, 4], {}), fnc_min([3, 9, 4], {}), fnc_round([1.5], {})]).toEqual([9, 3, false])
+  const thrown = Array.from({ length: 300 }, () => fnc_rand([1, 6], {}))
+  expect([...new Set(thrown)].sort()).toEqual([1, 2, 3, 4, 5, 6])
+  expect(fnc_randf([0, 1], {})).toBeLessThan(2)
+})

@@ -1,0 +1,30 @@
+import tell from '../notices'
+import settings from '../settings'
+import { getWatches0Json } from './layers'
+
+/** In this version the longitude comes first. A server that wants it otherwise has it in its address. */
+const request = {
+  service: 'WFS',
+  version: '1.0.0',
+  request: 'GetFeature',
+  typename: 'watch_warn_adv:WatchesWarnings',
+  srsname: 'EPSG:4326',
+  outputFormat: 'application/json',
+}
+
+/** Asks for the warnings, and tells when they don't come: a map without any would look like good weather. */
+export default async function loadWatches(): Promise<void> {
+  tell('warnings', 'Loading the warnings …')
+  try {
+    const url = new URL(settings.warnings)
+    for (const [name, value] of Object.entries(request))
+      if (!url.searchParams.has(name)) url.searchParams.set(name, value)
+    const answer = await fetch(url, { signal: AbortSignal.timeout(60_000) })
+    if (!answer.ok) throw new Error(`${url} answers ${answer.status}.`)
+    getWatches0Json(await answer.json())
+    tell('warnings')
+  } catch (error) {
+    console.error(error)
+    tell('warnings', 'The warnings could not be loaded.', loadWatches)
+  }
+}

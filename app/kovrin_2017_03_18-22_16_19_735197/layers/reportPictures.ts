@@ -1,0 +1,20 @@
+import type ImageTile from 'ol/ImageTile'
+import type TileImage from 'ol/source/TileImage'
+import tell from '../notices'
+
+const longestWait = 30_000
+
+/** Tells when pictures of a source don't come. */
+export default function reportPictures(source: TileImage, name: string): void {
+  source.setTileLoadFunction((tile, address) => {
+    const image = (tile as ImageTile).getImage() as HTMLImageElement
+    image.src = address
+    setTimeout(() => image.complete || (image.src = 'data:,'), longestWait)
+  })
+  source.on('tileloaderror', () =>
+    tell(name, `Pictures of the ${name} could not be loaded.`, () => {
+      tell(name)
+      source.refresh()
+    }),
+  )
+}

@@ -1,0 +1,18 @@
+import Control from 'ol/control/Control'
+
+/** A button on the map, in a frame of its own. */
+export default class MapButton extends Control {
+  constructor(className: string, title: string, picture: string, press: () => boolean) {
+    const element = document.createElement('div')
+    element.className = `${className} ol-unselectable ol-control`
+    const button = document.createElement('button')
+    const image = Object.assign(new Image(), { src: picture, alt: '' })
+    Object.assign(button, { type: 'button', title, ariaPressed: 'false' })
+    button.addEventListener('click', () => {
+      button.ariaPressed = String(press())
+    })
+    button.append(image)
+    element.append(button)
+    super({ element })
+  }
+}

@@ -1,0 +1,40 @@
+import type Feature from 'ol/Feature'
+import type BaseLayer from 'ol/layer/Base'
+
+/** What a feature tells of itself, a row for each attribute; nothing where its layer shows no field. */
+export default function featureTable(feature: Feature, layer: BaseLayer): HTMLTableElement | undefined {
+  const { fieldAliases, fieldImages, fieldLabels } = layer.getProperties()
+  if (Object.values(fieldImages).every((image) => image === 'Hidden')) return
+  const table = document.createElement('table')
+  for (const [name, value] of Object.entries(feature.getProperties())) {
+    if (name === feature.getGeometryName()) continue
+    const row = table.insertRow()
+    const alias = `${fieldAliases[name] ?? name}:`
+    const isInline = fieldLabels[name] === 'inline label'
+    if (isInline) row.append(element('th', alias))
+    const cell = row.insertCell()
+    if (!isInline) cell.colSpan = 2
+    if (fieldLabels[name] === 'header label') cell.append(element('strong', alias), element('br'))
+    if (value === null) continue
+    if (fieldImages[name] === 'Photo') cell.append(photo(String(value)))
+    else cell.append(...linked(String(value)))
+  }
+  return table
+}
+
+function element(tag: string, text = ''): HTMLElement {
+  return Object.assign(document.createElement(tag), { textContent: text })
+}
+
+function photo(value: string): HTMLImageElement {
+  const name = value.replace(/[\\/:]/g, '_').trim()
+  return Object.assign(new Image(), { src: `images/${encodeURIComponent(name)}`, alt: '' })
+}
+
+/** A text whose web addresses are links. */
+function linked(text: string): (string | HTMLElement)[] {
+  return text.split(/(https?:\/\/[^\s<>"]*[^\s<>"'.,;:!?)\]])/i).map((part, i) => {
+    if (i % 2 === 0) return part
+    return Object.assign(element('a', part), { href: part, target: '_blank', rel: 'noopener noreferrer' })
+  })
+}

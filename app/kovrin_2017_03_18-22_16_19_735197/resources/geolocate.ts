@@ -1,0 +1,66 @@
+import Feature from 'ol/Feature'
+import Geolocation from 'ol/Geolocation'
+import Point from 'ol/geom/Point'
+import VectorLayer from 'ol/layer/Vector'
+import VectorSource from 'ol/source/Vector'
+import Circle from 'ol/style/Circle'
+import Fill from 'ol/style/Fill'
+import Stroke from 'ol/style/Stroke'
+import Style from 'ol/style/Style'
+import tell from '../notices'
+import MapButton from './MapButton'
+import map from './map'
+import picture from './map-marker.svg'
+
+let isTracking = false
+let failed = false
+
+const positionFeature = new Feature()
+positionFeature.setStyle(
+  new Style({
+    image: new Circle({
+      radius: 6,
+      fill: new Fill({ color: '#3399CC' }),
+      stroke: new Stroke({ color: '#fff', width: 2 }),
+    }),
+  }),
+)
+const accuracyFeature = new Feature()
+const geolocateOverlay = new VectorLayer({
+  source: new VectorSource({ features: [accuracyFeature, positionFeature] }),
+})
+
+const geolocation = new Geolocation({
+  projection: map.getView().getProjection(),
+  trackingOptions: { timeout: 30_000 },
+})
+geolocation.on('change:position', () => {
+  const position = geolocation.getPosition()
+  positionFeature.setGeometry(position && new Point(position))
+  report()
+})
+geolocation.on('change:accuracyGeometry', () =>
+  accuracyFeature.setGeometry(geolocation.getAccuracyGeometry() ?? undefined),
+)
+geolocation.on('error', () => {
+  failed = true
+  report()
+})
+geolocation.setTracking(true)
+
+export const geolocateControl = new MapButton('geolocate', 'Show where I am', picture, () => {
+  isTracking = !isTracking
+  if (isTracking) {
+    map.addLayer(geolocateOverlay)
+    const position = geolocation.getPosition()
+    if (position) map.getView().setCenter(position)
+  } else map.removeLayer(geolocateOverlay)
+  report()
+  return isTracking
+})
+
+function report(): void {
+  const isMissing = isTracking && !geolocation.getPosition()
+  const text = failed ? 'Your location could not be found.' : 'Looking for your location …'
+  tell('location', isMissing ? text : undefined)
+}

@@ -1,0 +1,31 @@
+import 'ol/ol.css'
+import './kovrin.css'
+import type MapBrowserEvent from 'ol/MapBrowserEvent'
+import loadWatches from '../layers/loadWatches'
+import { geolocateControl } from './geolocate'
+import map from './map'
+import { drawAt, dropLine, measureControl, measuring, onMeasureMove } from './measure'
+import { onPointerMove, onSingleClick, showAt } from './popups'
+
+map.addControl(measureControl)
+map.addControl(geolocateControl)
+
+map.on('pointermove', onMeasureMove)
+// The text at the pointer tells how to draw; a pop-up would cover it and the line.
+map.on('pointermove', (event) => measuring || onPointerMove(event as MapBrowserEvent<PointerEvent>))
+map.on('singleclick', onSingleClick)
+
+const element = map.getTargetElement()!
+element.addEventListener('keydown', ({ key, target }) => {
+  const middle = map.getView().getCenter()!
+  if (key === 'Enter' && target === element) {
+    if (measuring) drawAt(middle)
+    else onSingleClick({ coordinate: middle })
+  }
+  if (key === 'Escape') {
+    dropLine()
+    showAt()
+  }
+})
+
+void loadWatches()

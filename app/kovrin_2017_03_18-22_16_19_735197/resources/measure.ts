@@ -1,0 +1,135 @@
+import type { Coordinate } from 'ol/coordinate'
+import type LineString from 'ol/geom/LineString'
+import Draw from 'ol/interaction/Draw'
+import VectorLayer from 'ol/layer/Vector'
+import type MapBrowserEvent from 'ol/MapBrowserEvent'
+import Overlay, { type Options } from 'ol/Overlay'
+import VectorSource from 'ol/source/Vector'
+import Circle from 'ol/style/Circle'
+import Fill from 'ol/style/Fill'
+import Stroke from 'ol/style/Stroke'
+import Style from 'ol/style/Style'
+import { formatLength } from './formatLength'
+import MapButton from './MapButton'
+import map from './map'
+import picture from './measure-control.png'
+import { showAt } from './popups'
+
+export let measuring = false
+/** The line that is being drawn. */
+let sketch: LineString | undefined
+let helpTooltip: Overlay | undefined
+let measureTooltip: Overlay | undefined
+
+const veil = new Fill({ color: 'rgba(255, 255, 255, 0.2)' })
+const measureLayer = new VectorLayer({
+  source: new VectorSource(),
+  style: new Style({
+    fill: veil,
+    stroke: new Stroke({ color: '#ffcc33', width: 3 }),
+    image: new Circle({ radius: 7, fill: new Fill({ color: '#ffcc33' }) }),
+  }),
+})
+map.addLayer(measureLayer)
+const draw = addInteraction()
+
+export const measureControl = new MapButton('measure-control', 'Measure a distance', picture, () => {
+  measuring = !measuring
+  if (measuring) {
+    showAt()
+    map.addInteraction(draw)
+    createHelpTooltip()
+    createMeasureTooltip()
+  } else {
+    map.removeInteraction(draw)
+    for (const tooltip of [helpTooltip, measureTooltip]) if (tooltip) map.removeOverlay(tooltip)
+  }
+  return measuring
+})
+
+export function onMeasureMove({ dragging, coordinate }: MapBrowserEvent): void {
+  if (measuring && !dragging) help(coordinate)
+}
+
+/** Enter sets a corner in the middle of the map, and a second one at the same place ends the line. */
+export function drawAt(place: Coordinate): void {
+  const corners = sketch?.getCoordinates() ?? []
+  const isLast = corners.at(-1)?.every((value, i) => Math.abs(value - place[i]!) < 1e-6)
+  if (!isLast) draw.appendCoordinates([place])
+  else if (corners.length > 2) draw.finishDrawing()
+}
+
+export function dropLine(): void {
+  draw.abortDrawing()
+}
+
+function addInteraction(): Draw {
+  const interaction = new Draw({
+    source: measureLayer.getSource()!,
+    type: 'LineString',
+    // No pop-up opens where a line gets a corner.
+    stopClick: true,
+    style: new Style({
+      fill: veil,
+      stroke: new Stroke({ color: 'rgba(0, 0, 0, 0.5)', lineDash: [10, 10], width: 2 }),
+      image: new Circle({ radius: 5, stroke: new Stroke({ color: 'rgba(0, 0, 0, 0.7)' }), fill: veil }),
+    }),
+  })
+  interaction.on('drawstart', ({ feature }) => {
+    sketch = feature.getGeometry() as LineString
+    sketch.on('change', showLength)
+    showLength()
+  })
+  interaction.on('drawend', () => {
+    measureTooltip!.getElement()!.className = 'tooltip tooltip-static'
+    measureTooltip!.setOffset([0, -7])
+    measureTooltip = undefined
+    endSketch()
+    createMeasureTooltip()
+  })
+  interaction.on('drawabort', () => {
+    endSketch()
+    measureTooltip?.setPosition(undefined)
+  })
+  return interaction
+}
+
+function endSketch(): void {
+  sketch?.un('change', showLength)
+  sketch = undefined
+}
+
+function showLength(): void {
+  const last = sketch!.getLastCoordinate()
+  measureTooltip!.getElement()!.textContent = formatLength(sketch!)
+  measureTooltip!.setPosition(last)
+  help(last)
+}
+
+function help(place: Coordinate): void {
+  helpTooltip!.getElement()!.textContent = sketch
+    ? 'Click to continue drawing the line'
+    : 'Click to start drawing'
+  helpTooltip!.setPosition(place)
+  const room = map.getSize()![0]! - map.getPixelFromCoordinate(place)[0]!
+  const fits = helpTooltip!.getElement()!.offsetWidth + 15 <= room
+  helpTooltip!.setPositioning(fits ? 'center-left' : 'center-right')
+  helpTooltip!.setOffset([fits ? 15 : -15, 0])
+}
+
+function createHelpTooltip(): void {
+  helpTooltip = tooltip('tooltip hidden')
+  // Fingers and keys have no pointer that it could stand at.
+  help(map.getView().getCenter()!)
+}
+
+function createMeasureTooltip(): void {
+  measureTooltip = tooltip('tooltip tooltip-measure', { offset: [0, -15], positioning: 'bottom-center' })
+}
+
+function tooltip(className: string, options?: Options): Overlay {
+  const element = Object.assign(document.createElement('div'), { className })
+  const overlay = new Overlay({ element, stopEvent: false, ...options })
+  map.addOverlay(overlay)
+  return overlay
+}

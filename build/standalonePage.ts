@@ -1,0 +1,34 @@
+import { readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { build, type Plugin, type Rolldown } from 'vite'
+
+/** Builds a page that is one file, with a classic script inside: browsers load no module from a folder. */
+export default function standalonePage(app: string, page: string): Plugin {
+  return {
+    name: 'standalone-page',
+    apply: 'build',
+    async generateBundle() {
+      const markup = readFileSync(app + page, 'utf8')
+      const [tag, entry] = /<script type="module" src="\.\/(.+?)"><\/script>/.exec(markup)!
+      // In this format the script brings its styles.
+      const { output } = (await build({
+        configFile: false,
+        root: app,
+        publicDir: false,
+        logLevel: 'warn',
+        build: {
+          write: false,
+          target: 'es2022',
+          assetsInlineLimit: Number.POSITIVE_INFINITY,
+          rolldownOptions: { input: join(dirname(app + page), entry!), output: { format: 'iife' } },
+        },
+      })) as Rolldown.RolldownOutput
+      const script = output[0].code
+      this.emitFile({
+        type: 'asset',
+        fileName: page,
+        source: markup.replace(tag, () => `<script>${script.replaceAll('</script', '<\\/script')}</script>`),
+      })
+    },
+  }
+}

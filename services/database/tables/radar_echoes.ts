@@ -1,0 +1,64 @@
+import { contours } from 'd3-contour'
+import { objectId, smallInteger } from '../fields'
+import type Table from '../Table'
+
+const [west, north, columns, rows, perDegree] = [-126, 50, 900, 390, 15]
+
+/** Rain that never fell, as a radar sees it. */
+const table: Table = {
+  name: 'radar_echoes',
+  geometryType: 'corvaneGeometryPolygon',
+  fields: [objectId, smallInteger('DBZ', 'Strength of the echo (dBZ)')],
+  *records() {
+    const strengths = Array.from({ length: columns * rows }, (_, cell) =>
+      strengthAt((cell % columns) / perDegree, Math.floor(cell / columns) / perDegree),
+    )
+    const levels = contours().size([columns, rows]).thresholds([10, 20, 30, 40, 50])(strengths)
+    for (const { value, coordinates } of levels) {
+      for (const polygon of coordinates) {
+        yield {
+          geometry: {
+            type: 'Polygon',
+            coordinates: polygon.map((ring) =>
+              ring.map(([x, y]) => [west + x / perDegree, north - y / perDegree]),
+            ),
+          },
+          attributes: { DBZ: value },
+        }
+      }
+    }
+  },
+  completion: [
+    // What is stronger lies in a shape of its own.
+    `UPDATE radar_echoes echo SET shape = ST_CollectionExtract(ST_Difference(shape, (
+        SELECT ST_Union(shape) FROM radar_echoes WHERE "DBZ" = echo."DBZ" + 10 AND shape && echo.shape)), 3)
+      WHERE EXISTS (SELECT FROM radar_echoes WHERE "DBZ" = echo."DBZ" + 10 AND shape && echo.shape)`,
+  ],
+}
+export default table
+
+/** Wide fronts, broken up by ever smaller showers. */
+function strengthAt(x: number, y: number): number {
+  let [sum, part] = [0, 0.5]
+  for (let scale = 1 / 9; scale < 8; scale *= 2) {
+    sum += part * noise(x * scale + y * scale * 0.4, y * scale)
+    part *= 0.58
+  }
+  const reach = Math.max(
+    Math.abs((2 * x * perDegree) / columns - 1),
+    Math.abs((2 * y * perDegree) / rows - 1),
+  )
+  return (sum - 0.67) * 190 - 60 * reach ** 8
+}
+
+/** Between 0 and 1, smooth, with a hill or a hollow in each unit. */
+function noise(x: number, y: number): number {
+  const [column, row] = [Math.floor(x), Math.floor(y)]
+  const [right, down] = [x - column, y - row].map((part) => part * part * (3 - 2 * part))
+  const at = (i: number, j: number) => {
+    const value = Math.sin((column + i) * 127.1 + (row + j) * 311.7) * 43758.5453
+    return value - Math.floor(value)
+  }
+  const mix = (from: number, to: number, part: number) => from + (to - from) * part
+  return mix(mix(at(0, 0), at(1, 0), right), mix(at(0, 1), at(1, 1), right), down)
+}

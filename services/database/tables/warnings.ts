@@ -1,0 +1,142 @@
+import { feature } from 'topojson-client'
+import { readUnitedStates } from '../atlas'
+import { date, decimal, objectId, smallInteger, text } from '../fields'
+import type Table from '../Table'
+import type { Position, Shape } from '../Table'
+import { Chance } from '../town'
+
+type Circle = [longitude: number, latitude: number, reach: number]
+
+/** Weather that never was: what is warned of, with the letters that offices write for it, and around which places. */
+const onLand: [product: string, phenomenon: string, ...around: Circle[]][] = [
+  ['Areal Flood Watch', 'FA.A', [-85, 38, 4.5], [-92, 33, 3]],
+  ['Areal Flood Advisory', 'FA.Y', [-84, 39, 2.5], [-121, 38, 2]],
+  ['Areal Flood Warning', 'FA.W', [-86, 37, 1.6]],
+  ['Flood Warning', 'FL.W', [-90, 38, 2], [-91, 31, 2], [-82, 34, 1.5]],
+  ['Fire Weather Watch', 'FW.A', [-102, 36, 4]],
+  ['Fire Weather Warning', 'FW.W', [-100, 35, 3.5], [-105, 33, 2]],
+  ['Frost Advisory', 'FR.Y', [-83, 33, 3.5]],
+  ['High Wind Watch', 'HW.A', [-109, 44, 3]],
+  ['High Wind Warning', 'HW.W', [-106, 41, 3]],
+  ['Wind Advisory', 'WI.Y', [-98, 40, 5], [-76, 42, 2.5]],
+  ['Lake Wind Advisory', 'LW.Y', [-83.5, 32.5, 2], [-112, 40, 1.5]],
+  ['Severe Thunderstorm Warning', 'SV.W', [-88, 36, 1.2], [-93, 34, 1]],
+  ['Winter Weather Advisory', 'WW.Y', [-93, 45, 4], [-73, 43.5, 3]],
+  ['Dense Fog Advisory', 'FG.Y', [-95, 31, 2.5], [-78, 37, 2]],
+]
+
+const atSea: typeof onLand = [
+  ['Gale Warning', 'GL.W', [-125, 43, 4], [-70, 41, 3.5]],
+  ['Gale Watch', 'GL.A', [-75, 36, 3.5]],
+  ['Hazardous Seas Warning', 'SE.W', [-125, 47, 3]],
+  ['High Surf Advisory', 'SU.Y', [-121, 35, 2.5]],
+  ['Marine Warning', 'MA.W', [-88, 29, 2]],
+  ['Rip Current Statement', 'RP.S', [-80, 28, 2.5], [-97, 27.5, 2]],
+  ['Small Craft Advisory', 'SC.Y', [-92, 28, 4], [-78, 32, 4], [-68, 44, 3]],
+  ['Small Craft for Hazardous Seas Advisory', 'SW.Y', [-124, 39, 3]],
+  ['Small Craft for Rough Bar Advisory', 'RB.Y', [-124.5, 45.5, 2]],
+  ['Small Craft for Winds Advisory', 'SI.Y', [-119, 33, 2.5]],
+  ['Storm Watch', 'SR.A', [-69, 39, 3]],
+]
+
+const source = 'Made up for trying and testing'
+const issued = Date.UTC(2017, 2, 18, 20)
+const hour = 3_600_000
+
+const table: Table = {
+  name: 'warnings',
+  geometryType: 'corvaneGeometryPolygon',
+  fields: [
+    objectId,
+    ...[
+      'phenom',
+      'sig',
+      'warnid',
+      'wfo',
+      'event',
+      'issuance',
+      'expiration',
+      'url',
+      'msg_type',
+      'prod_type',
+    ].map((name) => text(name, name)),
+    text('IDP_Source', 'IDP_Source'),
+    text('IDP_Subset', 'IDP_Subset'),
+    date('IDP_FileDate', 'IDP_FileDate'),
+    date('IDP_IngestDate', 'IDP_IngestDate'),
+    smallInteger('IDP_Current_Forecast', 'IDP_Current_Forecast'),
+    smallInteger('IDP_Time_Series', 'IDP_Time_Series'),
+    date('IDP_IssuedDate', 'IDP_IssuedDate'),
+    date('IDP_ValidTime', 'IDP_ValidTime'),
+    date('IDP_ValidEndTime', 'IDP_ValidEndTime'),
+    smallInteger('IDP_FCST_HOUR', 'IDP_FCST_HOUR'),
+    decimal('st_area_shape_', 'st_area_shape_'),
+    decimal('st_length_shape_', 'st_length_shape_'),
+  ],
+  *records() {
+    const chance = new Chance(318)
+    const atlas = readUnitedStates()
+    const counties = feature(atlas, atlas.objects.counties).features.map(({ geometry }) => geometry as Shape)
+    for (const [products, places] of [
+      [onLand, counties],
+      [atSea, [...seaZones()]],
+    ] as const) {
+      for (const [product, letters, ...circles] of products) {
+        const [phenom, sig] = letters.split('.')
+        for (const circle of circles) {
+          const [number, office] = [chance.whole(1, 99), `K${chance.whole(100, 999)}`]
+          const [from, hours] = [issued - chance.whole(0, 9) * hour, chance.whole(6, 48)]
+          for (const geometry of places.filter((place) => isWithin(place, circle))) {
+            yield {
+              geometry,
+              attributes: {
+                ...{ phenom, sig, wfo: office, event: String(number).padStart(4, '0') },
+                warnid: `${office}.${letters}.${number}`,
+                issuance: new Date(from).toISOString(),
+                expiration: new Date(from + hours * hour).toISOString(),
+                url: `https://warnings.example.org/${office}/${letters}/${number}`,
+                msg_type: chance.pick(['NEW', 'CON', 'EXT']),
+                prod_type: product,
+                ...{ IDP_Source: source, IDP_Subset: products === atSea ? 'sea' : 'land' },
+                ...{ IDP_FileDate: issued, IDP_IngestDate: issued, IDP_IssuedDate: from },
+                ...{ IDP_ValidTime: from, IDP_ValidEndTime: from + hours * hour },
+                ...{ IDP_Current_Forecast: 1, IDP_Time_Series: 0, IDP_FCST_HOUR: 0 },
+              },
+            }
+          }
+        }
+      }
+    }
+  },
+  completion: [
+    // Zones at sea whose middle is on land.
+    `DELETE FROM warnings WHERE "IDP_Subset" = 'sea'
+      AND EXISTS (SELECT FROM countries WHERE ST_Intersects(countries.shape, ST_Centroid(warnings.shape)))`,
+    `UPDATE warnings SET "st_area_shape_" = round(ST_Area(shape)::numeric), "st_length_shape_" = round(ST_Perimeter(shape)::numeric)`,
+  ],
+}
+export default table
+
+function isWithin({ coordinates }: Shape, [longitude, latitude, reach]: Circle): boolean {
+  const [x, y] = coordinates.flat(Number.POSITIVE_INFINITY) as number[]
+  return Math.hypot((x - longitude) * Math.cos((latitude * Math.PI) / 180), y - latitude) < reach
+}
+
+/** Half a degree wide, with corners that don't stand in rows. */
+function* seaZones(): Generator<Shape> {
+  const corner = (column: number, row: number): Position => [
+    column / 2 + 0.2 * Math.sin(column * 7 + row * 3),
+    row / 2 + 0.2 * Math.sin(column * 5 + row * 11),
+  ]
+  for (let column = -264; column < -128; column++) {
+    for (let row = 48; row < 100; row++) {
+      const [first, ...others] = [
+        [0, 0],
+        [1, 0],
+        [1, 1],
+        [0, 1],
+      ].map(([right, up]) => corner(column + right, row + up))
+      yield { type: 'Polygon', coordinates: [[first, ...others, first]] }
+    }
+  }
+}

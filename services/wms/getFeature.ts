@@ -1,0 +1,28 @@
+import type { FastifyReply } from 'fastify'
+import { quote } from '../database/columns'
+import type Database from '../database/Database'
+import WmsFault from './WmsFault'
+import type WmsRequest from './WmsRequest'
+
+/** A layer's features as GeoJSON; its longitude comes first, whatever the version. */
+export default async function getFeature(request: WmsRequest, database: Database, reply: FastifyReply) {
+  if (request.need('REQUEST').toLowerCase() !== 'getfeature')
+    throw new WmsFault(`There is no request "${request.get('REQUEST')}".`, 'OperationNotSupported')
+  const format = request.get('OUTPUTFORMAT') ?? 'application/json'
+  if (!/json$/i.test(format)) throw new WmsFault(`Features don't come as ${format}.`, 'InvalidParameterValue')
+  const system = request.get('SRSNAME') ?? 'EPSG:4326'
+  if (!/(EPSG:{1,2}4326|CRS84)$/i.test(system))
+    throw new WmsFault(`Features don't come in the reference system ${system}.`, 'InvalidParameterValue')
+  const type = request.get('TYPENAMES') ?? request.need('TYPENAME')
+  const { name, layers } = request.service
+  const layer = layers.find(
+    (entry) => entry.geometryType && type === `${name.split('/').at(-1)}:${entry.name}`,
+  )
+  if (!layer) throw new WmsFault(`There are no features "${type}".`, 'InvalidParameterValue')
+  const fields = layer.fields!.map((field) => quote(field.name)).join(', ')
+  const [{ features }] = await database.query<{ features: string | null }>(
+    `SELECT string_agg(ST_AsGeoJSON(found, 'shape', 5), ',' ORDER BY "OBJECTID") AS features
+    FROM (SELECT ${fields}, ST_Transform(shape, 4326) AS shape FROM ${quote(layer.table!)}) AS found`,
+  )
+  return reply.type('application/json').send(`{"type":"FeatureCollection","features":[${features ?? ''}]}`)
+}

@@ -1,0 +1,182 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, inject, test } from 'vitest'
+import disturb from './disturb'
+import expectReadable from './expectReadable'
+import { openApplication, phone } from './openPage'
+
+const address = 'kovrin_2017_03_18-22_16_19_735197/'
+
+/** In degrees; on a page of 1280 by 800 pixels the map's middle lies near 98° west and 39° north. */
+const area = (west: number, south: number, size: number, properties: object) => ({
+  type: 'Feature',
+  properties,
+  geometry: {
+    type: 'Polygon',
+    coordinates: [[[0, 0], [size, 0], [size, size], [0, size], [0, 0]].map(([x, y]) => [west + x!, south + y!])], // biome-ignore format: corners
+  },
+})
+const areas = [
+  area(-100, 37, 4, { prod_type: 'Wind <b>Advisory</b>', url: 'see https://example.org/1.', event: null }),
+  area(-98.5, 38, 12, { prod_type: 'Flood Warning' }),
+]
+
+/** The page with two areas, of which the lower one lies at the map's middle, and the upper one there and to the east. */
+async function openMap(options: Parameters<typeof openApplication>[1] = {}, features: object[] = areas) {
+  const opened = await openApplication('', options)
+  await opened.page.route('**/WFSServer?*', (route) =>
+    route.fulfill({ json: { type: 'FeatureCollection', features } }),
+  )
+  await opened.page.goto(`${inject('services')}/${address}`)
+  await opened.page.getByText('Loading the warnings').waitFor({ state: 'detached' })
+  return { ...opened, popup: opened.page.locator('#popup') }
+}
+
+test('opened from a folder, the page shows thousands of warnings', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'map-'))
+  try {
+    const page = readFileSync(join(inject('application'), address, 'index.html'), 'utf8')
+    const file = join(folder, 'index.html')
+    writeFileSync(file, page.replace('data-server=""', `data-server="${inject('services')}"`))
+    const opened = await openApplication('')
+    const answer = opened.page.waitForResponse(/WFSServer/)
+    await opened.page.goto(`file://${file}`)
+    const { features } = (await (await answer).json()) as { features: { properties: object }[] }
+    expect(features.length).toBeGreaterThan(4000)
+    expect(Object.keys(features[0]!.properties)).toHaveLength(23)
+    await opened.page.getByText('Loading the warnings').waitFor({ state: 'detached' })
+    await expect
+      .poll(async () => {
+        await opened.page.mouse.move(700 + Math.random(), 480)
+        return opened.page.locator('#popup tr').count()
+      })
+      .toBe(23)
+    expect(await opened.page.getByText('could not be loaded').count()).toBe(0)
+    expect(opened.asked.some((url) => url.includes('REQUEST=GetMap'))).toBe(true)
+    expect(opened.errors).toEqual([])
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+})
+
+test.for([areas, areas.map(latitudeFirst)])(
+  'the pop-up follows the pointer and names the lowest area',
+  async (features) => {
+    const { page, popup, errors } = await openMap({}, features)
+    await page.mouse.move(640, 400)
+    await popup.getByText('Wind <b>Advisory</b>').waitFor()
+    const { x, y } = (await popup.boundingBox())!
+    expect([x, y].map(Math.round)).toEqual([640, 400])
+    await page.mouse.move(800, 350)
+    await popup.getByText('Flood Warning').waitFor()
+    await page.mouse.move(300, 350)
+    await popup.waitFor({ state: 'hidden' })
+
+    await page.mouse.click(640, 400)
+    const link = popup.getByRole('link', { name: 'https://example.org/1', exact: true })
+    await link.waitFor()
+    await expect.poll(() => popup.getAttribute('class')).toBe('held')
+    await link.hover()
+    await expectReadable(page, 'pop-up', true)
+    await popup.getByRole('button', { name: 'Close' }).click()
+    await popup.waitFor({ state: 'hidden' })
+    expect(errors).toEqual([])
+  },
+)
+
+test('a finger names areas and measures, and each button answers once', async () => {
+  const { page, popup, errors } = await openMap(phone)
+  await page.touchscreen.tap(195, 390)
+  await popup.getByText('Wind <b>Advisory</b>').waitFor()
+  const { x, y, width, height } = (await popup.boundingBox())!
+  expect(x >= 0 && y >= 0 && x + width <= 390 && y + height <= 780).toBe(true)
+
+  const measure = page.getByRole('button', { name: 'Measure a distance' })
+  await measure.tap()
+  expect(await measure.getAttribute('aria-pressed')).toBe('true')
+  await page.getByText('Click to start drawing').waitFor()
+  await page.touchscreen.tap(100, 300)
+  await page.getByText('Click to continue drawing the line').waitFor()
+  await page.waitForTimeout(400)
+  await page.touchscreen.tap(195, 390)
+  await page.waitForTimeout(400)
+  await page.touchscreen.tap(195, 390)
+  await page.locator('.tooltip-static', { hasText: / miles$/ }).waitFor()
+  expect(await popup.isVisible()).toBe(false)
+  await measure.tap()
+  expect(await page.locator('.tooltip').allTextContents()).toEqual([expect.stringMatching(/^[\d.]+ miles$/)])
+  expect(errors).toEqual([])
+})
+
+test('the keyboard names areas, measures and drops a line', async () => {
+  const { page, popup, errors } = await openMap()
+  const map = page.getByRole('application')
+  await map.focus()
+  await page.keyboard.press('Enter')
+  await popup.getByText('Wind <b>Advisory</b>').waitFor()
+  await page.keyboard.press('Escape')
+  await popup.waitFor({ state: 'hidden' })
+
+  await page.getByRole('button', { name: 'Measure a distance' }).press('Enter')
+  await map.press('Enter')
+  await map.press('ArrowRight')
+  await page.waitForTimeout(500)
+  await map.press('Enter')
+  await map.press('Enter')
+  const lengths = page.locator('.tooltip-static')
+  await lengths.getByText(/^\d+(\.\d+)? miles$/).waitFor()
+  await map.press('Enter')
+  await page.locator('.tooltip-measure', { hasText: '0 ft' }).waitFor()
+  await map.press('Escape')
+  await page.locator('.tooltip-measure').waitFor({ state: 'hidden' })
+  expect(await lengths.count()).toBe(1)
+  expect(errors).toEqual([])
+})
+
+test('the map moves to where the user is, or says that nobody knows', async () => {
+  const here = {
+    permissions: ['geolocation'],
+    geolocation: { longitude: -90, latitude: 38.5, accuracy: 90_000 },
+  }
+  const found = await openMap(here)
+  const button = (page: Page) => page.getByRole('button', { name: 'Show where I am' })
+  await button(found.page).click()
+  await expect
+    .poll(async () => {
+      await found.page.mouse.move(640 + Math.random(), 400)
+      return found.popup.textContent()
+    })
+    .toContain('Flood Warning')
+
+  const refused = await openMap({ permissions: [] })
+  await button(refused.page).click()
+  await refused.page.getByText('Your location could not be found.').waitFor()
+  await button(refused.page).click()
+  await refused.page.getByText('Your location could not be found.').waitFor({ state: 'detached' })
+})
+
+test.for(['missing', 'html', 'error'] as const)(
+  '%s: what could not be loaded is named and asked for again',
+  async (failure) => {
+    const { page } = await openApplication('')
+    const clear = await Promise.all(
+      [/WFSServer/, /WMSServer/].map((service) => disturb(page, service, failure)),
+    )
+    await page.goto(`${inject('services')}/${address}`)
+    const notices = page.locator('#notices p')
+    await notices.getByText('The warnings could not be loaded.').waitFor()
+    await notices.getByText('Pictures of the radar could not be loaded.').waitFor()
+    for (const end of clear) await end()
+    for (const left of [1, 0]) {
+      await notices.getByRole('button', { name: 'Try again' }).first().click()
+      await expect.poll(() => notices.count()).toBe(left)
+    }
+  },
+)
+
+function latitudeFirst(feature: ReturnType<typeof area>): ReturnType<typeof area> {
+  const coordinates = feature.geometry.coordinates.map((ring) => ring.map((place) => place.toReversed()))
+  return { ...feature, geometry: { ...feature.geometry, coordinates } }
+}
