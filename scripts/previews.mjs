@@ -45,6 +45,10 @@ async function take(page, frame) {
   await ((await legend.count()) ? legend : tools).first().click()
   await page.mouse.move(0, 0)
   await page.waitForTimeout(1500)
+  // Open, a box looks the same wherever it stands.
+  const fold = frame.locator('.boxToggle')
+  if (await fold.count()) await fold.click()
+  await page.waitForTimeout(1000)
   await frame.waitForFunction(() => !window._viewerMap.updating)
   return page.locator('#application').screenshot()
 }

@@ -36,6 +36,8 @@ const themes = [
   'ZavazidOduTheme',
   'BillboardTheme',
   'PlateauTheme',
+  'BoxTheme',
+  'DartTheme',
   'TabTheme',
   'LaunchpadTheme',
   'DemoTheme',
@@ -83,7 +85,7 @@ test('every theme takes over the application as it is, and everybody can read al
   }
   // A theme may be without texts, as one of these is.
   expect(errors.filter((text) => !text.includes('404'))).toEqual([])
-}, 180_000)
+}, 240_000)
 
 async function frameWithMap(page: Page): Promise<Frame> {
   const frame = () => page.frame({ url: /mode=config/ })

@@ -70,7 +70,9 @@ export default class PanelManager {
     this.#mapResize?.remove()
     this.#mapResize = map.on('resize', () => this.onMapResize())
     map.measureCover = () => {
-      const open = this.panels.filter(({ state }) => state !== 'closed')
+      // A theme's dock takes an edge, too.
+      const docks = this.widgetManager.getControllerWidgets()
+      const open = [...this.panels.filter(({ state }) => state !== 'closed'), ...docks]
       return coverOfMap(
         map.root.getBoundingClientRect(),
         open.map(({ domNode }) => domNode.getBoundingClientRect()),

@@ -9,11 +9,24 @@ export default function furnish(layoutConfig, live) {
   const layout = structuredClone(layoutConfig)
   const { widgetOnScreen, widgetPool } = live.getCleanConfig()
   const places = layout.widgetOnScreen.widgets
-  const placed = [...(widgetOnScreen.widgets ?? []), ...inGroups(widgetOnScreen)].filter(({ uri }) => uri)
-  const fixed = [...places, ...inGroups(layout.widgetOnScreen)]
-  const { widgets: pool = [], groups = [] } = widgetPool
+  const { widgets: wholePool = [], groups = [] } = widgetPool
+  const authorsPool = wholePool.filter((widget) => !widget.isPreconfiguredInTheme)
+  // Some menus hold navigation and search themselves.
+  const inMenu = (layout.widgetPool?.widgets ?? []).filter(
+    ({ uri }) => !authorsPool.some((widget) => widget.uri === uri),
+  )
+  const fixed = [...places, ...inGroups(layout.widgetOnScreen), ...inMenu]
 
   const inPanel = ({ id }) => live.getConfigElementById(id).inPanel !== false
+  const isTool = (widget) => widget.closeable || inPanel(widget)
+  const wasInMenu = (widget) => widget.isPreconfiguredInTheme && !isTool(widget)
+  const pool = wholePool.filter((widget) => !wasInMenu(widget))
+  const placed = [
+    ...(widgetOnScreen.widgets ?? []),
+    ...inGroups(widgetOnScreen),
+    // A search that nobody set up came with that menu, and goes with it.
+    ...wholePool.filter((widget) => wasInMenu(widget) && widget.config),
+  ].filter(({ uri }) => uri)
   const menu = places.find(isMenu)
   const oldMenu = placed.find(isMenu)
   if (oldMenu) menuSettings = oldMenu.config
@@ -40,11 +53,10 @@ export default function furnish(layoutConfig, live) {
     fill(layout, [...others, ...tools.map((tool) => (inPanel(tool) ? tool : { ...tool, closeable: true }))])
     return layout
   }
-  const isTool = (widget) => widget.closeable || inPanel(widget)
   // The application takes over the pool that the author made, not what came with a theme.
-  const taken = [...pool.filter((tool) => !tool.isPreconfiguredInTheme), ...groups.flatMap((g) => g.widgets)]
+  const taken = [...authorsPool, ...groups.flatMap((g) => g.widgets)]
   const tools = [...others.filter(isTool), ...pool].filter((tool) => !isIn(taken, tool))
-  layout.widgetPool = { ...layout.widgetPool, widgets: tools }
+  layout.widgetPool = { ...layout.widgetPool, widgets: [...inMenu, ...tools] }
   fill(
     layout,
     others.filter((widget) => !isTool(widget)),

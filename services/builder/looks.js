@@ -10,6 +10,8 @@ const themes = [
   'BillboardTheme',
   'TabTheme',
   'LaunchpadTheme',
+  'BoxTheme',
+  'DartTheme',
   'DemoTheme',
 ]
 

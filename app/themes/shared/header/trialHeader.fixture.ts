@@ -31,7 +31,7 @@ interface Surroundings {
   more?: object
 }
 
-/** A header above the map's element, on a page of some width. */
+/** A header, or another controller, above the map's element, on a page of some width. */
 export function openHeader<T extends BaseWidget>(
   Header: new (options: WidgetOptions) => T,
   nls: Texts,

@@ -1,0 +1,20 @@
+import BaseWidgetFrame from 'kesto/BaseWidgetFrame'
+import { foldable, template } from 'themes/shared/panels/foldable/FoldableSection'
+import 'themes/shared/panels/foldable/css/style.css'
+
+/** One of several widgets; folded to its title, it goes on with what it does. */
+export default class BoxFrame extends foldable(BaseWidgetFrame) {
+  override titleHeight = appInfo.isRunInMobile ? 40 : 30
+
+  constructor(label = '') {
+    super({ template, baseClass: 'foldable-widget-frame box-frame' })
+    this.label = label
+    this.titleLabelNode.ariaLevel = '3'
+    this.createFoldableBtn()
+  }
+
+  protected override showFolded(): void {
+    super.showFolded()
+    this.domNode.classList.toggle('collapsed', this.folded)
+  }
+}

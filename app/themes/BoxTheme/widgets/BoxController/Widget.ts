@@ -1,0 +1,158 @@
+import type { ConfigElement, Position } from 'kesto/AppConfig'
+import type BaseWidget from 'kesto/BaseWidget'
+import nameButton from 'kesto/utils/nameButton'
+import PoolOpener, { isOffPanel } from 'themes/shared/header/PoolOpener'
+import IconStrip from 'themes/shared/strip/IconStrip'
+import StripController from 'themes/shared/strip/StripController'
+import { sanitizeHTML } from 'toolkit/html'
+import template from './template'
+import './css/style.css'
+
+/**
+ * A box with the tools' icons. It grows to hold the tool that is open; for one that stands on the map by itself
+ * it shrinks to a button.
+ */
+export default class Widget extends StripController {
+  static override baseClass = 'box-controller'
+  static override templateString = template
+
+  height = 50
+  strip = this.own(new IconStrip({ label: this.label, cell: this.height }))
+  private innerNode = this.attached('innerNode')
+  private menuNode = this.attached('menuNode')
+  private toggleNode = this.attached('toggleNode')
+  private labelNode = this.attached('labelNode')
+  private panelNode = this.attached('panelNode')
+  private opener = new PoolOpener(this)
+  private isFolded = false
+  private lastIcon?: HTMLElement
+
+  override postCreate(): void {
+    super.postCreate()
+    this.strip.placeAt(this.attached('mainNode'))
+    nameButton(this.menuNode, 'restore')
+    this.listen(this.toggleNode, 'click', () => this._toggleBox())
+    this.listen(this.menuNode, 'click', () => this._closeMenu())
+    this.own(this.opener.on('change', () => this.onChange()))
+    this.own(this.opener.on('open', ({ id }) => this.takeIn(id)))
+    this.own(this.opener.on('close', (element) => this.onElementClose(element)))
+  }
+
+  override startup(): void {
+    super.startup()
+    const observer = new ResizeObserver(() => this.resize())
+    observer.observe(this.domNode.parentElement!)
+    this.own({ remove: () => observer.disconnect() })
+  }
+
+  // What is open
+
+  get openedId(): string {
+    return this.opener.openedId
+  }
+
+  override getOpenedIds(): string[] {
+    return this.openedId ? [this.openedId] : []
+  }
+
+  override setOpenedIds([id]: string[]): void {
+    const element = this.findElement(id)
+    if (!element) this._closeMenu()
+    else if (id !== this.openedId) this.opener.openInstead(element)
+  }
+
+  switchNode(id: string): void {
+    if (this.findElement(id)) this.setOpenedIds([id])
+  }
+
+  private findElement(id?: string): ConfigElement | undefined {
+    return this.shownElements.find((element) => element.id === id)
+  }
+
+  protected choose(element: ConfigElement): void {
+    if (this.openedId === element.id) this._closeMenu()
+    else this.opener.openInstead(element)
+  }
+
+  _closeMenu(): void {
+    if (this.openedId) void this.opener.close(this.openedId)
+  }
+
+  /** Measuring begins anew each time. */
+  private onElementClose(element: ConfigElement): void {
+    if ('name' in element && element.name === 'Measurement')
+      this.panelManager.destroyPanel(`${element.id}_panel`)
+  }
+
+  // What is seen of the box
+
+  private onChange(): void {
+    const { activeElement } = document
+    this.isFolded = false
+    this.showState()
+    // The button that was pressed goes out of sight; the keyboard goes on at the one that came for it.
+    if (activeElement === this.menuNode) this.lastIcon?.focus()
+    else if (this.isShrunk && this.innerNode.contains(activeElement)) this.menuNode.focus()
+    this.lastIcon = this.strip.iconOf(this.openedId)
+  }
+
+  private get isShrunk(): boolean {
+    return this.domNode.classList.contains('box-controller-widget')
+  }
+
+  private showState(): void {
+    const element = this.findElement(this.openedId)
+    const isBeside = !!element && isOffPanel(element)
+    const isInside = !!element && !isBeside
+    const { classList } = this.domNode
+    classList.toggle('box-controller-widget', isBeside)
+    classList.toggle('box-controller-open', isInside && !this.isFolded)
+    this.toggleNode.hidden = !isInside
+    nameButton(this.toggleNode, this.isFolded ? 'unfold' : 'fold')
+    this.titleNode.hidden = !!element
+    this.labelNode.hidden = !element
+    this.labelNode.innerHTML = sanitizeHTML(element?.label)
+    this.strip.mark([this.openedId])
+  }
+
+  _toggleBox(): void {
+    this.isFolded = !this.isFolded
+    this.showState()
+  }
+
+  /** The panel stands in the box, wherever its configuration would have it. */
+  private takeIn(id: string): void {
+    const panel = this.panelManager.getPanelById(`${id}_panel`)
+    if (!panel || panel.domNode.parentElement === this.panelNode) return
+    const focused = panel.domNode.contains(document.activeElement) && (document.activeElement as HTMLElement)
+    panel.setPosition({ left: 0, top: 0, right: 0, bottom: 0 }, this.panelNode)
+    panel.resize()
+    if (focused) focused.focus({ preventScroll: true })
+  }
+
+  /** In the map's corner, above the button that the box has become. */
+  placeBesideIcon(widget: BaseWidget): void {
+    const bottom = this.isAtBottom ? 60 : 10
+    widget.setPosition({ right: 10, bottom, relativeTo: 'map', zIndex: 101 })
+  }
+
+  private get isAtBottom(): boolean {
+    return this.position.bottom !== undefined
+  }
+
+  override setPosition(position: Position, container?: HTMLElement | string): void {
+    super.setPosition(position, container)
+    // The style sheet gives it the size of its state.
+    Object.assign(this.domNode.style, { width: '', height: '' })
+    this.domNode.classList.toggle('at-bottom', this.isAtBottom)
+    this.resize()
+    const widget = this.widgetManager.getWidgetById(this.openedId)
+    if (widget && this.isShrunk) this.placeBesideIcon(widget)
+  }
+
+  /** What is inside has its size from the beginning, however long the box takes to open. */
+  override resize(): void {
+    this.domNode.style.setProperty('--room', `${this.domNode.parentElement!.clientHeight}px`)
+    this.panelManager.getPanelById(`${this.openedId}_panel`)?.resize()
+  }
+}

@@ -1,0 +1,88 @@
+import type { ConfigElement, GroupElement } from 'kesto/AppConfig'
+import 'kesto/testPage'
+import WidgetManager from 'kesto/WidgetManager'
+import { groupOf, openHeader, poolOf } from 'themes/shared/header/trialHeader.fixture'
+import { afterEach, expect, it } from 'vitest'
+import nls from './nls/strings.json'
+import Widget from './Widget'
+
+const manager = WidgetManager.getInstance()
+let dock: Widget
+
+afterEach(() => {
+  dock.panelManager.destroyAllPanels()
+  dock.destroy()
+  manager.destroyAllWidgets()
+})
+
+function show(widgets: ConfigElement[], groups: GroupElement[] = [], width = 1200): void {
+  dock = openHeader(Widget, nls, widgets, { groups, width })
+}
+
+const find = (selector: string) => dock.domNode.querySelector<HTMLElement>(selector)!
+const icon = (id: string) => find(`.icon-node[settingId="${id}"]`)
+const open = () => dock.panelManager.panels.filter(({ state }) => state !== 'closed').map(({ id }) => id)
+const placeOf = (id: string) => dock.panelManager.getPanelById(`${id}_panel`)!.position.left
+
+it('holds navigation and the first search itself, and pages what has no room', async () => {
+  const names = ['HomeButton', 'Search', 'Search'].map((name) => ({ name }))
+  show(poolOf(20, names), [], 700)
+  await expect.poll(() => find('.slot:not([hidden]) > #w1')).not.toBeNull()
+  expect([icon('w0'), icon('w1'), icon('w2').title]).toEqual([null, null, 'Widget 2'])
+  // From the start, not only when the window changes.
+  const count = () => find('.navigation').childElementCount
+  await expect.poll(count).toBeGreaterThan(1)
+  document.getElementById(kestoConfig.layoutId)!.style.width = '1800px'
+  await expect.poll(count).toBe(0)
+  dock.onAction('highLight', { widgetId: 'w0', data: {} })
+  expect(find('.kesto-highlight').getAttribute('settingId')).toBe('w0')
+})
+
+it('opens panels side by side, none of them where another one stands', async () => {
+  show(poolOf(4))
+  for (const id of ['w0', 'w1', 'w2']) icon(id).click()
+  // Clicked off before it was there.
+  icon('w2').click()
+  await expect.poll(open).toEqual(['w0_panel', 'w1_panel'])
+  expect(placeOf('w1')).toBeGreaterThan(placeOf('w0') as number)
+  // By its own button.
+  await dock.panelManager.closePanel('w0_panel')
+  expect([dock.getOpenedIds(), icon('w0').ariaPressed]).toEqual([['w1'], 'false'])
+  icon('w3').click()
+  await expect.poll(open).toContain('w3_panel')
+  icon('w0').click()
+  await expect.poll(open).toContain('w0_panel')
+  expect(new Set(['w0', 'w1', 'w3'].map(placeOf)).size).toBe(3)
+  // The configuration is everybody's.
+  expect(dock.appConfig.widgetPool.widgets![0]!.panel!.position).toEqual({ zIndex: 7 })
+})
+
+it('opens each widget of a group in a panel of its own, and remembers them', async () => {
+  show(poolOf(1), [groupOf('Talk', 1, ['a', 'b'])])
+  icon('Talk').click()
+  await expect.poll(open).toEqual(['a_panel', 'b_panel'])
+  expect(dock.getOpenedIds()).toEqual(['a', 'b'])
+  await dock.panelManager.closePanel('a_panel')
+  expect(dock.getOpenedIds()).toEqual(['b'])
+  icon('Talk').click()
+  await expect.poll(open).toEqual(['a_panel', 'b_panel'])
+  icon('Talk').click()
+  await expect.poll(open).toEqual([])
+  dock.setOpenedIds(['b', 'w0', 'gone'])
+  await expect.poll(dock.getOpenedIds.bind(dock)).toEqual(['b', 'w0'])
+})
+
+it('makes way for a widget that stands on the map by itself, until it comes back', async () => {
+  show(poolOf(2, [{ inPanel: false }, { inPanel: false }]))
+  icon('w0').click()
+  await expect.poll(() => manager.getWidgetById('w0')?.state).toBe('opened')
+  expect([dock.minimized, manager.getWidgetById('w0')!.position]).toMatchObject([
+    true,
+    { right: 0, bottom: 78 },
+  ])
+  dock.setOpenedIds(['w1'])
+  await expect.poll(() => manager.getWidgetById('w1')?.state).toBe('opened')
+  expect([manager.getWidgetById('w0')!.state, dock.minimized]).toEqual(['closed', true])
+  find('.toggle').click()
+  expect([manager.getWidgetById('w1')!.state, dock.minimized]).toEqual(['closed', false])
+})

@@ -1,0 +1,194 @@
+import type { ConfigElement, Position, WidgetElement } from 'kesto/AppConfig'
+import type BaseWidget from 'kesto/BaseWidget'
+import PoolOpener, { isOffPanel, shownWidgets } from 'themes/shared/header/PoolOpener'
+import IconStrip from 'themes/shared/strip/IconStrip'
+import StripController from 'themes/shared/strip/StripController'
+import type texts from './nls/strings.json'
+import template from './template'
+import './css/style.css'
+
+/** Where the first panel stands, and how much lower each further one: the buttons of all stay in reach. */
+const [start, step] = [10, 24]
+
+/** A dock at the bottom of the map: tools that are always there, and icons that open the others in windows. */
+export default class Widget extends StripController {
+  static override baseClass = 'dart-controller dart-bgcolor shadow'
+  static override templateString = template
+
+  declare nls: typeof texts
+  height = 54
+  minimized = false
+  collapsed = false
+  strip = this.own(new IconStrip({ label: this.label, cell: this.height }))
+  private opener = new PoolOpener(this)
+  private hadBeside = false
+  /** Where panels were put that may still be on their way. */
+  private places = new Map<string, Position>()
+  private toggleNode = this.attached('toggleNode')
+  private collapseNode = this.attached('collapseNode')
+  private toolsNode = this.attached('toolsNode')
+  private slots: Record<string, HTMLElement> = {
+    ZoomSlider: this.attached('navNode'),
+    HomeButton: this.attached('homeNode'),
+    MyLocation: this.attached('locateNode'),
+    Search: this.attached('searchNode'),
+  }
+
+  override postCreate(): void {
+    super.postCreate()
+    this.strip.placeAt(this)
+    this.listen(this.toggleNode, 'click', () => this.toggle())
+    this.listen(this.collapseNode, 'click', () => this.collapse(!this.collapsed))
+    this.own(this.opener.on('change', () => this.onChange()))
+    this.minimize(false)
+    this.collapse(false)
+  }
+
+  override startup(): void {
+    // One that fails leaves its slot hidden; the widget manager has told the user.
+    for (const element of this.embedded) this.embed(element).catch((error) => console.error(error))
+    super.startup()
+    // What stands above the dock has to know its height.
+    const { style } = document.documentElement
+    const observer = new ResizeObserver(() => {
+      style.setProperty('--dock', `${this.domNode.offsetHeight}px`)
+      this.map?.coverChanged()
+    })
+    observer.observe(this.domNode)
+    this.own({ remove: () => observer.disconnect() })
+    this.own({ remove: () => style.removeProperty('--dock') })
+  }
+
+  // The tools that are always there
+
+  /** All that have a slot; a second search gets an icon. */
+  private get embedded(): WidgetElement[] {
+    const elements = super.shownElements.filter((element): element is WidgetElement => 'uri' in element)
+    const search = elements.find(({ name }) => name === 'Search')
+    return elements.filter((element) =>
+      element.name === 'Search' ? element === search : element.name! in this.slots,
+    )
+  }
+
+  protected override get shownElements(): ConfigElement[] {
+    const ids = this.embedded.map(({ id }) => id)
+    return super.shownElements.filter(({ id }) => !ids.includes(id))
+  }
+
+  private async embed(element: WidgetElement): Promise<void> {
+    const widget = await this.widgetManager.loadWidget(element)
+    if (this.destroyed) return
+    const slot = this.slots[element.name!]!
+    slot.append(widget.domNode)
+    slot.setAttribute('settingId', element.id)
+    slot.hidden = false
+    this.widgetManager.openWidget(widget)
+  }
+
+  // What is open
+
+  override getOpenedIds(): string[] {
+    return [...this.opener.openedIds]
+  }
+
+  override setOpenedIds(ids: string[]): void {
+    void this.open(ids.flatMap((id) => this.openable.find((element) => element.id === id) ?? []))
+  }
+
+  /** All that has a panel of its own, or none: also the widgets of groups. */
+  private get openable(): ConfigElement[] {
+    return this.shownElements.flatMap(partsOf)
+  }
+
+  protected choose(element: ConfigElement): void {
+    const parts = partsOf(element)
+    const closed = parts.filter(({ id }) => !this.opener.isWanted(id))
+    if (closed.length) void this.open(closed)
+    else for (const { id } of parts) void this.opener.close(id)
+  }
+
+  /** One after the other, so that they stand in their order. */
+  private async open(elements: ConfigElement[]): Promise<void> {
+    for (const element of elements) {
+      if (this.destroyed) return
+      const { beside } = this
+      if (beside && isOffPanel(element)) void this.opener.close(beside.id)
+      await this.opener.open(isOffPanel(element) ? element : this.findPlace(element))
+    }
+  }
+
+  /** The one that stands on the map without a panel. */
+  private get beside(): ConfigElement | undefined {
+    return this.openable.find((element) => isOffPanel(element) && this.opener.isWanted(element.id))
+  }
+
+  private onChange(): void {
+    const { beside, hadBeside } = this
+    this.hadBeside = !!beside
+    this.strip.mark(this.opener.openedIds)
+    if (hadBeside !== this.hadBeside) this.minimize(this.hadBeside)
+  }
+
+  /** The element with the first place that is free; a panel that is there already comes back where it was. */
+  private findPlace<T extends ConfigElement>(element: T): T {
+    let at = start
+    while (this.isTaken({ left: at, top: at })) at += step
+    const position = { left: at, top: at, width: 320, height: 450, relativeTo: 'map' } as const
+    const known = this.panelManager.getPanelById(`${element.id}_panel`)
+    if (known && this.isTaken(known.position)) known.setPosition({ ...known.position, left: at, top: at })
+    this.places.set(element.id, position)
+    return { ...element, panel: { ...element.panel, position } }
+  }
+
+  /** One panel would hide the other. */
+  private isTaken({ left, top }: Position): boolean {
+    return this.opener.openedIds.some((id) => {
+      const place = this.panelManager.getPanelById(`${id}_panel`)?.position ?? this.places.get(id)
+      return place?.left === left && place?.top === top
+    })
+  }
+
+  /** Above the dock, at the map's trailing edge. */
+  placeBesideIcon(widget: BaseWidget): void {
+    const own = widget.name === 'OverviewMap'
+    widget.setPosition(own ? widget.position : { right: 0, bottom: 78, relativeTo: 'map', zIndex: 1 })
+  }
+
+  // The dock
+
+  override setPosition(position: Position, container?: HTMLElement | string): void {
+    super.setPosition(position, container)
+    // The style sheet makes it narrower while it is minimized.
+    this.domNode.style.width = ''
+  }
+
+  /** What stands on the map by itself goes when the dock comes back. */
+  private toggle(): void {
+    const { beside } = this
+    if (beside) void this.opener.close(beside.id)
+    else this.minimize(!this.minimized)
+  }
+
+  private minimize(minimized: boolean): void {
+    this.minimized = minimized
+    this.domNode.classList.toggle('dart-controller-minimized', minimized)
+    name(this.toggleNode, minimized ? this.nls.restore : this.nls.minimize)
+    if (minimized) this.collapse(false)
+  }
+
+  private collapse(collapsed: boolean): void {
+    this.collapsed = collapsed
+    this.toolsNode.classList.toggle('dart-controller-tools-collapsed', collapsed)
+    name(this.collapseNode, collapsed ? this.nls.expand : this.nls.collapse)
+  }
+}
+
+function name(button: HTMLElement, text: string): void {
+  button.title = button.ariaLabel = text
+}
+
+/** A group opens each of its widgets in a panel of its own. */
+function partsOf(element: ConfigElement): ConfigElement[] {
+  const widgets = shownWidgets(element)
+  return widgets.length > 1 ? widgets : [element]
+}

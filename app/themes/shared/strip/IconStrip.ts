@@ -1,0 +1,114 @@
+import type { ConfigElement } from 'kesto/AppConfig'
+import goByKeys, { alongLine } from 'kesto/utils/goByKeys'
+import showIcon from 'kesto/utils/showIcon'
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import './css/style.css'
+
+interface Options {
+  /** For screen readers. */
+  label: string
+  /** The side of an icon's cell, in pixels. */
+  cell: number
+}
+
+const template = `
+<div class="kesto-icon-strip">
+  <div class="window" data-attach-point="windowNode">
+    <div class="strip" role="toolbar" aria-label="\${label}" data-attach-point="containerNode"></div>
+  </div>
+  <div class="navigation" id="pages" data-attach-point="pagesNode"></div>
+</div>`
+
+/** A line of icons, one for each element of a pool. Those that find no room stand on further pages, behind dots. */
+export default class IconStrip extends Control<{ choose: ConfigElement }> {
+  page = 0
+  private cell: number
+  private icons: HTMLButtonElement[] = []
+  private iconsPerPage = 1
+  private windowNode = this.attached('windowNode')
+  private pagesNode = this.attached('pagesNode')
+
+  constructor(options: Options) {
+    super({ template, texts: options })
+    this.cell = options.cell
+    this.domNode.style.setProperty('--cell', `${this.cell}px`)
+    this.own(goByKeys(this.containerNode, '.icon-node', alongLine))
+    this.listen(this.containerNode, 'focusin', ({ target }) => this.reveal(target as HTMLButtonElement))
+    const observer = new ResizeObserver(() => this.resize())
+    observer.observe(this.domNode)
+    this.own({ remove: () => observer.disconnect() })
+  }
+
+  show(elements: ConfigElement[]): void {
+    this.icons = elements.map((element) => this.makeIcon(element))
+    this.containerNode.replaceChildren(...this.icons)
+    this.resize()
+  }
+
+  private makeIcon(element: ConfigElement): HTMLButtonElement {
+    const { id, label = '', icon: picture } = element
+    const icon = make('button', 'icon-node', { type: 'button', title: label, ariaPressed: 'false' })
+    icon.setAttribute('settingId', id)
+    icon.append(showIcon(make('img', '', { alt: '' }), picture))
+    icon.addEventListener('click', (event) => {
+      // A double click is meant as one.
+      if (event.detail > 1) event.stopPropagation()
+      else this.emit('choose', element)
+    })
+    return icon
+  }
+
+  iconOf(id: string): HTMLButtonElement | undefined {
+    return this.icons.find((icon) => icon.getAttribute('settingId') === id)
+  }
+
+  /** Marks the icons of what is open. */
+  mark(ids: string[]): void {
+    for (const icon of this.icons) {
+      const isOpen = ids.includes(icon.getAttribute('settingId')!)
+      icon.classList.toggle('icon-node-active', isOpen)
+      icon.ariaPressed = String(isOpen)
+    }
+  }
+
+  /** Hidden, it keeps the page that it had. */
+  override resize(): void {
+    const iconsPerPage = Math.floor(this.domNode.clientWidth / this.cell)
+    if (iconsPerPage < 1) return
+    this.iconsPerPage = iconsPerPage
+    this.windowNode.style.inlineSize = `${iconsPerPage * this.cell}px`
+    const pages = Math.ceil(this.icons.length / iconsPerPage)
+    const dots = pages > 1 ? pages : 0
+    if (this.pagesNode.childElementCount !== dots)
+      this.pagesNode.replaceChildren(...Array.from({ length: dots }, (_, page) => this.makeDot(page, dots)))
+    this.showPage(this.page < pages ? this.page : 0)
+  }
+
+  private makeDot(page: number, count: number): HTMLElement {
+    const ariaLabel = `${page + 1} / ${count}`
+    const dot = make('button', 'dot', { type: 'button', id: `page${page}`, ariaLabel })
+    dot.addEventListener('click', () => this.showPage(page))
+    return dot
+  }
+
+  showPage(page: number): void {
+    this.page = page
+    const first = page * this.iconsPerPage
+    const way = first * this.cell
+    this.containerNode.style.translate = `${isRTL ? way : -way}px`
+    for (const [index, dot] of [...this.pagesNode.children].entries()) {
+      dot.classList.toggle('active', index === page)
+      dot.ariaCurrent = String(index === page)
+    }
+    // The tab key leads to an icon that is seen.
+    const shown = this.icons.slice(first, first + this.iconsPerPage)
+    if (shown.some(({ tabIndex }) => tabIndex === 0)) return
+    for (const icon of this.icons) icon.tabIndex = icon === shown[0] ? 0 : -1
+  }
+
+  reveal(icon: HTMLButtonElement): void {
+    const page = Math.floor(this.icons.indexOf(icon) / this.iconsPerPage)
+    if (page >= 0 && page !== this.page) this.showPage(page)
+  }
+}
