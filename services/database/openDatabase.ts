@@ -3,7 +3,8 @@ import { existsSync } from 'node:fs'
 import { cp, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import Database from './Database'
+import type Database from './Database'
+import EmbeddedDatabase from './EmbeddedDatabase'
 import prepare from './prepare'
 import type Table from './Table'
 
@@ -31,7 +32,7 @@ export default async function openDatabase(
     await rename(unfinished, folder)
   }
   onProgress('Opening the database')
-  const database = new Database(folder)
+  const database = new EmbeddedDatabase(folder)
   await database.ready
   try {
     await bringUpToDate(database, key, tables, onProgress)
@@ -46,7 +47,7 @@ async function make(ready: string, tables: Table[], onProgress: (text: string) =
   onProgress('Making the database; this happens once and takes about half a minute')
   const unfinished = `${ready}.${randomBytes(4).toString('hex')}`
   await mkdir(cache, { recursive: true })
-  const database = new Database(unfinished)
+  const database = new EmbeddedDatabase(unfinished)
   try {
     await database.ready
     await bringUpToDate(database, ready.slice(-12), tables, onProgress)

@@ -1,6 +1,7 @@
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
 import { quote } from '../database/columns'
-import Database, { DatabaseError, type Row, type Statement } from '../database/Database'
+import type Database from '../database/Database'
+import { DatabaseError, type Row, type Statement } from '../database/Database'
 import faultOf from '../database/faultOf'
 import type { Context } from '../Family'
 import { readReference } from '../geometry/references'

@@ -4,14 +4,14 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
 import { askFor } from './askers'
-import Database from './Database'
+import EmbeddedDatabase from './EmbeddedDatabase'
 
 test('a statement without an end is given up, and what was written stays', async () => {
   const cache = fileURLToPath(new URL('../../node_modules/.cache/services/', import.meta.url))
   const made = readdirSync(cache).find((name) => /^database-\w{12}$/.test(name))
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
   if (made) cpSync(join(cache, made), folder, { recursive: true })
-  const database = new Database(folder)
+  const database = new EmbeddedDatabase(folder)
   try {
     await database.ready
     await database.query('CREATE TABLE probe (id int)')

@@ -1,0 +1,148 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { Worker } from 'node:worker_threads'
+import { currentAsker } from './askers'
+import type Database from './Database'
+import { DatabaseError, type Row, type Statement } from './Database'
+
+interface Answer {
+  results?: Row[][]
+  error?: { message: string; code?: string; statement: number; silent?: boolean }
+  ready?: boolean
+}
+
+interface Task {
+  /** Milliseconds, if not as long as others may take. */
+  limit?: number
+  message: { statements?: Statement[]; transaction?: boolean; close?: boolean }
+  asker?: ReturnType<typeof currentAsker>
+  resolve(results: Row[][]): void
+  reject(error: Error): void
+}
+
+/** Whether the thread still answers; one that doesn't is replaced before anybody waits for it. */
+const probe: Task = {
+  message: { statements: [{ text: 'SELECT 1' }] },
+  limit: 1000,
+  resolve: () => {},
+  reject: () => {},
+}
+
+/** PostgreSQL's texts end there, and some of its functions with them. */
+function hasNull(value: unknown): boolean {
+  return typeof value === 'string' && value.includes('\0')
+}
+
+/**
+ * PostgreSQL with PostGIS inside a worker thread: one connection, so statements run one after the other
+ * while the server goes on answering what needs no data. Some input sends the geometry library round in
+ * circles; the thread is then ended and another one takes over.
+ */
+export default class EmbeddedDatabase implements Database {
+  timeLimit = 30_000
+  readonly ready: Promise<void>
+  #worker!: Worker
+  #waiting: Task[] = []
+  #running: Task | undefined
+  #timer: NodeJS.Timeout | undefined
+  #isReady = false
+  #ended: Error | undefined
+
+  constructor(private folder: string) {
+    this.ready = this.#start()
+    // Whoever awaits it hears of a failure; one that nobody awaits must not end the process.
+    this.ready.catch(() => {})
+  }
+
+  async query<T extends Row = Row>(text: string, parameters: unknown[] = []): Promise<T[]> {
+    const [rows] = await this.#run({ statements: [{ text, parameters }] })
+    return rows as T[]
+  }
+
+  transaction(statements: Statement[]): Promise<Row[][]> {
+    return this.#run({ statements, transaction: true })
+  }
+
+  async close(): Promise<void> {
+    // A statement that goes on and on is not waited for: what was committed is safe.
+    await Promise.race([this.#run({ close: true }).catch(() => {}), wait(5000, undefined, { ref: false })])
+    this.#end(new Error('The database is closed.'))
+    await this.#worker.terminate()
+  }
+
+  #run(message: Task['message']): Promise<Row[][]> {
+    if (this.#ended) return Promise.reject(this.#ended)
+    const unfit = message.statements?.findIndex(({ parameters }) => parameters?.some(hasNull)) ?? -1
+    if (unfit >= 0) return Promise.reject(new DatabaseError('A text holds the character 0.', '22021', unfit))
+    return new Promise((resolve, reject) => {
+      this.#waiting.push({ message, asker: currentAsker(), resolve, reject })
+      this.#next()
+    })
+  }
+
+  #start(): Promise<void> {
+    this.#isReady = false
+    const worker = new Worker(new URL('./worker.mjs', import.meta.url), {
+      workerData: { folder: this.folder },
+    })
+    this.#worker = worker
+    return new Promise((resolve, reject) => {
+      worker.on('message', (answer: Answer) => {
+        if (!answer.ready) return this.#settle(answer)
+        this.#isReady = true
+        resolve()
+        this.#next()
+      })
+      const fail = (error: Error) => {
+        if (this.#ended) return
+        if (this.#isReady) return this.#restart(error.message)
+        this.#end(error)
+        reject(error)
+      }
+      worker.on('error', (error) => fail(error as Error))
+      worker.on('exit', () => fail(new Error('The database has ended.')))
+    })
+  }
+
+  #next() {
+    if (!this.#isReady || this.#running || !this.#waiting.length) return
+    // What nobody waits for any more comes last. It isn't dropped: others may share its result.
+    const wanted = this.#waiting.findIndex(({ asker }) => !asker?.isGone)
+    this.#running = this.#waiting.splice(Math.max(0, wanted), 1)[0]!
+    const task = this.#running
+    this.#timer = setTimeout(() => {
+      // While this thread was busy, the answer may have come.
+      setImmediate(() => this.#running === task && this.#restart('The statement took too long.'))
+    }, task.limit ?? this.timeLimit)
+    this.#worker.postMessage(task.message)
+  }
+
+  #settle({ results = [], error }: Answer) {
+    clearTimeout(this.#timer)
+    const task = this.#running
+    this.#running = undefined
+    if (error?.silent) this.#waiting.unshift(probe)
+    if (error) task?.reject(new DatabaseError(error.message, error.code, error.statement))
+    else task?.resolve(results)
+    this.#next()
+  }
+
+  /** Gives up the running statement; the others wait for the new thread. What was committed is kept. */
+  #restart(reason: string) {
+    console.error(`The database starts again: ${reason}`)
+    this.#isReady = false
+    this.#worker.removeAllListeners()
+    this.#worker
+      .terminate()
+      .then(() => this.#start())
+      .catch(() => {})
+    this.#settle({ error: { message: reason, statement: 0 } })
+  }
+
+  #end(error: Error) {
+    this.#ended = error
+    clearTimeout(this.#timer)
+    for (const { reject } of [...(this.#running ? [this.#running] : []), ...this.#waiting]) reject(error)
+    this.#running = undefined
+    this.#waiting = []
+  }
+}
