@@ -19,6 +19,11 @@ export default interface Settings {
   tokenSecret: string
   /** Pages of other origins that may send credentials or get tokens, such as "https://maps.example.org". */
   trustedOrigins: string[]
+  /**
+   * A weather service to ask in place of the made-up weather: its address with the key and all else that it wants,
+   * up to "?key=...&format=json". Pages never see it.
+   */
+  weatherService: string
 }
 
 export function settingsFile(folder: string): string {
@@ -36,6 +41,7 @@ export function readSettings(folder: string | null): Settings {
     },
     tokenSecret: stored.tokenSecret || randomBytes(32).toString('hex'),
     trustedOrigins: stored.trustedOrigins ?? [],
+    weatherService: stored.weatherService ?? '',
   }
   const text = JSON.stringify(settings, null, 2) + '\n'
   if (file && JSON.stringify(stored) !== JSON.stringify(settings)) {

@@ -18,6 +18,17 @@ const settings: Record<string, object> = {
       inputParams: [{ name: 'Distance', label: 'How far', dataType: 'GPLinearUnit' }],
     },
   },
+  IncidentAnalysis: {
+    closeable: true,
+    config: { tabs: [{ type: 'weather', url: '/server/rest/weather?f=json' }] },
+  },
+  SituationAwareness: {
+    closeable: true,
+    config: {
+      bufferRange: { minimum: 1, maximum: 5 },
+      tabs: [{ type: 'proximity', layers: 'Citizen Requests' }],
+    },
+  },
   InfoSummary: {
     closeable: true,
     config: {
@@ -162,11 +173,21 @@ const requests: [id: string, address: RegExp, says: string | RegExp, arrives: st
     'text="1/1 processed, 1 enriched against Districts"',
   ],
   ['ZazodiraDaviravad', /reviewerResultsBy/, /server|service/, 'text="Results by: Severity"'],
+  ['IncidentAnalysis', /rest\/weather/, /server|service|loaded/, 'text="NOW"'],
+  ['SituationAwareness', /CitizenRequests.*query$/, /server|service/, '.SATcolRecNum'],
+  ['SituationAwareness', /CitizenRequests.*objectIds/, /server|service/, '.SATcolRecNum'],
   ['Summary', /outStatistics/, /server|service|loaded/, 'option:nth-child(2)'],
 ]
 
 async function open(page: Page, id: string) {
   await inPage(page, opening(id))
+  if (/^(Incident|Situation)/.test(id))
+    await inPage(
+      page,
+      `${opening(id)}
+      await widget.setIncident(widget.map.extent.getCenter())
+      widget._clickTab(1)`,
+    )
   if (id === 'DarUzuzur') await page.locator('input[type=file]').setInputFiles(places)
 }
 

@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import clipTo from './clipTo'
+import { buffer, difference, intersect, planarArea } from './geometryEngine'
+import Point from './Point'
+import Polygon from './Polygon'
+
+const square = (x: number, y: number, size: number) =>
+  new Polygon({ wkid: 102100 }).addRing([
+    [x, y],
+    [x, y + size],
+    [x + size, y + size],
+    [x + size, y],
+    [x, y],
+  ])
+
+const round = buffer(new Point([0, 0], { wkid: 102100 }), 50)!
+const bent = square(-50, -50, 100).addRing([
+  [-30, -30],
+  [30, -30],
+  [30, 30],
+  [-30, 30],
+  [-30, -30],
+])
+
+test.each([
+  ['a round area', round],
+  ['an area with a hole', bent],
+  ['an area with a notch', difference(square(-50, -50, 100), square(-10, -60, 20)) as Polygon],
+])('what %s leaves of others is what they have in common', (_, area) => {
+  const clip = clipTo(area)
+  for (const place of [-80, -60, -40, -20, 0, 20])
+    for (const size of [5, 45, 200]) {
+      const other = square(place, place, size)
+      const sizes = [clip(other), intersect(other, area)].map((part) => part && planarArea(part as Polygon))
+      expect(sizes[0] ?? 0).toBeCloseTo(sizes[1] ?? 0)
+    }
+})

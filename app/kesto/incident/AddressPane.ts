@@ -1,0 +1,85 @@
+import type Point from 'corvane/geometry/Point'
+import { project } from 'corvane/geometry/projection'
+import Graphic from 'corvane/graphic'
+import type CorvaneMap from 'corvane/map'
+import { whenKnown } from 'corvane/map/inReference'
+import Font from 'corvane/symbols/Font'
+import TextSymbol from 'corvane/symbols/TextSymbol'
+import type AddressCandidate from 'corvane/tasks/AddressCandidate'
+import Locator from 'corvane/tasks/locator'
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import portalServices from '../portalServices'
+import type { IncidentTexts } from './IncidentTexts'
+
+interface Options {
+  map: CorvaneMap
+  nls: IncidentTexts
+  /** The geocoding service; without one the portal's is asked. */
+  url?: string
+  portalUrl?: string
+}
+
+const template = `
+<div class="address" hidden>
+  <h3 class="caption">\${nls.reverse_geocoded_address}</h3>
+  <div dir="auto" data-attach-point="div_reversed_address"></div>
+</div>`
+
+/** Metres around a place in which its address is looked for. */
+const reach = 100
+const degrees = { wkid: 4326 }
+
+/** The address nearest to a place, also on the map. */
+export default class AddressPane extends Control {
+  private text = this.attached('div_reversed_address')
+  private label: Graphic | null = null
+
+  constructor(
+    private options: Options,
+    node: HTMLElement,
+  ) {
+    super({ template, texts: options }, node)
+    this.own({ remove: () => this.clear() })
+  }
+
+  clear(): void {
+    this.stopLoading(this.text)
+    this.domNode.hidden = true
+    if (this.label) this.options.map.graphics.remove(this.label)
+    this.label = null
+  }
+
+  tell(place: Point): void {
+    this.clear()
+    this.text.replaceChildren()
+    this.domNode.hidden = false
+    const ask = () =>
+      this.find(place).catch((cause) => {
+        throw new Error(this.options.nls.reverse_geocoded_error, { cause })
+      })
+    void this.load(ask, (found) => this.show(found), this.text)
+  }
+
+  private async find(place: Point): Promise<AddressCandidate> {
+    const { spatialReference } = place
+    const url = this.options.url || (await portalServices(this.options.portalUrl)).geocoder
+    const asked = await whenKnown([spatialReference, degrees], () => project(place, degrees))
+    const found = await new Locator(url!).locationToAddress(asked, reach)
+    found.location = project(found.location, spatialReference)
+    return found
+  }
+
+  private show({ address, location }: AddressCandidate): void {
+    const { Address, City, Region, Postal } = (address ?? {}) as unknown as Record<string, string>
+    const town = `${City ? `${City}, ` : ''}${Region ?? ''}${Postal ? ` ${Postal}` : ''}`
+    const lines = [Address, town].filter(Boolean)
+    this.text.replaceChildren(...lines.map((textContent) => make('div', '', { textContent })))
+    this.domNode.hidden = !lines.length
+    if (!Address) return
+    const font = new Font('18px', undefined, undefined, undefined, 'Arial')
+    const symbol = new TextSymbol(Address, font, '#000000').setHaloColor('#ffffff').setHaloSize(2)
+    symbol.setOffset(20, -4).setHorizontalAlignment('left')
+    this.label = this.options.map.graphics.add(new Graphic(location, symbol))
+  }
+}

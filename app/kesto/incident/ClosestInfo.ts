@@ -1,0 +1,39 @@
+import type Geometry from 'corvane/geometry/Geometry'
+import type Graphic from 'corvane/graphic'
+import { areaAround, distancesFrom } from './around'
+import FeatureTab, { type Found } from './FeatureTab'
+import type Source from './Source'
+
+/** What parts of the greatest distance are looked through, one after the other: most have something near. */
+const steps = [1 / 16, 1 / 4, 1]
+/** The outline of the ground that is searched runs a little within the distance. */
+const sure = 0.99
+
+/** The feature of each layer that lies nearest to the incident. */
+export default class ClosestInfo extends FeatureTab {
+  updateForIncident({ geometry }: Graphic): void {
+    this.search(async (sources, signal) => {
+      const nearest = sources.map((source) => this.nearest(source, geometry as Geometry, signal))
+      return (await Promise.all(nearest)).filter((found) => found !== null)
+    })
+  }
+
+  private async nearest(source: Source, place: Geometry, signal: AbortSignal): Promise<Found | null> {
+    const { distanceUnits, distanceSettings, maxDistance } = this.parent.config
+    const unit = distanceSettings[distanceUnits]
+    const distanceTo = distancesFrom(place, unit)
+    const query = { outFields: this.fieldsOf(source), returnGeometry: true }
+    let nearest = null as Found | null
+    for (const step of steps) {
+      const area = areaAround(place, maxDistance * step, unit)
+      if (!area) break
+      for await (const features of source.read(area, query, signal))
+        for (const feature of features) {
+          const distance = distanceTo(feature.geometry as Geometry)
+          if (!nearest || distance < nearest.distance) nearest = { feature, source, distance }
+        }
+      if (nearest && nearest.distance <= maxDistance * step * sure) break
+    }
+    return nearest
+  }
+}

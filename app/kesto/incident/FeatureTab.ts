@@ -1,0 +1,130 @@
+import type Geometry from 'corvane/geometry/Geometry'
+import Graphic from 'corvane/graphic'
+import type { ValueFormat } from 'corvane/layers/fieldText'
+import fieldText from 'corvane/layers/fieldText'
+import Font from 'corvane/symbols/Font'
+import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+import TextSymbol from 'corvane/symbols/TextSymbol'
+import { sanitizeHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import textColorOn from '../utils/textColorOn'
+import { middleOf } from './around'
+import chosenItems from './chosenItems'
+import InfoTab from './InfoTab'
+import type Source from './Source'
+import Strip from './Strip'
+
+export interface Found {
+  feature: Graphic
+  source: Source
+  /** In the widget's unit. */
+  distance: number
+}
+
+/** Pixels; there is room for three lines of values. */
+const columnWidth = 220
+const mostValues = 3
+
+/** Features side by side, with their distances and the numbers that they have on the map. */
+export default abstract class FeatureTab extends InfoTab {
+  private strip: Strip | null = null
+
+  override clear(): void {
+    this.strip?.destroy()
+    super.clear()
+  }
+
+  override destroy(): void {
+    this.strip?.destroy()
+    super.destroy()
+  }
+
+  /** What stands before the features. */
+  protected leadingColumns(_found: Found[]): HTMLElement[] {
+    return []
+  }
+
+  /** Shows what is found as soon as it is, and nothing of what was there before. */
+  protected search(find: (sources: Source[], signal: AbortSignal) => Promise<Found[]>): void {
+    this.clear()
+    this.domNode.replaceChildren()
+    const ask = async (signal: AbortSignal) => {
+      const sources = await this.openSources()
+      signal.throwIfAborted()
+      return find(sources, signal)
+    }
+    void this.load(ask, (found) => this.show(found), this.domNode)
+  }
+
+  protected fieldsOf(source: Source): string[] {
+    const chosen = chosenItems(this.tab).filter(({ type }) => type === 'out')
+    return source.fieldsToShow(chosen.map(({ expression }) => expression))
+  }
+
+  private show(found: Found[]): void {
+    const isEmpty = !found.length
+    if (isEmpty) this.say(this.parent.nls.noFeaturesFound)
+    const before = isEmpty && !this.parent.twin.offersEmptyList ? [] : this.leadingColumns(found)
+    const columns = before.length + found.length
+    if (!columns) return
+    const strip = new Strip(columns, columnWidth, (index) => {
+      const place = index - before.length
+      return before[index] ?? this.column(found[place]!, place + 1)
+    })
+    this.strip = strip
+    strip.domNode.classList.add(`${this.parent.twin.classes}_tabPanelContent`)
+    strip.placeAt(this.domNode).startup()
+    // The nearest lie on top.
+    for (let index = found.length; index > 0; index--) this.drawMark(found[index - 1]!, index)
+  }
+
+  private column({ feature, source, distance }: Found, number: number): HTMLElement {
+    const { nls, config, twin, incident } = this.parent
+    const point = middleOf(feature.geometry as Geometry)
+    const title = `${nls.showOnMap} ${number}`
+    const badge = this.part('button', 'colRecNum', { type: 'button', textContent: String(number), title })
+    badge.addEventListener('click', () => this.parent.zoomToLocation(point))
+    const bar = this.part('div', 'colRecBar')
+    bar.append(badge)
+    if (!twin.measuresPointsOnly || incident?.geometry?.type === 'point') {
+      const text = this.part('span', 'colDistance')
+      const unit = make('bdi', '', { textContent: `${nls[config.distanceUnits]}:` })
+      text.append(unit, ' ', make('b', '', { textContent: String(Math.round(distance * 100) / 100) }))
+      bar.append(text)
+    }
+    if (config.enableRouting) {
+      const way = this.part('button', 'colDir', { type: 'button', title: nls.get_directions })
+      way.ariaLabel = `${nls.get_directions} ${number}`
+      way.addEventListener('click', () => this.parent.routeToIncident(point))
+      bar.append(way)
+    }
+    const values = this.part('div', 'colInfo', { dir: 'auto' })
+    for (const name of this.fieldsOf(source).slice(0, mostValues)) {
+      const line = make('div')
+      line.innerHTML = sanitizeHTML(this.textOf(feature, name, source))
+      values.append(line)
+    }
+    const column = this.part('div', 'colRec')
+    column.append(bar, values)
+    return column
+  }
+
+  private textOf({ attributes }: Graphic, name: string, { layer, popupInfo }: Source): string {
+    const info = this.parent.twin.datesOfPopup
+      ? popupInfo?.fieldInfos?.find(({ fieldName }) => fieldName === name)
+      : null
+    const format: ValueFormat = { digitSeparator: false }
+    if (info?.format?.dateFormat) format.dateFormat = info.format.dateFormat
+    return fieldText(attributes, name, layer, format)
+  }
+
+  private drawMark({ feature }: Found, number: number): void {
+    const { color } = this.parent.config
+    const point = middleOf(feature.geometry as Geometry)
+    const circle = new SimpleMarkerSymbol('circle', 24, new SimpleLineSymbol('solid', color, 1), color)
+    const font = new Font('12px', undefined, undefined, 'bold', 'Arial')
+    const text = new TextSymbol(String(number), font, textColorOn(color!)).setOffset(0, -4)
+    for (const symbol of [circle, text]) this.marks.add(new Graphic(point, symbol, feature.attributes))
+  }
+}

@@ -1,0 +1,29 @@
+import type { DistanceUnit } from './IncidentConfig'
+
+type Weekday = 'SUN' | 'MON' | 'TUE' | 'WED' | 'THU' | 'FRI' | 'SAT'
+
+/** What the bundles of both widgets have. */
+export type IncidentTexts = Record<
+  | DistanceUnit
+  | Weekday
+  | 'incident'
+  | 'weather'
+  | 'locate_incident'
+  | 'clear_incidents'
+  | 'drawPoint'
+  | 'drawLine'
+  | 'drawPolygon'
+  | 'reverse_geocoded_address'
+  | 'reverse_geocoded_error'
+  | 'now'
+  | 'wind'
+  | 'defaultTabMsg'
+  | 'noBuffer'
+  | 'actionLabel'
+  | 'noFeaturesFound'
+  | 'downloadCSV'
+  | 'get_directions'
+  | 'showOnMap'
+  | 'missingLayer',
+  string
+>

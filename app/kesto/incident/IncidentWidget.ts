@@ -1,0 +1,493 @@
+import Extent from 'corvane/geometry/Extent'
+import type Geometry from 'corvane/geometry/Geometry'
+import Point from 'corvane/geometry/Point'
+import Polygon from 'corvane/geometry/Polygon'
+import Polyline from 'corvane/geometry/Polyline'
+import { project } from 'corvane/geometry/projection'
+import { metresOf } from 'corvane/geometry/unitCodes'
+import Graphic from 'corvane/graphic'
+import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import goTo from 'corvane/map/goTo'
+import { whenKnown } from 'corvane/map/inReference'
+import Draw from 'corvane/toolbars/draw'
+import Edit from 'corvane/toolbars/edit'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import make from 'toolkit/make'
+import topic from 'toolkit/topic'
+import type { LiveAppConfig, Position } from '../AppConfig'
+import BaseWidget from '../BaseWidget'
+import type LayerInfo from '../LayerInfos/LayerInfo'
+import LayerInfos from '../LayerInfos/LayerInfos'
+import PopupAction from '../PopupActions/PopupAction'
+import styleColor from '../styleColor'
+import { pausePopups, resumePopups } from '../utils/popups'
+import textColorOn from '../utils/textColorOn'
+import AddressPane from './AddressPane'
+import { areaAround, middleOf } from './around'
+import ClosestInfo from './ClosestInfo'
+import DistanceBox from './DistanceBox'
+import findLayers, { lacksLayers } from './findLayers'
+import type IncidentConfig from './IncidentConfig'
+import type { IncidentTexts } from './IncidentTexts'
+import template from './IncidentWidget.html?raw'
+import type { Tab } from './InfoTab'
+import leadWay from './leadWay'
+import ProximityInfo from './ProximityInfo'
+import ShownLayers from './ShownLayers'
+import SummaryInfo from './SummaryInfo'
+import { storeIncident, takeStoredIncident } from './storedIncident'
+import symbolsOf from './symbolsOf'
+import TabStrip from './TabStrip'
+import { endAbove, showAbove } from './takeRoom'
+import type Twin from './twins'
+import WeatherInfo from './WeatherInfo'
+import './css/incident.css'
+
+const kinds = {
+  summary: SummaryInfo,
+  closest: ClosestInfo,
+  proximity: ProximityInfo,
+  weather: WeatherInfo,
+}
+const drawings = [Draw.POINT, Draw.POLYLINE, Draw.POLYGON] as const
+const clearing = drawings.length
+/** Themes that have a place for it; elsewhere it lies along the map's lower edge. */
+const housing = ['BoxTheme', 'DartTheme', 'LaunchpadTheme']
+const height = 140
+
+/** Marks an incident on the map and tells in its tabs what lies around it. */
+export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
+  static override templateString = template
+  static twin: Twin
+  /** For what a configuration leaves out. */
+  static usual: object
+
+  declare config: IncidentConfig
+  /** Both in the map's coordinate system. */
+  incident: Graphic | null = null
+  buffer: Graphic | null = null
+  /** The drawing tool in use; none is -1. */
+  tool = -1
+  /** Without that of the incident itself, which comes first. */
+  tabs: Tab[] = []
+  toolbar!: Draw
+  private mover!: Edit
+  distance!: DistanceBox
+
+  protected lyrBuffer = new GraphicsLayer()
+  private lyrIncidents = new GraphicsLayer()
+  private symbols!: ReturnType<typeof symbolsOf>
+  private shownLayers = new ShownLayers()
+  private strip!: TabStrip
+  private address!: AddressPane
+  /** What is to become the incident as soon as its place on the map is known. */
+  private wanted: Geometry | null = null
+  /** What it takes of the page while it is open. */
+  private taken: Handle | null = null
+
+  get twin(): Twin {
+    return (this.constructor as typeof IncidentWidget).twin
+  }
+
+  /** Whether downloads have all fields. */
+  get exportsAll(): boolean {
+    return String(this.config.csvAllFields) === 'true'
+  }
+
+  override startup(): void {
+    super.startup()
+    const { map } = this
+    this.domNode.classList.add('kesto-incident')
+    this.readConfig()
+    this.paint(this.config.color!)
+    void this.findColor()
+    for (const layer of [this.lyrBuffer, this.lyrIncidents]) map.addLayer(layer)
+    this.createTabs()
+    this.createTools()
+    this.own(topic.subscribe('beforeMapDestory', () => this._storeIncidents()))
+    this.listen(window, 'pagehide', () => this._storeIncidents())
+    void this.followLayers()
+    this._restoreIncidents()
+  }
+
+  /** The builder's own record stays as it is. */
+  private readConfig(): void {
+    const { usual } = this.constructor as typeof IncidentWidget
+    const config = { ...usual, ...this.config } as IncidentConfig
+    const { widgets = [] } = this.appConfig.widgetPool ?? {}
+    config.enableRouting = !!config.enableRouting && widgets.some(({ name }) => name === 'Directions')
+    this.config = config
+  }
+
+  override onOpen(): void {
+    const { nls, map } = this
+    const popup = { [appInfo.isRunInMobile ? 'mobile' : 'bigScreen']: map.infoWindow }
+    const action = new PopupAction(popup, {
+      ...{ label: nls.actionLabel, baseClass: 'set-as-incident' },
+      onClick: (feature) => {
+        map.infoWindow.hide()
+        if (feature?.geometry) void this.setIncident(feature.geometry)
+      },
+    })
+    this.taken = handles(this.takeRoom(), { remove: () => action.destroy() })
+    this.letMove()
+  }
+
+  /** The incident stays on the map: the way there opens in the place of this widget. */
+  override onClose(): void {
+    this._clickIncidentsButton(-1)
+    this.mover.deactivate()
+    this.taken?.remove()
+    this.taken = null
+    this.shownLayers.restore()
+  }
+
+  override destroy(): void {
+    if (this.destroyed) return
+    if (this.started) {
+      this._storeIncidents()
+      this.onClose()
+      this._clear()
+      for (const { info } of this.tabs) info?.destroy()
+      for (const layer of [this.lyrBuffer, this.lyrIncidents]) this.map.removeLayer(layer)
+    }
+    super.destroy()
+  }
+
+  override onAppConfigChanged(appConfig: LiveAppConfig, reason: string): void {
+    this.appConfig = appConfig
+    if (reason === 'styleChange') void this.findColor()
+  }
+
+  override onReceiveData(_name: string, _widgetId: string, data: unknown): void {
+    if ((data as { eventType?: string } | null)?.eventType === 'WebMapChanged') this._storeIncidents()
+  }
+
+  // Its place
+
+  private get isHoused(): boolean {
+    return housing.includes(this.appConfig.theme?.name ?? '')
+  }
+
+  override setPosition(position: Position, container?: HTMLElement | string): void {
+    if (this.isHoused) {
+      const { left, right, top, bottom } = position
+      // Some say only where, not how large.
+      const isWide = left !== undefined && right !== undefined
+      const isHigh = top !== undefined && bottom !== undefined
+      const size = { ...(!isWide && { width: 'min(760px, 100% - 20px)' }), ...(!isHigh && { height }) }
+      super.setPosition({ ...size, ...position }, container)
+      return
+    }
+    const relativeTo = this.twin.takesRoom ? 'browser' : 'map'
+    super.setPosition({ left: 0, right: 0, bottom: 0, height, relativeTo })
+    // The sidebar gives way when the bar comes, not each time that it is placed.
+    if (this.appConfig.theme?.name !== 'TabTheme' || this.state !== 'closed') return
+    const [controller] = this.widgetManager.getControllerWidgets()
+    if (controller) this.widgetManager.minimizeWidget(controller)
+  }
+
+  private takeRoom(): Handle {
+    const { map, appConfig, twin } = this
+    if (this.isHoused) return handles()
+    return twin.takesRoom ? endAbove(height, appConfig.map?.position?.bottom) : showAbove(height, map)
+  }
+
+  // Colours
+
+  private async findColor(): Promise<void> {
+    const color = await styleColor(this.appConfig, this.config.color)
+    if (this.destroyed || color === this.config.color) return
+    this.paint(color)
+    if (!this.incident) return
+    this.incident.setSymbol(this.symbolOf(this.incident.geometry!))
+    this._bufferIncident()
+  }
+
+  private paint(color: string): void {
+    this.config.color = color
+    this.symbols = symbolsOf(color)
+    this.domNode.style.setProperty('--incident', color)
+    this.domNode.style.setProperty('--on-incident', textColorOn(color))
+  }
+
+  private symbolOf({ type }: Geometry) {
+    return this.symbols[type === 'polyline' || type === 'polygon' ? type : 'point']
+  }
+
+  // Tabs
+
+  private createTabs(): void {
+    const { nls, twin, config } = this
+    const strip = new TabStrip(this.attached('panelContainer'), twin, this.attached('tabsNode'))
+    this.strip = this.own(strip)
+    strip.add(nls.incident, this.attached('incidentNode'))
+    for (const record of config.tabs) {
+      const Info = kinds[record.type]
+      const tab: Tab = { ...record, updateFlag: false }
+      this.tabs.push(tab)
+      if (Info) tab.info = new Info(tab, this)
+      const title = record.type === 'weather' ? nls.weather : record.label || record.layers || ''
+      strip.add(title, tab.info?.domNode ?? make('div'))
+    }
+    strip.on('select', () => this.showTab())
+    this._clickTab(0)
+  }
+
+  _clickTab(index: number): void {
+    this.strip.select(index)
+  }
+
+  private get shownTab(): Tab | undefined {
+    return this.tabs[this.strip.selected - 1]
+  }
+
+  private showTab(): void {
+    const { shownTab } = this
+    for (const tab of this.tabs) tab.info?.marks.setVisibility(tab === shownTab)
+    this.shownLayers.restore()
+    if (shownTab) void this.showLayers(shownTab)
+    this._performAnalysis()
+  }
+
+  private async showLayers(tab: Tab): Promise<void> {
+    if (tab.type === 'summary' && this.twin.leavesSummaryLayers) return
+    // The tab itself says what failed.
+    const layers = await this.layersOf(tab).catch(() => [])
+    if (tab === this.shownTab && this.state !== 'closed') this.shownLayers.show(layers)
+  }
+
+  /** Brings the tab that is looked at up to date. */
+  _performAnalysis(): void {
+    const { incident, buffer, shownTab: tab } = this
+    if (!tab?.info || !incident) return
+    const looksAgain = this.twin.looksAgain && (tab.type === 'closest' || tab.type === 'proximity')
+    if (!tab.updateFlag && !looksAgain) return
+    tab.updateFlag = false
+    tab.info.updateForIncident(incident, buffer)
+  }
+
+  /** Those of the map as soon as it has them. Fails where one may be missing, which is not to be taken for nothing. */
+  async layersOf(tab: Tab): Promise<LayerInfo[]> {
+    const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
+    const layers = findLayers(model, tab)
+    tab.tabLayers = layers
+    if (!layers.length && tab.layers && lacksLayers(model))
+      throw new Error(this.nls.missingLayer.replace('${layer}', () => tab.layers!))
+    return layers
+  }
+
+  /** Some services answer late. */
+  private async followLayers(): Promise<void> {
+    const model = await LayerInfos.getInstance(this.map, this.map.itemInfo).catch(() => null)
+    const look = () => {
+      for (const tab of this.tabs) {
+        const count = tab.tabLayers?.length
+        tab.tabLayers = findLayers(model!, tab)
+        if (count !== undefined && count !== tab.tabLayers.length) tab.updateFlag = true
+      }
+      this._performAnalysis()
+    }
+    if (model && !this.destroyed) this.own(model.on('layerInfosChanged', look))
+  }
+
+  /** What a tab's download is called. */
+  exportName({ layers, type, tabLayers }: Tab): string {
+    return (this.twin.namesFilesById && tabLayers?.[0]?.id) || layers || type
+  }
+
+  // Tools
+
+  protected createTools(): void {
+    const { nls, twin, config, map } = this
+    const { bufferRange: range, distanceUnits } = config
+    const start = range.minimum + twin.start
+    const distance = new DistanceBox({
+      ...{ id: `${twin.ids}horizontalSliderDiv`, label: config.bufferLabel ?? '', unit: nls[distanceUnits] },
+      ...{ range, value: start > range.maximum ? range.minimum : start },
+    })
+    this.distance = this.own(distance)
+    this.attached('imgContainer').after(distance.domNode)
+    distance.on('move', () => this.drawBuffer())
+    distance.on('change', () => this._bufferIncident())
+    const options = { map, nls, url: config.geocodeService?.url, portalUrl: this.appConfig.portalUrl }
+    this.address = this.own(new AddressPane(options, this.attached('div_reverse_geocoding')))
+    for (const text of [nls.drawPoint, nls.drawLine, nls.drawPolygon, nls.clear_incidents]) this.addTool(text)
+    this.toolbar = new Draw(map, { tooltipOffset: 20, drawTime: 90 })
+    this.own(this.toolbar.on('draw-end', (event) => this._drawIncident(event)))
+    this.mover = new Edit(map)
+    this.own(this.mover.on('graphic-first-move', () => this.address.clear()))
+    this.own(
+      this.mover.on('graphic-move', ({ transform }) => this.buffer?.getShape()?.setTransform(transform)),
+    )
+    this.own(this.mover.on('graphic-move-stop', ({ transform }) => this.moved(transform)))
+  }
+
+  protected addTool(title: string): HTMLButtonElement {
+    const container = this.attached('imgContainer')
+    const index = container.childElementCount
+    const id = `${this.twin.ids}btn${index}`
+    const button = make('button', `tool tool${index}`, { type: 'button', id, title, ariaLabel: title })
+    if (index < clearing) button.ariaPressed = 'false'
+    button.addEventListener('click', ({ detail }) => {
+      this._clickIncidentsButton(index)
+      // By keyboard, the place is chosen with the map's own keys.
+      if (!detail && this.tool === index) this.map.surface.focus()
+    })
+    container.append(button)
+    return button
+  }
+
+  _clickIncidentsButton(index: number): void {
+    const { toolbar, map } = this
+    if (index === clearing) {
+      this._clear()
+      return
+    }
+    this.tool = index === this.tool ? -1 : index
+    for (const [place, button] of [...this.attached('imgContainer').children].entries()) {
+      if (place >= clearing) continue
+      button.ariaPressed = String(place === this.tool)
+      button.classList.toggle('btnOn', place === this.tool)
+    }
+    const drawing = drawings[this.tool]
+    if (drawing) {
+      this._clear()
+      pausePopups(map, this)
+      toolbar.activate(drawing)
+    } else {
+      toolbar.deactivate()
+      resumePopups(map, this)
+    }
+  }
+
+  _clear(): void {
+    for (const layer of [this.lyrBuffer, this.lyrIncidents]) layer.clear()
+    this.mover.deactivate()
+    this.incident = this.buffer = this.wanted = null
+    this.address.clear()
+    for (const { info } of this.tabs) info?.clear()
+  }
+
+  // The incident
+
+  /** In the place of the one that there is, whatever system it is in. */
+  async setIncident(geometry: Geometry): Promise<void> {
+    const { spatialReference } = this.map
+    this.wanted = geometry
+    const place = geometry instanceof Extent ? Polygon.fromExtent(geometry) : geometry
+    const onMap = await whenKnown([place.spatialReference, spatialReference], () =>
+      project(place, spatialReference),
+    )
+    if (this.destroyed || this.wanted !== geometry) return
+    this._clear()
+    this._drawIncident({ geometry: onMap })
+  }
+
+  _drawIncident({ geometry }: { geometry: Geometry }): void {
+    this.incident = this.lyrIncidents.add(new Graphic(geometry, this.symbolOf(geometry)))
+    this._clickIncidentsButton(-1)
+    this.letMove()
+    this.lookAround()
+  }
+
+  /** Who drags the map from within an area doesn't mean to move that: an area is drawn anew. */
+  private letMove(): void {
+    const { incident, mover } = this
+    const { geometry } = incident ?? {}
+    if (geometry instanceof Point || geometry instanceof Polyline) mover.activate(Edit.MOVE, incident!)
+  }
+
+  private moved({ dx, dy }: { dx?: number; dy?: number }): void {
+    this.buffer?.getShape()?.setTransform(null)
+    if (dx || dy) this.lookAround()
+  }
+
+  private lookAround(): void {
+    const place = this.incident!.geometry
+    this._bufferIncident()
+    if (place instanceof Point) this.address.tell(place)
+  }
+
+  /** Draws the ground around the incident anew, and looks at it. */
+  _bufferIncident(): void {
+    if (!this.incident) return
+    for (const tab of this.tabs) tab.updateFlag = true
+    this.drawBuffer()
+    if (this.buffer) this._locateBuffer(this.buffer.geometry as Polygon)
+    this._performAnalysis()
+  }
+
+  /** Follows the slider. */
+  private drawBuffer(): void {
+    const { incident, distance, config, symbols } = this
+    if (!incident) return
+    const place = incident.geometry!
+    const unit = config.distanceSettings[config.distanceUnits]
+    const around = distance.value > 0 ? areaAround(place, distance.value, unit) : null
+    const area = around ?? (place instanceof Polygon ? place : null)
+    const symbol = around ? symbols.buffer : symbols.polygon
+    if (!area) this.lyrBuffer.clear()
+    this.buffer = area && (this.buffer?.setGeometry(area).setSymbol(symbol) ?? new Graphic(area, symbol))
+    if (this.buffer) this.lyrBuffer.add(this.buffer)
+  }
+
+  /** The map stays where it is as long as it shows all of it, and large enough. */
+  _locateBuffer(area: Polygon): void {
+    const { map } = this
+    const extent = area.getExtent()!
+    const seen = map.seenExtent
+    const isLarge = extent.getWidth() > seen.getWidth() / 8
+    if (!isLarge || !seen.contains(extent)) this.goTo(extent.expand(1.2))
+  }
+
+  zoomToLocation(point: Point): void {
+    this.goTo(point)
+  }
+
+  private goTo(place: Geometry): void {
+    goTo(this.map, place).catch((error) => {
+      if (!this.map.destroyed) console.error(error)
+    })
+  }
+
+  // The way there
+
+  routeToIncident(point: Point): void {
+    const place = this.incident?.geometry
+    const element = this.appConfig.widgetPool?.widgets?.find(({ name }) => name === 'Directions')
+    if (!place || !element) return
+    // A line or an area has no place that a way could begin at.
+    const start = place instanceof Point ? place : ''
+    const stops = this.twin.leadsAway ? [start, point] : [point, middleOf(place)]
+    void leadWay(this.openWidgetById(element.id!), stops)
+  }
+
+  // What outlasts the map
+
+  private get Incident_Local_Storage_Key(): string {
+    return `${this.name}_incident_${this.id}_${globalThis.path}`
+  }
+
+  _storeIncidents(): void {
+    const { incident, buffer, distance, config } = this
+    if (incident)
+      storeIncident(this.Incident_Local_Storage_Key, incident.geometry!, {
+        ...{ hasBuffer: !!buffer, buffer_dist: distance.value, unit: config.distanceUnits },
+      })
+    this.publishData({ eventType: 'WebMapChangedACK' })
+  }
+
+  /** At the same distance, in whatever unit it was. */
+  _restoreIncidents(): void {
+    const stored = takeStoredIncident(this.Incident_Local_Storage_Key)
+    if (!stored) return
+    const { distanceSettings: codes, distanceUnits } = this.config
+    const own = metresOf(codes[distanceUnits])!
+    const metres = metresOf(codes[stored.unit as typeof distanceUnits]) ?? own
+    const value = (stored.buffer_dist * metres) / own
+    if (Number.isFinite(value)) this.distance.setValue(Math.round(value * 100) / 100)
+    this.setIncident(stored.geometry).catch((error) => console.warn(error))
+  }
+}

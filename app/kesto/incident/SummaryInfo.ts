@@ -1,0 +1,112 @@
+import type Polygon from 'corvane/geometry/Polygon'
+import Graphic from 'corvane/graphic'
+import { numberFormat } from 'toolkit/formats'
+import { sanitizeHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import CSVUtils from '../CSVUtils'
+import type { Measure } from './IncidentConfig'
+import InfoTab from './InfoTab'
+import type Source from './Source'
+import Totals, { squareUnits, statisticsOf } from './statistics'
+
+/** Sums up the features in the buffer, also while more of them are on their way. */
+export default class SummaryInfo extends InfoTab {
+  private totals: Totals | null = null
+  private figures: HTMLElement[] = []
+
+  updateForIncident(_incident: Graphic, buffer: Graphic | null): void {
+    if (!buffer) {
+      this.askForBuffer()
+      return
+    }
+    this.clear()
+    const area = buffer.geometry as Polygon
+    const first = this.part('div', 'col')
+    const content = this.part('div', '_tabPanelContent')
+    content.append(first)
+    this.domNode.replaceChildren(content)
+    const ask = async (signal: AbortSignal) => {
+      const [source] = await this.openSources()
+      signal.throwIfAborted()
+      if (!source) return null
+      const totals = this.begin(source, area)
+      content.replaceChildren(first, ...this.figures.map((figure) => figure.parentElement!))
+      for await (const features of source.read(area, this.query(source), signal)) {
+        totals.add(features)
+        this.showTotals()
+      }
+      if (this.parent.config.summaryDisplayEnabled) this.draw(source, totals)
+      return totals
+    }
+    const show = (totals: Totals | null) => {
+      if (!totals) {
+        this.say(this.parent.nls.noFeaturesFound)
+        return
+      }
+      const { downloadCSV: textContent } = this.parent.nls
+      const button = make('button', 'btnExport download', { type: 'button', textContent })
+      button.addEventListener('click', () => this._exportToCSV())
+      first.append(button)
+      content.classList.remove('partial')
+    }
+    content.classList.add('partial')
+    void this.load(ask, show, first)
+  }
+
+  /** As their own layer draws them, with its pop-up. */
+  private draw({ layer, info }: Source, { features }: Totals): void {
+    this.marks.setRenderer(layer.renderer)
+    this.marks.setInfoTemplate(info.getInfoTemplate())
+    for (const { geometry, attributes } of features) this.marks.add(new Graphic(geometry, null, attributes))
+  }
+
+  private begin(source: Source, area: Polygon): Totals {
+    const { distanceUnits, distanceSettings } = this.parent.config
+    const units = { length: distanceSettings[distanceUnits], area: squareUnits[distanceUnits] }
+    const totals = new Totals(statisticsOf(this.tab, source), area, units)
+    this.totals = totals
+    const unit = this.parent.nls[distanceUnits]
+    const unitOf: Partial<Record<Measure, string>> = { length: ` (${unit})`, area: ` (${unit}²)` }
+    this.figures = totals.statistics.map(({ alias, type }, index) => {
+      const column = this.part('div', 'col', { id: `${this.parent.twin.ids}Demographics_${index}` })
+      const label = make('div', 'label', { dir: 'auto' })
+      label.innerHTML = sanitizeHTML(alias)
+      label.append(unitOf[type] ?? '')
+      const figure = make('div', 'colSummary')
+      column.append(label, figure)
+      return figure
+    })
+    this.showTotals()
+    return totals
+  }
+
+  private query(source: Source) {
+    const { statistics } = this.totals!
+    const measures = statistics.some(({ type }) => type === 'area' || type === 'length')
+    const isDrawn = !!this.parent.config.summaryDisplayEnabled
+    const names = [source.layer.objectIdField, ...statistics.map(({ field }) => field)]
+    return {
+      outFields: isDrawn || this.parent.exportsAll ? ['*'] : source.known(names),
+      returnGeometry: measures || isDrawn,
+    }
+  }
+
+  private showTotals(): void {
+    const { statistics } = this.totals!
+    for (const [index, value] of this.totals!.values().entries()) {
+      const { type } = statistics[index]!
+      const shown = type === 'area' || type === 'length' ? value : Math.round(value)
+      this.figures[index]!.textContent = numberFormat({ maximumFractionDigits: 3 }).format(shown)
+    }
+  }
+
+  _exportToCSV(): void {
+    const { features, statistics } = this.totals!
+    if (!features.length) return
+    const records = features.map(({ attributes }) => attributes)
+    const columns = this.parent.exportsAll
+      ? Object.keys(records[0]!)
+      : [...new Set(statistics.map(({ field }) => field))]
+    CSVUtils.exportCSV(this.parent.exportName(this.tab), records, columns)
+  }
+}

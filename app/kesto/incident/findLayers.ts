@@ -1,0 +1,20 @@
+import type LayerInfo from '../LayerInfos/LayerInfo'
+import type LayerInfos from '../LayerInfos/LayerInfos'
+import type { TabConfig } from './IncidentConfig'
+import titlesIn from './titlesIn'
+
+/** The layers that a tab names by their titles. The weather's may be groups, and several. */
+export default function findLayers(model: LayerInfos, { type, layers = '' }: TabConfig): LayerInfo[] {
+  const all = model._layerInfos.flatMap((info) => info.subtree)
+  if (type !== 'weather') return all.filter((info) => info.isLeaf() && info.title === layers)
+  const titles = titlesIn(
+    layers,
+    all.map(({ title = '' }) => title),
+  )
+  return all.filter(({ title = '' }) => titles.includes(title))
+}
+
+/** Whether services of the web map's layers are silent: what nobody finds may be there. */
+export function lacksLayers({ _operLayers, _layerInfos }: LayerInfos): boolean {
+  return _operLayers.some(({ id }) => !_layerInfos.some((info) => info.id === id))
+}

@@ -1,0 +1,105 @@
+import clipTo from 'corvane/geometry/clipTo'
+import type Geometry from 'corvane/geometry/Geometry'
+import { geodesicArea, geodesicLength } from 'corvane/geometry/geometryEngine'
+import type Polygon from 'corvane/geometry/Polygon'
+import type Polyline from 'corvane/geometry/Polyline'
+import type { Unit } from 'corvane/geometry/unitCodes'
+import type Graphic from 'corvane/graphic'
+import chosenItems from './chosenItems'
+import type { DistanceUnit, Measure, TabConfig } from './IncidentConfig'
+import type Source from './Source'
+
+export interface Statistic {
+  type: Measure
+  field: string
+  alias: string
+}
+
+/** What was chosen; else the sums of all numbers that the pop-up, or the layer, shows. */
+export function statisticsOf(tab: TabConfig, { layer, popupInfo }: Source): Statistic[] {
+  const chosen = chosenItems(tab).flatMap(({ type, expression: field, label: alias = '' }) =>
+    type === 'out' ? [] : { type, field, alias },
+  )
+  if (chosen.length) return chosen
+  const numbers = layer.fields.filter(
+    ({ type, name }) => /Type(Double|Integer|SmallInteger)$/.test(type) && name !== layer.objectIdField,
+  )
+  const shown = popupInfo?.fieldInfos?.filter(({ visible }) => visible)
+  return numbers.flatMap(({ name: field, alias }) => {
+    const info = shown?.find(({ fieldName }) => fieldName === field)
+    return shown && !info ? [] : { type: 'sum', field, alias: info?.label || alias || field }
+  })
+}
+
+export const squareUnits: Record<DistanceUnit, number> = {
+  miles: 109413,
+  kilometers: 109414,
+  feet: 109405,
+  meters: 109404,
+  yards: 109442,
+  nauticalMiles: 109409,
+}
+
+/** Adds up features as they come. */
+export default class Totals {
+  features: Graphic[] = []
+  #clip: (geometry: Geometry) => Geometry | null
+  /** By statistic, what counts: null is no number. */
+  #sums: { sum: number; count: number; min: number; max: number }[]
+
+  constructor(
+    readonly statistics: Statistic[],
+    area: Polygon,
+    private units: { length: Unit; area: Unit },
+  ) {
+    this.#clip = clipTo(area)
+    const { POSITIVE_INFINITY: most, NEGATIVE_INFINITY: least } = Number
+    this.#sums = statistics.map(() => ({ sum: 0, count: 0, min: most, max: least }))
+  }
+
+  add(features: Graphic[]): void {
+    this.features = this.features.concat(features)
+    for (const [index, statistic] of this.statistics.entries()) {
+      const total = this.#sums[index]!
+      for (const feature of features) {
+        const value = this.#valueOf(feature, statistic)
+        if (value === null) continue
+        total.sum += value
+        total.count++
+        total.min = Math.min(total.min, value)
+        total.max = Math.max(total.max, value)
+      }
+    }
+    // The last extreme that is asked for tells what people look at first.
+    const order = this.statistics.findLast(({ type }) => type === 'min' || type === 'max')
+    if (order) this.features.sort(by(order))
+  }
+
+  /** In the order of the statistics; 0 where nothing was found. */
+  values(): number[] {
+    return this.statistics.map(({ type }, index) => {
+      const { sum, count, min, max } = this.#sums[index]!
+      if (!count) return 0
+      return { avg: sum / count, min, max, count, sum, area: sum, length: sum }[type]
+    })
+  }
+
+  #valueOf({ attributes, geometry }: Graphic, { type, field }: Statistic): number | null {
+    if (type === 'count') return 1
+    if (type === 'area' || type === 'length') {
+      const part = geometry && this.#clip(geometry)
+      if (!part) return null
+      return type === 'area'
+        ? geodesicArea(part as Polygon, this.units.area)
+        : geodesicLength(part as Polyline, this.units.length)
+    }
+    const value = attributes[field]
+    return typeof value === 'number' ? value : null
+  }
+}
+
+function by({ type, field }: Statistic): (a: Graphic, b: Graphic) => number {
+  const direction = type === 'max' ? -1 : 1
+  const value = ({ attributes }: Graphic) => (attributes[field] as number | null) ?? 0
+  return (a, b) => direction * (value(a) - value(b))
+}

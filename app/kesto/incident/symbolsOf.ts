@@ -1,0 +1,18 @@
+import Color from 'corvane/Color'
+import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
+import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
+
+/** How incidents and the ground around them are drawn in a colour. */
+export default function symbolsOf(color: string) {
+  const [red, green, blue] = new Color(color).toRgb()
+  const dark = [red, green, blue].map((value) => Math.round(value * 0.8))
+  const rim = new SimpleLineSymbol('solid', [255, 255, 255, 0.25], 1)
+  const polyline = new SimpleLineSymbol('solid', [...dark, 0.7], 3)
+  return {
+    point: new SimpleMarkerSymbol('circle', 20, rim, [...dark, 0.7]),
+    polyline,
+    polygon: new SimpleFillSymbol('solid', polyline, [...dark, 0.3]),
+    buffer: new SimpleFillSymbol('solid', rim, [red, green, blue, 0.2]),
+  }
+}

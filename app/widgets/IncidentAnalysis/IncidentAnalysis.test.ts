@@ -1,0 +1,247 @@
+import type Geometry from 'corvane/geometry/Geometry'
+import Point from 'corvane/geometry/Point'
+import Polygon from 'corvane/geometry/Polygon'
+import Polyline from 'corvane/geometry/Polyline'
+import QueryTask from 'corvane/tasks/QueryTask'
+import Query from 'corvane/tasks/query'
+import catchDownloads from 'kesto/export/downloads.fixture'
+import type IncidentConfig from 'kesto/incident/IncidentConfig'
+import type { TabConfig } from 'kesto/incident/IncidentConfig'
+import weatherSign, { isNight } from 'kesto/incident/weatherSigns'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { beforeEach, expect, inject, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import openWidget from '../openWidget.fixture'
+import type Widget from './Widget'
+
+const services = inject('services')
+const cities = `${services}/server/rest/services/World/MapServer/0`
+const degrees = { wkid: 4326 }
+const oslo = new Point([10.75, 59.91], degrees)
+
+const world = (server = services) => ({
+  baseMap: {},
+  operationalLayers: [
+    {
+      ...{ id: 'world', title: 'World', layerType: 'OrluneMapServiceLayer' },
+      url: `${server}/server/rest/services/World/MapServer`,
+    },
+  ],
+})
+const people = (type: string) => ({ type, expression: 'POPULATION', label: type }) as const
+const tabs: TabConfig[] = [
+  { type: 'weather', url: `${services}/server/rest/weather?f=json` },
+  {
+    ...{ type: 'summary', layers: 'Cities', label: 'Towns' },
+    advConfig: {
+      fields: [
+        { type: 'count', expression: 'OBJECTID' },
+        people('sum'),
+        people('min'),
+        people('avg'),
+      ] as never,
+    },
+  },
+  { type: 'closest', layers: 'Cities' },
+  { type: 'proximity', layers: 'Cities', label: 'Around' },
+]
+
+async function open(
+  config: Partial<IncidentConfig> = {},
+  webMap: object | string = world(),
+): Promise<Widget> {
+  const map = await openWebMap(webMap)
+  return openWidget<Widget>('IncidentAnalysis', {
+    ...{ map, width: 1200, height: 140 },
+    config: { tabs, distanceUnits: 'kilometers', maxDistance: 100, ...config },
+  })
+}
+
+const tab = (name: string) => page.getByRole('tab', { name, exact: true })
+const panel = () => document.querySelector<HTMLElement>('.panels > :not([hidden])')!
+const figures = () => [...panel().querySelectorAll('.colSummary')].map((node) => node.textContent)
+const idle = () => expect.poll(() => panel().querySelector('[aria-busy]') ?? panel().ariaBusy).toBeNull()
+
+async function type(distance: string): Promise<void> {
+  await userEvent.fill(page.getByRole('textbox'), distance)
+  await userEvent.keyboard('{Enter}')
+}
+
+beforeEach(() => localStorage.clear())
+
+const line = new Polyline(degrees).addPath([
+  [10.5, 59.8],
+  [10.8, 60],
+  [11, 59.9],
+])
+const area = new Polygon(degrees).addRing([
+  [10, 59.5],
+  [10, 60],
+  [11, 60],
+  [11, 59.5],
+  [10, 59.5],
+])
+
+test.each<[string, Geometry]>([
+  ['a point', oslo],
+  ['a line', line],
+  ['an area', area],
+])('tells around %s far from the equator what the service says of that ground', async (_, place) => {
+  const widget = await open()
+  await widget.setIncident(place)
+  await type('30')
+  const query = new Query({ geometry: place, distance: 30_000, outFields: ['POPULATION', 'NAME'] })
+  const { features } = await new QueryTask(cities).execute(query)
+  const numbers = features.map(({ attributes }) => attributes['POPULATION'] as number)
+  const sum = numbers.reduce((all, one) => all + one, 0)
+  await userEvent.click(tab('Towns'))
+  const expected = [numbers.length, sum, Math.min(...numbers), Math.round(sum / numbers.length)]
+  await expect.poll(figures).toEqual(expected.map((number) => number.toLocaleString('en')))
+
+  const files = catchDownloads()
+  await userEvent.click(tab('Around'))
+  await userEvent.click(page.getByRole('button', { name: 'DOWNLOAD CSV' }))
+  await expect.poll(() => files.length).toBe(1)
+  const [, ...rows] = (await files[0]!.text).trim().split('\r\n')
+  const distances = rows.map((row) => Number.parseFloat(row))
+  expect(distances).toHaveLength(numbers.length)
+  expect(distances).toEqual(distances.toSorted((a, b) => a - b))
+  expect(distances.at(-1)).toBeLessThan(30.01)
+
+  await userEvent.click(tab('Cities'))
+  await idle()
+  const nearest = Math.round(distances[0]! * 100) / 100
+  expect(panel().textContent).toContain(`Kilometers: ${nearest}`)
+})
+
+test('on a map with lengths of its own, a filtered layer is asked about the ground that is drawn', async () => {
+  const summary: TabConfig = {
+    ...{ type: 'summary', layers: 'Cities' },
+    advConfig: { fields: [{ type: 'count', expression: 'OBJECTID' }] },
+  }
+  const near: TabConfig = { type: 'proximity', layers: 'Cities', label: 'Around' }
+  const bufferRange = { minimum: 0, maximum: 500 }
+  const widget = await open({ tabs: [summary, near], bufferRange }, 'united-states')
+  await widget.setIncident(new Point([-96.8, 32.8], degrees))
+  await type('300')
+  const { geometry } = widget.buffer!
+  expect(geometry!.spatialReference.wkid).toBe(102003)
+  const where = "COUNTRY = 'US' AND POPULATION > 200000"
+  const count = await new QueryTask(cities).executeForCount(new Query({ geometry, where }))
+  expect(count).toBeGreaterThan(5)
+  await userEvent.click(tab('Cities'))
+  await expect.poll(figures).toEqual([String(count)])
+  await userEvent.click(tab('Around'))
+  await expect.poll(() => panel().querySelector('[aria-setsize]')?.ariaSetSize).toBe(String(count + 1))
+  expect(panel().textContent).toContain('Dallas')
+})
+
+test('the weather is that of the incident, in degrees, and says what failed', async () => {
+  performance.clearResourceTimings()
+  const widget = await open({
+    tabs: [tabs[0]!, { type: 'weather', url: `${services}/switch/html/server/rest/weather?` }],
+  })
+  await widget.setIncident(oslo)
+  await userEvent.click(tab('Weather').first())
+  await expect.element(page.getByText('NOW')).toBeVisible()
+  const asked = performance.getEntriesByType('resource').map(({ name }) => new URL(name))
+  const place = asked.find(({ pathname }) => pathname.endsWith('/rest/weather'))!.searchParams.get('q')!
+  expect(place.split(',').map(Number)).toEqual([expect.closeTo(59.91, 6), expect.closeTo(10.75, 6)])
+  await userEvent.click(tab('Weather').last())
+  await expect.element(page.getByRole('button', { name: 'Try again' })).toBeVisible()
+})
+
+test.each([
+  ['03:00 PM', false],
+  ['06:59 PM', false],
+  ['07:00 PM', true],
+  ['12:30 AM', true],
+  ['05:59 AM', true],
+  ['06:00 AM', false],
+  ['12:15 PM', false],
+])('at %s it is night: %s', (time, expected) => {
+  expect(isNight(`2026-12-24 ${time}`)).toBe(expected)
+  expect(weatherSign('113', expected).file).toBe(expected ? 'sunny_night.png' : 'sunny.png')
+})
+
+test('nothing that was overtaken or cleared shows', async () => {
+  const late = world(`${services}/switch/late:0,900`)
+  const widget = await open({}, late)
+  await widget.setIncident(oslo)
+  await userEvent.click(tab('Towns'))
+  await widget.setIncident(new Point([-30, 30], degrees))
+  await expect.poll(figures).toEqual(['0', '0', '0', '0'])
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  expect(figures()).toEqual(['0', '0', '0', '0'])
+  await widget.setIncident(oslo)
+  widget._clear()
+  await new Promise((resolve) => setTimeout(resolve, 1500))
+  expect(panel().textContent).toBe('No incidents identified.')
+})
+
+test('a layer that is late is not taken for an empty one, and is looked at when it comes', async () => {
+  const widget = await open({}, world(`${services}/switch/late:5000${',0'.repeat(50)}`))
+  await widget.setIncident(oslo)
+  await userEvent.click(tab('Towns'))
+  await expect.element(page.getByText('The layer “Cities” can’t be reached.')).toBeVisible()
+  await expect.poll(figures).toHaveLength(4)
+})
+
+test('without a buffer the tabs say so, also after they had one', async () => {
+  const widget = await open()
+  await widget.setIncident(oslo)
+  await userEvent.click(tab('Towns'))
+  await expect.poll(figures).toHaveLength(4)
+  await userEvent.click(tab('Incident'))
+  await type('0')
+  for (const name of ['Towns', 'Around']) {
+    await userEvent.click(tab(name))
+    expect(panel().textContent).toContain('Choose a buffer distance above 0.')
+  }
+})
+
+test('a distance is typed as people type', async () => {
+  const widget = await open({ bufferRange: { minimum: 5, maximum: 20 } })
+  const box = page.getByRole('textbox')
+  await userEvent.fill(box, '')
+  await userEvent.type(box, '1')
+  await expect.element(box).toHaveValue('1')
+  await userEvent.type(box, '2,5')
+  expect(widget.distance.value).toBe(15)
+  await userEvent.keyboard('{Enter}')
+  expect(widget.distance.value).toBe(12.5)
+  await userEvent.type(box, 'x')
+  await expect.element(box).toHaveValue('12.5')
+  await userEvent.fill(box, '300')
+  await expect.element(box).toHaveValue('20')
+  await userEvent.fill(box, '3')
+  await userEvent.tab()
+  expect(widget.distance.value).toBe(5)
+})
+
+test('an incident comes back in another unit and another coordinate system, once', async () => {
+  const first = await open({ distanceUnits: 'miles' })
+  await first.setIncident(oslo)
+  await type('10')
+  first.destroy()
+  const second = await open()
+  await expect.poll(() => second.incident).toBeTruthy()
+  expect(second.distance.value).toBeCloseTo(16.09)
+  expect(second.incident!.geometry).toMatchObject({ x: expect.closeTo(1196684.53) })
+  second._clear()
+  second.destroy()
+  const third = await open()
+  expect(third.incident).toBeNull()
+})
+
+test('the configuration stays as it was, and the map gets all back', async () => {
+  const config = { tabs: structuredClone(tabs), enableRouting: true }
+  const widget = await open(config)
+  const { map } = widget
+  await widget.setIncident(oslo)
+  await userEvent.click(tab('Around'))
+  await idle()
+  widget.destroy()
+  expect(config).toEqual({ tabs, enableRouting: true })
+  expect([map.graphicsLayerIds, map.graphics.graphics, map.showInfoWindowOnClick]).toEqual([[], [], true])
+})

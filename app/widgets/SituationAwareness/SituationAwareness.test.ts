@@ -1,0 +1,93 @@
+import Point from 'corvane/geometry/Point'
+import type Polygon from 'corvane/geometry/Polygon'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type IncidentConfig from 'kesto/incident/IncidentConfig'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { beforeEach, expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import openWidget from '../openWidget.fixture'
+import type Widget from './Widget'
+
+const place = new Point([-96.7, 40.815], { wkid: 4326 })
+const attributes = { NAME: 'Spill', LAND_USE: 'mixed' }
+
+async function open(config: Partial<IncidentConfig> = {}) {
+  const map = await openWebMap('demonstration', 'width: 900px; height: 500px')
+  const widget = await openWidget<Widget>('SituationAwareness', {
+    ...{ map, width: 1200, height: 140 },
+    config: {
+      ...{ saveEnabled: true, editLayer: 'projects', editTemplate: { prototype: { attributes } } },
+      ...{ bufferRange: { minimum: 0.2, maximum: 1 }, ...config },
+    },
+  })
+  await widget.setIncident(place)
+  return { map, widget, layer: map.getLayer('projects') as FeatureLayer }
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const saved = async (layer: FeatureLayer) =>
+  (await layer.queryFeatures({ where: "NAME LIKE 'Spill%'", outFields: ['*'] })).features
+
+async function told(text: string): Promise<void> {
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent(text)
+  await userEvent.click(button('OK'))
+}
+
+beforeEach(() => localStorage.clear())
+
+test('an incident is saved, found again, changed and deleted', async () => {
+  const first = await open()
+  await expect.poll(() => first.widget.lyrEdit).toBeTruthy()
+  await userEvent.click(button('Save the incident'))
+  await told('The incident has been saved.')
+  await userEvent.fill(page.getByRole('textbox', { name: 'Name' }), 'Spill at the station')
+  await userEvent.click(button('Update'))
+  await told('The feature has been updated.')
+  expect(attributes.NAME).toBe('Spill')
+  first.widget.destroy()
+  first.map.destroy()
+  localStorage.clear()
+
+  const { widget, layer } = await open()
+  await expect.poll(() => widget.lyrEdit).toBeTruthy()
+  const [feature, ...others] = await saved(layer)
+  expect(others).toEqual([])
+  expect(feature!.attributes).toMatchObject({ NAME: 'Spill at the station', LAND_USE: 'mixed' })
+  expect((feature!.geometry as Polygon).getExtent()!.getWidth()).toBeCloseTo(849, -1)
+  await widget._updatePopup(feature!.attributes['OBJECTID'] as number)
+  await userEvent.click(button('Delete'))
+  await told('The feature has been deleted.')
+  expect(await saved(layer)).toEqual([])
+})
+
+test('who deletes what was saved clears the incident; a refusal says why and changes nothing', async () => {
+  const { widget, layer } = await open()
+  await expect.poll(() => widget.lyrEdit).toBeTruthy()
+  await userEvent.click(button('Save the incident'))
+  await told('The incident has been saved.')
+  const { applyEdits } = layer
+  const error = Object.assign(new Error('The records are locked.'), { code: 1 })
+  const refused = { success: false, error } as never
+  layer.applyEdits = async () => ({ adds: [refused], updates: [refused], deletes: [refused] })
+  for (const name of ['Save the incident', 'Update', 'Delete']) {
+    await userEvent.click(button(name))
+    await told('The records are locked.')
+    expect(widget.incident).toBeTruthy()
+  }
+  layer.applyEdits = applyEdits
+  await userEvent.click(button('Delete'))
+  await told('The feature has been deleted.')
+  expect(widget.incident).toBeNull()
+  await expect.element(button('Save the incident')).toBeDisabled()
+})
+
+test.each<[string, Partial<IncidentConfig>]>([
+  ['Only areas can be saved.', { bufferRange: { minimum: 0, maximum: 1 } }],
+  ['The layer that incidents are saved to is not on the map.', { editLayer: 'gone' }],
+  ['"Name" must not be empty.', { editTemplate: null }],
+])('says "%s"', async (text, config) => {
+  const { widget } = await open(config)
+  if (config.editLayer !== 'gone') await expect.poll(() => widget.lyrEdit).toBeTruthy()
+  await userEvent.click(button('Save the incident'))
+  await told(text)
+})

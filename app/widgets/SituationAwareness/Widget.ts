@@ -1,0 +1,124 @@
+import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
+import type Geometry from 'corvane/geometry/Geometry'
+import { equals } from 'corvane/geometry/geometryEngine'
+import Graphic from 'corvane/graphic'
+import InfoTemplate from 'corvane/InfoTemplate'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import { openPopupFor } from 'corvane/map/showFeatures'
+import Message from 'kesto/controls/Message'
+import IncidentWidget from 'kesto/incident/IncidentWidget'
+import { awareness } from 'kesto/incident/twins'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import usual from './config.json'
+import FeatureEditor, { attempt } from './FeatureEditor'
+import type texts from './nls/strings.json'
+
+/** Tells what an incident touches, and keeps it in a layer of the map. */
+export default class Widget extends IncidentWidget {
+  static override baseClass = 'kesto-widget-SAT'
+  static override twin = awareness
+  static override usual = usual
+
+  declare nls: typeof texts
+  /** While the widget is open, its pop-ups are for editing. */
+  lyrEdit: FeatureLayer | null = null
+  private ownTemplate: InfoTemplate | null = null
+  private saveButton: HTMLButtonElement | null = null
+  /** What was sent, by object id: services hand it out a little rounded. */
+  private saved = new Map<unknown, Geometry | null>()
+
+  override onOpen(): void {
+    super.onOpen()
+    if (this.config.saveEnabled) void this.takeEditLayer()
+  }
+
+  override onClose(): void {
+    super.onClose()
+    this.lyrEdit?.setInfoTemplate(this.ownTemplate)
+    this.lyrEdit = null
+  }
+
+  protected override createTools(): void {
+    super.createTools()
+    if (!this.config.saveEnabled) return
+    this.saveButton = this.addTool(this.nls.saveIncident)
+    this.saveButton.disabled = true
+  }
+
+  override _clickIncidentsButton(index: number): void {
+    if (index === 4) void this._saveIncident()
+    else super._clickIncidentsButton(index)
+  }
+
+  override _clear(): void {
+    super._clear()
+    if (this.saveButton) this.saveButton.disabled = true
+  }
+
+  override _drawIncident(event: { geometry: Geometry }): void {
+    super._drawIncident(event)
+    if (this.saveButton) this.saveButton.disabled = false
+  }
+
+  // Saving
+
+  private async takeEditLayer(): Promise<void> {
+    const model = await LayerInfos.getInstance(this.map, this.map.itemInfo).catch(() => null)
+    const info = model?.getLayerInfoById(this.config.editLayer ?? '')
+    const layer = (await info?.getLayerObject()) as FeatureLayer | null | undefined
+    if (!info || !layer || this.lyrEdit || this.state === 'closed') return
+    this.lyrEdit = layer
+    this.ownTemplate = layer.infoTemplate
+    const title = (feature: Graphic) => this.ownTemplate?.getTitle(feature) ?? info.title ?? ''
+    layer.setInfoTemplate(new InfoTemplate(title, (feature) => this.edit(feature, info)))
+  }
+
+  async _saveIncident(): Promise<void> {
+    const { nls, lyrBuffer, lyrEdit, config, saveButton } = this
+    if (!this.incident || !saveButton) return
+    if (!lyrBuffer.graphics.length || !lyrEdit) {
+      new Message({ message: lyrEdit ? nls.notPolySave : nls.noEditLayer })
+      return
+    }
+    const { attributes = {} } = config.editTemplate?.prototype ?? {}
+    const features = lyrBuffer.graphics.map(
+      ({ geometry }) => new Graphic(geometry, null, structuredClone(attributes)),
+    )
+    // A second click would save it twice.
+    saveButton.disabled = true
+    saveButton.ariaBusy = 'true'
+    let objectId = 0
+    const isSaved = await attempt(async () => {
+      const { adds } = await lyrEdit.applyEdits(features)
+      objectId = adds[0]!.objectId
+      this.saved.set(objectId, features[0]!.geometry)
+      return adds
+    })
+    saveButton.disabled = !this.incident
+    saveButton.ariaBusy = null
+    if (!isSaved) return
+    await this._updatePopup(objectId)
+    new Message({ message: nls.editComplete })
+  }
+
+  /** Opens the pop-up of a saved feature. */
+  async _updatePopup(objectId: number): Promise<void> {
+    const found = await this.lyrEdit?.selectFeatures({ objectIds: [objectId] }).catch(() => [])
+    if (found?.length) await openPopupFor(this.map, found)
+  }
+
+  private edit(feature: Graphic, info: LayerInfo): HTMLElement {
+    const popupInfo = info.getPopupInfo() as PopupInfo | null
+    const editor = new FeatureEditor({ feature, popupInfo, layer: this.lyrEdit!, nls: this.nls })
+    editor.on('saved', () => this.map.infoWindow.hide())
+    editor.on('deleted', () => {
+      this.map.infoWindow.hide()
+      const id = feature.attributes[this.lyrEdit!.objectIdField]
+      const shape = this.saved.get(id) ?? feature.geometry
+      const shapes = [this.incident, this.buffer].flatMap((graphic) => graphic?.geometry ?? [])
+      if (shapes.some((own) => equals(own, shape))) this._clear()
+    })
+    return editor.domNode
+  }
+}

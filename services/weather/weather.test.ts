@@ -1,0 +1,68 @@
+import fastify from 'fastify'
+import { expect, inject, test } from 'vitest'
+import type { Context } from '../Family'
+import conditions from './conditions'
+import family from './family'
+import report from './report'
+import weatherAt from './weatherAt'
+
+const service = `${inject('services')}/server/rest/weather?f=json`
+
+async function ask(place: string): Promise<ReturnType<typeof report>> {
+  return (await fetch(`${service}&q=${place}`)).json() as Promise<ReturnType<typeof report>>
+}
+
+test('the weather of a place is told, now and for some days', async () => {
+  const { data } = await ask('40.8136,-96.7026')
+  const now = data.current_condition[0]!
+  expect(now.localObsDateTime).toMatch(/^\d{4}-\d\d-\d\d \d\d:\d\d (AM|PM)$/)
+  expect([now.winddir16Point, now.windspeedMiles, now.temp_F].join()).toMatch(/^[NESW]{1,3},\d+,-?\d+$/)
+  expect(data.weather).toHaveLength(5)
+  for (const { tempMaxF, mintempF } of data.weather)
+    expect(Number(tempMaxF)).toBeGreaterThan(Number(mintempF))
+  // On from the date line it is the same world.
+  expect((await ask('40.8136,263.2974')).data.weather).toEqual(data.weather)
+})
+
+test.each(['', '91,0', 'here', '1,2,3', ',', '5,'])('"%s" is no place', async (place) => {
+  expect(await ask(place)).toMatchObject({ error: { code: 400 } })
+})
+
+test('the hour is the place’s own, and steady', () => {
+  const at = (longitude: number, minute: number) =>
+    report(50, longitude, Date.UTC(2026, 4, 1, 12, minute)).data.current_condition[0]
+  expect([0, 15, -180].map((longitude) => at(longitude, 5)?.localObsDateTime)).toEqual([
+    '2026-05-01 12:05 PM',
+    '2026-05-01 01:05 PM',
+    '2026-05-01 12:05 AM',
+  ])
+  expect({ ...at(15, 0), localObsDateTime: '' }).toEqual({ ...at(15, 59), localObsDateTime: '' })
+})
+
+test('everything that the sky can do happens somewhere in a year, and snow where it is cold', () => {
+  const seen = new Set<string>()
+  for (let day = 0; day < 365; day++)
+    for (let latitude = -70; latitude <= 70; latitude += 5)
+      for (let longitude = -180; longitude < 180; longitude += 15) {
+        const { code, fahrenheit } = weatherAt(latitude, longitude, Date.UTC(2026, 0, day, day % 24))
+        seen.add(code)
+        if (code in conditions.snow && fahrenheit > 32) throw new Error(`Snow at ${fahrenheit} degrees`)
+      }
+  expect([...seen].sort()).toEqual(Object.values(conditions).flatMap(Object.keys).sort())
+})
+
+test('another service is asked where the settings name one, and nobody hears its key', async () => {
+  const outside = fastify()
+  outside.get('/', ({ query }, reply) => {
+    const { key, q } = query as Record<string, string>
+    return q === '1,2' ? { data: { key: key === 'secret' } } : reply.code(500).send(key)
+  })
+  const weatherService = `${await outside.listen({ port: 0 })}/?key=secret`
+  const server = fastify()
+  await family(server, { settings: { weatherService } } as Context)
+  const read = async (q: string) => (await server.inject(`/server/rest/weather?q=${q}`)).body
+  expect(await read('1,2')).toBe('{"data":{"key":true}}')
+  expect(await read('3,4')).toMatch(/^(?!.*secret).*doesn’t answer/)
+  await outside.close()
+  expect(await read('1,2')).toMatch(/^(?!.*secret).*doesn’t answer/)
+})
