@@ -123,7 +123,11 @@ test('actions move, report and delete, and select nothing', () => {
   expect(act('c', 'down')).toBe('abc')
   expect(act('a', 'down')).toBe('bac')
   expect(act('c', 'up')).toBe('bca')
+  // What edits a row opens in a dialog, which has the focus.
+  const field = document.body.appendChild(document.createElement('input'))
+  table.on('actions-edit', () => field.focus())
   expect(act('c', 'edit')).toBe('bca')
+  expect(document.activeElement).toBe(field)
   table.onBeforeRowDelete = (row) => table.getRowData(row)!['name'] !== 'c'
   expect(act('c', 'delete')).toBe('bca')
   expect(act('b', 'delete')).toBe('ca')

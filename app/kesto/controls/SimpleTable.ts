@@ -369,9 +369,10 @@ export default class SimpleTable<Entry = unknown> extends Control<Events> {
     const action = target.closest<HTMLElement>('[data-action]')
     if (action) {
       event.stopPropagation()
+      action.focus()
       this.act(row, action.dataset['action'] as Action)
-      // A row that moved took its button out of the page for a moment.
-      if (action.isConnected) action.focus()
+      // A row that moved took its button out of the page for a moment; a dialog that was opened keeps the focus.
+      if (document.activeElement === document.body && action.isConnected) action.focus()
     } else if (event.detail < 2) this.choose(row)
   }
 

@@ -15,6 +15,7 @@ import fromAbove from './fromAbove'
 import greatCities from './greatCities'
 import heatAndDots from './heatAndDots'
 import heritage from './heritage'
+import incidents from './incidents'
 import manyLayers from './manyLayers'
 import neighbourhood from './neighbourhood'
 import people from './people'
@@ -36,6 +37,7 @@ const maps: WebMap[] = [
   districts,
   neighbourhood,
   controlRoom,
+  incidents,
   world,
   cityRegions,
   greatCities,

@@ -1,0 +1,159 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type { SettingOptions } from 'kesto/BaseWidgetSetting'
+import CheckBox from 'kesto/controls/CheckBox'
+import Message from 'kesto/controls/Message'
+import SimpleTable, { type SimpleTableField } from 'kesto/controls/SimpleTable'
+import EntryEditor from 'kesto/EntryEditor'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import { sanitizeHTML } from 'toolkit/html'
+import make from 'toolkit/make'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
+import chosenItems, { type ChosenItem } from '../chosenItems'
+import type { TabConfig } from '../IncidentConfig'
+import template from './FieldPicker.html?raw'
+import FieldRow from './FieldRow'
+import fitsColumn from './fitsColumn'
+import type SettingTexts from './SettingTexts'
+import type { Storing } from './storing'
+
+interface Options extends SettingOptions {
+  tab: TabConfig
+  /** All that the map can show, without groups. */
+  layers: LayerInfo[]
+  storing: Storing
+}
+
+/** What can be told of a layer as a whole. */
+interface Total {
+  box: CheckBox
+  label?: ValidationTextBox
+}
+
+const numbers = ['Integer', 'SmallInteger', 'Double']
+const texts = ['String', 'Date']
+/** That a tab shows of single features. */
+const mostFields = 3
+
+/** Chooses what a tab shows of its layer: fields of single features, or what they come to together. */
+export default class FieldPicker extends EntryEditor<SettingTexts> {
+  static override baseClass = 'kesto-incident-fields'
+  static override templateString = template
+
+  declare private tab: TabConfig
+  declare private layers: LayerInfo[]
+  declare private storing: Storing
+
+  private fieldTable = this.own(
+    new SimpleTable<FieldRow>(
+      { fields: this.columns, selectable: false, toRow: () => ({}) },
+      this.attached('fieldTable'),
+    ),
+  )
+  private totals = new Map(
+    this.isSummary ? (['count', 'area', 'length'] as const).map((type) => [type, this.addTotal(type)]) : [],
+  )
+  private layer?: FeatureLayer
+  private fields: { name: string; alias: string }[] = []
+
+  constructor(options: Options) {
+    super(options)
+  }
+
+  override startup(): void {
+    super.startup()
+    this.listen(this.attached('btnAddField'), 'click', () => this.addField())
+    void this.load(
+      () => this.findLayer(),
+      (layer) => this.show(layer),
+    )
+  }
+
+  /** Null where nothing was chosen. */
+  getFields(): ReturnType<Storing['write']> | null {
+    const totals = [...this.totals].filter(([, { box }]) => box.getValue())
+    const items: ChosenItem[] = [
+      ...totals.map(([type, { label }]) => ({
+        ...{ type, expression: this.layer!.objectIdField },
+        label: sanitizeHTML(label?.value ?? '') || this.nls[type],
+      })),
+      ...this.fieldTable.getValue().map((row) => row.getItem()),
+    ]
+    return items.length ? this.storing.write(this.layer!.url ?? '', items) : null
+  }
+
+  private get isSummary(): boolean {
+    return this.tab.type === 'summary'
+  }
+
+  /** Whether the user names what is told. */
+  private get hasLabels(): boolean {
+    return this.isSummary && this.storing.key === 'advStat'
+  }
+
+  private get columns(): SimpleTableField[] {
+    const { nls, isSummary, hasLabels } = this
+    const empty = (name: string, title: string): SimpleTableField => ({ name, title, type: 'empty' })
+    return [
+      empty('layer', nls.field),
+      ...(hasLabels ? [empty('label', nls.layerLabel)] : []),
+      ...(isSummary ? [empty('type', nls.statistic)] : []),
+      { name: 'actions', title: nls.actions, type: 'actions', width: 120, actions: ['up', 'down', 'delete'] },
+    ]
+  }
+
+  private addTotal(type: 'count' | 'area' | 'length'): Total {
+    const { nls } = this
+    const place = make('div', 'total')
+    this.attached('chk_summary').append(place)
+    const box = new CheckBox({ label: nls[`${type}_checkBox`] })
+    this.own(box).placeAt(place)
+    if (!this.hasLabels) return { box }
+    const label = new ValidationTextBox({
+      ...{ label: nls[`${type}_label`], placeholder: nls[`${type}_label`], disabled: true },
+      ...{ validator: fitsColumn, invalidMessage: nls.invalid_string_width },
+    })
+    this.own(label).placeAt(place)
+    box.onChange = (isChecked) => {
+      label.disabled = !isChecked
+      if (isChecked) label.value ||= nls[type]
+    }
+    return { box, label }
+  }
+
+  private async findLayer(): Promise<FeatureLayer> {
+    const info = this.layers.findLast(({ title }) => title === this.tab.layers)
+    const layer = await info?.getLayerObject()
+    if (!layer) throw new Error(this.nls.missingLayer)
+    return layer as FeatureLayer
+  }
+
+  private show(layer: FeatureLayer): void {
+    this.layer = layer
+    const types = [...numbers, ...(this.isSummary ? [] : texts)].map((type) => `corvaneFieldType${type}`)
+    this.fields = (layer.url && layer.fields ? layer.fields : []).filter(({ type }) => types.includes(type))
+    this.attached('btnAddField').hidden = !this.fields.length
+    for (const item of chosenItems(this.tab)) {
+      const total = this.totals.get(item.type as 'count')
+      if (total?.label) total.label.value = item.label
+      if (total) total.box.check()
+      else this.addRow(item)
+    }
+    const { geometryType = '' } = layer
+    this.totals.get('area')?.box.setStatus(!geometryType || geometryType === 'corvaneGeometryPolygon')
+    this.totals.get('length')?.box.setStatus(!geometryType || geometryType === 'corvaneGeometryPolyline')
+    this.allowOk(true)
+  }
+
+  private addField(): void {
+    if (this.isSummary || this.fieldTable.getRows().length < mostFields) this.addRow().selectFields.focus()
+    else new Message({ message: this.nls.max_records })
+  }
+
+  private addRow(item?: ChosenItem): FieldRow {
+    const { fields, nls, isSummary: isStatistic, hasLabels: hasLabel } = this
+    const row = new FieldRow({ fields, nls, isStatistic, hasLabel, item })
+    const { tr } = this.fieldTable.keep(row)
+    for (const [index, part] of row.parts.entries()) tr!.cells[index]!.append(part)
+    return row
+  }
+}

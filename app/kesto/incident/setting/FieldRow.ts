@@ -1,0 +1,71 @@
+import make from 'toolkit/make'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
+import type { ChosenItem } from '../chosenItems'
+import choose from './choose'
+import fitsColumn from './fitsColumn'
+import type SettingTexts from './SettingTexts'
+
+const statistics = ['sum', 'avg', 'min', 'max'] as const
+
+interface FieldRowOptions {
+  fields: { name: string; alias: string }[]
+  nls: SettingTexts
+  /** Whether the field is told of all features together. */
+  isStatistic: boolean
+  /** Whether the user names it. */
+  hasLabel: boolean
+  item?: ChosenItem
+}
+
+/** What stands in one row of the table of fields. */
+export default class FieldRow {
+  readonly selectFields = make('select', 'kesto-input')
+  readonly selectTypes = make('select', 'kesto-input')
+  readonly labelText?: ValidationTextBox
+  #isStatistic: boolean
+
+  constructor({ fields, nls, isStatistic, hasLabel, item }: FieldRowOptions) {
+    this.#isStatistic = isStatistic
+    this.selectFields.ariaLabel = nls.field
+    this.selectTypes.ariaLabel = nls.statistic
+    this.selectFields.append(...fields.map(({ name, alias }) => new Option(alias || name, name)))
+    this.selectTypes.append(...statistics.map((type) => new Option(nls[type], type)))
+    if (item) {
+      choose(this.selectFields, item.expression)
+      if (isStatistic) choose(this.selectTypes, item.type)
+    }
+    if (!hasLabel) return
+    this.labelText = new ValidationTextBox({
+      ...{ label: nls.layerLabel, value: item?.label },
+      ...{ validator: fitsColumn, invalidMessage: nls.invalid_string_width },
+    })
+    let { alias } = this
+    this.selectFields.addEventListener('change', () => {
+      // The name of another field would mislead.
+      if (this.labelText!.value === alias) this.labelText!.value = this.alias
+      alias = this.alias
+    })
+  }
+
+  /** In the order of the columns. */
+  get parts(): HTMLElement[] {
+    const { selectFields, labelText, selectTypes } = this
+    return [
+      selectFields,
+      ...(labelText ? [labelText.domNode] : []),
+      ...(this.#isStatistic ? [selectTypes] : []),
+    ]
+  }
+
+  getItem(): ChosenItem {
+    return {
+      type: this.#isStatistic ? (this.selectTypes.value as ChosenItem['type']) : 'out',
+      expression: this.selectFields.value,
+      label: this.labelText?.value || this.alias,
+    }
+  }
+
+  private get alias(): string {
+    return this.selectFields.selectedOptions[0]?.text ?? ''
+  }
+}

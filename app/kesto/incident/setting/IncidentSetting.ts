@@ -1,0 +1,184 @@
+import type Popup from 'kesto/controls/Popup'
+import SimpleTable from 'kesto/controls/SimpleTable'
+import type EntryEditor from 'kesto/EntryEditor'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import SettingForm from 'kesto/SettingForm'
+import { escapeHTML } from 'toolkit/template'
+import type IncidentConfig from '../IncidentConfig'
+import type { DistanceUnit, TabConfig } from '../IncidentConfig'
+import FieldPicker from './FieldPicker'
+import template from './IncidentSetting.html?raw'
+import type SettingTexts from './SettingTexts'
+import { asList, type Storing } from './storing'
+import TabRow from './TabRow'
+import WeatherLayerChooser from './WeatherLayerChooser'
+import './css/incidentSetting.css'
+
+const units: DistanceUnit[] = ['miles', 'kilometers', 'feet', 'meters', 'yards', 'nauticalMiles']
+
+/** What both settings pages of the widgets for incidents have. */
+export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> extends SettingForm<
+  IncidentConfig,
+  Nls
+> {
+  static override baseClass = 'kesto-incident-setting'
+  static override templateString = template
+
+  protected storing: Storing = asList
+  /** What the widget takes for what a configuration leaves out. */
+  protected usual: object = {}
+  /** All that the map can show, without groups. */
+  protected layers: LayerInfo[] = []
+
+  // An empty distance, and one of 0, leaves the one of before.
+  txt_maximumDistance = this.bound(
+    'maxDistance',
+    this.distance('txt_maximumDistance', 'maximum_distance_lbl'),
+    {
+      show: (distance) => distance || undefined,
+      store: (distance) => distance || undefined,
+    },
+  )
+  chk_routing = this.bound('enableRouting', this.checkBox('chk_routing', 'routing_checkBox'))
+  buffer_lbl = this.bound(
+    'bufferLabel',
+    this.textBox('buffer_lbl', 'buffer_text_lbl', { value: this.nls.buffer_lbl }),
+    { show: (label) => label || undefined },
+  )
+  buffer_max = this.bound(
+    'bufferRange.maximum',
+    this.distance('buffer_max', 'buffer_max_lbl', { required: true }),
+  )
+  buffer_min = this.bound(
+    'bufferRange.minimum',
+    this.distance('buffer_min', 'buffer_min_lbl', {
+      ...{ required: true, invalidMessage: this.nls.invalidRange },
+      validator: (minimum: string) =>
+        Number(minimum) < (this.buffer_max.getValue() ?? Number.POSITIVE_INFINITY),
+    }),
+  )
+
+  chk_weather = this.checkBox('chk_weather', 'weather_checkBox')
+  /** Titles, joined by commas. */
+  private weatherLayers?: string
+  tabTable = this.own(
+    new SimpleTable<TabRow>(
+      {
+        fields: [
+          { name: 'layer', title: this.nls.layerName, type: 'empty' },
+          { name: 'type', title: this.nls.layerType, type: 'empty', width: 180 },
+          { name: 'label', title: this.nls.layerLabel, type: 'empty' },
+          {
+            ...{ name: 'actions', title: this.nls.actions, type: 'actions', width: 150 },
+            actions: ['edit', 'up', 'down', 'delete'],
+          },
+        ],
+        selectable: false,
+        toRow: () => ({}),
+      },
+      this.attached('tabTable'),
+    ),
+  )
+  private dialog?: Popup
+
+  override postCreate(): void {
+    super.postCreate()
+    const list = this.attached<HTMLSelectElement>('selectUnits')
+    list.append(...units.map((unit) => new Option(this.nls[unit], unit)))
+    // A unit that isn't in the list stays.
+    this.bound('distanceUnits', list, { store: (unit) => unit || undefined })
+    this.bound('tabs', {
+      getValue: () => this.getTabs(),
+      setValue: (tabs: TabConfig[]) => this.showTabs(tabs),
+    })
+    this.listen(this.buffer_max.inputNode, 'change', () => this.buffer_min.validate())
+    this.listen(this.attached('btnSelectLayers'), 'click', () => this._onBtnSelectLayersClicked())
+    this.listen(this.attached('btnAddTab'), 'click', () => this._addTabRow().selectLayers.focus())
+    this.tabTable.on('actions-edit', (tr) => this._onEditLayerClicked(this.tabTable.entryOf(tr)!))
+    this.own({ remove: () => this.dialog?.close() })
+  }
+
+  /** Tabs are chosen among the map's layers. */
+  protected override complete() {
+    return async (signal: AbortSignal): Promise<IncidentConfig> => {
+      const { map, nls } = this
+      if (!map?.itemId) throw new Error(nls.missingLayerInWebMap)
+      const { _layerInfos } = await LayerInfos.getInstance(map, map.itemInfo)
+      signal.throwIfAborted()
+      this.takeLayers(_layerInfos)
+      return this.whole
+    }
+  }
+
+  private get whole(): IncidentConfig {
+    return { ...this.usual, ...this.config }
+  }
+
+  protected takeLayers(infos: LayerInfo[]): void {
+    this.layers = infos.flatMap(({ subtree }) => subtree.filter((info) => info.isLeaf()))
+    this.attached('btnAddTab').hidden = !this.layers.length
+    this.attached('layerStatus').textContent = this.layers.length ? '' : this.nls.missingLayerInWebMap
+  }
+
+  private distance(place: string, text: string & keyof SettingTexts, more: object = {}) {
+    return this.numberBox(place, text, { min: 0, invalidMessage: this.nls.invalidDistance, ...more })
+  }
+
+  // The tabs
+
+  private showTabs(tabs: TabConfig[] = []): void {
+    const weather = this.whole.special_layer?.value
+    this.tabTable.clear()
+    const weatherTab = tabs.findLast(({ type }) => type === weather)
+    this.chk_weather.setValue(!!weatherTab)
+    this.showWeatherLayers(weatherTab?.layers)
+    for (const tab of tabs) if (tab.type !== weather) this._addTabRow(tab)
+  }
+
+  private getTabs(): TabConfig[] {
+    const tabs = this.tabTable.getValue().map((row) => row.getTab())
+    if (!this.chk_weather.getValue()) return tabs
+    const { value, label, url } = this.whole.special_layer!
+    return [{ label, type: value as 'weather', layers: this.weatherLayers, url }, ...tabs]
+  }
+
+  _addTabRow(tab?: TabConfig): TabRow {
+    const layers = this.layers.map(({ title = '' }) => title)
+    const row = new TabRow({ layers, nls: this.nls, storing: this.storing, tab })
+    const { tr } = this.tabTable.keep(row)
+    const parts = [row.selectLayers, row.selectTypes, row.labelText]
+    for (const [index, part] of parts.entries()) tr!.cells[index]!.append(part)
+    return row
+  }
+
+  _onEditLayerClicked(row: TabRow): void {
+    const { nls, map, layers, storing } = this
+    const tab = row.openTab()
+    const picker = new FieldPicker({ nls, map, layers, storing, tab })
+    this.openEditor(picker, `${nls.selectFields}: ${tab.layers}`, () => row.takeFields(picker.getFields()))
+  }
+
+  // The weather
+
+  _onBtnSelectLayersClicked(): void {
+    const { nls, map, weatherLayers: chosen } = this
+    const chooser = new WeatherLayerChooser({ nls, map, chosen })
+    this.openEditor(chooser, nls.selectLayers, () => this.showWeatherLayers(chooser.getChosen()))
+  }
+
+  private showWeatherLayers(layers?: string): void {
+    this.weatherLayers = layers
+    this.attached('currentlySelectedLayer').textContent = layers ?? ''
+  }
+
+  private openEditor(editor: EntryEditor<SettingTexts>, title: string, take: () => void): void {
+    this.dialog = editor.openDialog({
+      ...{ title: escapeHTML(title), width: 830 },
+      onOk: () => {
+        take()
+        editor.popup?.close()
+      },
+    })
+  }
+}

@@ -1,0 +1,41 @@
+import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
+import type { SettingOptions } from 'kesto/BaseWidgetSetting'
+import CheckBox from 'kesto/controls/CheckBox'
+import EntryEditor from 'kesto/EntryEditor'
+import { escapeHTML } from 'toolkit/template'
+import titlesIn from '../titlesIn'
+import type SettingTexts from './SettingTexts'
+
+interface Options extends SettingOptions {
+  /** Titles of layers, joined by commas. */
+  chosen?: string
+}
+
+/** Chooses any of the web map's layers by their titles. */
+export default class WeatherLayerChooser extends EntryEditor<SettingTexts> {
+  static override baseClass = 'kesto-setting-rows'
+
+  declare chosen?: string
+  private boxes = new Map<string, CheckBox>()
+
+  constructor(options: Options) {
+    super(options)
+  }
+
+  override startup(): void {
+    super.startup()
+    const { operationalLayers = [] } = (this.map.itemInfo?.itemData ?? {}) as WebMapJSON
+    const titles = [...new Set(operationalLayers.flatMap(({ title }) => title || []))]
+    const chosen = titlesIn(this.chosen ?? '', titles)
+    for (const title of titles) {
+      const box = new CheckBox({ label: escapeHTML(title), checked: chosen.includes(title) })
+      this.boxes.set(title, this.own(box).placeAt(this))
+    }
+    if (!titles.length) this.domNode.textContent = this.nls.missingLayerInWebMap
+    this.allowOk(true)
+  }
+
+  getChosen(): string {
+    return [...this.boxes].flatMap(([title, box]) => (box.getValue() ? title : [])).join()
+  }
+}

@@ -1,0 +1,28 @@
+import type { ChosenItem } from '../chosenItems'
+import type { ChosenField, TabConfig } from '../IncidentConfig'
+
+type Key = 'advConfig' | 'advStat'
+
+/** Where one of the two widgets keeps what its tabs show, and in what form. */
+export interface Storing<K extends Key = Key> {
+  key: K
+  write(url: string, items: ChosenItem[]): NonNullable<TabConfig[K]>
+}
+
+export const asList: Storing<'advConfig'> = {
+  key: 'advConfig',
+  write: (url, items) => ({
+    url,
+    fields: items.map(({ type, expression, label }) => ({ value: 0, type, expression, label })),
+  }),
+}
+
+export const byKind: Storing<'advStat'> = {
+  key: 'advStat',
+  write: (url, items) => {
+    const stats: Record<string, ChosenField[]> = {}
+    for (const { type, expression, label } of items)
+      (stats[type === 'out' ? 'outFields' : type] ??= []).push({ value: 0, expression, label })
+    return { url, stats }
+  },
+}

@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest'
+import titlesIn from './titlesIn'
+
+const titles = ['Rain', 'Wind, gusts', 'Wind', 'Radar']
+
+test.each([
+  ['Radar,Rain', ['Rain', 'Radar']],
+  [' Rain , Radar ', ['Rain', 'Radar']],
+  ['Rain,Wind, gusts', ['Rain', 'Wind, gusts']],
+  ['Wind,Wind, gusts', ['Wind, gusts', 'Wind']],
+  ['Rainfall,Snow,Wind', ['Wind']],
+  ['', []],
+])('"%s" names %j', (text, expected) => expect(titlesIn(text, titles)).toEqual(expected))

@@ -1,0 +1,127 @@
+import type IncidentConfig from 'kesto/incident/IncidentConfig'
+import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { openSetting } from '../../openWidget.fixture'
+import usual from '../config.json'
+import type Setting from './Setting'
+
+const item = (type: string, expression: string, label: string) => ({ value: 0, type, expression, label })
+const weather = { label: 'Weather', type: 'weather', layers: 'Closures', url: usual.special_layer.url }
+const houses = {
+  ...{ label: '', type: 'summary', layers: 'Houses' },
+  advConfig: { url: 'somewhere', fields: [item('count', 'OBJECTID', 'COUNT')] },
+}
+const gone = { label: 'Hospitals', type: 'closest', layers: 'Hospitals' }
+const stored = { ...usual, distanceUnits: 'yards', tabs: [houses, weather, gone], theirs: { kept: 1 } }
+
+async function open(config: object = {}): Promise<Setting> {
+  const map = await openWebMap('incidents')
+  document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
+  const setting = await openSetting<Setting>('IncidentAnalysis', {
+    ...{ map, width: 780, height: 460 },
+    config: structuredClone({ ...stored, ...config }),
+  })
+  await expect.poll(() => setting.domNode.querySelector('[aria-busy]') ?? setting.domNode.ariaBusy).toBe(null)
+  return setting
+}
+
+const button = (name: string, nth = 0) => page.getByRole('button', { name, exact: true }).nth(nth)
+const picker = page.getByRole('dialog', { name: 'Select Fields' })
+
+test('what was stored comes back, with the weather first', async () => {
+  expect(saved(await open())).toEqual({ ...stored, tabs: [weather, houses, gone] })
+})
+
+test.each([
+  ['10', '5'],
+  ['10', '10'],
+  ['', '5'],
+  ['5', ''],
+  ['-1', '5'],
+])('a buffer from "%s" to "%s" is refused, and the one of before stays', async (minimum, maximum) => {
+  const setting = await open()
+  setting.buffer_min.value = minimum
+  setting.buffer_max.value = maximum
+  expect(setting.getConfig()).toBe(false)
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent(/distance/i)
+  expect(setting.config.bufferRange).toEqual(usual.bufferRange)
+})
+
+test('a map without an item leaves all as it was', async () => {
+  const map = await openWebMap('incidents')
+  delete map.itemId
+  const setting = await openSetting<Setting>('IncidentAnalysis', { map, config: structuredClone(stored) })
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No operational layers found.')
+  expect(setting.getConfig()).toEqual(stored)
+})
+
+test('a summary tells numbers and totals, and other tabs three fields of any kind', async () => {
+  const setting = await open({ tabs: [] })
+  const tabs = () => saved(setting).tabs as IncidentConfig['tabs']
+  const edit = async (nth: number) => {
+    await userEvent.click(button('Edit', nth))
+    await expect.element(button('Add Field')).toBeVisible()
+  }
+  const confirm = async () => {
+    await userEvent.click(button('Ok'))
+    await expect.poll(() => picker.elements()).toEqual([])
+  }
+  await userEvent.click(button('Add Tab'))
+  await userEvent.click(button('Add Tab'))
+  const [first, second] = setting.tabTable.getValue()
+  for (const { selectLayers } of [first!, second!]) await userEvent.selectOptions(selectLayers, 'Streets')
+  await userEvent.selectOptions(first!.selectTypes, 'Summary')
+  await edit(0)
+  const box = (name: string) => page.getByRole('checkbox', { name })
+  await expect.element(box('Show Area')).toHaveAttribute('aria-disabled', 'true')
+  await userEvent.click(box('Show Length'))
+  await userEvent.click(button('Add Field'))
+  const fields = picker.getByRole('combobox', { name: 'Field' })
+  expect((fields.element() as HTMLSelectElement).textContent).not.toContain('Name')
+  await userEvent.selectOptions(picker.getByRole('combobox', { name: 'Type' }), 'MAX')
+  await confirm()
+  const url = expect.stringContaining('/LandAndBuildings/MapServer/4')
+  expect(tabs()[0]).toMatchObject({
+    ...{ type: 'summary', layers: 'Streets' },
+    advConfig: { url, fields: [item('length', 'OBJECTID', 'LENGTH'), { type: 'max' }] },
+  })
+
+  await edit(1)
+  for (let count = 0; count < 3; count++) await userEvent.click(button('Add Field'))
+  await userEvent.selectOptions(fields.nth(2), 'Name')
+  await userEvent.click(picker.getByRole('button', { name: 'Move up' }).nth(2))
+  await userEvent.click(button('Add Field'))
+  await expect.element(page.getByRole('alertdialog')).toHaveTextContent('Maximum limit reached')
+  await userEvent.click(button('OK'))
+  await confirm()
+  expect(tabs()[1]!.advConfig!.fields).toMatchObject([{}, item('out', 'NAME', 'Name'), {}])
+
+  // Of another layer they say nothing.
+  await userEvent.selectOptions(second!.selectLayers, 'Schools')
+  expect(tabs()[1]).toEqual({ label: '', type: 'closest', layers: 'Schools' })
+  await edit(1)
+  await userEvent.click(button('Cancel'))
+  expect(tabs()[1]!.advConfig).toEqual({})
+})
+
+test('a tab whose layer is gone keeps its fields, and gets no others', async () => {
+  const setting = await open()
+  await userEvent.click(button('Edit', 1))
+  await expect.element(picker.getByRole('alert')).toHaveTextContent('isn’t on the map any more')
+  expect(picker.getByRole('button', { name: 'Ok' }).elements()).toMatchObject([{ disabled: true }])
+  await userEvent.keyboard('{Escape}')
+  expect(saved(setting).tabs).toEqual([weather, houses, gone])
+})
+
+test('layers of the weather are chosen by their titles', async () => {
+  const setting = await open()
+  await userEvent.click(button('Select Weather Layers'))
+  await userEvent.click(page.getByRole('checkbox', { name: 'Land and Buildings' }))
+  await userEvent.click(button('Ok'))
+  await expect.element(page.getByText('Land and Buildings,Closures')).toBeVisible()
+  expect(saved(setting).tabs[0]).toEqual({ ...weather, layers: 'Land and Buildings,Closures' })
+  setting.chk_weather.uncheck()
+  expect(saved(setting).tabs).toEqual([houses, gone])
+})

@@ -1,0 +1,6 @@
+import IncidentSetting from 'kesto/incident/setting/IncidentSetting'
+import usual from '../config.json'
+
+export default class Setting extends IncidentSetting {
+  protected override usual = usual
+}

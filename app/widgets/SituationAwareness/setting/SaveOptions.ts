@@ -1,0 +1,124 @@
+import TemplatePicker from 'corvane/controls/editing/TemplatePicker'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type FeatureTemplate from 'corvane/layers/FeatureTemplate'
+import type { FeatureTemplateJSON } from 'corvane/layers/FeatureTemplate'
+import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
+import type IncidentConfig from 'kesto/incident/IncidentConfig'
+import type texts from './nls/strings.json'
+import template from './SaveOptions.html?raw'
+
+/** A layer that incidents can be saved in; one that is late has only its name. */
+export interface SaveLayer {
+  id: string
+  title?: string
+  layer?: FeatureLayer
+}
+
+/** Whether incidents are saved, where, and with which template's attributes. */
+export default class SaveOptions extends BaseWidgetSetting<typeof texts> {
+  static override templateString = template
+
+  chk_save = this.checkBox('chk_save', 'save_checkbox', { onChange: () => this.showSaving() })
+  chk_csv = this.checkBox('chk_csv', 'csv_checkbox')
+  chk_display = this.checkBox('chk_display', 'display_checkbox')
+  selectSaveLayer = this.attached<HTMLSelectElement>('selectSaveLayer')
+  selectedTemplate: FeatureTemplateJSON | null = null
+  /** Its column among those of the layer. */
+  selectedTemplateIndex: number | undefined
+  private layers: SaveLayer[] = []
+  private templatePicker?: TemplatePicker
+
+  override postCreate(): void {
+    super.postCreate()
+    this.listen(this.selectSaveLayer, 'change', () => {
+      this.forget()
+      this._updateTemplatePicker()
+    })
+    this.own({ remove: () => this.templatePicker?.destroy() })
+  }
+
+  offer(layers: SaveLayer[]): void {
+    this.layers = layers
+    const { select_lbl } = this.nls
+    this.selectSaveLayer.replaceChildren(
+      new Option(select_lbl, ''),
+      ...layers.map(({ id, title = id }) => new Option(title, id)),
+    )
+    this.chk_save.setStatus(layers.length)
+  }
+
+  show({ saveEnabled, editLayer = '', editTemplate, selectedTemplateIndex }: IncidentConfig): void {
+    this.selectSaveLayer.value = editLayer
+    // What the map has lost leaves nothing chosen.
+    if (this.selectSaveLayer.selectedIndex < 0) this.selectSaveLayer.value = ''
+    const isKnown = !!this.selectSaveLayer.value
+    this.selectedTemplate = (isKnown && (editTemplate as FeatureTemplateJSON)) || null
+    this.selectedTemplateIndex = selectedTemplateIndex
+    this.chk_save.setValue(saveEnabled)
+  }
+
+  /** Without a template there is nothing to save with. */
+  get isComplete(): boolean {
+    return !this.chk_save.getValue() || !!this.selectedTemplate
+  }
+
+  /** Where saving is off, the layer stays for another time. */
+  getChosen(): object {
+    if (!this.chk_save.getValue()) return { editTemplate: null, selectedTemplateIndex: null }
+    const { selectedTemplate: editTemplate, selectedTemplateIndex, selectSaveLayer } = this
+    return { editTemplate, selectedTemplateIndex, editLayer: selectSaveLayer.value }
+  }
+
+  private showSaving(): void {
+    const isOn = this.chk_save.getValue()
+    this.selectSaveLayer.disabled = !isOn
+    if (!isOn) this.forget()
+    this.allowOk(true)
+    this._updateTemplatePicker()
+  }
+
+  private forget(): void {
+    this.selectedTemplate = null
+    this.selectedTemplateIndex = undefined
+  }
+
+  _updateTemplatePicker(): void {
+    this.templatePicker?.destroy()
+    this.templatePicker = undefined
+    const { layer } = this.layers.find(({ id }) => id === this.selectSaveLayer.value) ?? {}
+    if (!layer || !this.chk_save.getValue()) return
+    const { templates, types } = layer
+    const only = templates.length ? templates : types.length === 1 ? types[0]!.templates : []
+    if (templates.length > 1 || types.length > 1) this.createTemplatePicker(layer)
+    else this.selectedTemplate ??= only[0]?.toJson() ?? null
+  }
+
+  createTemplatePicker(layer: FeatureLayer): void {
+    const picker = new TemplatePicker({
+      ...{ featureLayers: [layer], rows: 1, columns: 'auto', showTooltip: false, grouping: false },
+      ...{ useLegend: false },
+    }).placeAt(this.attached('tpd'))
+    picker.domNode.id = 'divTemplatePicker'
+    picker.startup()
+    this.templatePicker = picker
+    this.chooseStored(picker)
+    picker.on('selection-change', () => this.take(picker))
+  }
+
+  /** By its name, where the service has put its templates in another order. */
+  private chooseStored({ grid, _flItems: [items = []] }: TemplatePicker): void {
+    const { selectedTemplate, selectedTemplateIndex: column = -1 } = this
+    const isIt = (template?: FeatureTemplate) => !!template && template.name === selectedTemplate?.name
+    const found = isIt(items[column]?.template) ? column : items.findIndex(({ template }) => isIt(template))
+    grid.cells[found]?.click()
+  }
+
+  private take({ grid, _selectedCell: cell, _selectedItem: item }: TemplatePicker): void {
+    this.forget()
+    if (item?.template && cell) {
+      this.selectedTemplate = item.template.toJson()
+      this.selectedTemplateIndex = grid.cells.indexOf(cell)
+    }
+    this.allowOk(!!this.selectedTemplate)
+  }
+}

@@ -1,0 +1,84 @@
+import type IncidentConfig from 'kesto/incident/IncidentConfig'
+import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import example from '../../../configs/incident.json'
+import exampleConfig from '../../exampleConfig.fixture'
+import { openSetting } from '../../openWidget.fixture'
+import type Setting from './Setting'
+
+const stored = exampleConfig<IncidentConfig>(example, 'awareness')
+
+async function open(config: object = {}, lost?: string): Promise<Setting> {
+  const map = await openWebMap('incidents')
+  if (lost) map.removeLayer(map.getLayer(lost)!)
+  document.getElementById(kestoConfig.mainPageId)!.style.height = '700px'
+  const setting = await openSetting<Setting>('SituationAwareness', {
+    ...{ map, width: 780, height: 460 },
+    config: structuredClone({ ...stored, ...config }),
+  })
+  await expect.poll(() => setting.tabTable.getRows().length).toBeGreaterThan(0)
+  return setting
+}
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const option = (name: string) => page.getByRole('option', { name, exact: true })
+const saving = ({ saveEnabled, editLayer, editTemplate, selectedTemplateIndex }: IncidentConfig) => [
+  ...[saveEnabled, editLayer],
+  ...[editTemplate?.prototype?.attributes?.['KIND'], selectedTemplateIndex],
+]
+
+test('what was stored comes back, also while the layer for saving is missing', async () => {
+  expect(saved(await open())).toEqual(stored)
+  expect(saved(await open({}, 'incidents'))).toEqual(stored)
+})
+
+test('who saves incidents chooses a layer and a template', async () => {
+  const setting = await open({ saveEnabled: false, editLayer: '', editTemplate: null })
+  const heard: boolean[] = []
+  setting.on('allow-ok', (isComplete: boolean) => heard.push(isComplete))
+  expect(saving(saved(setting))).toEqual([false, '', undefined, null])
+  await userEvent.click(page.getByRole('checkbox', { name: 'Enable Save' }))
+  await userEvent.selectOptions(setting.saving.selectSaveLayer, 'Incidents')
+  expect(setting.getConfig()).toBe(false)
+  await expect
+    .element(page.getByRole('alertdialog'))
+    .toHaveTextContent('Please select one of the edit templates')
+  await userEvent.click(button('OK'))
+  await userEvent.click(option('Gas leak'))
+  expect(saving(saved(setting))).toEqual([true, 'incidents', 'gas', 2])
+  await userEvent.click(option('Gas leak'))
+  expect(heard.at(-1)).toBe(false)
+  await userEvent.click(page.getByRole('checkbox', { name: 'Enable Save' }))
+  expect(heard.at(-1)).toBe(true)
+  expect(saving(saved(setting))).toEqual([false, 'incidents', undefined, null])
+})
+
+test('totals and statistics have names of the user’s own', async () => {
+  const setting = await open()
+  await userEvent.click(button('Edit').first())
+  const picker = page.getByRole('dialog', { name: 'Select Fields' })
+  const box = (name: string) => picker.getByRole('textbox', { name, exact: true })
+  await expect.element(box('Count Label')).toHaveValue('Houses')
+  await userEvent.fill(box('Count Label'), '<b onclick=x>All</b>')
+  await userEvent.click(page.getByRole('checkbox', { name: 'Display sum of area' }))
+  await expect.element(box('Area Label')).toHaveValue('AREA')
+  await userEvent.click(button('Add Field'))
+  const field = picker.getByRole('combobox', { name: 'Field' })
+  await userEvent.selectOptions(field.nth(1), 'Storeys')
+  const long = 'Storeys of all the houses that lie in the area'
+  await userEvent.fill(box('Label').last(), long)
+  await userEvent.tab()
+  await userEvent.click(box('Label').last())
+  await expect.element(page.getByText('The value is too long.')).toBeVisible()
+  await userEvent.click(button('Ok'))
+  const [, { advStat }] = saved(setting).tabs as [unknown, IncidentConfig['tabs'][0]]
+  const entry = (expression: string, label: string) => [{ value: 0, expression, label }]
+  expect(advStat!.stats).toEqual({
+    count: entry('OBJECTID', '<b>All</b>'),
+    area: entry('OBJECTID', 'AREA'),
+    max: entry('STOREYS', 'Most storeys'),
+    sum: entry('STOREYS', long),
+  })
+})

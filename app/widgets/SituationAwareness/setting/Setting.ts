@@ -1,0 +1,65 @@
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
+import Message from 'kesto/controls/Message'
+import type IncidentConfig from 'kesto/incident/IncidentConfig'
+import IncidentSetting from 'kesto/incident/setting/IncidentSetting'
+import { byKind } from 'kesto/incident/setting/storing'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import usual from '../config.json'
+import type texts from './nls/strings.json'
+import SaveOptions, { type SaveLayer } from './SaveOptions'
+
+export default class Setting extends IncidentSetting<typeof texts> {
+  protected override storing = byKind
+  protected override usual = usual
+  saving = this.own(new SaveOptions({ nls: this.nls }, this.attached('moreNode')))
+
+  override postCreate(): void {
+    super.postCreate()
+    const { saving } = this
+    saving.postCreate()
+    saving.on('allow-ok', (isComplete) => this.allowOk(isComplete))
+    this.bound('saveEnabled', {
+      getValue: () => saving.chk_save.getValue(),
+      setValue: () => saving.show(this.config),
+    })
+    this.bound('csvAllFields', saving.chk_csv, { show: (isOn) => isOn === true || isOn === 'true' })
+    this.bound('summaryDisplayEnabled', saving.chk_display)
+  }
+
+  /** False, and the user has been told why, while incidents are to be saved without a template. */
+  override getConfig(): IncidentConfig | false {
+    if (this.isFilled && !this.saving.isComplete) {
+      new Message({ message: this.nls.must_select_template })
+      return false
+    }
+    const config = super.getConfig()
+    return config && this.isFilled ? Object.assign(config, this.saving.getChosen()) : config
+  }
+
+  protected override takeLayers(infos: LayerInfo[]): void {
+    const refused = infos.filter((info) => info.isLeaf() && info.getUrl()?.includes('ImageServer'))
+    super.takeLayers(infos.filter((info) => !refused.includes(info)))
+    if (refused.length) {
+      const addresses = refused.map((info) => info.getUrl()).join(', ')
+      this.attached('layerStatus').append(this.nls.layer_type_not_supported + addresses)
+    }
+    const layers = this.layers.flatMap((info): SaveLayer[] => {
+      const layer = info.layerObject as FeatureLayer
+      return canTakeAreas(layer) ? [{ id: info.id, title: info.title, layer }] : []
+    })
+    this.saving.offer([...layers, ...this.lateLayer])
+  }
+
+  /** A layer that doesn't answer at the moment is no reason to forget that incidents are saved there. */
+  private get lateLayer(): SaveLayer[] {
+    const { operationalLayers = [] } = (this.map.itemInfo?.itemData ?? {}) as WebMapJSON
+    return operationalLayers
+      .filter(({ id }) => id === this.config.editLayer && !this.layers.some((info) => info.id === id))
+      .map(({ id = '', title }) => ({ id, title }))
+  }
+}
+
+function canTakeAreas({ geometryType, capabilities }: FeatureLayer): boolean {
+  return geometryType === 'corvaneGeometryPolygon' && /Edit|Create/.test(capabilities ?? '')
+}

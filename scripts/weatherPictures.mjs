@@ -1,0 +1,86 @@
+// Draws the pictures of the weather for the widgets that tell it: node scripts/weatherPictures.mjs
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { createCanvas, loadImage } from '@napi-rs/canvas'
+
+const folders = ['IncidentAnalysis', 'SituationAwareness'].map(
+  (widget) => new URL(`../app/widgets/${widget}/images/w/`, import.meta.url),
+)
+/** They show at half this size, so that they are sharp on any screen. */
+const size = 96
+
+// All colours stand out from a white and from a black panel.
+const [gold, pale, grey, dark, blue, ice] = ['#f2a71b', '#9db0c4', '#8497ab', '#66788c', '#2f8fdb', '#55b4e6']
+
+const line = (path, colour, width = 2.5) =>
+  `<path d="${path}" fill="none" stroke="${colour}" stroke-width="${width}" stroke-linecap="round" stroke-linejoin="round"/>`
+const fill = (path, colour) => `<path d="${path}" fill="${colour}"/>`
+const moved = (drawing, x, y, scale = 1) =>
+  `<g transform="translate(${x} ${y}) scale(${scale})">${drawing}</g>`
+
+const rays = Array.from({ length: 8 }, (_, index) => {
+  const [x, y] = [Math.cos((index * Math.PI) / 4), Math.sin((index * Math.PI) / 4)]
+  return `M${x * 13} ${y * 13}L${x * 17} ${y * 17}`
+})
+const sun = `<circle r="9" fill="${gold}"/>${line(rays.join(''), gold, 3)}`
+const moon = fill('M4-13A13 13 0 1 0 13 5 11 11 0 0 1 4-13z', gold)
+const cloud = (colour) => fill('M14 34a8 8 0 0 1-.6-16A11 11 0 0 1 34 20a7 7 0 0 1 0 14z', colour)
+
+const drop = line('M1 0L-2 8', blue, 3)
+const flake = line('M0-4V4M-3.500-2L3.500 2M3.500-2L-3.500 2', ice, 2)
+const stone = `<circle r="2.800" fill="${ice}"/>`
+const bolt = fill('M3-3L-6 8H-1L-4 17 7 5H1L5-3z', gold)
+const bars = line('M8 32H40M12 38H36M8 44H32', pale, 3)
+
+const clear = (light) => moved(light, 24, 24, 1.2)
+/** Sun or moon look out behind the cloud that it falls from. */
+const falls = (what, colour, light = '') =>
+  moved(light, 35, 13, 0.7) +
+  moved(cloud(colour), 0, -6) +
+  what.map(([part, x, y]) => moved(part, x, y)).join('')
+const row = (part, count, y = 33) =>
+  Array.from({ length: count }, (_, index) => [part, 24 + (index - (count - 1) / 2) * 9, y])
+
+/** By name; a picture that differs by night is drawn with the sun and with the moon. */
+const pictures = {
+  sunny: clear,
+  cloudy3: (light) => moved(light, 32, 16, 0.8) + moved(cloud(pale), -2, 5),
+  cloudy5: () => moved(cloud(grey), 14, 0, 0.8) + moved(cloud(pale), -2, 6),
+  overcast: () => moved(cloud(dark), 14, 0, 0.8) + moved(cloud(grey), -2, 6),
+  mist: (light) => moved(light, 24, 16, 0.75) + bars,
+  fog: (light) => moved(light, 35, 11, 0.6) + moved(cloud(grey), 0, -7) + bars,
+  light_rain: () => falls(row(drop, 2), pale),
+  shower1: (light) => falls(row(drop, 2), pale, light),
+  shower2: (light) => falls(row(drop, 3), grey, light),
+  shower3: () => falls([...row(drop, 4, 31), ...row(drop, 3, 38)], dark),
+  sleet: () => falls([...row(drop, 1), [flake, 14, 37], [flake, 34, 37]], grey),
+  hail: () => falls([...row(stone, 3, 34), ...row(stone, 2, 42)], grey),
+  snow1: (light) => falls(row(flake, 1, 36), pale, light),
+  snow2: (light) => falls(row(flake, 2, 36), pale, light),
+  snow3: (light) => falls(row(flake, 3, 36), grey, light),
+  snow4: () => falls([...row(flake, 3, 34), ...row(flake, 2, 43)], grey),
+  snow5: () => falls([...row(flake, 4, 34), ...row(flake, 3, 43)], dark),
+  tstorm1: (light) => falls([[bolt, 24, 28]], grey, light),
+  tstorm3: () =>
+    falls(
+      [
+        [drop, 12, 33],
+        [bolt, 24, 28],
+        [drop, 37, 33],
+      ],
+      dark,
+    ),
+  dunno: () => line('M16 17a8 8 0 1 1 12 7c-3 2-4 3-4 7M24 38v.1', grey, 4),
+}
+
+for (const folder of folders) mkdirSync(folder, { recursive: true })
+for (const [name, draw] of Object.entries(pictures)) {
+  await save(name, draw(sun))
+  if (draw.length) await save(`${name}_night`, draw(moon))
+}
+
+async function save(name, drawing) {
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="${size}" height="${size}" viewBox="0 0 48 48">${drawing}</svg>`
+  const canvas = createCanvas(size, size)
+  canvas.getContext('2d').drawImage(await loadImage(Buffer.from(svg)), 0, 0, size, size)
+  for (const folder of folders) writeFileSync(new URL(`${name}.png`, folder), canvas.toBuffer('image/png'))
+}

@@ -1,0 +1,36 @@
+import incidents, { incidentKinds } from '../../database/tables/incidents'
+import source from '../source'
+import { type Colour, fill, uniqueValues } from '../symbols'
+import type { ServiceEntry } from '../types'
+
+const colours: Record<string, [red: number, green: number, blue: number]> = {
+  fire: [214, 69, 34],
+  spill: [150, 70, 170],
+  gas: [220, 160, 20],
+  flood: [40, 110, 190],
+}
+
+const service: ServiceEntry = {
+  name: 'Incidents',
+  description: 'Areas that the fire brigade and the police have to look after',
+  copyright: 'Made-up records',
+  kinds: ['MapServer', 'FeatureServer'],
+  editable: true,
+  layers: [
+    {
+      ...{ id: 0, name: 'Incidents', ...source(incidents), displayField: 'NAME' },
+      renderer: uniqueValues(
+        'KIND',
+        Object.entries(incidentKinds).map(([kind, name]) => {
+          const colour = colours[kind]
+          return [kind, name, fill([...colour, 60] as Colour, [...colour, 255] as Colour, 2)]
+        }),
+      ),
+      templates: Object.entries(incidentKinds).map(([kind, name]) => ({
+        ...{ name, description: '', drawingTool: 'corvaneFeatureEditToolPolygon' },
+        prototype: { attributes: { KIND: kind, NAME: name, STATE: 'active' } },
+      })),
+    },
+  ],
+}
+export default service

@@ -1,0 +1,58 @@
+import { coded, date, integer, objectId, text, tracking, trackingFields } from '../fields'
+import type Table from '../Table'
+import { place } from '../town'
+
+export const incidentKinds = {
+  fire: 'Fire',
+  spill: 'Chemical spill',
+  gas: 'Gas leak',
+  flood: 'Flooding',
+}
+
+/** Where they are, in metres from the town's centre, and how far they reach. */
+const areas: [string, keyof typeof incidentKinds, number | null, [east: number, north: number], number][] = [
+  ['Warehouse fire on the south side', 'fire', 340, [-900, -1100], 260],
+  ['Burst main at the creek', 'flood', null, [1300, 700], 180],
+]
+
+const table: Table = {
+  name: 'incidents',
+  geometryType: 'corvaneGeometryPolygon',
+  tracking,
+  fields: [
+    objectId,
+    text('KIND', 'Kind', 10, {
+      nullable: false,
+      defaultValue: 'fire',
+      domain: coded('IncidentKind', incidentKinds),
+    }),
+    text('NAME', 'Name', 80),
+    text('STATE', 'State', 10, {
+      defaultValue: 'active',
+      domain: coded('IncidentState', { active: 'Active', over: 'Over' }),
+    }),
+    integer('PEOPLE', 'People to warn'),
+    date('REPORTED', 'Reported'),
+    text('NOTE', 'Note', 400),
+    ...trackingFields,
+  ],
+  *records() {
+    for (const [index, [name, kind, people, middle, radius]] of areas.entries()) {
+      yield {
+        geometry: { type: 'Polygon', coordinates: [circle(middle, radius)] },
+        attributes: {
+          ...{ KIND: kind, NAME: name, STATE: index ? 'active' : 'over', PEOPLE: people },
+          ...{ REPORTED: Date.UTC(2026, 0, 8 + index, 15, 40), NOTE: null },
+        },
+      }
+    }
+  },
+}
+export default table
+
+function circle([east, north]: [number, number], radius: number) {
+  return Array.from({ length: 37 }, (_, index) => {
+    const angle = ((index % 36) * Math.PI) / 18
+    return place(east + radius * Math.cos(angle), north + radius * Math.sin(angle))
+  })
+}
