@@ -429,11 +429,10 @@ test('a kept result is an item with a service that its owner alone sees until it
     error: { code: 403 },
   })
   const service = await post(item.url, { token })
-  expect(service).toMatchObject({
-    layers: [{ id: 0 }],
-    tables: [],
-    initialExtent: { xmin: expect.any(Number) },
-  })
+  expect(service).toMatchObject({ layers: [{ id: 0 }], tables: [] })
+  // Islands of the Pacific go on beyond the date line.
+  const { xmin, xmax } = service.initialExtent
+  expect([xmin, xmax].map((x) => Math.round(x / 1e6))).toEqual([-24, -7])
   const where = "NAME = 'Lancaster' AND STATE_NAME = 'Nebraska'"
   const { features } = await post(`${item.url}/0/query`, { token, where, outFields: '*' })
   expect(features[0].attributes.COUNT).toBe(features[0].attributes.TOWNS)

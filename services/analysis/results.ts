@@ -5,6 +5,7 @@ import extentsOf from '../layers/extentsOf'
 import query from '../layers/query'
 import { home, type Item, newId, undescribed } from '../portal/Items'
 import ServiceFault from '../ServiceFault'
+import firstView from './firstView'
 import type Sheet from './Sheet'
 import type Workspace from './Workspace'
 import { prefix } from './Workspace'
@@ -53,7 +54,8 @@ export async function keepResult(work: Workspace, results: Results, item: Item) 
     results.map(([, sheet], id) => ({ ...sheet, id })),
   )
   const { xmin, ymin, xmax, ymax } = await extentsOf(database).service({ ...entry, wkid: 4326 })
-  const service = { ...entry, name: freeName(catalog, item.title), item: item.id }
+  const initialExtent = await firstView(database, entry)
+  const service = { ...entry, initialExtent, name: freeName(catalog, item.title), item: item.id }
   catalog.add(service)
   await database.query('INSERT INTO kept_results VALUES ($1, $2)', [item.id, JSON.stringify(service)])
   for (const [, sheet] of results) work.keep(sheet)

@@ -108,6 +108,7 @@ test('a ready-to-use layer joins those of a tool once, and the map if it is want
   const select = new Select().placeAt(document.body)
   select.addOption([{ value: 0, label: 'Roads' }])
   await utils.addReadyToUseLayerOption(tool, [select])
+  select.addOption({ value: 'drawn', label: 'Drawn on the map', selected: true })
 
   for (const isAdded of [true, false]) {
     await userEvent.selectOptions(select.domNode, 'browse')
@@ -120,7 +121,7 @@ test('a ready-to-use layer joins those of a tool once, and the map if it is want
     await userEvent.click(card)
     await tool.chosen
     expect(select.value).toBe(1)
-    expect(select.getOptions().map(({ value }) => value)).toEqual([0, 1, '', 'browse'])
+    expect(select.getOptions().map(({ value }) => value)).toEqual([0, 1, '', 'browse', 'drawn'])
   }
   expect(layers[1]).toMatchObject({ name: 'Districts', geometryType: 'corvaneGeometryPolygon' })
   await expect.poll(() => added).toEqual(['Districts'])

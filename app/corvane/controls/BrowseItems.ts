@@ -224,10 +224,13 @@ export default class BrowseItems extends _EventedWidget<{
     if (!isSame) this.#search()
   }
 
-  /** Ready for the next choice. */
+  /** Ready for the next choice, which is seldom one with the same title. */
   clear(): void {
     this._closePopup()
     this.grid?.clearSelection()
+    if (!this.#searchBox.value) return
+    this.#searchBox.value = ''
+    this.#search()
   }
 
   doProject(extent: Extent, target: SpatialReference) {

@@ -1,6 +1,8 @@
+import type CalculateDensity from 'corvane/controls/analysis/CalculateDensity'
 import IdentityManager from 'corvane/IdentityManager'
 import openWebMap from 'kesto/openWebMap.fixture'
 import signIn from 'kesto/signIn.fixture'
+import { controlOf } from 'toolkit/Control'
 import { afterEach, expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
@@ -10,11 +12,12 @@ import type Widget from './Widget'
 
 afterEach(() => IdentityManager.destroyCredentials())
 
-const open = async (...names: string[]) => {
+const open = (...names: string[]) => openOn('city-regions', ...names)
+const openOn = async (map: string, ...names: string[]) => {
   const config: AnalysisConfig = {
     analysisTools: names.map((name) => ({ name, returnFeatureCollection: true, allowToExport: true })),
   }
-  return openWidget<Widget>('Analysis', { map: await openWebMap('city-regions'), config })
+  return openWidget<Widget>('Analysis', { map: await openWebMap(map), config })
 }
 const toolOf = (name: string) => page.getByRole('button', { name, exact: true })
 
@@ -59,4 +62,46 @@ test('people without the right read why; whoever signs in next gets their own to
   widget.onSignOut()
   await expect.element(page.getByText(nls.privilegeError)).toBeVisible()
   expect(widget.domNode.querySelectorAll('tr').length).toBe(0)
+})
+
+test('rights that become known after a sign-out open nothing', async () => {
+  await signIn('publisher')
+  const widget = await open('CreateBuffers', 'AggregatePoints')
+  const asked = widget._checkValidation()
+  IdentityManager.destroyCredentials()
+  widget.onSignOut()
+  await asked
+  await expect.element(page.getByText(nls.privilegeError)).toBeVisible()
+  expect(widget.privilegeUtil.getUser()).toBeNull()
+})
+
+test('of a map with layers of every kind a tool offers those with records', async () => {
+  await signIn('publisher')
+  const widget = await openOn('every-kind', 'ExtractData')
+  await expect.element(page.getByRole('checkbox', { name: 'Bicycle Counts' })).toBeVisible()
+  const any = { name: 'inputLayers', geomTypes: ['*'] }
+  const offered = widget._prepareLayers(await widget._getLayerObjects(), any)
+  expect(offered.map(({ declaredClass }) => declaredClass)).not.toContain('corvane.layers.WMSLayer')
+  expect(offered.filter((layer) => !('toJson' in layer))).toEqual([])
+})
+
+test('what was drawn for a tool is on the map while its form is in view', async () => {
+  await signIn('publisher')
+  const widget = await open('PlanRoutes', 'CalculateDensity')
+  await toolOf('Calculate Density').click()
+  await expect.element(page.getByRole('button', { name: 'Draw' })).toBeVisible()
+  const { map } = widget
+  const form = widget.domNode.querySelector('.corvaneAnalysis form')!.parentElement!
+  const { bounds } = controlOf(form) as CalculateDensity
+  bounds.drawButton!.activate()
+  bounds.drawButton!.toolbar!.emit('draw-end', { geometry: map.extent } as never)
+  const areShown = () => map.graphics.graphics.map(({ visible }) => visible)
+  expect(areShown()).toEqual([true])
+  widget.onClose()
+  expect(areShown()).toEqual([false])
+  widget.onOpen()
+  expect(areShown()).toEqual([true])
+  expect(bounds.hasAnswer).toBe(true)
+  widget._switchToPrevious()
+  expect(areShown()).toEqual([false])
 })

@@ -20,7 +20,7 @@ export default class PrivilegeUtil {
   /** True once the user's rights are known; asks to sign in if need be. False when the portal names no user. */
   async loadPrivileges(portalUrl?: string): Promise<boolean> {
     if (portalUrl && portalUrl !== this.portalUrl) {
-      this.forget()
+      this.userRole = this.userPortalUrl = this.portalAnalysis = this.portalSelf = null
       this.portalUrl = portalUrl
     }
     if (this.portalSelf) return true
@@ -30,11 +30,6 @@ export default class PrivilegeUtil {
     const { portalHostname } = await portal.loadSelfInfo()
     const host = portalUtils.getPortal(portalHostname ?? '')
     return host ? this.#loadUser(host, await host.signIn()) : false
-  }
-
-  /** Whoever comes next is asked for anew. */
-  forget(): void {
-    this.userRole = this.userPortalUrl = this.portalAnalysis = this.portalSelf = null
   }
 
   getUser(): UserRecord | null {

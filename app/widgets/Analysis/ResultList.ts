@@ -46,7 +46,9 @@ export default class ResultList extends Control {
     this.#tell(this.widget.nls.outputSaveInPortal)
   }
 
-  _onJobResultData({ paramName, value }: JobResult): void {
+  _onJobResultData({ paramName, value: given }: JobResult): void {
+    // Services send nothing, or an empty text, for what a tool didn't make.
+    const value = Object(given) as JobResult['value']
     const isFile = this.setting.controlID.includes('ExtractData')
     this.#tell(isFile ? this.widget.nls.outputSaveInPortal : this.widget.nls.outputtip)
     const { itemId, layerInfo } = value as Partial<ItemResult>

@@ -103,9 +103,8 @@ export default class ToolRun extends Control {
   _onJobFailed({ type, message, analysisReport }: JobEvents['job-fail']): void {
     const { widget, control } = this
     this._onJobDone()
-    if (type === 'warning') {
+    if (type === 'warning' && !this.#isLeft) {
       this._clearMessageLogs()
-      if (this.#isLeft) return
       control.set('disableRunAnalysis', false)
       widget.showForm()
       new Message({ message: escapeHTML(message) })

@@ -6,7 +6,6 @@ import 'corvane/controls/analysis/tools'
 import utils from 'corvane/controls/analysis/utils'
 import type { Credential } from 'corvane/IdentityManager'
 import { SignInCancelled } from 'corvane/identity/SignInCancelled'
-import type Layer from 'corvane/layers/layer'
 import BaseWidget from 'kesto/BaseWidget'
 import ViewStack from 'kesto/controls/ViewStack'
 import portalUrlUtils from 'kesto/portalUrlUtils'
@@ -18,7 +17,7 @@ import make from 'toolkit/make'
 import registry from 'toolkit/registry'
 import type AnalysisConfig from './AnalysisConfig'
 import type { ToolEntry, ToolSetting } from './AnalysisConfig'
-import layerUtil from './layerUtil'
+import layerUtil, { type MapLayer } from './layerUtil'
 import type texts from './nls/strings.json'
 import PrivilegeUtil from './PrivilegeUtil'
 import ToolRun from './ToolRun'
@@ -29,17 +28,6 @@ const toolTexts = analysisTexts.analysisTools as unknown as Record<string, strin
 
 const views = { tools: 0, tool: 1, messages: 2 }
 
-/** Parts of a tool's form with which something is drawn or picked on the map. */
-const drawParts: Record<string, string[]> = {
-  calculateDensity: ['_bndgPolyDrawBtn'],
-  createViewshed: ['_analysisPointDrawBtn'],
-  createWatershed: ['_analysisPointDrawBtn'],
-  findHotSpots: ['_boundingDrawBtn'],
-  interpolatePoints: ['_bndgPolyDrawBtn', '_predictPointDrawBtn'],
-  planRoutes: ['_startPointDrawBtn', '_endPointDrawBtn'],
-  traceDownstream: ['_analysisPointDrawBtn', '_bndgPolyDrawBtn'],
-}
-
 /** Questions about the map's layers that the portal's analysis service answers: a list of tools, each with its form. */
 export default class Widget extends BaseWidget<typeof texts> {
   static override baseClass = 'kesto-widget-analysis'
@@ -47,7 +35,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   declare config: AnalysisConfig
   override name = 'Analysis'
   privilegeUtil = new PrivilegeUtil(null)
-  currentToolSetting: ToolSetting | null = null
   toolCountInList = 0
   currentStack = views.tools
   #stack!: ViewStack
@@ -69,8 +56,14 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this._checkValidation()
   }
 
+  override onOpen(): void {
+    this.#run?.control.showMarks(this.currentStack === views.tool)
+  }
+
+  /** Whoever looks something up in another widget finds the form as it was. */
   override onClose(): void {
     this._deactiveDrawTool()
+    this.#run?.control.showMarks(false)
   }
 
   override onDeActive(): void {
@@ -134,10 +127,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** True, or why not. */
   async #mayAnalyse(): Promise<true | string> {
     const { privilegeError } = this.nls
+    const { privilegeUtil } = this
     this.#isAsking = true
     try {
-      const isKnown = await this.privilegeUtil.loadPrivileges(this._getPortalUrl())
-      return (isKnown && this.privilegeUtil.canPerformAnalysis()) || privilegeError
+      const isKnown = await privilegeUtil.loadPrivileges(this._getPortalUrl())
+      return (isKnown && privilegeUtil.canPerformAnalysis()) || privilegeError
     } catch (error) {
       const isDeclined = error instanceof SignInCancelled
       return isDeclined ? privilegeError : `${privilegeError} ${(error as Error).message}`
@@ -221,6 +215,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   // The open tool
 
   _switchView(index: number): void {
+    this.#run?.control.showMarks(index === views.tool)
     this.currentStack = index
     this.#stack.switchView(index)
     this.attached('homeBtn').hidden = this.toolCountInList < 2
@@ -247,7 +242,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   #open(setting: ToolSetting): void {
-    this.currentToolSetting = setting
     this._setIconAndLink(setting)
     this.showForm()
     void this._switchToAnalysisTool(setting)
@@ -292,7 +286,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     bar.append(back, run)
   }
 
-  #optionsFor(setting: ToolSetting, layers: Layer[]): AnalysisToolOptions {
+  #optionsFor(setting: ToolSetting, layers: MapLayer[]): AnalysisToolOptions {
     const { analysisLayer, requiredParam, optionalParams = [], title, controlID } = setting
     const isSingleTenant = !portalUrlUtils.isOnline(this._getPortalUrl())
     const { showCredits, showHelp, showChooseExtent, returnFeatureCollection } = setting
@@ -317,7 +311,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
   }
 
-  _prepareLayerParams(layers: Layer[], params: LayerParameter[]): Record<string, unknown> {
+  _prepareLayerParams(layers: MapLayer[], params: LayerParameter[]): Record<string, unknown> {
     const offered = params.map((param) => {
       const fitting = this._prepareLayers(layers, param)
       return [param.name, param.isArray ? fitting : (fitting[0] ?? null)]
@@ -325,17 +319,18 @@ export default class Widget extends BaseWidget<typeof texts> {
     return Object.fromEntries(offered)
   }
 
-  _prepareLayers(layers: Layer[], { geomTypes }: LayerParameter): Layer[] {
-    return layers.filter((layer) => fits(layer, geomTypes))
+  /** Pictures and groups of layers have no records that a tool could take. */
+  _prepareLayers(layers: MapLayer[], { geomTypes }: LayerParameter): MapLayer[] {
+    return layers.filter((layer) => layer.geometryType && fits(layer, geomTypes))
   }
 
   /** All layers of the map, of whatever kind. */
-  async _getLayerObjects(): Promise<Layer[]> {
+  async _getLayerObjects(): Promise<MapLayer[]> {
     const found = await layerUtil.getLayerObjects(this.map)
     // Marks the layers that may be extracted.
     toolValidate.extractAvailable(found, this.privilegeUtil)
     return found.layerInfos.flatMap(({ layerObject, title }) => {
-      const layer = layerObject as Layer & { name?: string }
+      const layer = layerObject as MapLayer & { name?: string }
       if ('empty' in layer) return []
       layer.name ||= title
       return [layer]
@@ -351,26 +346,23 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** Whoever leaves a tool isn't left with its pencil. */
   _deactiveDrawTool(): void {
-    if (!this.#run) return
-    const parts = this.#run.control as unknown as Record<string, DrawPart | undefined>
-    for (const name of drawParts[this.#run.setting.title] ?? []) parts[name]?.deactivate?.()
-    parts['_drawExtentBtn']?.set?.('checked', false)
-    parts['_selectBtn']?.set?.('checked', false)
-    parts['_toolbar']?.deactivate?.()
-    parts['selectionLayer']?.clearSelection?.()
-    this.setDrawing(false)
+    this.#run?.control.stopDrawing()
   }
 
   #leave(): void {
-    this._deactiveDrawTool()
-    this.#run?.control.clear?.()
+    this.stopLoading(this.attached('toolCtr'))
+    this.#run?.control.clear()
     this.#run?.leave()
     this.#run = null
   }
 
   /** What was begun as another user ends here. */
   #forgetUser(): void {
-    this.privilegeUtil.forget()
+    // Answers about the user who is gone find nobody who waits for them.
+    this.privilegeUtil = new PrivilegeUtil(null)
+    this.#asked = undefined
+    this.stopLoading(this.attached('toolsView'))
+    this.stopLoading(this.attached('toolsSection'))
     this.#leaveAll()
     this.attached('toolsTbody').replaceChildren()
     this._switchView(views.tools)
@@ -381,12 +373,6 @@ export default class Widget extends BaseWidget<typeof texts> {
     for (const run of this.#runs) run.destroy()
     this.#runs.clear()
   }
-}
-
-interface DrawPart {
-  deactivate?(): void
-  set?(name: string, value: unknown): void
-  clearSelection?(): void
 }
 
 /** An entry of the configuration with all that is known of its tool. */

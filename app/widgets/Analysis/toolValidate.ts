@@ -38,8 +38,9 @@ const toolValidate = {
     const orgId = rights.getUser()?.orgId
     const marked = layerInfos.flatMap((info) => {
       const { declaredClass, type, url } = info.layerObject as MapLayer
-      if (declaredClass === 'corvane.layers.GeoRSSLayer' || declaredClass === 'corvane.layers.CSVLayer')
-        return [info]
+      // The records of a feed are in its sublayers.
+      if (declaredClass === 'corvane.layers.GeoRSSLayer') return [info, ...info.getSubLayers()]
+      if (declaredClass === 'corvane.layers.CSVLayer') return [info]
       if (toolValidate._isMapNotes(notes, info) || type === 'FeatureCollection') return info.getSubLayers()
       return rights.isAdmin() && orgId && url?.includes(`/${orgId}/`) ? [info] : []
     })

@@ -13,6 +13,9 @@ test('a result stays in the portal under a name that is free, until the user has
   await openTool('CreateBuffers', schools, { returnFeatureCollection: false })
   const name = input('Name of the result')
   await expect.poll(() => name.value).toMatch(/^Around Schools/)
+  const asked = vi.spyOn(window, 'fetch')
+  answer('Distance (one or several)', '0.1')
+  expect(asked).not.toHaveBeenCalled()
   const title = `Near schools: ${Date.now()}`
   answer('Name of the result', title)
   await run()
@@ -142,11 +145,11 @@ test('conditions that still make sense stay when other records are looked for', 
   expect(results).toHaveLength(1)
 })
 
-test('a ready-to-use layer of the portal is taken for the choice that it was looked for', async () => {
-  await openTool('CreateBuffers', { inputLayers: ['trees'] }, { showReadyToUseLayers: true })
-  const select = input('Layer to draw around') as HTMLSelectElement
+test('a ready-to-use layer of the portal will do where the map has none that fits', async () => {
+  await openTool('CreateDriveTimeAreas', {}, { showReadyToUseLayers: true })
+  const select = input('Places to start from') as HTMLSelectElement
   await expect.poll(() => select.textContent).toContain('Choose a ready-to-use layer')
-  answer('Layer to draw around', 'Choose a ready-to-use layer')
+  answer('Places to start from', 'Choose a ready-to-use layer')
   const { layersSelect } = tool._browsedlg!
   const selection = {
     ...{ id: 'schools', title: 'All_schools' },

@@ -10,10 +10,11 @@ import type Field from './fields/Field'
 import LayerField, { type LayerOptions } from './fields/LayerField'
 import ResultField from './fields/ResultField'
 import UnitField from './fields/UnitField'
-import PortalControl, { type PortalSelf } from './PortalControl'
+import PortalControl from './PortalControl'
 import shapeOf, { type Shape } from './shapeOf'
 import type { BrowseDialog } from './shared/addBrowseAnalysisDialog'
 import type ToolControl from './shared/ToolControl'
+import type { PortalSelf } from './shared/ToolControl'
 import utils from './utils'
 
 const texts = analysis.analysisTools.form
@@ -186,9 +187,20 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     else if (name === 'title') this._setTitleAttr(String(value))
   }
 
+  /** Gives the map's clicks back. */
+  stopDrawing(): void {
+    this.#drawing?.deactivate()
+  }
+
+  /** Whether the map shows what was drawn for the tool; the answers stay. */
+  showMarks(areShown: boolean): void {
+    for (const mark of [...this.#fields.values()].flatMap(({ marks }) => marks))
+      areShown ? mark.show() : mark.hide()
+  }
+
   /** Takes off the map what was drawn for the tool. */
   clear(): void {
-    this.#drawing?.deactivate()
+    this.stopDrawing()
     for (const field of this.#fields.values()) field.clear()
   }
 
@@ -201,7 +213,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
   async run(): Promise<void> {
     if (this.#runButton.disabled || !this.#insist()) return
     this.#runButton.disabled = true
-    this.#drawing?.deactivate()
+    this.stopDrawing()
     this.emit('start', {})
     try {
       const { helperServices } = await this.signInPromise
@@ -272,8 +284,10 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
   #lacking(): string {
     const { options, task: toolName } = this
     const lists = Object.values(options).filter(Array.isArray) as FeatureLayer[][]
+    // Those chosen may be of the portal.
+    const featureLayers = [...new Set([...lists.flat(), ...this.#chosenLayers])]
     const { validationMessage } = utils.isValidAnalysisLayer({
-      ...{ toolName, featureLayers: [...new Set(lists.flat())], analysisLayer: this.#chosenLayers[0] },
+      ...{ toolName, featureLayers, analysisLayer: this.#layerFields[0]?.layer },
       showReadyToUseLayers: options.showReadyToUseLayers,
     })
     return validationMessage

@@ -1,13 +1,7 @@
 import Control, { type ControlParts } from 'toolkit/Control'
 import kernel from '../../kernel'
 import request from '../../request'
-import type { PortalSelf as DescribedPortal } from './shared/ToolControl'
-
-export interface PortalSelf extends DescribedPortal {
-  user?: { username: string }
-  /** Portals that charge nothing don't tell. */
-  availableCredits?: number
-}
+import type { PortalSelf } from './shared/ToolControl'
 
 /** A control that works for whoever is signed in at a portal. */
 export default abstract class PortalControl<Events extends object> extends Control<Events> {

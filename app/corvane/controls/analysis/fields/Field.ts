@@ -1,5 +1,6 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
+import type Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
 import analysis from '../../../nls/analysis'
 
@@ -16,6 +17,8 @@ const template = `
 export default abstract class Field<Sent = unknown> extends Control<{ change: object }> {
   /** The tool can do without an answer. */
   isOptional = false
+  /** What the map shows of the answer. */
+  readonly marks: Graphic[] = []
   /** What else a tool has to say against an answer. */
   rule: () => string = () => ''
   protected inputs = this.attached('inputs')

@@ -33,7 +33,6 @@ export default class LayerField extends Field<string> {
   readonly drawButton: DrawButton | null = null
   readonly select = this.own(new Select())
   #layers: (FeatureLayer | ReadyLayer)[]
-  #graphics: Graphic[] = []
 
   constructor(
     label: string,
@@ -67,7 +66,7 @@ export default class LayerField extends Field<string> {
 
   /** Whether there is something, from a layer or drawn. */
   get hasAnswer(): boolean {
-    return !!this.layer || this.#graphics.length > 0
+    return !!this.layer || this.marks.length > 0
   }
 
   override get title(): string {
@@ -76,9 +75,9 @@ export default class LayerField extends Field<string> {
 
   read(): string | undefined {
     if (this.layer) return layerText(this.layer)
-    if (!this.#graphics.length) return
-    const geometryType = getJsonType(this.#graphics[0]!.geometry!)
-    const features = this.#graphics.map(({ geometry }) => ({ geometry: geometry!.toJson(), attributes: {} }))
+    if (!this.marks.length) return
+    const geometryType = getJsonType(this.marks[0]!.geometry!)
+    const features = this.marks.map(({ geometry }) => ({ geometry: geometry!.toJson(), attributes: {} }))
     return JSON.stringify({
       layerDefinition: { name: texts.drawn, geometryType, fields: [] },
       featureSet: { geometryType, features },
@@ -95,7 +94,7 @@ export default class LayerField extends Field<string> {
   }
 
   override clear(): void {
-    for (const graphic of this.#graphics.splice(0)) this.tool.map.graphics.remove(graphic)
+    for (const graphic of this.marks.splice(0)) this.tool.map.graphics.remove(graphic)
     this.select.removeOption(this.select.getOptions().filter(({ value }) => value === drawn))
   }
 
@@ -119,7 +118,7 @@ export default class LayerField extends Field<string> {
   #take(geometry: Geometry, isOneMore: boolean): void {
     if (!isOneMore) this.clear()
     const shape = geometry instanceof Extent ? Polygon.fromExtent(geometry) : geometry
-    this.#graphics.push(this.tool.map.graphics.add(new Graphic(shape, markFor(shape))))
+    this.marks.push(this.tool.map.graphics.add(new Graphic(shape, markFor(shape))))
     if (this.select.value !== drawn)
       this.select.addOption({ value: drawn, label: texts.drawn, selected: true })
     this.changed()

@@ -18,6 +18,8 @@ export default class ResultField extends Field<string> {
   #folder = this.own(new FolderSelect())
   #user: User | null = null
   #proposed = ''
+  /** What the proposal was made of. */
+  #title: string | null = null
 
   constructor(private hasFolder: boolean) {
     super(texts.resultName)
@@ -26,7 +28,8 @@ export default class ResultField extends Field<string> {
 
   /** In the user's own words, the name stays. */
   async propose(title: string): Promise<void> {
-    if (this.#name.value !== this.#proposed) return
+    if (title === this.#title || this.#name.value !== this.#proposed) return
+    this.#title = title
     const usable = usableName(title)
     this.#name.value = this.#proposed = usable
     const free = this.#user ? await freeName(usable, this.#user) : usable
@@ -45,6 +48,8 @@ export default class ResultField extends Field<string> {
   /** Offers the folders of whoever is signed in. */
   async welcome(user: User): Promise<void> {
     this.#user = user
+    // Which names are free is known only now.
+    this.#title = null
     if (!this.hasFolder) return
     const { portalUrl, username } = user
     const url = `${portalUrl}/sharing/rest/content/users/${encodeURIComponent(username)}`

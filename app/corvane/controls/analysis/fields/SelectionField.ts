@@ -19,7 +19,6 @@ export default class SelectionField extends Field<never> {
   readonly selectButton: DrawButton
   #layer: FeatureLayer | undefined
   #status = make('span', 'status', { role: 'status' })
-  #marks: Graphic[] = []
 
   constructor(
     label: string,
@@ -84,10 +83,9 @@ export default class SelectionField extends Field<never> {
   #show(): void {
     const selected = this.layer?.getSelectedFeatures() ?? []
     const { graphics } = this.tool.map
-    for (const mark of this.#marks.splice(0)) graphics.remove(mark)
-    this.#marks = selected.flatMap(({ geometry }) =>
-      geometry ? graphics.add(new Graphic(geometry, markFor(geometry))) : [],
-    )
+    for (const mark of this.marks.splice(0)) graphics.remove(mark)
+    for (const { geometry } of selected)
+      if (geometry) this.marks.push(graphics.add(new Graphic(geometry, markFor(geometry))))
     this.#status.textContent = selected.length
       ? substitute({ count: numberText(selected.length) }, texts.selected)
       : ''

@@ -7,6 +7,9 @@ import type { BrowseDialog } from './addBrowseAnalysisDialog'
 /** What a portal tells of itself and of the user. */
 export interface PortalSelf {
   helperServices?: Record<string, { url?: string } | undefined>
+  user?: { username: string }
+  /** Portals that charge nothing don't tell. */
+  availableCredits?: number
   [member: string]: unknown
 }
 

@@ -96,9 +96,11 @@ export async function addAnalysisReadyLayer(choice: Choice): Promise<LayerDefini
   } as unknown as ReadyLayer
   lyr.name = title
   const value = layers.length + posIncrement
-  const last = layersSelect.getOptions().slice(-2)
+  const options = layersSelect.getOptions()
+  const last = options.slice(options.findIndex(({ type }) => type === 'separator'))
   layersSelect.removeOption(last)
-  layersSelect.addOption([{ value, label: title, selected: true }, ...last])
+  layersSelect.addOption([{ value, label: title }, ...last])
+  layersSelect.value = value
   layers.push(entry)
   showOnMap(choice, entry)
   browseItems.clear()

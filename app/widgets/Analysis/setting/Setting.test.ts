@@ -1,0 +1,37 @@
+import { expect, test } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { openSetting } from '../../openWidget.fixture'
+import type AnalysisConfig from '../AnalysisConfig'
+import nls from './nls/strings.json'
+import type Setting from './Setting'
+
+const shown = { showHelp: true, showCredits: false, showChooseExtent: true, showReadyToUseLayers: false }
+const merge = {
+  ...{ ...shown, name: 'MergeLayers', toolLabel: 'Join', showHelp: false, showReadyToUseLayers: true },
+  ...{ allowToExport: true, returnFeatureCollection: true, disableRunAnalysis: true },
+}
+const buffers = {
+  ...{ ...shown, name: 'CreateBuffers', toolLabel: 'Around' },
+  ...{ allowToExport: false, returnFeatureCollection: false },
+}
+
+test('what was stored is saved as it was, in the order of the tools; a new tool has the usual options', async () => {
+  await page.viewport(1100, 800)
+  const config = { analysisTools: [merge, buffers], own: 1 } as AnalysisConfig
+  const setting = await openSetting<Setting>('Analysis', { config, width: 800, height: 700 })
+  expect(setting.getConfig()).toEqual({ analysisTools: [buffers, merge], own: 1 })
+  await expect.element(page.getByText('2/23')).toBeVisible()
+
+  await userEvent.click(page.getByText('Extract Data', { exact: true }))
+  await userEvent.click(page.getByRole('button', { name: `${nls.toolSetting}: Extract Data` }))
+  await userEvent.clear(page.getByRole('textbox'))
+  const extract = { ...shown, name: 'ExtractData', toolLabel: 'Extract Data', allowToExport: false }
+  expect(setting.getConfig().analysisTools).toEqual([buffers, extract, merge])
+
+  const all = page.getByRole('checkbox', { name: nls.selectAll })
+  await userEvent.click(all)
+  expect(setting.getConfig().analysisTools).toHaveLength(23)
+  await userEvent.click(page.getByRole('checkbox', { name: 'Merge Layers' }))
+  await expect.element(all).not.toBeChecked()
+  expect(setting.getConfig().analysisTools).toHaveLength(22)
+})
