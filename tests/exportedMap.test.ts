@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import disturb from './disturb'
 import expectReadable from './expectReadable'
@@ -92,6 +92,7 @@ test('a finger names areas and measures, and each button answers once', async ()
   await popup.getByText('Wind <b>Advisory</b>').waitFor()
   const { x, y, width, height } = (await popup.boundingBox())!
   expect(x >= 0 && y >= 0 && x + width <= 390 && y + height <= 780).toBe(true)
+  expect(y > 390 || y + height < 390, 'what was tapped is still seen').toBe(true)
 
   const measure = page.getByRole('button', { name: 'Measure a distance' })
   await measure.tap()
@@ -140,21 +141,33 @@ test('the map moves to where the user is, or says that nobody knows', async () =
     permissions: ['geolocation'],
     geolocation: { longitude: -90, latitude: 38.5, accuracy: 90_000 },
   }
+  const expectFlood = (page: Page, popup: Locator) =>
+    expect
+      .poll(async () => {
+        await page.mouse.move(640 + Math.random(), 400)
+        return popup.textContent()
+      })
+      .toContain('Flood Warning')
   const found = await openMap(here)
   const button = (page: Page) => page.getByRole('button', { name: 'Show where I am' })
   await button(found.page).click()
-  await expect
-    .poll(async () => {
-      await found.page.mouse.move(640 + Math.random(), 400)
-      return found.popup.textContent()
-    })
-    .toContain('Flood Warning')
+  await expectFlood(found.page, found.popup)
 
   const refused = await openMap({ permissions: [] })
   await button(refused.page).click()
   await refused.page.getByText('Your location could not be found.').waitFor()
   await button(refused.page).click()
   await refused.page.getByText('Your location could not be found.').waitFor({ state: 'detached' })
+
+  // Allowed after all, and asked for again.
+  const { page, popup } = refused
+  await page.context().setGeolocation(here.geolocation)
+  await page.context().grantPermissions(here.permissions)
+  await button(page).click()
+  await expect.poll(() => page.locator('#notices').textContent()).toBe('')
+  await button(page).click()
+  await button(page).click()
+  await expectFlood(page, popup)
 })
 
 test.for(['missing', 'html', 'error'] as const)(

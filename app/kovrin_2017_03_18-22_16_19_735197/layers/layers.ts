@@ -18,6 +18,8 @@ copyright.textContent = settings.copyright ?? ''
 
 const osm = new OSM({
   url: settings.tiles || undefined,
+  // Closer up, few servers have pictures of their own.
+  maxZoom: 18,
   // Nothing reads the pictures' pixels, so any server may send them.
   crossOrigin: null,
   attributions: [credit.outerHTML, settings.copyright ? copyright.outerHTML : ATTRIBUTION],

@@ -21,7 +21,9 @@ export default async function loadWatches(): Promise<void> {
       if (!url.searchParams.has(name)) url.searchParams.set(name, value)
     const answer = await fetch(url, { signal: AbortSignal.timeout(60_000) })
     if (!answer.ok) throw new Error(`${url} answers ${answer.status}.`)
-    getWatches0Json(await answer.json())
+    const found = await answer.json()
+    if (found?.type !== 'FeatureCollection') throw new Error(`${url} answers something else.`)
+    getWatches0Json(found)
     tell('warnings')
   } catch (error) {
     console.error(error)

@@ -54,6 +54,12 @@ export const geolocateControl = new MapButton('geolocate', 'Show where I am', pi
     map.addLayer(geolocateOverlay)
     const position = geolocation.getPosition()
     if (position) map.getView().setCenter(position)
+    // Whoever refused at first may have allowed it since; browsers ask no more by themselves.
+    else if (failed) {
+      failed = false
+      geolocation.setTracking(false)
+      geolocation.setTracking(true)
+    }
   } else map.removeLayer(geolocateOverlay)
   report()
   return isTracking

@@ -84,13 +84,19 @@ function lowestAreaAt(place: Coordinate): Feature | undefined {
 }
 
 /** The pop-up's corner stands at the place; where the map ends too soon, another corner does. */
-function keepInside(pixel: number[]): void {
-  const room = map.getSize()!
-  const size = [popup.offsetWidth, popup.offsetHeight]
-  overlayPopup.setOffset(
-    pixel.map((start, i) => {
-      if (start + size[i]! <= room[i]!) return 0
-      return start >= size[i]! ? -size[i]! : room[i]! - start - size[i]!
-    }),
-  )
+function keepInside([x, y]: number[]): void {
+  const [width, height] = map.getSize() as [number, number]
+  const fitsBeside = Math.max(x!, width - x!) >= popup.offsetWidth
+  // On a narrow map it stands above or below, a little apart: the area is still seen.
+  const gap = fitsBeside ? 0 : 12
+  popup.style.maxBlockSize = fitsBeside ? '' : `${Math.floor(Math.max(y!, height - y!)) - gap}px`
+  overlayPopup.setOffset([
+    offset(x!, width, popup.offsetWidth, 0),
+    offset(y!, height, popup.offsetHeight, gap),
+  ])
+}
+
+function offset(start: number, room: number, size: number, gap: number): number {
+  if (start + gap + size <= room) return gap
+  return start - gap >= size ? -size - gap : room - start - size
 }

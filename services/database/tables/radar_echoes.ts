@@ -53,12 +53,23 @@ function strengthAt(x: number, y: number): number {
 
 /** Between 0 and 1, smooth, with a hill or a hollow in each unit. */
 function noise(x: number, y: number): number {
-  const [column, row] = [Math.floor(x), Math.floor(y)]
-  const [right, down] = [x - column, y - row].map((part) => part * part * (3 - 2 * part))
-  const at = (i: number, j: number) => {
-    const value = Math.sin((column + i) * 127.1 + (row + j) * 311.7) * 43758.5453
-    return value - Math.floor(value)
-  }
-  const mix = (from: number, to: number, part: number) => from + (to - from) * part
-  return mix(mix(at(0, 0), at(1, 0), right), mix(at(0, 1), at(1, 1), right), down)
+  const column = Math.floor(x)
+  const row = Math.floor(y)
+  const right = eased(x - column)
+  const above = mix(height(column, row), height(column + 1, row), right)
+  const below = mix(height(column, row + 1), height(column + 1, row + 1), right)
+  return mix(above, below, eased(y - row))
+}
+
+function height(column: number, row: number): number {
+  const value = Math.sin(column * 127.1 + row * 311.7) * 43758.5453
+  return value - Math.floor(value)
+}
+
+function eased(part: number): number {
+  return part * part * (3 - 2 * part)
+}
+
+function mix(from: number, to: number, part: number): number {
+  return from + (to - from) * part
 }
