@@ -15,6 +15,7 @@ const folders = [
     '/styles',
     '/symbols',
     '/tasks',
+    '/tasks/vettra',
     '/toolbars',
   ].map((folder) => `corvane${folder}`),
   'kesto',

@@ -93,6 +93,40 @@ test.each([
   expect(errors).toEqual([])
 })
 
+const panel = (page: Page) => page.getByText('Report an Error').filter({ visible: true })
+
+/** Until the panel has made room for the form. */
+async function chooseHydrant(page: Page) {
+  await page.getByLabel('Select a layer').first().selectOption('Hydrants')
+  await page.mouse.click(...(await hydrant(page)))
+  await form(page).waitFor()
+  await expect.poll(() => panel(page).count()).toBe(0)
+}
+
+test('a form that closes while something is to be drawn leaves the clicks to the drawing', async () => {
+  const { page } = await review()
+  await chooseHydrant(page)
+  await page.getByRole('button', { name: 'Report an Error', exact: true }).click()
+  await page.getByRole('tab', { name: 'Draw' }).click()
+  await page.locator('.corvanePopup').getByRole('button', { name: 'Close' }).click()
+  await expect.poll(() => form(page).count()).toBe(0)
+  expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
+})
+
+test('with the widget goes its form, and no empty panel comes back', async () => {
+  const { page, errors } = await review()
+  await chooseHydrant(page)
+  await inPage(
+    page,
+    `const widgets = (await import('kesto/WidgetManager')).default.getInstance()
+    widgets.destroyWidget(widgets.getWidgetById('report'))`,
+  )
+  await page.waitForTimeout(500)
+  expect([await form(page).count(), await panel(page).count()]).toEqual([0, 0])
+  expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
+  expect(errors).toEqual([])
+})
+
 test('a report that can’t be written is still in the form, whatever has failed', async () => {
   const { page } = await review()
   await page.getByLabel('Select a layer').first().selectOption('Hydrants')

@@ -9,9 +9,6 @@ import { reportLayers } from './fields'
 import readFilters from './readFilters'
 import { readEach } from './readReports'
 
-/** The fields that tell who brought a report into a phase, and when. */
-const marks: Record<number, string> = { 2: 'review', 4: 'correction', 6: 'verification' }
-
 /** Gives all reports of a filter their next status; those that can't have it stay, and say why. */
 export default async function moveOn(context: Context, call: ServiceCall) {
   admitEditor(context, call)
@@ -29,10 +26,12 @@ export default async function moveOn(context: Context, call: ServiceCall) {
     { ...filters, clause: clause.filter(Boolean).join(' AND ') },
     ({ id }) => `${id} AS layer, "OBJECTID" AS id, recordid AS record, lifecyclestatus AS status`,
   )
+  // Who finds a correction unacceptable has verified it, though the report is up for review again.
+  const step = next.phase === 4 ? 'correction' : 'verification'
   const changes = {
     lifecyclestatus: status,
-    [`${marks[next.phase]}technician`]: parameters.technicianName || null,
-    [`${marks[next.phase]}dateutc`]: Date.now(),
+    [`${step}technician`]: parameters.technicianName || null,
+    [`${step}dateutc`]: Date.now(),
   }
   const updateResults: { objectId: number; success: boolean; description: string }[] = []
   for (const layer of layers) {

@@ -70,7 +70,7 @@ test.each(places)(
     const mine = filters(single('notes', notes))
     const reviewerAttributes = {
       ...{ sessionId: 2, severity: '4', resourceName: 'Hydrants', reviewStatus: 'Missing Feature(s)' },
-      ...{ notes, subtype: '', lifecycleStatus: 1 },
+      ...{ notes, subtype: '', lifecycleStatus: 1, reviewTechnician: 'Bo' },
     }
     const written = await post(`${extension}/ReviewerResults/writeResult`, { reviewerAttributes, geometry })
     expect(written).toEqual({ result: 'success', messages: [] })
@@ -98,10 +98,17 @@ test.each(places)(
     ])
     expect((await move(2)).updateResults).toMatchObject([{ success: true }])
     expect((await move(4)).updateResults).toMatchObject([{ success: true }])
+    expect((await move(6)).updateResults).toMatchObject([{ success: true }])
     const { features, fieldAliases } = await post(`${extension}/ReviewerResults/getResults`, mine)
     expect(fieldAliases.lifecyclephase).toBe('Phase')
     expect(features).toMatchObject([
-      { attributes: { lifecyclestatus: 4, lifecyclephase: 6, verificationtechnician: 'Ann', sessionid: 2 } },
+      {
+        attributes: {
+          ...{ lifecyclestatus: 6, lifecyclephase: 2, sessionid: 2 },
+          // Whoever reported it stays known.
+          ...{ reviewtechnician: 'Bo', verificationtechnician: 'Ann' },
+        },
+      },
     ])
   },
 )

@@ -1,7 +1,10 @@
 import Point from 'corvane/geometry/Point'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import type CorvaneMap from 'corvane/map'
 import jsapi from 'corvane/nls/jsapi'
+import QueryTask from 'corvane/tasks/QueryTask'
+import Query from 'corvane/tasks/query'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { expect, inject, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -51,7 +54,11 @@ test('only what the map shows can be chosen, and one at a time', async () => {
   await told(nls.manyFeaturesSelected)
   expect(widget.selectFeatureDialog.selectionToolbar!._geometryType).toBe('point')
   await choose('Hydrants')
-  click(map, new Point(0, 0, map.spatialReference))
+  const service = new QueryTask(`${services}/server/rest/services/Hydrants/MapServer/0`)
+  const found = await service.execute(new Query({ where: '1=1', returnGeometry: true }))
+  const hydrants = map.getLayer('hydrants') as OrluneDynamicMapServiceLayer
+  hydrants.setVisibleLayers([-1])
+  click(map, found.features[0]!.geometry as Point)
   await told(nls.noFeatureSelected)
 })
 

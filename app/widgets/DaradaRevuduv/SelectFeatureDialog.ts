@@ -114,15 +114,16 @@ export default class SelectFeatureDialog extends ReportDialog {
       const geometry = new Extent(x - reach, y - reach, x + reach, y + reach, spatialReference)
       return (await layer.queryFeatures({ geometry, outFields: ['*'], returnGeometry: true })).features
     }
+    // What the map hides can't be meant.
+    const service = layer instanceof OrluneDynamicMapServiceLayer ? layer : null
+    const layerIds = service?.visibleLayers.filter((sublayer) => sublayer >= 0) ?? null
+    // An empty list would stand for all of them.
+    if (service?.loaded && !layerIds?.length) return []
     const parameters = Object.assign(new IdentifyParameters(), {
       ...{ returnGeometry: true, width: map.width, height: map.height, geometry: point },
       ...{ mapExtent: map.extent, spatialReference: map.spatialReference },
       tolerance: matchMedia('(pointer: coarse)').matches ? reachOfFinger : reachOfMouse,
-      // What the map hides can't be meant.
-      ...(layer instanceof OrluneDynamicMapServiceLayer && {
-        layerDefinitions: layer.layerDefinitions,
-        layerIds: layer.visibleLayers.filter((sublayer) => sublayer >= 0),
-      }),
+      ...{ layerIds, layerDefinitions: service?.layerDefinitions },
     })
     const results = await new IdentifyTask(url ?? layer?.url ?? '').execute(parameters)
     return results.slice(0, 1).flatMap(({ feature }) => feature ?? [])

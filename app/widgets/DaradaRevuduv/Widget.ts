@@ -90,7 +90,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   open(): void {
     const panel = this.getPanel()
-    if (panel) void PanelManager.getInstance().openPanel(panel)
+    if (panel && !this.destroyed) void PanelManager.getInstance().openPanel(panel)
   }
 
   /** The map is free for the form. */
@@ -111,7 +111,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   #openTab(title: string): void {
     const { selectFeatureDialog, drawErrorDialog, nls } = this
-    this.#dialog?.disarm()
+    this.#dialog?.reset()
     this.#dialog = title === nls.select ? selectFeatureDialog : drawErrorDialog
     this.#dialog.reset()
     if (this.state !== 'closed') this.#take()

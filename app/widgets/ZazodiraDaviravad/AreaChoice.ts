@@ -1,5 +1,7 @@
 import corvaneConfig from 'corvane/config'
 import Extent from 'corvane/geometry/Extent'
+import type Geometry from 'corvane/geometry/Geometry'
+import { normalize } from 'corvane/geometry/normalizeUtils'
 import type Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import type Graphic from 'corvane/graphic'
@@ -58,7 +60,7 @@ export default class AreaChoice extends Control<{ change: [] }> {
 
   /** The area as it is now; null for everywhere. */
   async find(signal: AbortSignal): Promise<Polygon | null> {
-    if (this.mode === 'currentMapExtent') return Polygon.fromExtent(this.map.extent)
+    if (this.mode === 'currentMapExtent') return inOneWorld(this.map.extent)
     for (let [click] = this.#clicks; click; [click] = this.#clicks) {
       const areas = await this.#areasAt(click)
       signal.throwIfAborted()
@@ -66,7 +68,7 @@ export default class AreaChoice extends Control<{ change: [] }> {
       for (const [id, area] of areas) this.#toggle(id, area)
     }
     const shapes = this.#tool.drawLayer.graphics.map(({ geometry }) => geometry!)
-    if (shapes.length < 2) return (shapes[0] as Polygon | undefined) ?? null
+    if (shapes.length < 2) return shapes[0] ? inOneWorld(shapes[0]) : null
     const { geometryServiceURL: url } = this.config
     const service = url ? new GeometryService(url) : defaults.geometryService
     return (await service!.union(shapes)) as Polygon
@@ -109,8 +111,10 @@ export default class AreaChoice extends Control<{ change: [] }> {
       geometry: new Extent(x, y, x, y, spatialReference),
       ...{ returnGeometry: true, outFields: ['*'], outSpatialReference: this.map.spatialReference },
     })
-    const { features, objectIdFieldName } = await new QueryTask(this.config.selectUrl!).execute(query)
-    return features.map((area) => [area.attributes[objectIdFieldName ?? 'OBJECTID'], area])
+    const { features, objectIdFieldName, fields } = await new QueryTask(this.config.selectUrl!).execute(query)
+    // Older map services name it only by its type.
+    const idField = objectIdFieldName ?? fields?.find(({ type }) => type === 'corvaneFieldTypeOID')?.name
+    return features.map((area) => [area.attributes[idField ?? 'OBJECTID'], area])
   }
 
   /** A second click on an area takes it back. */
@@ -124,4 +128,10 @@ export default class AreaChoice extends Control<{ change: [] }> {
     this.#areas.set(id, area)
     this.#tool.addGraphic(area.setSymbol(this.#tool.polygonSymbol))
   }
+}
+
+/** Across the date line, a service looks on both sides of its world only if it is told so. */
+function inOneWorld(area: Geometry): Polygon {
+  const known = normalize(area)
+  return known instanceof Extent ? Polygon.fromExtent(known) : (known as Polygon)
 }

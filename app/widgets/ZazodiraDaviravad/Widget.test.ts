@@ -95,3 +95,14 @@ test('a session without reports shows none on the map either', async () => {
   const layer = map.getLayer('reviewerPointLayer') as FeatureLayer
   expect(layer.getDefinitionExpression()).toContain(name.value)
 })
+
+test('a view across the date line counts on both sides of it', async () => {
+  const { map, widget } = await open()
+  await expect.element(title()).toBeVisible()
+  await userEvent.click(page.getByRole('tab', { name: nls.filtersTab }))
+  await press(nls.currentSelection)
+  await map.centerAt(new Point(180, -17, { wkid: 4326 }))
+  const { signal } = new AbortController()
+  const sides = (await widget.areaChoice.find(signal))!.rings.map((ring) => Math.sign(ring[0]![0]!))
+  expect(sides.sort()).toEqual([-1, 1])
+})

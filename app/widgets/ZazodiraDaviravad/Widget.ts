@@ -150,7 +150,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { selectMapUrl, selectUrl = '', includeGeographicFilter } = this.config
     if (!selectMapUrl || includeGeographicFilter === 'false' || this.#areasLayer) return
     const layer = new OrluneDynamicMapServiceLayer(selectMapUrl)
-    layer.setVisibleLayers([Number(/\/(\d+)$/.exec(selectUrl)?.[1] ?? -1)])
+    const shown = Number(/\/(\d+)$/.exec(selectUrl)?.[1] ?? -1)
+    layer.setVisibleLayers([shown])
+    // Lists of the map's layers would call it by its id.
+    layer.on('load', () => {
+      layer.title = layer.layerInfos.find(({ id }) => id === shown)?.name ?? ''
+    })
     this.#areasLayer = layer
     this.map.addLayer(layer)
   }

@@ -106,18 +106,17 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
   }
 }
 
-/** The phase isn't the service's: the dashboard counts it from the status. */
+/** The phase isn't the service's, even if it has one: the dashboard counts it from the status. */
 function infosOf(names: string[], stored: DashboardFieldInfo[]): DashboardFieldInfo[] {
-  return [...names, 'LIFECYCLEPHASE']
-    .filter((name) => name.toLowerCase() !== 'batchjobcheckgroup')
-    .map((name) => {
-      const known = stored.find(({ dashboardFieldName }) => dashboardFieldName === name)
-      const isFirst = !stored.length && name.toLowerCase() === 'severity'
-      return {
-        dashboardFieldName: name,
-        alias: known?.alias || name,
-        isVisible: known?.isVisible ?? true,
-        isDefault: known?.isDefault ?? isFirst,
-      }
-    })
+  const counted = names.filter((name) => !/^(batchjobcheckgroup|lifecyclephase)$/i.test(name))
+  return [...counted, 'LIFECYCLEPHASE'].map((name) => {
+    const known = stored.find(({ dashboardFieldName }) => dashboardFieldName === name)
+    const isFirst = !stored.length && name.toLowerCase() === 'severity'
+    return {
+      dashboardFieldName: name,
+      alias: known?.alias || name,
+      isVisible: known?.isVisible ?? true,
+      isDefault: known?.isDefault ?? isFirst,
+    }
+  })
 }
