@@ -148,6 +148,43 @@ test('a report that can’t be written is still in the form, whatever has failed
   expect((await counts('featureobjectclass'))['Hydrants']).toBe(before + 1)
 })
 
+test('what is being typed outlasts another choice, and one tool stands beside the map', async () => {
+  const { page } = await review()
+  const tool = (name: string) => page.getByRole('button', { name, exact: true })
+  const notes = () => form(page).getByLabel('Notes')
+  await page.getByLabel('Select a layer').first().selectOption('Hydrants')
+  await page.mouse.click(...(await hydrant(page)))
+  await fill(page, 'First')
+  await tool('Report an Error').click()
+  await page.getByText('Click on a feature').waitFor()
+  await page.mouse.click(...(await hydrant(page)))
+  await page.getByText('Click on a feature').waitFor({ state: 'hidden' })
+  expect(await notes().inputValue()).toBe('First')
+  await form(page).getByRole('button', { name: 'Report' }).click()
+  await received(page)
+  expect(await notes().inputValue()).toBe('')
+  await fill(page, 'Second')
+  await open(page, 'Reviewer Dashboard')
+  await form(page).getByRole('button', { name: 'Report' }).click()
+  await received(page)
+  await page.getByRole('heading', { name: 'Results by' }).waitFor({ state: 'hidden' })
+  const pressed = (name: string) => tool(name).getAttribute('aria-pressed')
+  expect([await pressed('Report an Error'), await pressed('Reviewer Dashboard')]).toEqual(['true', 'false'])
+  // By keyboard one goes on with the map.
+  expect(await inPage(page, 'return document.activeElement === _viewerMap.surface')).toBe(true)
+})
+
+test('the dashboard says when the map lacks reports', async () => {
+  const { page } = await review()
+  const clear = await disturb(page, /DataReview\/MapServer\/\d\/query/, 'error')
+  await open(page, 'Reviewer Dashboard')
+  const note = page.getByText('Some results can')
+  await note.waitFor()
+  await clear()
+  await inPage(page, 'await _viewerMap.panBy(0.2, 0)')
+  await note.waitFor({ state: 'hidden' })
+})
+
 const open = async (page: Page, name: string) => {
   await page.getByRole('button', { name, exact: true }).click()
   await page.getByRole('heading', { name: 'Results by' }).waitFor()
@@ -191,7 +228,7 @@ test('the dashboard counts by field, session and area, in the colours of the map
     .evaluateAll((lines) =>
       Object.fromEntries(
         lines.map((line) => [
-          line.textContent,
+          line.firstElementChild!.textContent,
           (line as HTMLElement).style.getPropertyValue('--color').toLowerCase(),
         ]),
       ),

@@ -113,8 +113,16 @@ export default class OnScreenWidgetIcon extends Control {
     if (this.panel !== panel) {
       this.panel = panel
       this.own(panel.on('close', () => this.onClosed()))
+      this.own(panel.on('opening', () => this.onOpening(panel)))
     }
     if (this.state === 'closed') void this.#panelManager.closePanel(panel)
+  }
+
+  /** One that comes back by itself takes the place of what is open, too. */
+  private onOpening(panel: BaseWidgetPanel): void {
+    if (this.state === 'opened') return
+    this.setState('opened')
+    if (panel.gid) this.#panelManager.closeOtherPanelsInTheSameGroup(panel)
   }
 
   switchToClose(): void {

@@ -181,6 +181,7 @@ export default class PanelManager {
     if (panel.state !== 'closed') return Promise.resolve(panel)
 
     panel.setState('opened')
+    panel.emit('opening', {})
     const done = this.transit(panel, 'open', () => {
       panel.domNode.style.display = ''
       panel.onOpen()

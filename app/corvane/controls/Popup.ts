@@ -185,9 +185,11 @@ export default class Popup extends PopupBase {
 
   /** As by its own button: who was in it goes on with the map. */
   close(): void {
+    const { map } = this
     const hadFocus = this.domNode.contains(document.activeElement)
     this.hide()
-    if (hadFocus) this.focusMap()
+    // What was waiting for the place may stand there by now.
+    if (hadFocus && !this.isShowing) this.focusMap(map)
   }
 
   #fillMap(fills: boolean): void {

@@ -23,7 +23,7 @@ const template = `
   <label>\${nls.notesLabel}
     <textarea class="kesto-input vqs-infowindow-input" name="notes" rows="2" dir="auto" data-attach-point="notesNode"></textarea>
   </label>
-  <label>\${nls.severityLabel}
+  <label><span>\${nls.severityLabel} <small>\${nls.severityHint}</small></span>
     <select class="kesto-input vqs-infowindow-input" name="severity" data-attach-point="severityNode">
       <option>1</option><option>2</option><option>3</option><option>4</option><option selected>5</option>
     </select>

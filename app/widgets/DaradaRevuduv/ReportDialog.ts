@@ -4,6 +4,7 @@ import Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import type Graphic from 'corvane/graphic'
 import type CorvaneMap from 'corvane/map'
+import { ServiceError } from 'corvane/request'
 import type ReviewerAttributes from 'corvane/tasks/vettra/ReviewerAttributes'
 import ReviewerResultsTask from 'corvane/tasks/vettra/ReviewerResultsTask'
 import MapManager from 'kesto/MapManager'
@@ -22,6 +23,8 @@ export interface DialogOptions {
   portalUrl: string
   /** Where the form stands, in the place of the map's own pop-ups. */
   popup: Popup
+  /** Shows the forms that come after the one that stands there. */
+  waiting: (() => void)[]
 }
 
 interface Events {
@@ -119,8 +122,16 @@ export default abstract class ReportDialog extends Control<Events> {
     this.#show(form, graphic)
   }
 
+  /** One form after the other: what is being typed comes first. */
   #show(form: InfoWindowContent, graphic: Graphic): void {
-    const { popup, map, nls } = this.options
+    const { popup, map, nls, waiting } = this.options
+    if (popup.isShowing) {
+      waiting.push(() => this.#show(form, graphic))
+      this.#bringIntoView(popup.location!)
+      this.emit(this.tab.event)
+      return
+    }
+    const place = anchorOf(graphic.geometry!)
     this.infoWindowContent = form
     // A click beside the form opens nothing in its place.
     pausePopups(map, this)
@@ -128,22 +139,35 @@ export default abstract class ReportDialog extends Control<Events> {
     popup.setTitle(nls.infoWindowTitle).setContent(form)
     popup.resize(300, 600)
     popup.updateHighlight(map, graphic)
-    popup.show(anchorOf(graphic.geometry!))
+    popup.show(place)
+    this.#bringIntoView(place)
     form.focus()
     this.emit(this.tab.event)
   }
 
+  /** Somebody may have moved on since. */
+  #bringIntoView(place: Point): void {
+    const { map, popup } = this.options
+    if (!map.extent.contains(place)) void map.centerAt(place).then(() => popup.reposition())
+  }
+
   /** However it went: without a report, the form goes with it. */
   #hidden(): void {
+    const { popup, waiting } = this.options
     const form = this.infoWindowContent
-    if (!form) return
+    // The other way of reporting may have shown the next one by now.
+    if (!form || popup.isShowing) return
     this.infoWindowContent = null
-    this.#giveBack()
-    this.emit('info-window-hide')
-    this.arm()
     // The window ends what stands in it when something else comes.
     if (form.isSent) form.domNode.remove()
     else form.destroy()
+    this.#giveBack()
+    const next = waiting.shift()
+    if (next) next()
+    else {
+      this.emit('info-window-hide')
+      this.arm()
+    }
   }
 
   #giveBack(): void {
@@ -159,7 +183,7 @@ export default abstract class ReportDialog extends Control<Events> {
   ): Promise<void> {
     const { popup, nls } = this.options
     form.isSent = true
-    popup.hide()
+    popup.close()
     this.#tellSending(1)
     try {
       if (!(await write()).success) throw new Error(nls.errorReportMessage)
@@ -169,9 +193,11 @@ export default abstract class ReportDialog extends Control<Events> {
       form.isSent = false
       if (this.destroyed) return
       // What was typed comes back for another try, after what is being typed now.
-      if (popup.isShowing) this.own(popup.once('hide', () => this.#show(form, graphic)))
-      else this.#show(form, graphic)
-      this.emit('error', (error as Error).message || nls.errorReportMessage, error as Error)
+      this.#show(form, graphic)
+      const reason = (error as Error).message || nls.errorReportMessage
+      // Only an answer with a code says that nothing was kept.
+      const isRefused = error instanceof ServiceError && error.code !== undefined
+      this.emit('error', isRefused ? reason : `${reason} ${nls.errorUncertain}`, error as Error)
     } finally {
       this.#tellSending(-1)
     }

@@ -6,11 +6,13 @@ import type Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import type Graphic from 'corvane/graphic'
 import type CorvaneMap from 'corvane/map'
+import jsapi from 'corvane/nls/jsapi'
 import GeometryService from 'corvane/tasks/GeometryService'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
 import DrawBox from 'kesto/controls/DrawBox'
 import Control from 'toolkit/Control'
+import changeTexts from 'toolkit/changeTexts'
 import type Handle from 'toolkit/Handle'
 import type DashboardConfig from './DashboardConfig'
 import type texts from './nls/strings.json'
@@ -24,7 +26,8 @@ const template = `
   <li><button type="button" id="clearSpatialFilterLink" data-attach-point="clearSpatialFilter">\${noSpatialFilter}</button></li>
   <li><button type="button" id="currentMapExtentLink" data-attach-point="currentMapExtent">\${currentSelection}</button></li>
   <li><button type="button" id="spatialFilterLink" data-attach-point="spatialFilter">\${drawSelectionArea}</button></li>
-  <li class="dynamicRow" data-attach-point="areasRow"><button type="button" id="censusBlockLink" data-attach-point="censusBlock">\${censusBlockGroup}</button></li>
+  <li class="dynamicRow" data-attach-point="areasRow"><button type="button" id="censusBlockLink" data-attach-point="censusBlock">\${censusBlockGroup}</button>
+    <p role="status" hidden data-attach-point="areasHint">\${areasHint}</p></li>
 </ul>`
 
 /** Where reports count: everywhere, in what the map shows, in an area that is drawn, or in areas of a layer. */
@@ -33,6 +36,8 @@ export default class AreaChoice extends Control<{ change: [] }> {
   /** Draws areas and takes clicks, with marks of its own on the map. */
   #tool: DrawBox
   #extentWatch: Handle | null = null
+  /** What the pointer says while areas are clicked. */
+  #tip: Handle | null = null
   /** Where areas were clicked that haven't been found yet. */
   #clicks: Point[] = []
   /** The chosen areas by their object ids. */
@@ -41,7 +46,7 @@ export default class AreaChoice extends Control<{ change: [] }> {
   constructor(
     private map: CorvaneMap,
     private config: DashboardConfig,
-    nls: typeof texts,
+    private nls: typeof texts,
     node: HTMLElement,
   ) {
     super({ template, texts: nls }, node)
@@ -49,7 +54,7 @@ export default class AreaChoice extends Control<{ change: [] }> {
     this.#tool.on('draw-end', (graphic, geotype) => this.#drawn(graphic, geotype === 'POINT'))
     this.attached('areasRow').hidden = config.includeGeographicFilter === 'false'
     for (const mode of modes) this.listen(this.attached(mode), 'click', () => this.#choose(mode))
-    this.own({ remove: () => this.#extentWatch?.remove() })
+    this.own({ remove: () => this.#begin('clearSpatialFilter') })
     this.reset()
   }
 
@@ -80,8 +85,10 @@ export default class AreaChoice extends Control<{ change: [] }> {
     // One area is drawn, but several are clicked.
     this.#tool.deactivateAfterDrawing = mode === 'spatialFilter'
     if (mode === 'spatialFilter') this.#tool.activate('POLYGON')
-    else if (mode === 'censusBlock') this.#tool.activate('POINT')
-    else this.emit('change')
+    else if (mode === 'censusBlock') {
+      this.#tool.activate('POINT')
+      this.attached('areasHint').scrollIntoView({ block: 'nearest' })
+    } else this.emit('change')
   }
 
   #begin(mode: Mode): void {
@@ -92,6 +99,10 @@ export default class AreaChoice extends Control<{ change: [] }> {
     this.#extentWatch?.remove()
     this.#extentWatch =
       mode === 'currentMapExtent' ? this.map.on('extent-change', () => this.emit('change')) : null
+    this.#tip?.remove()
+    const isClicked = mode === 'censusBlock'
+    this.#tip = isClicked ? changeTexts(jsapi.toolbars.draw, { addPoint: () => this.nls.areasTip }) : null
+    this.attached('areasHint').hidden = !isClicked
     for (const each of modes) {
       this.attached(each).classList.toggle('current', each === mode)
       this.attached(each).ariaPressed = String(each === mode)

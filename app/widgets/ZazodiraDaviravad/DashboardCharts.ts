@@ -154,7 +154,8 @@ export default class DashboardCharts extends Control {
       : make('span', '', { textContent: label, dir: 'auto' })
     if (entry.isOther) text.onclick = () => this.#turnTo(this.#level + 1)
     line.style.setProperty('--color', this.#colorOf(entry))
-    line.append(text)
+    // Some values share a colour.
+    line.append(text, make('span', 'count', { textContent: String(entry.count) }))
     return line
   }
 

@@ -12,6 +12,8 @@ export default class ResultLayers {
   constructor(
     private map: CorvaneMap,
     private serviceUrl: string,
+    /** Hears whether reports are missing on the map; what can't be drawn is tried again by itself. */
+    private tell: (isIncomplete: boolean) => void,
   ) {}
 
   /** Reads them anew, so that what was reported since is there, too. */
@@ -22,6 +24,9 @@ export default class ResultLayers {
       const mode = FeatureLayer.MODE_ONDEMAND
       const layer = new FeatureLayer(url, { id, mode, outFields: ['*'], definitionExpression })
       layer.setRenderer(renderers[index]!)
+      const tell = () =>
+        this.tell(this.#layers.some(({ drawingError, loadError }) => drawingError || loadError))
+      for (const type of ['drawing-error-change', 'error'] as const) layer.on(type, tell)
       return layer
     })
     for (const layer of this.#layers.toReversed()) this.map.addLayer(layer)
@@ -30,5 +35,6 @@ export default class ResultLayers {
   remove(): void {
     for (const layer of this.#layers) this.map.removeLayer(layer)
     this.#layers = []
+    this.tell(false)
   }
 }

@@ -34,7 +34,7 @@ const symbols: ((color: string) => MapSymbol)[] = [
 export default class ReviewerMapHelper {
   /** By the name of the field. */
   #colorMaps = new Map<string, ColorMap>()
-  #fieldNames: Promise<string[]> | null = null
+  #fieldNames: string[] | null = null
 
   /** The map service that shows the reports. */
   constructor(private serviceUrl: string) {}
@@ -56,11 +56,8 @@ export default class ReviewerMapHelper {
 
   /** The layers' own name of a field, which may begin with that of its table. */
   async #fieldOf(name: string): Promise<string> {
-    this.#fieldNames ??= this.#readFieldNames()
-    const names = await this.#fieldNames.catch((error) => {
-      this.#fieldNames = null
-      throw error
-    })
+    // Who tries again mustn't wait for an answer that never came.
+    const names = (this.#fieldNames ??= await this.#readFieldNames())
     const qualifier = names.find((known) => /severity/i.test(known))!.replace(/severity.*/i, '')
     const wanted = (qualifier + name.replace(/featureobjectclass/i, 'origintable')).toLowerCase()
     return names.find((known) => known.toLowerCase() === wanted) ?? wanted

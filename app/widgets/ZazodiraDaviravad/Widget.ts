@@ -7,6 +7,7 @@ import type ReviewerSession from 'corvane/tasks/vettra/ReviewerSession'
 import BaseWidget from 'kesto/BaseWidget'
 import Chart from 'kesto/controls/Chart'
 import TabContainer from 'kesto/controls/TabContainer'
+import tellFailure from 'kesto/utils/tellFailure'
 import make from 'toolkit/make'
 import AreaChoice from './AreaChoice'
 import countPhases from './countPhases'
@@ -60,7 +61,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
     this.reviewerResultsTask = new ReviewerResultsTask(url)
     this.reviewerHelper = new ReviewerMapHelper(service)
-    this.#layers = new ResultLayers(map, service)
+    this.#layers = new ResultLayers(map, service, (isIncomplete) =>
+      tellFailure(this.attached('mapNote'), isIncomplete ? nls.incompleteMap : ''),
+    )
     const size = Math.max(1, Math.trunc(Number(config.numberChartSections)) || 1)
     this.charts = this.own(new DashboardCharts(size, nls, this.attached('chartsNode')))
     this.areaChoice = this.own(new AreaChoice(map, config, nls, this.attached('spatialFilterList')))

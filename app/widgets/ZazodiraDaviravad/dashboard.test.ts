@@ -90,6 +90,9 @@ describe('colours on the map', () => {
     const helper = new ReviewerMapHelper('http://a.example/MapServer')
     const ask = () => helper.getLayerDrawingOptions(resultOf('severity', { 1: 1 }))
     await expect(ask()).rejects.toThrow('Unexpected response received from server')
+    // Nor does one that never answers hold up who tries again.
+    vi.spyOn(window, 'fetch').mockImplementation(() => new Promise(() => {}))
+    void ask()
     answer('severity')
     expect((await ask()).renderers).toHaveLength(3)
   })

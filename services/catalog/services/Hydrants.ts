@@ -14,9 +14,9 @@ const service: ServiceEntry = {
       name: 'Hydrants',
       ...source(hydrants),
       displayField: 'HYDRANT_NO',
-      renderer: simple(marker([200, 40, 40, 255], 9, [255, 255, 255, 255], 1.2), 'Hydrant'),
+      renderer: simple(marker([30, 90, 160, 255], 9, [255, 255, 255, 255], 1.2), 'Hydrant'),
       labelingInfo: [
-        labels('[HYDRANT_NO]', [130, 20, 20, 255], 8, {
+        labels('[HYDRANT_NO]', [20, 60, 110, 255], 8, {
           placement: 'corvaneServerPointLabelPlacementAboveRight',
           minScale: 6000,
         }),

@@ -116,6 +116,16 @@ export default class PoolOpener extends Evented<{
     if (this.followed.has(shown)) return
     this.followed.add(shown)
     this.owner.own(shown.on('close', () => this.onClose(element)))
+    this.owner.own(shown.on('opening', () => this.onOpening(element)))
+  }
+
+  /** One that comes back by itself takes the place of what is open, too. */
+  private onOpening(element: ConfigElement): void {
+    const other = this.openedId
+    if (other === element.id) return
+    this.shownId = element.id
+    this.choose(element.id)
+    if (other) void this.close(other)
   }
 
   /** An element that is on its way again stays chosen when its earlier closing ends. */
