@@ -28,6 +28,7 @@ export default class PoolOpener extends Evented<{
   private shown = new Set<string>()
   private closing: Promise<unknown> = Promise.resolve()
   private followed = new WeakSet<object>()
+  private isOneAtATime = false
 
   /** `staysChosen` are elements that remain the open one when they close by themselves. */
   constructor(
@@ -48,6 +49,7 @@ export default class PoolOpener extends Evented<{
 
   /** Closes what is open, then opens another, unless the user has changed their mind by then. */
   openInstead(element: ConfigElement): void {
+    this.isOneAtATime = true
     const closed = this.openedIds.map((id) => this.close(id))
     // What fails while it closes is no reason to open nothing any more.
     this.closing = Promise.all([this.closing, ...closed]).catch((error) => console.error(error))
@@ -119,13 +121,13 @@ export default class PoolOpener extends Evented<{
     this.owner.own(shown.on('opening', () => this.onOpening(element)))
   }
 
-  /** One that comes back by itself takes the place of what is open, too. */
+  /** One that comes back by itself takes the place of what is open, too, where there is one. */
   private onOpening(element: ConfigElement): void {
-    const other = this.openedId
-    if (other === element.id) return
-    this.shownId = element.id
+    if (this.isWanted(element.id)) return
+    const others = this.isOneAtATime ? [...this.openedIds] : []
+    this.shown.add(element.id)
     this.choose(element.id)
-    if (other) void this.close(other)
+    for (const id of others) void this.close(id)
   }
 
   /** An element that is on its way again stays chosen when its earlier closing ends. */
