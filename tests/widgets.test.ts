@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-import { expect, test } from 'vitest'
+import { expect, inject, test } from 'vitest'
 import disturb, { failures } from './disturb'
 import expectReadable from './expectReadable'
 import { inPage, openApplication } from './openPage'
@@ -133,8 +133,21 @@ const closing = `
 
 const lightBaseMap = 'role=link[name="Light"s]'
 
+/** As the sign-in page would. */
+const signIn = (page: Page) =>
+  inPage(
+    page,
+    `const { username, password } = ${JSON.stringify(inject('accounts').publisher)}
+    const content = { f: 'json', username, password, client: 'referer', referer: location.origin }
+    const body = new URLSearchParams(content)
+    const answer = await fetch('/portal/sharing/rest/generateToken', { method: 'POST', body })
+    const { default: tokenUtils } = await import('kesto/tokenUtils')
+    await tokenUtils.registerToken((await answer.json()).token)`,
+  )
+
 /** What a widget asks for when it is opened, the text by which the user knows that it is missing, and what comes. */
 const requests: [id: string, address: RegExp, says: string | RegExp, arrives: string][] = [
+  ['Analysis', /portals\/self/, 'may run analyses', 'text="Create Buffers"'],
   ['BasemapGallery', /community\/groups/, /server|service/, lightBaseMap],
   ['BasemapGallery', /light-base-map\/data/, "These base maps can't be read at present: Light", lightBaseMap],
   ['Geoprocessing', /Nearby\/GPServer\/\?/, /server|service/, 'input[aria-label="How far"]'],
@@ -195,6 +208,7 @@ test.each(requests)('%s says that %s failed, and gets it in the end', async (id,
   // Some look for a place first.
   const { page } = await openApplication('?find=1302 S Street, Lincoln', { config: withWidgets(id) })
   await page.locator('.kesto-widget-onscreen-icon').waitFor()
+  if (id === 'Analysis') await signIn(page)
   await page.clock.install()
   const again = page.getByRole('button', { name: 'Try again' })
   let clear = async () => {}
@@ -251,6 +265,7 @@ test('everybody can read and use what opens in a panel, in dark colours, too', a
   )
   const { page } = await openApplication('?find=1302 S Street, Lincoln', { config: withWidgets(...inPanels) })
   await page.locator('.kesto-widget-onscreen-icon').first().waitFor()
+  await signIn(page)
   // So many in one place would be covered by what is opened.
   await page.addStyleTag({ content: '.kesto-widget-onscreen-icon { visibility: hidden }' })
   for (const name of inPanels) {

@@ -90,18 +90,23 @@ export default class Portal {
     const token = this.credential?.token
     if (token !== this.#readWith) this.#self = undefined
     this.#readWith = token
-    this.#self ??= this.get<PortalSelf>('portals/self').then(
-      (self) => {
-        this.helperServices = self.helperServices
-        this.#user = self.user && new PortalUser(this, self.user)
-        return self
-      },
-      (error) => {
-        this.#self = undefined
-        throw error
-      },
-    )
+    this.#self ??= this.#readSelf()
     return this.#self
+  }
+
+  #readSelf(): Promise<PortalSelf> {
+    const asked = this.get<PortalSelf>('portals/self').then((self) => {
+      this.helperServices = self.helperServices
+      this.#user = self.user && new PortalUser(this, self.user)
+      return self
+    })
+    const forget = () => {
+      if (this.#self === asked) this.#self = undefined
+    }
+    // Whoever tries again for want of an answer asks anew.
+    const patience = setTimeout(forget, 10_000)
+    asked.catch(forget).finally(() => clearTimeout(patience))
+    return asked
   }
 
   haveSignIn(): boolean {

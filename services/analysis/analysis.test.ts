@@ -148,6 +148,11 @@ test('points are counted where they lie, and areas by their share', async () => 
     { VALUE: 10, COUNT: 2, SUM_VALUE: 12, MEAN_VALUE: 6, MAX_VALUE: 7 },
     { VALUE: 20, COUNT: 1, SUM_VALUE: 1 },
   ])
+  // The map shows what was asked for.
+  expect(aggregatedLayer.layerDefinition.drawingInfo.renderer).toMatchObject({
+    field: 'SUM_VALUE',
+    classBreakInfos: [{ classMaxValue: 1 }, { classMaxValue: 12 }],
+  })
   // Half of the first block, and a quarter of the second one.
   const { resultLayer } = await run('SummarizeWithin', {
     ...{

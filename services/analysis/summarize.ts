@@ -1,4 +1,7 @@
+import { type Colour, fill } from '../catalog/symbols'
+import { quote } from '../database/columns'
 import { decimal, integer } from '../database/fields'
+import { breaksOf } from '../layers/breaksOf'
 import ServiceFault from '../ServiceFault'
 import { columnsIn, dataFields, readSummaries } from './fields'
 import {
@@ -14,6 +17,7 @@ import {
 } from './places'
 import { renamed } from './readLayer'
 import type Sheet from './Sheet'
+import { shadesOf } from './surface'
 import type Workspace from './Workspace'
 
 export interface Wanted {
@@ -64,7 +68,7 @@ export default async function summarize(
     await work.database.query(`ALTER TABLE ${things.table} ADD COLUMN "whole size" float8`)
     await work.database.query(`UPDATE ${things.table} SET "whole size" = ${size('shape')}`)
   }
-  return work.make({
+  const sheet = await work.make({
     name: wanted.name,
     geometryType: 'corvaneGeometryPolygon',
     fields: renamed([
@@ -80,6 +84,23 @@ export default async function summarize(
         WHERE ST_Intersects(part.shape, things.shape)${dimension === 1 ? '' : ' AND amount > 0'}) AS inside) AS summary
       ${wanted.keepsEmpty ? '' : 'WHERE summary.count > 0'} ORDER BY part."OBJECTID"`,
   })
+  // The first value that was asked for is what people look for on the map; else it is how much there is.
+  const asked = sheet.fields.at(-Math.max(1, summaries.length))!
+  return { ...sheet, renderer: (await rendererOf(work, sheet, asked.name)) ?? sheet.renderer }
+}
+
+const outline: Colour = [90, 90, 90, 160]
+const nothing = { defaultSymbol: fill([235, 235, 235, 120], outline), defaultLabel: 'None' }
+
+async function rendererOf({ database }: Workspace, { table }: Sheet, field: string) {
+  const column = quote(field)
+  const rows = await database.query<{ value: number }>(
+    `SELECT ${column}::float8 AS value FROM ${table} WHERE ${column} IS NOT NULL ORDER BY 1`,
+  )
+  if (!rows.length) return
+  const values = rows.map(({ value }) => value)
+  const ends = breaksOf(values, 'natural-breaks', 5)
+  return shadesOf(field, [values[0], ...ends.slice(0, -1)], ends, outline, nothing)
 }
 
 /** "SquareKilometers" reads "square kilometers". */

@@ -130,15 +130,19 @@ export async function areasOf(
   return work.make({
     ...{ name, geometryType: 'corvaneGeometryPolygon', select },
     fields: [decimal('VALUE_MIN', `${label}, from`), decimal('VALUE_MAX', `${label}, to`)],
-    renderer: classBreaks(
-      'VALUE_MAX',
-      begins[0],
-      ends.map((end, index) => {
-        const color = shade(ends.length > 1 ? index / (ends.length - 1) : 1)
-        return [end, `${short(begins[index])} – ${short(end)}`, fill(color, color, 0)]
-      }),
-    ),
+    renderer: shadesOf('VALUE_MAX', begins, ends),
   })
+}
+
+/** A colour for each class of values, the deepest for the greatest. */
+export function shadesOf(field: string, begins: number[], ends: number[], outline?: Colour, more?: object) {
+  const classes = ends.map((end, index): [number, string, object] => {
+    const color = shade(ends.length > 1 ? index / (ends.length - 1) : 1)
+    const symbol = fill(color, outline ?? color, outline ? 0.5 : 0)
+    const begin = begins[index]
+    return [end, begin === end ? short(end) : `${short(begin)} – ${short(end)}`, symbol]
+  })
+  return classBreaks(field, begins[0], classes, more)
 }
 
 const [pale, deep] = [

@@ -184,6 +184,19 @@ describe('a job', () => {
     await expect(tool.submitJob({})).rejects.toThrow('can’t be read')
   })
 
+  it('outlives a line that is down for a moment, but not for long', async () => {
+    const answer = vi.mocked(fetch).getMockImplementation()!
+    const lose = () => vi.mocked(fetch).mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    answers = { '/submitJob': [job('Submitted'), job('Submitted')], '/jobs/j1': [job('Succeeded')] }
+    vi.mocked(fetch).mockImplementationOnce(answer)
+    lose().mockResolvedValueOnce(new Response('Bad gateway', { status: 502 }))
+    expect(await tool.submitJob({})).toMatchObject(job('Succeeded'))
+    tool.patience = -1
+    vi.mocked(fetch).mockImplementationOnce(answer)
+    lose()
+    await expect(tool.submitJob({})).rejects.toThrow('can’t be reached')
+  })
+
   it('gives its results as data and as layers', async () => {
     answers['/jobs/j1/results/Hole'] = [{ paramName: 'Hole', dataType: 'GPLong', value: 3 }]
     expect(await tool.getResultData('j1', 'Hole')).toMatchObject({ value: 3 })

@@ -29,6 +29,8 @@ export default class Geoprocessor extends Task {
   override readonly declaredClass = 'corvane.tasks.Geoprocessor'
   /** Milliseconds from one answer about a job to the next question. */
   updateDelay = 1000
+  /** Milliseconds in which a service that can't be reached may come back to a running job. */
+  patience = 30_000
   /** The system that the tool works in. */
   processSpatialReference: SpatialReference | null = null
   /** The system of its results. */
@@ -153,10 +155,25 @@ export default class Geoprocessor extends Task {
         signal.throwIfAborted()
         if (!running.includes(job.jobStatus)) return job
         await pause(this.updateDelay, signal)
-        job = jobIn(await heed(this.send<JobJSON>(`/jobs/${jobId}`), signal))
+        job = await this.#askOn(jobId, signal)
       }
     } finally {
       this.#asking.delete(jobId)
+    }
+  }
+
+  /** A line that is down for a moment doesn't end a job of many minutes; what the service refuses does. */
+  async #askOn(jobId: string, signal: AbortSignal): Promise<JobInfo> {
+    const begin = Date.now()
+    for (;;) {
+      try {
+        return jobIn(await heed(this.send<JobJSON>(`/jobs/${jobId}`), signal))
+      } catch (error) {
+        const { code, httpCode = 0 } = error as Partial<ServiceError>
+        const isRefused = code !== undefined && httpCode < 500
+        if (isRefused || signal.aborted || Date.now() - begin > this.patience) throw error
+        await pause(this.updateDelay, signal)
+      }
     }
   }
 

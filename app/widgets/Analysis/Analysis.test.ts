@@ -32,8 +32,9 @@ test('offers what the user may do and the map has layers for; the result is on t
   await expect.element(page.getByText(nls.jobSuccess), { timeout: 20_000 }).toBeVisible()
   await expect.poll(() => widget.map.graphicsLayerIds.length).toBe(4)
   await expect.element(page.getByRole('button', { name: /^Export/ })).toBeVisible()
-  // The list is there again, and the results stay at hand.
+  // The list is there again, where the keyboard left it, and the results stay at hand.
   await userEvent.click(page.getByRole('button', { name: nls.allTools }))
+  await expect.element(toolOf('Create Buffers')).toHaveFocus()
   await userEvent.click(page.getByRole('button', { name: nls.results }))
   await expect.element(page.getByText(nls.jobSuccess)).toBeVisible()
 })
@@ -53,8 +54,11 @@ test('people without the right read why; whoever signs in next gets their own to
   await signIn('viewer')
   const widget = await open('CreateBuffers', 'AggregatePoints')
   await expect.element(page.getByText(nls.privilegeError)).toBeVisible()
+  const tryAgain = page.getByRole('button', { name: 'Try again' })
+  expect(tryAgain.elements()).toEqual([])
   IdentityManager.destroyCredentials()
   widget.onSignOut()
+  await expect.element(tryAgain).toBeVisible()
   await signIn('publisher')
   widget.onSignIn(IdentityManager.findCredential(`${inject('services')}/portal/sharing`))
   await expect.element(toolOf('Create Buffers')).toBeVisible()

@@ -2,6 +2,7 @@ import PopupTemplate from 'corvane/controls/PopupTemplate'
 import Extent from 'corvane/geometry/Extent'
 import { substitute } from 'corvane/lang'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
+import whenLoaded from 'corvane/layers/whenLoaded'
 import goTo from 'corvane/map/goTo'
 import request from 'corvane/request'
 import FeatureSet from 'corvane/tasks/FeatureSet'
@@ -99,7 +100,8 @@ export default class ResultList extends Control {
       const layers = records.map(async ({ id, name: own }) => {
         const title = isAlone ? name : own
         const template = isAlone ? popupInfo : null
-        return { id, title, layer: await this._buildFeatureLayer(title, `${url}/${id}`, template, itemId) }
+        const layer = await this._buildFeatureLayer(title, `${url}/${id}`, template, itemId)
+        return { id, title, layer: await whenLoaded(layer) }
       })
       return {
         url,

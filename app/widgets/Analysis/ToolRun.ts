@@ -131,7 +131,10 @@ export default class ToolRun extends Control {
     const line = this.#wait('job-executing', widget.nls.executing)
     const isFixed = setting.controlID.includes('EnrichLayer') && control.enableTravelModes
     if (setting.cannotCancel || isFixed) return
-    const button = make('button', 'job-cancel', { type: 'button', textContent: widget.nls.cancelJob })
+    const button = make('button', 'kesto-btn kesto-btn-vacation job-cancel', {
+      type: 'button',
+      textContent: widget.nls.cancelJob,
+    })
     button.onclick = () => this._cancelTask(button)
     line.append(button)
   }

@@ -51,7 +51,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#stack.startup()
     this.listen(this.attached('homeBtn'), 'click', () => this._switchToPrevious())
     this.listen(this.attached('backBtn'), 'click', () => this.showForm())
-    this.listen(this.attached('resultsBtn'), 'click', () => this._switchView(views.messages))
+    this.listen(this.attached('resultsBtn'), 'click', () => this.#showMessages())
     this.own({ remove: () => this.#leaveAll() })
     void this._checkValidation()
   }
@@ -106,7 +106,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!analysisTools.length) return
     this._switchView(views.tools)
     const show = (answer: true | string) => {
-      if (answer !== true) this._noPrivilegeHandler(answer, () => this._checkValidation())
+      // Who is known to have no right has nothing to try.
+      const tryAgain = this.privilegeUtil.getUser() ? undefined : () => this._checkValidation()
+      if (answer !== true) this._noPrivilegeHandler(answer, tryAgain)
       else if (analysisTools.length === 1) this._initSingleTool(analysisTools[0]!)
       else void this._initToolList(analysisTools)
     }
@@ -190,6 +192,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     button.onclick = () => this.#open(setting)
     const cell = make('td', 'icon-td')
     cell.append(button)
+    // Who has no mouse sees no tooltip.
+    if (!isAvailable) cell.append(make('p', 'tool-hint', { textContent: this.nls.toolNotAvailable }))
     line.append(cell, make('td', 'tooltip-td corvaneAnalysis'))
     return line
   }
@@ -219,14 +223,23 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.currentStack = index
     this.#stack.switchView(index)
     this.attached('homeBtn').hidden = this.toolCountInList < 2
-    this.attached('resultsBtn').hidden = !this.#runs.size
+    const results = this.attached('resultsBtn')
+    results.hidden = !this.attached('runsNode').querySelector('.job-message, .output-item')
+    // From the form, too, there is a way to the job that still runs.
+    if (index === views.tool) this.attached('toolPanel').append(results)
+    else if (index === views.tools) this.attached('toolsView').prepend(results)
   }
 
   /** Back to the list; results of the last tool may have made others possible. */
-  _switchToPrevious(): void {
+  async _switchToPrevious(): Promise<void> {
     this._deactiveDrawTool()
     this._switchView(views.tools)
-    void this._initToolList(this.config.analysisTools ?? [])
+    await this._initToolList(this.config.analysisTools ?? [])
+    if (this.currentStack !== views.tools) return
+    // The keyboard goes on from the tool that was left.
+    const name = this.attached('toolTitle').textContent
+    const tools = [...this.attached('toolsTbody').querySelectorAll<HTMLElement>('.tool')]
+    tools.find(({ textContent }) => textContent === name)?.focus()
   }
 
   showForm(): void {
@@ -237,6 +250,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   showRun(run: ToolRun): void {
     this.#runs.add(run)
     this.attached('runsNode').prepend(run.domNode)
+    this.#showMessages()
+  }
+
+  #showMessages(): void {
     this._switchView(views.messages)
     this.attached('messagePanel').focus({ preventScroll: true })
   }
@@ -280,7 +297,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!run) return
     run.classList.add('multiTool')
     const bar = make('div', 'toolpanel-button')
-    const back = make('button', 'kesto-btn', { type: 'button', textContent: this.nls.back })
+    const back = make('button', 'kesto-btn kesto-btn-vacation', {
+      type: 'button',
+      textContent: this.nls.back,
+    })
     back.onclick = () => this._switchToPrevious()
     run.replaceWith(bar)
     bar.append(back, run)

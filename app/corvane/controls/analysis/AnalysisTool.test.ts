@@ -55,7 +55,7 @@ test('a job that nobody can follow any more ends, here and at the service', asyn
   const asked: string[] = []
   vi.spyOn(window, 'fetch').mockImplementation(async (given, init) => {
     const url = given instanceof Request ? given.url : String(given)
-    if (/\/jobs\/\w+(\?|$)/.test(url)) throw new TypeError('Failed to fetch')
+    if (/\/jobs\/\w+(\?|$)/.test(url)) return Response.json({ error: { code: 403, message: 'Not yours.' } })
     asked.push(url)
     return fetch(given, init)
   })

@@ -22,7 +22,7 @@ export default class Select<Option extends SelectOption = SelectOption> extends 
   #before: Option['value'] | undefined
 
   constructor(options: { label?: string } = {}, node?: HTMLElement | string | null) {
-    super({ template: '<select class="corvaneAnalysisSelect"></select>' }, node)
+    super({ template: '<select class="corvaneAnalysisSelect toolkit-input"></select>' }, node)
     if (options.label) this.domNode.ariaLabel = options.label
     this.listen(this.domNode, 'change', () => {
       this.#before = this.#value
