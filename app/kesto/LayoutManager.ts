@@ -316,6 +316,8 @@ export default class LayoutManager extends Control {
 
   _onLayoutChange(config: LiveAppConfig): void {
     this._changeMapPosition(config)
+    // Bars along the map's edges take their room again.
+    if (config.map.position) topic.publish('changeMapPosition', config.map.position)
     const positionOf = (id?: string) =>
       (config.getConfigElementById(id ?? '') as WidgetElement | undefined)?.position
     for (const control of [...this.widgetPlaceholders, ...this.preloadWidgetIcons]) {

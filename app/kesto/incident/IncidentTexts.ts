@@ -26,4 +26,6 @@ export type IncidentTexts = Record<
   | 'showOnMap'
   | 'missingLayer',
   string
->
+> &
+  // Authors of the other widget name statistics themselves.
+  Partial<Record<'sum' | 'avg' | 'min' | 'max', string>>

@@ -132,6 +132,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     })
     this.taken = handles(this.takeRoom(), { remove: () => action.destroy() })
     this.letMove()
+    if (this.shownTab) void this.showLayers(this.shownTab)
   }
 
   /** The incident stays on the map: the way there opens in the place of this widget. */
@@ -229,7 +230,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
       this.tabs.push(tab)
       if (Info) tab.info = new Info(tab, this)
       const title = record.type === 'weather' ? nls.weather : record.label || record.layers || ''
-      strip.add(title, tab.info?.domNode ?? make('div'))
+      strip.add(title, tab.info?.domNode ?? make('div', 'note', { textContent: nls.defaultTabMsg }))
     }
     strip.on('select', () => this.showTab())
     this._clickTab(0)
@@ -247,7 +248,10 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     const { shownTab } = this
     for (const tab of this.tabs) tab.info?.marks.setVisibility(tab === shownTab)
     this.shownLayers.restore()
-    if (shownTab) void this.showLayers(shownTab)
+    if (shownTab) {
+      void this.showLayers(shownTab)
+      if (this.twin.looksAgain && /closest|proximity/.test(shownTab.type)) shownTab.updateFlag = true
+    }
     this._performAnalysis()
   }
 
@@ -261,9 +265,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   /** Brings the tab that is looked at up to date. */
   _performAnalysis(): void {
     const { incident, buffer, shownTab: tab } = this
-    if (!tab?.info || !incident) return
-    const looksAgain = this.twin.looksAgain && (tab.type === 'closest' || tab.type === 'proximity')
-    if (!tab.updateFlag && !looksAgain) return
+    if (!tab?.info || !incident || !tab.updateFlag) return
     tab.updateFlag = false
     tab.info.updateForIncident(incident, buffer)
   }
@@ -467,7 +469,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   // What outlasts the map
 
   private get Incident_Local_Storage_Key(): string {
-    return `${this.name}_incident_${this.id}_${globalThis.path}`
+    const { id, appid } = globalThis.queryObject
+    return `${this.name}_incident_${this.id}_${id || appid || globalThis.path}`
   }
 
   _storeIncidents(): void {

@@ -67,10 +67,13 @@ export default class SummaryInfo extends InfoTab {
     this.totals = totals
     const unit = this.parent.nls[distanceUnits]
     const unitOf: Partial<Record<Measure, string>> = { length: ` (${unit})`, area: ` (${unit}²)` }
+    const { sum, avg, min, max } = this.parent.nls
+    const kindOf: Partial<Record<Measure, string>> = { sum, avg, min, max }
     this.figures = totals.statistics.map(({ alias, type }, index) => {
       const column = this.part('div', 'col', { id: `${this.parent.twin.ids}Demographics_${index}` })
       const label = make('div', 'label', { dir: 'auto' })
       label.innerHTML = sanitizeHTML(alias)
+      label.prepend(kindOf[type] ? `${kindOf[type]} ` : '')
       label.append(unitOf[type] ?? '')
       const figure = make('div', 'colSummary')
       column.append(label, figure)

@@ -4,23 +4,19 @@ import Point from 'corvane/geometry/Point'
 import type Polygon from 'corvane/geometry/Polygon'
 import { project } from 'corvane/geometry/projection'
 import type { Unit } from 'corvane/geometry/unitCodes'
-import type SpatialReference from 'corvane/SpatialReference'
+import { worldWidth } from 'corvane/geometry/worlds'
 
 const degrees = { wkid: 4326 }
 
 /** The area within a distance: on the ground where the map's plane has no true lengths. */
 export function areaAround(place: Geometry, length: number, unit: Unit): Polygon | null {
-  return (isWorld(place.spatialReference) ? geodesicBuffer : buffer)(place, length, unit)
+  return (worldWidth(place.spatialReference) ? geodesicBuffer : buffer)(place, length, unit)
 }
 
 /** Measures how far many geometries are from one. */
 export function distancesFrom(place: Geometry, unit: Unit): (other: Geometry) => number {
-  const from = isWorld(place.spatialReference) ? project(place, degrees) : place
+  const from = worldWidth(place.spatialReference) ? project(place, degrees) : place
   return (other) => distance(from, other, unit)
-}
-
-function isWorld(reference: SpatialReference): boolean {
-  return reference.isGeographic() || reference.isWebMercator()
 }
 
 /** Where something is marked, and where ways lead to. */

@@ -1,8 +1,8 @@
 import clipTo from 'corvane/geometry/clipTo'
 import type Geometry from 'corvane/geometry/Geometry'
 import { geodesicArea, geodesicLength } from 'corvane/geometry/geometryEngine'
-import type Polygon from 'corvane/geometry/Polygon'
-import type Polyline from 'corvane/geometry/Polyline'
+import Polygon from 'corvane/geometry/Polygon'
+import Polyline from 'corvane/geometry/Polyline'
 import type { Unit } from 'corvane/geometry/unitCodes'
 import type Graphic from 'corvane/graphic'
 import chosenItems from './chosenItems'
@@ -88,10 +88,9 @@ export default class Totals {
     if (type === 'count') return 1
     if (type === 'area' || type === 'length') {
       const part = geometry && this.#clip(geometry)
-      if (!part) return null
-      return type === 'area'
-        ? geodesicArea(part as Polygon, this.units.area)
-        : geodesicLength(part as Polyline, this.units.length)
+      const isArea = part instanceof Polygon
+      if (type === 'area') return isArea ? geodesicArea(part, this.units.area) : null
+      return isArea || part instanceof Polyline ? geodesicLength(part, this.units.length) : null
     }
     const value = attributes[field]
     return typeof value === 'number' ? value : null

@@ -8,6 +8,7 @@ import catchDownloads from 'kesto/export/downloads.fixture'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
 import type { TabConfig } from 'kesto/incident/IncidentConfig'
 import weatherSign, { isNight } from 'kesto/incident/weatherSigns'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { beforeEach, expect, inject, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
@@ -28,7 +29,7 @@ const world = (server = services) => ({
     },
   ],
 })
-const people = (type: string) => ({ type, expression: 'POPULATION', label: type }) as const
+const people = (type: string) => ({ type, expression: 'POPULATION', label: 'People' }) as const
 const tabs: TabConfig[] = [
   { type: 'weather', url: `${services}/server/rest/weather?f=json` },
   {
@@ -97,6 +98,7 @@ test.each<[string, Geometry]>([
   await userEvent.click(tab('Towns'))
   const expected = [numbers.length, sum, Math.min(...numbers), Math.round(sum / numbers.length)]
   await expect.poll(figures).toEqual(expected.map((number) => number.toLocaleString('en')))
+  expect(panel().textContent).toMatch(/SUM People.*MIN People.*AVG People/)
 
   const files = catchDownloads()
   await userEvent.click(tab('Around'))
@@ -117,7 +119,8 @@ test.each<[string, Geometry]>([
 test('on a map with lengths of its own, a filtered layer is asked about the ground that is drawn', async () => {
   const summary: TabConfig = {
     ...{ type: 'summary', layers: 'Cities' },
-    advConfig: { fields: [{ type: 'count', expression: 'OBJECTID' }] },
+    // A layer of areas may have been replaced by one of points.
+    advConfig: { fields: (['count', 'area'] as const).map((type) => ({ type, expression: 'OBJECTID' })) },
   }
   const near: TabConfig = { type: 'proximity', layers: 'Cities', label: 'Around' }
   const bufferRange = { minimum: 0, maximum: 500 }
@@ -130,7 +133,7 @@ test('on a map with lengths of its own, a filtered layer is asked about the grou
   const count = await new QueryTask(cities).executeForCount(new Query({ geometry, where }))
   expect(count).toBeGreaterThan(5)
   await userEvent.click(tab('Cities'))
-  await expect.poll(figures).toEqual([String(count)])
+  await expect.poll(figures).toEqual([String(count), '0'])
   await userEvent.click(tab('Around'))
   await expect.poll(() => panel().querySelector('[aria-setsize]')?.ariaSetSize).toBe(String(count + 1))
   expect(panel().textContent).toContain('Dallas')
@@ -232,6 +235,22 @@ test('an incident comes back in another unit and another coordinate system, once
   second.destroy()
   const third = await open()
   expect(third.incident).toBeNull()
+})
+
+test('a hidden layer is seen as long as its tab is, also when the widget opens again', async () => {
+  const widget = await open()
+  const { map } = widget
+  const model = await LayerInfos.getInstance(map, map.itemInfo)
+  const layer = model._layerInfos[0]!.subtree.find(({ title }) => title === 'Cities')!
+  layer.setTopLayerVisible(false)
+  await userEvent.click(tab('Towns'))
+  await expect.poll(() => layer.isVisible()).toBe(true)
+  widget.setState('closed')
+  widget.onClose()
+  expect(layer.isVisible()).toBe(false)
+  widget.setState('opened')
+  widget.onOpen()
+  await expect.poll(() => layer.isVisible()).toBe(true)
 })
 
 test('the configuration stays as it was, and the map gets all back', async () => {

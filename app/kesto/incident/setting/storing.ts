@@ -22,7 +22,8 @@ export const byKind: Storing<'advStat'> = {
   write: (url, items) => {
     const stats: Record<string, ChosenField[]> = {}
     for (const { type, expression, label } of items)
-      (stats[type === 'out' ? 'outFields' : type] ??= []).push({ value: 0, expression, label })
+      if (type === 'out') (stats['outFields'] ??= []).push({ value: 0, expression, label: expression })
+      else (stats[type] ??= []).push({ value: 0, expression, label })
     return { url, stats }
   },
 }

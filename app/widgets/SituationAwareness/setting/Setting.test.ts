@@ -34,6 +34,16 @@ test('what was stored comes back, also while the layer for saving is missing', a
   expect(saved(await open({}, 'incidents'))).toEqual(stored)
 })
 
+test('who looks at what the tabs show, and confirms it, changes nothing', async () => {
+  const setting = await open()
+  for (const index of stored.tabs.slice(1).keys()) {
+    await userEvent.click(button('Edit').nth(index))
+    await expect.element(button('Ok')).toBeEnabled()
+    await userEvent.click(button('Ok'))
+  }
+  expect(saved(setting)).toEqual(stored)
+})
+
 test('who saves incidents chooses a layer and a template', async () => {
   const setting = await open({ saveEnabled: false, editLayer: '', editTemplate: null })
   const heard: boolean[] = []
