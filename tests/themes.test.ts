@@ -75,6 +75,7 @@ test('every theme takes over the application as it is, and everybody can read al
       await group?.click()
       await frame.waitForSelector(`${tool('Widget B')}, .kesto-panel :text("Widget B")`)
     }
+    await openFromElsewhere(frame, 'Widget B')
     await expectReadable(frame, theme, false)
     for (const box of await page.locator('#styles input').all()) {
       const style = await box.inputValue()
@@ -91,6 +92,17 @@ async function frameWithMap(page: Page): Promise<Frame> {
   const frame = () => page.frame({ url: /mode=config/ })
   await expect.poll(() => frame()?.evaluate('globalThis._viewerMap?.loaded')).toBe(true)
   return frame()!
+}
+
+/** As one widget opens another, wherever the theme keeps it: here in a group. */
+async function openFromElsewhere(frame: Frame, label: string): Promise<void> {
+  await frame.evaluate(`(async () => {
+    const { default: WidgetManager } = await import('kesto/WidgetManager')
+    const manager = WidgetManager.getInstance()
+    let id
+    manager.appConfig.visitElement((element) => element.label === '${label}' && (id ??= element.id))
+    await manager.triggerWidgetOpen(id)
+  })()`)
 }
 
 /** As the builder does it; a click there would close the menu here. */

@@ -27,6 +27,7 @@ export default function PoolControllerMixin<Base extends WidgetClass>(base: Base
     declare controlledGroups?: string[] | 'all'
     panelManager = PanelManager.getInstance()
     #own = new Map<string, OwnKeys>()
+    #marked: (Element | null | undefined)[] = []
 
     override postCreate(): void {
       super.postCreate()
@@ -40,6 +41,20 @@ export default function PoolControllerMixin<Base extends WidgetClass>(base: Base
     }
 
     setOpenedIds(_ids: string[]): void {}
+
+    /** What stands for an element in the controller, brought into view if need be. */
+    iconsOf(_id: string): (Element | null | undefined)[] {
+      return []
+    }
+
+    /** The builder shows where an element is. */
+    override onAction(action: string, data: unknown): void {
+      if (action !== 'highLight' && action !== 'removeHighLight') return
+      const { widgetId = '' } = (data ?? {}) as { widgetId?: string }
+      for (const icon of this.#marked) icon?.classList.remove('kesto-highlight')
+      this.#marked = action === 'highLight' ? this.iconsOf(widgetId) : []
+      for (const icon of this.#marked) icon?.classList.add('kesto-highlight')
+    }
 
     /**
      * How an element opens and where it stands in the row is this controller's to say; the configuration, which
@@ -82,12 +97,15 @@ export default function PoolControllerMixin<Base extends WidgetClass>(base: Base
     }
 
     widgetIsControlled(id: string): boolean {
-      return this.getAllConfigsIncludeInvisible().some(
-        (element) => element.id === id || element.widgets?.some((widget) => widget.id === id),
-      )
+      return this.getAllConfigsIncludeInvisible().some(isOrHas(id))
     }
   }
   return Controller
+}
+
+/** Finds an element by its own id or that of a widget in it. */
+export function isOrHas(id: string): (element: ConfigElement) => boolean {
+  return (element) => element.id === id || !!element.widgets?.some((widget) => widget.id === id)
 }
 
 function choose<T extends { id: string }>(

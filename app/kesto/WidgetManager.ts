@@ -288,7 +288,11 @@ export default class WidgetManager extends Evented<{
       widget.setPosition(element.position ?? {})
       this.openWidget(widget)
     }
-    return this.whenOpen(widgetId)
+    const widget = await this.whenOpen(widgetId)
+    // Who asks for it goes on in it, also when its panel was folded away.
+    const panel = this.getPanelOf(widget)
+    if (panel?.windowState === 'minimized') this.panelManager?.normalizePanel(panel)
+    return widget
   }
 
   /** Icons and controllers open their widgets each in its own way and time. */

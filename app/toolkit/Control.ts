@@ -125,6 +125,13 @@ export default class Control<Events extends object = Record<string, any>> extend
     return this.own(listen(target, type, listener, options))
   }
 
+  /** Acts once the elements are laid out, and whenever one of them has another size. */
+  protected watchSize(action: () => void, ...elements: Element[]): void {
+    const observer = new ResizeObserver(action)
+    for (const element of elements) observer.observe(element)
+    this.own({ remove: () => observer.disconnect() })
+  }
+
   /**
    * Asks for something that takes time, and shows it once it is there:
    *

@@ -66,9 +66,7 @@ export default class Chart extends Control<Events> {
   ) {
     super({ template, texts: kestoNls.chart }, node)
     this.describe()
-    const sizes = new ResizeObserver(() => this.draw())
-    sizes.observe(this.plot)
-    this.own({ remove: () => sizes.disconnect() })
+    this.watchSize(() => this.draw(), this.plot)
     this.own({ remove: () => this.engine?.dispose() })
     this.listen(this.plot, 'scroll', () => this.scrolled(), { passive: true })
     this.listenToPointer()

@@ -68,9 +68,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.own(map.on('layer-add', () => this.targetLayer || this._processOperationalLayers()))
     this.listen(this.filterNode, 'change', () => this._setFilter())
     this._processOperationalLayers()
-    const sizes = new ResizeObserver(() => this.resize())
-    sizes.observe(this.containerNode)
-    this.own({ remove: () => sizes.disconnect() })
+    this.watchSize(() => this.resize(), this.containerNode)
   }
 
   override onOpen(): void {

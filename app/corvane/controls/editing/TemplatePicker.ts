@@ -132,9 +132,7 @@ export default class TemplatePicker extends _EventedWidget<TemplatePickerEvents>
     if (this.started) return
     super.startup()
     this.update(true)
-    const observer = new ResizeObserver(() => this.resize())
-    observer.observe(this.domNode)
-    this.own({ remove: () => observer.disconnect() })
+    this.watchSize(() => this.resize(), this.domNode)
   }
 
   /** Fits the columns to the width. */

@@ -1,8 +1,11 @@
 import type { ConfigElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
-import PoolControllerMixin from 'kesto/PoolControllerMixin'
+import PoolControllerMixin, { isOrHas } from 'kesto/PoolControllerMixin'
 import goByKeys, { alongLine } from 'kesto/utils/goByKeys'
 import showIcon from 'kesto/utils/showIcon'
+import onPress from 'themes/shared/onPress'
+import PoolOpener, { hasContent, isOffPanel, shownWidgets } from 'themes/shared/PoolOpener'
+import placeBeside from 'themes/shared/placeBeside'
 import { after } from 'toolkit/aspect'
 import type Handle from 'toolkit/Handle'
 import { sanitizeHTML } from 'toolkit/html'
@@ -11,9 +14,7 @@ import makeDropMenu from './dropMenu'
 import type { GroupSetting } from './GroupSettingPage'
 import HeaderAccount from './HeaderAccount'
 import type { Box } from './HeaderTexts'
-import PoolOpener, { hasContent, isOffPanel, shownWidgets } from './PoolOpener'
 import PopupTileNodes from './PopupTileNodes'
-import placeBeside from './placeBeside'
 import './css/style.css'
 
 /** Stands in the strip for an element of the pool. */
@@ -43,12 +44,10 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     super.startup()
     this.resize()
     // The texts, too, change their width by themselves: pictures and fonts come late.
-    const observer = new ResizeObserver(() => {
+    const fit = () => {
       if (this.measure() !== this.builtFor) this.resize()
-    })
-    observer.observe(this.domNode)
-    observer.observe(this.headerNode)
-    this.own({ remove: () => observer.disconnect() })
+    }
+    this.watchSize(fit, this.domNode, this.headerNode)
   }
 
   override resize(): void {
@@ -177,12 +176,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     icon.append(showIcon(make('img', '', { alt: '' }), src))
     if (isMore) icon.ariaHasPopup = 'dialog'
     else if (isDropDown(config)) this._createDropTriangle(icon)
-    icon.addEventListener('click', (event) => {
-      // A double click is meant as one; its second half mustn't make the header active in the panel's place.
-      if (event.detail > 1) event.stopPropagation()
-      else if (isMore) this._showMorePane()
-      else this._onIconClick(icon)
-    })
+    onPress(icon, () => (isMore ? this._showMorePane() : this._onIconClick(icon)))
     this.containerNode.append(icon)
     return icon
   }
@@ -199,9 +193,7 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
 
   /** The icon that leads to an element: its own, or its group's. */
   protected getIconOf(id: string): IconNode | undefined {
-    return this.icons.find(
-      ({ config }) => config.id === id || config.widgets?.some((widget) => widget.id === id),
-    )
+    return this.icons.find(({ config }) => isOrHas(id)(config))
   }
 
   protected get icons(): IconNode[] {
@@ -332,10 +324,8 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     this.arrange(chosen.id, { index: elements.indexOf(last) })
   }
 
-  override onAction(action: string, data: unknown): void {
-    const { widgetId } = (data ?? {}) as { widgetId?: string }
-    if (action !== 'highLight' && action !== 'removeHighLight') return
-    this.getIconOf(widgetId ?? '')?.classList.toggle('kesto-highlight', action === 'highLight')
+  override iconsOf(id: string): (Element | undefined)[] {
+    return [this.getIconOf(id)]
   }
 
   override destroy(): void {

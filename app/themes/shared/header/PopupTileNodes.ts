@@ -78,10 +78,7 @@ export default class PopupTileNodes extends Control {
     this.viewStack.startup()
     this.resize()
     const map = document.getElementById(kestoConfig.mapId)
-    if (!map) return
-    const observer = new ResizeObserver(() => this.resize())
-    observer.observe(map)
-    this.own({ remove: () => observer.disconnect() })
+    if (map) this.watchSize(() => this.resize(), map)
   }
 
   show(): void {

@@ -1,13 +1,14 @@
-import type { LiveAppConfig } from 'kesto/AppConfig'
+import type { ConfigElement, LiveAppConfig } from 'kesto/AppConfig'
 import type BaseWidgetPanel from 'kesto/BaseWidgetPanel'
 import PanelManager from 'kesto/PanelManager'
 
 const size = { width: 480, height: 480 }
 
-/** The page about the application, in a panel that can be moved and closed; it is made once. */
+/** The page about the application, in a panel that can be moved and closed, the page's own or a theme's. */
 export default function showAbout(
   { about: uri = '' }: LiveAppConfig,
   label: string,
+  panel?: ConfigElement['panel'],
 ): Promise<BaseWidgetPanel> {
   const map = document.getElementById(kestoConfig.mapId)!
   const left = Math.max(0, (map.clientWidth - size.width) / 2)
@@ -18,6 +19,6 @@ export default function showAbout(
     uri,
     label,
     visible: true,
-    panel: { position },
+    panel: { ...panel, position },
   })
 }

@@ -1,6 +1,7 @@
 import type { ConfigElement } from 'kesto/AppConfig'
 import goByKeys, { alongLine } from 'kesto/utils/goByKeys'
 import showIcon from 'kesto/utils/showIcon'
+import onPress from 'themes/shared/onPress'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import './css/style.css'
@@ -35,9 +36,7 @@ export default class IconStrip extends Control<{ choose: ConfigElement }> {
     this.domNode.style.setProperty('--cell', `${this.cell}px`)
     this.own(goByKeys(this.containerNode, '.icon-node', alongLine))
     this.listen(this.containerNode, 'focusin', ({ target }) => this.reveal(target as HTMLButtonElement))
-    const observer = new ResizeObserver(() => this.resize())
-    observer.observe(this.domNode)
-    this.own({ remove: () => observer.disconnect() })
+    this.watchSize(() => this.resize(), this.domNode)
   }
 
   show(elements: ConfigElement[]): void {
@@ -51,11 +50,7 @@ export default class IconStrip extends Control<{ choose: ConfigElement }> {
     const icon = make('button', 'icon-node', { type: 'button', title: label, ariaPressed: 'false' })
     icon.setAttribute('settingId', id)
     icon.append(showIcon(make('img', '', { alt: '' }), picture))
-    icon.addEventListener('click', (event) => {
-      // A double click is meant as one.
-      if (event.detail > 1) event.stopPropagation()
-      else this.emit('choose', element)
-    })
+    onPress(icon, () => this.emit('choose', element))
     return icon
   }
 

@@ -1,7 +1,7 @@
 import type { ConfigElement, LiveAppConfig } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import PoolControllerMixin from 'kesto/PoolControllerMixin'
-import { hasContent } from 'themes/shared/header/PoolOpener'
+import { hasContent } from 'themes/shared/PoolOpener'
 import { sanitizeHTML } from 'toolkit/html'
 import type IconStrip from './IconStrip'
 
@@ -30,26 +30,15 @@ export default abstract class StripController extends PoolControllerMixin(BaseWi
     return this.getAllConfigs().filter(hasContent)
   }
 
-  override onAppConfigChanged(appConfig: LiveAppConfig, reason: string, changed: unknown): void {
-    // Phones and large screens have a configuration each.
-    this.appConfig = appConfig
+  override onAppConfigChanged(_appConfig: LiveAppConfig, reason: string, changed: unknown): void {
     const changes = changed as Partial<LiveAppConfig>
     if (reason === 'attributeChange' && 'title' in changes)
       this.titleNode.innerHTML = sanitizeHTML(changes.title)
   }
 
-  override onAction(action: string, data: unknown): void {
-    if (action !== 'highLight' && action !== 'removeHighLight') return
-    const { widgetId } = (data ?? {}) as { widgetId?: string }
-    for (const node of this.domNode.querySelectorAll('.kesto-highlight'))
-      node.classList.remove('kesto-highlight')
-    if (action === 'highLight' && widgetId) this.highlight(widgetId)
-  }
-
-  private highlight(id: string): void {
+  override iconsOf(id: string): (Element | null)[] {
     const icon = this.strip.iconOf(id)
-    const node = icon ?? this.domNode.querySelector(`[settingId="${CSS.escape(id)}"]`)
     if (icon) this.strip.reveal(icon)
-    node?.classList.add('kesto-highlight')
+    return [icon ?? this.domNode.querySelector(`[settingId="${CSS.escape(id)}"]`)]
   }
 }

@@ -1,7 +1,7 @@
-import type { ConfigElement } from 'kesto/AppConfig'
+import type { ConfigElement, GroupElement } from 'kesto/AppConfig'
 import { setDirection } from 'kesto/testPage'
 import WidgetManager from 'kesto/WidgetManager'
-import { openHeader, poolOf } from 'themes/shared/header/trialHeader.fixture'
+import { groupOf, openHeader, poolOf } from 'themes/shared/header/trialHeader.fixture'
 import { afterEach, expect, it } from 'vitest'
 import nls from './nls/strings.json'
 import Widget from './Widget'
@@ -16,8 +16,8 @@ afterEach(() => {
   setDirection('ltr')
 })
 
-function show(widgets: ConfigElement[]): void {
-  box = openHeader(Widget, nls, widgets, { more: { title: 'Our <b>town</b>' } })
+function show(widgets: ConfigElement[], groups: GroupElement[] = []): void {
+  box = openHeader(Widget, nls, widgets, { groups, more: { title: 'Our <b>town</b>' } })
   box.setPosition({ right: 0, bottom: 0, width: 340, height: 160, relativeTo: 'map' })
 }
 
@@ -64,6 +64,16 @@ it('holds one panel at a time, and folds over it', async () => {
   icon(0).click()
   await new Promise((resolve) => setTimeout(resolve, 100))
   expect([isOpen(0), classList.contains('box-controller-open')]).toEqual([false, false])
+})
+
+it('opens the group of a widget that others ask for', async () => {
+  show(poolOf(1), [groupOf('Talk', 1, ['a', 'b'])])
+  box.setOpenedIds(['b'])
+  await expect.poll(() => manager.getWidgetById('b')?.state).toBe('opened')
+  expect(box.getOpenedIds()).toEqual(['Talk'])
+  find('.boxToggle').click()
+  box.setOpenedIds(['a'])
+  expect(box.domNode.classList.contains('box-controller-open')).toBe(true)
 })
 
 it('makes room for a widget that stands on the map by itself', async () => {

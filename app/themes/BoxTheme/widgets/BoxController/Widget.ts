@@ -1,7 +1,8 @@
 import type { ConfigElement, Position } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
+import { isOrHas } from 'kesto/PoolControllerMixin'
 import nameButton from 'kesto/utils/nameButton'
-import PoolOpener, { isOffPanel } from 'themes/shared/header/PoolOpener'
+import PoolOpener, { isOffPanel } from 'themes/shared/PoolOpener'
 import IconStrip from 'themes/shared/strip/IconStrip'
 import StripController from 'themes/shared/strip/StripController'
 import { sanitizeHTML } from 'toolkit/html'
@@ -58,15 +59,16 @@ export default class Widget extends StripController {
   override setOpenedIds([id]: string[]): void {
     const element = this.findElement(id)
     if (!element) this._closeMenu()
-    else if (id !== this.openedId) this.opener.openInstead(element)
+    else if (element.id !== this.openedId) this.opener.openInstead(element)
+    else if (this.isFolded) this._toggleBox()
   }
 
   switchNode(id: string): void {
     if (this.findElement(id)) this.setOpenedIds([id])
   }
 
-  private findElement(id?: string): ConfigElement | undefined {
-    return this.shownElements.find((element) => element.id === id)
+  private findElement(id = ''): ConfigElement | undefined {
+    return this.shownElements.find(isOrHas(id))
   }
 
   protected choose(element: ConfigElement): void {

@@ -45,6 +45,12 @@ it('opens panels side by side, none of them where another one stands', async () 
   icon('w2').click()
   await expect.poll(open).toEqual(['w0_panel', 'w1_panel'])
   expect(placeOf('w1')).toBeGreaterThan(placeOf('w0') as number)
+  // Another widget may ask for one that is there.
+  const places = () => ['w0', 'w1'].map(placeOf)
+  const before = places()
+  dock.setOpenedIds(['w0', 'w1'])
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(places()).toEqual(before)
   // By its own button.
   await dock.panelManager.closePanel('w0_panel')
   expect([dock.getOpenedIds(), icon('w0').ariaPressed]).toEqual([['w1'], 'false'])

@@ -1,6 +1,6 @@
 import type { ConfigElement, Position, WidgetElement } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
-import PoolOpener, { isOffPanel, shownWidgets } from 'themes/shared/header/PoolOpener'
+import PoolOpener, { isOffPanel, shownWidgets } from 'themes/shared/PoolOpener'
 import IconStrip from 'themes/shared/strip/IconStrip'
 import StripController from 'themes/shared/strip/StripController'
 import type texts from './nls/strings.json'
@@ -42,6 +42,9 @@ export default class Widget extends StripController {
     this.own(this.opener.on('change', () => this.onChange()))
     this.minimize(false)
     this.collapse(false)
+    // The widgets of a group open one by one, also for those who ask for one by name.
+    for (const element of this.shownElements)
+      if (partsOf(element).length > 1) this.arrange(element.id, { openType: 'dropDown' })
   }
 
   override startup(): void {
@@ -50,12 +53,11 @@ export default class Widget extends StripController {
     super.startup()
     // What stands above the dock has to know its height.
     const { style } = document.documentElement
-    const observer = new ResizeObserver(() => {
+    const tellHeight = () => {
       style.setProperty('--dock', `${this.domNode.offsetHeight}px`)
       this.map?.coverChanged()
-    })
-    observer.observe(this.domNode)
-    this.own({ remove: () => observer.disconnect() })
+    }
+    this.watchSize(tellHeight, this.domNode)
     this.own({ remove: () => style.removeProperty('--dock') })
   }
 
@@ -92,7 +94,8 @@ export default class Widget extends StripController {
   }
 
   override setOpenedIds(ids: string[]): void {
-    void this.open(ids.flatMap((id) => this.openable.find((element) => element.id === id) ?? []))
+    const closed = ids.filter((id) => !this.opener.isWanted(id))
+    void this.open(closed.flatMap((id) => this.openable.find((element) => element.id === id) ?? []))
   }
 
   /** All that has a panel of its own, or none: also the widgets of groups. */

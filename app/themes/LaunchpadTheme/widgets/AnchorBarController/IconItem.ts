@@ -1,6 +1,7 @@
 import type { ConfigElement } from 'kesto/AppConfig'
 import showIcon from 'kesto/utils/showIcon'
-import { isOffPanel, shownWidgets } from 'themes/shared/header/PoolOpener'
+import onPress from 'themes/shared/onPress'
+import { isOffPanel, shownWidgets } from 'themes/shared/PoolOpener'
 import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import type { PanelRecord, TilePosition } from '../../panels/LaunchpadPanel/Panel'
@@ -33,11 +34,7 @@ export default class IconItem extends Control<{ nodeClick: IconItem }> {
     this.domNode.style.setProperty('--icon-colour', this.colour)
     if ('name' in config && config.name) this.domNode.dataset['widgetName'] = config.name
     showIcon(this.attached<HTMLImageElement>('imgNode'), config.icon)
-    this.listen(this.domNode, 'click', (event) => {
-      // A double click is meant as one; its second half mustn't make the bar active in the panel's place.
-      if (event.detail > 1) event.stopPropagation()
-      else this.emit('nodeClick', this)
-    })
+    onPress(this.domNode, () => this.emit('nodeClick', this))
     this.setOpened(false)
   }
 

@@ -1,8 +1,8 @@
 import BaseWidget from 'kesto/BaseWidget'
 import PoolControllerMixin from 'kesto/PoolControllerMixin'
 import goByKeys, { alongLine } from 'kesto/utils/goByKeys'
-import PoolOpener, { shownWidgets } from 'themes/shared/header/PoolOpener'
-import placeBeside from 'themes/shared/header/placeBeside'
+import PoolOpener, { hasContent } from 'themes/shared/PoolOpener'
+import placeBeside from 'themes/shared/placeBeside'
 import { after } from 'toolkit/aspect'
 import make from 'toolkit/make'
 import type LaunchpadPanel from '../../panels/LaunchpadPanel/Panel'
@@ -43,9 +43,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
 
   override postCreate(): void {
     super.postCreate()
-    const elements = this.getAllConfigs().filter(
-      (element) => !element.widgets || shownWidgets(element).length > 0,
-    )
+    const elements = this.getAllConfigs().filter(hasContent)
     this.iconList = elements.map((element, index) => this.own(new IconItem(element, index)))
     for (const icon of this.iconList) {
       if (icon.isGroup) this.createGroup(icon)
@@ -63,6 +61,8 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   }
 
   private createGroup(icon: IconItem): void {
+    // Its widgets open one by one, also for those who ask for one by name.
+    this.arrange(icon.config.id, { openType: 'dropDown' })
     const group = this.own(new GroupItems(icon.opensWindow()))
     group.placeAt(kestoConfig.mapId)
     group.on('groupItemClicked', (item) => {
@@ -81,9 +81,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
   override startup(): void {
     super.startup()
     this.resize()
-    const observer = new ResizeObserver(() => this.resize())
-    observer.observe(document.getElementById(kestoConfig.mapId)!)
-    this.own({ remove: () => observer.disconnect() })
+    this.watchSize(() => this.resize(), document.getElementById(kestoConfig.mapId)!)
     const first = this.iconList.find(({ config }) => config.openAtStart === true)
     if (!first) return
     this.bringIntoView(first.domNode)
@@ -254,11 +252,8 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     placeBeside(shown ?? this.domNode, this.domNode, widget)
   }
 
-  override onAction(action: string, data: unknown): void {
-    const { widgetId } = (data ?? {}) as { widgetId?: string }
-    if (action !== 'highLight' && action !== 'removeHighLight') return
-    for (const { config, domNode } of this.iconList)
-      domNode.classList.toggle('kesto-highlight', action === 'highLight' && config.id === widgetId)
+  override iconsOf(id: string): (Element | undefined)[] {
+    return [this.iconList.find(({ config }) => config.id === id)?.domNode]
   }
 
   override destroy(): void {

@@ -1,8 +1,8 @@
-import type { LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
+import type { LiveAppConfig } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
-import PanelManager from 'kesto/PanelManager'
 import { getPositionStyle } from 'kesto/utils/position'
 import HeaderTexts from 'themes/shared/header/HeaderTexts'
+import showAbout from 'themes/shared/header/showAbout'
 import { after } from 'toolkit/aspect'
 import fitHeader from './fitHeader'
 import './css/style.css'
@@ -31,18 +31,14 @@ export default class Widget extends HeaderTexts {
   override moveTopOnActive = false
   private aboutNode = this.attached('aboutNode')
   private linksIconNode = this.attached<HTMLButtonElement>('linksIconNode')
-  private panelManager = PanelManager.getInstance()
   private search?: BaseWidget
-  /** Its size is known late, and changes with what it searches. */
-  private sizes = new ResizeObserver(() => this.resize())
 
   override postCreate(): void {
     super.postCreate()
-    this.own({ remove: () => this.sizes.disconnect() })
     this.linksIconNode.popoverTargetElement = this.linksNode
     this.listen(this.linksNode, 'beforetoggle', () => this.placeLinks())
     this.listen(this.linksNode, 'click', () => this.linksNode.hidePopover())
-    this.listen(this.aboutNode, 'click', () => void this._onAboutClick())
+    this.listen(this.aboutNode, 'click', () => this._onAboutClick())
     this.own(this.widgetManager.on('widget-created', (widget: BaseWidget) => this.welcome(widget)))
     for (const widget of this.widgetManager.getWidgetsByName('Search')) this.welcome(widget)
     this.listen(this.logoNode, 'load', () => this.resize())
@@ -78,7 +74,8 @@ export default class Widget extends HeaderTexts {
     if (widget.name !== 'Search' || !widget.isOnScreen || widget.closeable) return
     if (this.search && !this.search.destroyed) return
     this.search = widget
-    this.sizes.observe(widget.domNode)
+    // Its size is known late, and changes with what it searches.
+    this.watchSize(() => this.resize(), widget.domNode)
     this.own(after(widget, 'setPosition', () => this.resize()))
   }
 
@@ -120,26 +117,7 @@ export default class Widget extends HeaderTexts {
     Object.assign(search.style, getPositionStyle(place))
   }
 
-  // About
-
-  /** Opens like a widget of the pool, though it isn't one: in the middle, beside the rows of the others. */
-  async _onAboutClick(): Promise<void> {
-    const { about: uri = '', widgetPool } = this.appConfig
-    const map = document.getElementById(kestoConfig.mapId)!
-    const width = 400
-    const position = { left: (map.clientWidth - width) / 2, top: 90, width, height: 480 }
-    const panel = { ...widgetPool.panel, position: { ...position, relativeTo: 'map' as const } }
-    await this.panelManager.showPanel({
-      id: `${uri}_1`,
-      uri,
-      label: this.nls.about,
-      visible: true,
-      panel,
-    } as WidgetElement)
-  }
-
-  override destroy(): void {
-    this.panelManager.destroyPanel(`${this.appConfig.about}_1_panel`)
-    super.destroy()
+  _onAboutClick(): void {
+    void showAbout(this.appConfig, this.nls.about, this.appConfig.widgetPool.panel)
   }
 }

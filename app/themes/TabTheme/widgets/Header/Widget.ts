@@ -3,7 +3,7 @@ import showAbout from 'themes/shared/header/showAbout'
 import make from 'toolkit/make'
 import topic from 'toolkit/topic'
 import type SidebarController from '../SidebarController/Widget'
-import '../../../shared/header/css/style.css'
+import 'themes/shared/header/css/style.css'
 import './css/style.css'
 
 /** The bar above the sidebar and the map; on a phone it is as wide as the sidebar. */
@@ -32,10 +32,7 @@ export default class Widget extends HeaderAccount {
     super.startup()
     this.resize()
     // The texts change their width by themselves, too: pictures and fonts come late.
-    const observer = new ResizeObserver(() => this.resize())
-    observer.observe(this.domNode)
-    observer.observe(this.logoNode)
-    this.own({ remove: () => observer.disconnect() })
+    this.watchSize(() => this.resize(), this.domNode, this.logoNode)
   }
 
   /** Where there is no room for all, the subtitle goes first, then the links, then the title. */

@@ -125,6 +125,8 @@ it('opens a widget without a panel on the map, and keeps it there beside the oth
   title('Widget 0').click()
   await expect.poll(seen).toEqual(['Widget 0'])
   title('Widget 1').click()
+  // The second half of a double click doesn't close it again.
+  title('Widget 1').dispatchEvent(new MouseEvent('click', { detail: 2, bubbles: true }))
   await expect.poll(() => stateOf('w1')).toBe('opened')
   expect([sidebar.windowState, title('Widget 1').ariaPressed]).toEqual(['minimized', 'true'])
   resize()

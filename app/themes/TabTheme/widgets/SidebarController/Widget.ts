@@ -1,12 +1,13 @@
 import type { ConfigElement, Position, WidgetElement } from 'kesto/AppConfig'
 import BaseWidget, { type WindowState } from 'kesto/BaseWidget'
-import PoolControllerMixin from 'kesto/PoolControllerMixin'
+import PoolControllerMixin, { isOrHas } from 'kesto/PoolControllerMixin'
 import goByKeys, { alongColumn, alongLine } from 'kesto/utils/goByKeys'
 import nameButton from 'kesto/utils/nameButton'
 import { getPositionStyle } from 'kesto/utils/position'
 import showIcon from 'kesto/utils/showIcon'
-import PoolOpener, { hasContent, isOffPanel } from 'themes/shared/header/PoolOpener'
 import MapMover from 'themes/shared/MapMover'
+import onPress from 'themes/shared/onPress'
+import PoolOpener, { hasContent, isOffPanel } from 'themes/shared/PoolOpener'
 import { shift } from 'toolkit/fade'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
@@ -125,7 +126,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     title.setAttribute('i', String(index))
     title.tabIndex = index ? -1 : 0
     title.append(make('span', 'tab-indicator'), showIcon(make('img', '', { alt: '' }), icon))
-    title.addEventListener('click', () => this.onSelect(index))
+    onPress(title, () => this.onSelect(index))
     return title
   }
 
@@ -301,7 +302,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
       make('span', 'other-group-title kesto-ellipsis', { textContent: stripHTML(label) }),
       make('span', 'other-group-choose'),
     )
-    entry.addEventListener('click', () => void this._onOtherGroupClick(element))
+    onPress(entry, () => void this._onOtherGroupClick(element))
     return entry
   }
 
@@ -426,13 +427,9 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this.doResizeNode.firstElementChild!.className = isFolded === isRTL ? 'left-arrow' : 'right-arrow'
   }
 
-  /** The builder shows where a widget is. */
-  override onAction(action: string, data: unknown): void {
-    const { widgetId = '' } = (data ?? {}) as { widgetId?: string }
-    if (action !== 'highLight' && action !== 'removeHighLight') return
-    const index = this.tabs.indexOf(this.tabOf(widgetId)!)
-    for (const strip of [this.minStateNode, this.titleListNode])
-      strip.children[index]?.classList.toggle('kesto-highlight', action === 'highLight')
+  override iconsOf(id: string): (Element | undefined)[] {
+    const index = this.tabs.indexOf(this.tabOf(id)!)
+    return [this.minStateNode, this.titleListNode].map((strip) => strip.children[index])
   }
 
   override destroy(): void {
@@ -440,10 +437,6 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this.mapMover.finish()
     super.destroy()
   }
-}
-
-function isOrHas(id: string): (element: ConfigElement) => boolean {
-  return (element) => element.id === id || !!element.widgets?.some((widget) => widget.id === id)
 }
 
 function isUprightPhone(): boolean {
