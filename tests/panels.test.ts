@@ -43,3 +43,31 @@ test.each([
   expect(await page.evaluate('resizes')).toBe(2)
   expect(errors).toEqual([])
 })
+
+test('a sidebar that folds and unfolds beside the map leaves it where it was', async () => {
+  const position = { left: 0, top: 0, bottom: 0, relativeTo: 'browser' }
+  const config = {
+    ...town,
+    theme: { name: 'TabTheme' },
+    widgetOnScreen: {
+      widgets: [{ uri: 'themes/TabTheme/widgets/SidebarController/Widget', position }],
+    },
+    widgetPool: {
+      panel: { uri: 'themes/TabTheme/panels/TabPanel/Panel' },
+      widgets: [{ uri: 'widgets/samplewidgets/Demo/Widget' }],
+    },
+  }
+  const { page, errors } = await openApplication('', { config })
+  const middle = () => page.evaluate('Math.round(_viewerMap.extent.getCenter().x)')
+  const widthOfMap = () => page.evaluate('_viewerMap.width')
+  const fold = page.locator('.do-resize')
+  await fold.click()
+  await expect.poll(widthOfMap).toBe(900)
+  await fold.click()
+  await expect.poll(widthOfMap).toBe(1232)
+  const before = await middle()
+  await fold.click()
+  await expect.poll(widthOfMap).toBe(900)
+  expect(await middle()).toBe(before)
+  expect(errors).toEqual([])
+})

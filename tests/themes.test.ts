@@ -16,6 +16,11 @@ const config = {
     widgets: [
       headerOf('FoldableTheme', { groupSetting: [{ label: 'Talk', type: 'dropDown' }] }),
       { ...widget('ZoomSlider'), position: { left: 300, top: 300 } },
+      {
+        ...widget('Search'),
+        position: { left: 400, top: 10, width: 320 },
+        config: { allPlaceholder: 'Find a street' },
+      },
     ],
   },
   widgetPool: {
@@ -56,6 +61,9 @@ test('every theme takes over the application as it is, and everybody can read al
     await frame.click(tool('Layer List'))
     await frame.waitForSelector('.kesto-panel >> text=Citizen Requests')
     await frame.waitForSelector('.kesto-widget-zoomslider')
+    // Also after a theme whose menu held it.
+    const search = frame.locator('.kesto-widget-search')
+    await expect.poll(async () => (await search.boundingBox())?.width).toBeGreaterThanOrEqual(200)
     const areShown = `[...document.querySelectorAll('#layouts img')].every(({ naturalWidth }) => naturalWidth)`
     await expect.poll(() => page.evaluate(areShown)).toBe(true)
     expect(await frame.evaluate('_viewerMap.itemId')).toBe('demonstration')

@@ -128,7 +128,8 @@ export default class LayoutManager extends Control {
     Object.assign(element.style, {
       position: 'absolute',
       backgroundColor: '#EEEEEE',
-      overflow: 'hidden',
+      // A panel pushed over the edge doesn't pull the map along when it takes the focus.
+      overflow: 'clip',
       minWidth: '1px',
       minHeight: '1px',
     })

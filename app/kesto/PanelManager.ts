@@ -323,7 +323,9 @@ export default class PanelManager {
 
   /** Also to be called when they were placed anew: on a phone that was turned they keep their size. */
   #tellCover(): void {
-    if (!this.map?.destroyed) this.map?.coverChanged()
+    const { map } = this
+    // One that glides to other edges is on its way out from under what covers it.
+    if (map && !map.destroyed && !map.root.getAnimations().length) map.coverChanged()
   }
 
   onMapResize(): void {

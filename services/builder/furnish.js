@@ -27,6 +27,8 @@ export default function furnish(layoutConfig, live) {
     // A search that nobody set up came with that menu, and goes with it.
     ...wholePool.filter((widget) => wasInMenu(widget) && widget.config),
   ].filter(({ uri }) => uri)
+  // The application takes over the pool that the author made, not what came with a theme.
+  const taken = [...authorsPool, ...groups.flatMap((g) => g.widgets)]
   const menu = places.find(isMenu)
   const oldMenu = placed.find(isMenu)
   if (oldMenu) menuSettings = oldMenu.config
@@ -50,11 +52,12 @@ export default function furnish(layoutConfig, live) {
     }
     const tools = all.filter((tool) => tool.visible !== false && !isIn(fixed, tool))
     // What opens without a panel gets an icon, too, in the place of standing there for good.
-    fill(layout, [...others, ...tools.map((tool) => (inPanel(tool) ? tool : { ...tool, closeable: true }))])
+    const icons = tools.map((tool) => (inPanel(tool) ? tool : { ...tool, closeable: true }))
+    // What finds no place waits in the pool for the next theme.
+    const left = fill(layout, [...others, ...icons]).filter((tool) => !isIn(taken, tool))
+    layout.widgetPool = { ...layout.widgetPool, widgets: [...inMenu, ...left] }
     return layout
   }
-  // The application takes over the pool that the author made, not what came with a theme.
-  const taken = [...authorsPool, ...groups.flatMap((g) => g.widgets)]
   const tools = [...others.filter(isTool), ...pool].filter((tool) => !isIn(taken, tool))
   layout.widgetPool = { ...layout.widgetPool, widgets: [...inMenu, ...tools] }
   fill(
@@ -64,21 +67,36 @@ export default function furnish(layoutConfig, live) {
   return layout
 }
 
+/** Puts widgets into the free places, and gives those that found none. */
 function fill({ widgetOnScreen, mobileLayout }, widgets) {
-  const waiting = widgets.filter((widget, i) => !isIn(widgets.slice(0, i), widget))
+  const places = [...widgetOnScreen.widgets.entries()].filter(([, { uri }]) => !uri)
+  const all = widgets.filter((widget, i) => !isIn(widgets.slice(0, i), widget))
   // What is wider than an icon, such as a search box, comes after the others, so that it covers none.
-  waiting.sort((a, b) => !!widthOf(a) - !!widthOf(b))
-  for (const [i, place] of widgetOnScreen.widgets.entries()) {
-    if (place.uri) continue
+  const wide = all.filter(widthOf)
+  const icons = all.filter((widget) => !widthOf(widget))
+  const left = icons.splice(Math.max(0, places.length - wide.length))
+  const waiting = [...icons, ...wide]
+  const onPhone = places.map(([i]) => mobileLayout?.widgetOnScreen?.widgets[i])
+  for (const [n, [, place]] of places.entries()) {
     const { id: _id, ...widget } = waiting.shift() ?? {}
     const width = widthOf(widget)
     Object.assign(place, widget, { position: { ...place.position, width } })
-    const onPhone = mobileLayout?.widgetOnScreen?.widgets[i]
-    if (width && onPhone) onPhone.position.width = 'calc(100vw - 120px)'
+    if (width && onPhone[n]) onPhone[n].position = roomOnPhone(onPhone[n].position, onPhone[0].position)
   }
+  return [...left, ...waiting]
 }
 
-const widthOf = ({ position }) => position?.width
+/** Beside few icons, else in a line of its own that begins like theirs. */
+function roomOnPhone(position, first) {
+  const side = 'left' in position ? 'left' : 'right'
+  if (position[side] < 100) return { ...position, width: 'calc(100vw - 120px)' }
+  const edge = 'top' in position ? 'top' : 'bottom'
+  const width = `calc(100vw - ${first[side] + 65}px)`
+  return { [side]: first[side], [edge]: position[edge] + 45, width }
+}
+
+/** Where a menu held it, a search box has no width of its own. */
+const widthOf = ({ uri, position }) => position?.width ?? (uri === 'widgets/Search/Widget' ? 320 : undefined)
 
 const inGroups = ({ groups = [] }) => groups.flatMap(({ widgets }) => widgets)
 

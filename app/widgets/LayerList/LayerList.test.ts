@@ -224,6 +224,16 @@ test('says why a layer is not on the map, for as long as it is not', async () =>
   expect(rowOf('land').textContent).not.toContain('at the moment')
 })
 
+test('lists all layers also when somebody has asked what each of them is', async () => {
+  const { map, operLayerInfos } = await open('demonstration')
+  const count = document.querySelectorAll('[layerTrNodeId]').length
+  const read: Promise<unknown>[] = []
+  operLayerInfos!.traversal((info) => void read.push(info.getLayerObject()))
+  await Promise.allSettled(read)
+  const second = place(map)
+  await expect.poll(() => second.domNode.querySelectorAll('[layerTrNodeId]').length).toBe(count)
+})
+
 test('opens one menu at a time, however late the layers answer', async () => {
   await open('demonstration')
   const answers: (() => void)[] = []

@@ -80,8 +80,8 @@ export default class LayerRow extends Control {
   /** Says why the map lacks the layer, for as long as it does. */
   private followDrawing(sentence: string): void {
     const { layerObject, originOperLayer } = this.layerInfo
-    // What is drawn in one picture with others is told at the service's own row.
-    if (isPlaceholder(layerObject) || originOperLayer.wms) return
+    // What is drawn in one picture with others is told at the service's own row; a group may be a mere description.
+    if (isPlaceholder(layerObject) || originOperLayer.wms || !('on' in layerObject)) return
     const show = () => {
       const { drawingError, visible } = layerObject
       const text = drawingError && visible ? sentence.replace('${reason}', () => drawingError) : null

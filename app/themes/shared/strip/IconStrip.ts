@@ -3,6 +3,7 @@ import goByKeys, { alongLine } from 'kesto/utils/goByKeys'
 import showIcon from 'kesto/utils/showIcon'
 import onPress from 'themes/shared/onPress'
 import Control from 'toolkit/Control'
+import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import './css/style.css'
 
@@ -47,7 +48,11 @@ export default class IconStrip extends Control<{ choose: ConfigElement }> {
 
   private makeIcon(element: ConfigElement): HTMLButtonElement {
     const { id, label = '', icon: picture } = element
-    const icon = make('button', 'icon-node', { type: 'button', title: label, ariaPressed: 'false' })
+    const icon = make('button', 'icon-node', {
+      type: 'button',
+      title: stripHTML(label),
+      ariaPressed: 'false',
+    })
     icon.setAttribute('settingId', id)
     icon.append(showIcon(make('img', '', { alt: '' }), picture))
     onPress(icon, () => this.emit('choose', element))
@@ -58,10 +63,11 @@ export default class IconStrip extends Control<{ choose: ConfigElement }> {
     return this.icons.find((icon) => icon.getAttribute('settingId') === id)
   }
 
-  /** Marks the icons of what is open. */
+  /** Marks the icons of what is open, and shows one that has been opened from elsewhere. */
   mark(ids: string[]): void {
     for (const icon of this.icons) {
       const isOpen = ids.includes(icon.getAttribute('settingId')!)
+      if (isOpen && icon.ariaPressed === 'false' && this.domNode.clientWidth) this.reveal(icon)
       icon.classList.toggle('icon-node-active', isOpen)
       icon.ariaPressed = String(isOpen)
     }

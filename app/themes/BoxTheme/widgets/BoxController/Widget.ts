@@ -44,6 +44,10 @@ export default class Widget extends StripController {
     const observer = new ResizeObserver(() => this.resize())
     observer.observe(this.domNode.parentElement!)
     this.own({ remove: () => observer.disconnect() })
+    // Only then is it known how much of the map it covers.
+    this.listen(this.domNode, 'transitionend', ({ target }) => {
+      if (target === this.domNode) this.map?.coverChanged()
+    })
   }
 
   // What is open

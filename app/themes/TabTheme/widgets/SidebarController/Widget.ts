@@ -71,6 +71,8 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     super.postCreate()
     this.own(this.outside.on('change', () => this.showSelection()))
     this.own(this.inside.on('close', () => queueMicrotask(() => this.foldIfEmpty())))
+    // Or didn't, which the user has been told.
+    this.own(this.inside.on('open', () => this.foldIfEmpty()))
     this.own(goByKeys(this.minStateNode, '.title-node', alongColumn))
     this.own(goByKeys(this.titleListNode, '.title-node', alongLine))
     this.own(goByKeys(this.otherGroupNode, '.other-group', alongColumn))
