@@ -50,7 +50,8 @@ export default class QueryTask extends Task {
     errback?: Errback,
   ): CancellablePromise<(number | string)[]> {
     const content = { ...this.#content(query), returnIdsOnly: true, returnGeometry: false }
-    const read = ({ objectIds }: { objectIds: (number | string)[] | null }) => objectIds ?? []
+    const read = ({ objectIds }: { objectIds?: (number | string)[] | null }) =>
+      objectIds === null ? [] : known(objectIds)
     return this.ask('/query', content, read, { hook: 'onExecuteForIdsComplete', callback, errback })
   }
 

@@ -249,6 +249,10 @@ describe('a query task', () => {
   it('takes an answer without features for none, not for an empty one', async () => {
     vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response('{}'))
     await expect(cities.execute(new Query())).rejects.toThrow('can’t be read')
+    vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response('{}'))
+    await expect(cities.executeForIds(new Query())).rejects.toThrow('can’t be read')
+    vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response('{"objectIds":null}'))
+    expect(await cities.executeForIds(new Query())).toEqual([])
   })
 
   it('asks on both sides of the date line', async () => {

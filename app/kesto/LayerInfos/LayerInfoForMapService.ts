@@ -260,14 +260,16 @@ export default class LayerInfoForMapService extends LayerInfo {
 
   /** One request serves all who ask; after a failure the next one tries again. */
   async _getSublayerDefinition(id: number): Promise<SublayerDefinition | null> {
-    this.#definitions ??= this.read<{ layers: SublayerDefinition[] }>('/layers').then(
-      ({ layers }) => layers,
-      (error) => {
+    this.#definitions ??= this.read<{ layers?: SublayerDefinition[] } | null>('/layers')
+      .then((answer) => {
+        if (!answer?.layers) throw new Error(`${this.getUrl()} does not describe its layers.`)
+        return answer.layers
+      })
+      .catch((error) => {
         this.#definitions = undefined
         console.error(error.message || error)
         throw error
-      },
-    )
+      })
     const definitions = await this.#definitions.catch(() => [])
     return definitions.find((definition) => definition.id === id) ?? null
   }

@@ -23,7 +23,7 @@ interface Options {
 const template = `
 <div class="address" hidden>
   <h3 class="caption">\${nls.reverse_geocoded_address}</h3>
-  <div dir="auto" data-attach-point="div_reversed_address"></div>
+  <div dir="auto" aria-live="polite" data-attach-point="div_reversed_address"></div>
 </div>`
 
 /** Metres around a place in which its address is looked for. */

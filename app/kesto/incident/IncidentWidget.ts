@@ -39,7 +39,7 @@ import SummaryInfo from './SummaryInfo'
 import { storeIncident, takeStoredIncident } from './storedIncident'
 import symbolsOf from './symbolsOf'
 import TabStrip from './TabStrip'
-import { endAbove, showAbove } from './takeRoom'
+import { coveredBelow, endAbove, showAbove, sidesOfMap, tellPage } from './takeRoom'
 import type Twin from './twins'
 import WeatherInfo from './WeatherInfo'
 import './css/incident.css'
@@ -73,6 +73,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   tabs: Tab[] = []
   toolbar!: Draw
   private mover!: Edit
+  private drawnFrom: HTMLElement | null = null
   distance!: DistanceBox
 
   protected lyrBuffer = new GraphicsLayer()
@@ -181,8 +182,10 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
       super.setPosition({ ...size, ...position }, container)
       return
     }
-    const relativeTo = this.twin.takesRoom ? 'browser' : 'map'
-    super.setPosition({ left: 0, right: 0, bottom: 0, height, relativeTo })
+    const place = this.twin.takesRoom
+      ? { ...sidesOfMap(), relativeTo: 'browser' as const }
+      : { left: 0, right: 0, relativeTo: 'map' as const }
+    super.setPosition({ ...place, bottom: 0, height })
     // The sidebar gives way when the bar comes, not each time that it is placed.
     if (this.appConfig.theme?.name !== 'TabTheme' || this.state !== 'closed') return
     const [controller] = this.widgetManager.getControllerWidgets()
@@ -191,8 +194,20 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   private takeRoom(): Handle {
     const { map, appConfig, twin } = this
-    if (this.isHoused) return handles()
-    return twin.takesRoom ? endAbove(height, appConfig.map?.position?.bottom) : showAbove(height, map)
+    if (this.isHoused) return showAbove(() => coveredBelow(map, this.domNode), map)
+    if (twin.takesRoom) {
+      const follow = ({ left, right }: Position) => {
+        if (left !== undefined || right !== undefined) this.setPosition(this.position!)
+      }
+      return handles(
+        endAbove(height, appConfig.map?.position?.bottom),
+        topic.subscribe('changeMapPosition', follow),
+      )
+    }
+    return handles(
+      showAbove(() => height, map),
+      tellPage('--bar-on-map', height),
+    )
   }
 
   // Colours
@@ -283,15 +298,16 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   /** Some services answer late. */
   private async followLayers(): Promise<void> {
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo).catch(() => null)
-    const look = () => {
-      for (const tab of this.tabs) {
-        const count = tab.tabLayers?.length
-        tab.tabLayers = findLayers(model!, tab)
-        if (count !== undefined && count !== tab.tabLayers.length) tab.updateFlag = true
-      }
-      this._performAnalysis()
+    if (model && !this.destroyed) this.own(model.on('layerInfosChanged', () => this.takeLayers(model)))
+  }
+
+  protected takeLayers(model: LayerInfos): void {
+    for (const tab of this.tabs) {
+      const count = tab.tabLayers?.length
+      tab.tabLayers = findLayers(model, tab)
+      if (count !== undefined && count !== tab.tabLayers.length) tab.updateFlag = true
     }
-    if (model && !this.destroyed) this.own(model.on('layerInfosChanged', look))
+    this._performAnalysis()
   }
 
   /** What a tab's download is called. */
@@ -318,6 +334,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     for (const text of [nls.drawPoint, nls.drawLine, nls.drawPolygon, nls.clear_incidents]) this.addTool(text)
     this.toolbar = new Draw(map, { tooltipOffset: 20, drawTime: 90 })
     this.own(this.toolbar.on('draw-end', (event) => this._drawIncident(event)))
+    this.own(this.toolbar.on('draw-end', () => this.drawnFrom?.focus()))
     this.mover = new Edit(map)
     this.own(this.mover.on('graphic-first-move', () => this.address.clear()))
     this.own(
@@ -334,7 +351,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     if (index < clearing) button.ariaPressed = 'false'
     button.addEventListener('click', ({ detail }) => {
       this._clickIncidentsButton(index)
-      // By keyboard, the place is chosen with the map's own keys.
+      // By keyboard, the place is chosen with the map's own keys; then it goes on from here.
+      this.drawnFrom = detail ? null : button
       if (!detail && this.tool === index) this.map.surface.focus()
     })
     container.append(button)

@@ -35,6 +35,7 @@ export default class ProximityInfo extends FeatureTab {
     const { downloadCSV: textContent } = this.parent.nls
     const button = this.part('button', 'btnExport', { type: 'button', textContent })
     button.className = 'btnExport download'
+    button.disabled = !found.length
     button.addEventListener('click', () => this._exportToCSV(found))
     const column = this.part('div', 'col')
     column.append(button)

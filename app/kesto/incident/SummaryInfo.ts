@@ -31,10 +31,17 @@ export default class SummaryInfo extends InfoTab {
       if (!source) return null
       const totals = this.begin(source, area)
       content.replaceChildren(first, ...this.figures.map((figure) => figure.parentElement!))
-      for await (const features of source.read(area, this.query(source), signal)) {
-        totals.add(features)
-        this.showTotals()
+      try {
+        for await (const features of source.read(area, this.query(source), signal)) {
+          totals.add(features)
+          this.showTotals()
+        }
+      } catch (error) {
+        // A part of the sum would be taken for the whole.
+        content.replaceChildren(first)
+        throw error
       }
+      this.showTotals()
       if (this.parent.config.summaryDisplayEnabled) this.draw(source, totals)
       return totals
     }
@@ -45,6 +52,7 @@ export default class SummaryInfo extends InfoTab {
       }
       const { downloadCSV: textContent } = this.parent.nls
       const button = make('button', 'btnExport download', { type: 'button', textContent })
+      button.disabled = !totals.features.length
       button.addEventListener('click', () => this._exportToCSV())
       first.append(button)
       content.classList.remove('partial')
@@ -79,7 +87,6 @@ export default class SummaryInfo extends InfoTab {
       column.append(label, figure)
       return figure
     })
-    this.showTotals()
     return totals
   }
 

@@ -88,6 +88,8 @@ test('unfolds from its bar, takes the height from the map, and gives it back', a
   topic.publish('changeMapPosition', { left: 30, right: '9px' as never })
   expect(domNode.style.insetInlineStart).toBe('30px')
   expect(domNode.style.insetInlineEnd).toBe('0px')
+  topic.publish('changeMapPosition', { bottom: 0 })
+  expect(edges.at(-1)).toEqual({ bottom: domNode.offsetHeight })
   widget!.destroy()
   expect(edges.at(-1)).toEqual({ bottom: 0 })
 })

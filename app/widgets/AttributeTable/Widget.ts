@@ -103,7 +103,12 @@ export default class Widget extends BaseWidget<typeof texts> {
   private get room(): number {
     const layout = document.getElementById(kestoConfig.layoutId)!
     const map = document.getElementById(kestoConfig.mapId)
-    return layout.clientHeight - (map?.offsetTop ?? 0) - this.bottomPosition
+    return layout.clientHeight - (map?.offsetTop ?? 0) - this.base
+  }
+
+  /** Below the table there may be a footer, and a bar of another widget. */
+  private get base(): number {
+    return this.bottomPosition + (Number.parseFloat(getComputedStyle(this.domNode).marginBlockEnd) || 0)
   }
 
   _changeHeight(height: number): void {
@@ -113,18 +118,22 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#handle.ariaValueMax = String(highest)
     this.#handle.ariaValueNow = String(Math.round(this.#height))
     if (this.#height) this.openHeight = this.#height >= leastHeight ? this.#height : this._getNormalHeight()
-    topic.publish('changeMapPosition', { bottom: this.#height + this.bottomPosition })
+    topic.publish('changeMapPosition', { bottom: this.#height + this.base })
   }
 
   private giveBack(): void {
-    topic.publish('changeMapPosition', { bottom: this.bottomPosition })
+    this.showing = false
+    topic.publish('changeMapPosition', { bottom: this.base })
   }
 
-  /** Goes along with the map's sides; texts and the other edges are no business of the table's. */
-  _onMapPositionChange({ left, right }: Position): void {
+  /** Goes along with the map's sides; who gives the map its lower edge back may not know of the table. */
+  _onMapPositionChange({ left, right, bottom }: Position): void {
     const { style } = this.domNode
     if (Number.isFinite(left)) style.insetInlineStart = `${left}px`
     if (Number.isFinite(right)) style.insetInlineEnd = `${right}px`
+    const end = this.#height + this.base
+    if (this.showing && Number.parseFloat(String(bottom)) < end)
+      topic.publish('changeMapPosition', { bottom: end })
   }
 
   override resize(): void {

@@ -10,7 +10,7 @@ import type { TabConfig } from 'kesto/incident/IncidentConfig'
 import weatherSign, { isNight } from 'kesto/incident/weatherSigns'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import openWebMap from 'kesto/openWebMap.fixture'
-import { beforeEach, expect, inject, test } from 'vitest'
+import { beforeEach, expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
 import type Widget from './Widget'
@@ -180,6 +180,23 @@ test('nothing that was overtaken or cleared shows', async () => {
   widget._clear()
   await new Promise((resolve) => setTimeout(resolve, 1500))
   expect(panel().textContent).toBe('No incidents identified.')
+})
+
+test('no part of a sum is taken for the whole', async () => {
+  const widget = await open()
+  await widget.setIncident(oslo)
+  const answer = () => new Response('{"error":{"code":500,"message":"Out of order"}}')
+  const { fetch } = window
+  const broken = vi.spyOn(window, 'fetch').mockImplementation(async (request, options) => {
+    const isPage = String(request).includes('objectIds=')
+    return isPage ? answer() : fetch(request, options)
+  })
+  await userEvent.click(tab('Towns'))
+  await expect.element(page.getByText('Out of order')).toBeVisible()
+  expect(figures()).toEqual([])
+  broken.mockRestore()
+  await userEvent.click(page.getByRole('button', { name: 'Try again' }))
+  await expect.poll(figures).toHaveLength(4)
 })
 
 test('a layer that is late is not taken for an empty one, and is looked at when it comes', async () => {

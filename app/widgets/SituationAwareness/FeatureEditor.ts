@@ -50,13 +50,13 @@ export default class FeatureEditor extends Control<{ saved: object; deleted: { f
     inspector.commit()
     if (!inspector.validate()) return
     Object.assign(feature.attributes, this.changes)
-    const isSaved = await attempt(async () => (await layer.applyEdits(null, [feature])).updates)
+    const isSaved = await attempt(async () => (await send(layer, [], [feature])).updates)
     if (isSaved) this.tell('saved', nls.updateComplete)
   }
 
   private async remove(): Promise<void> {
     const { feature, layer, nls } = this.options
-    const isGone = await attempt(async () => (await layer.applyEdits(null, null, [feature])).deletes)
+    const isGone = await attempt(async () => (await send(layer, [], [], [feature])).deletes)
     if (isGone) this.tell('deleted', nls.deleteComplete)
   }
 
@@ -64,6 +64,11 @@ export default class FeatureEditor extends Control<{ saved: object; deleted: { f
     this.emit(event, { feature: this.options.feature })
     new Message({ message })
   }
+}
+
+/** Nobody waits for minutes to learn that an incident isn't saved. */
+export function send(layer: FeatureLayer, adds: Graphic[], updates: Graphic[] = [], deletes: Graphic[] = []) {
+  return layer.applyEdits(adds, updates, deletes, null, null, { timeout: 30_000 })
 }
 
 /** Whether all that was sent is saved; else the user reads why not. */

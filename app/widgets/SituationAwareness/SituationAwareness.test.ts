@@ -3,7 +3,8 @@ import type Polygon from 'corvane/geometry/Polygon'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
 import openWebMap from 'kesto/openWebMap.fixture'
-import { beforeEach, expect, test } from 'vitest'
+import topic from 'toolkit/topic'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
 import type Widget from './Widget'
@@ -79,6 +80,42 @@ test('who deletes what was saved clears the incident; a refusal says why and cha
   await told('The feature has been deleted.')
   expect(widget.incident).toBeNull()
   await expect.element(button('Save the incident')).toBeDisabled()
+})
+
+test('an incident whose answer got lost is not saved twice', async () => {
+  const { widget, layer } = await open()
+  await expect.poll(() => widget.lyrEdit).toBeTruthy()
+  const { fetch } = window
+  const lost = vi.spyOn(window, 'fetch').mockImplementation(async (...request) => {
+    const answer = await fetch(...request)
+    if (answer.url.includes('applyEdits')) throw new TypeError('Failed to fetch')
+    return answer
+  })
+  await userEvent.click(button('Save the incident'))
+  await told('can’t be reached')
+  lost.mockRestore()
+  await userEvent.click(button('Save the incident'))
+  await told('The incident has been saved.')
+  expect(await saved(layer)).toHaveLength(1)
+  await userEvent.click(button('Delete'))
+  await told('The feature has been deleted.')
+})
+
+test('the map ends above the widget until that is closed, whoever gives it room or takes it', async () => {
+  const { widget, map } = await open()
+  let end: unknown
+  const following = topic.subscribe('changeMapPosition', ({ bottom }) => {
+    end = bottom
+  })
+  topic.publish('changeMapPosition', { bottom: 300 })
+  expect(end).toBe(300)
+  topic.publish('changeMapPosition', { bottom: 0 })
+  expect(document.documentElement.style.getPropertyValue('--bar-below-map')).toBe('140px')
+  widget.onClose()
+  topic.publish('changeMapPosition', { bottom: 0 })
+  expect(end).toBe(0)
+  following.remove()
+  map.destroy()
 })
 
 test.each<[string, Partial<IncidentConfig>]>([

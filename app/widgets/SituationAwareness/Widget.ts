@@ -11,7 +11,7 @@ import { awareness } from 'kesto/incident/twins'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import usual from './config.json'
-import FeatureEditor, { attempt } from './FeatureEditor'
+import FeatureEditor, { attempt, send } from './FeatureEditor'
 import type texts from './nls/strings.json'
 
 /** Tells what an incident touches, and keeps it in a layer of the map. */
@@ -27,10 +27,17 @@ export default class Widget extends IncidentWidget {
   private saveButton: HTMLButtonElement | null = null
   /** What was sent, by object id: services hand it out a little rounded. */
   private saved = new Map<unknown, Geometry | null>()
+  /** Sent, but not answered. Of the same graphic the layer asks whether it arrived before it sends it again. */
+  private unsaved: Graphic[] = []
 
   override onOpen(): void {
     super.onOpen()
-    if (this.config.saveEnabled) void this.takeEditLayer()
+    void this.takeEditLayer()
+  }
+
+  protected override takeLayers(model: LayerInfos): void {
+    super.takeLayers(model)
+    void this.takeEditLayer()
   }
 
   override onClose(): void {
@@ -64,9 +71,10 @@ export default class Widget extends IncidentWidget {
   // Saving
 
   private async takeEditLayer(): Promise<void> {
+    if (!this.config.saveEnabled || this.lyrEdit) return
     const model = await LayerInfos.getInstance(this.map, this.map.itemInfo).catch(() => null)
     const info = model?.getLayerInfoById(this.config.editLayer ?? '')
-    const layer = (await info?.getLayerObject()) as FeatureLayer | null | undefined
+    const layer = (await info?.getLayerObject().catch(() => null)) as FeatureLayer | null | undefined
     if (!info || !layer || this.lyrEdit || this.state === 'closed') return
     this.lyrEdit = layer
     this.ownTemplate = layer.infoTemplate
@@ -83,14 +91,17 @@ export default class Widget extends IncidentWidget {
     }
     const { attributes = {} } = config.editTemplate?.prototype ?? {}
     const features = lyrBuffer.graphics.map(
-      ({ geometry }) => new Graphic(geometry, null, structuredClone(attributes)),
+      ({ geometry }) =>
+        this.unsaved.find((feature) => feature.geometry === geometry) ??
+        new Graphic(geometry, null, structuredClone(attributes)),
     )
+    this.unsaved = features
     // A second click would save it twice.
     saveButton.disabled = true
     saveButton.ariaBusy = 'true'
     let objectId = 0
     const isSaved = await attempt(async () => {
-      const { adds } = await lyrEdit.applyEdits(features)
+      const { adds } = await send(lyrEdit, features)
       objectId = adds[0]!.objectId
       this.saved.set(objectId, features[0]!.geometry)
       return adds
@@ -98,7 +109,10 @@ export default class Widget extends IncidentWidget {
     saveButton.disabled = !this.incident
     saveButton.ariaBusy = null
     if (!isSaved) return
-    await this._updatePopup(objectId)
+    this.unsaved = this.unsaved.filter((feature) => !features.includes(feature))
+    // Who marks the next incident meanwhile isn't to be led back to this one.
+    const isShown = lyrBuffer.graphics.some(({ geometry }) => geometry === features[0]!.geometry)
+    if (isShown) await this._updatePopup(objectId)
     new Message({ message: nls.editComplete })
   }
 

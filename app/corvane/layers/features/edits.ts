@@ -27,13 +27,15 @@ export interface EditAnswer {
 export interface EditOptions {
   /** False: what can be saved is saved, whatever becomes of the rest. */
   rollbackOnFailure?: boolean
+  /** Milliseconds for the service to answer in; what it was sent may be saved all the same. */
+  timeout?: number
 }
 
 /** Has the service save edits: all of them or, when one fails, none, unless the options say otherwise. */
 export function sendEdits(
   layer: FeatureLayer,
   { adds, updates, deletes }: Edits,
-  { rollbackOnFailure = true }: EditOptions = {},
+  { rollbackOnFailure = true, timeout }: EditOptions = {},
 ): CancellablePromise<EditAnswer> {
   const rows = (graphics: Graphic[], isNew: boolean) =>
     graphics.length ? JSON.stringify(graphics.map((graphic) => featureOf(graphic, layer, isNew))) : null
@@ -48,6 +50,7 @@ export function sendEdits(
       gdbVersion: layer.gdbVersion,
     },
     method: 'POST',
+    ...(timeout && { timeout }),
   })
 }
 
@@ -63,7 +66,7 @@ function featureOf({ attributes, geometry }: Graphic, layer: FeatureLayer, isNew
 }
 
 /** Every feature gets its result; one that the service says nothing of wasn't saved. */
-export function readResults(answer: EditAnswer, edits: Edits, idField: string): EditResults {
+export function readResults(answer: EditAnswer | null, edits: Edits, idField: string): EditResults {
   const match = (graphics: Graphic[], results: FeatureEditResultJSON[] | null | undefined, isNew = false) =>
     graphics.map(({ attributes }, index) => {
       const result = results?.[index] ?? {}
@@ -72,9 +75,9 @@ export function readResults(answer: EditAnswer, edits: Edits, idField: string): 
       return new FeatureEditResult({ ...result, objectId })
     })
   return {
-    adds: match(edits.adds, answer.addResults, true),
-    updates: match(edits.updates, answer.updateResults),
-    deletes: match(edits.deletes, answer.deleteResults),
+    adds: match(edits.adds, answer?.addResults, true),
+    updates: match(edits.updates, answer?.updateResults),
+    deletes: match(edits.deletes, answer?.deleteResults),
   }
 }
 
