@@ -142,43 +142,59 @@ function readGrids() {
 
 /** What can be written as three or seven numbers. */
 function readOperations() {
-  return readRegister(`SELECT source_crs_code, target_crs_code, accuracy, method_code,
-      tx * t.conv_factor, ty * t.conv_factor, tz * t.conv_factor,
-      rx * r.conv_factor, ry * r.conv_factor, rz * r.conv_factor, scale_difference * s.conv_factor,
-      px, py, pz, west_lon, south_lat, east_lon, north_lat, e.description, h.name
+  return readRegister(`SELECT source_crs_code, target_crs_code, accuracy, ${shiftColumns},
+      west_lon, south_lat, east_lon, north_lat, e.description, h.name
     FROM helmert_transformation_table h
     JOIN usage u ON object_table_name = 'helmert_transformation' AND object_auth_name = h.auth_name AND object_code = h.code
     JOIN extent e ON e.auth_name = extent_auth_name AND e.code = extent_code
-    JOIN unit_of_measure t ON t.auth_name = translation_uom_auth_name AND t.code = translation_uom_code
-    LEFT JOIN unit_of_measure r ON r.auth_name = rotation_uom_auth_name AND r.code = rotation_uom_code
-    LEFT JOIN unit_of_measure s ON s.auth_name = scale_difference_uom_auth_name AND s.code = scale_difference_uom_code
+    ${shiftUnits}
     WHERE h.auth_name = 'EPSG' AND h.deprecated = 0 AND method_code IN (9603, 9606, 9607, 9636, 1063)
       AND NOT EXISTS (SELECT 1 FROM supersession JOIN helmert_transformation_table n
         ON n.auth_name = replacement_auth_name AND n.code = replacement_code AND n.deprecated = 0
         WHERE superseded_auth_name = h.auth_name AND superseded_code = h.code
         AND superseded_table_name = 'helmert_transformation' AND replacement_table_name = 'helmert_transformation'
         AND same_source_target_crs)`).map((row) => {
-    const [from, to, accuracy, method, tx, ty, tz, ...rest] = row
-    // Two of the methods turn the other way round.
-    const sign = [9607, 9636].includes(method) ? -1 : 1
-    const [rx, ry, rz] = rest.slice(0, 3).map((angle) => sign * (angle ?? 0))
-    const [scale, px, py, pz] = rest.slice(3, 7).map((value) => value ?? 0)
-    const box = rest.slice(7, 11)
-    const [description, name] = rest.slice(11)
-    // What turns around a point of its own is moved to the earth's middle.
-    const move = [
-      tx - scale * px + rz * py - ry * pz,
-      ty - scale * py - rz * px + rx * pz,
-      tz - scale * pz + ry * px - rx * py,
-    ]
-    const turns = rx || ry || rz || scale
-    const shift = turns ? [...move, rx / second, ry / second, rz / second, scale * 1e6] : move
+    const [from, to, accuracy] = row
+    const [description, name] = row.slice(18)
     return {
-      ...{ from, to, accuracy: accuracy ?? 999, box, name },
-      shift: shift.map((value, i) => Number(value.toFixed(i < 3 ? 2 : 4))),
+      ...{ from, to, accuracy: accuracy ?? 999, box: row.slice(14, 18), name },
+      shift: shiftOf(row.slice(3, 14)).map((value, i) => Number(value.toFixed(i < 3 ? 2 : 4))),
       isOffshore: description.includes('- offshore'),
     }
   })
+}
+
+const shiftColumns = `method_code, tx * t.conv_factor, ty * t.conv_factor, tz * t.conv_factor,
+  rx * r.conv_factor, ry * r.conv_factor, rz * r.conv_factor, scale_difference * s.conv_factor, px, py, pz`
+
+const shiftUnits = `JOIN unit_of_measure t ON t.auth_name = translation_uom_auth_name AND t.code = translation_uom_code
+  LEFT JOIN unit_of_measure r ON r.auth_name = rotation_uom_auth_name AND r.code = rotation_uom_code
+  LEFT JOIN unit_of_measure s ON s.auth_name = scale_difference_uom_auth_name AND s.code = scale_difference_uom_code`
+
+/** The three or seven numbers of a transformation, whatever its method. */
+function shiftOf([method, tx, ty, tz, ...rest]) {
+  // Two of the methods turn the other way round.
+  const sign = [9607, 9636].includes(method) ? -1 : 1
+  const [rx, ry, rz] = rest.slice(0, 3).map((angle) => sign * (angle ?? 0))
+  const [scale, px, py, pz] = rest.slice(3).map((value) => value ?? 0)
+  // What turns around a point of its own is moved to the earth's middle.
+  const move = [
+    tx - scale * px + rz * py - ry * pz,
+    ty - scale * py - rz * px + rx * pz,
+    tz - scale * pz + ry * px - rx * py,
+  ]
+  const turns = rx || ry || rz || scale
+  return turns ? [...move, rx / second, ry / second, rz / second, scale * 1e6] : move
+}
+
+/** The numbers of every transformation, by its id; those of the second register have a minus. */
+export function readShifts() {
+  const rows =
+    readRegister(`SELECT (CASE h.auth_name WHEN 'EPSG' THEN '' ELSE '-' END) || h.code, ${shiftColumns}
+    FROM helmert_transformation_table h ${shiftUnits}`)
+  return new Map(
+    rows.map(([id, ...numbers]) => [id, shiftOf(numbers).map((value) => Number(value.toFixed(6)))]),
+  )
 }
 
 function rangesOf(ids) {

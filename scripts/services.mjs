@@ -11,10 +11,11 @@ export default async function startServices(port, options) {
   const services = await startServices({
     port,
     folder: join(root, 'data'),
+    database: process.env.DATABASE_URL,
     onProgress: console.log,
     ...options,
   }).catch((error) => {
-    if (/^Folder(InUse|NotWritable)$/.test(error.name)) throw new Trouble(error.message)
+    if (/^(Folder(InUse|NotWritable)|DatabaseUnfit)$/.test(error.name)) throw new Trouble(error.message)
     throw error.name === 'PortInUse' ? new Trouble(explain(port)) : error
   })
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {

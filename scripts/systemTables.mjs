@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { tsImport } from 'tsx/esm/api'
+import { readShifts } from './datumWays.mjs'
 import readRegister from './register.mjs'
 
 const { default: unitUtils } = await tsImport('../app/kesto/SpatialReference/unitUtils.ts', import.meta.url)
@@ -92,13 +93,22 @@ function nameOf(text) {
   return /"([^"]*)"/.exec(text)[1]
 }
 
-/** The transformations that the geometry service takes, with their names from the database's own list. */
+/**
+ * The transformations that the geometry service takes, with their names from the database's own list. From there the
+ * service gets their numbers, too.
+ */
 function readTransformations() {
   const list = new URL('../services/geometry/transformations.json', import.meta.url)
   const ids = Object.entries(JSON.parse(readFileSync(list, 'utf8')))
+  const shifts = readShifts()
+  const lines = ids.map(([id, [from, to, , ofOther]]) => {
+    const numbers = shifts.get(`${ofOther ? '-' : ''}${id}`).join()
+    return `  "${id}": ${JSON.stringify([from, to, numbers, ...(ofOther ? [true] : [])]).replaceAll(/,(?=\d+,"|"|true)/g, ', ')}`
+  })
+  writeFileSync(list, `{\n${lines.join(',\n')}\n}\n`)
   const names = Object.fromEntries(
     readRegister(`SELECT (auth_name <> 'EPSG') || code, name FROM coordinate_operation_view
       WHERE table_name <> 'conversion'`),
   )
-  return ids.map(([id, [, , isOfOther]]) => [Number(id), names[`${isOfOther ? 1 : 0}${id}`]])
+  return ids.map(([id, [, , , isOfOther]]) => [Number(id), names[`${isOfOther ? 1 : 0}${id}`]])
 }

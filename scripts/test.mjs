@@ -1,43 +1,66 @@
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import startDatabaseServer from './databaseServer.mjs'
 import { executeTool, root } from './execute.mjs'
 import install from './install.mjs'
 import installBrowser from './installBrowser.mjs'
-
-const report = join(root, 'node_modules/.cache/tests.json')
 
 const steps = {
   format: ['@biomejs/biome/bin/biome', 'format', '.'],
   lint: ['@biomejs/biome/bin/biome', 'lint', '.'],
   types: ['typescript/bin/tsc', '-b', 'app', 'services', 'tests'],
   build: ['vite/bin/vite.js', 'build', '--logLevel', 'warn'],
-  tests: ['vitest/vitest.mjs', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
+  tests: testsFor('tests'),
 }
 
 /** Checks everything; a step that fails doesn't keep the others from running. */
 export default async function test() {
   await install()
   await installBrowser()
-  rmSync(report, { force: true })
   mkdirSync(join(root, 'node_modules/.cache'), { recursive: true })
 
   const failed = []
-  for (const [name, [file, ...args]] of Object.entries(steps)) {
+  const check = async (name, [file, ...args], env) => {
     console.log(`\n== ${name}`)
-    // Whole pages are tested on what was built a step before.
-    const built = failed.includes('build') ? {} : { BUILT_APPLICATION: join(root, 'dist') }
-    if ((await executeTool(file, args, { env: { ...process.env, ...built } })) !== 0) failed.push(name)
+    rmSync(reportOf(name), { force: true })
+    if ((await executeTool(file, args, { env: { ...process.env, ...env } })) !== 0) failed.push(name)
   }
+  for (const [name, command] of Object.entries(steps)) {
+    // Whole pages are tested on what was built a step before.
+    await check(name, command, failed.includes('build') ? {} : { BUILT_APPLICATION: join(root, 'dist') })
+  }
+  const counted = ['tests']
+  const server = await startDatabaseServer().catch((error) => console.error(error.message))
+  if (server) {
+    const name = 'services on a database server'
+    await check(name, testsFor(name, '--project', 'services'), { DATABASE_URL: server.address })
+    await server.stop()
+    counted.push(name)
+  } else console.log('\nThere is no PostgreSQL server with PostGIS to test the services on as well.')
+
   console.log(failed.length ? `\nFailed: ${failed.join(', ')}` : '\nAll is well.')
-  console.log(countTests(failed.includes('tests')))
+  const counts = counted.map((name) => countTests(name, failed.includes(name)))
+  const [passed, wrong] = ['passed', 'failed'].map((kind) =>
+    counts.reduce((sum, count) => sum + count[kind], 0),
+  )
+  console.log(`${passed} passed, ${wrong} failed`)
   process.exitCode = failed.length ? 1 : 0
 }
 
+function testsFor(name, ...which) {
+  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${reportOf(name)}`]
+  return ['vitest/vitest.mjs', 'run', ...reporters, ...which]
+}
+
+function reportOf(name) {
+  return join(root, `node_modules/.cache/${name.replaceAll(' ', '-')}.json`)
+}
+
 /** From the runner's own record. A file that can't run, or an error outside every test, counts as one. */
-function countTests(hasFailed) {
+function countTests(name, hasFailed) {
   let counts = { passed: 0, failed: 0 }
   try {
-    const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(report, 'utf8'))
+    const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(reportOf(name), 'utf8'))
     const broken = testResults.filter(
       ({ status, assertionResults }) =>
         status === 'failed' && !assertionResults.some((result) => result.status === 'failed'),
@@ -47,5 +70,5 @@ function countTests(hasFailed) {
     console.error(`The tests left no record: ${error.message}`)
   }
   if (hasFailed) counts.failed ||= 1
-  return `${counts.passed} passed, ${counts.failed} failed`
+  return counts
 }

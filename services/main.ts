@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url'
 import Catalog from './catalog/Catalog'
 import type { ServiceEntry } from './catalog/types'
 import type Database from './database/Database'
-import openDatabase from './database/openDatabase'
+import openDatabase, { openServer } from './database/openDatabase'
 import type Table from './database/Table'
 import type { Context, Family } from './Family'
 import FolderNotWritable, { isNotWritable } from './FolderNotWritable'
@@ -27,6 +27,8 @@ export interface Options {
   port: number
   /** Where data and files are kept; null keeps nothing (tests). */
   folder: string | null
+  /** The address of a PostgreSQL server's database; without it, there is one in the folder. */
+  database?: string
   /** The address that it listens on; this machine alone if none is named. */
   host?: string
   /** The folder of the built application, if it isn't `dist`. */
@@ -81,7 +83,9 @@ async function start(options: Options): Promise<Services> {
 
   try {
     const tables = await modulesIn<Table>('database/tables', '')
-    database = await openDatabase(join(folder, 'database'), tables, options.onProgress)
+    database = options.database
+      ? await openServer(options.database, tables, options.onProgress)
+      : await openDatabase(join(folder, 'database'), tables, options.onProgress)
     const users = new Users(settings)
     const tokens = new Tokens(settings.tokenSecret, users)
     const catalog = new Catalog(await modulesIn<ServiceEntry>('catalog/services', ''))
@@ -98,6 +102,7 @@ async function start(options: Options): Promise<Services> {
       may: (user, privilege) => users.may(user, privilege),
     }
     for (const family of await modulesIn<Family>('.', 'family.ts')) await family(server, context)
+    await database.started?.()
     await listen(options.port, options.host ?? 'localhost')
   } catch (error) {
     await close()

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import type { TestProject } from 'vitest/node'
 import type { Services } from '../services/main'
 import { builtApplication } from './builtApplication'
+import ownDatabase from './ownDatabase'
 
 const running = globalThis as { servicesForTests?: ReturnType<typeof start> }
 
@@ -23,5 +24,9 @@ async function start(): Promise<Pick<Services, 'address' | 'accounts' | 'close'>
   }
   const { startServices } = await import('../services/main')
   mkdirSync(builtApplication, { recursive: true })
-  return startServices({ port: 0, folder: null, application: builtApplication })
+  const options = { port: 0, folder: null, application: builtApplication }
+  if (!process.env.DATABASE_URL) return startServices(options)
+  const { address: database, remove } = await ownDatabase(process.env.DATABASE_URL)
+  const services = await startServices({ ...options, database })
+  return { ...services, close: () => services.close().then(remove) }
 }

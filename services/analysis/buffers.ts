@@ -54,7 +54,7 @@ export async function commonBuffers(work: Workspace, input: Sheet, metres: numbe
   const { table } = await buffersOf(work, input, metres, { unit: options.unit })
   // Those that meet are united first: that takes a third of the time.
   const groups = `SELECT ${unionOf('shape')} AS shape, distance FROM (
-    SELECT shape, "BUFF_DIST" AS distance, ST_ClusterIntersectingWin(shape) OVER (PARTITION BY "BUFF_DIST") AS "group" FROM ${table}) AS disks
+    SELECT shape, "BUFF_DIST" AS distance, ST_ClusterDBSCAN(shape, 0, 1) OVER (PARTITION BY "BUFF_DIST") AS "group" FROM ${table}) AS disks
     GROUP BY distance, "group"`
   const inside = options.areRings ? 'lag(shape) OVER (ORDER BY distance)' : 'NULL::geometry'
   return work.make({

@@ -30,5 +30,9 @@ export default interface Database {
   query<T extends Row = Row>(text: string, parameters?: unknown[]): Promise<T[]>
   /** Several statements that all happen or none; answers the rows of each. */
   transaction(statements: Statement[]): Promise<Row[][]>
+  /** Changes whenever a record of one of the tables does: what was made of them holds as long as it doesn't. */
+  stampOf(tables: string[]): Promise<string>
+  /** Whoever starts next may go on: what it would make as well is there. */
+  started?(): Promise<void>
   close(): Promise<void>
 }

@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
 import { askFor } from './askers'
 import EmbeddedDatabase from './EmbeddedDatabase'
+import { countChangesOf, countingStatements } from './stamps'
 
 test('a statement without an end is given up, and what was written stays', async () => {
   const cache = fileURLToPath(new URL('../../node_modules/.cache/services/', import.meta.url))
@@ -33,6 +34,20 @@ test('a statement without an end is given up, and what was written stays', async
       (asker.isGone = true),
     ])
     expect(order).toEqual(['waiting', 'gone'])
+
+    for (const statement of [...countingStatements, countChangesOf('probe')])
+      await database.query(statement.text)
+    const stamps = [await database.stampOf(['probe', 'prepared'])]
+    await database.query('SELECT id FROM probe')
+    expect(await database.stampOf(['probe', 'prepared'])).toBe(stamps[0])
+    for (const text of [
+      'INSERT INTO probe VALUES (3)',
+      'WITH gone AS (DELETE FROM probe WHERE id = 3 RETURNING id) SELECT * FROM gone',
+    ]) {
+      await database.query(text)
+      stamps.push(await database.stampOf(['probe', 'prepared']))
+    }
+    expect(new Set(stamps).size).toBe(3)
 
     const half = [{ text: 'INSERT INTO probe VALUES (2)' }, { text: 'SELECT 1 / 0' }]
     await expect(database.transaction(half)).rejects.toMatchObject({ code: '22012', statement: 1 })

@@ -3,11 +3,14 @@ import { Worker } from 'node:worker_threads'
 import { currentAsker } from './askers'
 import type Database from './Database'
 import { DatabaseError, type Row, type Statement } from './Database'
+import { readStamps } from './stamps'
 
 interface Answer {
   results?: Row[][]
   error?: { message: string; code?: string; statement: number; silent?: boolean }
   ready?: boolean
+  /** The changes of each table, where there may be new ones. */
+  stamps?: Record<string, string>
 }
 
 interface Task {
@@ -46,6 +49,7 @@ export default class EmbeddedDatabase implements Database {
   #timer: NodeJS.Timeout | undefined
   #isReady = false
   #ended: Error | undefined
+  #stamps: Record<string, string> = {}
 
   constructor(private folder: string) {
     this.ready = this.#start()
@@ -60,6 +64,10 @@ export default class EmbeddedDatabase implements Database {
 
   transaction(statements: Statement[]): Promise<Row[][]> {
     return this.#run({ statements, transaction: true })
+  }
+
+  async stampOf(tables: string[]): Promise<string> {
+    return tables.map((table) => this.#stamps[table] ?? 0).join()
   }
 
   async close(): Promise<void> {
@@ -82,11 +90,12 @@ export default class EmbeddedDatabase implements Database {
   #start(): Promise<void> {
     this.#isReady = false
     const worker = new Worker(new URL('./worker.mjs', import.meta.url), {
-      workerData: { folder: this.folder },
+      workerData: { folder: this.folder, readStamps },
     })
     this.#worker = worker
     return new Promise((resolve, reject) => {
       worker.on('message', (answer: Answer) => {
+        this.#stamps = answer.stamps ?? this.#stamps
         if (!answer.ready) return this.#settle(answer)
         this.#isReady = true
         resolve()

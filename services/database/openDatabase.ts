@@ -3,10 +3,23 @@ import { existsSync } from 'node:fs'
 import { cp, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import ServiceFault from '../ServiceFault'
 import type Database from './Database'
+import { DatabaseError } from './Database'
 import EmbeddedDatabase from './EmbeddedDatabase'
 import prepare from './prepare'
+import ServerDatabase from './ServerDatabase'
+import { gatherStamps } from './stamps'
 import type Table from './Table'
+
+/** The database that somebody named isn't there, or not for us. */
+export class DatabaseUnfit extends Error {
+  override name = 'DatabaseUnfit'
+
+  constructor(reason: string) {
+    super(`The services can't work with the database that DATABASE_URL names. ${reason}`)
+  }
+}
 
 const here = fileURLToPath(new URL('./', import.meta.url))
 const cache = join(here, '../../node_modules/.cache/services')
@@ -43,6 +56,32 @@ export default async function openDatabase(
   return database
 }
 
+/**
+ * Opens the database of a PostgreSQL server. The first process makes what is missing, and the others wait until
+ * it calls `started`.
+ */
+export async function openServer(
+  url: string,
+  tables: Table[],
+  onProgress: (text: string) => void = () => {},
+): Promise<Database> {
+  onProgress('Opening the database')
+  const database = new ServerDatabase(url)
+  try {
+    await database.lock()
+    await database.query('CREATE EXTENSION IF NOT EXISTS postgis')
+    const isNew = await bringUpToDate(database, await keyOf(tables), tables, onProgress)
+    await database.query(gatherStamps)
+    if (!isNew) await database.started()
+    return database
+  } catch (error) {
+    await database.close()
+    if (error instanceof ServiceFault || error instanceof DatabaseError)
+      throw new DatabaseUnfit(error.message)
+    throw error
+  }
+}
+
 async function make(ready: string, tables: Table[], onProgress: (text: string) => void) {
   onProgress('Making the database; this happens once and takes about half a minute')
   const unfinished = `${ready}.${randomBytes(4).toString('hex')}`
@@ -62,15 +101,16 @@ async function make(ready: string, tables: Table[], onProgress: (text: string) =
   }
 }
 
+/** Answers whether there was anything to do. */
 async function bringUpToDate(
   database: Database,
   key: string,
   tables: Table[],
   onProgress: (text: string) => void,
-) {
+): Promise<boolean> {
   await database.query('CREATE TABLE IF NOT EXISTS made_from (key text)')
   const [row] = await database.query('TABLE made_from')
-  if (row?.key === key) return
+  if (row?.key === key) return false
   const { timeLimit } = database
   database.timeLimit = 3_600_000
   await prepare(database, tables, onProgress)
@@ -79,6 +119,7 @@ async function bringUpToDate(
     { text: 'DELETE FROM made_from' },
     { text: 'INSERT INTO made_from VALUES ($1)', parameters: [key] },
   ])
+  return true
 }
 
 /** What is younger than ten minutes may be copied by another run just now. */

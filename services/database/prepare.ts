@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { columnsOf, quote } from './columns'
 import type Database from './Database'
 import type { Statement } from './Database'
+import { countChangesOf, countingStatements } from './stamps'
 import type Table from './Table'
 import toBinary from './wkb'
 
@@ -23,6 +24,8 @@ export default async function prepare(
     // Those of before lie in files named by their ids.
     { text: 'ALTER TABLE attachments ADD COLUMN IF NOT EXISTS file text' },
     { text: 'CREATE INDEX IF NOT EXISTS attachments_place ON attachments (layer, object_id)' },
+    ...countingStatements,
+    countChangesOf('attachments'),
   ])
   const rows = await database.query<{ name: string; made_from: string; edited: boolean }>('TABLE prepared')
   const prepared = new Map(rows.map((row) => [row.name, row]))
@@ -36,15 +39,18 @@ export default async function prepare(
       .digest('hex')
     const before = prepared.get(table.name)
     if (before?.edited) {
-      await database.transaction(
-        columnsOf(table).map(({ name, type }) => ({
+      await database.transaction([
+        ...columnsOf(table).map(({ name, type }) => ({
           text: `ALTER TABLE ${quote(table.name)} ADD COLUMN IF NOT EXISTS ${quote(name)} ${type}`,
         })),
-      )
+        countChangesOf(table.name),
+      ])
     } else if (before?.made_from !== made) {
       // What is made of other tables begins empty.
       const statements = filling(table, data, made).filter((statement) => statement.data !== '')
-      await database.transaction([...creation(table), ...statements])
+      // Another program's table of that name stays.
+      const old = before ? [{ text: `DROP TABLE ${quote(table.name)}` }] : []
+      await database.transaction([...old, ...creation(table), ...statements])
       completions.push(...(table.completion ?? []).map((text) => ({ text })))
     }
   }
@@ -55,10 +61,7 @@ export default async function prepare(
 
 function creation(table: Table): Statement[] {
   const columns = columnsOf(table).map(({ name, type, rule = '' }) => `${quote(name)} ${type} ${rule}`)
-  return [
-    { text: `DROP TABLE IF EXISTS ${quote(table.name)}` },
-    { text: `CREATE TABLE ${quote(table.name)} (${columns.join(', ')})` },
-  ]
+  return [{ text: `CREATE TABLE ${quote(table.name)} (${columns.join(', ')})` }, countChangesOf(table.name)]
 }
 
 function filling(table: Table, data: string, made: string): Statement[] {

@@ -7,7 +7,13 @@ const database = await PGlite.create({ dataDir: workerData.folder, extensions: {
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 
 parentPort.on('message', answer)
-parentPort.postMessage({ ready: true })
+parentPort.postMessage({ ready: true, stamps: await stamps() })
+
+/** The changes of each table so far; none before there are tables. */
+async function stamps() {
+  const { rows } = await database.query(workerData.readStamps).catch(() => ({ rows: [] }))
+  return Object.fromEntries(rows.map(({ name, changes }) => [name, changes]))
+}
 
 async function answer({ statements, transaction, close }) {
   let index = 0
@@ -30,7 +36,8 @@ async function answer({ statements, transaction, close }) {
       return parentPort.postMessage({})
     }
     const results = await (transaction ? database.transaction(run) : run(database))
-    parentPort.postMessage({ results })
+    const isReading = statements.every(({ text }) => /^\s*SELECT\b/i.test(text))
+    parentPort.postMessage({ results, ...(!isReading && { stamps: await stamps() }) })
   } catch (error) {
     const { message = String(error), code, silent } = error ?? {}
     parentPort.postMessage({ error: { message, code, silent, statement: index } })

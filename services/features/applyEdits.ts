@@ -89,20 +89,23 @@ async function runTogether(database: Database, layer: LayerEntry, tasks: Task[])
 }
 
 async function runEach(database: Database, layer: LayerEntry, tasks: Task[]) {
-  for (const task of tasks) {
+  for (const [index, task] of tasks.entries()) {
     if (!task.statement) continue
     try {
       const [[row]] = await database.transaction([task.statement, markEdited(layer)])
       succeed(task, row)
     } catch (error) {
+      // The database is away, but what was saved before stays saved.
+      if (error instanceof ServiceFault) return takeBack(tasks.slice(index), error)
       if (!(error instanceof DatabaseError)) throw error
       fail(task, error)
     }
   }
 }
 
-function takeBack(tasks: Task[]) {
-  const error = new ServiceFault(400, 'Not saved, because another record of the same edit failed.')
+const together = new ServiceFault(400, 'Not saved, because another record of the same edit failed.')
+
+function takeBack(tasks: Task[], error = together) {
   for (const task of tasks) if (!task.result.error) fail(task, error)
 }
 

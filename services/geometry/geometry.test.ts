@@ -80,6 +80,11 @@ describe('project', () => {
     })
     expect(back.geometries[0].x).toBeCloseTo(-2, 7)
     expect(plain.geometries).toHaveLength(1)
+    // Between systems with heights, and from one that counts from Paris, in grads.
+    const island = { inSR: 4687, outSR: 4326, geometries: points([-149.5, -17.6]), transformation: 15766 }
+    expect((await ask('project', island)).geometries[0].x).toBeCloseTo(-149.5, 4)
+    const paris = { inSR: 4807, outSR: 4171, geometries: points([0, 54]), transformation: 108102 }
+    expect((await ask('project', paris)).geometries[0].x).toBeCloseTo(2.3365, 3)
     expect((await ask('project', { ...there, transformation: 99999999 })).error.code).toBe(400)
   })
 })
@@ -170,7 +175,8 @@ describe('buffer', () => {
     })
     expect(answer.geometries).toHaveLength(1)
     const x = answer.geometries[0].rings.flat().map((point: number[]) => point[0])
-    expect([Math.min(...x), Math.max(...x)]).toEqual([-180, 180])
+    expect(Math.min(...x)).toBeCloseTo(-180, 9)
+    expect(Math.max(...x)).toBeCloseTo(180, 9)
     expect(answer.geometries[0].rings).toHaveLength(2)
   })
 })

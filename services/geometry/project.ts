@@ -33,25 +33,29 @@ const project: Operation = async (database, parameters) => {
 export default project
 
 interface Transformation {
-  name: string
-  /** The systems that it leads from and to, in the direction wished. */
+  /** The geographic systems that it leads from and to, in the direction wished. */
   from: number
   to: number
-  forward: boolean
+  /** The same as definitions that make the database take this way, and no other. */
+  definitions: [from: string, to: string]
 }
 
-/** Most are of the one common register, the others of the second that the database's lists know. */
-const transformations: Record<string, [from: number, to: number, isOfOther?: boolean]> = JSON.parse(
+/** The systems, and the three or seven numbers that lead from one to the other. */
+const transformations: Record<string, [from: number, to: number, shift: string]> = JSON.parse(
   readFileSync(new URL('./transformations.json', import.meta.url), 'utf8'),
 )
 
 /** To the system where the transformation begins, through it, and on from where it ends. */
-function transform(geometry: string, transformation: Transformation, from: Reference, to: Reference) {
-  const operation = transformation.forward ? 'ST_TransformPipeline' : 'ST_InverseTransformPipeline'
+function transform(
+  geometry: string,
+  { from: begin, to: end, definitions }: Transformation,
+  from: Reference,
+  to: Reference,
+) {
   return {
-    expression: `ST_Transform(${operation}(
-      ST_Transform(ST_SetSRID(${geometry}, $2::int), $3::int), $4::text, $5::int), $6::int)`,
-    values: [from.srid, transformation.from, transformation.name, transformation.to, to.srid],
+    expression: `ST_Transform(ST_SetSRID(ST_Transform(
+      ST_Transform(ST_SetSRID(${geometry}, $2::int), $3::int), $4::text, $5::text), $6::int), $7::int)`,
+    values: [from.srid, begin, ...definitions, end, to.srid],
   }
 }
 
@@ -62,21 +66,24 @@ async function readTransformation(
   const text = parameters.transformation?.trim()
   if (!text) return
   const id = /^\d+$/.exec(text)?.[0] ?? /"(?:latestWkid|wkid)"\s*:\s*(\d+)/.exec(text)?.[1] ?? ''
-  // Only what is known to work goes to the database: it does not survive an unknown name.
   if (!Object.hasOwn(transformations, id))
     throw new ServiceFault(400, `There is no transformation ${id || text}.`)
-  const [from, to, isOfOther] = transformations[id]
-  const authority = isOfOther ? await otherAuthority(database) : 'EPSG'
-  const forward = parameters.transformForward?.toLowerCase() !== 'false'
-  const [begin, end] = forward ? [from, to] : [to, from]
-  return { name: `urn:ogc:def:coordinateOperation:${authority}::${id}`, from: begin, to: end, forward }
+  const [from, to, shift] = transformations[id]
+  const begin = await definitionOf(database, from, shift)
+  const end = await definitionOf(database, to, '0,0,0')
+  return parameters.transformForward?.toLowerCase() === 'false'
+    ? { from: to, to: from, definitions: [end, begin] }
+    : { from, to, definitions: [begin, end] }
 }
 
-async function otherAuthority(database: Database): Promise<string> {
-  const [row] = await database.query<{ auth_name: string }>(
-    "SELECT auth_name FROM spatial_ref_sys WHERE auth_name <> 'EPSG' LIMIT 1",
+async function definitionOf(database: Database, srid: number, shift: string): Promise<string> {
+  const [{ srtext }] = await database.query<{ srtext: string }>(
+    'SELECT srtext FROM spatial_ref_sys WHERE srid = $1::int',
+    [srid],
   )
-  return row?.auth_name ?? ''
+  const [, axis, flattening] = /SPHEROID\["[^"]*",\s*([\d.]+),\s*([\d.]+)/.exec(srtext)!
+  const shape = Number(flattening) ? `+rf=${flattening}` : `+b=${axis}`
+  return `+proj=longlat +a=${axis} ${shape} +towgs84=${shift} +no_defs`
 }
 
 /** The poles lie at infinity in web Mercator; the whole world still has an extent there. */

@@ -86,15 +86,17 @@ function describe(json: ReferenceJson, srid: number, text: string): Reference {
 
 /** Gives a system of its own a number, for the database transforms fast by numbers only. */
 async function register(database: Database, definition: string): Promise<number> {
-  const [row] = await database.query<{ srid: number }>(
-    `WITH known AS (SELECT srid FROM spatial_ref_sys WHERE proj4text = $1 AND srid >= 910000),
+  const text = `WITH known AS (SELECT srid FROM spatial_ref_sys WHERE proj4text = $1 AND srid >= 910000),
       added AS (INSERT INTO spatial_ref_sys (srid, proj4text)
         SELECT coalesce((SELECT max(srid) + 1 FROM spatial_ref_sys WHERE srid >= 910000), 910000), $1
         WHERE NOT EXISTS (SELECT FROM known) RETURNING srid)
-    SELECT srid FROM known UNION ALL SELECT srid FROM added`,
-    [definition],
-  )
-  return row.srid
+    SELECT srid FROM known UNION ALL SELECT srid FROM added`
+  const [, [row]] = await database.transaction([
+    // Two at once would take the same number.
+    { text: "SELECT pg_advisory_xact_lock(hashtext('spatial_ref_sys'))" },
+    { text, parameters: [definition] },
+  ])
+  return Number(row.srid)
 }
 
 /** The projections of well-known texts, and what the database calls them. */

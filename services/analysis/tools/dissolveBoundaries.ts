@@ -34,7 +34,7 @@ export default tool({
     const summaries = readSummaries(input, summaryFields)
     const keys = same.map(({ name }) => quote(name)).join(', ')
     const apart = multiPartFeatures && same.length
-    const group = apart ? '0' : `ST_ClusterIntersectingWin(shape) OVER (${keys && `PARTITION BY ${keys}`})`
+    const group = apart ? '0' : `ST_ClusterDBSCAN(shape, 0, 1) OVER (${keys && `PARTITION BY ${keys}`})`
     const dissolvedLayer = await work.make({
       name: `Dissolved ${input.name}`,
       geometryType: 'corvaneGeometryPolygon',

@@ -1,0 +1,66 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { chownSync, existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { execute } from './execute.mjs'
+import installPackages from './installPackages.mjs'
+
+/**
+ * Starts a PostgreSQL server with PostGIS for the tests; answers its address and what ends it, or nothing where none
+ * is installed nor can be.
+ */
+export default async function startDatabaseServer() {
+  if (!findPrograms()) await installPackages('a database server', 'postgresql-postgis')
+  const programs = findPrograms()
+  if (!programs) return
+  // Nobody else may enter the folder, and there's no other way to the server.
+  const folder = mkdtempSync(join(tmpdir(), 'database-'))
+  const options = { cwd: folder, stdio: ['ignore', 'ignore', 'inherit'], ...userFor(folder) }
+  const data = join(folder, 'data')
+  const run = (name, ...args) => execute(join(programs, name), args, options)
+  await run('initdb', '-D', data, '-U', 'tests', '-A', 'trust', '--no-locale', '--no-sync')
+  const settings = [
+    'listen_addresses=',
+    `unix_socket_directories=${folder}`,
+    'fsync=off',
+    'log_min_messages=panic',
+  ]
+  const args = ['-D', data, ...settings.flatMap((setting) => ['-c', setting])]
+  const server = spawn(join(programs, 'postgres'), args, options)
+  const ended = new Promise((resolve) => server.once('close', resolve))
+  const stop = async () => {
+    server.kill('SIGQUIT')
+    await ended
+    rmSync(folder, { recursive: true, force: true })
+  }
+  for (let tries = 0; tries < 100; tries++) {
+    if ((await run('pg_isready', '-q', '-h', folder)) === 0)
+      return { address: `postgres://tests@localhost/postgres?host=${encodeURIComponent(folder)}`, stop }
+    await wait(100)
+  }
+  await stop()
+}
+
+/** The folder with the server's programs, if PostGIS is there as well. */
+function findPrograms() {
+  const debian = '/usr/lib/postgresql'
+  const versions = existsSync(debian) ? readdirSync(debian).sort((a, b) => b - a) : []
+  const folders = [
+    ...versions.map((version) => join(debian, version, 'bin')),
+    ...process.env.PATH.split(delimiter),
+  ]
+  return folders.find((folder) => {
+    if (!existsSync(join(folder, 'postgres'))) return false
+    const shared = execFileSync(join(folder, 'pg_config'), ['--sharedir'], { encoding: 'utf8' }).trim()
+    return existsSync(join(shared, 'extension/postgis.control'))
+  })
+}
+
+/** The server refuses to run for root; Debian has a user for it. */
+function userFor(folder) {
+  if (process.getuid?.() !== 0) return {}
+  const [uid, gid] = ['-u', '-g'].map((kind) => Number(execFileSync('id', [kind, 'postgres'])))
+  chownSync(folder, uid, gid)
+  return { uid, gid }
+}

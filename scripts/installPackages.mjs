@@ -1,0 +1,20 @@
+import { existsSync } from 'node:fs'
+import { execute } from './execute.mjs'
+
+/** Installs Debian's packages where we may; whoever needs them looks whether they are there. */
+export default async function installPackages(purpose, ...names) {
+  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get') || (await apt('update')) !== 0) return
+  console.log(`Installing ${purpose} for the tests ...`)
+  await apt('install', '--yes', '--no-install-recommends', ...names)
+}
+
+function apt(...args) {
+  return execute(
+    'apt-get',
+    ['--quiet=2', '-o', 'Acquire::Retries=3', '-o', 'DPkg::Lock::Timeout=120', ...args],
+    {
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+      stdio: ['ignore', 'ignore', 'inherit'],
+    },
+  )
+}

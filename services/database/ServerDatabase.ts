@@ -1,0 +1,274 @@
+import { createHash } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
+import pg from 'pg'
+import ServiceFault from '../ServiceFault'
+import { askFor, currentAsker, Unwanted } from './askers'
+import type Database from './Database'
+import { DatabaseError, type Row, type Statement } from './Database'
+import Queue, { isUnwanted, type Task } from './Queue'
+import { readStamps } from './stamps'
+
+/** How long a server that went away is waited for, in milliseconds: most are back within seconds. */
+const patience = 5000
+/** Every connection begins with these. To compile a statement takes longer than most of ours run. */
+const settings = `SET timezone = 'UTC'; SET jit = off; SET idle_in_transaction_session_timeout = 60000`
+
+const away = new ServiceFault(503, 'The database can’t be reached just now. Try again in a moment.')
+const unknown = new ServiceFault(
+  503,
+  'The connection to the database was lost before it said whether this was saved. Look before you try again.',
+)
+
+/** Two transactions stood in each other's way, and the server took this one back. */
+const takenBack = ['40001', '40P01']
+/** The server ends, or clears up after a crash that somebody else's statement has caused. */
+const ended = ['57P01', '57P02']
+
+const changes = /\b(INSERT|UPDATE|DELETE|CREATE|ALTER|DROP)\b/i
+
+/** Nothing has come of the statements, and not through their fault: they may run again. */
+class Undone extends Error {
+  constructor(readonly failure: Error) {
+    super(failure.message)
+  }
+}
+
+/** Whole numbers and dates come as they do from the embedded database. */
+const parsers: Record<number, (text: string) => unknown> = {
+  [pg.types.builtins.INT8]: Number,
+  [pg.types.builtins.DATE]: (text) => new Date(text),
+  [pg.types.builtins.TIMESTAMP]: (text) => new Date(`${text}Z`),
+}
+const types = {
+  getTypeParser: (type: number) => parsers[type] ?? pg.types.getTypeParser(type),
+} as pg.CustomTypesConfig
+pg.defaults.parseInputDatesAsUTC = true
+
+/** Hands over its data when the server asks for them. */
+class Copy extends pg.Query {
+  constructor(
+    text: string,
+    private data: string,
+    done: (error?: Error) => void,
+  ) {
+    super(text, done)
+  }
+
+  handleCopyInResponse(connection: { sendCopyFromChunk(data: Buffer): void; endCopyFrom(): void }) {
+    connection.sendCopyFromChunk(Buffer.from(this.data))
+    connection.endCopyFrom()
+  }
+}
+
+/** A PostgreSQL server with PostGIS, which any number of processes share. */
+export default class ServerDatabase implements Database {
+  timeLimit = 30_000
+  #pool: pg.Pool
+  /** The time limit that each connection knows. */
+  #limits = new WeakMap<pg.PoolClient, number>()
+  #free: number
+  #waiting = new Queue()
+  #lock: pg.PoolClient | undefined
+  #isAway = false
+  /** How often each text was asked. */
+  #asked = new Map<string, number>()
+  #stamps: Promise<{ name: string; changes: string }[]> | undefined
+  #reading: Promise<unknown> = Promise.resolve()
+
+  /** Eight processes with ten connections each stay below the hundred that a server usually has. */
+  constructor(url: string, connections = 10) {
+    this.#free = connections
+    this.#pool = new pg.Pool({
+      connectionString: url,
+      // One more holds the lock at start.
+      max: connections + 1,
+      connectionTimeoutMillis: patience,
+      idleTimeoutMillis: 600_000,
+      // With a connection goes all that the server remembers for it.
+      maxLifetimeSeconds: 3600,
+      keepAlive: true,
+      types,
+    })
+    // A connection that is lost is replaced when somebody needs it.
+    this.#pool.on('error', () => {})
+    this.#pool.on('connect', (client) => client.on('error', () => {}))
+  }
+
+  async query<T extends Row = Row>(text: string, parameters: unknown[] = []): Promise<T[]> {
+    const [rows] = await this.#run({ statements: [{ text, parameters }] })
+    return rows as T[]
+  }
+
+  transaction(statements: Statement[]): Promise<Row[][]> {
+    return this.#run({ statements, transaction: true })
+  }
+
+  async stampOf(tables: string[]): Promise<string> {
+    // Whoever asks while an answer is on its way shares the next one: that has seen all that was saved by now.
+    this.#stamps ??= this.#reading.then(() => {
+      this.#stamps = undefined
+      const stamps = askFor(undefined, () => this.query<{ name: string; changes: string }>(readStamps))
+      this.#reading = stamps.catch(() => {})
+      return stamps
+    })
+    const counts = new Map((await this.#stamps).map(({ name, changes }) => [name, changes]))
+    return tables.map((table) => counts.get(table) ?? 0).join()
+  }
+
+  /** Waits until no other process makes what is missing; `started` lets the next one go on. */
+  async lock(): Promise<void> {
+    // A server that starts at the same time gets its moment.
+    await this.query('SELECT 1')
+    this.#lock = await this.#connect(0)
+    await this.#lock.query(`SELECT pg_advisory_lock(hashtext('services'))`)
+  }
+
+  async started(): Promise<void> {
+    this.#lock?.release(true)
+    this.#lock = undefined
+  }
+
+  async close(): Promise<void> {
+    await this.started()
+    // A statement that goes on and on is not waited for.
+    await Promise.race([this.#pool.end(), wait(5000, undefined, { ref: false })])
+  }
+
+  #run(message: Task['message']): Promise<Row[][]> {
+    return new Promise((resolve, reject) => {
+      this.#waiting.add({ message, asker: currentAsker(), resolve, reject })
+      this.#next()
+    })
+  }
+
+  async #next() {
+    const task = this.#free > 0 && this.#waiting.next()
+    if (!task) return
+    this.#free--
+    const began = performance.now()
+    await this.#carryOut(task).then(task.resolve, task.reject)
+    this.#waiting.note(task, performance.now() - began)
+    this.#free++
+    this.#next()
+  }
+
+  async #carryOut(task: Task): Promise<Row[][]> {
+    const until = Date.now() + patience
+    for (;;) {
+      try {
+        return await this.#attempt(task)
+      } catch (error) {
+        if (!(error instanceof Undone)) throw error
+        if (Date.now() > until) {
+          // Whoever waits behind this one would only hear the same later.
+          if (error.failure === away) for (const { reject } of this.#waiting.takeAll()) reject(away)
+          throw error.failure
+        }
+        // Two that stood in each other's way shouldn't meet again.
+        await wait(50 + Math.random() * 200)
+      }
+    }
+  }
+
+  async #attempt(task: Task): Promise<Row[][]> {
+    const { statements = [], transaction } = task.message
+    const client = await this.#connect(this.timeLimit).catch((error) => {
+      throw error === away ? new Undone(away) : error
+    })
+    let stopping: Promise<unknown> | undefined
+    const watch = setInterval(() => {
+      if (isUnwanted(task)) stopping ??= this.#stop(client)
+    }, 250)
+    const results: Row[][] = []
+    let isLost = false
+    let isEnding = false
+    try {
+      if (transaction) await client.query('BEGIN')
+      for (const statement of statements) {
+        const rows = await this.#ask(client, statement)
+        if (statement.required && !rows.length)
+          throw new DatabaseError('There is no such record.', undefined, results.length)
+        results.push(rows)
+      }
+      isEnding = true
+      if (transaction) await client.query('COMMIT')
+      return results
+    } catch (error) {
+      const { code = '', message, severity, routine } = error as pg.DatabaseError
+      isLost = severity === 'FATAL' || !(error instanceof pg.DatabaseError || error instanceof DatabaseError)
+      if (isLost) {
+        const leavesNothing = transaction ? !isEnding : !changes.test(statements[0].text)
+        if (leavesNothing && ended.includes(code)) throw new Undone(away)
+        throw leavesNothing ? away : unknown
+      }
+      if (routine === 'RevalidateCachedQuery') {
+        // A table has other columns than when this connection first read from it.
+        isLost = true
+        throw new Undone(new DatabaseError(message, code, results.length))
+      }
+      if (transaction) await client.query('ROLLBACK').catch(() => (isLost = true))
+      if (stopping) throw new Unwanted()
+      if (code === '57014') throw new DatabaseError('The statement took too long.', undefined, results.length)
+      const failure = new DatabaseError(message, code || undefined, results.length)
+      throw takenBack.includes(code) ? new Undone(failure) : failure
+    } finally {
+      clearInterval(watch)
+      // Else it would stop whoever has the connection next.
+      await stopping
+      client.release(isLost)
+    }
+  }
+
+  async #ask(client: pg.PoolClient, { text, parameters, data }: Statement): Promise<Row[]> {
+    if (data !== undefined) {
+      const source = text.replace("'/dev/blob'", 'STDIN')
+      await new Promise<void>((resolve, reject) => {
+        client.query(new Copy(source, data, (error) => (error ? reject(error) : resolve())))
+      })
+      return []
+    }
+    // A server that has gone without a word doesn't keep to its own limit.
+    const query = {
+      name: this.#nameOf(text),
+      text,
+      values: parameters,
+      query_timeout: this.timeLimit + patience,
+    }
+    return (await client.query(query as pg.QueryConfig)).rows
+  }
+
+  /** Under a name the server understands a text only once, which takes longer than most answers. */
+  #nameOf(text: string): string | undefined {
+    if (changes.test(text)) return
+    const times = (this.#asked.get(text) ?? 0) + 1
+    if (this.#asked.size > 2000) this.#asked.clear()
+    this.#asked.set(text, times)
+    if (times > 4) return createHash('sha1').update(text).digest('hex')
+  }
+
+  /** A connection whose statements may take that long, in milliseconds; 0 is for ever. */
+  async #connect(limit: number): Promise<pg.PoolClient> {
+    let client: pg.PoolClient | undefined
+    try {
+      client = await this.#pool.connect()
+      if (this.#limits.get(client) !== limit) {
+        await client.query(`${settings}; SET statement_timeout = ${limit}`)
+        this.#limits.set(client, limit)
+      }
+      this.#isAway = false
+      return client
+    } catch (error) {
+      client?.release(true)
+      if (this.#pool.ending) throw new Error('The database is closed.')
+      const { code, message } = error as pg.DatabaseError
+      if (!this.#isAway) console.error(`The database can't be reached: ${message || code}`)
+      this.#isAway = true
+      throw away
+    }
+  }
+
+  #stop(client: pg.PoolClient): Promise<unknown> {
+    const { processID } = client as unknown as { processID: number }
+    return this.#pool.query('SELECT pg_cancel_backend($1)', [processID]).catch(() => {})
+  }
+}

@@ -1,0 +1,26 @@
+import { randomBytes } from 'node:crypto'
+import pg from 'pg'
+
+/** Makes a database of its own on the server that an address names. */
+export default async function ownDatabase(server: string) {
+  const name = `services_test_${randomBytes(4).toString('hex')}`
+  await run(`CREATE DATABASE ${name} TEMPLATE template0 ENCODING 'UTF8' LC_COLLATE 'C' LC_CTYPE 'C.UTF-8'`)
+  const address = new URL(server)
+  address.pathname = name
+  return {
+    address: address.href,
+    /** As if the server ended. */
+    async takeAway() {
+      await run(`ALTER DATABASE ${name} ALLOW_CONNECTIONS false`)
+      await run(`SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = '${name}'`)
+    },
+    giveBack: () => run(`ALTER DATABASE ${name} ALLOW_CONNECTIONS true`),
+    remove: () => run(`DROP DATABASE ${name} WITH (FORCE)`),
+  }
+
+  async function run(statement: string) {
+    const client = new pg.Client({ connectionString: server })
+    await client.connect()
+    await client.query(statement).finally(() => client.end())
+  }
+}
