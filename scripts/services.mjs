@@ -3,7 +3,7 @@ import { root } from './execute.mjs'
 import { explain } from './port.mjs'
 import Trouble from './Trouble.mjs'
 
-/** Starts the embedded services with the data that is kept in `data`, and ends them with this program. */
+/** Starts the services with what is kept in `data` or in the database of DATABASE_URL, and ends them with this program. */
 export default async function startServices(port, options) {
   const { register } = await import('tsx/esm/api')
   register()
@@ -12,6 +12,7 @@ export default async function startServices(port, options) {
     port,
     folder: join(root, 'data'),
     database: process.env.DATABASE_URL,
+    host: process.env.LISTEN,
     onProgress: console.log,
     ...options,
   }).catch((error) => {

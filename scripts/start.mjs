@@ -1,17 +1,22 @@
+import cluster from 'node:cluster'
 import { executeTool } from './execute.mjs'
 import install from './install.mjs'
 import { checkPort, readPort } from './port.mjs'
 import startServices from './services.mjs'
+import startProcesses, { readProcesses } from './startProcesses.mjs'
 import Trouble from './Trouble.mjs'
 
 /** Builds the application and serves it with its services from one address. */
 export default async function start() {
   const port = readPort(8080)
+  const processes = readProcesses()
+  // The first of several processes has built it.
+  if (cluster.isWorker) return startServices(port, cluster.worker.id > 1 && { onProgress: () => {} })
   await checkPort(port)
   await install()
   console.log('Building the application ...')
   if ((await executeTool('vite/bin/vite.js', ['build', '--logLevel', 'warn'])) !== 0)
     throw new Trouble('The application could not be built: what is wrong stands above.')
-  const { address } = await startServices(port)
-  console.log(`\nThe map is at ${address}/ (Ctrl+C ends it)`)
+  await (processes > 1 ? startProcesses(processes) : startServices(port))
+  console.log(`\nThe map is at http://localhost:${port}/ (Ctrl+C ends it)`)
 }

@@ -6,13 +6,16 @@ import sendPage from './pages/sendPage'
 import type Items from './portal/Items'
 import ServiceFault from './ServiceFault'
 import type Settings from './settings'
+import type Stores from './stores/Stores'
 
 /** What every family of services gets to work with. */
 export interface Context {
   database: Database
   catalog: Catalog
   settings: Settings
-  /** Where files that must outlast a restart lie; a passing one where nothing is kept. */
+  /** Where everything else is kept. */
+  stores: Stores
+  /** Where whoever runs the services leaves files for them; a passing one where nothing is kept. */
   folder: string
   /** Who asks, by the request's token; throws a fault with code 498 for a token that isn't valid. */
   userOf(request: FastifyRequest): string | null

@@ -3,6 +3,7 @@ import { connect } from 'node:net'
 import { expect, inject, test } from 'vitest'
 import Users from './portal/Users'
 import { readSettings } from './settings'
+import { MemoryCounts } from './stores/Counts'
 
 const services = inject('services')
 const world = '/server/rest/services/World/MapServer'
@@ -140,11 +141,12 @@ test('a broken address for a web socket ends that connection alone', async () =>
   }
 })
 
-test('whoever guesses passwords has to wait, and others don’t', () => {
+test('whoever guesses passwords has to wait, and others don’t', async () => {
   const settings = readSettings(null)
-  const users = new Users(settings)
+  const users = new Users(settings, new MemoryCounts())
   const { username, password } = settings.accounts.viewer
-  for (let guess = 0; guess < 10; guess++) expect(users.check(username, 'guess', 'a')).toContain('not right')
-  expect(users.check(username, password, 'a')).toContain('Too many')
-  expect(users.check(username, password, 'b')).toMatchObject({ username })
+  for (let guess = 0; guess < 10; guess++)
+    expect(await users.check(username, 'guess', 'a')).toContain('not right')
+  expect(await users.check(username, password, 'a')).toContain('Too many')
+  expect(await users.check(username, password, 'b')).toMatchObject({ username })
 })

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import type { FastifyInstance } from 'fastify'
 import Catalog from './catalog/Catalog'
 import type { ServiceEntry } from './catalog/types'
 import type Database from './database/Database'
@@ -20,7 +21,9 @@ import Tokens from './portal/Tokens'
 import Users from './portal/Users'
 import createServer from './server'
 import type Settings from './settings'
-import { readSettings, settingsFile } from './settings'
+import { readSettings, readSharedSettings, settingsFile } from './settings'
+import type Stores from './stores/Stores'
+import { ownStores, sharedStores } from './stores/Stores'
 
 export interface Options {
   /** 0 takes a free one. */
@@ -65,17 +68,17 @@ export async function startServices(options: Options): Promise<Services> {
 }
 
 async function start(options: Options): Promise<Services> {
-  const release = options.folder ? await lockFolder(options.folder) : () => {}
-  const settings = readSettings(options.folder)
+  // With a database's server nothing in the folder belongs to one process alone.
+  const release = options.folder && !options.database ? await lockFolder(options.folder) : () => {}
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'services-'))
   mkdirSync(folder, { recursive: true })
-  const server = await createServer(settings, options.application ?? built)
+  let server: FastifyInstance | undefined
   let database: Database | undefined
 
   let closing: Promise<void> | undefined
   const close = () => (closing ??= stop())
   async function stop() {
-    await server.close()
+    await server?.close()
     await database?.close()
     if (!options.folder) rmSync(folder, { recursive: true, force: true })
     release()
@@ -83,15 +86,25 @@ async function start(options: Options): Promise<Services> {
 
   try {
     const tables = await modulesIn<Table>('database/tables', '')
-    database = options.database
-      ? await openServer(options.database, tables, options.onProgress)
-      : await openDatabase(join(folder, 'database'), tables, options.onProgress)
-    const users = new Users(settings)
+    let settings: Settings
+    let stores: Stores
+    if (options.database) {
+      database = await openServer(options.database, tables, options.onProgress)
+      settings = await readSharedSettings(database, options.folder)
+      stores = await sharedStores(database)
+    } else {
+      settings = readSettings(options.folder)
+      database = await openDatabase(join(folder, 'database'), tables, options.onProgress)
+      stores = ownStores(folder)
+    }
+    server = await createServer(settings, options.application ?? built, stores.counts)
+    const users = new Users(settings, stores.counts)
     const tokens = new Tokens(settings.tokenSecret, users)
-    const catalog = new Catalog(await modulesIn<ServiceEntry>('catalog/services', ''))
-    const items = new Items(join(folder, 'portal'), delivered(settings, catalog.services))
+    const catalog = new Catalog(await modulesIn<ServiceEntry>('catalog/services', ''), database)
+    const items = new Items(stores.archive('portal'), stores.counts, delivered(settings, catalog.services))
+    await items.refresh()
     const context: Context = {
-      ...{ database, catalog, items },
+      ...{ database, stores, catalog, items },
       settings,
       folder,
       userOf: (request) => tokens.userOf(request),
@@ -103,26 +116,31 @@ async function start(options: Options): Promise<Services> {
     }
     for (const family of await modulesIn<Family>('.', 'family.ts')) await family(server, context)
     await database.started?.()
-    await listen(options.port, options.host ?? 'localhost')
+    await listen(server, options)
+    return describe(server, settings, options, close)
   } catch (error) {
     await close()
     throw error
   }
-  const { port } = server.server.address() as AddressInfo
-  const file = options.folder && settingsFile(options.folder)
-  if (file) options.onProgress?.(`Names and passwords to sign in with are in ${file}`)
-  return {
-    address: `http://localhost:${port}`,
-    accounts: settings.accounts,
-    settingsFile: file,
-    close,
-  }
+}
 
-  async function listen(port: number, host: string) {
-    try {
-      await server.listen({ port, host })
-    } catch (error) {
-      throw (error as NodeJS.ErrnoException).code === 'EADDRINUSE' ? new PortInUse(port) : error
-    }
+function describe(
+  server: FastifyInstance,
+  { accounts }: Settings,
+  { folder, database, onProgress }: Options,
+  close: Services['close'],
+): Services {
+  const { port } = server.server.address() as AddressInfo
+  const file = folder && !database ? settingsFile(folder) : null
+  const place = file ?? (database && 'the table shared_settings of the database')
+  if (place) onProgress?.(`Names and passwords to sign in with are in ${place}`)
+  return { address: `http://localhost:${port}`, accounts, settingsFile: file, close }
+}
+
+async function listen(server: FastifyInstance, { port, host = 'localhost' }: Options) {
+  try {
+    await server.listen({ port, host })
+  } catch (error) {
+    throw (error as NodeJS.ErrnoException).code === 'EADDRINUSE' ? new PortInUse(port) : error
   }
 }

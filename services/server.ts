@@ -16,6 +16,7 @@ import { originOf } from './Family'
 import { isNotWritable } from './FolderNotWritable'
 import ServiceFault from './ServiceFault'
 import type Settings from './settings'
+import type Counts from './stores/Counts'
 import registerSwitches, { rewriteUrl } from './switches'
 
 /** Parameter lists with many geometries and attachments come in one request. */
@@ -27,10 +28,12 @@ const mostParameters = 1000
 export default async function createServer(
   settings: Settings,
   application: string,
+  counts: Counts,
 ): Promise<FastifyInstance> {
   const server = fastify({
     bodyLimit: largestRequest,
     requestTimeout: 300_000,
+    trustProxy: settings.loadBalancers ?? false,
     handlerTimeout: 300_000,
     forceCloseConnections: 'idle',
     rewriteUrl,
@@ -47,7 +50,7 @@ export default async function createServer(
   registerErrors(server)
   registerAskers(server)
   registerOrigins(server, settings)
-  registerSwitches(server)
+  registerSwitches(server, counts)
   await registerForms(server)
   await server.register(compress, {
     threshold: 2048,

@@ -2,9 +2,12 @@ import type { IncomingMessage } from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import ServiceFault from './ServiceFault'
+import type Counts from './stores/Counts'
 
 /** How an answer is disturbed, in the order of the address. */
 type Disturbance = { what: string; value: string }
+
+const day = 24 * 3_600_000
 
 const disturbed = new WeakMap<IncomingMessage, Disturbance[]>()
 
@@ -31,8 +34,7 @@ export function rewriteUrl(request: IncomingMessage): string {
 }
 
 /** Disturbs the answers to addresses below `/switch/`; every other one passes untouched. */
-export default function registerSwitches(server: FastifyInstance) {
-  const turns = new Map<string, number>()
+export default function registerSwitches(server: FastifyInstance, counts: Counts) {
   const closing = new AbortController()
   server.addHook('preClose', async () => closing.abort())
 
@@ -68,10 +70,9 @@ export default function registerSwitches(server: FastifyInstance) {
   /** Each address counts its own requests, so that "late:900,0" turns the first two answers round. */
   async function delay(request: FastifyRequest, value: string) {
     const times = value.split(',').map(Number)
-    const key = value + ' ' + request.url.split('?')[0]
-    const turn = turns.get(key) ?? 0
-    turns.set(key, turn + 1)
-    await wait(times[turn % times.length] || 0, undefined, { signal: closing.signal }).catch(() => {})
+    const key = `turn ${value} ${request.url.split('?')[0]}`.slice(0, 1000)
+    const turn = await counts.add(key, day, Infinity)
+    await wait(times[(turn - 1) % times.length] || 0, undefined, { signal: closing.signal }).catch(() => {})
   }
 }
 

@@ -3,6 +3,7 @@ import type { TestProject } from 'vitest/node'
 import type { Services } from '../services/main'
 import { builtApplication } from './builtApplication'
 import ownDatabase from './ownDatabase'
+import startProcesses from './startProcesses'
 
 const running = globalThis as { servicesForTests?: ReturnType<typeof start> }
 
@@ -27,6 +28,7 @@ async function start(): Promise<Pick<Services, 'address' | 'accounts' | 'close'>
   const options = { port: 0, folder: null, application: builtApplication }
   if (!process.env.DATABASE_URL) return startServices(options)
   const { address: database, remove } = await ownDatabase(process.env.DATABASE_URL)
-  const services = await startServices({ ...options, database })
+  // As it is in earnest: no test knows which process answers.
+  const services = await startProcesses(2, { ...options, database })
   return { ...services, close: () => services.close().then(remove) }
 }

@@ -27,6 +27,12 @@ export interface Made {
 const patience = 150
 /** Every table that a tool works with is named so. */
 export const prefix = 'sheet_'
+
+/** Whether a table may belong to a run that still goes on, maybe in another process. */
+export function isInUse(table: string): boolean {
+  return Date.now() - Number(/^sheet_(\d+)_/.exec(table)?.[1] ?? 0) < 3_600_000
+}
+
 const most = 200_000
 
 /** The tables of one run: what it has read, and what it makes of that. */
@@ -90,7 +96,7 @@ export default class Workspace {
 
   async #create(layer: Omit<Made, 'select' | 'from'>): Promise<Sheet> {
     const { geometryType } = layer
-    const table = prefix + randomBytes(8).toString('hex')
+    const table = `${prefix}${Date.now()}_${randomBytes(8).toString('hex')}`
     const fields = [objectId, ...layer.fields]
     const columns = columnsOf({ name: table, geometryType, fields, records: () => [] })
     this.#tables.add(table)

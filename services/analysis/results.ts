@@ -1,4 +1,4 @@
-import type { ServiceEntry } from '../catalog/types'
+import type { LayerEntry, ServiceEntry } from '../catalog/types'
 import type { Context } from '../Family'
 import { describeLayer } from '../layers/describe'
 import extentsOf from '../layers/extentsOf'
@@ -8,7 +8,7 @@ import ServiceFault from '../ServiceFault'
 import firstView from './firstView'
 import type Sheet from './Sheet'
 import type Workspace from './Workspace'
-import { prefix } from './Workspace'
+import { isInUse, prefix } from './Workspace'
 
 type Results = [name: string, sheet: Sheet][]
 
@@ -48,22 +48,20 @@ interface OutputName {
 
 /** Results that stay: one feature service with all of them, and its item. The first result names both. */
 export async function keepResult(work: Workspace, results: Results, item: Item) {
-  const { catalog, database } = work.run.context
+  const { database } = work.run.context
   const entry = serviceOf(
     '',
     results.map(([, sheet], id) => ({ ...sheet, id })),
   )
   const { xmin, ymin, xmax, ymax } = await extentsOf(database).service({ ...entry, wkid: 4326 })
   const initialExtent = await firstView(database, entry)
-  const service = { ...entry, initialExtent, name: freeName(catalog, item.title), item: item.id }
-  catalog.add(service)
-  await database.query('INSERT INTO kept_results VALUES ($1, $2)', [item.id, JSON.stringify(service)])
+  const name = await publish(work.run.context, { ...entry, initialExtent, item: item.id }, item.title)
   for (const [, sheet] of results) work.keep(sheet)
-  work.run.context.items.put({
+  await work.run.context.items.put({
     ...item,
     type: 'Feature Service',
     typeKeywords: ['Data', 'Service', 'Feature Service', 'Hosted Service'],
-    url: `${home}/demo/server/rest/services/${encodeURIComponent(service.name)}/FeatureServer`,
+    url: `${home}/demo/server/rest/services/${encodeURIComponent(name)}/FeatureServer`,
     extent: [
       [xmin, ymin],
       [xmax, ymax],
@@ -74,7 +72,8 @@ export async function keepResult(work: Workspace, results: Results, item: Item) 
 }
 
 /** The item that a request names for its result: a new one, or one of the user's own that has nothing yet. */
-export function itemFor({ run: { context, user } }: Workspace, outputName: string): Item {
+export async function itemFor({ run: { context, user } }: Workspace, outputName: string): Promise<Item> {
+  await Promise.all([context.items.refresh(), context.catalog.refresh()])
   const { serviceProperties, itemProperties } = readName(outputName)
   const title = String(serviceProperties?.name ?? '').trim()
   if (!title) throw new ServiceFault(400, 'The result has no name.')
@@ -106,24 +105,25 @@ export function itemFor({ run: { context, user } }: Workspace, outputName: strin
   }
 }
 
-/** The services that were kept before; what belonged to items that are gone goes as well. */
-export async function restoreResults({ database, catalog, items }: Context) {
-  await database.query(
-    'CREATE TABLE IF NOT EXISTS kept_results (item text PRIMARY KEY, service text NOT NULL)',
-  )
-  const rows = await database.query<{ item: string; service: string }>('TABLE kept_results')
-  const kept = rows
-    .filter(({ item }) => !items.isGone(item))
-    .map(({ service }) => JSON.parse(service) as ServiceEntry)
-  for (const service of kept) if (items.find(service.item!)) catalog.add(service)
-  const tables = kept.flatMap(({ layers }) => layers.map(({ table }) => table))
+/** What belonged to items that are gone goes as well, and so do the tables of runs that were broken off. */
+export async function clearResults({ database, catalog, items, stores }: Context) {
+  await catalog.refresh()
+  const results = catalog.services.filter(({ layers }) => layers.some(isOfAnalysis))
+  // Another process may be about to store the item.
+  const isLeft = ({ item, layers }: ServiceEntry) =>
+    items.isGone(item!) && !(stores.board && layers.some(({ table }) => isInUse(table!)))
+  const tables = results
+    .filter((service) => !isLeft(service))
+    .flatMap(({ layers }) => layers.map(({ table }) => table))
   const left = await database.query<{ name: string }>(
     `SELECT tablename AS name FROM pg_tables WHERE starts_with(tablename, $1) AND NOT tablename = ANY($2::text[])`,
     [prefix, tables],
   )
-  for (const { name } of left) await database.query(`DROP TABLE ${name}`)
-  await database.query('DELETE FROM kept_results WHERE NOT item = ANY($1::text[])', [
-    kept.map(({ item }) => item),
+  for (const { name } of left) {
+    if (!(stores.board && isInUse(name))) await database.query(`DROP TABLE IF EXISTS ${name}`)
+  }
+  await database.query('DELETE FROM kept_results WHERE item = ANY($1::text[])', [
+    results.filter(isLeft).map(({ item }) => item),
   ])
 }
 
@@ -138,6 +138,23 @@ function readName(text: string): OutputName {
     return JSON.parse(text)
   } catch {
     throw new ServiceFault(400, 'The parameter "outputName" can’t be read.')
+  }
+}
+
+function isOfAnalysis({ table }: LayerEntry): boolean {
+  return !!table?.startsWith(prefix)
+}
+
+/** Makes a service of results and answers its name; another process may take the same one in that moment. */
+async function publish({ catalog, database }: Context, entry: ServiceEntry, title: string): Promise<string> {
+  for (;;) {
+    await catalog.refresh()
+    const name = freeName(catalog, title)
+    const [kept] = await database.query(
+      `INSERT INTO kept_results VALUES ($1, $2) ON CONFLICT ((service::json->>'name')) DO NOTHING RETURNING item`,
+      [entry.item, JSON.stringify({ ...entry, name })],
+    )
+    if (kept) return name
   }
 }
 

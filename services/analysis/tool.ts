@@ -69,7 +69,7 @@ export default function tool<const I extends Inputs, const Output extends string
       inWorkspace(run, context as unknown as string, async (workspace, outSR) => {
         // Whoever names a result wrongly hears of it before the work.
         const item = () => itemFor(workspace, outputName as unknown as string)
-        if (outputName) item()
+        if (outputName) await item()
         const made = await work(values as Given<I>, workspace)
         const results = Object.entries<Sheet | undefined>(made).filter(
           (one): one is [string, Sheet] => !!one[1],
@@ -77,7 +77,7 @@ export default function tool<const I extends Inputs, const Output extends string
         for (const [, { name, count }] of results) if (!count) run.warn(`"${name}" is empty.`)
         run.signal.throwIfAborted()
         // The item may have changed in the meantime.
-        if (outputName) return keepResult(workspace, results, item())
+        if (outputName) return keepResult(workspace, results, await item())
         return answerCollection(workspace, results, outSR)
       }),
   }

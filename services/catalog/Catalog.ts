@@ -1,8 +1,20 @@
+import type Database from '../database/Database'
+import shareNext from '../stores/shareNext'
 import type { LayerEntry, ServiceEntry } from './types'
 
-/** The published services, found by their address. */
+/** The published services, found by their address; results that people have kept are among them. */
 export default class Catalog {
-  constructor(readonly services: ServiceEntry[]) {}
+  #results: ServiceEntry[] = []
+  #stamp: string | undefined
+
+  constructor(
+    private published: ServiceEntry[],
+    private database: Database,
+  ) {}
+
+  get services(): ServiceEntry[] {
+    return [...this.published, ...this.#results]
+  }
 
   service(name: string, hosted: boolean): ServiceEntry | undefined {
     return this.services.find(
@@ -10,11 +22,16 @@ export default class Catalog {
     )
   }
 
-  add(service: ServiceEntry) {
-    this.services.push(service)
-  }
-
   layer(service: ServiceEntry, id: number): LayerEntry | undefined {
     return service.layers.find((entry) => entry.id === id)
   }
+
+  /** Takes over the results that were kept since the last time, here or by another process. */
+  refresh = shareNext(async () => {
+    const stamp = await this.database.stampOf(['kept_results'])
+    if (stamp === this.#stamp) return
+    const rows = await this.database.query<{ service: string }>('SELECT service FROM kept_results')
+    this.#results = rows.map(({ service }) => JSON.parse(service))
+    this.#stamp = stamp
+  })
 }

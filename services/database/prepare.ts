@@ -26,6 +26,12 @@ export default async function prepare(
     { text: 'CREATE INDEX IF NOT EXISTS attachments_place ON attachments (layer, object_id)' },
     ...countingStatements,
     countChangesOf('attachments'),
+    { text: 'CREATE TABLE IF NOT EXISTS kept_results (item text PRIMARY KEY, service text NOT NULL)' },
+    // Two processes may keep results of the same name at once.
+    {
+      text: `CREATE UNIQUE INDEX IF NOT EXISTS kept_results_name ON kept_results ((service::json->>'name'))`,
+    },
+    countChangesOf('kept_results'),
   ])
   const rows = await database.query<{ name: string; made_from: string; edited: boolean }>('TABLE prepared')
   const prepared = new Map(rows.map((row) => [row.name, row]))

@@ -5,7 +5,6 @@ import { DatabaseError, type Row, type Statement } from '../database/Database'
 import faultOf from '../database/faultOf'
 import type { Context } from '../Family'
 import { readReference } from '../geometry/references'
-import extentsOf from '../layers/extentsOf'
 import type { LayerCall } from '../layers/layerOperation'
 import { type Parameters, readIds, readJson } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
@@ -63,7 +62,6 @@ export default async function applyEdits(context: Context, call: LayerCall) {
   if (all) await runTogether(database, layer, tasks)
   else await runEach(database, layer, tasks)
 
-  extentsOf(database).forget(layer.table!)
   const gone = lists.deleteResults
     .filter(({ result }) => result.success)
     .map(({ result }) => result.objectId!)

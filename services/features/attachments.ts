@@ -1,6 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, readdir, rm, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { quote } from '../database/columns'
 import type { Context } from '../Family'
 import type { LayerCall } from '../layers/layerOperation'
@@ -16,11 +14,13 @@ interface Attachment extends Record<string, unknown> {
   file: string
 }
 
-/** Attachments lie beside the database; the oldest ones in files that bear their ids. */
+const hour = 3_600_000
+
+/** The oldest ones are in files that bear their ids. */
 const fileName = 'coalesce(file, id::text) AS file'
 
-function folderOf({ folder }: Context): string {
-  return join(folder, 'attachments')
+function filesOf({ stores }: Context) {
+  return stores.archive('attachments')
 }
 
 export async function listAttachments(context: Context, call: LayerCall) {
@@ -36,27 +36,24 @@ const harmless =
 
 export async function sendAttachment(context: Context, call: LayerCall) {
   const { attachment } = call.request.params as { attachment: string }
-  const { found, file } = await openFile(context, call, readIds(attachment, 'attachment'))
+  const { found, content } = await openFile(context, call, readIds(attachment, 'attachment'))
   const way = harmless.test(found.type) ? 'inline' : 'attachment'
   return call.reply
     .type(harmless.test(found.type) ? found.type : 'application/octet-stream')
     .header('content-disposition', `${way}; filename*=UTF-8''${encodeURIComponent(found.name)}`)
     .header('content-length', found.size)
     .header('x-content-type-options', 'nosniff')
-    .send(file.createReadStream())
+    .send(content)
 }
 
 /** Somebody may replace the attachment between the look at its record and the one at its file. */
 async function openFile(context: Context, call: LayerCall, ids: number[], tries = 5) {
   const [found] = await find(context, call, ids)
   if (!found) throw new ServiceFault(404, 'There is no such attachment.')
-  try {
-    return { found, file: await open(join(folderOf(context), found.file)) }
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
-    if (tries > 1) return openFile(context, call, ids, tries - 1)
-    throw new ServiceFault(404, "The attachment's file is missing.")
-  }
+  const content = await filesOf(context).open(found.file)
+  if (content) return { found, content }
+  if (tries > 1) return openFile(context, call, ids, tries - 1)
+  throw new ServiceFault(404, "The attachment's file is missing.")
 }
 
 export async function addAttachment(context: Context, call: LayerCall) {
@@ -134,7 +131,7 @@ export async function addPortraits(context: Context) {
         ),
       )
     }
-    await database.query("INSERT INTO prepared VALUES ($1, '', true)", [mark])
+    await database.query("INSERT INTO prepared VALUES ($1, '', true) ON CONFLICT DO NOTHING", [mark])
   }
 }
 
@@ -149,18 +146,20 @@ export async function forgetAttachments(context: Context, table: string, objectI
 
 /** A server that was ended in the middle of an upload leaves a file that no attachment names. */
 export async function removeLeftovers(context: Context) {
-  const files = await readdir(folderOf(context)).catch(() => [])
-  if (!files.length) return
+  const files = await filesOf(context).list()
+  if (!files.size) return
   const rows = await context.database.query<{ file: string }>(`SELECT ${fileName} FROM attachments`)
   const named = new Set(rows.map(({ file }) => file))
+  // What another process stores just now isn't named yet.
+  const left = [...files].filter(([file, since]) => !named.has(file) && Date.now() - since > hour)
   await removeFiles(
     context,
-    files.filter((file) => !named.has(file)).map((file) => ({ file })),
+    left.map(([file]) => ({ file })),
   )
 }
 
 async function removeFiles(context: Context, files: { file: string }[]) {
-  await Promise.all(files.map(({ file }) => rm(join(folderOf(context), file), { force: true })))
+  if (files.length) await filesOf(context).delete(files.map(({ file }) => file))
 }
 
 function find({ database }: Context, call: LayerCall, ids?: number[]): Promise<Attachment[]> {
@@ -192,13 +191,17 @@ async function store<T extends Record<string, unknown>>(
   record: (values: unknown[]) => Promise<T[]>,
 ): Promise<T | undefined> {
   const file = randomUUID()
-  await mkdir(folderOf(context), { recursive: true })
-  let row: T | undefined
+  let isNamed = false
   try {
-    await writeFile(join(folderOf(context), file), data)
-    ;[row] = await record([name, type, data.length, file])
+    await filesOf(context).put({ [file]: { data } })
+    const [row] = await record([name, type, data.length, file])
+    isNamed = !!row
     return row
+  } catch (error) {
+    // A connection that was lost in the middle doesn't tell whether the record is there.
+    isNamed = error instanceof ServiceFault
+    throw error
   } finally {
-    if (!row) await removeFiles(context, [{ file }])
+    if (!isNamed) await removeFiles(context, [{ file }])
   }
 }

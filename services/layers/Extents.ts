@@ -1,4 +1,5 @@
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
+import { askFor } from '../database/askers'
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
 import { type Reference, readReference } from '../geometry/references'
@@ -9,13 +10,9 @@ const world = { xmin: -20037508.34, ymin: -20037508.34, xmax: 20037508.34, ymax:
 
 /** Where the layers' records lie, and when: measured once, and anew after an edit. */
 export default class Extents {
-  #known = new Map<string, Promise<unknown>>()
+  #known = new Map<string, { stamp: string; answer: Promise<unknown> }>()
 
   constructor(private database: Database) {}
-
-  forget(table: string) {
-    for (const key of this.#known.keys()) if (key.startsWith(`${table} `)) this.#known.delete(key)
-  }
 
   reference(service: ServiceEntry): Promise<Reference> {
     const wkid = service.wkid ?? 102100
@@ -26,7 +23,7 @@ export default class Extents {
   async layer(service: ServiceEntry, layer: LayerEntry): Promise<Extent | null> {
     if (!layer.geometryType || layer.broken) return null
     const reference = await this.reference(service)
-    const { extent } = await this.#once(`${layer.table} ${reference.srid}`, () =>
+    const { extent } = await this.#once(layer.table!, `${reference.srid}`, () =>
       queryExtent(this.database, layer, {}, reference),
     )
     return typeof extent.xmin === 'number' ? (extent as Extent) : null
@@ -50,7 +47,7 @@ export default class Extents {
     if (!timeInfo || !table) return
     const { startTimeField, endTimeField = startTimeField } = timeInfo
     const milliseconds = (expression: string) => `(extract(epoch FROM ${expression}) * 1000)::float8`
-    const [row] = await this.#once(`${table} time`, () =>
+    const [row] = await this.#once(table, 'time', () =>
       this.database.query<{ first: number | null; last: number | null }>(
         `SELECT ${milliseconds(`min(${quote(startTimeField)})`)} AS first,
           ${milliseconds(`greatest(max(${quote(endTimeField)}), max(${quote(startTimeField)}))`)} AS last
@@ -60,10 +57,14 @@ export default class Extents {
     return row.first === null || row.last === null ? undefined : [row.first, row.last]
   }
 
-  #once<T>(key: string, measure: () => Promise<T>): Promise<T> {
-    const known = (this.#known.get(key) as Promise<T> | undefined) ?? measure()
-    this.#known.set(key, known)
-    known.catch(() => this.#known.delete(key))
-    return known
+  async #once<T>(table: string, what: string, measure: () => Promise<T>): Promise<T> {
+    const key = `${table} ${what}`
+    const stamp = await this.database.stampOf([table])
+    const known = this.#known.get(key)
+    if (known?.stamp === stamp) return known.answer as Promise<T>
+    const answer = askFor(undefined, measure)
+    this.#known.set(key, { stamp, answer })
+    answer.catch(() => this.#known.delete(key))
+    return answer
   }
 }

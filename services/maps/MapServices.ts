@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import type { FastifyInstance } from 'fastify'
 import type { Context } from '../Family'
 import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
@@ -9,7 +8,7 @@ import createReader, { type ReadFeatures } from './readFeatures'
 
 /** What the operations of map services share. */
 export default class MapServices {
-  readonly outputs = new Outputs('/server/output', { size: 128 * 1024 * 1024, age: 3_600_000 })
+  readonly outputs: Outputs
   readonly read: ReadFeatures
   readonly tiles: Tiles
 
@@ -18,7 +17,12 @@ export default class MapServices {
     readonly context: Context,
   ) {
     this.read = createReader(context.database)
-    this.tiles = new Tiles(join(context.folder, 'tiles'))
+    const { stores } = context
+    this.tiles = new Tiles(stores.archive('tiles'))
+    this.outputs = new Outputs(
+      '/server/output',
+      stores.shelf('output', { size: 128 * 1024 * 1024, age: 3_600_000 }),
+    )
     this.outputs.register(server)
   }
 

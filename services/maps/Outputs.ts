@@ -1,5 +1,6 @@
 import type { FastifyInstance } from 'fastify'
-import FileShelf from '../FileShelf'
+import { newId } from '../portal/Items'
+import type Store from '../stores/Store'
 
 interface Output {
   type: string
@@ -22,18 +23,14 @@ const endings: Record<string, string> = {
 
 /** Files that an answer only names; the latest ones can be fetched by their address. */
 export default class Outputs {
-  #files: FileShelf<Output>
-
   constructor(
     private path: string,
-    limits: { size: number; age: number },
-  ) {
-    this.#files = new FileShelf(limits)
-  }
+    private files: Store<Output>,
+  ) {}
 
   register(server: FastifyInstance) {
-    server.get<{ Params: { name: string } }>(`${this.path}/:name`, (request, reply) => {
-      const file = this.#files.find(request.params.name)
+    server.get<{ Params: { name: string } }>(`${this.path}/:name`, async (request, reply) => {
+      const file = await this.files.get(request.params.name)
       if (!file) return reply.code(404).type('text/plain').send('This file is no longer there.')
       if (file.name) {
         const name = encodeURIComponent(file.name).replace(/['()*]/g, escape)
@@ -44,12 +41,14 @@ export default class Outputs {
   }
 
   /** Keeps a file and answers its path. */
-  add(file: Output): string {
-    return `${this.path}/${this.#files.add(file, `.${endings[file.type] ?? 'bin'}`)}`
+  async add(file: Output): Promise<string> {
+    const name = `${newId()}.${endings[file.type] ?? 'bin'}`
+    await this.files.put({ [name]: file })
+    return `${this.path}/${name}`
   }
 
   /** The file of an address that `add` has answered. */
-  find(address: string): Output | undefined {
-    return this.#files.find(address.slice(address.lastIndexOf('/') + 1))
+  find(address: string): Promise<Output | undefined> {
+    return this.files.get(address.slice(address.lastIndexOf('/') + 1))
   }
 }

@@ -25,7 +25,7 @@ export default function registerExport(services: MapServices) {
     if (parameters.f === 'image') return reply.type(type).send(data)
     const [xmin, ymin, xmax, ymax] = view.box
     return {
-      href: originOf(request) + services.outputs.add({ type, data }),
+      href: originOf(request) + (await services.outputs.add({ type, data })),
       width: view.width,
       height: view.height,
       extent: { xmin, ymin, xmax, ymax, spatialReference: view.reference.json },

@@ -1,6 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import ServiceFault from '../ServiceFault'
+import type Counts from '../stores/Counts'
+import type { Archive } from '../stores/Store'
+import shareNext from '../stores/shareNext'
 
 export interface Item {
   id: string
@@ -59,28 +61,34 @@ export function toStored(text: string, origin: string): string {
   return parts.reduce((whole, part) => whole + (/^[\w.:-]/.test(part) ? origin : home) + part)
 }
 
+/** Milliseconds. */
+const year = 365 * 24 * 3_600_000
+
 interface Stored {
   item: Item
   deleted?: boolean
 }
 
-/** The portal's items: those that come with the system, and over them those of the data folder. */
+/** The portal's items: those that come with the system, and over them those that somebody has stored. */
 export default class Items {
   #items = new Map<string, Item>()
   #delivered = new Map<string, Delivered>()
-  #changed = new Set<string>()
+  /** Since when each stored item is as it is known here. */
+  #known = new Map<string, number>()
   #damaged = new Set<string>()
+  #stamp: string | undefined
+  #viewsRead = 0
+  #writing: Promise<unknown> = Promise.resolve()
 
   constructor(
-    private folder: string,
+    private archive: Archive,
+    private counts: Counts,
     delivered: Delivered[],
   ) {
     for (const entry of delivered) {
       this.#items.set(entry.item.id, entry.item)
       this.#delivered.set(entry.item.id, entry)
     }
-    mkdirSync(folder, { recursive: true })
-    for (const id of readdirSync(folder)) this.#restore(id)
   }
 
   get all(): Item[] {
@@ -96,60 +104,112 @@ export default class Items {
     return !this.#items.has(id) && !this.#damaged.has(id)
   }
 
-  data(id: string): Buffer | undefined {
-    const file = join(this.folder, id, 'data')
-    if (this.#changed.has(id) && existsSync(file)) return readFileSync(file)
+  async data(id: string): Promise<Buffer | undefined> {
+    const stored = this.#known.has(id) ? await this.archive.get(`${id}/data`) : undefined
+    if (stored) return stored.data
     const data = this.#delivered.get(id)?.data
     return data && Buffer.from(JSON.stringify(data))
   }
 
-  thumbnail(id: string): Buffer | undefined {
-    const file = join(this.folder, id, 'thumbnail')
-    return this.#changed.has(id) && existsSync(file) ? readFileSync(file) : undefined
+  async thumbnail(id: string): Promise<Buffer | undefined> {
+    return this.#known.has(id) ? (await this.archive.get(`${id}/thumbnail`))?.data : undefined
+  }
+
+  /** Somebody looks at an item, and needn't wait until the others know. */
+  countView(item: Item) {
+    item.numViews++
+    this.counts.add(`view ${item.id}`, year, Infinity).then(
+      (count) => {
+        item.numViews = Math.max(item.numViews, count)
+      },
+      () => {},
+    )
   }
 
   /** Stores an item with what of its data and picture is new. */
-  put(item: Item, data?: Buffer, thumbnail?: Buffer) {
-    this.#write(item.id, { data, thumbnail, 'item.json': JSON.stringify({ item } satisfies Stored) })
-    this.#items.set(item.id, item)
-    this.#changed.add(item.id)
+  async put(item: Item, data?: Buffer, thumbnail?: Buffer) {
+    await this.#change(item, item, {
+      ...(data && { data }),
+      ...(thumbnail && { thumbnail }),
+      'item.json': recordOf({ item }),
+    })
   }
 
-  remove(item: Item) {
-    if (this.#delivered.has(item.id)) {
-      this.#write(item.id, { 'item.json': JSON.stringify({ item, deleted: true } satisfies Stored) })
-    } else rmSync(join(this.folder, item.id), { recursive: true, force: true })
-    this.#items.delete(item.id)
+  async remove(item: Item) {
+    const isDelivered = this.#delivered.has(item.id)
+    await this.#change(item, undefined, isDelivered && { 'item.json': recordOf({ item, deleted: true }) })
   }
 
-  #restore(id: string) {
+  /** Takes over what was stored since the last time, here or by another process. */
+  refresh = shareNext(async () => {
+    await this.#readViews()
+    const stamp = await this.archive.stamp()
+    if (stamp === this.#stamp) return
+    const files = await this.archive.list()
+    const ids = new Set([...files.keys()].map((name) => name.split('/')[0]))
+    const changed = [...ids].filter((id) => this.#known.get(id) !== (files.get(`${id}/item.json`) ?? 0))
+    for (const id of changed) await this.#restore(id, files.get(`${id}/item.json`) ?? 0)
+    for (const id of this.#known.keys()) if (!ids.has(id)) this.#forget(id)
+    this.#stamp = stamp
+  })
+
+  /** They put lists in order, which should be the same for a while whoever answers. */
+  async #readViews() {
+    if (Date.now() - this.#viewsRead < 10_000) return
+    this.#viewsRead = Date.now()
+    for (const [id, count] of await this.counts.read('view ')) {
+      const item = this.#items.get(id)
+      if (item) item.numViews = Math.max(item.numViews, count)
+    }
+  }
+
+  async #restore(id: string, since: number) {
     try {
-      const { item, deleted } = JSON.parse(readFileSync(join(this.folder, id, 'item.json'), 'utf8')) as Stored
+      const file = await this.archive.get(`${id}/item.json`)
+      const { item, deleted } = JSON.parse(String(file?.data)) as Stored
       if (deleted) this.#items.delete(id)
       else this.#items.set(id, item)
-      this.#changed.add(id)
+      this.#known.set(id, since)
     } catch (error) {
+      // Nothing is wrong with the item where the database can't be reached.
+      if (error instanceof ServiceFault) throw error
       this.#damaged.add(id)
       console.error(`The portal's item ${id} can't be read and is left out:`, (error as Error).message)
     }
   }
 
-  /** The files are there whole or not at all, whatever happens in between. */
-  #write(id: string, files: Record<string, string | Buffer | undefined>) {
-    const folder = join(this.folder, id)
-    const given = Object.entries(files).flatMap(([name, content]) =>
-      content === undefined ? [] : [{ file: join(folder, name), content }],
+  #forget(id: string) {
+    this.#items.delete(id)
+    this.#known.delete(id)
+  }
+
+  /** Whoever changes the item next goes on from here; what can't be stored is taken back. */
+  async #change({ id }: Item, item: Item | undefined, files: Record<string, Buffer> | false) {
+    const before = this.#items.get(id)
+    this.#set(id, item)
+    const stored = Object.entries(files || {}).map(([name, data]) => [`${id}/${name}`, { data }] as const)
+    const written = this.#writing.then(() =>
+      files ? this.archive.put(Object.fromEntries(stored)) : this.archive.delete([id]),
     )
-    mkdirSync(folder, { recursive: true })
+    this.#writing = written.catch(() => {})
     try {
-      for (const { file, content } of given) writeFileSync(`${file}.new`, content)
+      await written
     } catch (error) {
-      for (const { file } of given) rmSync(`${file}.new`, { force: true })
-      if (!readdirSync(folder).length) rmSync(folder, { recursive: true })
+      if (this.#items.get(id) === item) this.#set(id, before)
       throw error
     }
-    for (const { file } of given) renameSync(`${file}.new`, file)
+    if (files) this.#known.set(id, 0)
+    else this.#known.delete(id)
   }
+
+  #set(id: string, item: Item | undefined) {
+    if (item) this.#items.set(id, item)
+    else this.#items.delete(id)
+  }
+}
+
+function recordOf(stored: Stored): Buffer {
+  return Buffer.from(JSON.stringify(stored))
 }
 
 export function newId(): string {

@@ -1,6 +1,7 @@
 import { createHash, timingSafeEqual } from 'node:crypto'
 import type Settings from '../settings'
 import type { Account } from '../settings'
+import type Counts from '../stores/Counts'
 
 export type Role = keyof Settings['accounts']
 
@@ -43,9 +44,11 @@ const pause = 60_000
 /** The portal's people: the accounts of the settings with what they may do. */
 export default class Users {
   readonly all: User[]
-  #failures = new Map<string, { count: number; until: number }>()
 
-  constructor({ accounts }: Settings) {
+  constructor(
+    { accounts }: Settings,
+    private counts: Counts,
+  ) {
     const roles = Object.keys(descriptions) as Role[]
     this.all = roles.map((key) => ({ key, ...accounts[key], ...descriptions[key] }))
   }
@@ -59,18 +62,16 @@ export default class Users {
   }
 
   /** The user whom name and password belong to, or why there is none; `address` is where they come from. */
-  check(username = '', password = '', address = ''): User | string {
+  async check(username = '', password = '', address = ''): Promise<User | string> {
     const user = this.find(username)
-    const key = `${address} ${user?.key ?? ''}`
-    for (const [old, { until }] of this.#failures) if (until < Date.now()) this.#failures.delete(old)
-    const { count } = this.#failures.get(key) ?? { count: 0 }
-    if (count >= mostFailures) return 'Too many wrong passwords. Try again in a minute.'
-    if (user && timingSafeEqual(digest(user.password), digest(password))) {
-      this.#failures.delete(key)
-      return user
-    }
-    this.#failures.set(key, { count: count + 1, until: Date.now() + pause })
-    return 'The user name or the password is not right.'
+    const key = `password ${address} ${user?.key ?? ''}`
+    // Counted before the look: many guesses at once are as many as one after the other.
+    if ((await this.counts.add(key, pause, mostFailures)) > mostFailures)
+      return 'Too many wrong passwords. Try again in a minute.'
+    if (!user || !timingSafeEqual(digest(user.password), digest(password)))
+      return 'The user name or the password is not right.'
+    await this.counts.forget(key)
+    return user
   }
 }
 

@@ -12,13 +12,13 @@ type Named = { id: string; name: string }
 const content: Operation = (server, portal) => {
   operation(server, '/content/items/:id', (request) => {
     const item = readableItem(portal, request, (request.params as Named).id)
-    item.numViews++
+    portal.items.countView(item)
     return itemRecord(item, originOf(request))
   })
 
-  operation(server, '/content/items/:id/data', (request, reply) => {
+  operation(server, '/content/items/:id/data', async (request, reply) => {
     const item = readableItem(portal, request, (request.params as Named).id)
-    const data = portal.items.data(item.id)
+    const data = await portal.items.data(item.id)
     if (!data) throw new ServiceFault(404, 'The item has no data.')
     const type = item.dataType ?? 'application/json'
     // Whoever adds an item mustn't get a page of this address to run its scripts.
@@ -31,7 +31,7 @@ const content: Operation = (server, portal) => {
     if (!item.thumbnail || (request.params as Record<string, string>)['*'] !== item.thumbnail) {
       return reply.code(404).type('text/plain').send('There is no such picture.')
     }
-    const picture = portal.items.thumbnail(item.id) ?? (await drawThumbnail(server, portal, item))
+    const picture = (await portal.items.thumbnail(item.id)) ?? (await drawThumbnail(server, portal, item))
     return reply
       .type(/\.jpe?g$/i.test(item.thumbnail) ? 'image/jpeg' : 'image/png')
       .header('cache-control', 'max-age=60')

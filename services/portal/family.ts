@@ -21,10 +21,17 @@ import registerUserPage from './userPage'
 
 const operations = [self, community, search, content, publish, generate, generateToken, oauth, feeds]
 
+/** Addresses whose answers depend on items: the portal's, hosted services and tasks that read these. */
+const usesItems = /^\/(portal|demo)\/|\/GPServer\//i
+
 /** Items, people and sign-in, all below one address; its older form without `/rest` answers alike. */
 const portal: Family = (server, context) => {
   const { settings, items } = context
-  const users = new Users(settings)
+  // Another process may have changed them since.
+  server.addHook('onRequest', async ({ url }) => {
+    if (usesItems.test(url)) await Promise.all([items.refresh(), context.catalog.refresh()])
+  })
+  const users = new Users(settings, context.stores.counts)
   const tokens = new Tokens(settings.tokenSecret, users)
   const portal: Portal = { context, users, tokens, items, groups }
   for (const prefix of ['/portal/sharing/rest', '/portal/sharing']) {

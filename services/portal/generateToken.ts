@@ -8,7 +8,7 @@ export const longest = 20160
 
 /** Tokens for name and password, and for another server in exchange for a valid one. */
 const generateToken: Operation = (server, portal) => {
-  operation(server, '/generateToken', (request) => {
+  operation(server, '/generateToken', async (request) => {
     const { username, password, referer, expiration, token, serverUrl } = parametersOf(request)
     // Any server may say that it belongs to this portal; only its own get a token of its users.
     if (
@@ -23,7 +23,7 @@ const generateToken: Operation = (server, portal) => {
     if (token && (!grant || !portal.tokens.userOf(request))) throw new ServiceFault(498, 'Invalid token.')
     const user = grant
       ? portal.users.find(grant.username)!
-      : portal.users.check(username, password, request.ip)
+      : await portal.users.check(username, password, request.ip)
     if (typeof user === 'string') throw new ServiceFault(400, 'Unable to generate token.', [user])
     const wanted = Date.now() + minutes(expiration, 60) * 60_000
     const expires = grant ? Math.min(grant.expires, wanted) : wanted

@@ -17,9 +17,6 @@ const day = 24 * 60 * 60_000
 /** The client that the portal's own pages are: they go by the session and need no token. */
 export const ownPages = 'portal'
 
-/** Codes that were traded for a token, with the time from which they are void anyway. */
-const used = new Map<string, number>()
-
 /** Sign-in on a page of the portal's own: the application never sees the password. */
 const oauth: Operation = (server, portal) => {
   server.get('/oauth2/authorize', (request, reply) => {
@@ -35,7 +32,7 @@ const oauth: Operation = (server, portal) => {
     return goBack(request, reply, user ? grantOf(portal, request, user) : { error: 'login_required' })
   })
 
-  server.post('/oauth2/authorize', (request, reply) => {
+  server.post('/oauth2/authorize', async (request, reply) => {
     const problem = problemOf(portal, request)
     if (problem) return sendPage(reply.code(400), messagePage('This sign-in can’t go on', problem))
     const { username, password, action } = parametersOf(request)
@@ -44,7 +41,7 @@ const oauth: Operation = (server, portal) => {
     const user =
       action === 'continue'
         ? sessionUser(portal, request)
-        : portal.users.check(username, password, request.ip)
+        : await portal.users.check(username, password, request.ip)
     if (!user || typeof user === 'string') {
       return sendPage(reply, signInPage({ ...describe(request), username, failed: user }))
     }
@@ -52,7 +49,7 @@ const oauth: Operation = (server, portal) => {
     return goBack(request, reply, grantOf(portal, request, user))
   })
 
-  operation(server, '/oauth2/token', (request) => {
+  operation(server, '/oauth2/token', async (request) => {
     const parameters = parametersOf(request)
     const { grant_type: kind, code, refresh_token: refresh, client_id: client } = parameters
     if (kind !== 'authorization_code' && kind !== 'refresh_token')
@@ -64,9 +61,9 @@ const oauth: Operation = (server, portal) => {
       if (grant.redirect !== parameters.redirect_uri || !answers(grant.challenge, parameters.code_verifier)) {
         throw invalid('The code was given for another sign-in.')
       }
-      for (const [old, expires] of used) if (expires < Date.now()) used.delete(old)
-      if (used.has(text)) throw invalid('The code was used before.')
-      used.set(text, grant.expires)
+      const name = `code ${createHash('sha256').update(text).digest('hex')}`
+      if ((await portal.context.stores.counts.add(name, grant.expires - Date.now(), 1)) > 1)
+        throw invalid('The code was used before.')
     }
     return {
       ...accessOf(portal, grant.username, minutes(parameters.expiration, 30)),

@@ -11,12 +11,12 @@ type Named = { id: string; name: string }
 
 /** Adding, changing, sharing and deleting one's own items. */
 const publish: Operation = (server, portal) => {
-  server.post('/content/users/:name/addItem', (request) => {
+  server.post('/content/users/:name/addItem', async (request) => {
     const user = ownerAsking(portal, request)
     need(user, 'portal:user:createItem')
     const { title, type } = parametersOf(request)
     if (!title?.trim() || !type?.trim()) throw new ServiceFault(400, 'An item needs a title and a type.')
-    const item = store(portal, request, {
+    const item = await store(portal, request, {
       ...undescribed(),
       id: newId(),
       owner: user.username,
@@ -31,18 +31,18 @@ const publish: Operation = (server, portal) => {
     return { success: true, id: item.id, folder: null }
   })
 
-  server.post('/content/users/:name/items/:id/update', (request) => {
-    const item = store(portal, request, ownItem(portal, request))
+  server.post('/content/users/:name/items/:id/update', async (request) => {
+    const item = await store(portal, request, ownItem(portal, request))
     return { success: true, id: item.id }
   })
 
-  server.post('/content/users/:name/items/:id/delete', (request) => {
+  server.post('/content/users/:name/items/:id/delete', async (request) => {
     const item = ownItem(portal, request)
-    portal.items.remove(item)
+    await portal.items.remove(item)
     return { success: true, itemId: item.id }
   })
 
-  server.post('/content/users/:name/items/:id/share', (request) => {
+  server.post('/content/users/:name/items/:id/share', async (request) => {
     const item = ownItem(portal, request)
     const user = signedIn(portal, request)
     const { everyone, org, groups = '' } = parametersOf(request)
@@ -59,16 +59,16 @@ const publish: Operation = (server, portal) => {
     if (access === 'public') need(user, 'portal:user:shareToPublic')
     if (access === 'org') need(user, 'portal:user:shareToOrg')
     if (shared.length) need(user, 'portal:user:shareToGroup')
-    portal.items.put({ ...item, access, groups: [...new Set([...item.groups, ...shared])] })
+    await portal.items.put({ ...item, access, groups: [...new Set([...item.groups, ...shared])] })
     return { itemId: item.id, notSharedWith: wanted.filter((id) => !shared.includes(id)) }
   })
 
-  server.post('/content/users/:name/items/:id/unshare', (request) => {
+  server.post('/content/users/:name/items/:id/unshare', async (request) => {
     const item = ownItem(portal, request)
     const removed = (parametersOf(request).groups ?? '').split(',')
     const groups = item.groups.filter((id) => !removed.includes(id))
     const access = item.access === 'shared' && !groups.length ? 'private' : item.access
-    portal.items.put({ ...item, access, groups })
+    await portal.items.put({ ...item, access, groups })
     return { itemId: item.id, notUnsharedFrom: [] }
   })
 }
@@ -102,7 +102,7 @@ function forbidden(): ServiceFault {
 }
 
 /** Takes over what the request names and leaves the rest as it was. */
-function store(portal: Portal, request: FastifyRequest, item: Item): Item {
+async function store(portal: Portal, request: FastifyRequest, item: Item): Promise<Item> {
   const parameters = parametersOf(request)
   const origin = originOf(request)
   const changed: Item = { ...item, modified: Date.now() }
@@ -138,7 +138,7 @@ function store(portal: Portal, request: FastifyRequest, item: Item): Item {
     if (!ending) throw new ServiceFault(400, 'The thumbnail must be a PNG or JPEG picture.')
     changed.thumbnail = `thumbnail/thumbnail.${ending}`
   }
-  portal.items.put(changed, data, thumbnail?.data)
+  await portal.items.put(changed, data, thumbnail?.data)
   return changed
 }
 

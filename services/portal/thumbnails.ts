@@ -50,7 +50,7 @@ async function draw(server: FastifyInstance, portal: Portal, item: Item): Promis
   const context = canvas.getContext('2d')
   context.fillStyle = '#dce6ec'
   context.fillRect(0, 0, width, height)
-  const [shown, data] = mapOf(portal, item)
+  const [shown, data] = await mapOf(portal, item)
   const bounds = boundsOf(data.operationalLayers?.length || !isWorldwide(shown) ? shown.extent : coast)
   for (const layer of [...(data.baseMap?.baseMapLayers ?? []), ...(data.operationalLayers ?? [])].slice(
     0,
@@ -66,17 +66,17 @@ function isWorldwide({ extent: [low, high] }: Item): boolean {
 }
 
 /** The item's own map, or the one that an application shows. */
-function mapOf(portal: Portal, item: Item): [Item, Data] {
-  const data = read(portal, item)
+async function mapOf(portal: Portal, item: Item): Promise<[Item, Data]> {
+  const data = await read(portal, item)
   const shown = data.map?.itemId ? portal.items.find(data.map.itemId) : undefined
-  return shown?.access === 'public' ? [shown, read(portal, shown)] : [item, data]
+  return shown?.access === 'public' ? [shown, await read(portal, shown)] : [item, data]
 }
 
-function read(portal: Portal, item: Item): Data {
+async function read(portal: Portal, item: Item): Promise<Data> {
   const isLayer = item.typeKeywords.includes('Analysis Ready')
   if (item.url) return { operationalLayers: [{ url: isLayer ? `${item.url}/0` : item.url }] }
   try {
-    return JSON.parse(portal.items.data(item.id)?.toString() ?? '{}')
+    return JSON.parse(String((await portal.items.data(item.id)) ?? '{}'))
   } catch {
     return {}
   }

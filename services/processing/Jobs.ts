@@ -1,5 +1,7 @@
 import { randomBytes } from 'node:crypto'
+import { setTimeout as wait } from 'node:timers/promises'
 import ServiceFault from '../ServiceFault'
+import type TableStore from '../stores/TableStore'
 
 export interface Message {
   type: `corvaneJobMessageType${'Informative' | 'Warning' | 'Error'}`
@@ -18,12 +20,19 @@ export interface Job {
   state: State
   messages: Message[]
   results?: Results
-  /** Characters of its results. */
-  size: number
   /** Milliseconds since 1970 UTC; 0 while it runs. */
   ended: number
+}
+
+/** A job of this process. */
+export interface OwnJob extends Job {
+  /** Characters of its results. */
+  size: number
   stopper: AbortController
 }
+
+/** What other processes read of a job: its results are the data. */
+export type Notice = Omit<Job, 'results'> & { data: Buffer }
 
 export interface Limits {
   /** Jobs that are remembered, those that run included. */
@@ -36,46 +45,98 @@ export interface Limits {
   time: number
 }
 
+/**
+ * In milliseconds: how soon a job tells other processes what is new, how often it says that it still runs, and how
+ * long they believe it.
+ */
+const [interval, sign, patience] = [300, 5000, 30_000]
+
 /** What was submitted, from then on until it's forgotten: old jobs go first, running ones stay. */
 export default class Jobs {
-  #jobs = new Map<string, Job>()
+  #jobs = new Map<string, OwnJob>()
+  #reports = new Set<Promise<void>>()
+  #isClosing = false
 
-  constructor(private limits: Limits) {}
+  /** On the board, processes tell each other of their jobs; one that is alone needs none. */
+  constructor(
+    private limits: Limits,
+    private board?: TableStore<Notice>,
+  ) {}
 
-  submit(task: string, work: (job: Job) => Promise<Results>): Job {
+  async submit(task: string, work: (job: OwnJob) => Promise<Results>): Promise<OwnJob> {
     this.#forget()
     if (this.#jobs.size >= this.limits.jobs)
       throw new ServiceFault(503, 'Too many jobs are under way. Try again in a while.')
     const id = randomBytes(16).toString('hex')
-    const job: Job = {
+    const job: OwnJob = {
       ...{ id, task, state: 'Submitted', messages: [], size: 0, ended: 0 },
       stopper: new AbortController(),
     }
+    await this.board?.put({ [id]: noticeOf(job) })
     this.#jobs.set(id, job)
-    void this.#follow(job, work)
+    const end = this.#follow(job, work)
+    if (this.board) {
+      const report = this.#report(job, end, this.board).finally(() => this.#reports.delete(report))
+      this.#reports.add(report)
+    }
     return job
   }
 
-  find(id: string, task?: string): Job {
+  async find(id: string, task?: string): Promise<Job> {
     this.#forget()
-    const job = this.#jobs.get(id)
+    const job = this.board ? await read(this.board, id) : this.#jobs.get(id)
     if (!job || (task !== undefined && job.task !== task))
       throw new ServiceFault(404, 'There is no such job.')
     return job
   }
 
-  cancel(job: Job) {
+  /** Answers the job as it is then: its end may follow at once. */
+  async cancel(job: Job): Promise<Job> {
+    if (job.ended) return job
+    const cancelled: Job = { ...job, state: 'Cancelling' }
+    const own = this.#jobs.get(job.id)
+    if (own) this.#stop(own)
+    await this.board?.put({ [`${job.id}/cancel`]: noticeOf(cancelled) })
+    return cancelled
+  }
+
+  /** Nothing runs on after the services' end. */
+  async close() {
+    this.#isClosing = true
+    for (const job of this.#jobs.values()) this.#stop(job)
+    await Promise.all(this.#reports)
+  }
+
+  #stop(job: OwnJob) {
     if (job.ended) return
     job.state = 'Cancelling'
     job.stopper.abort(new ServiceFault(400, 'The job was cancelled.'))
   }
 
-  /** Nothing runs on after the services' end. */
-  close() {
-    for (const job of this.#jobs.values()) this.cancel(job)
+  /** Goes on until the others know how the job has ended, even if the database is away for a while. */
+  async #report(job: OwnJob, end: Promise<void>, board: TableStore<Notice>) {
+    let told = { news: '', at: 0 }
+    for (;;) {
+      const isEnd = !!job.ended
+      try {
+        if (!isEnd && (await board.get(`${job.id}/cancel`))) this.#stop(job)
+        const news = `${job.state} ${job.messages.length}`
+        if (isEnd || news !== told.news || Date.now() - told.at > sign) {
+          await board.put({ [job.id]: noticeOf(job) })
+          told = { news, at: Date.now() }
+        }
+        if (isEnd) break
+      } catch (error) {
+        if (this.#isClosing) return
+        if (isEnd) console.error(`The end of the job ${job.task} can't be told yet:`, error)
+      }
+      const pause = wait(isEnd ? sign : interval, undefined, { ref: false })
+      await (isEnd ? pause : Promise.race([pause, end]))
+    }
+    this.#jobs.delete(job.id)
   }
 
-  async #follow(job: Job, work: (job: Job) => Promise<Results>) {
+  async #follow(job: OwnJob, work: (job: OwnJob) => Promise<Results>) {
     const { signal } = job.stopper
     const timer = setTimeout(() => {
       job.state = 'TimedOut'
@@ -114,4 +175,19 @@ export default class Jobs {
       size -= job.size
     }
   }
+}
+
+function noticeOf({ id, task, state, messages, ended, results }: Job): Notice {
+  return { id, task, state, messages, ended, data: Buffer.from(results ? JSON.stringify(results) : '') }
+}
+
+async function read(board: TableStore<Notice>, id: string): Promise<Job | undefined> {
+  const [notice, cancelled] = await Promise.all([board.get(id), board.get(`${id}/cancel`)])
+  if (!notice) return
+  const { data, age, ...job } = notice
+  if (job.ended) return { ...job, results: data.length ? JSON.parse(String(data)) : undefined }
+  if (age < patience) return cancelled ? { ...job, state: 'Cancelling' } : job
+  const description = 'The process that ran this job has ended. Submit it again.'
+  const last: Message = { type: 'corvaneJobMessageTypeError', description }
+  return { ...job, state: 'Failed', ended: Date.now(), messages: [...job.messages, last] }
 }

@@ -100,7 +100,7 @@ export interface Run {
   /** Tells what isn't as it was asked for. */
   warn(text: string): void
   /** Keeps a file for a while and answers its address. */
-  keep(file: { name: string; type: string; data: Buffer }): string
+  keep(file: { name: string; type: string; data: Buffer }): Promise<string>
   /** Fetches a file that a value names. */
   open(file: FileValue): Promise<{ name: string; data: Buffer }>
   /** The records of a table, a GeoJSON file or a zipped shapefile. */

@@ -21,13 +21,18 @@ const hour = 3_600_000
 const family: Family = (server, context) => {
   // Jobs may take minutes: whoever waits for an answer doesn't stand behind them.
   const queues = { answers: new Queue(2, 50), jobs: new Queue(2, 50) }
-  const jobs = new Jobs({ jobs: 500, size: 64 * 1024 * 1024, age: hour, time: hour / 6 })
-  const outputs = new Outputs('/server/results', { size: 256 * 1024 * 1024, age: 6 * hour })
+  const { stores } = context
+  const remembered = { size: 64 * 1024 * 1024, age: hour }
+  const jobs = new Jobs({ jobs: 500, ...remembered, time: hour / 6 }, stores.board?.('jobs', remembered))
+  const outputs = new Outputs(
+    '/server/results',
+    stores.shelf('results', { size: 256 * 1024 * 1024, age: 6 * hour }),
+  )
   outputs.register(server)
-  const uploads = createUploads()
+  const uploads = createUploads(stores)
   const reader = new FileReader()
   server.addHook('onClose', () => reader.close())
-  server.addHook('preClose', async () => jobs.close())
+  server.addHook('preClose', () => jobs.close())
 
   for (const service of services) {
     const address = `/server/rest/services/${service.name}/GPServer`
@@ -57,26 +62,25 @@ const family: Family = (server, context) => {
       const work = workFor(service.tasks[task], request, queues.answers)
       return { results: listOf(service, task, await work(messages, goneWith(reply))), messages }
     })
-    operation(server, `${address}/:task/submitJob`, (request) => {
+    operation(server, `${address}/:task/submitJob`, async (request) => {
       const work = workFor(service.tasks[taskOf(request)], request, queues.jobs)
-      const job = jobs.submit(`${service.name}/${taskOf(request)}`, (job) =>
+      const job = await jobs.submit(`${service.name}/${taskOf(request)}`, (job) =>
         work(job.messages, job.stopper.signal, () => {
           if (job.state === 'Submitted') job.state = 'Executing'
         }),
       )
       return stateOf(job)
     })
-    operation(server, `${address}/:task/jobs/:job`, (request) => ({
-      ...stateOf(jobOf(request)),
-      ...linksOf(service, taskOf(request), jobOf(request)),
-    }))
-    operation(server, `${address}/:task/jobs/:job/cancel`, (request) => {
-      jobs.cancel(jobOf(request))
-      return stateOf(jobOf(request))
+    operation(server, `${address}/:task/jobs/:job`, async (request) => {
+      const job = await jobOf(request)
+      return { ...stateOf(job), ...linksOf(service, taskOf(request), job) }
     })
+    operation(server, `${address}/:task/jobs/:job/cancel`, async (request) =>
+      stateOf(await jobs.cancel(await jobOf(request))),
+    )
     operation(server, `${address}/:task/jobs/:job/results/:name`, async (request, reply) => {
       const task = taskOf(request)
-      const { results = {} } = jobOf(request)
+      const { results = {} } = await jobOf(request)
       const { name } = request.params as { name: string }
       const found = listOf(service, task, results).find(
         ({ paramName }) => paramName.toLowerCase() === name.toLowerCase(),
@@ -100,8 +104,8 @@ const family: Family = (server, context) => {
   /** All that a job has found, as a map service of its own. */
   function registerMap(service: TaskService) {
     const address = `/server/rest/services/${service.name}/MapServer/jobs/:job`
-    const layersOf = (request: FastifyRequest) => {
-      const { task, results = {} } = jobs.find((request.params as { job: string }).job)
+    const layersOf = async (request: FastifyRequest) => {
+      const { task, results = {} } = await jobs.find((request.params as { job: string }).job)
       const name = Object.keys(service.tasks).find((name) => task === `${service.name}/${name}`)
       if (!name) throw new ServiceFault(404, 'There is no such job.')
       return layersIn(service.tasks[name], results, outputs)
@@ -138,7 +142,7 @@ const family: Family = (server, context) => {
         outSR: parametersOf(request)['env:outSR'],
         say: tell('Informative'),
         warn: tell('Warning'),
-        keep: (file) => origin + outputs.add(file),
+        keep: async (file) => origin + (await outputs.add(file)),
         open: (file) => openFile(run, uploads, file),
         layers: async (file) => reader.layers(await run.open(file)),
       }

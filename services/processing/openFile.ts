@@ -6,7 +6,7 @@ import type { Uploads } from './uploads'
 /** Fetches what a task is to read: an uploaded file, or one at an address that this server may ask. */
 export default async function openFile(run: Run, uploads: Uploads, { itemID, url }: FileValue) {
   if (itemID) {
-    const file = uploads.find(itemID)
+    const file = await uploads.get(itemID)
     if (!file) throw new ServiceFault(400, 'The uploaded file is no longer there. Upload it again.')
     return file
   }

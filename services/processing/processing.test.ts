@@ -125,23 +125,23 @@ test.each([
 test('old jobs are forgotten first, running ones stay, and too many are refused', async () => {
   const jobs = new Jobs({ jobs: 3, size: 30, age: 60_000, time: 60_000 })
   let finish = () => {}
-  const running = jobs.submit('long', () => new Promise((resolve) => (finish = () => resolve({}))))
+  const running = await jobs.submit('long', () => new Promise((resolve) => (finish = () => resolve({}))))
   const ended: Job[] = []
   for (const text of ['first', 'second', 'third']) {
-    ended.push(jobs.submit('short', async () => ({ text })))
+    ended.push(await jobs.submit('short', async () => ({ text })))
     await wait(2)
   }
-  expect(() => jobs.find(ended[0].id)).toThrow(ServiceFault)
-  expect(jobs.find(ended[2].id).results).toEqual({ text: 'third' })
-  expect(jobs.find(running.id).state).toBe('Submitted')
-  const large = jobs.submit('large', async () => ({ text: 'x'.repeat(40) }))
+  await expect(jobs.find(ended[0].id)).rejects.toThrow(ServiceFault)
+  expect((await jobs.find(ended[2].id)).results).toEqual({ text: 'third' })
+  expect((await jobs.find(running.id)).state).toBe('Submitted')
+  const large = await jobs.submit('large', async () => ({ text: 'x'.repeat(40) }))
   await wait(2)
-  expect(() => jobs.find(large.id)).toThrow(ServiceFault)
+  await expect(jobs.find(large.id)).rejects.toThrow(ServiceFault)
   finish()
 
   const full = new Jobs({ jobs: 1, size: 30, age: 60_000, time: 20 })
-  const slow = full.submit('slow', () => new Promise(() => {}))
-  expect(() => full.submit('another', async () => ({}))).toThrow(/Too many/)
+  const slow = await full.submit('slow', () => new Promise(() => {}))
+  await expect(full.submit('another', async () => ({}))).rejects.toThrow(/Too many/)
   await wait(40)
   expect(slow.state).toBe('TimedOut')
 })

@@ -40,7 +40,7 @@ export async function layersIn(
       const drawingInfo: DrawingInfo = { renderer: renderer ?? usualRenderers[geometryType] }
       layers.push({ name: label, geometryType, drawingInfo, features, spatialReference })
     } else if (dataType === 'GPRasterDataLayer') {
-      const file = files.find((results[name] as FileValue).url ?? '')
+      const file = await files.find((results[name] as FileValue).url ?? '')
       if (!file) throw new ServiceFault(404, 'This result is no longer there.')
       const raster = await readRaster({ name: label, data: file.data })
       layers.push({ name: label, features: [], spatialReference: { wkid: raster.wkid }, raster })
@@ -75,7 +75,7 @@ export async function sendPicture(
   if (parameters.f === 'image') return reply.type('image/png').send(data)
   const [xmin, ymin, xmax, ymax] = view.box
   return {
-    href: origin + outputs.add({ type: 'image/png', data }),
+    href: origin + (await outputs.add({ type: 'image/png', data })),
     ...{ width: view.width, height: view.height, scale: view.scale },
     extent: { xmin, ymin, xmax, ymax, spatialReference: view.reference.json },
   }

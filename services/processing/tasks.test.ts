@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, inject, test } from 'vitest'
-import FileShelf from '../FileShelf'
+import MemoryStore from '../stores/MemoryStore'
 
 const root = inject('services')
 const services = `${root}/server/rest/services`
@@ -171,14 +171,18 @@ test('uploads that are too large, empty, cut off or forgotten are refused with a
 })
 
 test('files are kept within their number, their size and their age', async () => {
-  const shelf = new FileShelf({ files: 2, size: 10, age: 30 })
-  const keep = (length: number) => shelf.add({ data: new Uint8Array(length) })
-  const [first, second, third] = [keep(1), keep(1), keep(1)]
-  expect([first, second, third].map((name) => !!shelf.find(name))).toEqual([false, true, true])
-  const large = keep(10)
-  expect([third, large].map((name) => !!shelf.find(name))).toEqual([false, true])
+  const store = new MemoryStore({ files: 2, size: 10, age: 30 })
+  const keep = (name: string, length: number) => store.put({ [name]: { data: new Uint8Array(length) } })
+  const kept = async (...names: string[]) => {
+    const files = await Promise.all(names.map((name) => store.get(name)))
+    return names.filter((_, index) => files[index])
+  }
+  for (const name of ['first', 'second', 'third']) await keep(name, 1)
+  expect(await kept('first', 'second', 'third')).toEqual(['second', 'third'])
+  await keep('large', 10)
+  expect(await kept('third', 'large')).toEqual(['large'])
   await wait(40)
-  expect(shelf.find(large)).toBeUndefined()
+  expect(await kept('large')).toEqual([])
 })
 
 test('a long job tells how far it is, and cancelling it makes room for others at once', async () => {
@@ -193,7 +197,10 @@ test('a long job tells how far it is, and cancelling it makes room for others at
   const { Count } = await execute(task, { Area: features(centre) })
   expect(Date.now() - begin).toBeLessThan(5000)
   expect(Count).toBeGreaterThanOrEqual(0)
-  expect(await post(`${task}/jobs/${jobs[0].jobId}`)).toMatchObject({ jobStatus: 'corvaneJobCancelled' })
+  // The process that ran it may be another one.
+  await expect
+    .poll(async () => (await post(`${task}/jobs/${jobs[0].jobId}`)).jobStatus)
+    .toBe('corvaneJobCancelled')
 })
 
 test('a job that fails in the middle has told what it did, and says why', async () => {

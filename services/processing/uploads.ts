@@ -1,29 +1,32 @@
 import type { FastifyInstance } from 'fastify'
 import { operation, parametersOf, type UploadedFile } from '../Family'
-import FileShelf from '../FileShelf'
+import { newId } from '../portal/Items'
 import ServiceFault from '../ServiceFault'
+import type Store from '../stores/Store'
+import type Stores from '../stores/Stores'
 
 const megabyte = 1024 * 1024
 /** Megabytes of a file. */
 const largest = 32
 
-export type Uploads = FileShelf<UploadedFile>
+export type Uploads = Store<UploadedFile>
 
-export function createUploads(): Uploads {
-  return new FileShelf({ files: 100, size: 256 * megabyte, age: 6 * 3_600_000 })
+export function createUploads(stores: Stores): Uploads {
+  return stores.shelf('uploads', { files: 100, size: 256 * megabyte, age: 6 * 3_600_000 })
 }
 
 /** Where a service takes the files that its tasks are to read. */
 export function registerUploads(server: FastifyInstance, address: string, uploads: Uploads) {
   operation(server, `${address}/uploads/info`, () => ({ maxUploadFileSize: largest }))
-  operation(server, `${address}/uploads/upload`, (request) => {
+  operation(server, `${address}/uploads/upload`, async (request) => {
     const file = request.uploads.find(({ field }) => field === 'file')
     if (!file) throw new ServiceFault(400, 'The "file" is missing.')
     if (!file.data.length) throw new ServiceFault(400, `"${file.name}" is empty.`)
     if (file.data.length > largest * megabyte)
       throw new ServiceFault(413, `"${file.name}" is too large: a file may have ${largest} MB.`)
     const { description = '' } = parametersOf(request)
-    const itemID = uploads.add(file)
+    const itemID = newId()
+    await uploads.put({ [itemID]: file })
     return {
       success: true,
       item: { itemID, itemName: file.name, description, date: Date.now(), committed: true },

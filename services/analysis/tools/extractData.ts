@@ -38,7 +38,7 @@ export default task({
   outputs: { contentID: { label: 'File', dataType: 'GPString' } },
   run: ({ inputLayers, extent, clip, dataFormat, context, outputName }, run) =>
     inWorkspace(run, context, async (work) => {
-      if (outputName) itemFor(work, outputName)
+      if (outputName) await itemFor(work, outputName)
       const bounds = extent ? await work.read(extent, 'extent') : undefined
       if (bounds) needAreas(bounds)
       const { ending, type, item: kind, write } = formats[dataFormat]
@@ -59,12 +59,12 @@ export default task({
         ? { name: 'Layers.zip', type: 'application/zip', data: Buffer.from(zipSync(files)) }
         : { name: only, type, data: Buffer.from(data) }
       run.signal.throwIfAborted()
-      const url = run.keep(file)
+      const url = await run.keep(file)
       if (!outputName) return { contentID: { url } }
-      const item = itemFor(work, outputName)
+      const item = await itemFor(work, outputName)
       const typeKeywords = ['Data', kind, ...(more.length ? ['Collection'] : [])]
       const described = { type: more.length ? `${kind} Collection` : kind, typeKeywords }
-      run.context.items.put({ ...item, ...described, name: file.name, dataType: file.type }, file.data)
+      await run.context.items.put({ ...item, ...described, name: file.name, dataType: file.type }, file.data)
       return { contentID: { itemId: item.id, url } }
     }),
 })

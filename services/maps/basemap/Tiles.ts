@@ -1,6 +1,5 @@
-import { randomBytes } from 'node:crypto'
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { askFor } from '../../database/askers'
+import type Store from '../../stores/Store'
 import encode from '../encode'
 import drawTile from './drawTile'
 import type { StyleName } from './styles'
@@ -15,28 +14,30 @@ export default class Tiles {
   #drawing = new Map<string, Promise<Buffer>>()
   #kept = 0
 
-  constructor(private folder: string) {}
+  constructor(private store: Store) {}
 
   get(style: StyleName, level: number, row: number, column: number): Promise<Buffer> {
-    const file = join(this.folder, `${style}-${edition}`, `${level}`, `${column}`, `${row}.png`)
+    const file = `${style}-${edition}/${level}/${column}/${row}.png`
     let tile = this.#drawing.get(file)
     if (!tile) {
-      tile = readFile(file).catch(() => this.#draw(file, style, level, row, column))
+      // What is kept is for everybody.
+      tile = askFor(undefined, () => this.#find(file, style, level, row, column))
       this.#drawing.set(file, tile)
       tile.finally(() => this.#drawing.delete(file)).catch(() => {})
     }
     return tile
   }
 
+  async #find(file: string, ...tile: [style: StyleName, level: number, row: number, column: number]) {
+    const kept = await this.store.get(file).catch(() => undefined)
+    return kept?.data ?? this.#draw(file, ...tile)
+  }
+
   async #draw(file: string, style: StyleName, level: number, row: number, column: number): Promise<Buffer> {
     const data = await encode(drawTile(level, row, column, style))
     if (this.#kept++ >= mostKept) return data
     try {
-      await mkdir(dirname(file), { recursive: true })
-      // Nobody reads half a file.
-      const unfinished = `${file}.${randomBytes(4).toString('hex')}`
-      await writeFile(unfinished, data)
-      await rename(unfinished, file)
+      await this.store.put({ [file]: { data } })
     } catch (error) {
       console.error(`The tile can't be kept: ${(error as Error).message}`)
     }

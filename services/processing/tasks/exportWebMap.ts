@@ -28,6 +28,6 @@ export default task({
     const { type, data } = await drawPrint(definition, layout, Format as Format, run)
     const title = definition.layoutOptions?.titleText?.trim() || 'Map'
     const ending = Format.replace(/\d+$/, '').toLowerCase()
-    return { Output_File: { url: run.keep({ name: `${title}.${ending}`, type, data }) } }
+    return { Output_File: { url: await run.keep({ name: `${title}.${ending}`, type, data }) } }
   },
 })

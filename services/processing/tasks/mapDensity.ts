@@ -107,7 +107,7 @@ export default task({
       ],
     )
     return {
-      Density: { url: run.keep({ name: 'Density.tif', type: 'image/tiff', data }), format: 'GeoTIFF' },
+      Density: { url: await run.keep({ name: 'Density.tif', type: 'image/tiff', data }), format: 'GeoTIFF' },
       Densest: featuresFrom([summit], 'corvaneGeometryPoint', reference, fields),
       Highest: round(values[top]),
     }

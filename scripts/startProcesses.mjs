@@ -1,0 +1,39 @@
+import cluster from 'node:cluster'
+import { setTimeout as wait } from 'node:timers/promises'
+import Trouble from './Trouble.mjs'
+
+/** How many processes PROCESSES names. They only work together on a database of their own. */
+export function readProcesses() {
+  const { PROCESSES: text = '1', DATABASE_URL: database } = process.env
+  const count = Number(text)
+  if (!Number.isInteger(count) || count < 1)
+    throw new Trouble(`PROCESSES must be a number from 1 on, and it is "${text}".`)
+  if (count > 1 && !database)
+    throw new Trouble('Several processes need a PostgreSQL server. Name its database in DATABASE_URL.')
+  return count
+}
+
+/** Starts this command in several processes that share one port, and replaces those that fail. */
+export default async function startProcesses(count) {
+  let isServing = false
+  let isEnding = false
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+    process.once(signal, () => {
+      isEnding = true
+      for (const { process: child } of Object.values(cluster.workers)) child.kill(signal)
+    })
+  }
+  cluster.on('exit', async ({ process: { pid } }, code, signal) => {
+    if (isEnding) return
+    // What is wrong from the start stands above, and would be wrong again.
+    if (!isServing) process.exit(1)
+    console.error(`The process ${pid} has ended (${signal ?? code}); another one takes its place.`)
+    await wait(1000)
+    if (!isEnding) cluster.fork()
+  })
+  // The first one tells how far it is with the data; then there's nothing left to prepare for the others.
+  cluster.fork()
+  await new Promise((resolve) => cluster.once('listening', resolve))
+  isServing = true
+  for (let index = 1; index < count; index++) cluster.fork()
+}

@@ -1,0 +1,162 @@
+import { once } from 'node:events'
+import pg from 'pg'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import ownDatabase from '../tests/ownDatabase'
+import startProcesses from '../tests/startProcesses'
+
+// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+type Answer = any
+
+const requests = '/demo/server/rest/services/CitizenRequests/FeatureServer/0'
+const reports = '/server/rest/services/Planning/Reports/GPServer'
+const portal = '/portal/sharing/rest'
+const geometry = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
+
+async function post(address: string, parameters: Record<string, unknown> = {}): Promise<Answer> {
+  const form = new FormData()
+  for (const [name, value] of Object.entries<Answer>({ f: 'json', ...parameters })) {
+    if (value instanceof Blob) form.set(name, value, 'file.csv')
+    else form.set(name, typeof value === 'string' ? value : JSON.stringify(value))
+  }
+  return (await fetch(address, { method: 'POST', body: form })).json()
+}
+
+describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => {
+  let database: Awaited<ReturnType<typeof ownDatabase>>
+  let processes: Awaited<ReturnType<typeof startProcesses>>
+  let [one, other, token] = ['', '', '']
+
+  beforeAll(async () => {
+    database = await ownDatabase(process.env.DATABASE_URL!)
+    processes = await startProcesses(2, { port: 0, folder: null, database: database.address })
+    ;[one, other] = processes.addresses
+    ;({ token } = await post(`${one}${portal}/generateToken`, { ...processes.accounts.publisher }))
+  }, 120_000)
+  afterAll(async () => {
+    await processes?.close()
+    await database?.remove()
+  })
+
+  test('what one is told, the other one knows at once', async () => {
+    const content = `${portal}/content/users/${processes.accounts.publisher.username}`
+    const { id } = await post(`${one}${content}/addItem`, {
+      token,
+      title: 'Plans',
+      type: 'Web Map',
+      text: '{}',
+    })
+    expect(await post(`${other}${portal}/content/items/${id}`, { token })).toMatchObject({ title: 'Plans' })
+    await post(`${other}${content}/items/${id}/update`, { token, text: '{"version":2}' })
+    expect(await post(`${one}${portal}/content/items/${id}/data`, { token })).toEqual({ version: 2 })
+    await post(`${one}${content}/items/${id}/delete`, { token })
+    expect(await post(`${other}${portal}/content/items/${id}`, { token })).toHaveProperty('error')
+
+    const extent = async () => (await post(other + requests)).extent
+    const before = await extent()
+    const far = { ...geometry, x: 10 }
+    const { addResults } = await post(`${one}${requests}/applyEdits`, {
+      adds: [{ attributes: {}, geometry: far }],
+    })
+    expect((await extent()).xmax).toBeGreaterThan(before.xmax)
+    await post(`${other}${requests}/applyEdits`, { deletes: [addResults[0].objectId] })
+    expect(await extent()).toEqual(before)
+  })
+
+  test('guesses at a password count wherever they are made', async () => {
+    const { username, password } = processes.accounts.viewer
+    const signIn = (at: string, word: string) =>
+      post(`${at}${portal}/generateToken`, { username, password: word })
+    for (let guess = 0; guess < 5; guess++) {
+      for (const at of [one, other]) expect(await signIn(at, 'guess')).toHaveProperty('error')
+    }
+    expect((await signIn(one, password)).error.details[0]).toContain('Too many')
+  })
+
+  test('a job reads what another process was sent, and answers and ends through each of them', async () => {
+    const table = new Blob(['Fee,District\n5,downtown\n'])
+    const { item } = await post(`${one}${reports}/uploads/upload`, { file: table })
+    const { jobId } = await post(`${other}${reports}/JoinTable/submitJob`, {
+      Places: 'Districts by their name',
+      Table: { itemID: item.itemID },
+    })
+    const job = `${reports}/JoinTable/jobs/${jobId}`
+    await expect
+      .poll(async () => (await post(one + job)).jobStatus, { timeout: 20_000 })
+      .toBe('corvaneJobSucceeded')
+    for (const at of [one, other]) expect(await post(`${at}${job}/results/Count`)).toMatchObject({ value: 1 })
+
+    const long = await post(`${one}${reports}/CheckSpacing/submitJob`)
+    const place = `${reports}/CheckSpacing/jobs/${long.jobId}`
+    expect(await post(`${other}${place}/cancel`)).toMatchObject({ jobStatus: 'corvaneJobCancelling' })
+    await expect.poll(async () => (await post(other + place)).jobStatus).toBe('corvaneJobCancelled')
+  })
+
+  test('a print that one has made is fetched from the other', async () => {
+    const print = '/server/rest/services/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task/execute'
+    const map = {
+      mapOptions: { extent: { xmin: -1e7, ymin: 0, xmax: 0, ymax: 8e6, spatialReference: { wkid: 102100 } } },
+      operationalLayers: [{ id: 'world', url: `${one}/server/rest/services/World/MapServer` }],
+      exportOptions: { outputSize: [200, 160], dpi: 96 },
+    }
+    const { results } = await post(one + print, {
+      ...{ Web_Map_as_JSON: map, Format: 'PNG32', Layout_Template: 'MAP_ONLY' },
+    })
+    const file = await fetch(other + new URL(results[0].value.url).pathname)
+    expect(file.headers.get('content-type')).toBe('image/png')
+    expect((await file.arrayBuffer()).byteLength).toBeGreaterThan(1000)
+  })
+
+  test('one that is killed amid edits loses nothing that was confirmed', async () => {
+    const confirmed: { objectId: number; text: string }[] = []
+    let isOver = false
+    let refused = 0
+    const edit = async (editor: number) => {
+      for (let turn = 0; !isOver; turn++) {
+        const text = `${editor} ${turn}`
+        try {
+          const adds = [{ attributes: { DESCRIPTION: text }, geometry }]
+          const [{ objectId }] = (await post(`${processes.address}${requests}/applyEdits`, { adds }))
+            .addResults
+          const attachment = new Blob([text])
+          const added = await post(`${processes.address}${requests}/${objectId}/addAttachment`, {
+            attachment,
+          })
+          if (added.addAttachmentResult.success) confirmed.push({ objectId, text })
+        } catch {
+          refused++
+        }
+      }
+    }
+    const editors = Array.from({ length: 8 }, (_, editor) => edit(editor))
+    const [, killed] = processes.processes
+    const { jobId } = await post(`${other}${reports}/CheckSpacing/submitJob`)
+    await expect.poll(() => confirmed.length, { timeout: 20_000 }).toBeGreaterThan(50)
+    const gone = once(killed, 'exit')
+    killed.kill('SIGKILL')
+    await gone
+    const before = confirmed.length
+    await expect.poll(() => confirmed.length, { timeout: 20_000 }).toBeGreaterThan(before + 20)
+    isOver = true
+    await Promise.all(editors)
+    expect(refused).toBeGreaterThan(0)
+
+    for (const { objectId, text } of confirmed) {
+      const { attachmentInfos } = await post(`${one}${requests}/${objectId}/attachments`)
+      expect(attachmentInfos).toHaveLength(1)
+      const answer = await fetch(`${one}${requests}/${objectId}/attachments/${attachmentInfos[0].id}`)
+      expect(await answer.text()).toBe(text)
+    }
+
+    // Nobody waits for its jobs for ever.
+    const client = new pg.Client({ connectionString: database.address })
+    await client.connect()
+    await client.query("UPDATE shared_jobs SET since = since - interval '1 minute' WHERE name = $1", [jobId])
+    await client.end()
+    expect(await post(`${one}${reports}/CheckSpacing/jobs/${jobId}`)).toMatchObject({
+      jobStatus: 'corvaneJobFailed',
+      messages: expect.arrayContaining([
+        expect.objectContaining({ description: expect.stringContaining('Submit it again') }),
+      ]),
+    })
+  })
+})

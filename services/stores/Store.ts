@@ -1,0 +1,36 @@
+import type { Readable } from 'node:stream'
+
+export interface StoredFile {
+  data: Uint8Array
+}
+
+/** Files by their names, for this process or for all that share a database: callers needn't know. */
+export default interface Store<File extends StoredFile = { data: Buffer }> {
+  /** Keeps all of them or none. */
+  put(files: Record<string, File>): Promise<void>
+  get(name: string): Promise<File | undefined>
+  /** A name may also be the part before a slash that several have in common. */
+  delete(names: string[]): Promise<void>
+}
+
+/** What stays until somebody deletes it. */
+export interface Archive<File extends StoredFile = { data: Buffer }> extends Store<File> {
+  /** A file's content, to be sent on. */
+  open(name: string): Promise<Buffer | Readable | undefined>
+  /**
+   * Since when each file is as it is, in milliseconds since 1970 UTC; 0 where no other process may have
+   * changed it.
+   */
+  list(): Promise<Map<string, number>>
+  /** Changes with the files, whichever process changes them. */
+  stamp(): Promise<string>
+}
+
+/** Where there's no more room, the oldest go. */
+export interface Limits {
+  /** Bytes of all files together. */
+  size: number
+  /** Milliseconds. */
+  age: number
+  files?: number
+}

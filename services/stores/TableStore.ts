@@ -1,0 +1,83 @@
+import type Database from '../database/Database'
+import type { Statement } from '../database/Database'
+import { countChangesOf } from '../database/stamps'
+import type { Archive, Limits, StoredFile } from './Store'
+
+/** Files in a table, for all processes that share the database. */
+export default class TableStore<File extends StoredFile = { data: Buffer }> implements Archive<File> {
+  #cleared = 0
+
+  constructor(
+    private database: Database,
+    private table: string,
+    private limits?: Limits,
+  ) {}
+
+  async put(files: Record<string, File>) {
+    await this.database.transaction(
+      Object.entries(files).map(([name, { data, ...rest }]) => ({
+        text: `INSERT INTO ${this.table} VALUES ($1, $2, $3, clock_timestamp()) ON CONFLICT (name)
+          DO UPDATE SET about = excluded.about, data = excluded.data, since = excluded.since`,
+        parameters: [name, JSON.stringify(rest), data],
+      })),
+    )
+    if (this.limits && Date.now() - this.#cleared > 1000) await this.#clear(this.limits)
+  }
+
+  async get(name: string): Promise<(File & { age: number }) | undefined> {
+    const [row] = await this.database.query<{ about: string; data: Buffer; age: number }>(
+      `SELECT about, data, (extract(epoch FROM clock_timestamp() - since) * 1000)::float8 AS age
+      FROM ${this.table} WHERE name = $1`,
+      [name],
+    )
+    if (!row || row.age > (this.limits?.age ?? Infinity)) return
+    return { ...JSON.parse(row.about), data: row.data, age: row.age }
+  }
+
+  async open(name: string) {
+    return (await this.get(name))?.data as Buffer | undefined
+  }
+
+  async delete(names: string[]) {
+    const text = `DELETE FROM ${this.table} WHERE name = ANY($1::text[]) OR split_part(name, '/', 1) = ANY($1::text[])`
+    await this.database.query(text, [names])
+  }
+
+  async list() {
+    const rows = await this.database.query<{ name: string; since: number }>(
+      `SELECT name, (extract(epoch FROM since) * 1000)::float8 AS since FROM ${this.table}`,
+    )
+    return new Map(rows.map(({ name, since }) => [name, since]))
+  }
+
+  stamp() {
+    return this.database.stampOf([this.table])
+  }
+
+  /** What another process clears away just now is left to it. */
+  async #clear({ age, size, files }: Limits) {
+    this.#cleared = Date.now()
+    await this.database.query(
+      `DELETE FROM ${this.table} WHERE name IN (
+        SELECT name FROM ${this.table} WHERE name IN (
+          SELECT name FROM (
+            SELECT name, since, row_number() OVER latest AS place, sum(octet_length(data)) OVER latest AS size
+            FROM ${this.table} WINDOW latest AS (ORDER BY since DESC, name)
+          ) AS files
+          WHERE since < now() - make_interval(secs => $1::float8) OR size > $2::float8 OR place > $3::float8
+        ) FOR UPDATE SKIP LOCKED)`,
+      [age / 1000, size, files ?? 1e9],
+    )
+  }
+}
+
+/** Those that pass are lost when the database's server fails, and cost it less for that. */
+export function creationOf(table: string, isPassing: boolean): Statement[] {
+  return [
+    {
+      text: `CREATE ${isPassing ? 'UNLOGGED' : ''} TABLE IF NOT EXISTS ${table}
+        (name text PRIMARY KEY, about text NOT NULL, data bytea NOT NULL, since timestamptz NOT NULL)`,
+    },
+    ...(isPassing ? [] : [countChangesOf(table)]),
+  ]
+}

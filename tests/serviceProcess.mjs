@@ -1,0 +1,9 @@
+// The services in a process of their own, as the test that starts it wants them; it hears where they are.
+import { register } from 'tsx/esm/api'
+
+register()
+const { startServices } = await import('../services/main.ts')
+const { address, accounts, close } = await startServices(JSON.parse(process.argv[2]))
+process.send({ address, accounts })
+// Nobody needs them when the test has gone.
+process.once('disconnect', () => close().then(() => process.exit()))

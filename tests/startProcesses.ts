@@ -1,0 +1,109 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, type ServerResponse, request as send } from 'node:http'
+import { type AddressInfo, connect, type Socket } from 'node:net'
+import { pipeline } from 'node:stream'
+import { buffer } from 'node:stream/consumers'
+import { fileURLToPath } from 'node:url'
+import type { Options, Services } from '../services/main'
+
+type Started = Pick<Services, 'address' | 'accounts'>
+
+/**
+ * Starts the services in several processes, behind a load balancer that hands every request to the next of them.
+ * Answers the balancer's address.
+ */
+export default async function startProcesses(count: number, options: Options) {
+  const script = fileURLToPath(new URL('./serviceProcess.mjs', import.meta.url))
+  const processes = Array.from({ length: count }, () =>
+    fork(script, [JSON.stringify(options)], { execArgv: [] }),
+  )
+  const started = await Promise.all(processes.map(begun))
+  const balancer = await balance(started.map(({ address }) => new URL(address).port))
+  return {
+    address: balancer.address,
+    accounts: started[0].accounts,
+    addresses: started.map(({ address }) => address),
+    processes,
+    async close() {
+      balancer.close()
+      await Promise.all(processes.map(ended))
+    },
+  }
+}
+
+async function begun(child: ChildProcess): Promise<Started> {
+  const failed = once(child, 'exit').then(() => {
+    throw new Error('The services ended before they answered.')
+  })
+  const [started] = await Promise.race([once(child, 'message'), failed])
+  failed.catch(() => {})
+  return started as Started
+}
+
+async function ended(child: ChildProcess) {
+  if (child.exitCode !== null || child.signalCode !== null) return
+  child.disconnect()
+  await once(child, 'exit')
+}
+
+async function balance(ports: string[]) {
+  let turn = 0
+  const next = () => ports[turn++ % ports.length]
+  const forward = (request: IncomingMessage, port: string) => {
+    const { method, url: path, rawHeaders } = request
+    return send({ host: 'localhost', port, method, path, headers: rawHeaders as never, setHost: false })
+  }
+  const server = createServer({ requireHostHeader: false, keepAliveTimeout: 120_000 }, answer)
+  // Who asks sends all of it before anybody answers, as behind most balancers.
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    const body = await buffer(request).catch(() => null)
+    if (!body) return response.destroy()
+    const asked = forward(request, next())
+    response.on('close', () => asked.destroy())
+    asked.on('error', () => (response.headersSent ? response.destroy() : response.writeHead(502).end()))
+    asked.on('response', (given) => {
+      response.writeHead(given.statusCode!, given.rawHeaders)
+      pipeline(given, response, () => {})
+    })
+    asked.end(body)
+  }
+  // What is no request at all goes to the services as it is.
+  server.on('clientError', ({ rawPacket }: { rawPacket?: Buffer }, socket) => {
+    const other = connect(Number(next()), 'localhost').on('error', () => socket.destroy())
+    socket.on('error', () => other.destroy())
+    if (rawPacket) other.write(rawPacket)
+    other.pipe(socket)
+  })
+  server.on('upgrade', (request, socket: Socket) => {
+    const asked = forward(request, next())
+    const end = () => {
+      asked.destroy()
+      socket.destroy()
+    }
+    asked.on('error', end)
+    socket.on('error', end)
+    asked.on('upgrade', ({ rawHeaders }, other) => {
+      const lines = rawHeaders.flatMap((name, index) =>
+        index % 2 ? [] : `${name}: ${rawHeaders[index + 1]}`,
+      )
+      socket.write(['HTTP/1.1 101 Switching Protocols', ...lines, '', ''].join('\r\n'))
+      socket.pipe(other).pipe(socket)
+      other.on('error', end).on('close', end)
+      socket.on('close', end)
+    })
+    asked.on('response', (answer) => {
+      socket.end(`HTTP/1.1 ${answer.statusCode} ${answer.statusMessage}\r\nConnection: close\r\n\r\n`)
+    })
+    asked.end()
+  })
+  server.listen(0, 'localhost')
+  await once(server, 'listening')
+  return {
+    address: `http://localhost:${(server.address() as AddressInfo).port}`,
+    close() {
+      server.close()
+      server.closeAllConnections()
+    },
+  }
+}
