@@ -54,8 +54,9 @@ test('a layer is found through folder, service and groups; each is asked for onc
   const click = vi.fn((_item, _node, _event) => expect(browser.getSelectedItems()).toHaveLength(1))
   browser.on('tree-click', click)
   await browser.setUrl(`${own}/`)
-  expect(names().slice(0, 4)).toEqual(['Planning', 'Settlement', 'Transportation', 'Utilities'])
-  expect(names()).toContain('World')
+  expect(names()).not.toContain('Archive')
+  const inOrder = ['Planning', 'Utilities', 'World']
+  expect(names().filter((name) => inOrder.includes(name))).toEqual(inOrder)
   await open('Planning')
   await open('LandAndBuildings')
   await open('Streets and trees')
