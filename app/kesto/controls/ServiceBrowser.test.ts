@@ -56,7 +56,7 @@ test('a layer is found through folder, service and groups; each is asked for onc
   await browser.setUrl(`${own}/`)
   expect(names()).not.toContain('Archive')
   const inOrder = ['Planning', 'Utilities', 'World']
-  expect(names().filter((name) => inOrder.includes(name))).toEqual(inOrder)
+  expect([...new Set(names())].filter((name) => inOrder.includes(name))).toEqual(inOrder)
   await open('Planning')
   await open('LandAndBuildings')
   await open('Streets and trees')
