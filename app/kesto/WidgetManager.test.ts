@@ -141,7 +141,8 @@ test('after the page was laid out anew nothing of before arrives', async () => {
 class Controller extends PoolControllerMixin(BaseWidget) {
   override setOpenedIds(ids: string[]): void {
     setTimeout(() => {
-      for (const id of ids) void this.panelManager.showPanel(this.getConfigById(id)!)
+      // The test may have ended by then.
+      for (const id of ids) this.panelManager.showPanel(this.getConfigById(id)!).catch(() => {})
     }, 30)
   }
 }
