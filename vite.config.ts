@@ -4,6 +4,7 @@ import { defineConfig } from 'vitest/config'
 import compressedFiles from './build/compressedFiles.ts'
 import directImports from './build/directImports.ts'
 import fewFiles from './build/fewFiles.ts'
+import helpPages from './build/helpPages.ts'
 import plainFiles from './build/plainFiles.ts'
 import publishedModules from './build/publishedModules.ts'
 import reloadForStyles from './build/reloadForStyles.ts'
@@ -26,6 +27,7 @@ export default defineConfig({
   plugins: [
     plainFiles(app),
     widgetManifests(app),
+    helpPages(app),
     publishedModules(app),
     fewFiles(app),
     directImports(),

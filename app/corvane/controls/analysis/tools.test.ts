@@ -123,11 +123,9 @@ test.for(Object.entries(cases))(
   },
 )
 
-const pages = import.meta.glob<string>('./help/*.html', { query: '?raw', import: 'default' })
-
 test.for(Object.entries(cases))('%s has help for all that it asks', async ([name, { lists }]) => {
   await openTool(name, lists, { showHelp: true, returnFeatureCollection: false })
-  const page = await pages[`./help/${name}.html`]!()
+  const page = await (await fetch(`/corvane/controls/analysis/help/${name}.html`)).text()
   const links = [...tool.domNode.querySelectorAll('[corvaneHelpTopic]')]
   const topics = links.map((link) => link.getAttribute('corvaneHelpTopic'))
   expect(topics.length).toBeGreaterThan(2)
