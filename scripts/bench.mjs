@@ -6,6 +6,7 @@ import measureMoves from '../tests/bench/moves.mjs'
 import measureRoutes from '../tests/bench/routes.mjs'
 import measureSuggestions from '../tests/bench/suggestions.mjs'
 import measureTables from '../tests/bench/tables.mjs'
+import benchReaders from './benchReaders.mjs'
 import { addManyTools, measureStart, printStarts } from './benchStart.mjs'
 import { findBrowser } from './browser.mjs'
 import { root } from './execute.mjs'
@@ -19,9 +20,13 @@ const panTime = 3000
 /** Where most of the records are in view: longitude, latitude, level. */
 const views = { points: '10,30,3', polygons: '-95,15,4' }
 
-/** Measures the application's map and a bare page of the same engine side by side, on the same services. */
-export default async function bench() {
+/**
+ * Measures the application's map and a bare page of the same engine side by side, on the same services, and how
+ * many people these serve; `npm run bench readers` measures only that.
+ */
+export default async function bench([part]) {
   await install()
+  if (part === 'readers') return benchReaders()
   await installBrowser()
   const application = mkdtempSync(join(tmpdir(), 'bench-'))
   await build(application)
@@ -72,6 +77,7 @@ export default async function bench() {
     await services.close()
     rmSync(application, { recursive: true, force: true })
   }
+  await benchReaders()
 }
 
 async function build(outDir) {

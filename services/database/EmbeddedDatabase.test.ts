@@ -24,16 +24,22 @@ test('a statement without an end is given up, and what was written stays', async
     await expect(endless).rejects.toThrow('took too long')
     expect(await next).toEqual([{ id: 1 }])
 
-    // Whoever still waits comes before those who have gone.
+    // Nobody's question is left out, a change never; what is quick overtakes what takes long.
+    const slow = 'SELECT pg_sleep(0.1)'
+    await database.query(slow)
     const asker = { isGone: false }
     const order: string[] = []
+    const ask = (text: string) => database.query(text).then(() => order.push(text))
     await Promise.all([
-      database.query('SELECT pg_sleep(0.1)'),
-      askFor(asker, () => database.query('SELECT 1')).then(() => order.push('gone')),
-      database.query('SELECT 2').then(() => order.push('waiting')),
+      database.query('SELECT 1'),
+      expect(askFor(asker, () => database.query('SELECT 2'))).rejects.toThrow('Nobody waits'),
+      askFor(asker, () => database.query('INSERT INTO probe VALUES (2)')),
+      ask(slow),
+      ask('SELECT 3'),
       (asker.isGone = true),
     ])
-    expect(order).toEqual(['waiting', 'gone'])
+    expect(order).toEqual(['SELECT 3', slow])
+    expect(await database.query('DELETE FROM probe WHERE id = 2 RETURNING id')).toEqual([{ id: 2 }])
 
     for (const statement of [...countingStatements, countChangesOf('probe')])
       await database.query(statement.text)

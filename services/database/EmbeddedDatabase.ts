@@ -3,6 +3,7 @@ import { Worker } from 'node:worker_threads'
 import { currentAsker } from './askers'
 import type Database from './Database'
 import { DatabaseError, type Row, type Statement } from './Database'
+import Queue, { isUnwanted, type Task } from './Queue'
 import { readStamps } from './stamps'
 
 interface Answer {
@@ -13,15 +14,6 @@ interface Answer {
   stamps?: Record<string, string>
 }
 
-interface Task {
-  /** Milliseconds, if not as long as others may take. */
-  limit?: number
-  message: { statements?: Statement[]; transaction?: boolean; close?: boolean }
-  asker?: ReturnType<typeof currentAsker>
-  resolve(results: Row[][]): void
-  reject(error: Error): void
-}
-
 /** Whether the thread still answers; one that doesn't is replaced before anybody waits for it. */
 const probe: Task = {
   message: { statements: [{ text: 'SELECT 1' }] },
@@ -29,6 +21,9 @@ const probe: Task = {
   resolve: () => {},
   reject: () => {},
 }
+
+/** A long statement that nobody waits for is given up after so many milliseconds: starting again takes some, too. */
+const patience = 5000
 
 /** PostgreSQL's texts end there, and some of its functions with them. */
 function hasNull(value: unknown): boolean {
@@ -44,8 +39,9 @@ export default class EmbeddedDatabase implements Database {
   timeLimit = 30_000
   readonly ready: Promise<void>
   #worker!: Worker
-  #waiting: Task[] = []
+  #waiting = new Queue()
   #running: Task | undefined
+  #began = 0
   #timer: NodeJS.Timeout | undefined
   #isReady = false
   #ended: Error | undefined
@@ -82,7 +78,7 @@ export default class EmbeddedDatabase implements Database {
     const unfit = message.statements?.findIndex(({ parameters }) => parameters?.some(hasNull)) ?? -1
     if (unfit >= 0) return Promise.reject(new DatabaseError('A text holds the character 0.', '22021', unfit))
     return new Promise((resolve, reject) => {
-      this.#waiting.push({ message, asker: currentAsker(), resolve, reject })
+      this.#waiting.add({ message, asker: currentAsker(), resolve, reject })
       this.#next()
     })
   }
@@ -113,26 +109,34 @@ export default class EmbeddedDatabase implements Database {
   }
 
   #next() {
-    if (!this.#isReady || this.#running || !this.#waiting.length) return
-    // What nobody waits for any more comes last. It isn't dropped: others may share its result.
-    const wanted = this.#waiting.findIndex(({ asker }) => !asker?.isGone)
-    this.#running = this.#waiting.splice(Math.max(0, wanted), 1)[0]!
-    const task = this.#running
-    this.#timer = setTimeout(() => {
+    if (!this.#isReady || this.#running) return
+    const task = this.#waiting.next()
+    if (task) this.#begin(task)
+  }
+
+  #begin(task: Task) {
+    this.#running = task
+    this.#began = performance.now()
+    this.#timer = setInterval(() => {
+      const time = performance.now() - this.#began
+      const isTooLong = time > (task.limit ?? this.timeLimit)
+      if (!isTooLong && !(time > patience && isUnwanted(task))) return
+      const reason = isTooLong ? 'The statement took too long.' : 'Nobody waits for the statement any more.'
       // While this thread was busy, the answer may have come.
-      setImmediate(() => this.#running === task && this.#restart('The statement took too long.'))
-    }, task.limit ?? this.timeLimit)
+      setImmediate(() => this.#running === task && this.#restart(reason))
+    }, 250)
     this.#worker.postMessage(task.message)
   }
 
   #settle({ results = [], error }: Answer) {
-    clearTimeout(this.#timer)
+    clearInterval(this.#timer)
     const task = this.#running
     this.#running = undefined
-    if (error?.silent) this.#waiting.unshift(probe)
+    if (task) this.#waiting.note(task, performance.now() - this.#began)
     if (error) task?.reject(new DatabaseError(error.message, error.code, error.statement))
     else task?.resolve(results)
-    this.#next()
+    if (error?.silent) this.#begin(probe)
+    else this.#next()
   }
 
   /** Gives up the running statement; the others wait for the new thread. What was committed is kept. */
@@ -149,9 +153,9 @@ export default class EmbeddedDatabase implements Database {
 
   #end(error: Error) {
     this.#ended = error
-    clearTimeout(this.#timer)
-    for (const { reject } of [...(this.#running ? [this.#running] : []), ...this.#waiting]) reject(error)
+    clearInterval(this.#timer)
+    for (const { reject } of [...(this.#running ? [this.#running] : []), ...this.#waiting.takeAll()])
+      reject(error)
     this.#running = undefined
-    this.#waiting = []
   }
 }

@@ -2,12 +2,24 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { PGlite } from '@electric-sql/pglite'
 import { postgis } from '@electric-sql/pglite-postgis'
 import { grids } from './grids.mjs'
+import repeat from './repeat.mjs'
 
 const database = await PGlite.create({ dataDir: workerData.folder, extensions: { postgis, grids } })
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
+forgetInstallation()
 
 parentPort.on('message', answer)
 parentPort.postMessage({ ready: true, stamps: await stamps() })
+
+/** What only an installation needs, and parts that nobody uses, would take 60 MB all the time. */
+function forgetInstallation() {
+  const { FS } = database.Module
+  for (const folder of ['share/postgresql/extension', 'lib/postgresql'].map((path) => `/pglite/${path}`)) {
+    for (const name of FS.readdir(folder)) {
+      if (/\.sql$|^postgis_(raster|topology)/.test(name)) FS.unlink(`${folder}/${name}`)
+    }
+  }
+}
 
 /** The changes of each table so far; none before there are tables. */
 async function stamps() {
@@ -17,11 +29,14 @@ async function stamps() {
 
 async function answer({ statements, transaction, close }) {
   let index = 0
+  const isReading = statements?.every(({ text }) => /^\s*SELECT\b/i.test(text))
   const run = async (connection) => {
     const results = []
     for (index = 0; index < statements.length; index++) {
       const { text, parameters, data, required } = statements[index]
-      const { rows, command } = await connection.query(text, parameters, data && { blob: new Blob([data]) })
+      const { rows, command } = await (isReading && !transaction
+        ? repeat(database, text, parameters)
+        : connection.query(text, parameters, data && { blob: new Blob([data]) }))
       // An exception of the geometry library ends a statement without a word, and sometimes all that follow.
       if (!command)
         throw Object.assign(new Error('The geometries cannot be computed with.'), { silent: true })
@@ -36,7 +51,6 @@ async function answer({ statements, transaction, close }) {
       return parentPort.postMessage({})
     }
     const results = await (transaction ? database.transaction(run) : run(database))
-    const isReading = statements.every(({ text }) => /^\s*SELECT\b/i.test(text))
     parentPort.postMessage({ results, ...(!isReading && { stamps: await stamps() }) })
   } catch (error) {
     const { message = String(error), code, silent } = error ?? {}

@@ -1,4 +1,5 @@
 import proj4 from 'proj4'
+import { askFor } from '../database/askers'
 import type Database from '../database/Database'
 import ServiceFault from '../ServiceFault'
 
@@ -31,7 +32,8 @@ export function readReference(database: Database, text: string | undefined, what
   known.set(database, references)
   let reference = references.get(text)
   if (!reference) {
-    reference = find(database, parse(text, what))
+    const json = parse(text, what)
+    reference = askFor(undefined, () => find(database, json))
     // What a caller sends may be anything: keep a reasonable number, and no failures.
     if (references.size > 500) references.clear()
     references.set(text, reference)
@@ -55,7 +57,11 @@ async function find(database: Database, json: ReferenceJson): Promise<Reference>
   if (!json.wkid && !json.latestWkid) {
     return describe(json, await register(database, translate(json.wkt!)), json.wkt!)
   }
-  const ids = [json.latestWkid, json.wkid].map(Number).filter((id) => Number.isInteger(id) && id < 2 ** 31)
+  const ids = [json.latestWkid, json.wkid]
+    .map(Number)
+    .filter((id) => Number.isInteger(id) && id < 2 ** 31)
+    // Another number of the system that all tables are in: they needn't be projected.
+    .map((id) => (id === 102100 ? 3857 : id))
   const rows = await database.query<{ srid: number; srtext: string }>(
     "SELECT srid, srtext FROM spatial_ref_sys WHERE srid = ANY($1::int[]) AND srtext NOT LIKE 'GEOCCS%'",
     [ids.filter((id) => !unusable.has(id))],

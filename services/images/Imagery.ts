@@ -1,11 +1,16 @@
+import type Database from '../database/Database'
+import KeptAnswers from '../database/KeptAnswers'
 import ServiceFault from '../ServiceFault'
 import Thread from '../thread/Thread'
 import type { Answers } from './answers'
 
-/** The rasters in a thread of their own: a picture of a whole screen takes a moment. */
+/** The rasters in threads of their own: a picture of a whole screen takes a moment. */
 export default class Imagery extends Thread {
-  constructor() {
-    super('image services', new URL('./answers.ts', import.meta.url))
+  readonly #kept: KeptAnswers<Buffer>
+
+  constructor(database: Database) {
+    super('image services', new URL('./answers.ts', import.meta.url), { threads: 2 })
+    this.#kept = new KeptAnswers(database, 32 * 1024 * 1024)
   }
 
   async ask<Name extends keyof Answers>(
@@ -16,5 +21,13 @@ export default class Imagery extends Thread {
     if (answer && typeof answer === 'object' && 'fault' in answer)
       throw new ServiceFault(answer.fault.code, answer.fault.message)
     return answer as ReturnType<Answers[Name]>
+  }
+
+  /** No table is asked: the same picture is never drawn twice. */
+  picture(...parameters: Parameters<Answers['picture']>): Promise<Buffer> {
+    return this.#kept.get(JSON.stringify(parameters), [], async () => {
+      const data = await this.ask('picture', ...parameters)
+      return Buffer.from(data.buffer, data.byteOffset, data.length)
+    })
   }
 }

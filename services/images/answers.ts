@@ -3,6 +3,7 @@ import type Block from './Block'
 import { converted, isPixelType } from './Block'
 import type Frame from './Frame'
 import encodeLerc from './formats/lerc'
+import encodePicture from './formats/picture'
 import encodeRaw from './formats/raw'
 import applyRule from './functions/applyRule'
 import type { Look, Rule, Stage } from './functions/RasterFunction'
@@ -21,14 +22,6 @@ export interface Statistics {
   max: number
   mean: number
   deviation: number
-}
-
-export interface Picture {
-  width: number
-  height: number
-  /** Red, green, blue and alpha. */
-  bytes: Uint8ClampedArray
-  mask: Uint8Array | null
 }
 
 const known = new Map<RasterName, Statistics[]>()
@@ -87,15 +80,8 @@ function lookOf(stage: Stage): Stage {
 const answers = {
   statistics: statisticsOf,
 
-  picture(name: RasterName, frame: Frame, wanted: Wanted): Picture {
-    const { bands, mask, alpha, width, height } = lookOf(stageOf(name, wanted, true)).read(frame)
-    const bytes = new Uint8ClampedArray(4 * width * height)
-    for (let i = 0; i < width * height; i++) {
-      if (mask && !mask[i]) continue
-      for (let band = 0; band < 3; band++) bytes[4 * i + band] = bands[band][i]
-      bytes[4 * i + 3] = alpha ? alpha[i] : 255
-    }
-    return { width, height, bytes, mask }
+  picture(name: RasterName, frame: Frame, wanted: Wanted, format: string): Uint8Array {
+    return encodePicture(lookOf(stageOf(name, wanted, true)).read(frame), format)
   },
 
   /** The values themselves, as bytes of a format. */

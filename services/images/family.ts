@@ -21,7 +21,7 @@ import readRule from './readRule'
 /** Image services: values on a grid, shown as pictures, told at a place, or sent as they are. */
 const family: Family = (server, context) => {
   const { database } = context
-  const imagery = new Imagery()
+  const imagery = new Imagery(database)
   server.addHook('onClose', () => imagery.close())
   const operation = (path: string, handler: (call: ImageCall) => unknown, page?: Page) =>
     serviceOperation(

@@ -8,7 +8,7 @@ import { queryExtent } from './query'
 
 const world = { xmin: -20037508.34, ymin: -20037508.34, xmax: 20037508.34, ymax: 20037508.34 }
 
-/** Where the layers' records lie, and when: measured once, and anew after an edit. */
+/** Where the layers' records lie, and when: measured once, and anew when records have changed. */
 export default class Extents {
   #known = new Map<string, { stamp: string; answer: Promise<unknown> }>()
 

@@ -1,5 +1,6 @@
 import type { FastifyReply } from 'fastify'
 import type { LayerEntry } from '../catalog/types'
+import KeptAnswers from '../database/KeptAnswers'
 import type { Context, Family } from '../Family'
 import ServiceFault from '../ServiceFault'
 import { describeLayer, describeService, type TimeExtent } from './describe'
@@ -42,9 +43,17 @@ const layers: Family = (server, context) => {
       ? { timeExtent: await extentsOf(database).time(call.layer) }
       : describeOne(context, call)
   layerOperation(server, context, both, '', describe, layerPage)
-  layerOperation(server, context, both, '/query', async ({ service, layer, parameters, reply }) =>
-    send(reply, await query(database, service, layer, parameters)),
-  )
+  const answers = new KeptAnswers<string>(database, 32 * 1024 * 1024)
+  layerOperation(server, context, both, '/query', async ({ service, layer, parameters, reply }) => {
+    const { token, ...asked } = parameters
+    const table = layer.table ?? ''
+    const question = JSON.stringify([service.name, !!service.hosted, layer.id, table, asked])
+    const answer = await answers.get(question, [table], async () => {
+      const found = await query(database, service, layer, parameters)
+      return typeof found === 'string' ? found : JSON.stringify(found)
+    })
+    return send(reply, answer)
+  })
   layerOperation(server, context, both, '/queryRelatedRecords', async (call) =>
     send(call.reply, await queryRelatedRecords(database, call.service, call.layer, call.parameters)),
   )

@@ -4,21 +4,26 @@ import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
 import Tiles from './basemap/Tiles'
 import Outputs from './Outputs'
-import createReader, { type ReadFeatures } from './readFeatures'
+import type Pictures from './Pictures'
+import { picturesOf } from './Pictures'
 
 /** What the operations of map services share. */
 export default class MapServices {
   readonly outputs: Outputs
-  readonly read: ReadFeatures
+  readonly pictures: Pictures
   readonly tiles: Tiles
 
   constructor(
     readonly server: FastifyInstance,
     readonly context: Context,
   ) {
-    this.read = createReader(context.database)
-    const { stores } = context
+    const { database, stores } = context
+    this.pictures = picturesOf(database)
     this.tiles = new Tiles(stores.archive('tiles'))
+    for (const threads of [this.pictures, this.tiles]) {
+      server.addHook('onListen', async () => threads.start())
+      server.addHook('onClose', () => threads.close())
+    }
     this.outputs = new Outputs(
       '/server/output',
       stores.shelf('output', { size: 128 * 1024 * 1024, age: 3_600_000 }),
@@ -33,7 +38,7 @@ export default class MapServices {
         return await handler(call)
       } catch (error) {
         // Symbols that come with a request may hold anything.
-        const isOwn = [TypeError, RangeError, DOMException].some((kind) => error instanceof kind)
+        const isOwn = [TypeError, RangeError].some((kind) => error instanceof kind)
         if (!call.parameters.dynamicLayers || !isOwn) throw error
         throw new ServiceFault(400, 'The parameter "dynamicLayers" asks for what can\'t be drawn.', [
           (error as Error).message,

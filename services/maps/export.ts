@@ -3,7 +3,6 @@ import { readTime } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import drawGround from './basemap/drawGround'
 import chooseLayers from './chooseLayers'
-import drawMap from './drawMap'
 import encode, { type PictureType } from './encode'
 import type MapServices from './MapServices'
 import { readView } from './readMap'
@@ -17,11 +16,10 @@ export default function registerExport(services: MapServices) {
     const transparent = parameters.transparent?.toLowerCase() === 'true' && type === 'image/png'
     const time = parameters.time?.trim() ? readTime(parameters.time) : undefined
     const background = transparent ? undefined : 'white'
-    const canvas =
+    const data =
       service.tiled && view.reference.webMercator
-        ? await drawGround(view, service.tiled, services.tiles)
-        : await drawMap({ view, layers, time, background }, services.read)
-    const data = await encode(canvas, type)
+        ? await encode(await drawGround(view, service.tiled, services.tiles), type)
+        : await services.pictures.draw({ view, layers, time }, type, background)
     if (parameters.f === 'image') return reply.type(type).send(data)
     const [xmin, ymin, xmax, ymax] = view.box
     return {

@@ -5,7 +5,7 @@ import { fromGeoJson, type GeometryJson, toGeoJson } from '../geometry/json'
 import Values from '../layers/Values'
 import type { ChosenLayer } from './chooseLayers'
 import type { Attributes } from './drawing/types'
-import { selectionOf, storedSrid, type Time } from './readFeatures'
+import { selectionOf, storedSrid, type Time } from './readRecords'
 
 export interface Search {
   /** Where to look; nowhere in particular without it. */
@@ -37,13 +37,15 @@ export default async function identifyAt(
   layers: ChosenLayer[],
   search: Search,
 ): Promise<Found[]> {
-  const found: Found[] = []
   const most = search.most ?? 1000
+  const searchOne = (chosen: ChosenLayer) => searchLayer(database, chosen, search, most)
+  // One after the other, they would wait behind others' questions again and again.
+  if (!search.topmost) return (await Promise.all(layers.map(searchOne))).flat().slice(0, most)
   for (const chosen of layers) {
-    if (found.length >= most || (search.topmost && found.length)) break
-    found.push(...(await searchLayer(database, chosen, search, most - found.length)))
+    const found = await searchOne(chosen)
+    if (found.length) return found
   }
-  return found
+  return []
 }
 
 async function searchLayer(

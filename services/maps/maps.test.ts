@@ -116,6 +116,22 @@ describe('export', () => {
     expect(untimed).toBe(always)
   })
 
+  test('shows an edit at once', async () => {
+    const projects = `${root}/server/rest/services/CityProjects`
+    // At the edge of the town, where no other project is.
+    const [x, y] = [-10_760_000, 4_990_000]
+    const corners = [0, 1, 1, 0, 0].map((east, index) => [x + 100 * east, y - 100 * Number(index % 4 > 1)])
+    const map = { bbox: [x, y - 100, x + 100, y].join(), size: '20,20', layers: 'show:1' }
+    const show = async () => (await exported(`${projects}/MapServer`, map)).at(9, 9)
+    const empty = await show()
+    const edits = `${projects}/FeatureServer/1/applyEdits`
+    const project = { attributes: { NAME: 'Square' }, geometry: { rings: [corners] } }
+    const { addResults } = await ask(edits, { adds: [project] })
+    const full = await show()
+    await ask(edits, { deletes: String(addResults[0].objectId) })
+    expect([empty[3], full[3] > 0, await show()]).toEqual([0, true, empty])
+  })
+
   test('answers an error to what it can’t draw', async () => {
     const good = { bbox: '0,0,1,1', size: '10,10' }
     const id = await countriesId()

@@ -5,10 +5,11 @@ import { type Kind, layerOperation, type ServiceCall, serviceOperation } from '.
 import ServiceFault from '../ServiceFault'
 import drawGround from './basemap/drawGround'
 import chooseLayers from './chooseLayers'
-import drawMap from './drawMap'
 import encode from './encode'
 import type MapServices from './MapServices'
+import paintMap from './paintMap'
 import { type Box, projectBox, viewOf } from './readMap'
+import createReader from './readRecords'
 
 const [width, height] = [640, 400]
 const dpi = 96
@@ -23,12 +24,12 @@ export default function registerOverview(services: MapServices) {
 }
 
 async function send(services: MapServices, { service, reply }: ServiceCall, layer?: LayerEntry) {
-  const { context, tiles, read } = services
+  const { context, tiles } = services
   const view = viewOf(await boxOf(context, service, layer), await mercator(context), width, height, dpi)
   const canvas = await drawGround(view, service.tiled ?? 'light', tiles)
   if (!service.tiled) {
     const layers = chooseLayers(service, layer ? { layers: `show:${layer.id}` } : {}, view.scale)
-    canvas.getContext('2d').drawImage(await drawMap({ view, layers }, read), 0, 0)
+    await paintMap(canvas.getContext('2d'), { view, layers }, createReader(context.database))
   }
   return reply
     .type('image/png')

@@ -4,9 +4,10 @@ import { type GeometryJson, kindOf } from '../geometry/json'
 import { computeEach } from '../geometry/Operation'
 import { type ReferenceJson, readReference } from '../geometry/references'
 import type { ChosenLayer } from './chooseLayers'
+import type { GivenRecord } from './drawing/records'
 import type { Attributes, DrawingInfo, MapSymbol } from './drawing/types'
-import type { DrawnRow, ReadFeatures } from './readFeatures'
 import { type View, worldOf } from './readMap'
+import type { ReadRecords } from './readRecords'
 
 export interface FeatureJson {
   geometry?: GeometryJson & { spatialReference?: ReferenceJson }
@@ -25,13 +26,13 @@ export interface FeatureLayer {
   spatialReference?: ReferenceJson
 }
 
-/** Makes ready for `drawMap` what a request brings or a task has found; the bottom layer comes first. */
+/** Makes ready for `paintMap` what a request brings or a task has found; the bottom layer comes first. */
 export default async function placeFeatures(
   database: Database,
   layers: FeatureLayer[],
   view: View,
-): Promise<{ layers: ChosenLayer[]; read: ReadFeatures }> {
-  const rows = new Map<ChosenLayer, DrawnRow[]>()
+): Promise<{ layers: ChosenLayer[]; read: ReadRecords }> {
+  const rows = new Map<ChosenLayer, GivenRecord[]>()
   for (const [id, { name, geometryType, drawingInfo, features, spatialReference }] of layers.entries()) {
     const chosen: ChosenLayer = {
       ...{ id, where: [], timed: false },
@@ -49,7 +50,7 @@ async function rowsOf(
   features: FeatureJson[],
   common: ReferenceJson | undefined,
   view: View,
-): Promise<DrawnRow[]> {
+): Promise<GivenRecord[]> {
   const systemOf = ({ geometry }: FeatureJson) => JSON.stringify(geometry!.spatialReference ?? common)
   const groups = groupsOf(features, (feature) => kindOf(feature.geometry!) + systemOf(feature))
   const placed = new Map<FeatureJson, GeometryJson>()

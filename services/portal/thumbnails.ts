@@ -1,5 +1,6 @@
 import { createCanvas, loadImage, type SKRSContext2D } from '@napi-rs/canvas'
 import type { FastifyInstance } from 'fastify'
+import { askFor } from '../database/askers'
 import encode from '../maps/encode'
 import type { Box } from '../maps/readMap'
 import readDrawing from '../vectorTiles/drawing/readDrawing'
@@ -41,7 +42,11 @@ const drawn = new WeakMap<Item, Promise<Buffer>>()
 /** An item without a picture of its own shows its map, drawn by the services that the map names. */
 export default function drawThumbnail(server: FastifyInstance, portal: Portal, item: Item): Promise<Buffer> {
   let picture = drawn.get(item)
-  if (!picture) drawn.set(item, (picture = draw(server, portal, item)))
+  if (!picture) {
+    picture = askFor(undefined, () => draw(server, portal, item))
+    drawn.set(item, picture)
+    picture.catch(() => drawn.delete(item))
+  }
   return picture
 }
 

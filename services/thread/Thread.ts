@@ -1,46 +1,87 @@
 import { Worker } from 'node:worker_threads'
+import { type Asker, currentAsker, Unwanted } from '../database/askers'
 import ServiceFault from '../ServiceFault'
 
-interface Waiting {
+interface Question {
+  message: { path: string[]; parameters: unknown[] }
+  asker?: Asker
   resolve(result: never): void
   reject(error: Error): void
+}
+
+interface Options {
+  /** As many questions are answered at once; threads begin when they are needed. */
+  threads?: number
+  /** Megabytes for the objects of each thread, which tidies up the sooner; one that needs more is ended. */
+  memory?: number
 }
 
 const closed = new ServiceFault(503, 'The services are being closed.')
 
 /**
- * What takes long to work out, in a thread of its own: it neither holds up the server, nor does it wait for the
- * database, whose one connection may be busy with a map.
+ * What takes long to work out, in a thread of its own or in several: it neither holds up the server, nor does it
+ * wait for the database, whose one connection may be busy with a map.
  */
 export default class Thread {
-  #worker: Worker | undefined
-  #waiting = new Map<number, Waiting>()
-  #last = 0
+  #free: Worker[] = []
+  #busy = new Map<Worker, Question>()
+  #waiting: Question[] = []
   #isClosed = false
 
   /** The default export of the module answers; `what` names the thread to those who read the log. */
   constructor(
     private what: string,
     private module: URL,
+    private options: Options = {},
   ) {}
 
   /** Whoever asks before the module is loaded waits for it. */
-  start(): Worker {
-    if (this.#worker) return this.#worker
-    const worker = new Worker(new URL('./worker.mjs', import.meta.url), { workerData: this.module.href })
-    this.#worker = worker
-    worker.on('message', ({ id, result, error }) => {
-      const waiting = this.#waiting.get(id)
-      this.#waiting.delete(id)
-      if (error) waiting?.reject(new Error(error))
-      else waiting?.resolve(result as never)
+  start() {
+    if (!this.#free.length && !this.#busy.size) this.#free.push(this.#create())
+  }
+
+  /** Calls the function of that path within the module's default export. */
+  protected call<Result>(path: string[], parameters: unknown[]): Promise<Result> {
+    if (this.#isClosed) return Promise.reject(closed)
+    return new Promise((resolve, reject) => {
+      this.#waiting.push({ message: { path, parameters }, asker: currentAsker(), resolve, reject })
+      this.#next()
+    })
+  }
+
+  #next() {
+    const { threads = 1 } = this.options
+    while (this.#waiting.length && (this.#free.length || this.#busy.size < threads)) {
+      const question = this.#waiting.shift()!
+      if (question.asker?.isGone) question.reject(new Unwanted())
+      else {
+        const worker = this.#free.pop() ?? this.#create()
+        this.#busy.set(worker, question)
+        worker.postMessage(question.message)
+      }
+    }
+  }
+
+  #create(): Worker {
+    const { memory } = this.options
+    const worker = new Worker(new URL('./worker.mjs', import.meta.url), {
+      workerData: this.module.href,
+      resourceLimits: memory ? { maxOldGenerationSizeMb: memory, maxYoungGenerationSizeMb: 16 } : undefined,
+    })
+    worker.on('message', ({ result, error }) => {
+      const question = this.#busy.get(worker)
+      this.#busy.delete(worker)
+      this.#free.push(worker)
+      if (error) question?.reject(error)
+      else question?.resolve(result as never)
+      this.#next()
     })
     // The next question starts another one.
     const end = (error: Error) => {
-      if (this.#worker !== worker) return
-      this.#worker = undefined
-      for (const { reject } of this.#waiting.values()) reject(error)
-      this.#waiting.clear()
+      this.#free = this.#free.filter((other) => other !== worker)
+      this.#busy.get(worker)?.reject(error)
+      this.#busy.delete(worker)
+      if (!this.#isClosed) this.#next()
     }
     worker.on('error', (error) => {
       console.error(`The ${this.what} failed:`, error)
@@ -50,18 +91,9 @@ export default class Thread {
     return worker
   }
 
-  /** Calls the function of that path within the module's default export. */
-  protected call<Result>(path: string[], parameters: unknown[]): Promise<Result> {
-    if (this.#isClosed) return Promise.reject(closed)
-    const id = ++this.#last
-    return new Promise((resolve, reject) => {
-      this.#waiting.set(id, { resolve, reject })
-      this.start().postMessage({ id, path, parameters })
-    })
-  }
-
   async close(): Promise<void> {
     this.#isClosed = true
-    await this.#worker?.terminate()
+    for (const { reject } of this.#waiting.splice(0)) reject(closed)
+    await Promise.all([...this.#free, ...this.#busy.keys()].map((worker) => worker.terminate()))
   }
 }

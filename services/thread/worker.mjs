@@ -3,11 +3,13 @@ import { tsImport } from 'tsx/esm/api'
 
 const { default: answers } = await tsImport(workerData, import.meta.url)
 
-parentPort.on('message', ({ id, path, parameters }) => {
+parentPort.on('message', async ({ path, parameters }) => {
   try {
     const owner = path.slice(0, -1).reduce((value, name) => value[name], answers)
-    parentPort.postMessage({ id, result: owner[path.at(-1)](...parameters) })
+    parentPort.postMessage({ result: await owner[path.at(-1)](...parameters) })
   } catch (error) {
-    parentPort.postMessage({ id, error: String(error?.stack ?? error) })
+    // A DOMException doesn't get through to another thread.
+    const isPlain = error instanceof Error && !(error instanceof DOMException)
+    parentPort.postMessage({ error: isPlain ? error : new RangeError(String(error)) })
   }
 })

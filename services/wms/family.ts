@@ -2,9 +2,8 @@ import type { FastifyReply } from 'fastify'
 import { type Family, operation, originOf, parametersOf } from '../Family'
 import { admit } from '../layers/layerOperation'
 import { readTime } from '../layers/parameters'
-import drawMap from '../maps/drawMap'
 import encode from '../maps/encode'
-import createReader from '../maps/readFeatures'
+import { picturesOf } from '../maps/Pictures'
 import ServiceFault from '../ServiceFault'
 import capabilities from './capabilities'
 import featureInfo from './featureInfo'
@@ -19,7 +18,7 @@ const paths = [':name', ':folder/:name'].flatMap((name) =>
 
 /** Every map service as a WMS, over the same drawings, and its features as a WFS. */
 const family: Family = (server, context) => {
-  const read = createReader(context.database)
+  const pictures = picturesOf(context.database)
 
   for (const [root, hosted] of [
     ['/server', false],
@@ -75,16 +74,12 @@ const family: Family = (server, context) => {
     const view = await wms.view(context.database)
     const transparent = wms.get('TRANSPARENT')?.toLowerCase() === 'true' && type === 'image/png'
     const color = /^0x([0-9a-f]{6})$/i.exec(wms.get('BGCOLOR') ?? '')?.[1] ?? 'ffffff'
-    const canvas = await drawMap(
-      {
-        view,
-        layers: wms.layers('LAYERS', view.scale),
-        background: transparent ? undefined : `#${color}`,
-        time: readMoments(wms.get('TIME')),
-      },
-      read,
-    )
-    return reply.type(type).send(await encode(canvas, type))
+    const picture = {
+      view,
+      layers: wms.layers('LAYERS', view.scale),
+      time: readMoments(wms.get('TIME')),
+    }
+    return reply.type(type).send(await pictures.draw(picture, type, transparent ? undefined : `#${color}`))
   }
 }
 export default family

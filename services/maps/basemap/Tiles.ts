@@ -1,8 +1,7 @@
 import { askFor } from '../../database/askers'
 import type Store from '../../stores/Store'
-import encode from '../encode'
-import drawTile from './drawTile'
 import type { StyleName } from './styles'
+import TilePainter from './TilePainter'
 
 /** Changes with the look of the map: tiles drawn before then no longer count. */
 const edition = 1
@@ -13,6 +12,7 @@ const mostKept = 50_000
 export default class Tiles {
   #drawing = new Map<string, Promise<Buffer>>()
   #kept = 0
+  #painter = new TilePainter()
 
   constructor(private store: Store) {}
 
@@ -33,8 +33,17 @@ export default class Tiles {
     return kept?.data ?? this.#draw(file, ...tile)
   }
 
+  /** Whoever asks for the first tile finds the names of the world read. */
+  start() {
+    this.#painter.start()
+  }
+
+  close(): Promise<void> {
+    return this.#painter.close()
+  }
+
   async #draw(file: string, style: StyleName, level: number, row: number, column: number): Promise<Buffer> {
-    const data = await encode(drawTile(level, row, column, style))
+    const data = Buffer.from(await this.#painter.draw(level, row, column, style))
     if (this.#kept++ >= mostKept) return data
     try {
       await this.store.put({ [file]: { data } })

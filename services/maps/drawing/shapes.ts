@@ -6,7 +6,7 @@ export interface Shape {
   lines: Float64Array[]
 }
 
-type ToPixels = (x: number, y: number) => [number, number]
+export type ToPixels = (x: number, y: number) => [number, number]
 
 export function shapeOf(geometry: GeometryJson, toPixels: ToPixels): Shape {
   const line = (points: number[][]) => Float64Array.from(points.flatMap(([x, y]) => toPixels(x, y)))
@@ -25,14 +25,20 @@ export function shapeOf(geometry: GeometryJson, toPixels: ToPixels): Shape {
   return { kind: 'polygon', lines: [line(corners)] }
 }
 
-/** Reads the database's binary form and brings it to pixels. */
-export function readShape(bytes: Uint8Array, toPixels: ToPixels): Shape {
+/** Reads geometries that follow each other in the database's binary form, and brings them to pixels. */
+export function readShapes(bytes: Uint8Array, toPixels: ToPixels): Shape[] {
   const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength)
-  const lines: Float64Array[] = []
+  const shapes: Shape[] = []
+  let lines: Float64Array[]
+  let kind: Shape['kind']
   let offset = 0
-  let kind: Shape['kind'] = 'point'
-  read()
-  return { kind, lines }
+  while (offset < bytes.byteLength) {
+    lines = []
+    kind = 'point'
+    read()
+    shapes.push({ kind, lines })
+  }
+  return shapes
 
   function read() {
     const little = view.getUint8(offset) === 1

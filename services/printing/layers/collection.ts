@@ -1,7 +1,7 @@
 import { isInRange } from '../../maps/chooseLayers'
 import { symbolsOf } from '../../maps/drawing/rendering'
 import type { MapSymbol } from '../../maps/drawing/types'
-import { paintMap } from '../../maps/drawMap'
+import paintMap from '../../maps/paintMap'
 import placeFeatures, { type FeatureLayer, groupsOf } from '../../maps/placeFeatures'
 import { swatchesOf } from '../../maps/swatches'
 import type { Kind, Print, Printable } from './Printable'

@@ -1,10 +1,9 @@
 import { quote } from '../database/columns'
 import type Database from '../database/Database'
-import type { GeometryJson } from '../geometry/json'
 import conditionOf from '../layers/conditionOf'
 import Values from '../layers/Values'
 import type { ChosenLayer } from './chooseLayers'
-import type { Attributes, MapSymbol } from './drawing/types'
+import type { Records } from './drawing/records'
 import { type Box, projectBox } from './readMap'
 
 export interface Wanted {
@@ -21,48 +20,59 @@ export interface Wanted {
 /** From and to, in milliseconds; an open side holds nothing. */
 export type Time = [from: number | null, to: number | null]
 
-export interface DrawnRow {
-  attributes: Attributes
-  /** In the database's binary form, or as a request brings it. */
-  geometry: Uint8Array | GeometryJson
-  /** In the place of the renderer's. */
-  symbol?: MapSymbol
-}
-
 /** Reads what a picture needs of a layer. */
-export type ReadFeatures = (chosen: ChosenLayer, wanted: Wanted) => Promise<DrawnRow[]>
+export type ReadRecords = (chosen: ChosenLayer, wanted: Wanted) => Promise<Records>
 
 /** The system of all tables. */
 export const storedSrid = 3857
 
-export default function createReader(database: Database): ReadFeatures {
+export default function createReader(database: Database): ReadRecords {
   return async (chosen, { box, srid, fields, weight, time, pixel }) => {
     const { layer } = chosen
     const around = await projectBox(database, box, srid, storedSrid)
     if (!around) return []
-    const columnsOf = (names: string[]) => {
+    const fieldsOf = (names: string[]) => {
       const wanted = new Set(names.map((name) => name.toLowerCase()))
-      return layer.fields!.filter(({ name }) => wanted.has(name.toLowerCase())).map(({ name }) => quote(name))
+      return layer.fields!.filter(({ name }) => wanted.has(name.toLowerCase()))
     }
     const values = new Values()
     const sides = around.map((side) => values.add(side, 'float8'))
     const shape = srid === storedSrid ? 'shape' : `ST_Transform(shape, ${values.add(srid, 'int')})`
-    let [choice, order] = ['', '']
+    let choice = ''
+    // In the same order always: what lies on top, and which of two texts has room, doesn't change with the view.
+    let order = '"OBJECTID"'
     if (layer.geometryType === 'corvaneGeometryPoint') {
       // Of points in one place only one is seen, the weightiest if that is known, and a layer may have a
       // hundred thousand.
       const pixels = weight ? 3 : 1
       const size = values.add((pixels * pixel * (around[2] - around[0])) / (box[2] - box[0]), 'float8')
-      const cell = `floor(ST_X(shape) / ${size}), floor(ST_Y(shape) / ${size})`
+      // One number is sorted faster than two; no picture is so many cells high.
+      const cell = `floor(ST_X(shape) / ${size}) * 100000 + floor(ST_Y(shape) / ${size})`
       choice = `DISTINCT ON (${cell})`
-      order = `ORDER BY ${[cell, ...columnsOf(weight ? [weight] : []).map((column) => `${column} DESC NULLS LAST`)].join(', ')}`
+      const weights = fieldsOf(weight ? [weight] : []).map(({ name }) => `${quote(name)} DESC NULLS LAST`)
+      order = [cell, ...weights, order].join(', ')
     }
-    const rows = await database.query<Attributes & { drawn: Uint8Array }>(
-      `SELECT ${choice} ${[...columnsOf(fields), `ST_AsBinary(${shape}) AS drawn`].join(', ')} FROM ${quote(layer.table!)}
-        WHERE shape && ST_MakeEnvelope(${sides.join(', ')}, ${storedSrid}) AND ${selectionOf(chosen, time, values)} ${order}`,
+    const read = fieldsOf(fields).map(({ name, type }, index) => ({
+      ...{ name, isDate: type === 'corvaneFieldTypeDate' },
+      key: `field${index}`,
+    }))
+    const columns = read.map(({ name, isDate, key }) => {
+      return `${isDate ? `extract(epoch FROM ${quote(name)}) * 1000` : quote(name)} AS ${key}`
+    })
+    // One row with everything in it is read several times as fast as one for each record.
+    const [row] = await database.query<Record<string, string | null>>(
+      `SELECT ${read.map(({ key }) => `json_agg(${key})::text AS ${key},`).join(' ')}
+          encode(string_agg(drawn, ''), 'base64') AS drawn
+        FROM (SELECT ${choice} ${[...columns, `ST_AsBinary(${shape}) AS drawn`].join(', ')} FROM ${quote(layer.table!)}
+          WHERE shape && ST_MakeEnvelope(${sides.join(', ')}, ${storedSrid}) AND ${selectionOf(chosen, time, values)}
+          ORDER BY ${order}) AS records`,
       values.list,
     )
-    return rows.map(({ drawn, ...attributes }) => ({ attributes, geometry: drawn }))
+    if (!row.drawn) return []
+    return {
+      fields: read.map(({ name, isDate, key }) => ({ name, isDate, values: row[key]! })),
+      geometries: Buffer.from(row.drawn, 'base64'),
+    }
   }
 }
 

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { askFor, currentAsker, Unwanted } from './askers'
+import type Database from './Database'
+import KeptAnswers from './KeptAnswers'
+
+function create(most = 1000) {
+  const stamps: Record<string, number> = { towns: 0 }
+  const stampOf = async (tables: string[]) => tables.map((table) => stamps[table]).join()
+  let made = 0
+  const answers = new KeptAnswers<string>({ stampOf } as Partial<Database> as Database, most)
+  const ask = (question: string) => answers.get(question, ['towns'], async () => `${question} ${++made}`)
+  return { stamps, answers, ask }
+}
+
+test('an answer holds until a record changes, and isn’t worked out twice at once', async () => {
+  const { stamps, ask } = create()
+  expect(await Promise.all([ask('a'), ask('a'), ask('b')])).toEqual(['a 1', 'a 1', 'b 2'])
+  expect(await ask('a')).toBe('a 1')
+  stamps.towns++
+  expect(await ask('a')).toBe('a 3')
+  // What depends on the clock is never the same question.
+  expect(await ask('x > CURRENT_DATE')).not.toBe(await ask('x > CURRENT_DATE'))
+})
+
+test('the answers that nobody asked for lately make room', async () => {
+  const { ask } = create(9)
+  for (const question of ['a', 'b', 'c', 'a', 'd']) await ask(question)
+  expect([await ask('a'), await ask('b')]).toEqual(['a 1', 'b 5'])
+})
+
+test('who leaves doesn’t take the answer from those who wait', async () => {
+  const { answers } = create()
+  const [first, second] = [{ isGone: false }, { isGone: false }]
+  const make = async () => {
+    const asker = currentAsker()
+    await new Promise((resolve) => setTimeout(resolve, 10))
+    if (asker?.isGone) throw new Unwanted()
+    return 'answer'
+  }
+  const ask = (asker: typeof first, question: string) =>
+    askFor(asker, () => answers.get(question, [], make)).catch((error) => error)
+  const asked = [ask(first, 'shared'), ask(second, 'shared'), ask(first, 'own')]
+  first.isGone = true
+  expect(await Promise.all(asked)).toEqual(['answer', 'answer', expect.any(Unwanted)])
+})

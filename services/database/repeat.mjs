@@ -1,0 +1,47 @@
+import { parse, protocol } from '@electric-sql/pglite'
+
+const { serialize } = protocol
+const most = 300
+/** The database's names for statements that it has read, with the types of their parameters. */
+let known = new Map()
+let last = 0
+
+/**
+ * Runs a statement that reads. The database understands each text only once, which takes longer than most answers;
+ * its own `query` would begin anew every time.
+ */
+export default async function repeat(database, text, parameters = []) {
+  const { name, types } = known.get(text) ?? (await prepare(database, text))
+  const values = parameters.map((value, index) => {
+    if (value === null || value === undefined) return null
+    const write = database.serializers[types[index]]
+    return write ? write(value) : String(value)
+  })
+  const { messages } = await database.execProtocol(
+    Buffer.concat([
+      serialize.bind({ statement: name, values }),
+      serialize.describe({ type: 'P' }),
+      serialize.execute({}),
+      serialize.sync(),
+    ]),
+  )
+  return parse.parseResults(messages, database.parsers)[0]
+}
+
+async function prepare(database, text) {
+  if (known.size >= most) {
+    known = new Map()
+    await database.exec('DEALLOCATE ALL')
+  }
+  const name = `statement${++last}`
+  const { messages } = await database.execProtocol(
+    Buffer.concat([
+      serialize.parse({ name, text }),
+      serialize.describe({ type: 'S', name }),
+      serialize.sync(),
+    ]),
+  )
+  const statement = { name, types: parse.parseDescribeStatementResults(messages) }
+  known.set(text, statement)
+  return statement
+}

@@ -1,0 +1,28 @@
+import { createCanvas } from '@napi-rs/canvas'
+import { encodeHere } from '../../maps/encode'
+import type Block from '../Block'
+import withMask from './withMask'
+
+/** "jpgpng" is a photograph where it fills the whole picture, and keeps its gaps where it doesn't. */
+export default function encodePicture(
+  { bands, mask, alpha, width, height }: Block,
+  format: string,
+): Uint8Array {
+  const canvas = createCanvas(width, height)
+  const context = canvas.getContext('2d')
+  const picture = context.createImageData(width, height)
+  const { data } = picture
+  let isWhole = true
+  for (let i = 0; i < width * height; i++) {
+    const opacity = mask && !mask[i] ? 0 : alpha ? alpha[i] : 255
+    if (opacity < 255) isWhole = false
+    if (mask && !mask[i]) continue
+    for (let band = 0; band < 3; band++) data[4 * i + band] = bands[band][i]
+    data[4 * i + 3] = opacity
+  }
+  context.putImageData(picture, 0, 0)
+  const isPhotograph = /^jpe?g$/.test(format) || (format === 'jpgpng' && isWhole)
+  if (!isPhotograph) return encodeHere(canvas, 'image/png')
+  const jpeg = encodeHere(canvas, 'image/jpeg')
+  return mask?.includes(0) ? withMask(jpeg, mask) : jpeg
+}

@@ -1,0 +1,44 @@
+import { availableParallelism } from 'node:os'
+import type Database from '../database/Database'
+import KeptAnswers from '../database/KeptAnswers'
+import Thread from '../thread/Thread'
+import type { Answers } from './drawing/answers'
+import type { PictureType } from './encode'
+import readLayers, { type Picture } from './readLayers'
+import createReader from './readRecords'
+
+/** Pictures of layers: what they show is read here, then the next free thread draws it. */
+export default class Pictures extends Thread {
+  readonly #read
+  readonly #kept: KeptAnswers<Buffer>
+
+  constructor(database: Database) {
+    // So many draw as fast as one database reads; more would only take memory.
+    const threads = Math.ceil(availableParallelism() / 3)
+    super('map drawing', new URL('./drawing/answers.ts', import.meta.url), { threads, memory: 500 })
+    this.#read = createReader(database)
+    this.#kept = new KeptAnswers(database, 64 * 1024 * 1024)
+  }
+
+  /** The same picture isn't drawn again while its data stand. */
+  draw(picture: Picture, type: PictureType, background?: string): Promise<Buffer> {
+    const { view, layers, time } = picture
+    const sources = layers.map(({ layer: { table, timeInfo }, ...asked }) => ({ ...asked, table, timeInfo }))
+    const question = JSON.stringify({ view, sources, time, type, background })
+    const tables = layers.map(({ layer }) => layer.table!)
+    return this.#kept.get(question, tables, async () => {
+      const drawing = { view, layers: await readLayers(picture, this.#read), background, type }
+      const data = await this.call<Awaited<ReturnType<Answers['draw']>>>(['draw'], [drawing])
+      return Buffer.from(data.buffer, data.byteOffset, data.length)
+    })
+  }
+}
+
+const known = new WeakMap<Database, Pictures>()
+
+/** All operations on one database share its pictures. */
+export function picturesOf(database: Database): Pictures {
+  const pictures = known.get(database) ?? new Pictures(database)
+  known.set(database, pictures)
+  return pictures
+}

@@ -1,0 +1,92 @@
+import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
+import type { View } from '../readMap'
+import Labels from './Labels'
+import unpack, { type Records } from './records'
+import symbolFor, { symbolsOf, weightOf } from './rendering'
+import type { Shape } from './shapes'
+import Symbols from './symbols'
+import type { Attributes, DrawingInfo, LabelClass, MapSymbol } from './types'
+
+/** All that is drawn of a layer. It can go to another thread. */
+export interface ReadLayer {
+  drawingInfo: DrawingInfo
+  hasPoints: boolean
+  /** Of each round of the world in view: how far it lies from the first, and what it has there. */
+  worlds: { shift: number; records: Records }[]
+}
+
+interface Feature {
+  attributes: Attributes
+  shape: Shape
+  symbol: MapSymbol
+  ownSymbol?: MapSymbol
+  /** What its renderer counts, or else its symbol's size. */
+  weight: number
+}
+
+/** Draws layers, the topmost first in the list, one above the other, and the texts of all of them at last. */
+export default async function paintLayers(
+  context: SKRSContext2D,
+  view: View,
+  layers: ReadLayer[],
+): Promise<void> {
+  const point = view.dpi / 72
+  const symbols = new Symbols(context, point)
+  const labels = new Labels(symbols, (text) => context.measureText(text).width, view.width, view.height)
+  const drawn: { features: Feature[]; classes: LabelClass[] }[] = []
+  for (const layer of layers.toReversed()) {
+    const { labelingInfo, transparency } = layer.drawingInfo
+    const features = featuresOf(layer, view)
+    if (transparency) {
+      const sheet = createCanvas(view.width, view.height)
+      await drawFeatures(features, layer.drawingInfo, new Symbols(sheet.getContext('2d'), point))
+      context.globalAlpha = 1 - transparency / 100
+      context.drawImage(sheet, 0, 0)
+      context.globalAlpha = 1
+    } else await drawFeatures(features, layer.drawingInfo, symbols)
+    drawn.push({ features, classes: labelingInfo ?? [] })
+  }
+  // The topmost layer's texts take their places first, in each layer those of what weighs most; they may
+  // cover what weighs less.
+  for (const { features, classes } of drawn.toReversed()) {
+    for (const { attributes, shape, symbol } of features.sort((a, b) => b.weight - a.weight)) {
+      const reach = reachOf(symbol) * point
+      if (shape.kind === 'point') labels.keepFree(shape, reach)
+      for (const label of classes) labels.add(label, attributes, shape, reach)
+    }
+  }
+  labels.draw(context)
+}
+
+async function drawFeatures(features: Feature[], { renderer }: DrawingInfo, symbols: Symbols) {
+  const own = features.flatMap(({ ownSymbol }) => ownSymbol ?? [])
+  await symbols.prepare([...symbolsOf(renderer!), ...own])
+  for (const { symbol, shape } of features) symbols.draw(symbol, shape)
+}
+
+function featuresOf({ drawingInfo: { renderer }, hasPoints, worlds }: ReadLayer, view: View): Feature[] {
+  const features: Feature[] = []
+  const [across, down] = [view.width / (view.box[2] - view.box[0]), view.height / (view.box[3] - view.box[1])]
+  for (const { shift, records } of worlds) {
+    const [left, top] = [view.box[0] - shift, view.box[3]]
+    for (const { attributes, ownSymbol, shape } of unpack(records, (x, y) => [
+      (x - left) * across,
+      (top - y) * down,
+    ])) {
+      const symbol = ownSymbol ?? symbolFor(renderer!, attributes)
+      if (!symbol) continue
+      const weight = weightOf(renderer!, attributes) ?? reachOf(symbol)
+      features.push({ attributes, symbol, ownSymbol, weight, shape })
+    }
+  }
+  // Large towns lie above the small ones around them.
+  if (hasPoints && !features.some(({ ownSymbol }) => ownSymbol)) features.sort((a, b) => a.weight - b.weight)
+  return features
+}
+
+/** How far a symbol reaches out of its place, in points. */
+export function reachOf(symbol: MapSymbol): number {
+  if (symbol.type === 'corvaneSMS') return (symbol.size ?? 8) / 2 + (symbol.outline?.width ?? 0) / 2
+  if (symbol.type === 'corvanePMS') return Math.max(symbol.width ?? 16, symbol.height ?? 16) / 2
+  return symbol.type === 'corvaneSLS' ? (symbol.width ?? 1) / 2 : 1
+}

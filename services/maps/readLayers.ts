@@ -1,0 +1,91 @@
+import { type ChosenLayer, isInRange } from './chooseLayers'
+import { labelFields } from './drawing/Labels'
+import { type ReadLayer, reachOf } from './drawing/paintLayers'
+import type { Records } from './drawing/records'
+import { fieldsOf, symbolsOf, weightField } from './drawing/rendering'
+import type { DrawingInfo } from './drawing/types'
+import { type Box, type View, worldOf } from './readMap'
+import type { ReadRecords, Time } from './readRecords'
+
+export interface Picture {
+  view: View
+  /** The topmost first. */
+  layers: ChosenLayer[]
+  time?: Time
+}
+
+/** Reads all that a picture shows. */
+export default function readLayers({ view, layers, time }: Picture, read: ReadRecords): Promise<ReadLayer[]> {
+  return Promise.all(
+    layers
+      .filter(({ drawingInfo }) => drawingInfo.renderer)
+      .map(async (chosen) => {
+        const labelingInfo = chosen.drawingInfo.labelingInfo?.filter(({ minScale, maxScale }) =>
+          isInRange(view.scale, minScale, maxScale),
+        )
+        return {
+          drawingInfo: { ...chosen.drawingInfo, labelingInfo },
+          hasPoints: chosen.layer.geometryType === 'corvaneGeometryPoint',
+          worlds: await readWorlds(chosen, view, time, read),
+        }
+      }),
+  )
+}
+
+async function readWorlds(chosen: ChosenLayer, view: View, time: Picture['time'], read: ReadRecords) {
+  const { renderer, labelingInfo } = chosen.drawingInfo
+  const fields = [...fieldsOf(renderer!), ...(labelingInfo ?? []).flatMap(labelFields)]
+  const margin = marginOf(chosen.drawingInfo) * (view.dpi / 72)
+  const worlds: { box: Box; shift: number; records: Records }[] = []
+  for (const { box, shift } of worldsOf(grown(view, margin), view)) {
+    // Between two others a world is always whole.
+    const last = worlds.at(-1)
+    const records =
+      last?.box.join() === box.join()
+        ? last.records
+        : await read(chosen, {
+            box,
+            srid: view.reference.srid,
+            fields,
+            weight: weightField(renderer!),
+            time,
+            // Of the screen: finer print doesn't make a map fuller.
+            pixel: (Math.max(1, view.dpi / 96) * (view.box[2] - view.box[0])) / view.width,
+          })
+    worlds.push({ box, shift, records })
+  }
+  return worlds
+}
+
+/** What lies a little outside the picture still reaches into it with its symbol, if that isn't enormous. */
+function marginOf({ renderer }: DrawingInfo): number {
+  const sizes = (renderer?.visualVariables ?? []).flatMap(({ minSize, maxSize, stops }) => [
+    minSize ?? 0,
+    maxSize ?? 0,
+    ...(stops ?? []).map(({ size }) => size ?? 0),
+  ])
+  const reaches = symbolsOf(renderer!).map((symbol) => (symbol ? reachOf(symbol) : 0))
+  return Math.min(200, Math.max(2, ...sizes, ...reaches))
+}
+
+function grown({ box, width }: View, pixels: number): Box {
+  const margin = (pixels * (box[2] - box[0])) / width
+  return [box[0] - margin, box[1] - margin, box[2] + margin, box[3] + margin]
+}
+
+/** Beyond the date line the world begins again: the parts of each of its rounds that a box shows. */
+function worldsOf(box: Box, { reference }: View): { box: Box; shift: number }[] {
+  const round = worldOf(reference)
+  if (!round) return [{ box, shift: 0 }]
+  const worlds: { box: Box; shift: number }[] = []
+  for (
+    let turn = Math.floor((box[0] + round / 2) / round);
+    turn <= Math.floor((box[2] + round / 2) / round);
+    turn++
+  ) {
+    const left = Math.max(box[0] - turn * round, -round / 2)
+    const right = Math.min(box[2] - turn * round, round / 2)
+    if (right > left) worlds.push({ box: [left, box[1], right, box[3]], shift: turn * round })
+  }
+  return worlds
+}
