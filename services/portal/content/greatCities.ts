@@ -8,8 +8,8 @@ const map: WebMap = {
   snippet: 'The cities with more than a million people',
   tags: ['world', 'cities', 'population'],
   extent: [
-    [-130, -45],
-    [160, 68],
+    [-100, -45],
+    [150, 68],
   ],
   baseMap: 'light-base-map',
   layers: [

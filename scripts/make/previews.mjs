@@ -1,12 +1,12 @@
 // Makes the pictures of the themes' layouts from the running application: npm start, and beside it
-// node scripts/previews.mjs [http://localhost:8080]
+// node scripts/make/previews.mjs [http://localhost:8080]
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 import { chromium } from 'playwright-core'
-import { findBrowser } from './browser.mjs'
+import { findBrowser } from '../browser.mjs'
 
 const [address = 'http://localhost:8080'] = process.argv.slice(2)
-const themes = new URL('../app/themes/', import.meta.url)
+const themes = new URL('../../app/themes/', import.meta.url)
 const size = { width: 240, height: 150 }
 /** The page is four times as large; what the builder shows beside it comes on top. */
 const viewport = { width: size.width * 4 + 300, height: size.height * 4 }

@@ -1,9 +1,9 @@
-// Draws the pictures of the weather for the widgets that tell it: node scripts/weatherPictures.mjs
+// Draws the pictures of the weather for the widgets that tell it: node scripts/make/weatherPictures.mjs
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 
 const folders = ['IncidentAnalysis', 'SituationAwareness'].map(
-  (widget) => new URL(`../app/widgets/${widget}/images/w/`, import.meta.url),
+  (widget) => new URL(`../../app/widgets/${widget}/images/w/`, import.meta.url),
 )
 /** They show at half this size, so that they are sharp on any screen. */
 const size = 96

@@ -1,8 +1,8 @@
-// Draws the pictures of the Analysis widget's tools, in lists and above their forms: node scripts/toolPictures.mjs
+// Draws the pictures of the Analysis widget's tools, in lists and above their forms: node scripts/make/toolPictures.mjs
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 
-const folder = new URL('../app/widgets/Analysis/images/', import.meta.url)
+const folder = new URL('../../app/widgets/Analysis/images/', import.meta.url)
 /** They show at half this size, so that they are sharp on any screen. */
 const sizes = { list: 80, header: 64 }
 

@@ -126,7 +126,7 @@ function sizeOf([west, south, east, north]) {
 
 /** The ways that need a table of shifts, of which the page has a few; they stand under the tables' names. */
 function readGrids() {
-  const names = readdirSync(new URL('../app/corvane/geometry/grids/', import.meta.url))
+  const names = readdirSync(new URL('../../app/corvane/geometry/grids/', import.meta.url))
   return readRegister(`SELECT source_crs_code, target_crs_code, accuracy, grid_name, g.name,
       west_lon, south_lat, east_lon, north_lat
     FROM grid_transformation g

@@ -3,7 +3,10 @@ import { tsImport } from 'tsx/esm/api'
 import { readShifts } from './datumWays.mjs'
 import readRegister from './register.mjs'
 
-const { default: unitUtils } = await tsImport('../app/kesto/SpatialReference/unitUtils.ts', import.meta.url)
+const { default: unitUtils } = await tsImport(
+  '../../app/kesto/SpatialReference/unitUtils.ts',
+  import.meta.url,
+)
 /** The page's names for linear units, with their metres. */
 const linearUnits = unitUtils.getProjectUnits().map((name) => [name, unitUtils.getUnitRate(name, 'METER')])
 const angularUnits = { degree: 'UNIT["DEGREE",0.0174532925199433]', grad: 'UNIT["GRAD",0.01570796326794897]' }
@@ -98,7 +101,7 @@ function nameOf(text) {
  * service gets their numbers, too.
  */
 function readTransformations() {
-  const list = new URL('../services/geometry/transformations.json', import.meta.url)
+  const list = new URL('../../services/geometry/transformations.json', import.meta.url)
   const ids = Object.entries(JSON.parse(readFileSync(list, 'utf8')))
   const shifts = readShifts()
   const lines = ids.map(([id, [from, to, , ofOther]]) => {

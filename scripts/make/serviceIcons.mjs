@@ -1,8 +1,8 @@
-// Draws what stands before the entries of a services directory: node scripts/serviceIcons.mjs
+// Draws what stands before the entries of a services directory: node scripts/make/serviceIcons.mjs
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 
-const folder = new URL('../app/kesto/css/images/', import.meta.url)
+const folder = new URL('../../app/kesto/css/images/', import.meta.url)
 /** They show at half this size, so that they are sharp on any screen. */
 const size = 40
 

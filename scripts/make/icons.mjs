@@ -1,8 +1,8 @@
-// Makes the pictures that configurations name of the icons as they are drawn: node scripts/icons.mjs
+// Makes the pictures that configurations name of the icons as they are drawn: node scripts/make/icons.mjs
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createCanvas, loadImage } from '@napi-rs/canvas'
 
-const app = new URL('../app/', import.meta.url)
+const app = new URL('../../app/', import.meta.url)
 /** They show at half this size, so that they are sharp on any screen. */
 const size = 48
 

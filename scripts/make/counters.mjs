@@ -1,8 +1,8 @@
-// Draws what the Summary widget's counters are made of: node scripts/counters.mjs
+// Draws what the Summary widget's counters are made of: node scripts/make/counters.mjs
 import { writeFileSync } from 'node:fs'
 import { createCanvas } from '@napi-rs/canvas'
 
-const images = new URL('../app/widgets/Summary/images/', import.meta.url)
+const images = new URL('../../app/widgets/Summary/images/', import.meta.url)
 const characters = '0123456789.,- '
 const cells = 17
 /** Twice the size at which they show, so that they are sharp on any screen. */

@@ -1,9 +1,9 @@
-// Writes the symbol sets that the symbol chooser offers: node scripts/symbols/make.mjs, then npm run format
+// Writes the symbol sets that the symbol chooser offers: node scripts/make/symbols/make.mjs, then npm run format
 import { writeFileSync } from 'node:fs'
 import { characters, sets } from './pictograms.mjs'
 import { arrows, shapes } from './shapes.mjs'
 
-const folder = new URL('../../app/kesto/controls/SymbolsInfo/', import.meta.url)
+const folder = new URL('../../../app/kesto/controls/SymbolsInfo/', import.meta.url)
 
 const colors = {
   Red: [211, 47, 47],

@@ -1,5 +1,5 @@
 // Writes the definitions of all coordinate systems that the database knows and the page can compute with.
-// Run it again when either of the two libraries is renewed: node scripts/systems.mjs
+// Run it again when either of the two libraries is renewed: node scripts/make/systems.mjs
 import { writeFileSync } from 'node:fs'
 import { PGlite } from '@electric-sql/pglite'
 import { postgis } from '@electric-sql/pglite-postgis'
@@ -8,7 +8,7 @@ import datumWays from './datumWays.mjs'
 import readRegister from './register.mjs'
 import writeSystemTables from './systemTables.mjs'
 
-const folder = new URL('../app/corvane/geometry/generated/', import.meta.url)
+const folder = new URL('../../app/corvane/geometry/generated/', import.meta.url)
 const database = await PGlite.create({ extensions: { postgis } })
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 const { rows } = await database.query(
@@ -30,7 +30,7 @@ writeFileSync(new URL('northFirst.txt', folder), `${rangesOf(readFirstAxes())}\n
 const definitions = new Map([...ids].flatMap(([text, list]) => list.map((id) => [id, complete(text)])))
 writeFileSync(new URL('datumWays.txt', folder), `${datumWays((id) => definitions.get(id)).join('\n')}\n`)
 console.log(`${rows.length} systems, ${lines.length} definitions`)
-writeSystemTables(rows, new URL('../app/kesto/SpatialReference/', import.meta.url))
+writeSystemTables(rows, new URL('../../app/kesto/SpatialReference/', import.meta.url))
 
 /** The ids of those that are chosen; a range may span ids that mean nothing. */
 function rangesOf(systems) {
