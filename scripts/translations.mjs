@@ -1,0 +1,154 @@
+// What a translation lacks, and what somebody has written for it:
+//   node scripts/translations.mjs list de > de.txt    numbered texts in English, new ones and those that changed
+//   node scripts/translations.mjs take de done.txt de.txt    takes lines of "number <tab> text" in, for that list
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+
+const [, , command, locale, file, listed] = process.argv
+if (!['list', 'take'].includes(command) || !/^[a-z]{2}(-[a-z]{2})?$/.test(locale ?? '')) {
+  console.error('node scripts/translations.mjs list|take LOCALE [FILE]')
+  process.exit(1)
+}
+
+const bundles = readdirSync('app', { recursive: true })
+  .map((path) => `app/${path.replaceAll('\\', '/')}`)
+  .filter((path) => /\/nls\/[^/]+\.json$/.test(path))
+  .sort()
+const translationOf = (bundle) => join(dirname(bundle), locale, basename(bundle))
+const read = (path) => (existsSync(path) ? JSON.parse(readFileSync(path, 'utf8')) : {})
+
+/** Every text of a bundle by its path of keys. */
+function textsIn(record, path = []) {
+  return Object.entries(record).flatMap(([key, value]) =>
+    key === '_locales'
+      ? []
+      : typeof value === 'string'
+        ? [[[...path, key].join('/'), value]]
+        : textsIn(value, [...path, key]),
+  )
+}
+
+/** The English texts that a translation was made of. */
+function englishBefore(bundle) {
+  const git = (...words) =>
+    execFileSync('git', words, { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] })
+  try {
+    const commit = git('log', '-1', '--format=%h', '--', translationOf(bundle)).trim()
+    return commit ? JSON.parse(git('show', `${commit}:${bundle}`)) : read(bundle)
+  } catch {
+    return read(bundle)
+  }
+}
+
+/** Short words that mean one thing here and another there: each place is translated by itself. */
+const ambiguous = new Set(['Area', 'Areas', 'Direction', 'Format', 'Stop'])
+
+/** Texts that are alike are translated once; `places` are where they stand. */
+function findTexts(isWanted) {
+  const found = new Map()
+  for (const bundle of bundles) {
+    for (const [key, text] of textsIn(read(bundle))) {
+      if (!text.trim() || !isWanted(bundle, key, text)) continue
+      const id = ambiguous.has(text) ? `${bundle} ${key}` : text
+      const entry = found.get(id) ?? { text, places: [] }
+      entry.places.push({ bundle, key })
+      found.set(id, entry)
+    }
+  }
+  return [...found.values()]
+}
+
+function findMissing() {
+  const known = new Map(
+    bundles.map((bundle) => [
+      bundle,
+      {
+        translated: Object.fromEntries(textsIn(read(translationOf(bundle)))),
+        before: Object.fromEntries(textsIn(englishBefore(bundle))),
+      },
+    ]),
+  )
+  return findTexts((bundle, key, text) => {
+    const { translated, before } = known.get(bundle)
+    return !(key in translated) || before[key] !== text
+  })
+}
+
+const oneLine = (text) => text.replaceAll('\n', '\\n')
+
+function list() {
+  let last = ''
+  const lines = findMissing().flatMap(({ text, places: [{ bundle, key }] }, index) => {
+    const head = bundle === last ? [] : ['', `# ${bundle.replace(/^app\/|\/nls|\/strings|\.json$/g, '')}`]
+    last = bundle
+    return [...head, `${index + 1}\t${oneLine(text)}\t(${key})`]
+  })
+  console.log(lines.join('\n'))
+}
+
+/** What stands there already is taken anew, so that a line can be put right. */
+function take() {
+  const listedTexts = new Map(linesOf(listed))
+  const all = findTexts(() => true)
+  const changed = new Map()
+  for (const [number, [text]] of linesOf(file)) {
+    const [original, where] = listedTexts.get(number) ?? []
+    if (original === undefined || !text.trim()) continue
+    if (partsOf(original) !== partsOf(text)) {
+      console.log(`${number}\tis left out, since its places or markup differ: ${original}`)
+      continue
+    }
+    const isMeant = (entry) =>
+      entry.text === original &&
+      (!ambiguous.has(original) || entry.places.some(({ key }) => `(${key})` === where))
+    for (const { bundle, key } of all.filter(isMeant).flatMap(({ places }) => places)) {
+      if (!changed.has(bundle)) changed.set(bundle, read(translationOf(bundle)))
+      put(changed.get(bundle), key.split('/'), text)
+    }
+  }
+  for (const [bundle, translated] of changed) {
+    const path = translationOf(bundle)
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, `${JSON.stringify(inOrderOf(read(bundle), translated), null, 2)}\n`)
+  }
+  console.log(`${changed.size} bundles written, ${findMissing().length} texts missing`)
+}
+
+/** By number: the text, and whatever stands behind it. */
+function linesOf(path) {
+  return readFileSync(path, 'utf8')
+    .split('\n')
+    .flatMap((line) => {
+      const [number, text = '', where] = line.split('\t')
+      return /^\d+$/.test(number) ? [[number, [text.replaceAll('\\n', '\n'), where]]] : []
+    })
+}
+
+/** Places for values, and markup without what people read in it: a translation has the same. */
+function partsOf(text) {
+  const tags = text.match(/\$\{[^}]*\}|<\/?(?:a|b|br|div|em|i|li|p|span|strong|u|ul)(?: [^>]*)?>/g) ?? []
+  return tags
+    .map((tag) => tag.replace(/ (title|alt)="[^"]*"/, ''))
+    .sort()
+    .join()
+}
+
+function put(record, [key, ...rest], text) {
+  if (rest.length) put((record[key] ??= {}), rest, text)
+  else record[key] = text
+}
+
+/** As in English, so that both can be read side by side; what English no longer has goes. */
+function inOrderOf(english, translated) {
+  const keys = Object.keys(english).filter((key) => key in translated)
+  return Object.fromEntries(
+    keys.map((key) => [
+      key,
+      typeof english[key] === 'string' ? translated[key] : inOrderOf(english[key], translated[key]),
+    ]),
+  )
+}
+
+if (command === 'list') list()
+else take()
