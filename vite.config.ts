@@ -9,6 +9,7 @@ import plainFiles from './build/plainFiles.ts'
 import publishedModules from './build/publishedModules.ts'
 import reloadForStyles from './build/reloadForStyles.ts'
 import standalonePage from './build/standalonePage.ts'
+import translations from './build/translations.ts'
 import widgetManifests from './build/widgetManifests.ts'
 import { findBrowser } from './scripts/browser.mjs'
 
@@ -28,6 +29,7 @@ export default defineConfig({
     plainFiles(app),
     widgetManifests(app),
     helpPages(app),
+    translations(app),
     publishedModules(app),
     fewFiles(app),
     directImports(),

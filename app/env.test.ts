@@ -1,5 +1,6 @@
+import { chooseLocale, readCookies, readQuery } from 'toolkit/locale'
 import { afterEach, expect, test } from 'vitest'
-import { _setRTL, chooseLocale, folderOf, readCookies, readQuery } from './env'
+import { _setRTL, folderOf } from './env'
 import { loadResources, testLoad } from './simpleLoader'
 
 afterEach(() => _setRTL('en'))

@@ -3,7 +3,7 @@ import './simpleLoader'
 import { initApp } from 'kesto/main'
 import { loadBundle, locale, type Texts } from 'toolkit/i18n'
 import { loadingTexts } from 'toolkit/Loading'
-import { _setRTL, chooseLocale } from './env'
+import { _setRTL } from './env'
 
 declare global {
   /** The start page's own word that nothing will come; a late start takes it back. */
@@ -15,7 +15,6 @@ void start()
 
 async function start(): Promise<void> {
   if (globalThis.isUnsupportedBrowser || goesToBuilder()) return
-  locale.current = chooseLocale({ query: queryObject, cookies: allCookies, browser: navigator.language })
   _setRTL(locale.current)
   if (path === false) {
     console.error('no path.')

@@ -69,7 +69,7 @@ export default function fewFiles(app: string): Plugin {
 }
 
 /** Where the theme lies that the application's own configuration names, and the widgets that it shows without a click. */
-function foldersAtStart(app: string): string[] {
+export function foldersAtStart(app: string): string[] {
   const read = (path: string) => JSON.parse(readFileSync(app + path, 'utf8'))
   const { theme, widgetOnScreen } = read('config.json')
   const widgets = (widgetOnScreen.widgets as { uri?: string }[])

@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join, relative, sep } from 'node:path'
 import type { Plugin } from 'vite'
+import { isEnglishBundle, readBundle } from './translations.ts'
 
 /** What whoever deploys the application may read, edit or replace. */
 const places = [
@@ -13,6 +14,7 @@ const places = [
   'themes',
   ...['cs', 'transform', 'wkid', 'wkidDetails'].map((name) => `kesto/SpatialReference/${name}.json`),
   'corvane/controls/analysis/help',
+  'corvane/nls',
   'kesto/controls/SymbolsInfo',
   'kesto/css/images',
   'kesto/images',
@@ -28,7 +30,8 @@ export default function plainFiles(app: string): Plugin {
     generateBundle() {
       for (const file of places.flatMap((place) => filesIn(join(app, place)))) {
         const fileName = relative(app, file).split(sep).join('/')
-        this.emitFile({ type: 'asset', fileName, source: readFileSync(file) })
+        const source = isEnglishBundle(file) ? JSON.stringify(readBundle(file), null, 2) : readFileSync(file)
+        this.emitFile({ type: 'asset', fileName, source })
       }
     },
   }

@@ -40,15 +40,10 @@ function read(folder: string): object {
   return { ...readJSON(`${folder}/manifest.json`), i18nLabels: labelsIn(`${folder}/nls`) }
 }
 
-/** The widget's name by locale. */
+/** The widget's English name; the others come with the texts of their language. */
 function labelsIn(folder: string): Record<string, string> {
   if (!existsSync(`${folder}/strings.json`)) return {}
-  const { _widgetLabel, _locales = [] } = readJSON(`${folder}/strings.json`)
-  const translated = (_locales as string[]).map((locale) => [
-    locale,
-    readJSON(`${folder}/${locale}/strings.json`)['_widgetLabel'],
-  ])
-  return { defaultLabel: _widgetLabel, ...Object.fromEntries(translated.filter(([, label]) => label)) }
+  return { defaultLabel: readJSON(`${folder}/strings.json`)['_widgetLabel'] }
 }
 
 function readJSON(path: string) {

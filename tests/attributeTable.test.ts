@@ -4,7 +4,7 @@ import { inPage, openApplication, phone } from './openPage'
 
 test('from the layer list to a table: sorted, without a column, with marked rows and their comments, as a file', async () => {
   const { page, errors } = await openApplication('?itemid=demonstration')
-  await page.getByRole('button', { name: 'Layers', exact: true }).click()
+  await page.getByRole('button', { name: 'Layer List', exact: true }).click()
   await page.getByRole('button', { name: 'Citizen Requests', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Open Attribute Table' }).click()
   const grid = page.getByRole('grid', { name: 'Citizen Requests' })
@@ -42,7 +42,7 @@ test('from the layer list to a table: sorted, without a column, with marked rows
 
 test('on a phone the table comes into view in the place of the layer list that it was asked from', async () => {
   const { page, errors } = await openApplication('?itemid=monuments', phone)
-  await page.getByRole('button', { name: 'Layers', exact: true }).tap()
+  await page.getByRole('button', { name: 'Layer List', exact: true }).tap()
   await page.getByRole('button', { name: 'Monuments', exact: true }).tap()
   await page.getByRole('menuitem', { name: 'Open Attribute Table' }).tap()
   // Playwright taps what nothing else covers.

@@ -34,14 +34,20 @@ test('the search box stands in the header, and what gives way comes back', async
     const links = await boxOf(page, '.links-icon')
     return search.x > header.x && search.x + search.width <= links.x && search.y > header.y
   }
-  const texts = () => page.locator('.kesto-widget-header .titles').innerText()
-  const seen = []
-  for (const width of [1280, 690, 620, 1280]) {
-    await page.setViewportSize({ width, height: 700 })
-    await expect.poll(isInside).toBe(true)
-    seen.push((await texts()).split(/\s*\n\s*/).filter(Boolean).length)
+  const countTexts = async () => {
+    const texts = await page.locator('.kesto-widget-header .titles').innerText()
+    return texts.split(/\s*\n\s*/).filter(Boolean).length
   }
-  expect(seen).toEqual([2, 1, 0, 2])
+  for (const [width, count] of [
+    [1280, 2],
+    [690, 1],
+    [620, 0],
+    [1280, 2],
+  ] as const) {
+    await page.setViewportSize({ width, height: 700 })
+    await expect.poll(countTexts).toBe(count)
+    await expect.poll(isInside).toBe(true)
+  }
 
   // It can be closed, and is the same when it comes back.
   const about = page.locator('.kesto-widget-about')
@@ -61,10 +67,10 @@ test.each(['', '?locale=ar'])('on a phone everything is in reach and can be read
   const { page, errors } = await openApplication(query, { config, ...phone })
   await page.waitForSelector('.kesto-widget-search input')
   await expectReadable(page, 'closed', false)
-  await page.tap('[aria-label="More Widgtes"]')
+  await page.locator('.kesto-anchorbar-iconitem:visible').last().tap()
   await expectReadable(page, 'more', false)
   await page.tap('[aria-label="Tool 9"]')
-  await page.waitForSelector('text=I am a demo widget.')
+  await page.waitForSelector('.kesto-widget-demo')
   await expect.poll(async () => (await boxOf(page, '#w9_panel')).y).toBe(390)
   await expectReadable(page, 'open', false)
   await page.tap('#w9_panel .min-btn')

@@ -68,3 +68,16 @@ export async function openApplication(
 export function inPage<T>(page: Page, code: string): Promise<T> {
   return page.evaluate(`(async () => { ${code} })()`) as Promise<T>
 }
+
+/** As the sign-in page would. */
+export function signIn(page: Page): Promise<void> {
+  return inPage(
+    page,
+    `const { username, password } = ${JSON.stringify(inject('accounts').publisher)}
+    const content = { f: 'json', username, password, client: 'referer', referer: location.origin }
+    const body = new URLSearchParams(content)
+    const answer = await fetch('/portal/sharing/rest/generateToken', { method: 'POST', body })
+    const { default: tokenUtils } = await import('kesto/tokenUtils')
+    await tokenUtils.registerToken((await answer.json()).token)`,
+  )
+}

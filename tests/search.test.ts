@@ -96,7 +96,7 @@ test('a layer that fails in whatever way leaves the rest to search, and comes ba
   }
   await page.unrouteAll()
   await again.click()
-  await page.getByRole('button', { name: 'All' }).waitFor()
+  await page.getByRole('button', { name: 'All', exact: true }).waitFor()
 })
 
 test('a geocoder and a layer join the sources, in the order that the settings page gives them', async () => {
@@ -142,7 +142,7 @@ test('a geocoder and a layer join the sources, in the order that the settings pa
   // One that nobody opened.
   expect(sources[2]).toEqual(configured.sources[1])
 
-  await application.getByRole('button', { name: 'All' }).click()
+  await application.getByRole('button', { name: 'All', exact: true }).click()
   const offered = application.getByRole('menuitemradio')
   await expect
     .poll(() => offered.allInnerTexts())

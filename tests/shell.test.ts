@@ -5,7 +5,7 @@ import town from './town'
 
 const icon = (name: string) => `.kesto-widget-onscreen-icon[data-widget-name="${name}"]`
 /** In the header of the application that opens by default. */
-const tool = '.icon-node[title="Layers"]'
+const tool = '.icon-node[title="Layer List"]'
 const panel = (id: string) => `#${id}_panel`
 
 /** An application with a widget that opens by itself and some that don't. */

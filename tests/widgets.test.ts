@@ -1,9 +1,9 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
-import { expect, inject, test } from 'vitest'
+import { expect, test } from 'vitest'
 import disturb, { failures } from './disturb'
 import expectReadable from './expectReadable'
-import { inPage, openApplication } from './openPage'
+import { inPage, openApplication, signIn } from './openPage'
 import town from './town'
 
 const districts = '/server/rest/services/Districts/MapServer/'
@@ -132,18 +132,6 @@ const closing = `
   else manager.closeWidget(widget)`
 
 const lightBaseMap = 'role=link[name="Light"s]'
-
-/** As the sign-in page would. */
-const signIn = (page: Page) =>
-  inPage(
-    page,
-    `const { username, password } = ${JSON.stringify(inject('accounts').publisher)}
-    const content = { f: 'json', username, password, client: 'referer', referer: location.origin }
-    const body = new URLSearchParams(content)
-    const answer = await fetch('/portal/sharing/rest/generateToken', { method: 'POST', body })
-    const { default: tokenUtils } = await import('kesto/tokenUtils')
-    await tokenUtils.registerToken((await answer.json()).token)`,
-  )
 
 /** What a widget asks for when it is opened, the text by which the user knows that it is missing, and what comes. */
 const requests: [id: string, address: RegExp, says: string | RegExp, arrives: string][] = [

@@ -270,7 +270,7 @@ export default class MapManager {
     container.className = 'load-container'
     const loader = document.createElement('div')
     loader.className = 'loader'
-    loader.textContent = 'Loading...'
+    loader.textContent = kestoNls.waiting.loading
     container.append(loader)
     map.root.append(container)
     const show = (shown: boolean) => {

@@ -1,8 +1,51 @@
 import { readJSON } from './files'
+import layOver, { type Texts } from './layOver'
+import { locale } from './locale'
 
-/** Texts by key; groups of texts may nest. */
-export interface Texts {
-  [key: string]: string | Texts
+export type { Texts }
+export { locale }
+
+declare global {
+  /** The languages that the application is translated into; the build tells them to the start page. */
+  var translations: string[] | undefined
+}
+
+/** One file for what the first page needs: texts by the path of their English file, and the name of each widget. */
+interface FirstTexts {
+  texts: Record<string, Texts>
+  names: Record<string, string>
+}
+
+const translation = findLocale(globalThis.translations ?? [])
+// Modules take texts as soon as they run. English ones are in the script, and wait for nothing.
+const first: FirstTexts = translation ? await readFirstTexts(translation) : { texts: {}, names: {} }
+
+function readFirstTexts(name: string): Promise<FirstTexts> {
+  return readJSON<FirstTexts>(`nls/${name}.json`).catch((error) => {
+    console.error(`The texts of "${name}" can't be read.`, error)
+    return { texts: {}, names: {} }
+  })
+}
+
+/** The page's locale among those of a list, or the nearest to it. */
+function findLocale(names: string[]): string | undefined {
+  const language = locale.current.split('-')[0]!
+  return (
+    [locale.current, language].find((name) => names.includes(name)) ??
+    names.find((name) => name.startsWith(`${language}-`))
+  )
+}
+
+/** What a widget is called in the page's language, by its folder; English names stand in its manifest. */
+export function translatedName(folder: string): string | undefined {
+  return first.names[folder]
+}
+
+/** Texts that are part of the script, in the page's language; `path` is where their file lies. */
+export async function translate<T extends Texts>(path: string, english: T): Promise<T> {
+  if (!translation) return english
+  const url = new URL(path, document.baseURI).href
+  return layOver(english, first.texts[path] ?? (await readTranslation(url, translation))) as T
 }
 
 /**
@@ -10,9 +53,6 @@ export interface Texts {
  * locale, and `_locales` of the English file lists those that there are.
  */
 const bundles = new Map<string, Promise<Texts>>()
-
-/** The page's locale, in lower case; set once by the start script. */
-export const locale = { current: 'en' }
 
 /** Reads a bundle by the address of its English file, with the locale's texts laid over the English ones. */
 export function loadBundle(url: string): Promise<Texts> {
@@ -27,25 +67,19 @@ export function loadBundle(url: string): Promise<Texts> {
 }
 
 async function readBundle(url: string): Promise<Texts> {
-  const root = await readJSON<{ _locales?: string[] } & Record<string, Texts>>(url)
-  const { _locales: locales = [], ...texts } = root
-  const language = locale.current.split('-')[0]!
-  const found = [locale.current, language].find((name) => locales.includes(name))
-  if (!found) return texts
-  const translated = await readJSON(url.replace(/[^/]+$/, (file) => `${found}/${file}`)).catch((error) => {
-    console.error(`The texts of "${found}" for ${url} can't be read.`, error)
-    return {}
-  })
-  return layOver(texts, translated as Texts)
+  const path = url.replace(new URL('./', document.baseURI).href, '')
+  if (first.texts[path]) return first.texts[path]
+  // Its translation is there, so that both are asked for at once.
+  const isKnown = translation && translatedName(path.replace(/nls\/[^/]+$/, ''))
+  const ahead = isKnown ? readTranslation(url, translation) : undefined
+  const { _locales = [], ...texts } = await readJSON<{ _locales?: string[] } & Record<string, Texts>>(url)
+  const found = findLocale(_locales)
+  return found ? layOver(texts, await (ahead ?? readTranslation(url, found))) : texts
 }
 
-/** English where the translation has no text of its own. */
-export function layOver(root: Texts, translated: Texts): Texts {
-  const result: Texts = { ...root }
-  for (const [key, text] of Object.entries(translated)) {
-    const base = root[key]
-    if (typeof text === 'object' && typeof base === 'object') result[key] = layOver(base, text)
-    else if (text !== '') result[key] = text
-  }
-  return result
+function readTranslation(url: string, name: string): Promise<Texts> {
+  return readJSON<Texts>(url.replace(/[^/]+$/, (file) => `${name}/${file}`)).catch((error) => {
+    console.error(`The texts of "${name}" for ${url} can't be read.`, error)
+    return {}
+  })
 }

@@ -1,5 +1,6 @@
 import '../css/Scalebar.css'
 import Control from 'toolkit/Control'
+import { numberFormat } from 'toolkit/formats'
 import { toElement } from 'toolkit/template'
 import type Extent from '../geometry/Extent'
 import { metresAcross } from '../geometry/scaleUtils'
@@ -154,6 +155,7 @@ function draw(
   const write = (name: string, text: string) => {
     for (const element of bar.querySelectorAll(`.${name}`)) element.textContent = text
   }
-  write('corvaneScalebarFirstNumber', String(value))
-  write('corvaneScalebarSecondNumber', `${2 * value}${unit}`)
+  const { format } = numberFormat({ useGrouping: false })
+  write('corvaneScalebarFirstNumber', format(value))
+  write('corvaneScalebarSecondNumber', `${format(2 * value)}${unit}`)
 }

@@ -1,4 +1,4 @@
-import { locale, type Texts } from 'toolkit/i18n'
+import { locale, type Texts, translatedName } from 'toolkit/i18n'
 import type { I18nLabels, Manifest, ThemeManifest, WidgetElement } from '../AppConfig'
 import { loadTexts } from '../modules'
 import shared from '../shared/utils'
@@ -35,7 +35,12 @@ export function processManifestLabel(manifest: Manifest, forLocale = locale.curr
   const labels = manifest.i18nLabels
   const language = forLocale.split('-')[0]!
   manifest.label =
-    labels?.[forLocale] ?? labels?.[language] ?? labels?.['defaultLabel'] ?? manifest.label ?? manifest.name
+    labels?.[forLocale] ??
+    labels?.[language] ??
+    (forLocale === locale.current ? translatedName(manifest.amdFolder ?? '') : undefined) ??
+    labels?.['defaultLabel'] ??
+    manifest.label ??
+    manifest.name
   const theme = manifest as ThemeManifest
   for (const kind of ['layout', 'style'] as const) {
     for (const entry of theme[`${kind}s`] ?? []) {

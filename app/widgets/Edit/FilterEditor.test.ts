@@ -36,7 +36,12 @@ test('narrows the templates by their layer and by a pattern in their names', asy
   picker = new TemplatePicker({ featureLayers: layers }).placeAt(document.body)
   picker.startup()
   await expect.poll(() => labels().length).toBe(4)
-  const nls = { searchTemplates: 'Search', noAvailableTempaltes: 'None is called that' }
+  const nls = {
+    featureLayers: 'Layers',
+    all: 'All',
+    searchTemplates: 'Search',
+    noAvailableTempaltes: 'None is called that',
+  }
   const widget = { editor: { templatePicker: picker }, nls, _layerObjectsParaForTempaltePicker: layers }
   filter = new FilterEditor({ _editWidget: widget }).placeAt(document.body, 'first')
   const { selectDropDown, filterTextBox } = filter

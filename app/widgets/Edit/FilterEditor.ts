@@ -6,7 +6,7 @@ import './css/filterEditor.css'
 /** What the filter reads of the widget that it stands in. */
 export interface FilteredWidget {
   editor: { templatePicker: TemplatePicker } | null
-  nls: { searchTemplates: string; noAvailableTempaltes: string }
+  nls: { featureLayers: string; all: string; searchTemplates: string; noAvailableTempaltes: string }
   _layerObjectsParaForTempaltePicker: FeatureLayer[]
 }
 
@@ -17,9 +17,9 @@ export interface FilterEditorOptions {
 
 const template = `
 <div class="kesto-widget-FilterEditor" data-attach-point="filterEditorDiv">
-  <label for="\${id}">Feature Layers</label>
+  <label for="\${id}">\${featureLayers}</label>
   <select class="flDropDown kesto-input" id="\${id}" data-attach-point="selectDropDown">
-    <option value="all">All</option>
+    <option value="all">\${all}</option>
   </select>
   <input type="search" class="searchtextbox kesto-input" placeholder="\${searchTemplates}"
     aria-label="\${searchTemplates}" data-attach-point="filterTextBox">

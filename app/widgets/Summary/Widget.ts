@@ -14,6 +14,7 @@ import textColorOn from 'kesto/utils/textColorOn'
 import { sanitizeHTML } from 'toolkit/html'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
+import { fillTemplate } from 'toolkit/template'
 import ClusterLayer from './ClusterLayer'
 import OdometerCounter from './c'
 import FeaturesInView from './FeaturesInView'
@@ -181,7 +182,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const content = make('div')
     for (const index of this.shownEntries)
       content.append(`${this.aliases[index]}: ${values[index] ?? ''}`, make('br'), make('br'))
-    const title = `${count}${count === 1 ? ' Feature' : ' Features'}`
+    const title = fillTemplate(count === 1 ? this.nls.feature : this.nls.features, { count })
     // As a feature: a phone shows no content of anything else.
     void openPopupFor(this.map, [new Graphic(event.mapPoint, null, null, new InfoTemplate(title, content))])
     this.showsCluster = true

@@ -1,3 +1,4 @@
+import { numberFormat } from 'toolkit/formats'
 import { fillTemplate } from 'toolkit/template'
 import jsapi from '../../nls/jsapi'
 import units from '../../units'
@@ -60,8 +61,8 @@ export function together(...parts: string[]): string {
 }
 
 export function plainNumber(value: number, digits?: number): string {
-  return value.toLocaleString('en-US', {
+  return numberFormat({
     maximumFractionDigits: digits ?? 2,
     ...(digits !== undefined && { minimumFractionDigits: digits }),
-  })
+  }).format(value)
 }

@@ -7,8 +7,8 @@ export default `
       <img class="logo hide-logo" alt="" data-attach-point="logoNode">
     </button>
     <div class="titles" data-attach-point="titlesNode">
-      <h1 class="kesto-title" data-attach-point="titleNode"></h1>
-      <p class="kesto-subtitle" data-attach-point="subtitleNode"></p>
+      <h1 class="kesto-title" dir="auto" data-attach-point="titleNode"></h1>
+      <p class="kesto-subtitle" dir="auto" data-attach-point="subtitleNode"></p>
     </div>
     <div class="links" data-attach-point="linksNode">
       <nav data-attach-point="dynamicLinksNode"></nav>

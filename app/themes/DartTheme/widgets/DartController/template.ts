@@ -6,7 +6,7 @@ export default `
     <button type="button" class="collapse" data-attach-point="collapseNode"></button>
   </div>
   <div class="dart-controller-tools" data-attach-point="toolsNode">
-    <h1 class="dart-controller-title" data-attach-point="titleNode"></h1>
+    <h1 class="dart-controller-title" dir="auto" data-attach-point="titleNode"></h1>
     <div class="slot" hidden data-attach-point="searchNode"></div>
     <div class="slot" hidden data-attach-point="navNode"></div>
     <div class="slot" hidden data-attach-point="homeNode"></div>

@@ -11,8 +11,8 @@ const template = `
 <header>
   <img class="logo hide-logo" alt="" data-attach-point="logoNode">
   <div class="titles" data-attach-point="headerNode">
-    <h1 class="kesto-title" data-attach-point="titleNode"></h1>
-    <p class="kesto-subtitle" data-attach-point="subtitleNode"></p>
+    <h1 class="kesto-title" dir="auto" data-attach-point="titleNode"></h1>
+    <p class="kesto-subtitle" dir="auto" data-attach-point="subtitleNode"></p>
   </div>
   <button type="button" class="links-icon" title="\${nls.menu}" aria-label="\${nls.menu}"
     data-attach-point="linksIconNode"></button>

@@ -1,0 +1,5 @@
+import { translate } from 'toolkit/i18n'
+import texts from './weather.json'
+
+/** What the weather is like, by the codes of weather services. */
+export default (await translate('kesto/nls/weather.json', texts)) as Record<string, string>

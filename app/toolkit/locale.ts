@@ -1,0 +1,68 @@
+import decode from './decode'
+
+/** The address's parameters as the start scripts read them: decoded first, then cut at "=". */
+export function readQuery(search: string): Record<string, string | undefined> {
+  const record: Record<string, string | undefined> = {}
+  for (const piece of search.replace(/^\?/, '').split('&')) {
+    if (!piece) continue
+    const [name, value] = decode(piece).split('=')
+    record[name!] = value
+  }
+  return record
+}
+
+export function readCookies(text: string): Record<string, string> {
+  const record: Record<string, string> = {}
+  for (const piece of text.split(';')) {
+    const [name, value] = piece.split('=')
+    if (value !== undefined) record[name!.trim()] = value
+  }
+  return record
+}
+
+export interface LocaleSources {
+  query: Record<string, string | undefined>
+  cookies: Record<string, string>
+  browser: string
+}
+
+/** The address wins, then the builder's or the application's cookie, the user's culture, the browser's language. */
+export function chooseLocale({ query, cookies, browser }: LocaleSources): string {
+  const chosen = cookies[query['mode'] ? 'pfb_locale' : 'pfb_app_locale']
+  const sources = [query['locale'], chosen, cultureOf(cookies['corvane_auth']), browser]
+  return (
+    sources.map((source) => source?.trim().toLowerCase()).find((source) => source && isLocale(source)) ?? 'en'
+  )
+}
+
+/** It becomes a style class and part of addresses. */
+function isLocale(text: string): boolean {
+  return /^[a-z]{2,8}(-[a-z\d]{1,8})*$/.test(text)
+}
+
+/** The portal keeps its signed-in user in a cookie of its own. */
+function cultureOf(cookie: string | undefined): string | undefined {
+  if (!cookie) return undefined
+  try {
+    const culture = JSON.parse(unescapeText(cookie)).culture
+    return typeof culture === 'string' ? culture : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** The portal writes "%E9" for "é" and "%u0142" for "ł". */
+function unescapeText(text: string): string {
+  return text.replace(/%u([\da-f]{4})|%([\da-f]{2})/gi, (_, long: string, short: string) =>
+    String.fromCharCode(Number.parseInt(long ?? short, 16)),
+  )
+}
+
+/** The page's locale, in lower case. It stands before any module reads its texts. */
+export const locale = {
+  current: chooseLocale({
+    query: readQuery(location.search),
+    cookies: readCookies(document.cookie),
+    browser: navigator.language,
+  }),
+}

@@ -1,0 +1,92 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import type { Plugin } from 'vite'
+import layOver, { type Texts } from '../app/toolkit/layOver.ts'
+import { foldersAtStart } from './fewFiles.ts'
+
+/**
+ * Tells the page which languages there are, by looking at the folders. For each it makes one file of the texts that
+ * the first page needs, which then starts as fast as in English; a widget's texts come with the widget.
+ */
+export default function translations(app: string): Plugin {
+  return {
+    name: 'translations',
+    configureServer({ middlewares }) {
+      middlewares.use((request, response, next) => {
+        const text = serve(app, request.url!)
+        if (!text) return next()
+        response.setHeader('Content-Type', 'application/json')
+        response.end(text)
+      })
+    },
+    generateBundle() {
+      for (const name of languages(app))
+        this.emitFile({ type: 'asset', fileName: `nls/${name}.json`, source: firstTexts(app, name) })
+    },
+    transformIndexHtml: (_, { path }) =>
+      path === '/index.html'
+        ? [
+            {
+              tag: 'script',
+              children: `globalThis.translations ??= ${JSON.stringify(languages(app))}`,
+              injectTo: 'head-prepend',
+            },
+          ]
+        : [],
+  }
+}
+
+/** A message bundle as the page reads it: the English one names its translations. */
+export function readBundle(file: string): object {
+  return { _locales: translationsOf(file), ...readJSON(file) }
+}
+
+export function isEnglishBundle(file: string): boolean {
+  return /[\\/]nls[\\/][^\\/]+\.json$/.test(file)
+}
+
+function serve(app: string, url: string): string | undefined {
+  const [, name] = /^\/nls\/([\w-]+)\.json$/.exec(url) ?? []
+  if (name && languages(app).includes(name)) return firstTexts(app, name)
+  const file = join(app, url)
+  return isEnglishBundle(url) && existsSync(file) ? JSON.stringify(readBundle(file)) : undefined
+}
+
+/** Those that the framework speaks. */
+function languages(app: string): string[] {
+  return translationsOf(`${app}kesto/nls/main.json`)
+}
+
+function translationsOf(file: string): string[] {
+  return readdirSync(dirname(file), { withFileTypes: true })
+    .filter((entry) => entry.isDirectory() && existsSync(join(dirname(file), entry.name, basename(file))))
+    .map(({ name }) => name)
+    .sort()
+}
+
+function firstTexts(app: string, name: string): string {
+  const first = ['kesto/nls/main.json', 'corvane/nls/jsapi.json']
+  const start = foldersAtStart(app).map((folder) => `${folder}nls/strings.json`)
+  const texts: Record<string, Texts> = {}
+  for (const path of [...first, ...start.filter((path) => existsSync(app + path))])
+    texts[path] = layOver(readJSON(app + path), readTranslation(app + path, name))
+  const names = ['widgets', 'themes'].flatMap((place) =>
+    readdirSync(app + place, { recursive: true, encoding: 'utf8' })
+      .map((file) => `${place}/${file.replaceAll('\\', '/')}`)
+      .filter((path) => path.endsWith('/nls/strings.json'))
+      .map((path) => {
+        const { _widgetLabel, _themeLabel } = readTranslation(app + path, name)
+        return [path.replace('nls/strings.json', ''), _widgetLabel ?? _themeLabel]
+      }),
+  )
+  return JSON.stringify({ texts, names: Object.fromEntries(names.filter(([, label]) => label)) })
+}
+
+function readTranslation(file: string, name: string): Texts {
+  const translated = join(dirname(file), name, basename(file))
+  return existsSync(translated) ? readJSON(translated) : {}
+}
+
+function readJSON(file: string): Texts {
+  return JSON.parse(readFileSync(file, 'utf8'))
+}

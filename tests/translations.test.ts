@@ -1,0 +1,105 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { expect, test } from 'vitest'
+import { bundles, findUnmarked, markedTexts, readRecord, takeTexts } from './marked'
+import { inPage, openApplication, signIn } from './openPage'
+
+const app = fileURLToPath(new URL('../app/', import.meta.url))
+const namesIn = (folder: string) => readdirSync(app + folder, { withFileTypes: true })
+
+const languages = namesIn('kesto/nls')
+  .map(({ name }) => name)
+  .filter((name) => existsSync(`${app}kesto/nls/${name}/main.json`))
+
+/** Every text by its keys. */
+function textsIn(record: object, path = ''): [key: string, text: string][] {
+  return Object.entries(record).flatMap(([key, value]) =>
+    typeof value === 'string' ? [[path + key, value] as [string, string]] : textsIn(value, `${path}${key}/`),
+  )
+}
+
+/** Places for values, tags and the names of their attributes. */
+function partsOf(text = ''): string {
+  return (text.match(/\$\{[^}]*\}|<\/?[a-z]\w*(?=\s*\/?>|\s+[\w-]+=)|[\w-]+=(?=\S)/gi) ?? []).sort().join(' ')
+}
+
+test.each(languages)('every text is there, with its places and markup: %s', (language) => {
+  const faults = bundles.flatMap((path) => {
+    const file = path.replace(/[^/]+$/, (name) => `${language}/${name}`)
+    const english = new Map(textsIn(readRecord(path)))
+    const translated = new Map(textsIn(readRecord(file)))
+    const missing = [...english].filter(([key, text]) => text.trim() && !translated.get(key)?.trim())
+    const others = [...translated].filter(([key, text]) => partsOf(text) !== partsOf(english.get(key)))
+    return [
+      ...missing.map(([key]) => `${file} lacks ${key}`),
+      ...others.map(([key, text]) => `${file} has other places or markup in ${key}: ${text}`),
+    ]
+  })
+  expect(faults).toEqual([])
+})
+
+test.runIf(languages.includes('de'))('the first page asks for its translated texts once', async () => {
+  const { page, errors, asked } = await openApplication('?locale=de-at')
+  const { _widgetLabel: name } = readRecord('widgets/Legend/nls/de/strings.json')
+  await page.getByRole('button', { name: String(name), exact: true }).waitFor()
+  expect(asked.filter((address) => address.includes('nls/'))).toEqual([
+    expect.stringMatching(/\/nls\/de\.json$/),
+  ])
+  expect(errors).toEqual([])
+})
+
+interface Application {
+  widgetOnScreen: { widgets: Widget[] }
+  widgetPool?: { widgets?: Widget[]; groups?: { widgets: Widget[] }[] }
+}
+interface Widget {
+  id?: string
+  uri: string
+}
+
+const examples = namesIn('configs').flatMap(({ name }) => (name.endsWith('.json') ? `configs/${name}` : []))
+const tried = new Set<string>()
+
+// The samples say a few words of their own.
+test.each(['config.json', ...examples.filter((name) => !name.includes('samples'))])(
+  'no English is left in another language: %s',
+  async (config) => {
+    const { page } = await openApplication(`?locale=en-xa&config=${config}`, {
+      files: { 'nls/en-xa.json': markedTexts() },
+      before: () => {
+        globalThis.translations = ['en-xa']
+      },
+    })
+    // What the application's author and the services say.
+    const application = readRecord(config) as unknown as Application
+    const data = new Set<string>()
+    takeTexts(application, data)
+    page.on('response', async (response) => {
+      if (/\/(portal|server)\//.test(response.url())) takeTexts(await response.json().catch(() => ''), data)
+    })
+    await page.reload()
+    await page.locator('#map canvas').first().waitFor()
+    await signIn(page)
+    const expectNone = async (message: string) => {
+      // What comes late is looked at, too.
+      await page.waitForTimeout(700)
+      await expect.poll(() => findUnmarked(page, data), { message }).toEqual([])
+    }
+    await expectNone('start')
+    const { widgetOnScreen, widgetPool: { widgets = [], groups = [] } = {} } = application
+    for (const { id, uri } of [
+      ...widgetOnScreen.widgets,
+      ...widgets,
+      ...groups.flatMap((group) => group.widgets),
+    ]) {
+      if (!id || tried.has(uri)) continue
+      tried.add(uri)
+      await inPage(
+        page,
+        `const { default: WidgetManager } = await import('kesto/WidgetManager')
+        await WidgetManager.getInstance().triggerWidgetOpen('${id}')`,
+      )
+      await expectNone(id)
+    }
+  },
+)
