@@ -1,3 +1,4 @@
+import cluster from 'node:cluster'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -25,6 +26,8 @@ const views = { points: '10,30,3', polygons: '-95,15,4' }
  * many people these serve; `npm run bench readers` measures only that.
  */
 export default async function bench([part]) {
+  // Other processes than the first only serve readers.
+  if (cluster.isWorker) return benchReaders()
   await install()
   if (part === 'readers') return benchReaders()
   await installBrowser()

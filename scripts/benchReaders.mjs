@@ -1,25 +1,39 @@
+import cluster from 'node:cluster'
+import { setTimeout as wait } from 'node:timers/promises'
 import measureReaders from '../tests/bench/readers.mjs'
 import { median, round } from './figures.mjs'
 import startServices from './services.mjs'
+import startProcesses, { readProcesses } from './startProcesses.mjs'
 
 const seconds = 10
 
 /** Answers a second while one, twenty and two hundred people look at maps. */
 export default async function benchReaders() {
+  const processes = readProcesses()
+  /** Bytes that each process takes. */
+  const memory = new Map()
+  const start = () => startServices(0, { folder: null, onProgress: () => {} })
+  if (cluster.isWorker) {
+    await start()
+    return setInterval(() => process.send(process.memoryUsage.rss()), 500)
+  }
+  cluster.on('message', ({ id }, size) => memory.set(id, size))
   // Nothing is kept from before: tiles are drawn as in a city's first days.
-  const services = await startServices(0, { folder: null })
+  const services = await (processes > 1 ? startProcesses(processes) : start())
   try {
+    while (processes > 1 && memory.size < processes) await wait(100)
     await measureReaders(services.address, { readers: 4, seconds: 3 })
     const table = {}
     for (const readers of [1, 20, 200]) {
       const times = await measureReaders(services.address, { readers, seconds })
+      if (processes === 1) memory.set(0, process.memoryUsage.rss())
       const all = Object.values(times).flat()
       table[readers] = {
         'answers a second': round(all.length / seconds),
         'a picture (ms)': round(median(times.picture)),
         'a click (ms)': round(median(times.click)),
         'slowest twentieth of clicks (ms)': round(slowest(times.click)),
-        'memory (MB)': round(process.memoryUsage().rss / 2 ** 20),
+        'memory (MB)': round([...memory.values()].reduce((sum, size) => sum + size) / 2 ** 20),
       }
     }
     console.log('People who look at maps at once')

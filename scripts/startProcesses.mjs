@@ -13,16 +13,18 @@ export function readProcesses() {
   return count
 }
 
-/** Starts this command in several processes that share one port, and replaces those that fail. */
+/**
+ * Starts this command in several processes that share one port, and replaces those that fail. Answers as soon as the
+ * first one does.
+ */
 export default async function startProcesses(count) {
   let isServing = false
   let isEnding = false
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
-    process.once(signal, () => {
-      isEnding = true
-      for (const { process: child } of Object.values(cluster.workers)) child.kill(signal)
-    })
+  const end = (signal) => {
+    isEnding = true
+    for (const { process: child } of Object.values(cluster.workers)) child.kill(signal)
   }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, end)
   cluster.on('exit', async ({ process: { pid } }, code, signal) => {
     if (isEnding) return
     // What is wrong from the start stands above, and would be wrong again.
@@ -31,9 +33,14 @@ export default async function startProcesses(count) {
     await wait(1000)
     if (!isEnding) cluster.fork()
   })
+  // Each process takes its connections itself: one handed to a process that has just died would wait for ever.
+  cluster.schedulingPolicy = cluster.SCHED_NONE
   // The first one tells how far it is with the data; then there's nothing left to prepare for the others.
   cluster.fork()
-  await new Promise((resolve) => cluster.once('listening', resolve))
+  const port = await new Promise((resolve) =>
+    cluster.once('listening', (_, address) => resolve(address.port)),
+  )
   isServing = true
   for (let index = 1; index < count; index++) cluster.fork()
+  return { address: `http://localhost:${port}`, close: () => end('SIGTERM') }
 }

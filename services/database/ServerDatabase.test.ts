@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import ownDatabase from '../../tests/ownDatabase'
 import { askFor } from './askers'
 import { openServer } from './openDatabase'
@@ -116,5 +116,21 @@ describe.skipIf(!server)('a database server', () => {
     await database.transaction([add(1)])
     expect(await other.stampOf(['probe'])).not.toBe(stamp)
     await other.close()
+  })
+
+  test('where the server has few connections left, those have to be enough', async () => {
+    const address = new URL(own.address)
+    const name = `${address.pathname.slice(1)}_reader`
+    address.username = address.password = name
+    await database.query(`CREATE ROLE ${name} LOGIN PASSWORD '${name}' CONNECTION LIMIT 2`)
+    const reader = new ServerDatabase(address.href)
+    const said = vi.spyOn(console, 'error')
+    const asked = Array.from({ length: 100 }, () => reader.query('SELECT 7 AS seven FROM pg_sleep(0.02)'))
+    expect(new Set((await Promise.all(asked)).map(([row]) => row.seven))).toEqual(new Set([7]))
+    // Nobody takes it for one that is away.
+    expect(said).not.toHaveBeenCalled()
+    said.mockRestore()
+    await reader.close()
+    await database.query(`DROP ROLE ${name}`)
   })
 })

@@ -69,6 +69,8 @@ export default class ServerDatabase implements Database {
   #free: number
   #waiting = new Queue()
   #lock: pg.PoolClient | undefined
+  #most: number
+  #making: NodeJS.Timeout | undefined
   #isAway = false
   /** How often each text was asked. */
   #asked = new Map<string, number>()
@@ -78,12 +80,13 @@ export default class ServerDatabase implements Database {
   /** Eight processes with ten connections each stay below the hundred that a server usually has. */
   constructor(url: string, connections = 10) {
     this.#free = connections
+    // One more holds the lock at start.
+    this.#most = connections + 1
     this.#pool = new pg.Pool({
       connectionString: url,
-      // One more holds the lock at start.
-      max: connections + 1,
+      max: this.#most,
       connectionTimeoutMillis: patience,
-      idleTimeoutMillis: 600_000,
+      idleTimeoutMillis: 60_000,
       // With a connection goes all that the server remembers for it.
       maxLifetimeSeconds: 3600,
       keepAlive: true,
@@ -261,10 +264,22 @@ export default class ServerDatabase implements Database {
       client?.release(true)
       if (this.#pool.ending) throw new Error('The database is closed.')
       const { code, message } = error as pg.DatabaseError
+      if (code === '53300' && this.#pool.totalCount) {
+        this.#makeDo()
+        return this.#connect(limit)
+      }
       if (!this.#isAway) console.error(`The database can't be reached: ${message || code}`)
       this.#isAway = true
       throw away
     }
+  }
+
+  /** The server has no more connections: for a minute, those that are here have to be enough. */
+  #makeDo() {
+    const { options, totalCount } = this.#pool
+    options.max = totalCount
+    clearTimeout(this.#making)
+    this.#making = setTimeout(() => (options.max = this.#most), 60_000).unref()
   }
 
   #stop(client: pg.PoolClient): Promise<unknown> {

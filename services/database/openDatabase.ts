@@ -65,6 +65,11 @@ export async function openServer(
   tables: Table[],
   onProgress: (text: string) => void = () => {},
 ): Promise<Database> {
+  // With a socket, there may be no host.
+  if (!/^postgres(ql)?:/.test(url) || !URL.canParse(url.replace('@/', '@localhost/')))
+    throw new DatabaseUnfit(
+      'It must look like postgres://name:password@host/database, with special characters of the password as in web addresses: %23 for #, %2F for /.',
+    )
   onProgress('Opening the database')
   const database = new ServerDatabase(url)
   try {

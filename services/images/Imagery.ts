@@ -9,7 +9,7 @@ export default class Imagery extends Thread {
   readonly #kept: KeptAnswers<Buffer>
 
   constructor(database: Database) {
-    super('image services', new URL('./answers.ts', import.meta.url), { threads: 2 })
+    super('image services', new URL('./answers.ts', import.meta.url), { threads: 2, limit: 30_000 })
     this.#kept = new KeptAnswers(database, 32 * 1024 * 1024)
   }
 

@@ -15,7 +15,11 @@ export default class Pictures extends Thread {
   constructor(database: Database) {
     // So many draw as fast as one database reads; more would only take memory.
     const threads = Math.ceil(availableParallelism() / 3)
-    super('map drawing', new URL('./drawing/answers.ts', import.meta.url), { threads, memory: 500 })
+    super('map drawing', new URL('./drawing/answers.ts', import.meta.url), {
+      threads,
+      memory: 500,
+      limit: 30_000,
+    })
     this.#read = createReader(database)
     this.#kept = new KeptAnswers(database, 64 * 1024 * 1024)
   }

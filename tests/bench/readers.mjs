@@ -11,19 +11,28 @@ const world = { x: 0, y: 2500000, reach: 9000000 }
 const questions = [tile, picture, query, tile, tile, click, picture, tile, query, tile]
 
 /** Milliseconds of each answer, by its kind, for so many readers of whom each waits for one answer at a time. */
-export default function measureReaders(address, { readers, seconds }) {
-  // In a thread of its own, so that asking takes nothing from the services.
-  const worker = new Worker(new URL(import.meta.url), { workerData: { address, readers, seconds } })
-  return new Promise((resolve, reject) => worker.once('message', resolve).once('error', reject))
+export default async function measureReaders(address, { readers, seconds }) {
+  // In threads of their own, so that asking takes nothing from the services; one can't read for two hundred.
+  const threads = Math.ceil(readers / 50)
+  const found = await Promise.all(
+    Array.from({ length: threads }, (_, index) => {
+      const workerData = { address, readers: readers / threads, seconds, first: index * 1e6 }
+      const worker = new Worker(new URL(import.meta.url), { workerData })
+      return new Promise((resolve, reject) => worker.once('message', resolve).once('error', reject))
+    }),
+  )
+  return Object.fromEntries(
+    Object.keys(found[0]).map((kind) => [kind, found.flatMap((times) => times[kind])]),
+  )
 }
 
 if (parentPort && workerData?.readers) parentPort.postMessage(await read(workerData))
 
-async function read({ address, readers, seconds }) {
+async function read({ address, readers, seconds, first }) {
   const times = { tile: [], picture: [], query: [], click: [] }
   const end = performance.now() + seconds * 1000
   // No two runs look at the same places.
-  let number = Date.now() % 1e7
+  let number = first + (Date.now() % 1e7)
   await Promise.all(
     Array.from({ length: readers }, async (_, reader) => {
       for (let turn = reader; performance.now() < end; turn++) {

@@ -113,6 +113,8 @@ export default class Symbols {
 
   #ownShape(symbol: MarkerSymbol, x: number, y: number, size: number) {
     const { context } = this
+    // It is drawn in one go that nothing can stop, and takes the square of its length.
+    if (symbol.path!.length > 100_000) throw new RangeError('The path of a symbol is too long.')
     const path = new Path2D(symbol.path)
     const [left, top, right, bottom] = path.getBounds()
     const scale = size / Math.max(right - left, bottom - top, 1e-6)

@@ -1,0 +1,30 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, expect, test } from 'vitest'
+import { askFor } from '../database/askers'
+import Thread from './Thread'
+
+class Worker extends Thread {
+  constructor() {
+    const answers = 'export default { answer: () => 42, never() { for (;;); } }'
+    super('test', new URL(`data:text/javascript,${answers}`), { limit: 3000 })
+  }
+  ask(name: 'answer' | 'never'): Promise<number> {
+    return this.call([name], [])
+  }
+}
+
+const worker = new Worker()
+afterAll(() => worker.close())
+
+test('whoever asks for what never ends holds up nobody for long', async () => {
+  const endless = worker.ask('never')
+  const next = worker.ask('answer')
+  await expect(endless).rejects.toThrow('too long')
+  expect(await next).toBe(42)
+  const asker = { isGone: false }
+  const unwanted = askFor(asker, () => worker.ask('never'))
+  await wait(100)
+  asker.isGone = true
+  await expect(unwanted).rejects.toThrow('Nobody waits')
+  expect(await worker.ask('answer')).toBe(42)
+})
