@@ -90,7 +90,9 @@ test('columns are sorted, moved, widened and hidden by mouse and keys, mirrored 
   const { width } = grid.columns[1]!
   await userEvent.keyboard('{Shift>}{ArrowRight}{/Shift}')
   expect(grid.columns[1]!.width).toBe(width! + 16)
-  await userEvent.dragAndDrop(find('.title')[0]!, find('.title')[2]!)
+  const last = find('.title')[2]!
+  const pastItsMiddle = { x: last.offsetWidth * 0.7, y: 10 }
+  await userEvent.dragAndDrop(find('.title')[0]!, last, { targetPosition: pastItsMiddle })
   expect(titles()).toEqual(['size', 'name', 'id'])
   expect(grid.order).toEqual({ attribute: 'size', descending: true })
 
