@@ -12,6 +12,7 @@ export default async function openSettings(element, onClosed) {
   const edition = structuredClone(element)
   edition.config = await manager.tryLoadWidgetConfig(edition)
   const page = await manager.loadWidgetSettingPage(edition)
+  const { ok, cancel } = application.window.kestoNls.common
   const dialog = new Popup({
     titleLabel: element.label,
     content: page,
@@ -24,7 +25,7 @@ export default async function openSettings(element, onClosed) {
     },
     buttons: [
       {
-        label: 'OK',
+        label: ok,
         onClick: async () => {
           // What this browser kept of a widget gives way to the new settings.
           const edited = await page.getConfig(true)
@@ -35,7 +36,7 @@ export default async function openSettings(element, onClosed) {
             application.publish('widgetChanged', { ...twin, version, config: edited })
         },
       },
-      { label: 'Cancel', classNames: ['kesto-btn-vacation'] },
+      { label: cancel, classNames: ['kesto-btn-vacation'] },
     ],
   })
   page.on('allow-ok', (isComplete) => (isComplete ? dialog.enableButton(0) : dialog.disableButton(0)))

@@ -158,6 +158,8 @@ it('tells of the middle of the map on a phone', async () => {
   appInfo.isRunInMobile = true
   await open([degrees, britain])
   expect(readout()).toBe('51.507  -0.128 Degrees')
+  // The hint for a pointer takes no room.
+  expect(widget.domNode.querySelector('[data-widest]')?.getAttribute('data-widest')).toHaveLength(22)
   await map.centerAt(new Point(10, 20, 4326))
   expect(readout()).toBe('20.000  10.000 Degrees')
   widget.onClickMenu(widget.popMenu!.items[1]!)

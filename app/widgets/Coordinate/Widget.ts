@@ -75,7 +75,8 @@ export default class Widget extends Readout {
     this.forgetClick()
     this.enableRealtime = !isOn && this.canShowInClient(this.selectedWkid)
     const text = isOn ? nls.hintMessage : this.enableRealtime ? nls.realtimeLabel : ''
-    this.write(String(text))
+    // A phone has no pointer to follow: the middle's place comes at once.
+    this.write(appInfo.isRunInMobile ? '' : String(text))
     this.locateContainer.classList.toggle('coordinate-locate-container-active', isOn)
     locateButton.ariaPressed = String(isOn)
     locateButton.title = isOn ? nls.disableClick : nls.enableClick

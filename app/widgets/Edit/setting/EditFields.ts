@@ -22,7 +22,7 @@ export default class EditFields extends Control {
             onChange: (row) => this._onDisplayFieldChanged(row),
           },
           {
-            ...{ name: 'isEditable', title: nls.edit, type: 'checkbox', class: 'editable', width: 120 },
+            ...{ name: 'isEditable', title: nls.edit, type: 'checkbox', class: 'editable', width: 150 },
             onChange: (row) => this._onIsEditableFieldChanged(row),
           },
           { name: 'fieldName', title: nls.editpageName, type: 'text' },

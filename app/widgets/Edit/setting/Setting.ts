@@ -17,7 +17,7 @@ export default class Setting extends SettingForm<EditConfig, typeof texts> {
     new SimpleTable<LayerRow>({
       selectable: false,
       fields: [
-        { name: 'edit', title: this.nls.edit, type: 'checkbox', class: 'editable', width: 120 },
+        { name: 'edit', title: this.nls.edit, type: 'checkbox', class: 'editable', width: 150 },
         { name: 'label', title: this.nls.label, type: 'text' },
         {
           ...{ name: 'disableGeometryUpdate', title: this.nls.update, type: 'checkbox' },

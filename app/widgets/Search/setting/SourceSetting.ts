@@ -64,7 +64,7 @@ export default abstract class SourceSetting<Source extends ConfiguredSource> ext
 
   override postCreate(): void {
     super.postCreate()
-    this.#url.inputNode.ariaLabel = this.urlLabel
+    Object.assign(this.#url.inputNode, { ariaLabel: this.urlLabel, dir: 'ltr' })
     this.listen(this.attached('setNode'), 'click', () => this.own(this.choose()))
     this.own(this.sourceName.on('change', ({ value }) => value && this.emit('rename', stripHTML(value))))
   }

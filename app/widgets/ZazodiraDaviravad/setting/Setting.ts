@@ -34,7 +34,7 @@ export default class Setting extends SettingForm<DashboardConfig, typeof texts> 
       {
         selectable: false,
         fields: [
-          { name: 'isDefault', title: this.nls.defaultColumn, type: 'radio', width: 80 },
+          { name: 'isDefault', title: this.nls.defaultColumn, type: 'radio', width: 100 },
           { name: 'isVisible', title: this.nls.visibleColumn, type: 'checkbox', width: 110 },
           { name: 'dashboardFieldName', title: this.nls.fieldNameColumn, type: 'text' },
           { name: 'alias', title: this.nls.aliasColumn, type: 'text', editable: true },
