@@ -95,7 +95,10 @@ export default class Portal {
   }
 
   #readSelf(): Promise<PortalSelf> {
+    const token = this.#readWith
     const asked = this.get<PortalSelf>('portals/self').then((self) => {
+      // What comes late may be about somebody who has left.
+      if (token !== this.#readWith) return self
       this.helperServices = self.helperServices
       this.#user = self.user && new PortalUser(this, self.user)
       return self

@@ -23,6 +23,7 @@ export default function dragRows(list: HTMLElement, { handles, drop, pageClass }
       const { top, height } = each.getBoundingClientRect()
       return top + height / 2
     })
+    const { offsetHeight } = row
     const from = seen.indexOf(row)
     const drag = new AbortController()
     const { signal } = drag
@@ -44,7 +45,7 @@ export default function dragRows(list: HTMLElement, { handles, drop, pageClass }
         row.style.translate = `0 ${offset}px`
         const height = (i: number) => (i < from && i >= to ? 1 : i > from && i <= to ? -1 : 0)
         for (const [i, each] of seen.entries())
-          if (each !== row) each.style.translate = `0 ${height(i) * row.offsetHeight}px`
+          if (each !== row) each.style.translate = `0 ${height(i) * offsetHeight}px`
       },
       { signal },
     )

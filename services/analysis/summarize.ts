@@ -104,7 +104,7 @@ async function rendererOf({ database }: Workspace, { table }: Sheet, field: stri
 }
 
 /** "SquareKilometers" reads "square kilometers". */
-function wordsOf(unit: string): string {
+export function wordsOf(unit: string): string {
   return unit.replace(/(?<=[a-z])(?=[A-Z])/g, ' ').toLowerCase()
 }
 

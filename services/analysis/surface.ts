@@ -98,7 +98,7 @@ export async function areasOf(
 ): Promise<Sheet> {
   const { name, label, bounds, above = Number.NEGATIVE_INFINITY } = surface
   if (bounds) needAreas(bounds)
-  const counted = Array.from(values.filter((value) => value > above)).sort((a, b) => a - b)
+  const counted = Array.from(values.filter((value) => value > above).sort())
   if (!counted.length) throw new ServiceFault(400, 'The surface is empty.')
   const count = Math.max(2, Math.min(32, surface.numClasses))
   const ends = breaksOf(counted, methods[surface.classificationType], count)

@@ -19,7 +19,8 @@ test('an answer holds until a record changes, and isn’t worked out twice at on
   stamps.towns++
   expect(await ask('a')).toBe('a 3')
   // What depends on the clock is never the same question.
-  expect(await ask('x > CURRENT_DATE')).not.toBe(await ask('x > CURRENT_DATE'))
+  for (const question of ['x > CURRENT_DATE', JSON.stringify('x >\nCURRENT_DATE')])
+    expect(await ask(question)).not.toBe(await ask(question))
 })
 
 test('the answers that nobody asked for lately make room', async () => {

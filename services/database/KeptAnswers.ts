@@ -22,8 +22,8 @@ export default class KeptAnswers<Answer extends string | Uint8Array> {
 
   /** `question` holds all that the answer depends on but the records of the tables. */
   async get(question: string, tables: string[], make: () => Promise<Answer>): Promise<Answer> {
-    // The clock has no stamp.
-    if (/\bcurrent_(date|timestamp)\b/i.test(question)) return make()
+    // The clock has no stamp. In JSON, a letter may stand before its name: a new line is "\n".
+    if (/current_(date|timestamp)\b/i.test(question)) return make()
     const stamp = await this.database.stampOf(tables)
     const key = createHash('sha1').update(`${stamp} ${question}`).digest('base64')
     const kept = this.#kept.get(key)

@@ -23,19 +23,26 @@ export default function readLayers({ view, layers, time }: Picture, read: ReadRe
         const labelingInfo = chosen.drawingInfo.labelingInfo?.filter(({ minScale, maxScale }) =>
           isInRange(view.scale, minScale, maxScale),
         )
+        const drawingInfo = { ...chosen.drawingInfo, labelingInfo }
         return {
-          drawingInfo: { ...chosen.drawingInfo, labelingInfo },
+          drawingInfo,
           hasPoints: chosen.layer.geometryType === 'corvaneGeometryPoint',
-          worlds: await readWorlds(chosen, view, time, read),
+          worlds: await readWorlds(chosen, drawingInfo, view, time, read),
         }
       }),
   )
 }
 
-async function readWorlds(chosen: ChosenLayer, view: View, time: Picture['time'], read: ReadRecords) {
-  const { renderer, labelingInfo } = chosen.drawingInfo
+async function readWorlds(
+  chosen: ChosenLayer,
+  drawingInfo: DrawingInfo,
+  view: View,
+  time: Picture['time'],
+  read: ReadRecords,
+) {
+  const { renderer, labelingInfo } = drawingInfo
   const fields = [...fieldsOf(renderer!), ...(labelingInfo ?? []).flatMap(labelFields)]
-  const margin = marginOf(chosen.drawingInfo) * (view.dpi / 72)
+  const margin = marginOf(drawingInfo) * (view.dpi / 72)
   const worlds: { box: Box; shift: number; records: Records }[] = []
   for (const { box, shift } of worldsOf(grown(view, margin), view)) {
     // Between two others a world is always whole.

@@ -170,6 +170,7 @@ export default class Items {
       if (deleted) this.#items.delete(id)
       else this.#items.set(id, item)
       this.#known.set(id, since)
+      this.#damaged.delete(id)
     } catch (error) {
       // Nothing is wrong with the item where the database can't be reached.
       if (error instanceof ServiceFault) throw error

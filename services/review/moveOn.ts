@@ -34,10 +34,11 @@ export default async function moveOn(context: Context, call: ServiceCall) {
     [`${step}dateutc`]: Date.now(),
   }
   const updateResults: { objectId: number; success: boolean; description: string }[] = []
+  const isReady = (report: { status: number }) => statuses[report.status]?.next.includes(status)
   for (const layer of layers) {
     const own = reports.filter((report) => report.layer === layer.id)
-    const ready = own.filter((report) => statuses[report.status]?.next.includes(status))
-    for (const { record, status: before } of own.filter((report) => !ready.includes(report))) {
+    const ready = own.filter(isReady)
+    for (const { record, status: before } of own.filter((report) => !isReady(report))) {
       const description = `"${statuses[before]?.name}" isn't followed by "${next.name}".`
       updateResults.push({ objectId: record, success: false, description })
     }

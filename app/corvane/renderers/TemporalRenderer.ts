@@ -23,6 +23,10 @@ export default class TemporalRenderer extends Renderer {
     return isLatest ? this.latestObservationRenderer : this.observationRenderer
   }
 
+  override get isByScale(): boolean {
+    return !!this.observationRenderer?.isByScale || !!this.latestObservationRenderer?.isByScale
+  }
+
   override get fieldsRead(): unknown[] {
     const { observationRenderer, latestObservationRenderer } = this
     return [...(observationRenderer?.fieldsRead ?? []), ...(latestObservationRenderer?.fieldsRead ?? [])]

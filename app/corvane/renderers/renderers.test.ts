@@ -99,6 +99,7 @@ it('draws lengths of the world larger on a closer map', () => {
   const sizes = [10_000, 5000].map((scale) => renderer.getVisuals({ attributes: { W: 50 } }, scale)!.size)
   expect(sizes).toEqual([19, 37.75])
   expect(renderer.isByScale).toBe(true)
+  expect(fromJson({ type: 'temporal', observationRenderer: renderer.toJson() })!.isByScale).toBe(true)
 })
 
 it('takes a zoom level without an end for all that are nearer', () => {

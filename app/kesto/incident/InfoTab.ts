@@ -63,6 +63,14 @@ export default abstract class InfoTab extends Control {
     return make(tag, `${this.parent.twin.classes}${name}`, properties)
   }
 
+  /** Offers the features that were found as a file. */
+  protected downloadButton({ length }: unknown[], download: () => void): HTMLButtonElement {
+    const { downloadCSV: textContent } = this.parent.nls
+    const button = make('button', 'btnExport download', { type: 'button', textContent, disabled: !length })
+    button.addEventListener('click', download)
+    return button
+  }
+
   /** The tab's layers, once the map has them. */
   protected async openSources(): Promise<Source[]> {
     const layers = await this.parent.layersOf(this.tab)

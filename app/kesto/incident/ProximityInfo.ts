@@ -32,13 +32,8 @@ export default class ProximityInfo extends FeatureTab {
   }
 
   protected override leadingColumns(found: Found[]): HTMLElement[] {
-    const { downloadCSV: textContent } = this.parent.nls
-    const button = this.part('button', 'btnExport', { type: 'button', textContent })
-    button.className = 'btnExport download'
-    button.disabled = !found.length
-    button.addEventListener('click', () => this._exportToCSV(found))
     const column = this.part('div', 'col')
-    column.append(button)
+    column.append(this.downloadButton(found, () => this._exportToCSV(found)))
     return [column]
   }
 

@@ -1,5 +1,4 @@
 import Control from 'toolkit/Control'
-import { handles } from 'toolkit/Handle'
 
 /** Columns beside those in sight, so that the tab key finds the next one. */
 const spare = 2
@@ -22,16 +21,8 @@ export default class Strip extends Control {
   override startup(): void {
     super.startup()
     const frame = this.domNode.parentElement!
-    const size = new ResizeObserver(() => this.show(frame))
-    size.observe(frame)
-    this.own(
-      handles(
-        this.listen(frame, 'scroll', () => this.show(frame), { passive: true }),
-        {
-          remove: () => size.disconnect(),
-        },
-      ),
-    )
+    this.watchSize(() => this.show(frame), frame)
+    this.listen(frame, 'scroll', () => this.show(frame), { passive: true })
     this.show(frame)
   }
 

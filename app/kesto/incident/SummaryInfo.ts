@@ -50,11 +50,7 @@ export default class SummaryInfo extends InfoTab {
         this.say(this.parent.nls.noFeaturesFound)
         return
       }
-      const { downloadCSV: textContent } = this.parent.nls
-      const button = make('button', 'btnExport download', { type: 'button', textContent })
-      button.disabled = !totals.features.length
-      button.addEventListener('click', () => this._exportToCSV())
-      first.append(button)
+      first.append(this.downloadButton(totals.features, () => this._exportToCSV()))
       content.classList.remove('partial')
     }
     content.classList.add('partial')

@@ -107,12 +107,13 @@ function showLength(): void {
 }
 
 function help(place: Coordinate): void {
-  helpTooltip!.getElement()!.textContent = sketch
-    ? 'Click to continue drawing the line'
-    : 'Click to start drawing'
+  const element = helpTooltip!.getElement()!
+  const text = sketch ? 'Click to continue drawing the line' : 'Click to start drawing'
+  // Written again with every move, it would be laid out again, too.
+  if (element.textContent !== text) element.textContent = text
   helpTooltip!.setPosition(place)
   const room = map.getSize()![0]! - map.getPixelFromCoordinate(place)[0]!
-  const fits = helpTooltip!.getElement()!.offsetWidth + 15 <= room
+  const fits = element.offsetWidth + 15 <= room
   helpTooltip!.setPositioning(fits ? 'center-left' : 'center-right')
   helpTooltip!.setOffset([fits ? 15 : -15, 0])
 }

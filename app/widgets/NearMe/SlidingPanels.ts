@@ -6,7 +6,7 @@ export default class SlidingPanels {
 
   constructor(
     private panels: HTMLElement[],
-    public current = panels[0]!,
+    private current = panels[0]!,
   ) {
     this.show(current)
   }

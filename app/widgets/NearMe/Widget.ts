@@ -1,6 +1,7 @@
 import Point from 'corvane/geometry/Point'
 import type Polygon from 'corvane/geometry/Polygon'
 import Graphic from 'corvane/graphic'
+import { substitute } from 'corvane/lang'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
@@ -159,9 +160,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { slider, unit, nls } = this
     const distance = numberFormat({}).format(slider.valueAsNumber)
     slider.ariaValueText = `${distance} ${unit.label}`
-    this.attached('silderText').textContent = nls.bufferSliderText
-      .replace('${BufferDistance}', distance)
-      .replace('${BufferUnit}', () => unit.label)
+    const parts = { BufferDistance: distance, BufferUnit: unit.label }
+    this.attached('silderText').textContent = substitute(parts, nls.bufferSliderText)
   }
 
   // What is there

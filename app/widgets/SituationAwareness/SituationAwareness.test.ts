@@ -82,6 +82,21 @@ test('who deletes what was saved clears the incident; a refusal says why and cha
   await expect.element(button('Save the incident')).toBeDisabled()
 })
 
+test('what is deleted after the widget was closed is told, too', async () => {
+  const { widget, layer } = await open()
+  await expect.poll(() => widget.lyrEdit).toBeTruthy()
+  await userEvent.click(button('Save the incident'))
+  await told('The incident has been saved.')
+  const { applyEdits } = layer
+  layer.applyEdits = (...edits) => {
+    widget.onClose()
+    return applyEdits.apply(layer, edits)
+  }
+  await userEvent.click(button('Delete'))
+  await told('The feature has been deleted.')
+  expect(await saved(layer)).toEqual([])
+})
+
 test('an incident whose answer got lost is not saved twice', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()

@@ -124,11 +124,13 @@ export default class Widget extends IncidentWidget {
 
   private edit(feature: Graphic, info: LayerInfo): HTMLElement {
     const popupInfo = info.getPopupInfo() as PopupInfo | null
-    const editor = new FeatureEditor({ feature, popupInfo, layer: this.lyrEdit!, nls: this.nls })
+    // The pop-up may outlast the open widget.
+    const layer = info.layerObject as FeatureLayer
+    const editor = new FeatureEditor({ feature, popupInfo, layer, nls: this.nls })
     editor.on('saved', () => this.map.infoWindow.hide())
     editor.on('deleted', () => {
       this.map.infoWindow.hide()
-      const id = feature.attributes[this.lyrEdit!.objectIdField]
+      const id = feature.attributes[layer.objectIdField]
       const shape = this.saved.get(id) ?? feature.geometry
       const shapes = [this.incident, this.buffer].flatMap((graphic) => graphic?.geometry ?? [])
       if (shapes.some((own) => equals(own, shape))) this._clear()

@@ -12,6 +12,7 @@ import {
   readDistances,
   squareMetresIn,
 } from '../places'
+import { wordsOf } from '../summarize'
 import { areasOf, classInputs, extentOf, gridOver } from '../surface'
 import tool, { layer } from '../tool'
 
@@ -73,10 +74,7 @@ export default tool({
     const unit = squareMetresIn(values.areaUnits)
     const scaled = density.map((value) => value * unit)
     const what = dimension === 2 ? 'Kilometers' : values.field || 'Number'
-    const label = `${what} per ${values.areaUnits
-      .replace(/(?<=[a-z])(?=[A-Z])/g, ' ')
-      .toLowerCase()
-      .replace(/s$/, '')}`
+    const label = `${what} per ${wordsOf(values.areaUnits).replace(/s$/, '')}`
     const name = `Density of ${input.name}`
     const { classificationType, numClasses } = values
     return {

@@ -1,5 +1,6 @@
 import { quote } from '../../database/columns'
 import { decimal } from '../../database/fields'
+import { latitudeOf, longitudeOf } from '../../images/Frame'
 import ServiceFault from '../../ServiceFault'
 import { columnsIn, dataFields, numberField } from '../fields'
 import inTurns from '../inTurns'
@@ -42,7 +43,7 @@ export default tool({
       ? await work.read(boundingPolygonLayer, 'boundingPolygonLayer')
       : undefined
     const grid = gridOver(await extentOf(work, bounds ?? input), 0)
-    const surface = await fillGrid(work.run, grid, (x, y) => valueAt(...toDegrees(x, y)))
+    const surface = await fillGrid(work.run, grid, (x, y) => valueAt(longitudeOf(x), latitudeOf(y)))
     const resultLayer = await areasOf(work, grid, surface, {
       ...{ name: `${alias} between ${input.name}`, label: alias, bounds, ...classes },
     })
@@ -72,8 +73,4 @@ function positionsOf({ database }: Workspace, { table }: Sheet, value: string) {
     `SELECT "OBJECTID" AS id, ST_X(place) AS x, ST_Y(place) AS y, value
     FROM (SELECT *, ${value} AS value, ST_Transform(ST_Centroid(shape), 4326) AS place FROM ${table} WHERE shape IS NOT NULL) AS places ORDER BY 1`,
   )
-}
-
-function toDegrees(x: number, y: number): [number, number] {
-  return [(x / 6378137) * (180 / Math.PI), Math.atan(Math.sinh(y / 6378137)) * (180 / Math.PI)]
 }

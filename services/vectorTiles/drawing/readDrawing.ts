@@ -84,21 +84,21 @@ async function readTiles(source: SourceJson, url: string, view: Part, read: Read
   })
   if (wanted.length > mostTiles) throw new ServiceFault(400, 'Its tiles are too small for this map.')
   const placed: PlacedTile[] = []
-  let failures = 0
-  const rest = wanted.values()
+  const rest = wanted.entries()
   await Promise.all(
     Array.from({ length: atOnce }, async () => {
-      for (const tile of rest) {
+      for (const [index, tile] of rest) {
         try {
-          placed.push(new PlacedTile(tile, new VectorTile(new PbfReader(await read(tile.address)))))
+          placed[index] = new PlacedTile(tile, new VectorTile(new PbfReader(await read(tile.address))))
         } catch {
-          failures++
+          // The others are a map all the same.
         }
       }
     }),
   )
-  if (failures && !placed.length) throw new ServiceFault(400, 'Its tiles can’t be read.')
-  return placed
+  if (wanted.length && !placed.length) throw new ServiceFault(400, 'Its tiles can’t be read.')
+  // In their order, whichever came first: names keep the places that they take.
+  return placed.flat()
 }
 
 /** Without its icons a map is a map all the same. */

@@ -61,7 +61,8 @@ export default class ResultField extends Field<string> {
     await utils.setupFoldersUI({ folderSelect: this.#folder, folderStore, username })
     const row = make('label', 'folder', { textContent: texts.folder })
     row.append(this.#folder.domNode)
-    this.inputs.append(row)
+    // What is wrong with the name stands right below it.
+    this.domNode.append(row)
   }
 
   read(): string {

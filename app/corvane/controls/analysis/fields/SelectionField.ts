@@ -1,3 +1,5 @@
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
 import type Geometry from '../../../geometry/Geometry'
 import Graphic from '../../../graphic'
@@ -18,6 +20,7 @@ const texts = analysis.analysisTools.form
 export default class SelectionField extends Field<never> {
   readonly selectButton: DrawButton
   #layer: FeatureLayer | undefined
+  #following: Handle | undefined
   #status = make('span', 'status', { role: 'status' })
 
   constructor(
@@ -57,6 +60,7 @@ export default class SelectionField extends Field<never> {
 
   override destroy(): void {
     this.clear()
+    this.#following?.remove()
     super.destroy()
   }
 
@@ -64,11 +68,14 @@ export default class SelectionField extends Field<never> {
     const { layer } = this
     if (layer === this.#layer) return
     this.clear()
+    this.#following?.remove()
     this.#layer = layer
-    if (layer) {
-      this.own(layer.on('selection-complete', () => this.#show()))
-      this.own(layer.on('selection-clear', () => this.#show()))
-    }
+    this.#following =
+      layer &&
+      handles(
+        layer.on('selection-complete', () => this.#show()),
+        layer.on('selection-clear', () => this.#show()),
+      )
     this.#show()
   }
 

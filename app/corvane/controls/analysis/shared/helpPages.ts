@@ -46,6 +46,7 @@ export async function showTopic(
     if (page) Object.assign(page.style, { color, colorScheme })
   })
   const address = helpAddress(`${file}.html`, language)
-  const isThere = !language || (await fetch(address, { method: 'HEAD' }).catch(() => null))?.ok
+  const find = () => fetch(address, { method: 'HEAD', signal: AbortSignal.timeout(3000) })
+  const isThere = !language || (await find().catch(() => null))?.ok
   frame.src = `${isThere ? address : helpAddress(`${file}.html`)}#${anchor}`
 }

@@ -1,3 +1,4 @@
+import dayText from 'toolkit/dayText'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import type { FeatureCollectionJSON, LayerDefinitionJSON } from '../../../layers/features/description'
 import readWhere from '../../../layers/features/where'
@@ -14,9 +15,7 @@ export function isHostedService(url?: string | null): boolean {
 
 /** "2026-05-03 14:30:00", in the user's own time. */
 export function formatDate(date: Date): string {
-  const two = (number: number) => String(number).padStart(2, '0')
-  const day = [String(date.getFullYear()).padStart(4, '0'), two(date.getMonth() + 1), two(date.getDate())]
-  return `${day.join('-')} ${[date.getHours(), date.getMinutes(), date.getSeconds()].map(two).join(':')}`
+  return `${dayText(date)} ${date.toTimeString().slice(0, 8)}`
 }
 
 /** Entries for ready-to-use layers have the layer itself in `lyr`. */

@@ -117,5 +117,7 @@ function showOnMap({ widget, browseDialog }: Choice, entry: ReadyLayer): void {
     waiting.remove()
     widget.emit('add-ready-to-use-layer', { layer, layerInfo: linfo, item: entry })
   })
+  // A layer that can't be read is never added.
+  widget.own(waiting)
   map.addLayer(lyr)
 }

@@ -41,9 +41,7 @@ export default class Widget extends StripController {
 
   override startup(): void {
     super.startup()
-    const observer = new ResizeObserver(() => this.resize())
-    observer.observe(this.domNode.parentElement!)
-    this.own({ remove: () => observer.disconnect() })
+    this.watchSize(() => this.resize(), this.domNode.parentElement!)
     // Only then is it known how much of the map it covers.
     this.listen(this.domNode, 'transitionend', ({ target }) => {
       if (target === this.domNode) this.map?.coverChanged()
