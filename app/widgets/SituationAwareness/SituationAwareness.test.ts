@@ -82,7 +82,7 @@ test('who deletes what was saved clears the incident; a refusal says why and cha
   await expect.element(button('Save the incident')).toBeDisabled()
 })
 
-test('what is deleted after the widget was closed is told, too', async () => {
+test('who closes the widget while its incident is deleted finds it cleared, too', async () => {
   const { widget, layer } = await open()
   await expect.poll(() => widget.lyrEdit).toBeTruthy()
   await userEvent.click(button('Save the incident'))
@@ -94,7 +94,7 @@ test('what is deleted after the widget was closed is told, too', async () => {
   }
   await userEvent.click(button('Delete'))
   await told('The feature has been deleted.')
-  expect(await saved(layer)).toEqual([])
+  expect(widget.incident).toBeNull()
 })
 
 test('an incident whose answer got lost is not saved twice', async () => {

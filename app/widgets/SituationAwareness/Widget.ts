@@ -79,7 +79,7 @@ export default class Widget extends IncidentWidget {
     this.lyrEdit = layer
     this.ownTemplate = layer.infoTemplate
     const title = (feature: Graphic) => this.ownTemplate?.getTitle(feature) ?? info.title ?? ''
-    layer.setInfoTemplate(new InfoTemplate(title, (feature) => this.edit(feature, info)))
+    layer.setInfoTemplate(new InfoTemplate(title, (feature) => this.edit(feature, layer, info)))
   }
 
   async _saveIncident(): Promise<void> {
@@ -122,10 +122,9 @@ export default class Widget extends IncidentWidget {
     if (found?.length) await openPopupFor(this.map, found)
   }
 
-  private edit(feature: Graphic, info: LayerInfo): HTMLElement {
+  /** The pop-up may outlast the open widget. */
+  private edit(feature: Graphic, layer: FeatureLayer, info: LayerInfo): HTMLElement {
     const popupInfo = info.getPopupInfo() as PopupInfo | null
-    // The pop-up may outlast the open widget.
-    const layer = info.layerObject as FeatureLayer
     const editor = new FeatureEditor({ feature, popupInfo, layer, nls: this.nls })
     editor.on('saved', () => this.map.infoWindow.hide())
     editor.on('deleted', () => {
