@@ -1,4 +1,5 @@
 import { afterEach, expect, inject, it, vi } from 'vitest'
+import Point from '../geometry/Point'
 import CorvaneMap from '../map'
 import pictureOf from '../map/pictureOf'
 import VectorTileLayer from './VectorTileLayer'
@@ -90,6 +91,27 @@ it('takes the tile above where a service has none', async () => {
   await expect.poll(() => colorAt(200, 150)).toEqual([255, 0, 0, 255])
   const asked = spy.mock.calls.map(([input]) => String(input instanceof Request ? input.url : input))
   expect(new Set(asked).size).toBe(asked.length)
+  spy.mockRestore()
+})
+
+it('asks again for the tile above when the server only stumbled', async () => {
+  const real = window.fetch
+  let hasStumbled = false
+  const spy = vi.spyOn(window, 'fetch').mockImplementation((input, init) => {
+    const url = String(input instanceof Request ? input.url : input)
+    const level = Number(/tile\/(\d+)/.exec(url)?.[1] ?? 0)
+    if (level > 2) return Promise.resolve(new Response('', { status: 404 }))
+    return level < 2 || hasStumbled ? real(input, init) : Promise.resolve(new Response('', { status: 503 }))
+  })
+  const layer = new VectorTileLayer(land('', { url: service }))
+  layer.on('error', () => {})
+  // Only what the next place asks for itself counts.
+  vi.spyOn(layer, 'refresh').mockImplementation(() => {})
+  open([2, 46.5], 5).addLayer(layer)
+  expect(await ended(layer)).toMatchObject({ error: expect.any(Error) })
+  hasStumbled = true
+  await map!.centerAt(new Point(30, 50))
+  await expect.poll(() => colorAt(200, 150)).toEqual([255, 0, 0, 255])
   spy.mockRestore()
 })
 

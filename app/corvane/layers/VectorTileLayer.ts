@@ -125,6 +125,8 @@ export default class VectorTileLayer extends Layer {
       } catch (error) {
         const [z, x, y] = at as [number, number, number]
         const isMissing = error instanceof ServiceError && (error.httpCode === 404 || error.code === 404)
+        // A server that only stumbled is asked again for the next tile within it.
+        if (!isMissing) this.#coarser.delete(addressOf(at))
         if (!isMissing || !tiles.isSparse || z <= grid.getMinZoom()) throw error
         const above = [z - 1, x >> 1, y >> 1]
         const address = addressOf(above)
