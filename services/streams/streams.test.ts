@@ -37,8 +37,9 @@ async function listen(isEnough: (messages: Message[]) => boolean, ...asked: obje
 
 test('tells listeners at once, and then every second, where each bus is', async () => {
   const messages = await listen(({ length }) => length === 24 * 3)
+  // A second may pass while the first ones are told, so that the rounds overlap.
   const buses = (some: Message[]) => new Set(some.map(({ attributes }) => attributes!.BUS)).size
-  expect([buses(messages.slice(0, 24)), buses(messages.slice(24, 48))]).toEqual([24, 24])
+  expect([buses(messages.slice(0, 48)), buses(messages.slice(24))]).toEqual([24, 24])
   const places = new Set(messages.map(({ geometry }) => JSON.stringify(geometry)))
   // Some stand at a stop.
   expect(places.size).toBeGreaterThan(30)
