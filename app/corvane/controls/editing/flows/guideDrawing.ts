@@ -1,10 +1,10 @@
 import { after } from 'toolkit/aspect'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
+import tellOnMap from '../../../map/tellOnMap'
 import jsapi from '../../../nls/jsapi'
 import { type DrawType, nextStep, ways } from '../../../toolbars/draw/types'
 import type EditorSettings from '../EditorSettings'
-import tellOnMap from '../saving/tellOnMap'
 
 /**
  * Says at the foot of the map how to draw by finger or by keyboard: they have no pointer for words to stand beside.

@@ -1,15 +1,16 @@
 import { handles } from 'toolkit/Handle'
+import keepPage from 'toolkit/keepPage'
 import type Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
 import type CorvaneMap from '../../../map'
+import tellWhile from '../../../map/tellWhile'
 import jsapi from '../../../nls/jsapi'
 import type UndoManager from '../../../undoManager'
+import offerAgain from '../../../unsaved/offerAgain'
+import sketch from '../../../unsaved/sketch'
 import type LayerEdit from './LayerEdit'
-import offerAgain, { keepPage } from './offerAgain'
 import type PendingChange from './PendingChange'
 import PendingEdit from './PendingEdit'
-import sketch from './sketch'
-import tellWhile from './tellWhile'
 
 const texts = jsapi.widgets.editor.saving
 

@@ -1,8 +1,8 @@
 import type Handle from 'toolkit/Handle'
 import type Polyline from '../../../geometry/Polyline'
 import type FeatureLayer from '../../../layers/FeatureLayer'
+import tellWhile from '../../../map/tellWhile'
 import jsapi from '../../../nls/jsapi'
-import tellWhile from '../saving/tellWhile'
 import ToggleToolBase from './ToggleToolBase'
 
 /** A tool that changes features by a line drawn across them. */

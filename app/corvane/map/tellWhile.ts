@@ -1,4 +1,4 @@
-import type CorvaneMap from '../../../map'
+import type CorvaneMap from '../map'
 import tellOnMap from './tellOnMap'
 
 /** Milliseconds: what ends sooner needs no word. */

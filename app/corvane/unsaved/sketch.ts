@@ -1,11 +1,11 @@
 import type Handle from 'toolkit/Handle'
-import type Geometry from '../../../geometry/Geometry'
-import Graphic from '../../../graphic'
-import type CorvaneMap from '../../../map'
-import type MapSymbol from '../../../symbols/MapSymbol'
-import SimpleFillSymbol from '../../../symbols/SimpleFillSymbol'
-import SimpleLineSymbol from '../../../symbols/SimpleLineSymbol'
-import SimpleMarkerSymbol from '../../../symbols/SimpleMarkerSymbol'
+import type Geometry from '../geometry/Geometry'
+import Graphic from '../graphic'
+import type CorvaneMap from '../map'
+import type MapSymbol from '../symbols/MapSymbol'
+import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
+import SimpleLineSymbol from '../symbols/SimpleLineSymbol'
+import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
 
 /** Keeps shapes on the map that aren't saved, dashed so that nobody takes them for what is. */
 export default function sketch(map: CorvaneMap, shapes: Geometry[]): Handle {

@@ -1,8 +1,8 @@
-import '../../../css/mapNotices.css'
+import '../css/mapNotices.css'
 import type Handle from 'toolkit/Handle'
 import make from 'toolkit/make'
-import type CorvaneMap from '../../../map'
-import jsapi from '../../../nls/jsapi'
+import type CorvaneMap from '../map'
+import jsapi from '../nls/jsapi'
 
 interface NoticeOptions {
   /** By their texts; each also takes the notice away. Without any it can be closed. */

@@ -1,9 +1,10 @@
-import { handles, listen } from 'toolkit/Handle'
-import type Geometry from '../../../geometry/Geometry'
-import type CorvaneMap from '../../../map'
-import jsapi from '../../../nls/jsapi'
+import { handles } from 'toolkit/Handle'
+import keepPage from 'toolkit/keepPage'
+import type Geometry from '../geometry/Geometry'
+import type CorvaneMap from '../map'
+import tellOnMap from '../map/tellOnMap'
+import jsapi from '../nls/jsapi'
 import sketch from './sketch'
-import tellOnMap from './tellOnMap'
 
 /** Says what failed, and keeps the shapes of the work on the map until it is tried again or given up. */
 export default function offerAgain(
@@ -26,9 +27,4 @@ export default function offerAgain(
     },
   }
   tellOnMap(map, text, { actions })
-}
-
-/** The page isn't closed without a question. */
-export function keepPage() {
-  return listen(window, 'beforeunload', (event) => event.preventDefault())
 }
