@@ -9,7 +9,7 @@ import PoolControllerMixin from './PoolControllerMixin'
 import shared from './shared/utils'
 import freshPage, { makeMapElement } from './testPage'
 import { inTrialPanel, told, trialWidget } from './trialWidgets.fixture'
-import { pausePopups } from './utils/popups'
+import { pausePopups, resumePopups } from './utils/popups'
 
 const panelManager = PanelManager.getInstance()
 const { widgetManager: manager } = panelManager
@@ -90,7 +90,7 @@ test('states change in their order, each hook once; closing tells an active widg
   expect([manager.activeWidget, widget.state]).toEqual([null, 'opened'])
 })
 
-test('who has the clicks of the map keeps them while others zoom, until another tool wants them', async () => {
+test('who works with clicks on the map stays active while others zoom', async () => {
   const map = { showInfoWindowOnClick: true, setInfoWindowOnClick() {} } as unknown as CorvaneMap
   manager.map = map
   const tool = await manager.loadWidget(trialWidget('a'))
@@ -100,7 +100,7 @@ test('who has the clicks of the map keeps them while others zoom, until another 
   pausePopups(map, tool)
   other.domNode.click()
   expect([manager.activeWidget, tool.state]).toEqual([tool, 'active'])
-  pausePopups(map, other)
+  resumePopups(map, tool)
   other.domNode.click()
   expect([manager.activeWidget, tool.state]).toEqual([other, 'opened'])
   manager.map = undefined

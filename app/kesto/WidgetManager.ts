@@ -1,4 +1,5 @@
 import type CorvaneMap from 'corvane/map'
+import { areClicksTaken } from 'corvane/map/takeClicks'
 import { after, before } from 'toolkit/aspect'
 import Evented from 'toolkit/Evented'
 import { listen } from 'toolkit/Handle'
@@ -14,7 +15,6 @@ import type PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { raise, restoreLayer } from './placing'
 import { processWidgetSetting, replacePlaceHolder } from './utils/manifest'
-import { takesClicks } from './utils/popups'
 import { mergeTemplateValuesToWidgetConfig } from './utils/template'
 import {
   loadWidgetManifest,
@@ -387,8 +387,8 @@ export default class WidgetManager extends Evented<{
     if (widget.destroyed || widget.state === 'closed') return
     const { map, activeWidget: tool } = this
     // Who measures or sets stops goes on with that after zooming in.
-    const isInUse = map && tool && tool !== widget && takesClicks(map, tool)
-    if (!isInUse || widget.inPanel !== false || takesClicks(map, widget)) this._activeWidget(widget)
+    const isInUse = map && tool && tool !== widget && areClicksTaken(map)
+    if (!isInUse || widget.inPanel !== false) this._activeWidget(widget)
   }
 
   _onMoveStart(mover: { node?: Element }): void {

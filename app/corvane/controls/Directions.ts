@@ -1,8 +1,11 @@
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
 import { locale } from 'toolkit/i18n'
 import Polyline from '../geometry/Polyline'
 import Graphic from '../graphic'
 import type { MapPointerEvent } from '../map/events'
 import { openPopupFor } from '../map/showFeatures'
+import takeClicks from '../map/takeClicks'
 import jsapi from '../nls/jsapi'
 import NAMessage from '../tasks/NAMessage'
 import type { ServiceDescription } from '../tasks/NAServiceDescription'
@@ -369,24 +372,34 @@ export default class Directions extends StopEditor {
     this._activate()
   }
 
-  #clicks: { remove(): void } | null = null
+  #clicks: Handle | null = null
 
   _activate(): void {
     const { map, mapClickActive } = this
     this.#clicks?.remove()
     this.#clicks = null
+    this.#showClicks(false)
     if (mapClickActive) {
       const other = map.activeDirectionsWidget
       if (other && other !== this) other.deactivate()
       map.activeDirectionsWidget = this
-      this.#clicks = map.on('click', (event) => this.#clicked(event))
+      this.#clicks = takeClicks(map, () => {
+        this.#showClicks(true)
+        return handles(
+          map.on('click', (event) => this.#clicked(event)),
+          { remove: () => this.#showClicks(false) },
+        )
+      })
     }
-    this.drawing.setTouchable(mapClickActive)
-    if (!mapClickActive) this.#dragging?.hide()
-    this.showActive(mapClickActive)
     if (mapClickActive) this.onActivate()
     else this.onDeactivate()
     this.emit('map-click-active', { mapClickActive })
+  }
+
+  #showClicks(areMine: boolean): void {
+    this.drawing.setTouchable(areMine)
+    if (!areMine) this.#dragging?.hide()
+    this.showActive(areMine)
   }
 
   #clicked(event: MapPointerEvent): void {

@@ -148,8 +148,9 @@ export default class Measurement extends Control<Events> {
 
     for (const [tool, button] of Object.entries(this.#buttons) as [Tool, HTMLElement][])
       this.listen(button, 'click', () => {
-        button.ariaPressed = String(button.ariaPressed !== 'true')
-        this.setTool(tool)
+        const isPressed = button.ariaPressed === 'true'
+        if (!isPressed && tool === this.activeTool) this.#tool!.resume()
+        else this.setTool(tool, !isPressed)
       })
     this.listen(this._unitDropDown, 'change', () => this._switchUnit(this._unitDropDown.value))
   }
@@ -178,9 +179,6 @@ export default class Measurement extends Control<Events> {
     this.#tool?.destroy()
     this.#tool = null
     this.activeTool = isOn ? tool : null
-    for (const [name, button] of Object.entries(this.#buttons))
-      button.ariaPressed = String(name === this.activeTool)
-
     this._outputResult(0)
     this._toggleLocationResultsTable(false, true)
     this.attached('results').hidden = !isOn
@@ -192,6 +190,12 @@ export default class Measurement extends Control<Events> {
     }
     if (this.activeTool !== this.previousTool)
       this.onToolChange(this.activeTool, this.getUnit(), this.previousTool)
+  }
+
+  /** A tool that waits while another one has the map's clicks isn't pressed. */
+  _showAtWork(isAtWork: boolean): void {
+    for (const [name, button] of Object.entries(this.#buttons))
+      button.ariaPressed = String(isAtWork && name === this.activeTool)
   }
 
   /** Takes back what was measured, on the map too. The tool stays. */

@@ -8,6 +8,7 @@ import jsapi from '../nls/jsapi'
 import PopupBase from '../PopupBase'
 import type { MapPointerEvent } from './events'
 import nearestFirst from './nearestFirst'
+import { areClicksTaken } from './takeClicks'
 
 /**
  * Milliseconds: what comes sooner needs no sign that it is looked for, answers that come together stand in one
@@ -22,7 +23,7 @@ export default function openPopupsOnClick(map: CorvaneMap): Handle {
 
 /** What the map does with a click; called on the map. */
 export function openPopupOfClick(this: CorvaneMap, event: MapPointerEvent): void {
-  if (this.showInfoWindowOnClick) void openPopup(this, event)
+  if (this.showInfoWindowOnClick && !areClicksTaken(this)) void openPopup(this, event)
 }
 
 /** Each map's last click: answers to an earlier one open nothing. */

@@ -1,9 +1,11 @@
+import { handles } from 'toolkit/Handle'
 import { derive } from '../deferredUtils'
 import type Geometry from '../geometry/Geometry'
 import Point from '../geometry/Point'
 import Polyline from '../geometry/Polyline'
 import type ImageServiceLayerMixin from '../layers/ImageServiceLayerMixin'
 import type CorvaneMap from '../map'
+import takeClicks from '../map/takeClicks'
 import type { CancellablePromise } from '../request'
 import type MapSymbol from '../symbols/MapSymbol'
 import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
@@ -111,6 +113,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
   /** Whether this device has a pointer to say something beside. */
   #tips = true
   #showsTips = false
+  #isHolding = false
   #handles: { remove(): void }[] = []
 
   constructor({ map, layer, markerSymbol, lineSymbol, fillSymbol }: Options) {
@@ -162,8 +165,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     this.deactivate()
     const { map } = this
     this.currentOperation = name
-    this._deactivateMapTools(true, false, false, false)
-    map.setMapCursor('crosshair')
+    this.#hold()
     if (!this.#draw) {
       const draw = (this.#draw = new Draw(map))
       this.#tips = draw._options.showTooltips
@@ -171,27 +173,51 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
       draw.setLineSymbol(this.lineSymbol)
       draw.setFillSymbol(this.fillSymbol)
     }
-    // Somebody without a pointer moves the map by its keys, and clicks in its middle.
-    if (this._mapNavState?.isKeyboardNavigation) map.enableKeyboardNavigation()
+    const draw = this.#draw
+    // Between two drawings the clicks are nobody else's.
+    const clicks = takeClicks(map, () => handles())
     let isDrawing = false
     const start = () => {
-      if (isDrawing) return
+      if (isDrawing || !draw.isAtWork) return
       isDrawing = true
       this.onDrawStart()
     }
     this.#handles.push(
+      clicks,
+      draw.on('work', ({ isAtWork }) => {
+        if (isAtWork) this.#hold()
+        else if (!clicks.areMine) this.#letGo()
+      }),
       map.on('mouse-down', start),
       map.on('click', () => {
         start()
         // The drawing has taken the click by then.
         queueMicrotask(() => this.#endLine())
       }),
-      this.#draw.on('draw-end', ({ geometry }) => {
+      draw.on('draw-end', ({ geometry }) => {
         isDrawing = false
         this.onDrawEnd(geometry)
       }),
     )
     this.#start(false)
+  }
+
+  /** The map stays still under the pointer. */
+  #hold(): void {
+    const { map } = this
+    if (this.#isHolding) return
+    this.#isHolding = true
+    this._deactivateMapTools(true, false, false, false)
+    map.setMapCursor('crosshair')
+    // Somebody without a pointer moves the map by its keys, and clicks in its middle.
+    if (this._mapNavState?.isKeyboardNavigation) map.enableKeyboardNavigation()
+  }
+
+  #letGo(): void {
+    if (!this.#isHolding) return
+    this.#isHolding = false
+    this.map.setMapCursor('default')
+    this._activateMapTools(true, false, false, false)
   }
 
   #start(showTooltips: boolean): void {
@@ -225,8 +251,7 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
     this.currentOperation = null
     this.#showsTips = false
     this.#draw?.deactivate()
-    this.map.setMapCursor('default')
-    this._activateMapTools(true, false, false, false)
+    this.#letGo()
   }
 
   /** Has the service measure what was drawn for an operation. */

@@ -9,6 +9,7 @@ import { webMercatorToGeographic } from '../geometry/webMercatorUtils'
 import Graphic from '../graphic'
 import type CorvaneMap from '../map'
 import type { MapPointerEvent } from '../map/events'
+import takeClicks, { type Clicks } from '../map/takeClicks'
 import jsapi from '../nls/jsapi'
 import type MapSymbol from '../symbols/MapSymbol'
 import SimpleFillSymbol from '../symbols/SimpleFillSymbol'
@@ -45,6 +46,8 @@ export interface Drawn {
 interface DrawEvents {
   'draw-end': { geometry: Geometry }
   'draw-complete': Drawn
+  /** Another tool has the map's clicks now, or this one has them back. */
+  work: { isAtWork: boolean }
 }
 
 const isPhone =
@@ -97,10 +100,9 @@ export default class Draw extends Toolbar<DrawEvents> {
   #pointer: HeldPointer
   #tooltip: Tooltip | null = null
   #handles: Handle[] = []
-  #bandHandle: Handle | null = null
+  #clicks: Clicks | null = null
   /** The first corner that a finger has set: no line goes on from it to a pointer. */
   #start: Graphic | null = null
-  #wasDoubleClickZoom = false
   #isDragged = false
   /** Where and when a freehand line got its last corner. */
   #lastSample = { at: new ScreenPoint(0, 0), time: -Infinity }
@@ -124,35 +126,16 @@ export default class Draw extends Toolbar<DrawEvents> {
     if (this._geometryType) this.deactivate()
     Object.assign(this._options, options)
     map.navigationManager.setImmediateClick(false)
-    const way = ways[type]
-    if (!way) {
+    if (!ways[type]) {
       console.error(`Unsupported geometry type: ${type}`)
       return
     }
     this._geometryType = type
-    // Snapping comes first, so that it has found its place when an event is drawn.
-    if (!isFreehand(type)) this.#handles.push(this.#pointer.startSnapping())
-    if (way !== 'drag') this.#handles.push(map.on('click', (event) => this.#click(event)))
-    if (way === 'clicks') {
-      map.navigationManager.setImmediateClick(true)
-      this.#wasDoubleClickZoom = map.isDoubleClickZoom
-      map.disableDoubleClickZoom()
-      this.#handles.push(map.on('dbl-click', (event) => this.#doubleClick(event)))
-    } else if (way !== 'click') {
-      this._deactivateMapTools(true, false, false, true)
-      this.#handles.push(
-        map.on('mouse-down', (event) => this.#press(event)),
-        map.on('mouse-drag', (event) => this.#drag(event)),
-        map.on('mouse-up', (event) => this.#release(event)),
-      )
-    }
     this.#handles.push(
-      map.on('key-down', ({ key }) => key === 'Escape' && this.#end(null)),
       onWorldTurn(map, (distance) => this.#move(distance)),
       map.on('before-unload', () => this.deactivate()),
     )
-    if (this._options.showTooltips) this.#tooltip = new Tooltip(map, this._options.tooltipOffset)
-    this.#tellNext()
+    this.#clicks = takeClicks(map, () => this.#work(type))
     this.onActivate(type)
   }
 
@@ -162,15 +145,64 @@ export default class Draw extends Toolbar<DrawEvents> {
     if (type) {
       this.#clear()
       for (const handle of this.#handles.splice(0)) handle.remove()
-      const way = ways[type]
-      if (way === 'drag' || way === 'shape') this._activateMapTools(true, false, false, true)
-      else if (way === 'clicks' && this.#wasDoubleClickZoom) map.enableDoubleClickZoom()
       this._geometryType = null
+      const clicks = this.#clicks
+      this.#clicks = null
+      clicks?.remove()
       map.navigationManager.setImmediateClick(false)
-      this.#tooltip?.destroy()
-      this.#tooltip = null
     }
     this.onDeactivate(type)
+  }
+
+  /** Whether a click on the map is drawn: while another tool has the clicks, this one waits with what it has. */
+  get isAtWork(): boolean {
+    return !!this.#clicks?.areMine
+  }
+
+  /** The user is back at this drawing. */
+  resume(): void {
+    this.#clicks?.takeAgain()
+  }
+
+  /** Holds the map still as far as the type needs it, and follows the pointer. */
+  #work(type: DrawType): Handle {
+    const { map } = this
+    const way = ways[type]
+    const work: Handle[] = []
+    // Snapping comes first, so that it has found its place when an event is drawn.
+    if (!isFreehand(type)) work.push(this.#pointer.startSnapping())
+    if (way !== 'drag') work.push(map.on('click', (event) => this.#click(event)))
+    if (way === 'clicks') {
+      const { isDoubleClickZoom } = map
+      map.navigationManager.setImmediateClick(true)
+      map.disableDoubleClickZoom()
+      work.push(
+        map.on('dbl-click', (event) => this.#doubleClick(event)),
+        map.on('mouse-move', (event) => this.#stretch(this.#pointer.placeOf(event))),
+        { remove: () => isDoubleClickZoom && map.enableDoubleClickZoom() },
+      )
+    } else if (way !== 'click') {
+      this._deactivateMapTools(true, false, false, true)
+      work.push(
+        map.on('mouse-down', (event) => this.#press(event)),
+        map.on('mouse-drag', (event) => this.#drag(event)),
+        map.on('mouse-up', (event) => this.#release(event)),
+        { remove: () => this._activateMapTools(true, false, false, true) },
+      )
+    }
+    work.push(map.on('key-down', ({ key }) => key === 'Escape' && this.#end(null)))
+    if (this._options.showTooltips) this.#tooltip = new Tooltip(map, this._options.tooltipOffset)
+    this.#tellNext()
+    this.emit('work', { isAtWork: true })
+    return {
+      remove: () => {
+        for (const handle of work) handle.remove()
+        map.navigationManager.setImmediateClick(false)
+        this.#tooltip?.destroy()
+        this.#tooltip = null
+        this.emit('work', { isAtWork: false })
+      },
+    }
   }
 
   /** Ends what is drawn by clicks, if it has corners enough; anything else is dropped. */
@@ -226,15 +258,14 @@ export default class Draw extends Toolbar<DrawEvents> {
     this._points.push(place)
     this.#show(this.#through(this._points))
     if (this._geometryType === 'multipoint') return
-    const band = (end: Point) => geometryThrough('line', [this._points.at(-1)!, end], map.spatialReference)
-    if (this._tGraphic) {
-      this._tGraphic.setGeometry(band(place))
-      return
-    }
-    this._tGraphic = map.graphics.add(new Graphic(band(place), this.#symbol), true)
-    this.#bandHandle = map.on('mouse-move', (event) =>
-      this._tGraphic?.setGeometry(band(this.#pointer.placeOf(event))),
-    )
+    this._tGraphic ??= map.graphics.add(new Graphic(place, this.#symbol), true)
+    this.#stretch(place)
+  }
+
+  /** Takes the line from the last corner to the pointer. */
+  #stretch(end: Point): void {
+    const line = () => geometryThrough('line', [this._points.at(-1)!, end], this.map.spatialReference)
+    this._tGraphic?.setGeometry(line())
   }
 
   #doubleClick(event: MapPointerEvent): void {
@@ -368,8 +399,6 @@ export default class Draw extends Toolbar<DrawEvents> {
 
   #clear(): void {
     const { map } = this
-    this.#bandHandle?.remove()
-    this.#bandHandle = null
     for (const graphic of [this._graphic, this._tGraphic, this.#start])
       if (graphic) map.graphics.remove(graphic, true)
     this._graphic = this._tGraphic = this.#start = null

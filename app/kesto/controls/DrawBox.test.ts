@@ -44,15 +44,17 @@ test('offers what its kinds or its list name', () => {
   expect(make({ showClear: 'true' as unknown as boolean }).btnClear.hidden).toBe(true)
 })
 
-test('of two boxes of a map, the one whose tool was chosen last draws', async () => {
+test('of two boxes of a map, the one whose tool was chosen last draws, and then the other one again', async () => {
   const [first, second] = [make(), make()]
   await userEvent.click(item(first, 'POINT'))
   await userEvent.click(item(second, 'POINT'))
   expect([active(first), active(second)]).toEqual([[], ['POINT']])
   await mouse.click([100, 100])
   await expect.poll(() => second.drawLayer.graphics.length).toBe(1)
-  expect(first.drawLayer.graphics).toEqual([])
-  expect(map.showInfoWindowOnClick).toBe(true)
+  expect([first.drawLayer.graphics, active(first)]).toEqual([[], ['POINT']])
+  await mouse.click([200, 100])
+  await expect.poll(() => first.drawLayer.graphics.length).toBe(1)
+  expect([second.drawLayer.graphics.length, map.showInfoWindowOnClick]).toEqual([1, true])
 })
 
 test('draws with the chosen tool, and neither its clicks nor the last one open a pop-up', async () => {

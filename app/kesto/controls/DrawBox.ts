@@ -8,7 +8,6 @@ import type SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import Draw from 'corvane/toolbars/draw'
 import Control from 'toolkit/Control'
 import symbolUtils from '../symbolUtils'
-import { pausePopups, resumePopups } from '../utils/popups'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/drawBox.css'
 
@@ -74,9 +73,6 @@ const template = `
   <button type="button" class="drawings-clear" data-attach-point="btnClear">\${clear}</button>
 </div>`
 
-/** The box that draws on each map: a click is for one alone. */
-const drawing = new WeakMap<CorvaneMap, DrawBox>()
-
 /** A strip of drawing tools, and a layer of its own for what is drawn with them. */
 export default class DrawBox extends Control<Events> {
   declaredClass = 'kesto.controls.DrawBox'
@@ -100,6 +96,8 @@ export default class DrawBox extends Control<Events> {
   onDrawEnd = this.hook<Events['draw-end']>('draw-end')
   onClear = this.hook('clear')
 
+  /** The one that was chosen; it isn't pressed while another tool has the map's clicks. */
+  #tool: HTMLElement | null = null
   #items = [...this.attached('itemsNode').children] as HTMLElement[]
 
   constructor(options: DrawBoxOptions = {}, node?: HTMLElement | string | null) {
@@ -120,7 +118,11 @@ export default class DrawBox extends Control<Events> {
 
     for (const item of this.#items) {
       item.hidden = !this.geoTypes.includes(read(item).geotype)
-      this.listen(item, 'click', () => (item === this.#active ? this.deactivate() : this.#activate(item)))
+      this.listen(item, 'click', () => {
+        if (item !== this.#tool) this.#activate(item)
+        else if (this.drawToolBar?.isAtWork) this.deactivate()
+        else this.drawToolBar?.resume()
+      })
     }
     this.btnClear.hidden = !this.showClear
     this.listen(this.btnClear, 'click', () => this.clear())
@@ -136,6 +138,7 @@ export default class DrawBox extends Control<Events> {
     toolbar.setMarkerSymbol(this.pointSymbol)
     toolbar.setLineSymbol(this.polylineSymbol)
     toolbar.setFillSymbol(this.polygonSymbol)
+    this.own(toolbar.on('work', ({ isAtWork }) => this.#mark(isAtWork ? this.#tool : null)))
     this.own(toolbar.on('draw-end', ({ geometry }) => this.#drawn(geometry)))
   }
 
@@ -165,10 +168,8 @@ export default class DrawBox extends Control<Events> {
   }
 
   deactivate(): void {
-    this.enableWebMapPopup()
+    this.#tool = null
     this.drawToolBar?.deactivate()
-    this.#mark(null)
-    if (this.map && drawing.get(this.map) === this) drawing.delete(this.map)
   }
 
   clear(): void {
@@ -191,11 +192,11 @@ export default class DrawBox extends Control<Events> {
   }
 
   enableWebMapPopup(): void {
-    if (this.map) resumePopups(this.map, this)
+    this.map?.setInfoWindowOnClick(true)
   }
 
   disableWebMapPopup(): void {
-    if (this.map) pausePopups(this.map, this)
+    this.map?.setInfoWindowOnClick(false)
   }
 
   override destroy(): void {
@@ -203,10 +204,6 @@ export default class DrawBox extends Control<Events> {
     this.map?.removeLayer(this.drawLayer)
     this.map = this.drawToolBar = null
     super.destroy()
-  }
-
-  get #active(): HTMLElement | undefined {
-    return this.#items.find((item) => item.classList.contains('kesto-state-active'))
   }
 
   #mark(active: HTMLElement | null): void {
@@ -218,18 +215,13 @@ export default class DrawBox extends Control<Events> {
 
   #activate(item: HTMLElement): void {
     const { geotype, commontype } = read(item)
-    const { map } = this
-    const other = map && drawing.get(map)
-    if (other !== this) other?.deactivate()
-    if (map) drawing.set(map, this)
-    this.#mark(item)
-    this.disableWebMapPopup()
+    this.#tool = item
     this.drawToolBar?.activate(geotype === 'TEXT' ? Draw.POINT : Draw[geotype])
     this.onIconSelected(item, geotype, commontype)
   }
 
   #drawn(drawn: Geometry): void {
-    const item = this.#active
+    const item = this.#tool
     if (!item) return
     const { geotype, commontype } = read(item)
     const geometry = drawn.type === 'extent' ? Polygon.fromExtent(drawn.getExtent()!) : drawn

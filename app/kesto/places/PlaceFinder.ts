@@ -3,6 +3,8 @@ import type Point from 'corvane/geometry/Point'
 import { load as loadReference, project } from 'corvane/geometry/projection'
 import Graphic from 'corvane/graphic'
 import type CorvaneMap from 'corvane/map'
+import type { MapPointerEvent } from 'corvane/map'
+import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import PopupBase from 'corvane/PopupBase'
 import Locator from 'corvane/tasks/locator'
 import worldGeocoder from 'corvane/tasks/worldGeocoder'
@@ -13,7 +15,6 @@ import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
 import within from 'toolkit/within'
 import portalUtils from '../portalUtils'
-import { pausePopups, resumePopups } from '../utils/popups'
 import PlaceSearch, { type Geocoder } from './PlaceSearch'
 import './css/placeFinder.css'
 
@@ -52,7 +53,7 @@ export default class PlaceFinder extends Control<Events> {
   /** Ends what is asked for a place. */
   #asking = new AbortController()
   /** What is taken of the map meanwhile. */
-  #taken: Handle | null = null
+  #taken: Clicks | null = null
   #showsAddress = false
   /** What knows the address of a place. */
   #geocoder: Promise<string>
@@ -69,17 +70,16 @@ export default class PlaceFinder extends Control<Events> {
   /** From now on clicks on the map are places, and open no pop-ups. */
   take(): void {
     const { map } = this.options
-    if (this.#taken) return
-    pausePopups(map, this)
-    this.#taken = handles(
-      map.on('click', ({ mapPoint }) => {
-        this.searchBox?.clear()
-        this.#choose(new Graphic(mapPoint))
-        void this.#showAddress(mapPoint)
-      }),
-      this.#followPointer(),
-      { remove: () => resumePopups(map, this) },
-    )
+    if (this.#taken) {
+      this.#taken.takeAgain()
+      return
+    }
+    const choose = ({ mapPoint }: MapPointerEvent) => {
+      this.searchBox?.clear()
+      this.#choose(new Graphic(mapPoint))
+      void this.#showAddress(mapPoint)
+    }
+    this.#taken = takeClicks(map, () => handles(map.on('click', choose), this.#followPointer()))
     this.searchBox?.find()
   }
 
@@ -102,7 +102,7 @@ export default class PlaceFinder extends Control<Events> {
 
   hideAddress(): void {
     // Only what was found here has a window while clicks open none.
-    if (this.#taken) this.options.map.infoWindow.hide()
+    if (this.#taken?.areMine) this.options.map.infoWindow.hide()
     this.#showsAddress = false
   }
 

@@ -1,29 +1,26 @@
 import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
+import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import PopupBase from 'corvane/PopupBase'
+import { handles } from 'toolkit/Handle'
 
-/** The tools that each map's pop-ups wait for. */
-const tools = new WeakMap<CorvaneMap, Set<object>>()
+const claims = new WeakMap<object, Clicks>()
 
 /** A tool takes the map's clicks for itself: they open no pop-ups until it lets them. */
 export function pausePopups(map: CorvaneMap, tool: object): void {
-  const waitedFor = tools.get(map) ?? new Set()
-  tools.set(map, waitedFor)
-  // Where none are wanted in the first place, none come back.
-  if (!waitedFor.size && !map.showInfoWindowOnClick) return
-  waitedFor.add(tool)
-  map.setInfoWindowOnClick(false)
+  const claim = claims.get(tool)
+  if (claim) claim.takeAgain()
+  else
+    claims.set(
+      tool,
+      takeClicks(map, () => handles()),
+    )
 }
 
 /** Clicks open pop-ups again, unless another tool still needs them. */
-export function resumePopups(map: CorvaneMap, tool: object): void {
-  const waitedFor = tools.get(map)
-  if (waitedFor?.delete(tool) && !waitedFor.size) map.setInfoWindowOnClick(true)
-}
-
-/** Whether it takes the map's clicks for itself. */
-export function takesClicks(map: CorvaneMap, tool: object): boolean {
-  return !!tools.get(map)?.has(tool)
+export function resumePopups(_map: CorvaneMap, tool: object): void {
+  claims.get(tool)?.remove()
+  claims.delete(tool)
 }
 
 /** A pop-up goes with what it tells of. */

@@ -69,8 +69,6 @@ export default class ToolRun extends Control {
     this.own(control.on('job-fail', (failure) => this._onJobFailed(failure)))
     this.own(control.on('job-success', () => this._onJobSucceed()))
     this.own(control.on('job-status', (status) => this._onJobStatusChange(status)))
-    this.own(control.on('drawtool-activate', () => this.widget.setDrawing(true)))
-    this.own(control.on('drawtool-deactivate', () => this.widget.setDrawing(false)))
     this.own(control.on('job-result', (result) => this.#results._onJobResultData(result as JobResult)))
   }
 

@@ -10,7 +10,6 @@ import BaseWidget from 'kesto/BaseWidget'
 import ViewStack from 'kesto/controls/ViewStack'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import portalUtils from 'kesto/portalUtils'
-import { pausePopups, resumePopups } from 'kesto/utils/popups'
 import tellFailure from 'kesto/utils/tellFailure'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
@@ -358,11 +357,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   // What takes the map's clicks
-
-  setDrawing(isDrawing: boolean): void {
-    if (isDrawing) pausePopups(this.map, this)
-    else resumePopups(this.map, this)
-  }
 
   /** Whoever leaves a tool isn't left with its pencil. */
   _deactiveDrawTool(): void {

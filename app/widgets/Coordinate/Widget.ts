@@ -2,8 +2,9 @@ import type Point from 'corvane/geometry/Point'
 import Graphic from 'corvane/graphic'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type { ExtentChange, MapPointerEvent } from 'corvane/map'
+import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import PictureMarkerSymbol from 'corvane/symbols/PictureMarkerSymbol'
-import { pausePopups, resumePopups } from 'kesto/utils/popups'
+import { handles } from 'toolkit/Handle'
 import pin from './images/corvaneGreenPin16x26.png'
 import Readout from './Readout'
 import stayInMap from './stayInMap'
@@ -20,6 +21,8 @@ export default class Widget extends Readout {
   private locateButton = this.attached('locateButton')
   /** As it does on a phone. */
   #tellsMiddle = false
+  /** There while places are told that are clicked. */
+  #clicks: Clicks | null = null
 
   override postCreate(): void {
     super.postCreate()
@@ -27,7 +30,6 @@ export default class Widget extends Readout {
     this.attached('coordinateBackground').classList.add('coordinate-background')
     this.own(map.on('extent-change', (event) => this.onExtentChange(event)))
     this.own(map.on('mouse-move', (event) => this.onMouseMove(event)))
-    this.own(map.on('click', (event) => this.onMapClick(event)))
     // Who has no pointer marks the middle of the map.
     this.own(
       map.on('key-down', ({ key }) => {
@@ -62,11 +64,9 @@ export default class Widget extends Readout {
 
   onLocateButtonClick(): void {
     this.showMenu(false)
-    if (this.selectedItem) this.showClickMode(!this.isClickMode)
-  }
-
-  private get isClickMode(): boolean {
-    return this.locateButton.ariaPressed === 'true'
+    if (!this.selectedItem) return
+    if (this.#clicks && !this.#clicks.areMine) this.#clicks.takeAgain()
+    else this.showClickMode(!this.#clicks)
   }
 
   /** Without it the readout follows the pointer, or rests where that would take requests. */
@@ -77,8 +77,6 @@ export default class Widget extends Readout {
     const text = isOn ? nls.hintMessage : this.enableRealtime ? nls.realtimeLabel : ''
     // A phone has no pointer to follow: the middle's place comes at once.
     this.write(appInfo.isRunInMobile ? '' : String(text))
-    this.locateContainer.classList.toggle('coordinate-locate-container-active', isOn)
-    locateButton.ariaPressed = String(isOn)
     locateButton.title = isOn ? nls.disableClick : nls.enableClick
     // What follows the pointer would never let a screen reader finish.
     coordinateInfo.ariaLive = isOn ? 'polite' : 'off'
@@ -87,15 +85,27 @@ export default class Widget extends Readout {
   }
 
   disableWebMapPopup(): void {
-    pausePopups(this.map, this)
+    this.#clicks ??= takeClicks(this.map, () => {
+      this.press(true)
+      return handles(
+        this.map.on('click', (event) => this.onMapClick(event)),
+        { remove: () => this.press(false) },
+      )
+    })
   }
 
   enableWebMapPopup(): void {
-    resumePopups(this.map, this)
+    this.#clicks?.remove()
+    this.#clicks = null
+  }
+
+  private press(isOn: boolean): void {
+    this.locateContainer.classList.toggle('coordinate-locate-container-active', isOn)
+    this.locateButton.ariaPressed = String(isOn)
   }
 
   onMapClick({ mapPoint }: Pick<MapPointerEvent, 'mapPoint'>): void {
-    if (appInfo.isRunInMobile || !this.selectedItem || !this.isClickMode) return
+    if (appInfo.isRunInMobile || !this.selectedItem || !this.#clicks?.areMine) return
     if (this._markerGraphic) this._markerGraphic.setGeometry(mapPoint)
     else this._markerGraphic = this.graphicsLayer.add(this._getMarkerGraphic(mapPoint))
     this.show(mapPoint)

@@ -6,7 +6,6 @@ import request from 'corvane/request'
 import Locator from 'corvane/tasks/locator'
 import type { RouteSolveResult } from 'corvane/tasks/RouteTask'
 import BaseWidget from 'kesto/BaseWidget'
-import { pausePopups, resumePopups } from 'kesto/utils/popups'
 import { locale } from 'toolkit/i18n'
 import make from 'toolkit/make'
 import type { DirectionsConfig } from './DirectionsConfig'
@@ -71,7 +70,6 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override destroy(): void {
     super.destroy()
-    resumePopups(this.map, this)
     this.refuse(new Error('The directions were closed.'))
   }
 
@@ -164,9 +162,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       this._active = mapClickActive
       // It takes the clicks by itself when its service is back.
       if (mapClickActive && this.isHidden) this._deactivateDirections()
-      this._handlePopup()
     })
-    this._handlePopup()
     control.startup()
     this.#settle?.resolve(control)
     this._controlRequest = this.#settle = null
@@ -200,12 +196,6 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   _resetByLastActiveState(): void {
     if (this._active && !this.isHidden) this._activateDirections()
-  }
-
-  /** A click on the map adds a stop or opens a pop-up, never both. */
-  _handlePopup(): void {
-    if (this._directionsControl?.mapClickActive) pausePopups(this.map, this)
-    else resumePopups(this.map, this)
   }
 
   _onDirectionsFinish(result: RouteSolveResult | Error): void {

@@ -67,6 +67,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.finder.place && !this.found) this._initWorkflow(this.finder.place)
   }
 
+  override onActive(): void {
+    this.finder?.take()
+  }
+
   override onClose(): void {
     this.letGo()
   }

@@ -3,7 +3,6 @@ import type ImageServiceLayerMixin from 'corvane/layers/ImageServiceLayerMixin'
 import type Layer from 'corvane/layers/layer'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import BaseWidget from 'kesto/BaseWidget'
-import { pausePopups, resumePopups } from 'kesto/utils/popups'
 import make from 'toolkit/make'
 import type texts from './nls/strings.json'
 
@@ -64,7 +63,6 @@ export default class Widget extends BaseWidget<typeof texts> {
       { ...options, map: this.map, layer, layout: 'toolbar' },
       this.attached('measureWidgetDiv').appendChild(make('div')),
     )
-    control.on('active-change', ({ active }) => (active ? pausePopups : resumePopups)(this.map, this))
     this.imageServiceMeasureWidget = this.own(control)
     control.startup()
   }

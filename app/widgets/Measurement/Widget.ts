@@ -2,8 +2,6 @@ import Measurement from 'corvane/controls/Measurement'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import BaseWidget from 'kesto/BaseWidget'
-import { pausePopups, resumePopups } from 'kesto/utils/popups'
-import { after } from 'toolkit/aspect'
 import { type MeasurementConfig, setUnits } from './defaultUnits'
 import type texts from './nls/strings.json'
 
@@ -43,10 +41,6 @@ export default class Widget extends BaseWidget<typeof texts> {
       { ...options, ...Object.fromEntries(symbols), map: this.map },
       this.attached('measurementDiv'),
     )
-    after(measurement, 'setTool', () => {
-      if (measurement.activeTool) this.disableWebMapPopup()
-      else this.enableWebMapPopup()
-    })
     this.measurement = this.own(measurement)
     measurement.startup()
   }
@@ -62,11 +56,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   disableWebMapPopup(): void {
-    pausePopups(this.map, this)
+    this.map.setInfoWindowOnClick(false)
   }
 
   enableWebMapPopup(): void {
-    resumePopups(this.map, this)
+    this.map.setInfoWindowOnClick(true)
   }
 
   private putToolAway(): void {

@@ -73,6 +73,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.isWaiting) this.search()
   }
 
+  override onActive(): void {
+    this.finder?.take()
+  }
+
   /** What was found stays on the map, for who closes the widget to see it. */
   override onClose(): void {
     this.isOpen = false

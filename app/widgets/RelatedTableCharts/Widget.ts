@@ -83,6 +83,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     else void this._loadFeatures(this.finder.place)
   }
 
+  override onActive(): void {
+    this.finder?.take()
+  }
+
   override onClose(): void {
     this.letGo()
   }

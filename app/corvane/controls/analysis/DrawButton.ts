@@ -6,6 +6,7 @@ import type AnalysisTool from './AnalysisTool'
 /** While it is pressed, shapes that are drawn on the map are for a tool. */
 export default class DrawButton extends Control<{ draw: { geometry: Geometry } }> {
   toolbar: Draw | null = null
+  checked = false
 
   constructor(
     label: string,
@@ -18,12 +19,12 @@ export default class DrawButton extends Control<{ draw: { geometry: Geometry } }
       template: '<button type="button" class="secondary" aria-pressed="false">${label}</button>',
       texts: { label },
     })
-    this.listen(this.domNode, 'click', () => (this.checked ? this.deactivate() : this.activate()))
+    this.listen(this.domNode, 'click', () => {
+      if (!this.checked) this.activate()
+      else if (this.toolbar!.isAtWork) this.deactivate()
+      else this.toolbar!.resume()
+    })
     this.listen(this.domNode, 'keydown', ({ key }) => key === 'Escape' && this.deactivate())
-  }
-
-  get checked(): boolean {
-    return this.domNode.ariaPressed === 'true'
   }
 
   set(name: string, value: unknown): void {
@@ -32,7 +33,7 @@ export default class DrawButton extends Control<{ draw: { geometry: Geometry } }
 
   activate(): void {
     this.tool.beginDrawing(this)
-    this.domNode.ariaPressed = 'true'
+    this.checked = true
     this.toolbar ??= this.#makeToolbar()
     this.toolbar.activate(this.type)
     this.tool.emit('drawtool-activate', {})
@@ -40,7 +41,7 @@ export default class DrawButton extends Control<{ draw: { geometry: Geometry } }
 
   deactivate(): void {
     if (!this.checked) return
-    this.domNode.ariaPressed = 'false'
+    this.checked = false
     this.toolbar?.deactivate()
     this.tool.emit('drawtool-deactivate', {})
   }
@@ -52,6 +53,11 @@ export default class DrawButton extends Control<{ draw: { geometry: Geometry } }
 
   #makeToolbar(): Draw {
     const toolbar = new Draw(this.tool.map)
+    this.own(
+      toolbar.on('work', ({ isAtWork }) => {
+        this.domNode.ariaPressed = String(isAtWork)
+      }),
+    )
     this.own(
       toolbar.on('draw-end', ({ geometry }) => {
         if (!this.takesSeveral) this.deactivate()

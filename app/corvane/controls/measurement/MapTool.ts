@@ -3,23 +3,30 @@ import { handles } from 'toolkit/Handle'
 import type Geometry from '../../geometry/Geometry'
 import type Point from '../../geometry/Point'
 import type { MapPointerEvent } from '../../map/events'
+import takeClicks, { type Clicks } from '../../map/takeClicks'
 import HeldPointer from '../../toolbars/draw/HeldPointer'
 import type Measurement from '../Measurement'
 
 /** A measuring tool for as long as it is chosen: it has the map's clicks, and gives all back when it goes. */
 export default abstract class MapTool {
   protected readonly map
-  #handles: Handle
+  #clicks: Clicks
   #asked = new AbortController()
 
   constructor(protected control: Measurement) {
     const map = control.map!
+    this.map = map
+    this.#clicks = takeClicks(map, () => this.#work())
+  }
+
+  #work(): Handle {
+    const { map } = this
     const { navigationManager, isDoubleClickZoom } = map
     const pointer = new HeldPointer(map)
-    this.map = map
     navigationManager.setImmediateClick(true)
     map.disableDoubleClickZoom()
-    this.#handles = handles(
+    this.control._showAtWork(true)
+    return handles(
       // It comes first, so that it has found its place when an event is measured.
       pointer.startSnapping(),
       map.on('click', (event) => this.click(pointer.placeOf(event))),
@@ -28,17 +35,24 @@ export default abstract class MapTool {
       map.on('dbl-click', (event) => this.doubleClick(event)),
       map.on('key-down', ({ key }) => key === 'Escape' && this.escape()),
       {
-        remove() {
+        remove: () => {
           navigationManager.setImmediateClick(false)
           if (isDoubleClickZoom) map.enableDoubleClickZoom()
+          this.leave()
+          this.control._showAtWork(false)
         },
       },
     )
   }
 
+  /** The user is back at it after another tool. */
+  resume(): void {
+    this.#clicks.takeAgain()
+  }
+
   destroy(): void {
     this.forget()
-    this.#handles.remove()
+    this.#clicks.remove()
   }
 
   /** Answers that are on their way change nothing any more; the next one counts until its signal is aborted. */

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest'
+import type CorvaneMap from '../map'
+import takeClicks, { areClicksTaken } from './takeClicks'
+
+function mapWith(showInfoWindowOnClick: boolean): CorvaneMap {
+  const map = {
+    showInfoWindowOnClick,
+    setInfoWindowOnClick: (isOn: boolean) => (map.showInfoWindowOnClick = isOn),
+  }
+  return map as unknown as CorvaneMap
+}
+
+test('the tool taken last works, and the one before when it is put away', () => {
+  const map = mapWith(true)
+  const atWork = new Set<string>()
+  const take = (name: string) =>
+    takeClicks(map, () => {
+      atWork.add(name)
+      return { remove: () => atWork.delete(name) }
+    })
+  const state = () => [[...atWork].join(), map.showInfoWindowOnClick, areClicksTaken(map)]
+
+  const search = take('search')
+  const measure = take('measure')
+  expect([...state(), search.areMine, measure.areMine]).toEqual(['measure', false, true, false, true])
+  search.takeAgain()
+  expect(state()).toEqual(['search', false, true])
+  const draw = take('draw')
+  // One that waits goes without a sound.
+  search.remove()
+  expect(state()).toEqual(['draw', false, true])
+  draw.remove()
+  draw.remove()
+  expect(state()).toEqual(['measure', false, true])
+  measure.remove()
+  expect(state()).toEqual(['', true, false])
+})
+
+test('pop-ups that were off before stay off', () => {
+  const map = mapWith(false)
+  takeClicks(map, () => ({ remove() {} })).remove()
+  expect(map.showInfoWindowOnClick).toBe(false)
+})
