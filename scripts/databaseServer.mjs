@@ -8,12 +8,12 @@ import installPackages from './installPackages.mjs'
 
 /**
  * Starts a PostgreSQL server with PostGIS for the tests; answers its address and what ends it, or nothing where none
- * is installed nor can be.
+ * is installed nor can be. Fails where it is installed and doesn't run.
  */
 export default async function startDatabaseServer() {
-  if (!findPrograms()) await installPackages('a database server', 'postgresql-postgis')
+  if (!findPrograms() && !(await installPackages('a database server', 'postgresql-postgis'))) return
   const programs = findPrograms()
-  if (!programs) return
+  if (!programs) throw new Error('PostgreSQL is installed, but its programs or PostGIS are not found.')
   // Nobody else may enter the folder, and there's no other way to the server.
   const folder = mkdtempSync(join(tmpdir(), 'database-'))
   const options = { cwd: folder, stdio: ['ignore', 'ignore', 'inherit'], ...userFor(folder) }
@@ -40,6 +40,7 @@ export default async function startDatabaseServer() {
     await wait(100)
   }
   await stop()
+  throw new Error('The PostgreSQL server did not start.')
 }
 
 /** The folder with the server's programs, if PostGIS is there as well. */
@@ -51,7 +52,7 @@ function findPrograms() {
     ...process.env.PATH.split(delimiter),
   ]
   return folders.find((folder) => {
-    if (!existsSync(join(folder, 'postgres'))) return false
+    if (!['postgres', 'pg_config'].every((name) => existsSync(join(folder, name)))) return false
     const shared = execFileSync(join(folder, 'pg_config'), ['--sharedir'], { encoding: 'utf8' }).trim()
     return existsSync(join(shared, 'extension/postgis.control'))
   })

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import { execute } from './execute.mjs'
 
-/** Installs Debian's packages where we may; whoever needs them looks whether they are there. */
+/** Installs Debian's packages where we may, and answers whether it did. */
 export default async function installPackages(purpose, ...names) {
-  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get') || (await apt('update')) !== 0) return
+  if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get') || (await apt('update')) !== 0) return false
   console.log(`Installing ${purpose} for the tests ...`)
-  await apt('install', '--yes', '--no-install-recommends', ...names)
+  return (await apt('install', '--yes', '--no-install-recommends', ...names)) === 0
 }
 
 function apt(...args) {

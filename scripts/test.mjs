@@ -30,9 +30,13 @@ export default async function test() {
     await check(name, command, failed.includes('build') ? {} : { BUILT_APPLICATION: join(root, 'dist') })
   }
   const counted = ['tests']
-  const server = await startDatabaseServer().catch((error) => console.error(error.message))
+  const name = 'services on a database server'
+  const server = await startDatabaseServer().catch((error) => {
+    console.error(`\n${error.message}`)
+    // On one's own machine that is no fault of the project's.
+    if (process.env.CI) failed.push(name)
+  })
   if (server) {
-    const name = 'services on a database server'
     await check(name, testsFor(name, '--project', 'services'), { DATABASE_URL: server.address })
     await server.stop()
     counted.push(name)
