@@ -8,6 +8,7 @@ import InfoTemplate from 'corvane/InfoTemplate'
 import type InfoWindowBase from 'corvane/InfoWindowBase'
 import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
+import classOf, { isKnown } from 'corvane/orlune/webMap/kinds'
 import GeometryService from 'corvane/tasks/GeometryService'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
@@ -24,7 +25,6 @@ import LoadingShelter from './controls/LoadingShelter'
 import Message from './controls/Message'
 import LayerInfos from './LayerInfos/LayerInfos'
 import MapUrlParamsHandler from './MapUrlParamsHandler'
-import { loadLayerClass } from './mapLayers'
 import PopupManager from './PopupManager'
 import portalUrlUtils from './portalUrlUtils'
 import followPrinting from './printPage'
@@ -287,11 +287,12 @@ export default class MapManager {
 
   /** Adds a layer of a configured list; a type that isn't known adds none. */
   async createLayer(map: CorvaneMap, dimension: '2D' | '3D', config: LayerConfig): Promise<void> {
-    const LayerClass = await loadLayerClass(`${dimension}_${config.type}`)
-    if (!LayerClass) {
-      console.error(`There is no layer of the type ${dimension}_${config.type}.`)
+    const kind = `${dimension}_${config.type}`
+    if (!isKnown(kind)) {
+      console.error(`There is no layer of the type ${kind}.`)
       return
     }
+    const LayerClass = await classOf(kind)
     const { label, url, type: _type, icon, infoTemplate, isOperationalLayer, ...options } = config
     if (infoTemplate) options['infoTemplate'] = new InfoTemplate(infoTemplate.title, infoTemplate.content)
     const layer = new LayerClass(url, options) as Layer & { icon?: string }

@@ -1,4 +1,3 @@
-import { partsOf } from 'corvane/controls/legend/layers'
 import type CorvaneMap from 'corvane/map'
 import type { WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 
@@ -20,8 +19,8 @@ export default {
     const known = [...ids, map.getBasemap()].filter((id): id is string => !!id)
     // The features of documents and feeds have layers of their own.
     return known.flatMap((id) => {
-      const layer = map.getLayer(id)
-      return [id, ...((layer && partsOf(layer)) ?? []).map((part) => part.id)]
+      const parts = map.getLayer(id)?.parts ?? []
+      return [id, ...parts.map((part) => part.id)]
     })
   },
 

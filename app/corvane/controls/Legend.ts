@@ -12,7 +12,7 @@ import jsapi from '../nls/jsapi'
 import _EventedWidget from './_EventedWidget'
 import HoverLabel from './legend/HoverLabel'
 import layerPart, { type Ask, isWMS } from './legend/layerPart'
-import { isSupported, type LegendLayerInfo, layersOf, partsOf } from './legend/layers'
+import { type LegendLayerInfo, layersOf } from './legend/layers'
 
 export type { LegendLayerInfo }
 
@@ -183,14 +183,14 @@ export default class Legend extends _EventedWidget {
   #takeLayers(): LegendLayerInfo[] {
     const infos: LegendLayerInfo[] = this.useAllMapLayers
       ? layersOf(this.map!).map((layer) => ({ layer }))
-      : this.layerInfos!.filter(({ layer }) => isSupported(layer))
+      : this.layerInfos!.filter(({ layer }) => layer?.hasLegend)
     this.layers = infos.map(({ layer }) => layer)
     const isShown = ({ layer }: LegendLayerInfo) => layer.loaded && (layer.visible || !this.respectVisibility)
     return infos
       .filter(isShown)
       .flatMap((info) => {
         const hidden = [...(info.hideLayers ?? []), ...(this.hideLayersInLegend[info.layer.id] ?? [])]
-        const parts = partsOf(info.layer)?.filter(({ id }) => !hidden.includes(id))
+        const parts = info.layer.parts?.filter(({ id }) => !hidden.includes(id))
         const title = info.title || info.layer.title
         if (!parts) return [info]
         return title ? parts.map((layer) => ({ ...info, layer, title: `${title} - ${kindOf(layer)}` })) : []

@@ -10,6 +10,7 @@ export interface CSVLayerOptions extends FeatureLayerOptions, CsvDescription {}
 /** The places that a file of comma-separated values names by latitude and longitude. */
 export default class CSVLayer extends FeatureLayer {
   override readonly declaredClass: string = 'corvane.layers.CSVLayer'
+  override readonly isFile = true
   declare url: string
   #description: CsvDescription
   #reading = 0

@@ -24,6 +24,7 @@ import ViewLoader from './features/ViewLoader'
 import readWhere from './features/where'
 import type { GraphicsLayerEvents, GraphicsLayerOptions } from './GraphicsLayer'
 import type { LabelClassJSON } from './labels/labelText'
+import type { PrintSource } from './layer'
 
 type Callback<T> = ((result: T) => void) | null
 type Errback = ((error: Error) => void) | null
@@ -157,6 +158,30 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   }
 
   // What it is
+
+  /** None where the service's features with one condition and one renderer aren't what the map shows. */
+  override _printSource(showLabels: boolean): PrintSource | null {
+    const { url, _shownRenderer: renderer, gdbVersion, labelingInfo, mode } = this
+    const isDrawnAlike =
+      mode !== FeatureLayer.MODE_SELECTION &&
+      !this.#timeDefinition &&
+      !renderer?.isByValues &&
+      this.graphics.every(({ symbol, visible }) => !symbol && visible)
+    if (!url || this.isFile || !isDrawnAlike) return null
+    const definitionExpression = this.getDefinitionExpression()
+    const drawingInfo = {
+      ...(renderer && { renderer: renderer.toJson() }),
+      ...(showLabels && labelingInfo?.length ? { labelingInfo } : { showLabels: false }),
+    }
+    return {
+      address: url,
+      description: {
+        layerType: 'OrluneFeatureLayer',
+        layerDefinition: { ...(definitionExpression && { definitionExpression }), drawingInfo },
+        ...(gdbVersion && { gdbVersion }),
+      },
+    }
+  }
 
   get _isSelOnly(): boolean {
     return this.mode === FeatureLayer.MODE_SELECTION

@@ -9,11 +9,17 @@ import ServiceGeneratedFeatureCollection, {
 /** The entries of a GeoRSS feed, which the portal reads and turns into features. */
 export default class GeoRSSLayer extends ServiceGeneratedFeatureCollection {
   override readonly declaredClass: string = 'corvane.layers.GeoRSSLayer'
+  override readonly kind = 'feed'
+  override readonly isFile = true
   readonly #service = config.defaults.geoRSSService || `${kernel._orluneUrl}/rss`
 
   constructor(url: string, options?: GeneratedOptions) {
     super(url, options)
     void this.read()
+  }
+
+  override get hasLegend(): boolean {
+    return true
   }
 
   protected override parse() {

@@ -31,7 +31,7 @@ import queryVisibleRasters, {
   type RasterQueryCallback,
   type RasterQueryOptions,
 } from './imageService/visibleRasters'
-import type { LayerEvents, LayerOptions } from './layer'
+import type { LayerEvents, LayerOptions, PrintSource } from './layer'
 import MosaicRule, { type MosaicRuleJSON } from './MosaicRule'
 import type { PixelData, PixelFilter } from './pixelFilters/VectorFieldPixelFilter'
 import VectorFieldPixelFilter from './pixelFilters/VectorFieldPixelFilter'
@@ -71,6 +71,8 @@ const ownParameters = [
 /** What all layers of image services share: the service's description, its rules, and what it knows of its values. */
 export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLayer<ImageServiceEvents> {
   declare url: string
+  override readonly kind = 'image'
+  override readonly hasRecords: boolean = true
   version = 0
   description = ''
   capabilities = ''
@@ -124,6 +126,25 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
   _renderingRuleTables: Record<string, AttributeTable> = {}
 
   onRenderingChange = this.hook('rendering-change')
+
+  /** Services tell their legends from version 10.2 on. */
+  override get hasLegend(): boolean {
+    return !this.loaded || this.version >= 10.2
+  }
+
+  /** Paper needs a picture, whatever the page makes of the values. */
+  override _printSource(_showLabels: boolean): PrintSource | null {
+    const { url, format, bandIds, mosaicRule, renderingRule } = this
+    const isPicture = format && !/^(lerc|bsq|bip)$/i.test(format)
+    const description = {
+      layerType: 'OrluneImageServiceLayer',
+      ...(isPicture && { format }),
+      ...(bandIds && { bandIds }),
+      ...(mosaicRule && { mosaicRule: mosaicRule.toJson() }),
+      ...(renderingRule && { renderingRule: renderingRule.toJson() }),
+    }
+    return { address: url, description }
+  }
 
   /** Whether pictures are asked for by their JSON form, for servers that only give addresses. */
   useMapImage = false

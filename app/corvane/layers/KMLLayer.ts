@@ -48,6 +48,8 @@ const fields = [
  */
 export default class KMLLayer extends Layer {
   readonly declaredClass = 'corvane.layers.KMLLayer'
+  override readonly kind = 'document'
+  override readonly isFile = true
   declare url: string
   override readonly engineLayer = new LayerGroup()
   description = ''
@@ -66,6 +68,14 @@ export default class KMLLayer extends Layer {
     this.on('suspend', () => this.#layers.forEach((layer) => void layer.suspend()))
     this.on('resume', () => this.#layers.forEach((layer) => void layer.resume()))
     void this.load(this.#read(), (files) => this.#take(files))
+  }
+
+  override get hasLegend(): boolean {
+    return true
+  }
+
+  override get parts(): FeatureLayer[] {
+    return this.#layers
   }
 
   /** The feature layers that hold its features; they stand on the map with it. */

@@ -15,7 +15,7 @@ import type LayerDrawingOptions from './LayerDrawingOptions'
 import type LayerInfo from './LayerInfo'
 import { shownLeaves } from './LayerInfo'
 import type LayerTimeOptions from './LayerTimeOptions'
-import type { LayerOptions } from './layer'
+import type { LayerOptions, PrintSource } from './layer'
 import type MapImage from './MapImage'
 import { type MapService, type MapServiceJSON, noService, readOrTake, takeDescription } from './mapService'
 
@@ -42,6 +42,7 @@ type Definitions = (string | null | undefined)[] | Record<number, string>
 /** A map service that draws the sublayers asked for as one picture. */
 export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer implements MapService {
   readonly declaredClass: string = 'corvane.layers.OrluneDynamicMapServiceLayer'
+  override readonly kind = 'mapService'
   declare url: string
   version = noService.version
   description = noService.description
@@ -183,6 +184,38 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     const given = parameters?.toJson() ?? {}
     const content = { ...own.toJson(), ...this.#dynamicLayers(own.layerIds!), ...given, f: 'json' }
     return this.requestMapImage(this.#exportAddress, content, callback)
+  }
+
+  override get hasLegend(): boolean {
+    return true
+  }
+
+  override _printSource(showLabels: boolean): PrintSource {
+    const { dynamicLayerInfos, layerDrawingOptions, layerTimeOptions, gdbVersion } = this
+    const definitions = this.layerDefinitions as Record<number, string> | null
+    const visibleLayers = this.visibleLayers.filter((id) => id >= 0)
+    const ids =
+      dynamicLayerInfos?.map(({ id }) => id).filter((id) => visibleLayers.includes(id)) ?? visibleLayers
+    const layers = ids.flatMap((id) => {
+      const source = dynamicLayerInfos?.find((info) => info.id === id)?.source.toJson()
+      const drawingInfo = { ...layerDrawingOptions?.[id]?.toJson(), ...(!showLabels && { showLabels }) }
+      const layerDefinition = {
+        ...(source && { source }),
+        ...(definitions?.[id] && { definitionExpression: definitions[id] }),
+        ...(Object.keys(drawingInfo).length && { drawingInfo }),
+        ...(layerTimeOptions?.[id] && { layerTimeOptions: layerTimeOptions[id].toJson() }),
+      }
+      return Object.keys(layerDefinition).length ? { id, layerDefinition } : []
+    })
+    return {
+      address: this.url,
+      description: {
+        layerType: 'OrluneMapServiceLayer',
+        visibleLayers,
+        ...(layers.length && { layers }),
+        ...(gdbVersion && { gdbVersion }),
+      },
+    }
   }
 
   get #exportAddress(): string {

@@ -8,7 +8,7 @@ import type { LevelOfDetail } from '../map/Scales'
 import { addressBelow, withoutQuery } from '../urlUtils'
 import sublayerFeatures from './features/sublayerFeatures'
 import type LayerInfo from './LayerInfo'
-import type { LayerOptions } from './layer'
+import type { LayerOptions, PrintSource } from './layer'
 import { type MapService, type MapServiceJSON, noService, readOrTake, takeDescription } from './mapService'
 import type { InfoTemplates } from './OrluneDynamicMapServiceLayer'
 import TiledMapServiceLayer from './TiledMapServiceLayer'
@@ -35,6 +35,7 @@ export interface ExclusionArea {
 /** A map service whose pictures are ready-made tiles. */
 export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer implements MapService {
   readonly declaredClass: string = 'corvane.layers.OrluneTiledMapServiceLayer'
+  override readonly kind = 'mapService'
   declare url: string
   version = noService.version
   description = noService.description
@@ -47,6 +48,14 @@ export default class OrluneTiledMapServiceLayer extends TiledMapServiceLayer imp
   exclusionAreas: (ExclusionArea & { extent: Extent })[]
   /** Pop-ups by sublayer id. */
   infoTemplates: InfoTemplates | null = null
+
+  override get hasLegend(): boolean {
+    return true
+  }
+
+  override _printSource(): PrintSource {
+    return { address: this.url, description: { layerType: 'OrluneTiledMapServiceLayer' } }
+  }
 
   constructor(url: string, options: TiledServiceOptions = {}) {
     super(url, options)

@@ -18,6 +18,7 @@ interface Options extends ImageServiceOptions {
 /** The values of an image service, coloured in the page. */
 export default class RasterLayer extends ImageServiceLayerMixin {
   readonly declaredClass: string = 'corvane.layers.RasterLayer'
+  override readonly hasRecords = false
   drawMode: boolean
   drawType: string
 
@@ -40,6 +41,11 @@ export default class RasterLayer extends ImageServiceLayerMixin {
       console.error('Unable to create the context. This browser might not support <canvas> elements.')
     requestAnimationFrame(() => this.engineLayer.changed())
     return context
+  }
+
+  /** What a filter of the page's own makes of the values, no service knows. */
+  override get hasLegend(): boolean {
+    return super.hasLegend && !this.pixelFilter
   }
 
   clear(): void {

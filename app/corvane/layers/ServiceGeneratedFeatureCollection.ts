@@ -85,6 +85,10 @@ export default class ServiceGeneratedFeatureCollection extends Layer<GeneratedEv
     return undefined
   }
 
+  override get parts(): FeatureLayer[] {
+    return this.#layers
+  }
+
   getFeatureLayers(): FeatureLayer[] {
     return [...this.#layers]
   }

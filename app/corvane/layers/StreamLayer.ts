@@ -49,6 +49,7 @@ const mostWaiting = 1000
 /** What a stream service tells, live: each thing where it was seen last, with some of its way if wished. */
 export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
   override readonly declaredClass: string = 'corvane.layers.StreamLayer'
+  override readonly kind = 'stream'
   /** How many observations of one thing are shown; 0 while nobody has said so, which is as good as 1. */
   maximumTrackPoints: number
   /** What the map says of it, whatever was set since. */

@@ -7,7 +7,7 @@ import type CorvaneMap from '../map'
 import engineProjection from '../map/engineProjection'
 import type { LevelOfDetail } from '../map/Scales'
 import AwaitedTiles from './AwaitedTiles'
-import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './layer'
+import Layer, { type LayerEvents, type LayerOptions, ownClassName, type PrintSource } from './layer'
 import { loadPicture } from './pictures'
 import type TileInfo from './TileInfo'
 import TileLoads from './TileLoads'
@@ -98,6 +98,13 @@ export default abstract class TiledMapServiceLayer<
     this.#loads.follow(source)
     this.#source = source
     return source
+  }
+
+  override _printSource(_showLabels: boolean): PrintSource | null {
+    const { tileTemplate, tileInfo, fullExtent } = this
+    if (!tileTemplate || !tileInfo) return null
+    const tiles = { tileInfo: tileInfo.toJson(), ...(fullExtent && { fullExtent: fullExtent.toJson() }) }
+    return { address: tileTemplate, description: { type: 'WebTiledLayer', ...tiles } }
   }
 
   #fresh(address: string): string {

@@ -12,7 +12,7 @@ import type CorvaneMap from '../map'
 import engineProjection from '../map/engineProjection'
 import request, { ServiceError } from '../request'
 import { addProxy } from '../urlUtils'
-import Layer, { type LayerOptions, ownClassName } from './layer'
+import Layer, { type LayerOptions, ownClassName, type PrintSource } from './layer'
 import TileLoads from './TileLoads'
 import loadFaces from './vectorTiles/loadFaces'
 import readStyle, { type StyleJSON, type TileSource, type VectorStyle } from './vectorTiles/readStyle'
@@ -65,6 +65,12 @@ export default class VectorTileLayer extends Layer {
     super._unsetMap(map)
     this.#coarser.clear()
     for (const source of this.#sources) source.clear()
+  }
+
+  /** Nobody else can read a document that the page itself holds. */
+  override _printSource(): PrintSource | null {
+    const { styleUrl: address } = this
+    return address && /^https?:/i.test(address) ? { address, description: { type: 'VectorTileLayer' } } : null
   }
 
   async #take({ url, json, sources, sprite }: VectorStyle): Promise<void> {

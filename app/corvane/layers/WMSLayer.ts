@@ -5,7 +5,7 @@ import type CorvaneMap from '../map'
 import request from '../request'
 import SpatialReference from '../SpatialReference'
 import DynamicMapServiceLayer from './DynamicMapServiceLayer'
-import type { LayerOptions } from './layer'
+import type { LayerOptions, PrintSource } from './layer'
 import WMSLayerInfo from './WMSLayerInfo'
 import isNorthFirst from './wms/axes'
 import { parseCapabilities, type WMSDescription } from './wms/capabilities'
@@ -31,6 +31,7 @@ export interface WMSOptions extends LayerOptions {
 /** Layers of a WMS service, drawn as one picture. */
 export default class WMSLayer extends DynamicMapServiceLayer {
   readonly declaredClass = 'corvane.layers.WMSLayer'
+  override readonly kind = 'wms'
   declare url: string
   description = ''
   version = '1.3.0'
@@ -144,6 +145,15 @@ export default class WMSLayer extends DynamicMapServiceLayer {
     const area = (isWorldwide && this.fullExtent) || map.extent
     const systems = this.#systems()
     return leastBent(systems, area, map.spatialReference) ?? systems[0]!
+  }
+
+  override get hasLegend(): boolean {
+    return true
+  }
+
+  override _printSource(): PrintSource {
+    const { getMapURL, version, imageFormat: format, imageTransparency: transparent, visibleLayers } = this
+    return { address: getMapURL, description: { type: 'WMS', version, format, transparent, visibleLayers } }
   }
 
   #knows(reference: SpatialReference): boolean {

@@ -12,6 +12,7 @@ import type Graphic from '../graphic'
 import { needsToken } from '../io/ServiceError'
 import type CorvaneMap from '../map'
 import type SpatialReference from '../SpatialReference'
+import type { PrintedLayer } from '../tasks/printing/definition'
 import { withoutQuery } from '../urlUtils'
 import Retry from './Retry'
 import type TileInfo from './TileInfo'
@@ -43,6 +44,18 @@ export interface LayerOptions {
   minScale?: number
   maxScale?: number
   className?: string
+}
+
+/**
+ * How a layer is taken apart where it is listed: a service with sublayers, one that draws pictures, a stream, a
+ * document or a feed whose features stand in layers of their own; anything else is one layer.
+ */
+export type LayerKind = 'mapService' | 'image' | 'wms' | 'stream' | 'document' | 'feed' | 'single'
+
+/** Where a layer's data are, and what a print service has to know to draw them as the map does. */
+export interface PrintSource {
+  address: string
+  description: Partial<PrintedLayer>
 }
 
 /**
@@ -91,6 +104,29 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   readonly isGraphicsLayer: boolean = false
   /** The drawing engine's layer, with an element of its own; made by the subclass. */
   abstract readonly engineLayer: BaseLayer
+
+  // What a kind of layer can, it says itself here: lists, legends, tables and prints ask it.
+
+  readonly kind: LayerKind = 'single'
+  /** Whether a table can list its records. */
+  readonly hasRecords: boolean = false
+  /** Whether it is read from one file, which people may want to have. */
+  readonly isFile: boolean = false
+
+  /** Whether a legend can tell what it shows. */
+  get hasLegend(): boolean {
+    return false
+  }
+
+  /** The layers that hold the features of a document or a feed; null for any other layer. */
+  get parts(): Layer[] | null {
+    return null
+  }
+
+  /** None for what only this page can draw. */
+  _printSource(_showLabels: boolean): PrintSource | null {
+    return null
+  }
 
   onLoad = this.hook<[layer: Layer]>('load', 'layer')
   onError = this.hook<[error: Error]>('error', 'error')

@@ -48,6 +48,12 @@ export default abstract class Renderer {
     return false
   }
 
+  /** Whether the features' own values say how they are drawn, in ways that print services don't know. */
+  get isByValues(): boolean {
+    const { attributeField } = this as { attributeField?: unknown }
+    return this.hasVisualVariables() || this.type === 'temporal' || typeof attributeField === 'function'
+  }
+
   /** Who says how a feature is drawn: itself, unless it is made of others. */
   partFor(_graphic: WithAttributes): Renderer | null {
     return this

@@ -1,4 +1,3 @@
-import { isSupported } from '../controls/legend/layers'
 import { derive } from '../deferredUtils'
 import { inOneWorld } from '../geometry/worlds'
 import type CorvaneMap from '../map'
@@ -147,7 +146,7 @@ export default class PrintTask extends Task {
     const printed = shownLayers(map).map((layer) => ({ layer, parts: printedLayers(layer, wish) }))
     const listed = printed.filter(
       ({ layer, parts: [part] }) =>
-        part && part.type !== 'image' && isSupported(layer) && !layer._basemapGalleryLayerType,
+        part && part.type !== 'image' && layer.hasLegend && !layer._basemapGalleryLayerType,
     )
     this.allLayerslegend = this.legendAll ? listed.map(({ layer }) => legendEntry(layer)).reverse() : null
     return printed.flatMap(({ parts }) => parts)

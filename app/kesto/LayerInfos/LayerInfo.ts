@@ -20,16 +20,6 @@ import {
   type SupportTableInfo,
 } from './records'
 
-/** The kinds of layers that the attribute table can show. */
-export const tableTypes = [
-  'FeatureLayer',
-  'Table',
-  'OrluneImageServiceLayer',
-  'OrluneImageServiceVectorLayer',
-  'StreamLayer',
-  'CSVLayer',
-]
-
 /** One entry of the layer model: a layer of the map, a sublayer in one, or a table. */
 export default abstract class LayerInfo {
   originOperLayer: OperLayer
@@ -317,7 +307,7 @@ export default abstract class LayerInfo {
     try {
       const [type, layer] = await Promise.all([this.getLayerType(), this.getLayerObject()])
       info.layerType = type
-      info.isSupportedLayer = tableTypes.includes(type ?? '')
+      info.isSupportedLayer = this.isTable || !!this.layer?.hasRecords
       if (layer && !this.parentLayerInfo?.isMapNotesLayerInfo()) {
         info.isSupportQuery = !layer.url || ((layer as FeatureLayer).capabilities ?? '').includes('Query')
       }

@@ -1,3 +1,4 @@
+import type { LayerKind } from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
 import type LayerInfo from './LayerInfo'
 import LayerInfoForCollection from './LayerInfoForCollection'
@@ -13,19 +14,18 @@ import LayerInfoForGroup from './LayerInfoForGroup'
 import LayerInfoForKML from './LayerInfoForKML'
 import LayerInfoForMapService from './LayerInfoForMapService'
 import LayerInfoForWMS from './LayerInfoForWMS'
-import type { LayerInfoOptions, OperLayer } from './records'
+import { isPlaceholder, type LayerInfoOptions, type OperLayer } from './records'
 
 type Variant = new (operLayer: OperLayer, map: CorvaneMap, options: LayerInfoOptions) => LayerInfo
 
-const byClass: Record<string, Variant> = {
-  'corvane.layers.KMLLayer': LayerInfoForKML,
-  'corvane.layers.GeoRSSLayer': LayerInfoForGeoRSS,
-  'corvane.layers.OrluneDynamicMapServiceLayer': LayerInfoForMapService,
-  'corvane.layers.OrluneTiledMapServiceLayer': LayerInfoForMapService,
-  'corvane.layers.OrluneImageServiceLayer': LayerInfoForDefaultImage,
-  'corvane.layers.OrluneImageServiceVectorLayer': LayerInfoForDefaultImage,
-  'corvane.layers.RasterLayer': LayerInfoForDefaultImage,
-  'corvane.layers.StreamLayer': LayerInfoForDefaultStream,
+const byKind: Record<LayerKind, Variant | null> = {
+  document: LayerInfoForKML,
+  feed: LayerInfoForGeoRSS,
+  mapService: LayerInfoForMapService,
+  image: LayerInfoForDefaultImage,
+  stream: LayerInfoForDefaultStream,
+  wms: LayerInfoForWMS,
+  single: null,
 }
 
 const bySelfType: Record<string, Variant> = {
@@ -65,9 +65,10 @@ export default class LayerInfoFactory {
     const options = { ...this.options, create: (record: OperLayer) => this.create(record) }
     const make = (Class: Variant) => new Class(operLayer, this.map, options)
     if (operLayer.featureCollection) return make(LayerInfoForCollection)
-    const name = layerObject?.declaredClass ?? ''
-    if (name === 'corvane.layers.WMSLayer' && !selfType) return make(LayerInfoForWMS)
-    if (Object.hasOwn(byClass, name)) return make(byClass[name]!)
+    const kind = layerObject && !isPlaceholder(layerObject) ? layerObject.kind : 'single'
+    const Variant = byKind[kind]
+    // A part of a WMS is drawn by the whole one.
+    if (Variant && !(kind === 'wms' && selfType)) return make(Variant)
     if ((layerObject as { type?: string } | undefined)?.type === 'Table') operLayer.selfType = 'table'
     if (operLayer.selfType === 'mapservice_tiled_group')
       return new LayerInfoForGroup(operLayer, this.map, options, true)

@@ -1,11 +1,9 @@
-import { isSupported } from 'corvane/controls/legend/layers'
 import addressWithToken from 'corvane/io/addressWithToken'
 import type ImageServiceLayerMixin from 'corvane/layers/ImageServiceLayerMixin'
 import type Layer from 'corvane/layers/layer'
 import { legendPicture, readServiceLegend } from 'corvane/layers/serviceLegend'
 import type CorvaneMap from 'corvane/map'
 import make from 'toolkit/make'
-import { tableTypes } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
 import type { DescribedLayer } from './popups'
 import type { LayerInfoOptions, OperLayer, SupportTableInfo } from './records'
@@ -49,7 +47,7 @@ export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
   override async _initLegendsNode(node: HTMLElement): Promise<void> {
     // What the page draws itself looks otherwise than the service's pictures.
     if ('renderer' in this.image) return super._initLegendsNode(node)
-    if (!isSupported(this.image)) {
+    if (!this.image.hasLegend) {
       node.replaceChildren()
       return
     }
@@ -79,7 +77,7 @@ export default class LayerInfoForDefaultImage extends LayerInfoForDefault {
     info.layerType = type
     const hasCatalog = !!layer && (this.image.capabilities ?? '').includes('Catalog')
     info.isSupportQuery = hasCatalog
-    info.isSupportedLayer = hasCatalog && tableTypes.includes(type)
+    info.isSupportedLayer = hasCatalog && this.image.hasRecords
     return info
   }
 }

@@ -3,7 +3,7 @@ import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type Layer from 'corvane/layers/layer'
 import classOf from 'corvane/orlune/webMap/kinds'
 import type LayerInfo from './LayerInfo'
-import { loaded, tableTypes } from './LayerInfo'
+import { loaded } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
 import { popupTemplateOf } from './popups'
 import type { Placeholder, SublayerSettings, SupportTableInfo } from './records'
@@ -60,7 +60,7 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     const definition = await this.definition
     if (!definition) return info
     info.layerType = definition.type.replaceAll(' ', '')
-    info.isSupportedLayer = tableTypes.includes(info.layerType)
+    info.isSupportedLayer = ['FeatureLayer', 'Table'].includes(info.layerType)
     info.isSupportQuery = (definition.capabilities ?? '').includes('Data')
     return info
   }

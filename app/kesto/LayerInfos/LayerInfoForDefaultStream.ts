@@ -1,7 +1,6 @@
 import type Extent from 'corvane/geometry/Extent'
 import type StreamLayer from 'corvane/layers/StreamLayer'
 import { graphicsExtent } from '../utils/geometry'
-import { tableTypes } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
 import type { SupportTableInfo } from './records'
 
@@ -23,7 +22,7 @@ export default class LayerInfoForDefaultStream extends LayerInfoForDefault {
     try {
       const [type, layer] = await Promise.all([this.getLayerType(), this.getLayerObject()])
       info.layerType = type
-      info.isSupportedLayer = tableTypes.includes(type ?? '')
+      info.isSupportedLayer = !!this.layer?.hasRecords
       if ((layer as StreamLayer | null)?.getLatestObservations().length) info.otherReasonCanNotSupport = false
     } catch (error) {
       console.error(error)

@@ -30,10 +30,6 @@ export interface LayerInfosEvents {
 }
 
 const graphicsClass = 'corvane.layers.GraphicsLayer'
-const mapServiceClasses = [
-  'corvane.layers.OrluneDynamicMapServiceLayer',
-  'corvane.layers.OrluneTiledMapServiceLayer',
-]
 
 /** The application's one truth about a map's layers and tables, top first. */
 export default class LayerInfos extends Evented<LayerInfosEvents> {
@@ -153,8 +149,7 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     const fresh = known ?? this.make({ layerObject: layer, title: titleOf(layer), id: id || ' ' })
     if (!fresh) return
     this._finalLayerInfos.push(fresh)
-    if (mapServiceClasses.includes(layer.declaredClass))
-      void this.askForTables(fresh as LayerInfoForMapService)
+    if (layer.kind === 'mapService') void this.askForTables(fresh as LayerInfoForMapService)
   }
 
   private async askForTables(info: LayerInfoForMapService): Promise<void> {

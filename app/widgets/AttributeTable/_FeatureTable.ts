@@ -38,11 +38,8 @@ interface Found {
   selected: RowId[]
 }
 
-const imageServices = ['OrluneImageServiceLayer', 'OrluneImageServiceVectorLayer']
 /** Milliseconds after which somebody who waits for a place on the map is told that it is on its way. */
 const patience = 400
-/** Layers with an address that doesn't answer queries: the page holds what they have. */
-const heldInPage = ['StreamLayer', 'CSVLayer']
 
 /** The records of a layer or a table of the map, in step with the places that they have there. */
 export default class FeatureTable extends RecordsTable {
@@ -97,11 +94,11 @@ export default class FeatureTable extends RecordsTable {
   private async readLayer(): Promise<PagedLayer> {
     const layer = (await this.layerInfo.getLayerObject()) as FeatureLayer | null
     if (!layer) throw new Error()
-    return isOneOf(imageServices, layer) ? whenLoaded(new FeatureLayer(layer.url!)) : layer
+    return layer.kind === 'image' ? whenLoaded(new FeatureLayer(layer.url!)) : layer
   }
 
   isSupportQueryToServer(): boolean {
-    return !!this.layer?.url && !isOneOf(heldInPage, this.layer)
+    return !!this.layer?.isServed
   }
 
   isSupportQueryOnClient(): boolean {
@@ -354,8 +351,4 @@ export default class FeatureTable extends RecordsTable {
       query: { orderByFields, ...(ids.length ? { objectIds: ids } : { geometry: this.#area }) },
     })
   }
-}
-
-function isOneOf(kinds: string[], { declaredClass }: { declaredClass: string }): boolean {
-  return kinds.includes(declaredClass.split('.').at(-1)!)
 }

@@ -1,3 +1,4 @@
+import type Layer from 'corvane/layers/layer'
 import type { DropMenuItem } from 'kesto/controls/DropMenu'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import portalUrlUtils from 'kesto/portalUrlUtils'
@@ -18,9 +19,6 @@ const texts: Record<string, string> = {
   movedown: 'itemMoveDown',
   table: 'itemToAttributeTable',
 }
-
-/** Layers that are read from one file. */
-const fileClasses = ['KMLLayer', 'GeoRSSLayer', 'CSVLayer'].map((name) => `corvane.layers.${name}`)
 
 /** What can be done with a layer of its kind; for some that is nothing. */
 export function itemsOf(layerInfo: LayerInfo, nls: Texts, portalUrl = ''): DropMenuItem[] {
@@ -49,10 +47,9 @@ function linksOf(layerInfo: LayerInfo, nls: Texts, portalUrl: string): string[] 
   const { layerObject, originOperLayer } = layerInfo
   // What stands in a file or a collection is known by that.
   if (originOperLayer.collection) return []
-  const isFile = fileClasses.includes(layerObject.declaredClass ?? '')
-  const isWMS = layerObject.declaredClass === 'corvane.layers.WMSLayer'
+  const { isFile, kind } = layerObject as Partial<Layer>
   const url = webAddress(layerInfo.getUrl())
-  if (url && isWMS) {
+  if (url && kind === 'wms') {
     url.searchParams.set('service', 'WMS')
     url.searchParams.set('request', 'GetCapabilities')
   }

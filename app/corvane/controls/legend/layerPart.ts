@@ -5,7 +5,7 @@ import type Layer from '../../layers/layer'
 import { readServiceLegend, type ServiceLegend, serviceLegendOf } from '../../layers/serviceLegend'
 import type WMSLayer from '../../layers/WMSLayer'
 import type HoverLabel from './HoverLabel'
-import { isImageService, type LegendLayerInfo } from './layers'
+import type { LegendLayerInfo } from './layers'
 import rendererRows from './rendererRows'
 import sublayerParts from './sublayers'
 import { flowUnit, serviceTitle } from './titles'
@@ -38,7 +38,7 @@ export interface LayerPart {
 export default function layerPart(info: LegendLayerInfo, look: PartLook): LayerPart | null {
   const { layer } = info
   const { renderer, layerInfos } = layer as { renderer?: unknown; layerInfos?: object[] }
-  if (!renderer && !layerInfos?.length && !isImageService(layer)) return null
+  if (!renderer && !layerInfos?.length && layer.kind !== 'image') return null
 
   const element = make('div', 'corvaneLegendService', { id: `${look.id}_${layer.id}` })
   const title = titleOf(info)

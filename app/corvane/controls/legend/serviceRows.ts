@@ -2,7 +2,6 @@ import addressWithToken from '../../io/addressWithToken'
 import type Layer from '../../layers/layer'
 import type OrluneDynamicMapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
 import { type LegendEntry, legendPicture, type ServiceLegend } from '../../layers/serviceLegend'
-import { isImageService } from './layers'
 import { groundIfPale } from './pale'
 import { type Row, rowsTable } from './rowsTable'
 
@@ -49,7 +48,7 @@ export default function serviceRows(
   { alignRight = false, hidesDefault = false, opacity = 1 }: ServiceLook = {},
 ): HTMLTableElement[] {
   const { version = 0, layerDrawingOptions } = layer as OrluneDynamicMapServiceLayer
-  const isImage = isImageService(layer)
+  const isImage = layer.kind === 'image'
   const renderer = layerDrawingOptions?.[legend.layerId]?.renderer as { type?: string } | undefined
   const entries = shownEntries(legend, {
     ...{ version, hidesDefault, isImageService: isImage },

@@ -55,6 +55,12 @@ export default abstract class DescribedLayer<
     this.#definition = json
   }
 
+  override readonly hasRecords: boolean = true
+
+  override get hasLegend(): boolean {
+    return true
+  }
+
   /** The service's address and the parameters that go with every request. */
   get _url() {
     return this.url ? urlToObject(this.url) : null

@@ -22,6 +22,16 @@ const names: Record<string, string> = {
   BingMapsAerial: 'VETiledLayer',
   BingMapsRoad: 'VETiledLayer',
   BingMapsHybrid: 'VETiledLayer',
+  // In lists of layers that an application has in the place of a web map.
+  '2D_tiled': 'OrluneTiledMapServiceLayer',
+  '2D_dynamic': 'OrluneDynamicMapServiceLayer',
+  '2D_image': 'OrluneImageServiceLayer',
+  '2D_feature': 'FeatureLayer',
+  '2D_rss': 'GeoRSSLayer',
+  '2D_kml': 'KMLLayer',
+  '2D_webTiled': 'WebTiledLayer',
+  '2D_wms': 'WMSLayer',
+  '2D_wmts': 'WMTSLayer',
 }
 
 function pathOf(kind: string): string | undefined {

@@ -26,14 +26,6 @@ const kinds = {
 } satisfies Record<string, GeometryTypeName>
 type Kind = keyof typeof kinds
 
-/** Whether the features' own values say how they are drawn, in ways that print services don't know. */
-export function isDrawnByValues(renderer: Renderer | null): boolean {
-  const { attributeField } = (renderer ?? {}) as Partial<UniqueValueRenderer>
-  return (
-    !!renderer?.hasVisualVariables() || renderer?.type === 'temporal' || typeof attributeField === 'function'
-  )
-}
-
 /**
  * Graphics of a layer as they show at a scale, by the kind of their shape. A feature has its symbol with it only
  * where the renderer alone doesn't tell it.
@@ -44,7 +36,7 @@ export default function collectionOf(
   graphics: Graphic[] = layer.graphics,
 ): { layers: PrintedCollection[] } {
   const renderer = layer._shownRenderer
-  const byValues = isDrawnByValues(renderer)
+  const byValues = !!renderer?.isByValues
   const made: Made = new Map()
   const features = new Map<Kind, GraphicJSON[]>()
   for (const graphic of graphics) {
@@ -67,8 +59,7 @@ export default function collectionOf(
     })
   }
 
-  const title =
-    /\.(Feature|Stream|CSV)Layer$/.test(layer.declaredClass) && (layer.title || layer.name || layer.id)
+  const title = layer.hasRecords && (layer.title || layer.name || layer.id)
   const drawingInfo = renderer && !byValues && { renderer: plainSymbols(renderer.toJson(), made) }
   const fields = fieldsOf(layer)
   return {

@@ -6,13 +6,14 @@ import type FeatureLayer from '../../layers/FeatureLayer'
 import type GraphicsLayer from '../../layers/GraphicsLayer'
 import { shownLeaves } from '../../layers/LayerInfo'
 import type Layer from '../../layers/layer'
+import type { PrintSource } from '../../layers/layer'
 import type OrluneDynamicMapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
 import type CorvaneMap from '../../map'
 import pictureOf from '../../map/pictureOf'
 import { absolute, urlToObject } from '../../urlUtils'
 import collectionOf from './collectionOf'
 import type { LegendEntry, PrintedLayer } from './definition'
-import describe, { type Source } from './describe'
+import plainSymbols from './plainSymbols'
 
 export interface Wish {
   map: CorvaneMap
@@ -42,7 +43,7 @@ export default function printedLayers(layer: Layer, wish: Wish): PrintedLayer[] 
   }
   const isPicture = (layer as Layer & Partial<Pick<GraphicsLayer, '_shownRenderer'>>)._shownRenderer
     ?.isPicture
-  const source = isPicture ? null : describe(layer, wish.showLabels)
+  const source = isPicture ? null : layer._printSource(wish.showLabels)
   if (source?.description.visibleLayers?.length === 0) return []
   const way = source && wayTo(source, wish.printer)
   const ofPage = (graphics?: Graphic[]) => {
@@ -52,7 +53,7 @@ export default function printedLayers(layer: Layer, wish: Wish): PrintedLayer[] 
   if (way) {
     const marked = layer.isGraphicsLayer ? ofPage(markedIn(layer as FeatureLayer)) : []
     return [
-      { ...common, ...source.description, ...way },
+      { ...common, ...plainSymbols(source.description), ...way },
       ...marked.map((part) => ({ ...part, id: `${id}_selection` })),
     ]
   }
@@ -71,7 +72,7 @@ function markedIn(layer: FeatureLayer): Graphic[] {
 }
 
 /** The address, with a token where the server needs one; none if that token isn't made for the print service. */
-function wayTo({ address, description }: Source, printer: string): Partial<PrintedLayer> | null {
+function wayTo({ address, description }: PrintSource, printer: string): Partial<PrintedLayer> | null {
   const credential = kernel.id.findCredential(address)
   const { path, query } = urlToObject(address)
   const token = credential?.token ?? query?.['token']
@@ -103,6 +104,6 @@ function asSeen(layer: Layer, map: CorvaneMap): Partial<PrintedLayer> | null {
 export function legendEntry(layer: Layer): LegendEntry {
   const { layerInfos, visibleLayers } = layer as Layer &
     Partial<Pick<OrluneDynamicMapServiceLayer, 'layerInfos' | 'visibleLayers'>>
-  const isService = /MapServiceLayer$/.test(layer.declaredClass)
+  const isService = layer.kind === 'mapService'
   return { id: layer.id, ...(isService && { subLayerIds: visibleLayers ?? shownLeaves(layerInfos!) }) }
 }

@@ -84,9 +84,8 @@ function serviceOf(layer: FeatureLayer): Layer | undefined {
   return map.layerIds
     .map((id) => map.getLayer(id))
     .find((candidate): candidate is Layer => {
-      const { loaded, url, declaredClass, version = 0 } = candidate as Layer & { version?: number }
-      const isService = /\.Orlune(Dynamic|Tiled)MapServiceLayer$/.test(declaredClass)
-      return loaded && !!url && isService && version >= firstVersion && addressOf(url) === address
+      const { loaded, url, kind, version = 0 } = candidate as Layer & { version?: number }
+      return loaded && !!url && kind === 'mapService' && version >= firstVersion && addressOf(url) === address
     })
 }
 
