@@ -137,15 +137,19 @@ test.each([
   expect(clauseOf({ ...given }, true)).toBe(hosted)
 })
 
-test('a day runs to the start of the next, and a range to the end of its last day', () => {
+test('a day runs to its last second, and so does a range to that of its last day', () => {
   const utils = make()
   const at = (day: string) => utils.formatDate(new Date(day))
+  const last = (day: string) => at(`${day} 23:59:59`)
   expect(clauseOf(part('dateOperatorIsOn', { value: 'Tue May 03 2016' }))).toBe(
-    `BUILT BETWEEN timestamp '${at('May 3 2016')}' AND timestamp '${at('May 4 2016')}'`,
+    `BUILT BETWEEN timestamp '${at('May 3 2016')}' AND timestamp '${last('May 3 2016')}'`,
   )
   expect(
     clauseOf(part('dateOperatorIsBetween', { value1: 'Sun May 01 2016', value2: 'Tue May 03 2016' }), true),
-  ).toBe(`BUILT BETWEEN '${at('May 1 2016')}' AND '${at('May 4 2016')}'`)
+  ).toBe(`BUILT BETWEEN '${at('May 1 2016')}' AND '${last('May 3 2016')}'`)
+  expect(clauseOf(part('dateOperatorIsAfter', { value: 'Tue May 03 2016' }))).toBe(
+    `BUILT > timestamp '${last('May 3 2016')}'`,
+  )
 })
 
 test.each([

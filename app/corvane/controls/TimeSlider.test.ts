@@ -44,6 +44,17 @@ it.each([
 })
 
 it.each([
+  ['Months', 'Jul 1 2025', ['Jul 1', 'Aug 1', 'Sep 1', 'Oct 1', 'Nov 1', 'Dec 1']],
+  ['Days', 'Nov 1 2025', ['Nov 1', 'Nov 2', 'Nov 3', 'Nov 4', 'Nov 5', 'Nov 6']],
+  ['Weeks', 'Mar 2 2025', ['Mar 2', 'Mar 9', 'Mar 16', 'Mar 23', 'Mar 30', 'Apr 6']],
+])('from midnight on, %s are those of the reader, whenever the clocks change', (unit, start, stops) => {
+  slider = new TimeSlider()
+  const extent = new TimeExtent(new Date(start), new Date('Dec 31 2025'))
+  slider.createTimeStopsByTimeInterval(extent, 1, `corvaneTimeUnits${unit}`)
+  expect(slider.timeStops.slice(0, 6)).toEqual(stops.map((stop) => new Date(`${stop} 2025`)))
+})
+
+it.each([
   ['Minutes', '2017-02-15T13:45'],
   ['Hours', '2017-02-15T13:00'],
   ['Days', '2017-02-15T00:00'],

@@ -1,5 +1,6 @@
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import type Point from '../geometry/Point'
+import TimeExtent from '../TimeExtent'
 import CSVLayer, { type CSVLayerOptions } from './CSVLayer'
 import whenLoaded from './whenLoaded'
 
@@ -119,4 +120,17 @@ it('keeps what it shows until the file can be read again', async () => {
   layer.refresh()
   await expect.poll(() => layer.graphics.length).toBe(2)
   expect(layer.drawingError).toBeNull()
+})
+
+it('a day in a file is a day of the reader, and one without an end goes on', async () => {
+  answer('Name,Lat,Lon,Since,Until\nA,1,2,2009-01-01,\nB,1,2,2009-01-01,2010-06-30\n')
+  const fields = ['Since', 'Until'].map((name) => ({ name, type: 'corvaneFieldTypeDate' }))
+  const timeInfo = { startTimeField: 'Since', endTimeField: 'Until' }
+  const layer = await open({ layerDefinition: { fields, timeInfo } } as CSVLayerOptions)
+  expect(layer.graphics.map(({ attributes }) => attributes['Since'])).toEqual(
+    Array(2).fill(new Date(2009, 0, 1).getTime()),
+  )
+  const timeExtent = new TimeExtent(new Date(2015, 0, 1), new Date(2016, 0, 1))
+  const { features } = await layer.queryFeatures({ timeExtent })
+  expect(features.map(({ attributes }) => attributes['Name'])).toEqual(['A'])
 })

@@ -29,6 +29,8 @@ test.each([
   ['a code that nothing names', 'STATE', 9, undefined, '9'],
   ['a date with its time', 'PLANTED', noon, undefined, '5/17/2020 12:00 PM'],
   ['a date as it is wanted', 'PLANTED', noon, { dateFormat: 'longMonthDayYear' }, 'May 17, 2020'],
+  ['a day that stands in a text', 'PLANTED', '2009-01-01', { dateFormat: 'shortDate' }, '1/1/2009'],
+  ['a date before 1970 as text', 'PLANTED', '-495000000000', { dateFormat: 'shortDate' }, '4/25/1954'],
   ['a large number', 'PEOPLE', 3990456, undefined, '3,990,456'],
   ['what may be a year', 'PEOPLE', 1990, undefined, '1990'],
   ['a number as it is wanted', 'PEOPLE', 3990456, { places: 1, digitSeparator: false }, '3990456.0'],

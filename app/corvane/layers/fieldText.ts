@@ -1,5 +1,6 @@
 import { dateFormat, numberFormat } from 'toolkit/formats'
 import { safeUrl } from 'toolkit/links'
+import readMoment from 'toolkit/readMoment'
 import { escapeHTML } from 'toolkit/template'
 import type { CodedValue } from './Domain'
 import kindOf from './fieldKinds'
@@ -123,7 +124,9 @@ const days: Record<string, Intl.DateTimeFormatOptions> = {
 }
 
 export function dateText(value: unknown, format = 'shortDateShortTime'): string {
-  const date = new Date(typeof value === 'string' && /\D/.test(value) ? value : Number(value))
+  const date = new Date(
+    typeof value === 'string' && Number.isNaN(Number(value)) ? readMoment(value) : Number(value),
+  )
   if (Number.isNaN(date.getTime())) return String(value)
   const [, day = '', length, is24] = /^(.*?)(?:LE)?(?:(Short|Long)Time(24)?)?$/.exec(format) ?? []
   const options = days[day] ?? days['shortDate']!

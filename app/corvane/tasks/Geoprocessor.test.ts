@@ -123,6 +123,7 @@ describe('what a tool is given', () => {
   it('may be a date with English names, whatever the page speaks', () => {
     const moment = new Date('2021-03-05T18:04:09Z')
     expect(new GPDate({ date: 'Fri Mar 05 18:04:09 UTC 2021' })).toMatchObject({ date: moment })
+    expect(new GPDate({ date: 'Fri Mar 05 19:04:09 CET 2021' })).toMatchObject({ date: moment })
     expect(Object.assign(new GPDate(), { date: moment }).toJson()).toEqual({
       date: 'Fri Mar 05 18:04:09 UTC 2021',
       format: 'EEE MMM dd HH:mm:ss zzz yyyy',

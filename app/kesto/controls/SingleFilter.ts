@@ -11,7 +11,6 @@ import UniqueValueDefinition from 'corvane/tasks/UniqueValueDefinition'
 import { addressBelow } from 'corvane/urlUtils'
 import topic from 'toolkit/topic'
 import { buildClause } from '../filter/buildClause'
-import { addDay, formatDate } from '../filter/days'
 import { type FilteredLayer, type FilterFieldInfo, filterFieldsOf } from '../filter/FilterFields'
 import type { FilterPart } from '../filter/FilterObject'
 import sentenceOf from '../filter/sentenceOf'
@@ -69,10 +68,7 @@ export default class SingleFilter extends _SingleFilter {
   /** The condition as the layer's service takes it; null while it isn't complete. A number asks for places to fill. */
   builtSingleFilterString(part: FilterPart | null, placeholder?: number): { whereClause: string | null } {
     if (!part || !isComplete(part)) return { whereClause: null }
-    const isAsked = !!part.interactiveObj && placeholder !== undefined
-    const isDay = part.fieldObj.shortType === 'date' && part.valueObj.type !== 'field' && !isAsked
-    const clause = isDay ? dayClause(part, this.#isHosted) : null
-    return { whereClause: clause ?? buildClause(part, this.#isHosted, placeholder) }
+    return { whereClause: buildClause(part, this.#isHosted, placeholder) }
   }
 
   /** The condition as a sentence. */
@@ -131,23 +127,4 @@ function isSomething(value: unknown): boolean {
 function isComplete({ valueObj, interactiveObj }: FilterPart): boolean {
   const isExplained = !interactiveObj || (!!interactiveObj.prompt && !!interactiveObj.hint)
   return (valueObj.isValid ?? true) && isExplained
-}
-
-/** A day is all moments from its start to the start of the next, which isn't in it; null for other comparisons. */
-function dayClause({ fieldObj: { name }, operator, valueObj }: FilterPart, isHosted: boolean): string | null {
-  const { value, value1 = value, value2 = value } = valueObj
-  const literal = (day: Date) => `${isHosted ? '' : 'timestamp '}'${formatDate(day)}'`
-  const from = () => literal(new Date(String(value1)))
-  const end = () => literal(addDay(new Date(String(value2))))
-  switch (operator) {
-    case 'dateOperatorIsOn':
-    case 'dateOperatorIsBetween':
-      return `${name} >= ${from()} AND ${name} < ${end()}`
-    case 'dateOperatorIsNotOn':
-    case 'dateOperatorIsNotBetween':
-      return `(${name} < ${from()} OR ${name} >= ${end()})`
-    case 'dateOperatorIsAfter':
-      return `${name} >= ${end()}`
-  }
-  return null
 }

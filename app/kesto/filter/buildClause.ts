@@ -1,5 +1,5 @@
 import { containsNonLatinCharacter } from '../utils/texts'
-import { addDay, formatDate } from './days'
+import { endOfDay, formatDate } from './days'
 import type { FilterPart, FilterValue } from './FilterObject'
 
 /** The values of a comparison as they stand in the clause. */
@@ -63,7 +63,7 @@ function numberClause(operator: string, { name, part }: Written): string | undef
   return range && `${name} ${range} ${value1} AND ${value2}`
 }
 
-/** A day is all moments from its start to the start of the next. */
+/** A day is all moments from its start to its last second: at the next midnight another one begins. */
 function dateClause(operator: string, { name, part, isHosted, isAsked }: Written): string | undefined {
   const { type, value, value1, value2 } = part.valueObj
   if (type === 'field') {
@@ -71,19 +71,20 @@ function dateClause(operator: string, { name, part, isHosted, isAsked }: Written
     return sign && `${name} ${sign} ${value}`
   }
   const keyword = isHosted ? '' : 'timestamp '
-  const literal = (day: FilterValue['value'], shift = 0) =>
-    `'${isAsked ? day : formatDate(addDay(new Date(day as string), shift))}'`
-  const next = () => (isAsked ? `'{${Number(/\d+/.exec(String(value))?.[0]) + 1}}'` : literal(value, 1))
-  const range = (not: string) => `${name} ${not}BETWEEN ${keyword}${literal(value)} AND ${keyword}${next()}`
+  const start = (day: FilterValue['value']) => `'${isAsked ? day : formatDate(new Date(day as string))}'`
+  const end = (day: FilterValue['value']) =>
+    `'${isAsked ? day : formatDate(endOfDay(new Date(day as string)))}'`
+  const next = () => (isAsked ? `'{${Number(/\d+/.exec(String(value))?.[0]) + 1}}'` : end(value))
+  const range = (not: string) => `${name} ${not}BETWEEN ${keyword}${start(value)} AND ${keyword}${next()}`
   const days = (not: string) => {
     const rangeKeyword = isAsked ? '' : keyword
-    return `${name} ${not}BETWEEN ${rangeKeyword}${literal(value1)} AND ${rangeKeyword}${literal(value2, 1)}`
+    return `${name} ${not}BETWEEN ${rangeKeyword}${start(value1)} AND ${rangeKeyword}${end(value2)}`
   }
   const clauses: Record<string, () => string> = {
     IsOn: () => range(''),
     IsNotOn: () => range('NOT '),
-    IsBefore: () => `${name} < ${keyword}${literal(value)}`,
-    IsAfter: () => `${name} > ${keyword}${literal(value, 1)}`,
+    IsBefore: () => `${name} < ${keyword}${start(value)}`,
+    IsAfter: () => `${name} > ${keyword}${end(value)}`,
     IsBetween: () => days(''),
     IsNotBetween: () => days('NOT '),
   }

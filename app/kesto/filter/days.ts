@@ -1,4 +1,6 @@
-/** Services keep time in UTC; a user's day is a day of the user's own time. */
+import isDayStart from 'toolkit/isDayStart'
+
+// Services keep time in UTC; a user's day is a day of the user's own time.
 
 /** As it stands in a timestamp literal: "2016-05-03 22:00:00". */
 export function formatDate(date: Date): string {
@@ -22,6 +24,11 @@ export function addDay(date: Date, days = 1): Date {
   moved.setDate(moved.getDate() + days)
   if (isDayStart(date)) moved.setHours(0, 0, 0, 0)
   return moved
+}
+
+/** Its last second: some services round what is finer. */
+export function endOfDay(date: Date): Date {
+  return new Date(addDay(date).getTime() - 1000)
 }
 
 export function subtractDay(date: Date): Date {
@@ -50,11 +57,4 @@ export function dayBeginningAt(moment: Date): Date | null {
   const day = new Date(2000, 0)
   day.setFullYear(elsewhere.getUTCFullYear(), elsewhere.getUTCMonth(), elsewhere.getUTCDate())
   return day
-}
-
-/** Whether it is the first moment of a day in the user's time. */
-function isDayStart(date: Date): boolean {
-  const start = new Date(date)
-  start.setHours(0, 0, 0, 0)
-  return start.getTime() === date.getTime()
 }

@@ -85,7 +85,7 @@ function holds({ fieldObj, operator, valueObj, caseSensitive }: FilterPart, reco
   }
   const isWithin = (from: unknown, to: unknown) =>
     isDay
-      ? (has as number) >= startOf(from) && (has as number) <= startOf(to, 1)
+      ? (has as number) >= startOf(from) && (has as number) < startOf(to, 1)
       : (has as number) >= Number(from) && (has as number) <= Number(to)
   const tests: Record<string, () => boolean> = {
     Is: () => has === wanted,
@@ -103,7 +103,7 @@ function holds({ fieldObj, operator, valueObj, caseSensitive }: FilterPart, reco
     IsOn: () => (isDay ? isWithin(value, value) : has === wanted),
     IsNotOn: () => (isDay ? !isWithin(value, value) : has !== wanted),
     IsBefore: () => has < (isDay ? startOf(value) : wanted),
-    IsAfter: () => has > (isDay ? startOf(value, 1) : wanted),
+    IsAfter: () => (isDay ? Number(has) >= startOf(value, 1) : has > wanted),
   }
   return tests[name!]!()
 }

@@ -66,7 +66,7 @@ test.each([
   // Names for codes, and days of before 1970 in the reader's own time.
   await expect
     .poll(() => cells(1).slice(0, 4))
-    .toEqual(['2', 'Old Capitol Mill', 'Mill', '2/14/1949 7:00 PM'])
+    .toEqual(['2', 'Old Capitol Mill', 'Mill', '2/15/1949 10:00 AM'])
   // Written as the larger numbers of its column, not as a year.
   expect(cells(0)[5]).toBe('2,770')
   row(1).focus()

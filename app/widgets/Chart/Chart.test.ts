@@ -43,6 +43,17 @@ function itemsIn(task: Partial<ChartTask>, given = features) {
   return items.map(({ category, values, features: { length } }) => [category, ...values, length])
 }
 
+test('moments that read alike are one bar', () => {
+  const byYear = new FieldTexts(layer, [], { DAY: { dateFormat: 'year' } })
+  const days = [new Date(2020, 5, 1), new Date(2020, 11, 31), new Date(2021, 0, 1)].map(Number)
+  const given = days.map((DAY) => ({ attributes: { DAY } }))
+  const items = itemsOf({ url: '', name: '', mode: 'count', categoryField: 'DAY' }, given, byYear)
+  expect(items.map(({ category, values }) => [byYear.category('DAY', category!), ...values])).toEqual([
+    ['2020', 2],
+    ['2021', 1],
+  ])
+})
+
 test.each<[Partial<ChartTask>, unknown[]]>([
   [
     { mode: 'count', categoryField: 'KIND' },

@@ -52,6 +52,10 @@ export default class FieldTexts {
     return kindOf(this.#field(name)?.type) === 'number'
   }
 
+  isDate(name: string): boolean {
+    return kindOf(this.#field(name)?.type) === 'date'
+  }
+
   #field(name: string) {
     return this.layer.fields?.find((field) => field.name === name)
   }

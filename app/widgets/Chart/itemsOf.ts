@@ -20,7 +20,7 @@ export interface ChartItem<F = Feature> {
 export default function itemsOf<F extends Feature>(
   task: ChartTask,
   features: F[],
-  fields: Pick<FieldTexts, 'isNumber' | 'round'>,
+  fields: Pick<FieldTexts, 'isNumber' | 'isDate' | 'category' | 'round'>,
 ): ChartItem<F>[] {
   const { mode, labelField = '', categoryField = '', valueFields = [], operation, sortOrder } = task
   const resultOf = (group: F[], name: string) => {
@@ -44,7 +44,7 @@ export default function itemsOf<F extends Feature>(
       })),
       sortOrder,
     )
-  const groups = [...groupsOf(features, categoryField)]
+  const groups = groupsOf(features, categoryField, fields)
   if (mode === 'count')
     return sorted(
       groups.map(([category, group]) => ({ category, values: [group.length], features: group })),
@@ -65,15 +65,22 @@ export default function itemsOf<F extends Feature>(
   )
 }
 
-function groupsOf<F extends Feature>(features: F[], name: string): Map<ChartItem['category'], F[]> {
-  const groups = new Map<ChartItem['category'], F[]>()
+/** Moments that read alike, such as those of one day or year, are one category. */
+function groupsOf<F extends Feature>(
+  features: F[],
+  name: string,
+  fields: Pick<FieldTexts, 'isDate' | 'category'>,
+): [ChartItem['category'], F[]][] {
+  const isDate = fields.isDate(name)
+  const groups = new Map<ChartItem['category'], [ChartItem['category'], F[]]>()
   for (const feature of features) {
     const category = categoryOf(feature, name)
-    const group = groups.get(category)
-    if (group) group.push(feature)
-    else groups.set(category, [feature])
+    const key = isDate && category !== null ? fields.category(name, category) : category
+    const group = groups.get(key)
+    if (group) group[1].push(feature)
+    else groups.set(key, [category, [feature]])
   }
-  return groups
+  return [...groups.values()]
 }
 
 /** Over the values that are numbers; 0 where there are none. */

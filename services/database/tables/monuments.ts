@@ -31,8 +31,8 @@ const table: Table = {
         attributes: {
           NAME: `${chance.pick(names)} ${kinds[kind]}`,
           KIND: kind,
-          BUILT: Date.UTC(built, chance.whole(0, 11), chance.whole(1, 28)),
-          LISTED: chance.next() < 0.2 ? null : Date.UTC(chance.whole(Math.max(built, 1931), 2024), 5, 1),
+          BUILT: Date.UTC(built, chance.whole(0, 11), chance.whole(1, 28), 15),
+          LISTED: chance.next() < 0.2 ? null : Date.UTC(chance.whole(Math.max(built, 1931), 2024), 5, 1, 15),
           VISITORS: chance.next() < 0.3 ? null : chance.whole(20, 40_000),
           PAGE: i % 5 ? null : `https://example.com/monuments/${i}`,
         },

@@ -51,7 +51,7 @@ const table: Table = {
         SIGN: sign,
         STANDS_ON: chance.pick(['post', 'post', 'lamp'], 0.9),
         STATE: chance.pick(['good', 'good', 'good', 'faded', 'bent'], 0.8),
-        MOUNTED: Date.UTC(chance.whole(2004, 2025), chance.whole(0, 11), chance.whole(1, 28)),
+        MOUNTED: Date.UTC(chance.whole(2004, 2025), chance.whole(0, 11), chance.whole(1, 28), 15),
       },
     })
     for (const { kind, from, to } of streets()) {

@@ -1,3 +1,5 @@
+import isDayStart from 'toolkit/isDayStart'
+
 const second = 1000
 const day = 24 * 60 * 60 * second
 
@@ -15,24 +17,44 @@ const calendar: Record<string, number> = { Months: 1, Years: 12, Decades: 120, C
 
 const nameOf = (unit: string) => unit.replace(/^corvaneTimeUnits/, '')
 
-/** The date so many units later, counted in UTC; nothing for a unit that isn't known. */
+/**
+ * The date so many units later; nothing for a unit that isn't known. From the start of a day in the reader's own time
+ * it leads to the start of another, whenever the clocks change; anything else is counted in UTC.
+ */
 export function addUnits(date: Date, count: number, unit: string): Date | null {
   const name = nameOf(unit)
-  if (fixed[name]) return new Date(date.getTime() + count * fixed[name])
-  if (!calendar[name]) return null
-  return withMonth(date, date.getUTCFullYear(), date.getUTCMonth() + Math.round(count * calendar[name]))
+  if (!calendar[name] && !fixed[name]) return null
+  return inCalendarOf(date, name, (from) =>
+    fixed[name]
+      ? new Date(from.getTime() + count * fixed[name])
+      : withMonth(from, from.getUTCFullYear(), from.getUTCMonth() + Math.round(count * calendar[name]!)),
+  )
 }
 
 /** The beginning of the unit that the date is in; weeks, decades and centuries keep the time of day. */
 export function startOfUnit(date: Date, unit: string): Date {
   const name = nameOf(unit)
-  const year = date.getUTCFullYear()
-  if (name === 'Months') return new Date(Date.UTC(year, date.getUTCMonth(), 1))
-  if (name === 'Weeks') return new Date(date.getTime() - date.getUTCDay() * day)
-  if (name === 'Decades') return withMonth(date, year - (year % 10), date.getUTCMonth())
-  if (name === 'Centuries') return withMonth(date, year - (year % 100), date.getUTCMonth())
-  if (!fixed[name]) return date
-  return new Date(Math.floor(date.getTime() / fixed[name]) * fixed[name])
+  return inCalendarOf(date, name, (from) => {
+    const year = from.getUTCFullYear()
+    if (name === 'Months') return new Date(Date.UTC(year, from.getUTCMonth(), 1))
+    if (name === 'Weeks') return new Date(from.getTime() - from.getUTCDay() * day)
+    if (name === 'Decades') return withMonth(from, year - (year % 10), from.getUTCMonth())
+    if (name === 'Centuries') return withMonth(from, year - (year % 100), from.getUTCMonth())
+    if (!fixed[name]) return from
+    return new Date(Math.floor(from.getTime() / fixed[name]) * fixed[name])
+  })
+}
+
+/** Counts whole days from a reader's midnight as if they were days of UTC. */
+function inCalendarOf(date: Date, name: string, count: (from: Date) => Date): Date {
+  const isOfDays = !fixed[name] || fixed[name] % day === 0
+  if (!isOfDays || !isDayStart(date)) return count(date)
+  const from = new Date(0)
+  from.setUTCFullYear(date.getFullYear(), date.getMonth(), date.getDate())
+  const to = count(from)
+  const result = new Date(2000, 0)
+  result.setFullYear(to.getUTCFullYear(), to.getUTCMonth(), to.getUTCDate())
+  return result
 }
 
 /** In a shorter month the 31st is its last day, not one of the next month. */

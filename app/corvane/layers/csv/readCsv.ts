@@ -1,3 +1,4 @@
+import readMoment from 'toolkit/readMoment'
 import type { Attributes } from '../../graphic'
 import { unreadable } from '../../io/answer'
 import { ServiceError } from '../../request'
@@ -62,7 +63,7 @@ export default function readCsv(text: string, description: CsvDescription): Feat
   const readValue = (value: string | undefined, type: string) => {
     if (!value) return null
     if (!numberTypes.test(type)) return value
-    const number = numeric.test(value) ? numberIn(value) : Date.parse(value)
+    const number = numeric.test(value) ? numberIn(value) : readMoment(value)
     return Number.isNaN(number) ? null : number
   }
   const key = freeName('OBJECTID', (name) => columns.some((column) => isSame(column, name)))

@@ -46,8 +46,9 @@ export function isInTime(
 ): boolean {
   const at = (field: string | null) => (field ? (attributes[field] as number | null | undefined) : null)
   const begin = at(startTimeField) ?? at(endTimeField)
-  const end = at(endTimeField) ?? begin
-  if (begin == null || end == null) return false
+  if (begin == null) return false
+  // What has begun and has no end yet goes on.
+  const end = endTimeField ? (at(endTimeField) ?? Infinity) : begin
   return (!endTime || begin <= endTime.getTime()) && (!startTime || end >= startTime.getTime())
 }
 

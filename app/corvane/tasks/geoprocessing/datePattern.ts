@@ -65,7 +65,16 @@ export function readDate(text: string, pattern: string): Date {
   return zone === undefined ? new Date(...moment) : new Date(Date.UTC(...moment) + offsetOf(zone))
 }
 
-/** Browsers know the names of zones that services use. */
+/** Hours before UTC, by the names that services write; browsers know those of North America alone. */
+const zones: Record<string, number> = {
+  ...{ WET: 0, WEST: 1, BST: 1, CET: 1, CEST: 2, EET: 2, EEST: 3, MSK: 3, SAST: 2 },
+  ...{ HKT: 8, SGT: 8, AWST: 8, JST: 9, KST: 9, ACST: 9.5, ACDT: 10.5, AEST: 10, AEDT: 11 },
+  ...{ NZST: 12, NZDT: 13, HST: -10, AKST: -9, AKDT: -8, BRT: -3, ART: -3 },
+}
+
+/** Milliseconds from a zone's time to UTC. */
 function offsetOf(zone: string): number {
+  const hours = zones[zone.toUpperCase()]
+  if (hours !== undefined) return -hours * 3_600_000
   return Date.parse(`1 Jan 2000 00:00:00 ${zone}`) - Date.UTC(2000, 0, 1) || 0
 }
