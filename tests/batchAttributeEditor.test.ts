@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import disturb, { failures } from './disturb'
-import { inPage, openApplication, phone } from './openPage'
+import { asksToLeave, inPage, openApplication, phone } from './openPage'
 
 const lamps = `${inject('services')}/server/rest/services/PublicSpace/FeatureServer/2/query`
 const countOf = async (where: string) => {
@@ -35,6 +35,7 @@ test('one value for all lamps of the town, although the line drops in the middle
   const { page } = await open()
   await select(page)
   await page.getByText('Selected: 744.').waitFor()
+  expect(await asksToLeave(page)).toBe(false)
   await button(page, 'Save').click()
   await dismiss(page, 'Enter the values that are to be saved first.')
   await page.getByLabel('Power (W)').fill('900')
@@ -50,7 +51,9 @@ test('one value for all lamps of the town, although the line drops in the middle
     return sent.length === 2 ? route.abort() : route.continue()
   })
   await button(page, 'Save').click()
+  expect(await asksToLeave(page)).toBe(true)
   await page.getByText('Saved: 300 of 744.').waitFor()
+  expect(await asksToLeave(page)).toBe(true)
   await page.getByText('Not saved in “Street Lamps”: 444.').waitFor()
   expect(await countOf('WATTS = 55')).toBe(300)
   await button(page, 'Try again').click()
@@ -60,6 +63,7 @@ test('one value for all lamps of the town, although the line drops in the middle
   // What others have changed meanwhile isn't written over.
   expect(sent[0]![0]).toEqual({ attributes: { OBJECTID: expect.any(Number), WATTS: 55 } })
   expect(await inPage(page, 'return _viewerMap.showInfoWindowOnClick')).toBe(true)
+  expect(await asksToLeave(page)).toBe(false)
 })
 
 test('counts only what the service took, and names the rest', async () => {

@@ -136,6 +136,11 @@ test('an application that was saved in the portal opens there', async () => {
   await page.click('#publish')
   const { username, password } = inject('accounts').publisher
   await application.locator('input[autocomplete="username"]').fill(username)
+  // Nobody has to stop working meanwhile.
+  const later = `${title}, signed in`
+  await page.fill('#title', later)
+  await page.press('#title', 'Enter')
+  await expect.poll(() => page.frame({ url: /mode=config/ })!.title()).toBe(later)
   await application.locator('input[type="password"]').fill(password)
   await application.locator('dialog button[type="submit"]').click()
   await page.waitForSelector('#message >> text=Saved as item')
@@ -153,8 +158,39 @@ test('an application that was saved in the portal opens there', async () => {
     `${inject('services')}/portal/apps/panelview/?id=${id}&token=${await tokenOf(username, password)}`,
   )
   await page.waitForFunction('globalThis._viewerMap?.itemId === "world-cities"')
-  expect(await page.title()).toBe(title)
+  expect(await page.title()).toBe(later)
   expect(errors).toEqual([])
+})
+
+test('what an author keeps in this browser goes only for other settings, and only if they want it', async () => {
+  const { page } = await openApplication('builder/#tools', {
+    config: { ...config, widgetOnScreen: { widgets: [{ uri: 'widgets/Bookmark/Widget' }] } },
+  })
+  await frameWithMap(page, 'config')
+  const own = { 'Bookmark.2D': '["Bookmark.2D.Mine"]', 'Bookmark.2D.Mine': '{"name":"Mine"}' }
+  const kept = () =>
+    page.evaluate(() => Object.fromEntries(Object.entries(localStorage).filter(([key]) => /^Book/.test(key))))
+  await page.evaluate((records) => Object.assign(localStorage, records), own)
+  const asked: string[] = []
+  const confirm = async (isWanted: boolean, change?: 'Delete') => {
+    page.once('dialog', (dialog) => {
+      asked.push(dialog.type())
+      void (isWanted ? dialog.accept() : dialog.dismiss())
+    })
+    await page.locator('#widgets li:has-text("Bookmark") .settings').click()
+    const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
+    await dialog.waitFor()
+    if (change) await dialog.getByRole('button', { name: change }).first().click()
+    await dialog.locator('.kesto-btn:visible', { hasText: 'OK' }).click()
+    await dialog.waitFor({ state: 'detached' })
+    page.removeAllListeners('dialog')
+  }
+  await confirm(true)
+  expect([asked, await kept()]).toEqual([[], own])
+  await confirm(false, 'Delete')
+  expect([asked, await kept()]).toEqual([['confirm'], own])
+  await confirm(true, 'Delete')
+  expect([asked, await kept()]).toEqual([['confirm', 'confirm'], {}])
 })
 
 /** Where a page refuses what its widget begins with, since something has to be chosen first. */
@@ -270,6 +306,13 @@ test('nothing is dropped unasked, and a file that can’t be read tells its line
   expect(await save(page)).toMatchObject({ title: 'Changed' })
   await page.reload()
   expect(asked).toHaveLength(2)
+
+  // Nor does the preview take away what somebody has drawn on the map.
+  const editing = await frameWithMap(page, 'config')
+  await editing.evaluate(() => addEventListener('beforeunload', (event) => event.preventDefault()))
+  await page.click('#preview')
+  expect([asked.slice(2), await page.innerText('#preview')]).toEqual([['confirm'], 'Preview'])
+  expect(await editing.evaluate('_viewerMap.loaded')).toBe(true)
 })
 
 async function save(page: Page) {

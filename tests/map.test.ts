@@ -48,7 +48,12 @@ test('what was seen last time comes back after a reload, if the user wants it', 
   )
   const left = await inPage(page, `${look}; return seen`)
   expect(left).not.toEqual(before)
-  await page.reload()
+  // Another application in the same folder keeps what was seen of it beside that.
+  const address = page.url()
+  await page.goto(`${address}?config=configs/cities.json`)
+  await page.waitForFunction(ready)
+  await page.waitForTimeout(1500)
+  await page.goto(address)
   await page.waitForFunction(ready)
   expect(await inPage(page, `${look}; return seen`)).toEqual(before)
   await page.click('.appstate-tips')

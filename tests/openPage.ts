@@ -69,6 +69,11 @@ export function inPage<T>(page: Page, code: string): Promise<T> {
   return page.evaluate(`(async () => { ${code} })()`) as Promise<T>
 }
 
+/** Whether the browser would ask before it leaves the page. */
+export function asksToLeave(page: Page): Promise<boolean> {
+  return inPage(page, "return !dispatchEvent(new Event('beforeunload', { cancelable: true }))")
+}
+
 /** As the sign-in page would. */
 export function signIn(page: Page): Promise<void> {
   return inPage(

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { expect, inject, test } from 'vitest'
 import disturb, { failures } from './disturb'
-import { inPage, openApplication, phone } from './openPage'
+import { asksToLeave, inPage, openApplication, phone } from './openPage'
 
 const dashboard = `${inject('services')}/server/rest/services/DataReview/MapServer/exts/Vettra/Dashboard`
 
@@ -172,6 +172,37 @@ test('what is being typed outlasts another choice, and one tool stands beside th
   expect([await pressed('Report an Error'), await pressed('Reviewer Dashboard')]).toEqual(['true', 'false'])
   // By keyboard one goes on with the map.
   expect(await inPage(page, 'return document.activeElement === _viewerMap.surface')).toBe(true)
+})
+
+test('a report that is typed or on its way outlasts other tools, and isn’t left without a question', async () => {
+  const { page } = await review()
+  await chooseHydrant(page)
+  expect(await asksToLeave(page)).toBe(false)
+  await fill(page, 'Leans over')
+  expect(await asksToLeave(page)).toBe(true)
+  // Another tool asks for values of its own.
+  await page.getByRole('button', { name: 'Work on Reports', exact: true }).click()
+  await page.getByRole('row', { name: 'Reported Points' }).waitFor()
+  await page.getByRole('button', { name: 'Extent' }).filter({ visible: true }).click()
+  await page.mouse.move(60, 100)
+  await page.mouse.down()
+  await page.mouse.move(900, 780, { steps: 4 })
+  await page.mouse.up()
+  await page.getByText('Selected: ').waitFor()
+  await page
+    .locator('.corvanePopup', { hasText: /Change \d+/ })
+    .getByRole('button', { name: 'Close' })
+    .click()
+  expect(await form(page).getByLabel('Notes').inputValue()).toBe('Leans over')
+  let arrive = () => {}
+  const held = new Promise<void>((resolve) => (arrive = resolve))
+  await page.route(/writeFeatureAsResult/, (route) => held.then(() => route.continue()))
+  await form(page).getByRole('button', { name: 'Report' }).click()
+  await form(page).waitFor({ state: 'detached' })
+  expect(await asksToLeave(page)).toBe(true)
+  arrive()
+  await received(page)
+  expect(await asksToLeave(page)).toBe(false)
 })
 
 test('the dashboard says when the map lacks reports', async () => {

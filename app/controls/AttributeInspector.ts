@@ -32,7 +32,9 @@ export default (async (show) => {
       const field = featureLayer.getField(fieldName)
       inspector._rollbackInfo = { field, graphic: new Graphic({ attributes: { ...feature.attributes } }) }
       feature.attributes[fieldName] = fieldValue
-      featureLayer.applyEdits(null, [feature]).catch(console.warn)
+      const { objectIdField } = featureLayer
+      const change = { [objectIdField]: feature.attributes[objectIdField], [fieldName]: fieldValue }
+      featureLayer.applyEdits(null, [new Graphic(null, null, change)]).catch(console.warn)
     })
     await whenLoaded(featureLayer)
     await featureLayer.selectFeatures({ objectIds: [1, 2, 3] })

@@ -2,6 +2,7 @@ import Extent from 'corvane/geometry/Extent'
 import type CorvaneMap from 'corvane/map'
 import { md5 } from 'js-md5'
 import type { AppConfig } from './AppConfig'
+import applicationKey from './applicationKey'
 import tokenUtils from './tokenUtils'
 import layersAsFound from './utils/layersAsFound'
 
@@ -79,8 +80,7 @@ export default class AppStateManager {
   }
 
   private key(): string {
-    const { id, appid } = this.urlParams
-    this.appStateKey ??= `pfb_appstate_${id || appid || globalThis.path}`
+    this.appStateKey ??= `pfb_appstate_${applicationKey(this.urlParams)}`
     return this.appStateKey
   }
 

@@ -50,12 +50,18 @@ const placingParameters = ['extent', 'center', 'marker', 'find', 'query', 'scale
 
 let instance: MapManager | undefined
 
+/** The windows that show on a map. */
+const shown = new WeakMap<CorvaneMap, Set<InfoWindowBase>>()
+
 /** The tools on the map lie above it, but below its pop-ups: these have their own place in the page's order. */
 function liftWhileShown(popup: InfoWindowBase, map: CorvaneMap): Handle {
-  const place = (zIndex: string) => () => {
-    map.root.style.zIndex = zIndex
+  const windows = shown.get(map) ?? new Set()
+  shown.set(map, windows)
+  const place = (change: 'add' | 'delete') => () => {
+    windows[change](popup)
+    map.root.style.zIndex = windows.size ? 'auto' : '0'
   }
-  return handles(popup.on('show', place('auto')), popup.on('hide', place('0')))
+  return handles(popup.on('show', place('add')), popup.on('hide', place('delete')))
 }
 
 /** The single owner of the application's map. */
@@ -342,6 +348,23 @@ export default class MapManager {
         guest.hide()
         lifting.remove()
         this.resetInfoWindow(false)
+      },
+    }
+  }
+
+  /**
+   * Puts a tool's window on the map beside its pop-ups, until the handle is removed: what is typed there stays,
+   * whatever opens one.
+   */
+  addWindow(own: InfoWindowBase): Handle {
+    const map = this.map!
+    map.infoWindow.hide()
+    own.setMap(map)
+    const lifting = liftWhileShown(own, map)
+    return {
+      remove: () => {
+        own.unsetMap(map)
+        lifting.remove()
       },
     }
   }

@@ -1,5 +1,5 @@
 /** The application in the frame: its own modules, its configuration, and what it is told. */
-const frame = document.getElementById('application')
+let frame = document.getElementById('application')
 
 /** Its event bus, which it hands over once it listens. */
 let topic
@@ -8,7 +8,9 @@ let configured
 /** What the application made of the addresses in it. */
 let completed
 let mode = 'config'
-let hasChanges = false
+/** How much was changed since the configuration was opened, and how much of that is also elsewhere. */
+let changes = 0
+let saved = 0
 let whenShown = () => {}
 
 /** Topics that leave the configuration as it is. */
@@ -24,12 +26,21 @@ window.setConfigViewerTopic = window.setPreviewViewerTopic = (bus) => {
 }
 
 addEventListener('beforeunload', (event) => {
-  if (hasChanges) event.preventDefault()
+  if (hasChanges()) event.preventDefault()
 })
+
+const hasChanges = () => changes > saved
+
+/** Whether something in the application, such as a drawing, goes when it is started anew. */
+const isWorkedIn = () => !application.window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
 
 const application = {
   get mode() {
     return mode
+  },
+
+  get changes() {
+    return changes
   },
 
   get window() {
@@ -38,7 +49,13 @@ const application = {
 
   /** Whether what was changed may go, now that something else is opened. */
   mayGo() {
-    return !hasChanges || confirm('What you changed isn’t saved. Open something else all the same?')
+    const isAsked = hasChanges() || isWorkedIn()
+    return !isAsked || confirm('What you changed isn’t saved. Open something else all the same?')
+  },
+
+  /** Whether the application may be started anew with all its settings. */
+  mayRestart() {
+    return !isWorkedIn() || confirm('What you did on the map isn’t saved. Go on all the same?')
   },
 
   /** Called after every change; at the first time with the promise that the application is there. */
@@ -53,7 +70,7 @@ const application = {
   },
 
   publish(name, data) {
-    if (!passing.includes(name)) hasChanges = true
+    if (!passing.includes(name)) changes++
     topic?.publish(`builder/${name}`, data)
   },
 
@@ -79,7 +96,11 @@ const application = {
     mode = nextMode
     topic = undefined
     const locale = new URLSearchParams(location.search).get('locale')
+    // The former one was asked about already, and its page would ask once more.
+    const former = frame
+    frame = former.cloneNode()
     frame.src = `../?mode=${mode}${locale ? `&locale=${encodeURIComponent(locale)}` : ''}`
+    former.replaceWith(frame)
     // The application looks here to know that it runs in the builder.
     window.configWindow = mode === 'config' ? frame.contentWindow : undefined
     window.previewWindow = mode === 'preview' ? frame.contentWindow : undefined
@@ -88,13 +109,13 @@ const application = {
   /** Lays out a configuration that was made of the current one. */
   change(config) {
     configured = config
-    hasChanges = true
+    changes++
     return show()
   },
 
-  /** What is there now is also elsewhere. */
-  noteSaved() {
-    hasChanges = false
+  /** What is there now is also elsewhere, or what was there after so many changes. */
+  noteSaved(upTo = changes) {
+    saved = upTo
   },
 }
 export default application

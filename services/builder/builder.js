@@ -56,27 +56,32 @@ async function open(config) {
 }
 
 on($('preview'), 'click', async () => {
+  if (!application.mayRestart()) return
   const isPreview = application.mode === 'preview'
   await application.open(await application.clean(), isPreview ? 'config' : 'preview')
   $('preview').textContent = isPreview ? 'Preview' : 'Back to editing'
 })
 
 on($('download'), 'click', async () => {
+  const { changes } = application
   const text = JSON.stringify(await application.clean(), null, 2)
   const link = document.createElement('a')
   link.href = URL.createObjectURL(new Blob([text], { type: 'application/json' }))
   link.download = 'config.json'
   link.click()
   URL.revokeObjectURL(link.href)
-  application.noteSaved()
+  application.noteSaved(changes)
 })
 
 on($('publish'), 'click', async () => {
-  const clean = await application.clean()
+  const { portalUrl } = await application.clean()
   const portalUtils = await application.load('kesto/portalUtils')
-  const own = portalUtils.getPortal(clean.portalUrl)
+  const own = portalUtils.getPortal(portalUrl)
   await own.signIn()
   const user = await own.getUser()
+  // What is changed until here is saved; whoever changes more meanwhile is asked before it goes.
+  const { changes } = application
+  const clean = await application.clean()
   const item = {
     title: clean.title || 'Application',
     type: 'Web Mapping Application',
@@ -84,7 +89,7 @@ on($('publish'), 'click', async () => {
     text: JSON.stringify(clean),
   }
   const { id } = await user.addItem(item)
-  application.noteSaved()
+  application.noteSaved(changes)
   $('message').textContent = `Saved as item ${id}.`
   source = dataOf(id)
   $('source').add(new Option(item.title, source, true, true))

@@ -28,8 +28,10 @@ export default async function openSettings(element, onClosed) {
         label: ok,
         onClick: async () => {
           // What this browser kept of a widget gives way to the new settings.
+          const kept = { ...localStorage }
           const edited = await page.getConfig(true)
           if (edited === false) return
+          askForOwn(kept, element)
           dialog.close()
           const { version } = edition
           for (const twin of [element, ...twinsOf(element, await application.current())])
@@ -41,4 +43,11 @@ export default async function openSettings(element, onClosed) {
   })
   page.on('allow-ok', (isComplete) => (isComplete ? dialog.enableButton(0) : dialog.disableButton(0)))
   page.startup()
+}
+
+/** What somebody added to a tool is theirs, and comes back unless they let it go. */
+function askForOwn(kept, { label }) {
+  const gone = Object.entries(kept).filter(([key]) => !(key in localStorage))
+  const question = `This browser shows what you added to “${label}” yourself in place of these settings. Delete that?`
+  if (gone.length && !confirm(question)) for (const [key, text] of gone) localStorage.setItem(key, text)
 }

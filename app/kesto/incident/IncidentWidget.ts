@@ -16,6 +16,7 @@ import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
 import topic from 'toolkit/topic'
 import type { LiveAppConfig, Position } from '../AppConfig'
+import applicationKey from '../applicationKey'
 import BaseWidget from '../BaseWidget'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 import LayerInfos from '../LayerInfos/LayerInfos'
@@ -36,7 +37,7 @@ import leadWay from './leadWay'
 import ProximityInfo from './ProximityInfo'
 import ShownLayers from './ShownLayers'
 import SummaryInfo from './SummaryInfo'
-import { storeIncident, takeStoredIncident } from './storedIncident'
+import { canStoreIncident, storeIncident, takeStoredIncident } from './storedIncident'
 import symbolsOf from './symbolsOf'
 import TabStrip from './TabStrip'
 import { coveredBelow, endAbove, showAbove, sidesOfMap, tellPage } from './takeRoom'
@@ -108,6 +109,9 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     this.createTools()
     this.own(topic.subscribe('beforeMapDestory', () => this._storeIncidents()))
     this.listen(window, 'pagehide', () => this._storeIncidents())
+    this.listen(window, 'beforeunload', (event) => {
+      if (this.incident && !canStoreIncident(...this.recordOf(this.incident))) event.preventDefault()
+    })
     void this.followLayers()
     this._restoreIncidents()
   }
@@ -487,17 +491,18 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   // What outlasts the map
 
   private get Incident_Local_Storage_Key(): string {
-    const { id, appid } = globalThis.queryObject
-    return `${this.name}_incident_${this.id}_${id || appid || globalThis.path}`
+    return `${this.name}_incident_${this.id}_${applicationKey()}`
   }
 
   _storeIncidents(): void {
-    const { incident, buffer, distance, config } = this
-    if (incident)
-      storeIncident(this.Incident_Local_Storage_Key, incident.geometry!, {
-        ...{ hasBuffer: !!buffer, buffer_dist: distance.value, unit: config.distanceUnits },
-      })
+    if (this.incident) storeIncident(...this.recordOf(this.incident))
     this.publishData({ eventType: 'WebMapChangedACK' })
+  }
+
+  private recordOf({ geometry }: Graphic): Parameters<typeof storeIncident> {
+    const { buffer, distance, config } = this
+    const state = { hasBuffer: !!buffer, buffer_dist: distance.value, unit: config.distanceUnits }
+    return [this.Incident_Local_Storage_Key, geometry!, state]
   }
 
   /** At the same distance, in whatever unit it was. */

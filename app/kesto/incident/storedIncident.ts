@@ -11,18 +11,28 @@ interface StoredIncident {
   unit: string
 }
 
-/** Storage may be full or blocked; the incident goes on without it. */
+/** Storage may be full or blocked; the incident goes on without it. Answers whether it is kept. */
 export function storeIncident(
   key: string,
   geometry: Geometry,
   state: Omit<StoredIncident, 'location'>,
-): void {
+): boolean {
   const location = JSON.stringify({ type: geometry.type, ...geometry.toJson() })
   try {
     store.set(key, { location, ...state })
+    return true
   } catch (error) {
     console.warn('The incident is not kept.', error)
+    return false
   }
+}
+
+/** Whether it would be kept. */
+export function canStoreIncident(...[key, ...incident]: Parameters<typeof storeIncident>): boolean {
+  const trial = `${key}_trial`
+  const isKept = storeIncident(trial, ...incident)
+  if (isKept) store.remove(trial)
+  return isKept
 }
 
 /** Once: what can't be read now won't be later. */

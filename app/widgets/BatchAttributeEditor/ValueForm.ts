@@ -4,6 +4,7 @@ import type { Attributes } from 'corvane/graphic'
 import { substitute } from 'corvane/lang'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
+import PageKeeper from 'toolkit/PageKeeper'
 import type { CommonField } from './BatchConfig'
 import { inspectorFields, makeHelperLayer, summarize } from './helperLayer'
 import type { MapLayer } from './mapLayers'
@@ -17,6 +18,8 @@ export default class ValueForm extends Control<{ change: object; save: object }>
   #changes = make('span', 'to-be-saved', { role: 'status' })
   #discard: HTMLButtonElement
   #save: HTMLButtonElement
+  /** For what is entered, and not all features have yet. */
+  #page = this.own(new PageKeeper())
 
   constructor(
     private nls: typeof texts,
@@ -28,6 +31,9 @@ export default class ValueForm extends Control<{ change: object; save: object }>
     this.#save.id = 'attrInspectorSaveBtn'
     this.#discard = make('button', 'kesto-btn kesto-btn-vacation', { type: 'button', textContent: discard })
     this.listen(this.#save, 'click', () => this.emit('save', {}))
+    // What is being typed is told of once it is left.
+    this.listen(this.domNode, 'input', () => this.#page.keep())
+    this.listen(this.domNode, 'focusout', () => this.#tellChanges())
     // What stands for several values is replaced as a whole.
     for (const type of ['focusin', 'click'])
       this.listen(this.domNode, type, ({ target }) => {
@@ -67,6 +73,7 @@ export default class ValueForm extends Control<{ change: object; save: object }>
   clear(): void {
     this.leave()
     this.values = {}
+    this.#page.remove()
   }
 
   /** Why it can't be saved yet. */
@@ -96,6 +103,7 @@ export default class ValueForm extends Control<{ change: object; save: object }>
     const names = this.fields
       .filter(({ name }) => name in this.values)
       .map(({ name, alias }) => alias || name)
+    this.#page.keep(names.length > 0)
     this.#discard.hidden = !names.length
     this.#changes.textContent = names.length
       ? substitute({ fields: names.join(', ') }, this.nls.toBeSaved)

@@ -283,7 +283,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (!selected.length) return
     pausePopups(map, this)
     this.#hold = handles(
-      MapManager.getInstance().replaceInfoWindow(this.#popup),
+      MapManager.getInstance().addWindow(this.#popup),
       ...selected.map(({ layer, features }) =>
         layer.on('click', ({ graphic }) => features.includes(graphic) && this.#showInspector()),
       ),

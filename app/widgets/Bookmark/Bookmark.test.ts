@@ -38,6 +38,7 @@ function place(given: object, config: object = {}, is3D = false): Widget {
   document.getElementById(kestoConfig.layoutId)!.append(frame)
   frame.append(widget.domNode)
   widget.startup()
+  widget.setState('opened')
   widget.onOpen()
   return widget
 }
@@ -101,13 +102,67 @@ it("keeps the user's own views in the browser, and leads back to them", async ()
   expect(names(later)).toEqual([...offered, 'Trip'])
 })
 
+const nowhere = { layerIds: [], getLayer() {}, seenExtent: { toJson: () => ({}) } }
+
+it('two pages of one browser add and delete, and each bookmark counts', async () => {
+  freshPage()
+  const offered = { bookmarks2D: [{ name: 'Configured', thumbnail: 'data:,' }] }
+  const [one, other] = [place(nowhere, offered), place(nowhere, offered)]
+  const add = (widget: Widget, name: string) => {
+    widget.bookmarkName.value = name
+    widget._onAddBtnClicked()
+  }
+  /** As the browser does in its other pages. */
+  const tell = () => dispatchEvent(new StorageEvent('storage', { key: 'Bookmark.2D' }))
+  add(one, 'Park')
+  add(other, 'Park')
+  expect(names(other)).toEqual(['Configured', 'Park', 'Park(1)'])
+  tell()
+  expect(names(one)).toEqual(['Configured', 'Park', 'Park(1)'])
+  // What is chosen stays chosen, whatever its number.
+  one._onBookmarkClick(one.bookmarks[0]!)
+  add(other, 'Pool')
+  tell()
+  expect([one.currentIndex, one._canDelete]).toEqual([0, true])
+  one._onDeleteBtnClicked()
+  expect(names(one)).toEqual(['Park', 'Park(1)', 'Pool'])
+  // Deleted there, but still shown here.
+  other._onBookmarkClick(other.bookmarks[0]!)
+  other._onDeleteBtnClicked()
+  expect(names(other)).toEqual(['Park', 'Park(1)', 'Pool'])
+  one.onClose()
+  one.onOpen()
+  expect(names(one)).toEqual(['Park', 'Park(1)', 'Pool'])
+})
+
+it('a full store keeps what it had, and the page asks before it drops the rest', () => {
+  freshPage()
+  const widget = place(nowhere, { bookmarks2D: [] })
+  const add = (name: string) => {
+    widget.bookmarkName.value = name
+    widget._onAddBtnClicked()
+  }
+  const isAsked = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  add('Kept')
+  expect(isAsked()).toBe(false)
+  // All but a few letters.
+  for (let size = 8_000_000; size; size = Math.floor(size / 2))
+    try {
+      localStorage.setItem(`filler${size}`, '-'.repeat(size))
+    } catch {}
+  add('Too much')
+  expect(widget.errorNode.textContent).toBe(texts.errorNotKept)
+  expect([names(widget), isAsked()]).toEqual([['Kept', 'Too much'], true])
+  expect(widget._getLocalCache()).toMatchObject([{ name: 'Kept' }])
+  widget.onClose()
+  widget.onOpen()
+  expect([names(widget), isAsked()]).toEqual([['Kept'], false])
+})
+
 it('keeps bookmarks apart that are numbered alike, and says when the browser keeps none', () => {
   freshPage()
   const list = ['A', 'A(1)', 'A(2)', 'A'].map((name, index) => ({ name, thumbnail: `data:${index}` }))
-  const widget = place(
-    { layerIds: [], getLayer() {}, seenExtent: { toJson: () => ({}) } },
-    { bookmarks2D: list },
-  )
+  const widget = place(nowhere, { bookmarks2D: list })
   widget._saveAllToLocalCache()
   expect(widget._getLocalCache()).toMatchObject(list)
   widget._onBookmarkClick(widget.bookmarks[3]!)
@@ -176,6 +231,10 @@ it('edits the configured bookmarks on a small map', async () => {
   const titles = () => page.bookmarks.map(({ displayName }) => displayName)
   const count = titles().length
   expect(titles()).toContain('Florida')
+  for (const key of ['Bookmark.2D', 'Bookmark.2D.Trip', 'Other']) localStorage.setItem(key, '[]')
+  // Nothing was changed that the user's own would hide.
+  page.getConfig(true)
+  expect(localStorage).toHaveLength(3)
 
   const ok = () =>
     [...document.querySelectorAll('.kesto-popup .kesto-btn:not(.kesto-btn-vacation)')].find((button) =>
@@ -196,7 +255,6 @@ it('edits the configured bookmarks on a small map', async () => {
   expect(titles()).toHaveLength(count)
   expect(titles().at(-1)).toBe('Florida')
 
-  for (const key of ['Bookmark.2D', 'Bookmark.2D.Trip', 'Other']) localStorage.setItem(key, '[]')
   page.getConfig()
   expect(localStorage).toHaveLength(3)
   page.getConfig(true)

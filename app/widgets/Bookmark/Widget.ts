@@ -5,7 +5,16 @@ import { processUrlInWidgetConfig } from 'kesto/utils/manifest'
 import showDisabled from 'kesto/utils/showDisabled'
 import { listen } from 'toolkit/Handle'
 import { stripHTML } from 'toolkit/html'
-import { type Bookmark, bookmarksOf, keepBookmarks, listKey, nameApart, readBookmarks } from './bookmarks'
+import PageKeeper from 'toolkit/PageKeeper'
+import {
+  type Bookmark,
+  bookmarksOf,
+  isSame,
+  keepBookmarks,
+  listKey,
+  nameApart,
+  readBookmarks,
+} from './bookmarks'
 import ImageNode from './ImageNode'
 import preview from './preview'
 import Tour, { type TourConfig } from './Tour'
@@ -29,6 +38,8 @@ export default class Widget extends Tour {
   btnAdd = this.attached<HTMLButtonElement>('btnAdd')
   btnDelete = this.attached<HTMLButtonElement>('btnDelete')
   errorNode = this.attached('errorNode')
+  /** For what the browser didn't take. */
+  #page = this.own(new PageKeeper())
 
   override startup(): void {
     super.startup()
@@ -44,21 +55,36 @@ export default class Widget extends Tour {
     this.listen(this.bookmarkName, 'keydown', (event) => {
       if (event.key === 'Enter' && !event.isComposing) this._onAddBtnClicked()
     })
+    // Another page of this browser has changed them.
+    this.listen(window, 'storage', (event) => {
+      const { key } = event as StorageEvent
+      if (this.state === 'closed' || (key !== null && key !== this._getKeysKey())) return
+      this.#read()
+      this.displayBookmarks()
+    })
   }
 
-  /** What the user keeps in this browser comes before what the configuration and the web map offer. */
   override onOpen(): void {
-    const { bookmarks2D = [], bookmarks3D = [] } = this.config
-    this.bookmarks = this._getLocalCache()
-    if (!this.bookmarks.length) this.bookmarks = structuredClone(this.is3D ? bookmarks3D : bookmarks2D)
-    if (!this.bookmarks.length) this._readBookmarksInWebmap()
+    this.#read()
     this.displayBookmarks()
   }
 
   override onClose(): void {
     super.onClose()
+    this.#page.remove()
     this.bookmarks = []
     this.currentIndex = -1
+  }
+
+  /** What the user keeps in this browser comes before what the configuration and the web map offer. */
+  #read(): void {
+    if (this.#page.keeps) return
+    const current = this.bookmarks[this.currentIndex]
+    const { bookmarks2D = [], bookmarks3D = [] } = this.config
+    this.bookmarks = this._getLocalCache()
+    if (!this.bookmarks.length) this.bookmarks = structuredClone(this.is3D ? bookmarks3D : bookmarks2D)
+    if (!this.bookmarks.length) this._readBookmarksInWebmap()
+    this.currentIndex = current ? this.bookmarks.findIndex((bookmark) => isSame(bookmark, current)) : -1
   }
 
   override onMinimize(): void {
@@ -106,8 +132,10 @@ export default class Widget extends Tour {
   _saveAllToLocalCache(): void {
     try {
       keepBookmarks(this._getKeysKey(), this.bookmarks)
+      this.#page.remove()
     } catch (error) {
       console.error('The browser keeps no bookmarks.', error)
+      this.#page.keep()
       this.say(this.nls.errorNotKept)
     }
   }
@@ -143,6 +171,7 @@ export default class Widget extends Tour {
       return
     }
     this.say('')
+    this.#read()
     this._createBookmark()
     this._processDuplicateName(this.bookmarks)
     this._saveAllToLocalCache()
@@ -163,8 +192,11 @@ export default class Widget extends Tour {
 
   _onDeleteBtnClicked(): void {
     if (!this._canDelete) return
-    this.bookmarks.splice(this.currentIndex, 1)
-    this._saveAllToLocalCache()
+    this.#read()
+    if (this.currentIndex >= 0) {
+      this.bookmarks.splice(this.currentIndex, 1)
+      this._saveAllToLocalCache()
+    }
     this.currentIndex = -1
     this.displayBookmarks()
   }

@@ -46,23 +46,48 @@ export function listKey(widgetName: string, is3D: boolean): string {
 }
 
 export function readBookmarks(key: string): Bookmark[] {
-  const keys = store.get<unknown>(key)
-  return (Array.isArray(keys) ? keys : [])
-    .filter((entry) => String(entry).startsWith(key))
-    .flatMap((entry) => store.get<Bookmark>(entry) ?? [])
+  return [...readRecords(key).values()]
 }
 
-/** Writes the whole list anew. */
+function readRecords(key: string): Map<string, Bookmark> {
+  const keys = store.get<unknown>(key)
+  const own = (Array.isArray(keys) ? keys : []).map(String).filter((entry) => entry.startsWith(`${key}.`))
+  return new Map(
+    own.flatMap((entry) => {
+      const bookmark = store.get<Bookmark>(entry)
+      return bookmark ? [[entry, bookmark] as const] : []
+    }),
+  )
+}
+
+/** Writes the whole list anew. Where the browser doesn't take it, it keeps the former one. */
 export function keepBookmarks(key: string, bookmarks: Bookmark[]): void {
-  const former = store.get<unknown>(key)
-  for (const entry of Array.isArray(former) ? former : []) store.remove(entry)
-  const keys = new Set<string>()
+  const former = readRecords(key)
+  const records = new Map<string, Bookmark>()
   for (const bookmark of bookmarks) {
     let own = `${key}.${bookmark.displayName}`
     // Numbering can end in a name that another one has.
-    while (keys.has(own)) own += '_'
-    keys.add(own)
-    store.set(own, bookmark)
+    while (records.has(own)) own += '_'
+    records.set(own, bookmark)
   }
-  store.set(key, [...keys])
+  try {
+    for (const [entry, bookmark] of records) store.set(entry, bookmark)
+    // Last: other pages that hear of it find all that it names.
+    store.set(key, [...records.keys()])
+  } catch (error) {
+    removeOthers(records, former)
+    for (const [entry, bookmark] of former) store.set(entry, bookmark)
+    throw error
+  }
+  removeOthers(former, records)
+}
+
+function removeOthers(records: Map<string, Bookmark>, kept: Map<string, Bookmark>): void {
+  for (const entry of records.keys()) if (!kept.has(entry)) store.remove(entry)
+}
+
+/** Whether two pages mean the same one, however each of them numbers it. */
+export function isSame(...pair: [Bookmark, Bookmark]): boolean {
+  const [one, other] = pair.map(({ displayName: _number, ...own }) => JSON.stringify(own))
+  return one === other
 }

@@ -3,6 +3,7 @@ import ReviewerLifecycle from 'corvane/tasks/vettra/ReviewerLifecycle'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import tokenUtils from 'kesto/tokenUtils'
 import Control from 'toolkit/Control'
+import PageKeeper from 'toolkit/PageKeeper'
 import type texts from './nls/strings.json'
 import type ReportConfig from './ReportConfig'
 
@@ -45,6 +46,8 @@ export default class InfoWindowContent extends Control<{ 'report-submit': [Revie
   #notes = this.attached<HTMLTextAreaElement>('notesNode')
   #severity = this.attached<HTMLSelectElement>('severityNode')
   #reportedBy = this.attached<HTMLInputElement>('reportedByNode')
+  /** From the first word on, until it has arrived or is given up. */
+  #page = this.own(new PageKeeper())
 
   constructor(private options: FormOptions) {
     super({ template, texts: options, baseClass: 'vqs-feature-info-window' })
@@ -60,6 +63,9 @@ export default class InfoWindowContent extends Control<{ 'report-submit': [Revie
       event.preventDefault()
       this.#submit()
     })
+    this.listen(this.domNode, 'input', () => this.#page.keep())
+    // What was drawn for it took work, too.
+    this.#page.keep(title === nls.draw)
   }
 
   focus(): void {
@@ -87,6 +93,7 @@ export default class InfoWindowContent extends Control<{ 'report-submit': [Revie
     record.reviewStatus = this.#status.value
     record.severity = this.#severity.value
     record.reviewTechnician = this.#reporter() || null
+    this.#page.keep()
     this.onReportSubmit(record)
   }
 

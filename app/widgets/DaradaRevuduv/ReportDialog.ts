@@ -7,6 +7,7 @@ import type CorvaneMap from 'corvane/map'
 import { ServiceError } from 'corvane/request'
 import type ReviewerAttributes from 'corvane/tasks/vettra/ReviewerAttributes'
 import ReviewerResultsTask from 'corvane/tasks/vettra/ReviewerResultsTask'
+import offerAgain from 'corvane/unsaved/offerAgain'
 import MapManager from 'kesto/MapManager'
 import { pausePopups, resumePopups } from 'kesto/utils/popups'
 import Control from 'toolkit/Control'
@@ -135,7 +136,7 @@ export default abstract class ReportDialog extends Control<Events> {
     this.infoWindowContent = form
     // A click beside the form opens nothing in its place.
     pausePopups(map, this)
-    this.#hold = MapManager.getInstance().replaceInfoWindow(popup)
+    this.#hold = MapManager.getInstance().addWindow(popup)
     popup.setTitle(nls.infoWindowTitle).setContent(form)
     popup.resize(300, 600)
     popup.updateHighlight(map, graphic)
@@ -181,7 +182,7 @@ export default abstract class ReportDialog extends Control<Events> {
     graphic: Graphic,
     write: () => Promise<{ success: boolean }>,
   ): Promise<void> {
-    const { popup, nls } = this.options
+    const { popup, nls, map } = this.options
     form.isSent = true
     popup.close()
     this.#tellSending(1)
@@ -191,13 +192,19 @@ export default abstract class ReportDialog extends Control<Events> {
       if (!this.destroyed) this.emit('message', '', nls.reportMessage)
     } catch (error) {
       form.isSent = false
-      if (this.destroyed) return
-      // What was typed comes back for another try, after what is being typed now.
-      this.#show(form, graphic)
       const reason = (error as Error).message || nls.errorReportMessage
       // Only an answer with a code says that nothing was kept.
       const isRefused = error instanceof ServiceError && error.code !== undefined
-      this.emit('error', isRefused ? reason : `${reason} ${nls.errorUncertain}`, error as Error)
+      const text = isRefused ? reason : `${reason} ${nls.errorUncertain}`
+      if (this.destroyed) {
+        const sendAgain = () => void this.#send(form, graphic, write)
+        if (map.destroyed) form.destroy()
+        else offerAgain(map, text, [graphic.geometry!], sendAgain, () => form.destroy())
+        return
+      }
+      // What was typed comes back for another try, after what is being typed now.
+      this.#show(form, graphic)
+      this.emit('error', text, error as Error)
     } finally {
       this.#tellSending(-1)
     }

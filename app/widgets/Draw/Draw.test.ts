@@ -56,6 +56,9 @@ const press = (name: string) => userEvent.click(button(name))
 const enabled = () =>
   ['Undo', 'Redo', 'Clear'].filter((name) => button(name).element().ariaDisabled === 'false')
 
+/** Whether the page is left without a question. */
+const maySafelyGo = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+
 const onGround = (places: Position[], wkid = 102100) =>
   project(new Polyline({ paths: [places], spatialReference: { wkid: 4326 } }), { wkid })
 const areaOnGround = (places: Position[], wkid = 102100) =>
@@ -75,13 +78,13 @@ const area = areaOnGround([
 
 it('shows each kind in its layer, and takes every step back and forth, also the clearing', async () => {
   const widget = await open()
-  expect([shown(widget), enabled()]).toEqual([[[], [], [], []], []])
+  expect([shown(widget), enabled(), maySafelyGo()]).toEqual([[[], [], [], []], [], true])
   draw(widget, 'TEXT', place)
   draw(widget, 'POINT', place)
   draw(widget, 'POLYLINE', line)
   draw(widget, 'EXTENT', area.getExtent()!)
   const all = [['polygon'], ['polyline'], ['point'], [widget.nls.text]]
-  expect([shown(widget), enabled()]).toEqual([all, ['Undo', 'Clear']])
+  expect([shown(widget), enabled(), maySafelyGo()]).toEqual([all, ['Undo', 'Clear'], false])
   await press('Undo')
   await press('Undo')
   expect([shown(widget), enabled()]).toEqual([
@@ -91,11 +94,11 @@ it('shows each kind in its layer, and takes every step back and forth, also the 
   await press('Redo')
   await press('Redo')
   await press('Clear')
-  expect([shown(widget), enabled()]).toEqual([[[], [], [], []], ['Undo']])
+  expect([shown(widget), enabled(), maySafelyGo()]).toEqual([[[], [], [], []], ['Undo'], true])
   await press('Undo')
   expect(shown(widget)).toEqual(all)
   widget.destroy()
-  expect(shown(widget)).toEqual([])
+  expect([shown(widget), maySafelyGo()]).toEqual([[], true])
 })
 
 it('keeps its tool, and what was drawn when it is closed, even lines that nobody ended', async () => {
@@ -111,6 +114,7 @@ it('keeps its tool, and what was drawn when it is closed, even lines that nobody
     await mouse.click([100, 200])
     await mouse.click([200, 250])
     await expect.poll(() => widget.drawBox.drawToolBar!._points.length).toBe(2)
+    expect(maySafelyGo()).toBe(false)
   }
   await begin()
   await press('Circle')

@@ -11,6 +11,7 @@ import SymbolChooser, { type SymbolChooserOptions } from 'kesto/controls/SymbolC
 import ViewStack from 'kesto/controls/ViewStack'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import showDisabled from 'kesto/utils/showDisabled'
+import PageKeeper from 'toolkit/PageKeeper'
 import topic from 'toolkit/topic'
 import DrawOperation from './DrawOperation'
 import { type DisplayLayers, featureLayers, layerFor, objectIdName, plainLayers } from './displayLayers'
@@ -52,6 +53,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** What the map shows of each graphic. */
   private copies = new Map<Graphic, Graphic>()
   private lastId = 0
+  private page = this.own(new PageKeeper())
 
   override postCreate(): void {
     this._initLayers()
@@ -135,6 +137,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.listen(this.btnUndo, 'click', () => this.undo())
     this.listen(this.btnRedo, 'click', () => this._undoManager.redo())
     this.listen(this.btnClear, 'click', () => this.clear())
+    // A line that nobody has ended yet isn't among the drawings.
+    this.listen(window, 'beforeunload', (event) => {
+      if (drawBox.drawToolBar?._points.length) event.preventDefault()
+    })
     // Another tool gets the map's clicks for itself; the buttons on the map interrupt nothing.
     this.own(
       topic.subscribe('widgetActived', (widget) => {
@@ -231,9 +237,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   _onUndoManagerChanged(): void {
     const { canUndo, canRedo } = this._undoManager
     const isWaiting = this.waiting.length > 0
+    const isDrawn = this._getAllGraphics().length > 0 || isWaiting
+    this.page.keep(isDrawn)
     this._enableBtn(this.btnUndo, canUndo || isWaiting)
     this._enableBtn(this.btnRedo, canRedo)
-    this._enableBtn(this.btnClear, this._getAllGraphics().length > 0 || isWaiting)
+    this._enableBtn(this.btnClear, isDrawn)
   }
 
   _enableBtn(button: HTMLElement, isEnabled: boolean): void {

@@ -254,6 +254,21 @@ test('an incident comes back in another unit and another coordinate system, once
   expect(third.incident).toBeNull()
 })
 
+test('an incident isn’t left without a question where the browser keeps none', async () => {
+  const isAsked = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  const widget = await open()
+  await widget.setIncident(oslo)
+  const before = Object.keys(localStorage)
+  expect([isAsked(), Object.keys(localStorage)]).toEqual([false, before])
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('Full', 'QuotaExceededError')
+  })
+  expect(isAsked()).toBe(true)
+  widget._clear()
+  expect(isAsked()).toBe(false)
+  full.mockRestore()
+})
+
 test('a hidden layer is seen as long as its tab is, also when the widget opens again', async () => {
   const widget = await open()
   const { map } = widget

@@ -1,6 +1,7 @@
 import Point from 'corvane/geometry/Point'
-import type Polygon from 'corvane/geometry/Polygon'
-import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import Polygon from 'corvane/geometry/Polygon'
+import Graphic from 'corvane/graphic'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type IncidentConfig from 'kesto/incident/IncidentConfig'
 import openWebMap from 'kesto/openWebMap.fixture'
 import topic from 'toolkit/topic'
@@ -34,6 +35,19 @@ async function told(text: string): Promise<void> {
   await userEvent.click(button('OK'))
 }
 
+/** From the pop-up, which asks. */
+async function remove(answer = 'Delete'): Promise<void> {
+  await userEvent.click(button('Delete'))
+  const dialog = page.getByRole('alertdialog')
+  await userEvent.click(dialog.getByRole('button', { name: answer, exact: true }))
+  if (answer !== 'Delete') await expect.poll(() => dialog.query()).toBeNull()
+}
+
+/** Whether something would be lost if the page were left now. */
+const isAsked = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
+
+const nameField = () => page.getByRole('textbox', { name: 'Name' })
+
 beforeEach(() => localStorage.clear())
 
 test('an incident is saved, found again, changed and deleted', async () => {
@@ -56,7 +70,7 @@ test('an incident is saved, found again, changed and deleted', async () => {
   expect(feature!.attributes).toMatchObject({ NAME: 'Spill at the station', LAND_USE: 'mixed' })
   expect((feature!.geometry as Polygon).getExtent()!.getWidth()).toBeCloseTo(849, -1)
   await widget._updatePopup(feature!.attributes['OBJECTID'] as number)
-  await userEvent.click(button('Delete'))
+  await remove()
   await told('The feature has been deleted.')
   expect(await saved(layer)).toEqual([])
 })
@@ -70,16 +84,77 @@ test('who deletes what was saved clears the incident; a refusal says why and cha
   const error = Object.assign(new Error('The records are locked.'), { code: 1 })
   const refused = { success: false, error } as never
   layer.applyEdits = async () => ({ adds: [refused], updates: [refused], deletes: [refused] })
-  for (const name of ['Save the incident', 'Update', 'Delete']) {
-    await userEvent.click(button(name))
+  await userEvent.fill(nameField(), 'Spill and fire')
+  const tries = [
+    ...['Save the incident', 'Update'].map((name) => () => userEvent.click(button(name))),
+    () => remove(),
+  ]
+  for (const attempt of tries) {
+    await attempt()
     await told('The records are locked.')
-    expect(widget.incident).toBeTruthy()
+    expect([!!widget.incident, isAsked()]).toEqual([true, true])
   }
   layer.applyEdits = applyEdits
-  await userEvent.click(button('Delete'))
+  await remove()
   await told('The feature has been deleted.')
   expect(widget.incident).toBeNull()
   await expect.element(button('Save the incident')).toBeDisabled()
+})
+
+test('a colleague’s values and shape stay, and what is typed waits on the map when the window goes', async () => {
+  const { widget, layer, map } = await open()
+  await expect.poll(() => widget.lyrEdit).toBeTruthy()
+  await userEvent.click(button('Save the incident'))
+  await told('The incident has been saved.')
+  expect(isAsked()).toBe(false)
+  const [feature] = await saved(layer)
+  const colleague = new FeatureLayer(layer.url!, { outFields: ['*'] })
+  await expect.poll(() => colleague.loaded).toBe(true)
+  const { OBJECTID } = feature!.attributes
+  const shape = (feature!.geometry as Polygon).getExtent()!.expand(0.5)
+  const area = Polygon.fromExtent(shape)
+  await colleague.applyEdits(null, [
+    new Graphic(area, null, { OBJECTID, LAND_USE: 'public', NAME: 'Spill 2' }),
+  ])
+  await userEvent.fill(nameField(), 'Spill 3')
+  expect(isAsked()).toBe(true)
+  // Whatever else shows there.
+  map.infoWindow.setContent('')
+  const notice = page.getByText('The change is not saved in “Projects”.')
+  await expect.element(notice).toBeVisible()
+  expect(isAsked()).toBe(true)
+  await userEvent.click(button('Try again'))
+  await told('The feature has been updated.')
+  const [changed] = await saved(layer)
+  expect(changed!.attributes).toMatchObject({ NAME: 'Spill 3', LAND_USE: 'public' })
+  expect((changed!.geometry as Polygon).getExtent()!.getWidth()).toBeCloseTo(shape.getWidth(), 0)
+  await widget._updatePopup(OBJECTID as number)
+  await remove('Cancel')
+  expect(await saved(layer)).toHaveLength(1)
+  await remove()
+  await told('The feature has been deleted.')
+  expect(isAsked()).toBe(false)
+})
+
+test('an incident that is cleared before it is saved isn’t lost', async () => {
+  const { widget, layer } = await open()
+  await expect.poll(() => widget.lyrEdit).toBeTruthy()
+  const { applyEdits } = layer
+  layer.applyEdits = async () => {
+    widget._clear()
+    expect(isAsked()).toBe(true)
+    throw new Error('The line is dead.')
+  }
+  await userEvent.click(button('Save the incident'))
+  await expect.element(page.getByText('The line is dead.')).toBeVisible()
+  layer.applyEdits = applyEdits
+  await userEvent.click(button('Try again'))
+  await told('The incident has been saved.')
+  const [feature] = await saved(layer)
+  await widget._updatePopup(feature!.attributes['OBJECTID'] as number)
+  await remove()
+  await told('The feature has been deleted.')
+  expect(isAsked()).toBe(false)
 })
 
 test('who closes the widget while its incident is deleted finds it cleared, too', async () => {
@@ -92,7 +167,7 @@ test('who closes the widget while its incident is deleted finds it cleared, too'
     widget.onClose()
     return applyEdits.apply(layer, edits)
   }
-  await userEvent.click(button('Delete'))
+  await remove()
   await told('The feature has been deleted.')
   expect(widget.incident).toBeNull()
 })
@@ -112,7 +187,7 @@ test('an incident whose answer got lost is not saved twice', async () => {
   await userEvent.click(button('Save the incident'))
   await told('The incident has been saved.')
   expect(await saved(layer)).toHaveLength(1)
-  await userEvent.click(button('Delete'))
+  await remove()
   await told('The feature has been deleted.')
 })
 

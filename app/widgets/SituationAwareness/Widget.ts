@@ -3,15 +3,19 @@ import type Geometry from 'corvane/geometry/Geometry'
 import { equals } from 'corvane/geometry/geometryEngine'
 import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
+import { substitute } from 'corvane/lang'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import { openPopupFor } from 'corvane/map/showFeatures'
+import jsapi from 'corvane/nls/jsapi'
+import offerAgain from 'corvane/unsaved/offerAgain'
 import Message from 'kesto/controls/Message'
 import IncidentWidget from 'kesto/incident/IncidentWidget'
 import { awareness } from 'kesto/incident/twins'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import PageKeeper from 'toolkit/PageKeeper'
 import usual from './config.json'
-import FeatureEditor, { attempt, send } from './FeatureEditor'
+import FeatureEditor, { attempt, send, tell } from './FeatureEditor'
 import type texts from './nls/strings.json'
 
 /** Tells what an incident touches, and keeps it in a layer of the map. */
@@ -29,6 +33,8 @@ export default class Widget extends IncidentWidget {
   private saved = new Map<unknown, Geometry | null>()
   /** Sent, but not answered. Of the same graphic the layer asks whether it arrived before it sends it again. */
   private unsaved: Graphic[] = []
+  /** After a failed try, until the incident is saved or cleared. */
+  private page = new PageKeeper()
 
   override onOpen(): void {
     super.onOpen()
@@ -60,6 +66,7 @@ export default class Widget extends IncidentWidget {
 
   override _clear(): void {
     super._clear()
+    this.page.remove()
     if (this.saveButton) this.saveButton.disabled = true
   }
 
@@ -99,21 +106,47 @@ export default class Widget extends IncidentWidget {
     // A second click would save it twice.
     saveButton.disabled = true
     saveButton.ariaBusy = 'true'
-    let objectId = 0
-    const isSaved = await attempt(async () => {
-      const { adds } = await send(lyrEdit, features)
-      objectId = adds[0]!.objectId
-      this.saved.set(objectId, features[0]!.geometry)
-      return adds
-    })
+    await this.save(features, lyrEdit)
     saveButton.disabled = !this.incident
     saveButton.ariaBusy = null
+  }
+
+  private async save(features: Graphic[], layer: FeatureLayer): Promise<void> {
+    let objectId = 0
+    const isSaved = await attempt(
+      async () => {
+        const { adds } = await send(layer, features)
+        objectId = adds[0]!.objectId
+        this.saved.set(objectId, features[0]!.geometry)
+        return adds
+      },
+      (reason) => this.tellUnsaved(features, layer, reason),
+    )
     if (!isSaved) return
     this.unsaved = this.unsaved.filter((feature) => !features.includes(feature))
     // Who marks the next incident meanwhile isn't to be led back to this one.
-    const isShown = lyrBuffer.graphics.some(({ geometry }) => geometry === features[0]!.geometry)
-    if (isShown) await this._updatePopup(objectId)
-    new Message({ message: nls.editComplete })
+    if (this.isMarked(features)) {
+      this.page.remove()
+      await this._updatePopup(objectId)
+    }
+    new Message({ message: this.nls.editComplete })
+  }
+
+  /** An incident that is still marked can be saved from there; any other is offered on the map. */
+  private tellUnsaved(features: Graphic[], layer: FeatureLayer, reason: string): void {
+    const isMarked = this.isMarked(features)
+    if (isMarked) this.page.keep()
+    if (isMarked || this.map.destroyed) {
+      tell(reason)
+      return
+    }
+    const text = substitute({ layer: layer.name, reason }, jsapi.widgets.editor.saving.NLS_notAdded)
+    const shapes = features.flatMap(({ geometry }) => geometry ?? [])
+    offerAgain(this.map, text, shapes, () => void this.save(features, layer))
+  }
+
+  private isMarked([feature]: Graphic[]): boolean {
+    return this.lyrBuffer.graphics.some(({ geometry }) => geometry === feature!.geometry)
   }
 
   /** Opens the pop-up of a saved feature. */
@@ -125,10 +158,9 @@ export default class Widget extends IncidentWidget {
   /** The pop-up may outlast the open widget. */
   private edit(feature: Graphic, layer: FeatureLayer, info: LayerInfo): HTMLElement {
     const popupInfo = info.getPopupInfo() as PopupInfo | null
-    const editor = new FeatureEditor({ feature, popupInfo, layer, nls: this.nls })
-    editor.on('saved', () => this.map.infoWindow.hide())
+    const { map, nls } = this
+    const editor = new FeatureEditor({ map, feature, popupInfo, layer, nls })
     editor.on('deleted', () => {
-      this.map.infoWindow.hide()
       const id = feature.attributes[layer.objectIdField]
       const shape = this.saved.get(id) ?? feature.geometry
       const shapes = [this.incident, this.buffer].flatMap((graphic) => graphic?.geometry ?? [])

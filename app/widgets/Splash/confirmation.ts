@@ -1,3 +1,4 @@
+import applicationKey from 'kesto/applicationKey'
 import cookie from 'toolkit/cookie'
 
 export interface Config extends Record<string, unknown> {
@@ -17,7 +18,7 @@ export interface Config extends Record<string, unknown> {
 /** What the browser keeps of the user's confirmation, for the application that the page's address names. */
 const confirmation = {
   get key(): string {
-    return `isfirst_${queryObject['id'] || queryObject['appid'] || path}`
+    return `isfirst_${applicationKey()}`
   },
 
   get isRemembered(): boolean {

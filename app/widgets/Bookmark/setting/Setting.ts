@@ -35,18 +35,26 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     ),
   )
 
+  /** The list as the page was opened with it. */
+  #opened = ''
+
   override startup(): void {
     super.startup()
     this.own({ remove: () => this.popup?.close() })
+  }
+
+  override setConfig(config: Config): void {
+    super.setConfig(config)
+    this.#opened = JSON.stringify(this.bookmarks)
   }
 
   get bookmarks(): Bookmark[] {
     return this.list.getValue()
   }
 
-  /** With the flag, this browser forgets what was kept in it, so that the widget shows the configured list again. */
+  /** With the flag, this browser forgets what was kept in it, so that the widget shows a changed list. */
   override getConfig(forgetsKept?: boolean): Config | false {
-    if (forgetsKept === true) {
+    if (forgetsKept === true && JSON.stringify(this.bookmarks) !== this.#opened) {
       const key = listKey(this.name, !!this.appConfig.map['3D'])
       for (const entry of store.getAll()) if (entry.key.startsWith(key)) store.remove(entry.key)
     }

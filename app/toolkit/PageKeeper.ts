@@ -1,0 +1,21 @@
+import type Handle from './Handle'
+import keepPage from './keepPage'
+
+/** Keeps the page for as long as its owner says that something would be lost. */
+export default class PageKeeper implements Handle {
+  #page: Handle | null = null
+
+  get keeps(): boolean {
+    return !!this.#page
+  }
+
+  keep(isNeeded = true): void {
+    if (isNeeded) this.#page ??= keepPage()
+    else this.remove()
+  }
+
+  remove(): void {
+    this.#page?.remove()
+    this.#page = null
+  }
+}
