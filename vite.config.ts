@@ -8,12 +8,16 @@ import helpPages from './build/helpPages.ts'
 import plainFiles from './build/plainFiles.ts'
 import publishedModules from './build/publishedModules.ts'
 import reloadForStyles from './build/reloadForStyles.ts'
+import scriptPolicy from './build/scriptPolicy.ts'
 import standalonePage from './build/standalonePage.ts'
 import translations from './build/translations.ts'
 import widgetManifests from './build/widgetManifests.ts'
 import { findBrowser } from './scripts/browser.mjs'
 
 const app = fileURLToPath(new URL('./app/', import.meta.url))
+
+/** What the development server hands out. Other pages on this machine may ask it, too, and beside these lies `data`. */
+const served = ['app', 'node_modules', 'tests'].map((name) => fileURLToPath(new URL(name, import.meta.url)))
 
 /** Where nobody is there to try again: what fails twice is broken, what fails once met a busy machine. */
 const retry = process.env.CI ? 1 : 0
@@ -34,10 +38,14 @@ export default defineConfig({
     fewFiles(app),
     directImports(),
     standalonePage(app, 'kovrin_2017_03_18-22_16_19_735197/index.html'),
+    scriptPolicy(),
     compressedFiles(),
     reloadForStyles(),
   ],
-  server: { proxy: { '^/(portal|server|demo|files|switch|builder|orlune|REST)(/|$)': services() } },
+  server: {
+    fs: { allow: served },
+    proxy: { '^/(portal|server|demo|files|switch|builder|orlune|REST)(/|$)': services() },
+  },
   build: {
     outDir: '../dist',
     emptyOutDir: true,

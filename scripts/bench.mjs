@@ -128,7 +128,7 @@ async function findStart(browser, address) {
 }
 
 async function openPage(browser, address) {
-  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
+  const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, bypassCSP: true })
   page.on('pageerror', (error) => console.error(`${address}: ${error.message}`))
   await page.addInitScript(() => performance.setResourceTimingBufferSize(5000))
   await page.goto(address)

@@ -52,6 +52,7 @@ function findPrograms() {
     ...process.env.PATH.split(delimiter),
   ]
   return folders.find((folder) => {
+    // Some have links to a few of the programs elsewhere.
     if (!['postgres', 'pg_config'].every((name) => existsSync(join(folder, name)))) return false
     const shared = execFileSync(join(folder, 'pg_config'), ['--sharedir'], { encoding: 'utf8' }).trim()
     return existsSync(join(shared, 'extension/postgis.control'))

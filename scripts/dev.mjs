@@ -9,7 +9,7 @@ export default async function dev() {
   const port = readPort(8080)
   await checkPort(port)
   await install()
-  const { address } = await startServices(0)
+  const { address } = await startServices(0, { switches: true })
   process.env.SERVICES_URL = address
   const { createServer } = await import('vite')
   const server = await createServer({

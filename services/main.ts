@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { chmodSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -36,6 +36,8 @@ export interface Options {
   host?: string
   /** The folder of the built application, if it isn't `dist`. */
   application?: string
+  /** Whether answers can be disturbed by their address, for tests and for trying. */
+  switches?: boolean
   onProgress?: (text: string) => void
 }
 
@@ -72,6 +74,7 @@ async function start(options: Options): Promise<Services> {
   const release = options.folder && !options.database ? await lockFolder(options.folder) : () => {}
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'services-'))
   mkdirSync(folder, { recursive: true })
+  keepToOwner(folder)
   let server: FastifyInstance | undefined
   let database: Database | undefined
 
@@ -90,18 +93,19 @@ async function start(options: Options): Promise<Services> {
     let stores: Stores
     if (options.database) {
       database = await openServer(options.database, tables, options.onProgress)
-      settings = await readSharedSettings(database, options.folder)
+      settings = await readSharedSettings(database, options.folder, options.onProgress)
       stores = await sharedStores(database)
     } else {
       settings = readSettings(options.folder)
       database = await openDatabase(join(folder, 'database'), tables, options.onProgress)
       stores = ownStores(folder)
     }
-    server = await createServer(settings, options.application ?? built, stores.counts)
+    server = await createServer(settings, options.application ?? built, stores.counts, options.switches)
     const users = new Users(settings, stores.counts)
     const tokens = new Tokens(settings.tokenSecret, users)
     const catalog = new Catalog(await modulesIn<ServiceEntry>('catalog/services', ''), database)
-    const items = new Items(stores.archive('portal'), stores.counts, delivered(settings, catalog.services))
+    const given = delivered(settings, catalog.services, options.switches)
+    const items = new Items(stores.archive('portal'), stores.counts, given)
     await items.refresh()
     const context: Context = {
       ...{ database, stores, catalog, items },
@@ -132,9 +136,18 @@ function describe(
 ): Services {
   const { port } = server.server.address() as AddressInfo
   const file = folder && !database ? settingsFile(folder) : null
-  const place = file ?? (database && 'the table shared_settings of the database')
-  if (place) onProgress?.(`Names and passwords to sign in with are in ${place}`)
+  if (file) onProgress?.(`Names and passwords to sign in with are in ${file}`)
   return { address: `http://localhost:${port}`, accounts, settingsFile: file, close }
+}
+
+/** Passwords, edits and uploads are nothing for others who work on this machine. */
+function keepToOwner(folder: string) {
+  try {
+    chmodSync(folder, 0o700)
+  } catch (error) {
+    // Who may write in a folder of somebody else's can't close it.
+    if ((error as NodeJS.ErrnoException).code !== 'EPERM') throw error
+  }
 }
 
 async function listen(server: FastifyInstance, { port, host = 'localhost' }: Options) {

@@ -15,6 +15,7 @@ import faultOf from './database/faultOf'
 import { originOf } from './Family'
 import { isNotWritable } from './FolderNotWritable'
 import ServiceFault from './ServiceFault'
+import registerSafeguards from './safeguards'
 import type Settings from './settings'
 import type Counts from './stores/Counts'
 import registerSwitches, { rewriteUrl } from './switches'
@@ -29,6 +30,7 @@ export default async function createServer(
   settings: Settings,
   application: string,
   counts: Counts,
+  hasSwitches = false,
 ): Promise<FastifyInstance> {
   const server = fastify({
     bodyLimit: largestRequest,
@@ -36,7 +38,7 @@ export default async function createServer(
     trustProxy: settings.loadBalancers ?? false,
     handlerTimeout: 300_000,
     forceCloseConnections: 'idle',
-    rewriteUrl,
+    rewriteUrl: (request) => rewriteUrl(request, hasSwitches),
     frameworkErrors: (error, request, reply) => answerFailure(error, request, reply),
     clientErrorHandler: answerNonsense,
     http: { requireHostHeader: false },
@@ -50,7 +52,8 @@ export default async function createServer(
   registerErrors(server)
   registerAskers(server)
   registerOrigins(server, settings)
-  registerSwitches(server, counts)
+  registerSafeguards(server, settings)
+  if (hasSwitches) registerSwitches(server, counts)
   await registerForms(server)
   await server.register(compress, {
     threshold: 2048,

@@ -2,9 +2,11 @@ import { randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type Database from './database/Database'
+import { hashPassword, isHash } from './portal/passwords'
 
 export interface Account {
   username: string
+  /** In a shared database its hash. */
   password: string
 }
 
@@ -27,7 +29,13 @@ export default interface Settings {
   weatherService: string
   /** Addresses of load balancers or the like: what they say of who asks, and by which address, is believed. */
   loadBalancers?: string[]
+  /** Pages that a sign-in may lead back to, besides the application's own at the root of each trusted origin. */
+  callbacks?: string[]
+  /** Origins of pages that may frame the application and its builder; without it, any page may frame the application. */
+  framingOrigins?: string[]
 }
+
+const optional = ['loadBalancers', 'callbacks', 'framingOrigins'] as const
 
 export function settingsFile(folder: string): string {
   return join(folder, 'settings.json')
@@ -51,19 +59,48 @@ export function readSettings(folder: string | null): Settings {
 
 /**
  * The settings of all processes that share a database. The first one brings them, with those of its folder if it
- * has any.
+ * has any: there the passwords stand, and in the database their hashes.
  */
-export async function readSharedSettings(database: Database, folder: string | null): Promise<Settings> {
+export async function readSharedSettings(
+  database: Database,
+  folder: string | null,
+  tell: (text: string) => void = () => {},
+): Promise<Settings> {
   await database.transaction([
     { text: `SELECT pg_advisory_xact_lock(hashtext('settings'))` },
     { text: 'CREATE TABLE IF NOT EXISTS shared_settings (name text PRIMARY KEY, value jsonb NOT NULL)' },
-    ...Object.entries(complete(storedIn(folder))).map(([name, value]) => ({
-      text: 'INSERT INTO shared_settings VALUES ($1, $2) ON CONFLICT DO NOTHING',
-      parameters: [name, JSON.stringify(value)],
-    })),
   ])
-  const rows = await database.query<{ name: string; value: unknown }>('TABLE shared_settings')
-  return complete(Object.fromEntries(rows.map(({ name, value }) => [name, value])))
+  const read = async (): Promise<Partial<Settings>> => {
+    const rows = await database.query<{ name: string; value: unknown }>('TABLE shared_settings')
+    return Object.fromEntries(rows.map(({ name, value }) => [name, value]))
+  }
+  const { accounts } = await read()
+  if (!accounts) {
+    const own = readSettings(folder)
+    const brought = Object.entries({ ...own, accounts: await withHashes(own.accounts) })
+    await database.transaction(
+      brought.map(([name, value]) => ({
+        text: 'INSERT INTO shared_settings VALUES ($1, $2) ON CONFLICT DO NOTHING',
+        parameters: [name, JSON.stringify(value)],
+      })),
+    )
+    if (folder) tell(`Names and passwords to sign in with are in ${settingsFile(folder)}`)
+  } else if (Object.values(accounts).some(({ password }) => !isHash(password))) {
+    // Somebody has set a new one. Of several processes that see it, the first one's hash stays.
+    await database.query(
+      "UPDATE shared_settings SET value = $1 WHERE name = 'accounts' AND value = $2::jsonb",
+      [JSON.stringify(await withHashes(accounts)), JSON.stringify(accounts)],
+    )
+  }
+  return complete(await read())
+}
+
+async function withHashes({ publisher, viewer }: Settings['accounts']): Promise<Settings['accounts']> {
+  const hashed = async ({ username, password }: Account) => ({
+    username,
+    password: isHash(password) ? password : await hashPassword(password),
+  })
+  return { publisher: await hashed(publisher), viewer: await hashed(viewer) }
 }
 
 function complete(stored: Partial<Settings>): Settings {
@@ -75,7 +112,7 @@ function complete(stored: Partial<Settings>): Settings {
     tokenSecret: stored.tokenSecret || randomBytes(32).toString('hex'),
     trustedOrigins: stored.trustedOrigins ?? [],
     weatherService: stored.weatherService ?? '',
-    ...(stored.loadBalancers && { loadBalancers: stored.loadBalancers }),
+    ...Object.fromEntries(optional.filter((name) => stored[name]).map((name) => [name, stored[name]])),
   }
 }
 

@@ -11,13 +11,13 @@ const day = 24 * 3_600_000
 
 const disturbed = new WeakMap<IncomingMessage, Disturbance[]>()
 
-/** Where an address leads: `/switch/<what>` is taken off and remembered for the answer. */
-export function rewriteUrl(request: IncomingMessage): string {
+/** Where an address leads: `/switch/<what>`, if there are switches, is taken off and remembered for the answer. */
+export function rewriteUrl(request: IncomingMessage, hasSwitches: boolean): string {
   let url = request.url ?? '/'
   const found: Disturbance[] = []
   for (
     let match: RegExpExecArray | null;
-    (match = /^\/switch\/([a-z]+)(?::|%3a)?([^/?]*)(?=[/?]|$)/i.exec(url));
+    hasSwitches && (match = /^\/switch\/([a-z]+)(?::|%3a)?([^/?]*)(?=[/?]|$)/i.exec(url));
   ) {
     found.push({ what: match[1].toLowerCase(), value: match[2].replace(/%2c/gi, ',') })
     url = url.slice(match[0].length)

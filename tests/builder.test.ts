@@ -159,6 +159,7 @@ test('an application that was saved in the portal opens there', async () => {
   )
   await page.waitForFunction('globalThis._viewerMap?.itemId === "world-cities"')
   expect(await page.title()).toBe(later)
+  expect(page.url()).not.toContain('token')
   expect(errors).toEqual([])
 })
 

@@ -38,7 +38,9 @@ export async function openApplication(
   query = '',
   { config, files = {}, fails, before, ...options }: Visit = {},
 ) {
-  const context = await browser.newContext({ viewport: { width: 1280, height: 800 }, ...options })
+  // What tests wait for is text that runs in the page, which its own policy forbids; some look at that, too.
+  const usual = { viewport: { width: 1280, height: 800 }, bypassCSP: true }
+  const context = await browser.newContext({ ...usual, ...options })
   const page = await context.newPage()
   pages.push(page)
   const errors: string[] = []

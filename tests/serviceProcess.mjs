@@ -3,7 +3,7 @@ import { register } from 'tsx/esm/api'
 
 register()
 const { startServices } = await import('../services/main.ts')
-const { address, accounts, close } = await startServices(JSON.parse(process.argv[2]))
-process.send({ address, accounts })
+const { address, close } = await startServices(JSON.parse(process.argv[2]))
+process.send({ address })
 // Nobody needs them when the test has gone.
 process.once('disconnect', () => close().then(() => process.exit()))

@@ -25,7 +25,7 @@ async function start(): Promise<Pick<Services, 'address' | 'accounts' | 'close'>
   }
   const { startServices } = await import('../services/main')
   mkdirSync(builtApplication, { recursive: true })
-  const options = { port: 0, folder: null, application: builtApplication }
+  const options = { port: 0, folder: null, application: builtApplication, switches: true }
   if (!process.env.DATABASE_URL) return startServices(options)
   const { address: database, remove } = await ownDatabase(process.env.DATABASE_URL)
   // As it is in earnest: no test knows which process answers.

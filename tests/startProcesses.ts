@@ -1,13 +1,15 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer, type IncomingMessage, type ServerResponse, request as send } from 'node:http'
 import { type AddressInfo, connect, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { pipeline } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import type { Options, Services } from '../services/main'
-
-type Started = Pick<Services, 'address' | 'accounts'>
+import { readSettings } from '../services/settings'
 
 /**
  * Starts the services in several processes, behind a load balancer that hands every request to the next of them.
@@ -15,30 +17,34 @@ type Started = Pick<Services, 'address' | 'accounts'>
  */
 export default async function startProcesses(count: number, options: Options) {
   const script = fileURLToPath(new URL('./serviceProcess.mjs', import.meta.url))
+  // The database has no passwords, only their hashes: they stand where the first process takes them from.
+  const folder = options.folder ?? mkdtempSync(join(tmpdir(), 'settings-'))
+  const { accounts } = readSettings(folder)
   const processes = Array.from({ length: count }, () =>
-    fork(script, [JSON.stringify(options)], { execArgv: [] }),
+    fork(script, [JSON.stringify({ ...options, folder })], { execArgv: [] }),
   )
   const started = await Promise.all(processes.map(begun))
   const balancer = await balance(started.map(({ address }) => new URL(address).port))
   return {
     address: balancer.address,
-    accounts: started[0].accounts,
+    accounts,
     addresses: started.map(({ address }) => address),
     processes,
     async close() {
       balancer.close()
       await Promise.all(processes.map(ended))
+      if (!options.folder) rmSync(folder, { recursive: true, force: true })
     },
   }
 }
 
-async function begun(child: ChildProcess): Promise<Started> {
+async function begun(child: ChildProcess): Promise<Pick<Services, 'address'>> {
   const failed = once(child, 'exit').then(() => {
     throw new Error('The services ended before they answered.')
   })
   const [started] = await Promise.race([once(child, 'message'), failed])
   failed.catch(() => {})
-  return started as Started
+  return started as Pick<Services, 'address'>
 }
 
 async function ended(child: ChildProcess) {

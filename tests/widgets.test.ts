@@ -270,7 +270,7 @@ test('everybody can read and use what opens in a panel, in dark colours, too', a
 }, 180_000)
 
 test('widgets leave the map and the page as they found them', async () => {
-  const { page, errors } = await openApplication('', { config: withWidgets(...names) })
+  const { page, errors } = await openApplication('', { config: withWidgets(...names), bypassCSP: false })
   await page.locator('.kesto-widget-onscreen-icon').first().waitFor()
   const openAndClose = (id: string) =>
     inPage<string>(

@@ -158,9 +158,13 @@ export class IdentityManager extends Evented<IdentityEvents> {
 
   /** Here and at the portals; fails when one of them could not be reached. */
   async signOut(): Promise<void> {
-    const portals = new Set(this.#credentials.flatMap(({ server }) => this.findOAuthInfo(server) ?? []))
+    const portals = new Map<OAuthInfo, Credential>()
+    for (const credential of this.#credentials) {
+      const info = this.findOAuthInfo(credential.server)
+      if (info) portals.set(info, credential)
+    }
     this.destroyCredentials()
-    await Promise.all([...portals].map(endSession))
+    await Promise.all([...portals].map(([info, credential]) => endSession(info, credential)))
   }
 
   destroyCredentials(): void {

@@ -175,3 +175,19 @@ test('the proxy of the last configuration holds', () => {
   apply({ alwaysUseProxy: true, url: '/proxy' })
   expect([io.alwaysUseProxy, io.proxyUrl, io.proxyRules.length]).toEqual([false, '', 0])
 })
+
+test("a token leaves the page's address once it has signed its user in", async () => {
+  const opened = location.href
+  history.replaceState(history.state, '', '?a=1%20b&token=secret&c#d')
+  try {
+    const loader = loaderOf({ map: { itemId: 'a' } }, { token: 'secret' })
+    const register = vi.spyOn(tokenUtils, 'registerToken').mockRejectedValue(new Error('Unknown.'))
+    await expect(loader._tryLoadConfig()).rejects.toThrow('Unknown.')
+    expect(location.search).toContain('secret')
+    register.mockResolvedValue()
+    await loader._tryLoadConfig()
+    expect(location.search + location.hash).toBe('?a=1%20b&c#d')
+  } finally {
+    history.replaceState(history.state, '', opened)
+  }
+})

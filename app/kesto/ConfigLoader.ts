@@ -2,6 +2,7 @@ import config from 'corvane/config'
 import IdentityManager from 'corvane/IdentityManager'
 import orluneUtils from 'corvane/orlune/utils'
 import { addProxyRule } from 'corvane/urlUtils'
+import decode from 'toolkit/decode'
 import { readJSON, readText } from 'toolkit/files'
 import lineOfJSONError from 'toolkit/lineOfJSONError'
 import settleWithin from 'toolkit/settleWithin'
@@ -36,6 +37,8 @@ export default class ConfigLoader {
   portalSelf?: PortalSelf
   loaded = false
   widgetManager = WidgetManager.getInstance()
+  /** With the token that it may have had. */
+  private openedAt = location.href
 
   static getInstance(urlParams?: UrlParams, options?: { versionManager: AppVersionManager }): ConfigLoader {
     return (instance ??= new ConfigLoader(urlParams ?? {}, options!.versionManager))
@@ -107,8 +110,20 @@ export default class ConfigLoader {
     const loaded = await readConfig(this.configFile, file ? modeFor(file) : undefined)
     this.usePortal(loaded.portalUrl)
     const token = this.parameter('token')
-    if (token) await tokenUtils.registerToken(token)
+    if (token) await this.takeToken(token)
     return loaded
+  }
+
+  /** Signs in once: left in the address, it would go with bookmarks and links, and outlast signing out. */
+  private async takeToken(token: string): Promise<void> {
+    await tokenUtils.registerToken(token)
+    const { pathname, search, hash } = location
+    const others = search
+      .slice(1)
+      .split('&')
+      .filter((one) => decode(one.split('=')[0]!) !== 'token')
+    const rest = others.length ? `?${others.join('&')}` : ''
+    history.replaceState(history.state, '', pathname + rest + hash)
   }
 
   private async loadFromItem(id: string): Promise<AppConfig> {
@@ -116,9 +131,9 @@ export default class ConfigLoader {
     const portalUrl = portalUrlUtils.getPortalUrlFromLocation()
     this.usePortal(portalUrl)
     const token = this.parameter('token')
-    if (token) await tokenUtils.registerToken(token).catch((error) => this.showError(error))
+    if (token) await this.takeToken(token).catch((error) => this.showError(error))
     this.portalSelf = await readPortal(portalUrl)
-    if (this.portalSelf.allSSL && location.protocol === 'http:') redirectToHttps()
+    if (this.portalSelf.allSSL && location.protocol === 'http:') redirectToHttps(this.openedAt)
     await this._processSignIn(portalUrl, false)
     const stored = await this._getAppConfigFromAppId(portalUrl, id)
     return this._processInPortalAppProtocol(this._tryUpdateAppConfigByLocationUrl(stored))
@@ -215,7 +230,7 @@ export default class ConfigLoader {
     await tokenUtils.isWebTierPortal(portalUrl)
     const credential = tokenUtils.getPortalCredential(portalUrl)
     if (credential?.ssl && location.protocol === 'http:' && !tokenUtils.isInConfigOrPreviewWindow())
-      redirectToHttps()
+      redirectToHttps(this.openedAt)
     return true
   }
 
@@ -258,7 +273,7 @@ export default class ConfigLoader {
     const self = await readPortal(portalUrl)
     const needsHttps = self.access === 'private' ? /^https:/i.test(portalUrl) : !!self.allSSL
     if (location.protocol === 'https:') this._changePortalUrlProtocol(loaded, 'https')
-    else if (needsHttps) redirectToHttps()
+    else if (needsHttps) redirectToHttps(this.openedAt)
     else this._changePortalUrlProtocol(loaded, 'http')
     return loaded
   }
@@ -269,7 +284,7 @@ export default class ConfigLoader {
     if (self.allSSL || location.protocol === 'https:') this._changePortalUrlProtocol(loaded, 'https')
     const isSecure = /^https:/i.test(loaded.portalUrl)
     if (isSecure && location.protocol !== 'https:' && !tokenUtils.isInConfigOrPreviewWindow())
-      redirectToHttps()
+      redirectToHttps(this.openedAt)
     return loaded
   }
 
@@ -487,8 +502,8 @@ function toNumber(text: string | undefined): number | undefined {
   return Number.isFinite(value) ? value : undefined
 }
 
-function redirectToHttps(): never {
+function redirectToHttps(address: string): never {
   console.info('redirect from http to https')
-  location.replace(portalUrlUtils.setHttpsProtocol(location.href))
+  location.replace(portalUrlUtils.setHttpsProtocol(address))
   throw new Redirect()
 }

@@ -13,7 +13,7 @@ const viewport = { width: size.width * 4 + 300, height: size.height * 4 }
 
 const browser = await chromium.launch({ executablePath: findBrowser() })
 for (const [query, file] of Object.entries({ '': 'icon.png', '?locale=ar': 'icon_rtl.png' })) {
-  const page = await browser.newPage({ viewport })
+  const page = await browser.newPage({ viewport, bypassCSP: true })
   await page.goto(`${address}/builder/${query}#look`)
   const frame = await frameWithMap(page)
   await frame.addStyleTag({ content: '.kesto-widget-placeholder { display: none }' })

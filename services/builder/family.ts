@@ -3,6 +3,7 @@ import { basename } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { Family } from '../Family'
+import { strictPolicy } from '../safeguards'
 
 const types = { html: 'text/html', css: 'text/css', js: 'text/javascript' }
 
@@ -16,8 +17,13 @@ const [viewer, editor] = ['/portal/apps/panelview', '/portal/apps/panelforge']
  * A stand-in for the application's builder, for trying and testing: it frames the application in its two
  * builder modes, sends it changes and saves what comes of them.
  */
-const family: Family = (server) => {
-  server.get('/builder', (request, reply) => inFolder(request, reply) ?? send(reply, 'page.html'))
+const family: Family = (server, { settings }) => {
+  const policy = strictPolicy(settings)
+  server.get(
+    '/builder',
+    (request, reply) =>
+      inFolder(request, reply) ?? send(reply.header('content-security-policy', policy), 'page.html'),
+  )
   for (const name of readdirSync(new URL('.', import.meta.url)).filter((name) => /\.(js|css)$/.test(name))) {
     server.get(`/builder/${name}`, (_, reply) => send(reply, name))
   }

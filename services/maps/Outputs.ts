@@ -7,6 +7,8 @@ interface Output {
   data: Buffer
   /** What a browser calls the file when it's saved. */
   name?: string
+  /** Whose request has made it. */
+  visitor?: string
 }
 
 const endings: Record<string, string> = {

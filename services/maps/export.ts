@@ -1,6 +1,7 @@
 import { originOf } from '../Family'
 import { readTime } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
+import visitorOf from '../visitorOf'
 import drawGround from './basemap/drawGround'
 import chooseLayers from './chooseLayers'
 import encode, { type PictureType } from './encode'
@@ -23,7 +24,7 @@ export default function registerExport(services: MapServices) {
     if (parameters.f === 'image') return reply.type(type).send(data)
     const [xmin, ymin, xmax, ymax] = view.box
     return {
-      href: originOf(request) + (await services.outputs.add({ type, data })),
+      href: originOf(request) + (await services.outputs.add({ type, data, visitor: visitorOf(request) })),
       width: view.width,
       height: view.height,
       extent: { xmin, ymin, xmax, ymax, spatialReference: view.reference.json },

@@ -4,6 +4,7 @@ import ServiceFault from '../ServiceFault'
 import type { Group } from './content/groups'
 import type Items from './Items'
 import type { Item } from './Items'
+import type SignOuts from './SignOuts'
 import type Tokens from './Tokens'
 import type Users from './Users'
 import type { User } from './Users'
@@ -13,6 +14,7 @@ export default interface Portal {
   context: Context
   users: Users
   tokens: Tokens
+  signOuts: SignOuts
   items: Items
   groups: Group[]
 }

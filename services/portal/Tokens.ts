@@ -2,6 +2,7 @@ import { createHmac, timingSafeEqual } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import { parametersOf } from '../Family'
 import ServiceFault from '../ServiceFault'
+import type SignOuts from './SignOuts'
 import type Users from './Users'
 
 export interface Grant {
@@ -23,11 +24,13 @@ export default class Tokens {
   constructor(
     private secret: string,
     private users: Users,
+    /** Only who reads more than access tokens needs them. */
+    private signOuts?: SignOuts,
   ) {}
 
   issue(grant: Grant): string {
     const content = Buffer.from(JSON.stringify(grant)).toString('base64url')
-    return `${content}.${this.sign(content, grant.username).toString('base64url')}`
+    return `${content}.${this.sign(content, grant).toString('base64url')}`
   }
 
   /** What a token grants, if it is whole, of this use and not yet expired. */
@@ -36,7 +39,7 @@ export default class Tokens {
     const grant = parse(content)
     if (!grant || grant.use !== use || !(grant.expires > Date.now()) || !this.users.find(grant.username))
       return null
-    const expected = this.sign(content, grant.username)
+    const expected = this.sign(content, grant)
     const given = Buffer.from(signature, 'base64url')
     return given.length === expected.length && timingSafeEqual(given, expected) ? grant : null
   }
@@ -50,10 +53,16 @@ export default class Tokens {
     return grant.username
   }
 
-  /** The password is part of the key: changing it ends the user's tokens. */
-  private sign(content: string, username: string): Buffer {
-    const key = `${this.secret} ${this.users.find(username)?.password}`
-    return createHmac('sha256', key).update(content).digest()
+  /**
+   * The password is part of the key: changing it ends the user's tokens. Signing out ends those that others can be had
+   * for; whoever works with the same account goes on.
+   */
+  private sign(content: string, { username, use }: Grant): Buffer {
+    const user = this.users.find(username)
+    const signOuts = (use !== 'access' && user && this.signOuts?.of(user)) || ''
+    return createHmac('sha256', `${this.secret} ${user?.password}${signOuts && ` ${signOuts}`}`)
+      .update(content)
+      .digest()
   }
 }
 

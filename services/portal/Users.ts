@@ -1,7 +1,7 @@
-import { createHash, timingSafeEqual } from 'node:crypto'
 import type Settings from '../settings'
 import type { Account } from '../settings'
 import type Counts from '../stores/Counts'
+import { isPassword } from './passwords'
 
 export type Role = keyof Settings['accounts']
 
@@ -37,7 +37,7 @@ const descriptions: Record<Role, Pick<User, 'fullName' | 'role' | 'privileges'>>
   viewer: { fullName: 'Vic Viewer', role: 'org_viewer', privileges: ['portal:user:joinGroup'] },
 }
 
-/** So many wrong passwords of one address end its attempts for a minute. */
+/** So many wrong passwords of one visitor end his attempts for a minute. */
 const mostFailures = 10
 const pause = 60_000
 
@@ -61,20 +61,17 @@ export default class Users {
     return !!this.find(username)?.privileges.includes(privilege)
   }
 
-  /** The user whom name and password belong to, or why there is none; `address` is where they come from. */
-  async check(username = '', password = '', address = ''): Promise<User | string> {
+  /** The user whom name and password belong to, or why there is none; others' guesses keep no `visitor` out. */
+  async check(username = '', password = '', visitor = ''): Promise<User | string> {
     const user = this.find(username)
-    const key = `password ${address} ${user?.key ?? ''}`
+    const key = `password ${visitor} ${user?.key ?? ''}`
     // Counted before the look: many guesses at once are as many as one after the other.
     if ((await this.counts.add(key, pause, mostFailures)) > mostFailures)
       return 'Too many wrong passwords. Try again in a minute.'
-    if (!user || !timingSafeEqual(digest(user.password), digest(password)))
-      return 'The user name or the password is not right.'
+    // A name that nobody has takes as long.
+    const isRight = await isPassword(password, (user ?? this.all[0]).password)
+    if (!user || !isRight) return 'The user name or the password is not right.'
     await this.counts.forget(key)
     return user
   }
-}
-
-function digest(text: string): Buffer {
-  return createHash('sha256').update(text).digest()
 }

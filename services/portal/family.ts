@@ -11,6 +11,7 @@ import registerItemPage from './itemPage'
 import oauth from './oauth'
 import type Portal from './Portal'
 import publish from './publish'
+import SignOuts from './SignOuts'
 import search from './search'
 import self from './self'
 import registerServicePass from './servicePass'
@@ -24,6 +25,9 @@ const operations = [self, community, search, content, publish, generate, generat
 /** Addresses whose answers depend on items: the portal's, hosted services and tasks that read these. */
 const usesItems = /^\/(portal|demo)\/|\/GPServer\//i
 
+/** Where the portal goes by who has signed in with the browser. */
+const usesSession = /^\/portal(\/home|$)|\/oauth2\//
+
 /** Items, people and sign-in, all below one address; its older form without `/rest` answers alike. */
 const portal: Family = (server, context) => {
   const { settings, items } = context
@@ -32,8 +36,12 @@ const portal: Family = (server, context) => {
     if (usesItems.test(url)) await Promise.all([items.refresh(), context.catalog.refresh()])
   })
   const users = new Users(settings, context.stores.counts)
-  const tokens = new Tokens(settings.tokenSecret, users)
-  const portal: Portal = { context, users, tokens, items, groups }
+  const signOuts = new SignOuts(context.stores.archive('sessions'), users)
+  server.addHook('onRequest', async ({ routeOptions }) => {
+    if (usesSession.test(routeOptions.url ?? '')) await signOuts.refresh()
+  })
+  const tokens = new Tokens(settings.tokenSecret, users, signOuts)
+  const portal: Portal = { context, users, tokens, signOuts, items, groups }
   for (const prefix of ['/portal/sharing/rest', '/portal/sharing']) {
     server.register(
       async (scope) => {

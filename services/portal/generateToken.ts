@@ -1,6 +1,7 @@
 import { operation, parametersOf } from '../Family'
 import ServiceFault from '../ServiceFault'
 import { isTrusted } from '../server'
+import visitorOf from '../visitorOf'
 import type { Operation } from './Portal'
 
 /** The longest life of a token, in minutes. */
@@ -23,7 +24,7 @@ const generateToken: Operation = (server, portal) => {
     if (token && (!grant || !portal.tokens.userOf(request))) throw new ServiceFault(498, 'Invalid token.')
     const user = grant
       ? portal.users.find(grant.username)!
-      : await portal.users.check(username, password, request.ip)
+      : await portal.users.check(username, password, visitorOf(request))
     if (typeof user === 'string') throw new ServiceFault(400, 'Unable to generate token.', [user])
     const wanted = Date.now() + minutes(expiration, 60) * 60_000
     const expires = grant ? Math.min(grant.expires, wanted) : wanted

@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
-import { operation, parametersOf } from '../Family'
+import { operation, originOf, parametersOf } from '../Family'
 import { messagePage } from '../pages/frame'
 import sendPage from '../pages/sendPage'
 import ServiceFault from '../ServiceFault'
 import { isTrusted } from '../server'
+import visitorOf from '../visitorOf'
 import { minutes } from './generateToken'
 import type Portal from './Portal'
 import type { Operation } from './Portal'
@@ -17,13 +18,17 @@ const day = 24 * 60 * 60_000
 /** The client that the portal's own pages are: they go by the session and need no token. */
 export const ownPages = 'portal'
 
+/** The application's callback page, and the same where the application opens one of the portal's items. */
+const callback = '/kesto/oauth-callback.html'
+const ownCallbacks = [callback, `/portal/apps/panelview${callback}`]
+
 /** Sign-in on a page of the portal's own: the application never sees the password. */
 const oauth: Operation = (server, portal) => {
   server.get('/oauth2/authorize', (request, reply) => {
     const { prompt, redirect_uri: redirect = '' } = parametersOf(request)
     const isSilent = prompt === 'none'
     const problem = problemOf(portal, request)
-    if (problem && isSilent && isAllowed(portal, request, redirect)) {
+    if (problem && isSilent && isCallback(portal, request, redirect)) {
       return goBack(request, reply, { error: 'invalid_request', error_description: problem })
     }
     if (problem) return sendPage(reply.code(400), messagePage('This sign-in can’t go on', problem))
@@ -41,7 +46,7 @@ const oauth: Operation = (server, portal) => {
     const user =
       action === 'continue'
         ? sessionUser(portal, request)
-        : await portal.users.check(username, password, request.ip)
+        : await portal.users.check(username, password, visitorOf(request))
     if (!user || typeof user === 'string') {
       return sendPage(reply, signInPage({ ...describe(request), username, failed: user }))
     }
@@ -79,11 +84,16 @@ const oauth: Operation = (server, portal) => {
     }
   })
 
-  /** Ends the session of the sign-in page; tokens already given live on until they expire. */
-  operation(server, '/oauth2/signout', (request, reply) => {
+  /** Ends the user's sessions and what renews tokens; tokens already given live on until they expire. */
+  operation(server, '/oauth2/signout', async (request, reply) => {
+    const { redirect_uri: redirect, token } = parametersOf(request)
+    // What another site posts comes without the cookie.
+    const { username = null } = portal.tokens.read(token, 'access') ?? {}
+    const user = sessionUser(portal, request) ?? portal.users.find(username)
+    if (user) await portal.signOuts.add(user)
     dropSession(reply)
-    const { redirect_uri: redirect } = parametersOf(request)
-    if (redirect && isAllowed(portal, request, redirect)) return reply.redirect(new URL(redirect).href, 303)
+    if (redirect && (isOwnPage(request, redirect) || isCallback(portal, request, redirect)))
+      return reply.redirect(new URL(redirect).href, 303)
     return sendPage(reply, messagePage('Signed out', 'You are signed out of the portal.'))
   })
 }
@@ -93,22 +103,34 @@ export default oauth
 /** Why a request for a sign-in must not be answered by sending anybody anywhere. */
 function problemOf(portal: Portal, request: FastifyRequest): string | null {
   const { client_id: client, redirect_uri: redirect, response_type: type } = parametersOf(request)
-  const isOwnPage = client === ownPages && type === 'none'
-  if (!isOwnPage && portal.items.find(client)?.type !== 'Web Mapping Application') {
+  const isForOwnPage = client === ownPages && type === 'none'
+  if (!isForOwnPage && portal.items.find(client)?.type !== 'Web Mapping Application') {
     return 'The application that asked for it is not registered with this portal.'
   }
-  if (!redirect || !isAllowed(portal, request, redirect)) {
-    return 'It would lead back to an address that is not registered with this portal.'
+  if (!(isForOwnPage ? isOwnPage(request, redirect) : isCallback(portal, request, redirect))) {
+    return `It would lead back to an address that is not registered with this portal: ${redirect || 'none'}`
   }
-  return isOwnPage || type === 'token' || type === 'code'
+  return isForOwnPage || type === 'token' || type === 'code'
     ? null
     : 'The application asked for it in a way that is not known.'
 }
 
-function isAllowed(portal: Portal, request: FastifyRequest, redirect: string): boolean {
+/**
+ * Whether a token may go to an address. That is known as a whole: other pages of the same server may send whoever comes
+ * on to any other, with the token.
+ */
+function isCallback(portal: Portal, request: FastifyRequest, redirect: string): boolean {
   if (!URL.canParse(redirect)) return false
-  const { protocol, origin } = new URL(redirect)
-  return /^https?:$/.test(protocol) && isTrusted(origin, request, portal.context.settings)
+  const [address] = new URL(redirect).href.split('#')
+  const { origin } = new URL(address)
+  const { settings } = portal.context
+  if (settings.callbacks?.includes(address)) return true
+  const known = origin === originOf(request) ? ownCallbacks : [callback]
+  return isTrusted(origin, request, settings) && known.some((path) => address === origin + path)
+}
+
+function isOwnPage(request: FastifyRequest, redirect: string): boolean {
+  return URL.canParse(redirect) && new URL(redirect).origin === originOf(request)
 }
 
 function describe(request: FastifyRequest) {

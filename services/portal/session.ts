@@ -20,8 +20,9 @@ export function dropSession(reply: FastifyReply): FastifyReply {
 }
 
 function setCookie(reply: FastifyReply, value: string, seconds: number): FastifyReply {
+  const secure = reply.request.protocol === 'https' ? '; Secure' : ''
   return reply.header(
     'set-cookie',
-    `${cookie}=${value}; Path=/portal; Max-Age=${seconds}; HttpOnly; SameSite=Lax`,
+    `${cookie}=${value}; Path=/portal; Max-Age=${seconds}; HttpOnly; SameSite=Lax${secure}`,
   )
 }

@@ -12,6 +12,7 @@ export interface Answer {
 export interface Asker {
   /** Whether the server may lie in a closed network. */
   isTrusted: boolean
+  /** The page that wants the answer; the server hears of its origin alone. */
   referer?: string
   signal: AbortSignal
 }
@@ -68,7 +69,8 @@ export default function askServer(
         signal,
         headers: {
           ...(form && { 'content-type': 'application/x-www-form-urlencoded' }),
-          ...(referer && { referer }),
+          // Its address may hold a token, and whatever else is nobody's business.
+          ...(URL.canParse(referer ?? '') && { referer: `${new URL(referer!).origin}/` }),
         },
         // Looked at when it connects: a name may mean another machine the next time.
         lookup: (name, options, done) =>

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import ServiceFault from '../ServiceFault'
+import heaviestFirst from '../stores/heaviestFirst'
 import type TableStore from '../stores/TableStore'
 
 export interface Message {
@@ -28,6 +29,8 @@ export interface Job {
 export interface OwnJob extends Job {
   /** Characters of its results. */
   size: number
+  /** Who has submitted it. */
+  visitor?: string
   stopper: AbortController
 }
 
@@ -63,13 +66,13 @@ export default class Jobs {
     private board?: TableStore<Notice>,
   ) {}
 
-  async submit(task: string, work: (job: OwnJob) => Promise<Results>): Promise<OwnJob> {
+  async submit(task: string, work: (job: OwnJob) => Promise<Results>, visitor?: string): Promise<OwnJob> {
     this.#forget()
     if (this.#jobs.size >= this.limits.jobs)
       throw new ServiceFault(503, 'Too many jobs are under way. Try again in a while.')
     const id = randomBytes(16).toString('hex')
     const job: OwnJob = {
-      ...{ id, task, state: 'Submitted', messages: [], size: 0, ended: 0 },
+      ...{ id, task, state: 'Submitted', messages: [], size: 0, ended: 0, visitor },
       stopper: new AbortController(),
     }
     await this.board?.put({ [id]: noticeOf(job) })
@@ -166,11 +169,17 @@ export default class Jobs {
   }
 
   #forget() {
+    const { age, size: most, jobs } = this.limits
     const ended = [...this.#jobs.values()].filter((job) => job.ended).sort((a, b) => a.ended - b.ended)
-    let size = ended.reduce((sum, job) => sum + job.size, 0)
-    for (const job of ended) {
-      const isOld = Date.now() - job.ended > this.limits.age
-      if (!isOld && size <= this.limits.size && this.#jobs.size < this.limits.jobs) return
+    const isOld = (job: Job) => Date.now() - job.ended > age
+    for (const { id } of ended.filter(isOld)) this.#jobs.delete(id)
+    // One without results takes a place, too.
+    const kept = ended
+      .filter((job) => !isOld(job))
+      .map(({ id, size, visitor }) => ({ id, size: Math.max(size, most / jobs), visitor }))
+    let size = kept.reduce((sum, job) => sum + job.size, 0)
+    for (const job of heaviestFirst(kept)) {
+      if (size <= most && this.#jobs.size < jobs) return
       this.#jobs.delete(job.id)
       size -= job.size
     }

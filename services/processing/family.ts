@@ -4,6 +4,7 @@ import FileReader from '../formats/FileReader'
 import servicePage from '../layers/servicePage'
 import Outputs from '../maps/Outputs'
 import ServiceFault from '../ServiceFault'
+import visitorOf from '../visitorOf'
 import { describeService, describeTask, takesUploads } from './describe'
 import Jobs, { type Job, type Message, type Results } from './Jobs'
 import openFile from './openFile'
@@ -64,10 +65,13 @@ const family: Family = (server, context) => {
     })
     operation(server, `${address}/:task/submitJob`, async (request) => {
       const work = workFor(service.tasks[taskOf(request)], request, queues.jobs)
-      const job = await jobs.submit(`${service.name}/${taskOf(request)}`, (job) =>
-        work(job.messages, job.stopper.signal, () => {
-          if (job.state === 'Submitted') job.state = 'Executing'
-        }),
+      const job = await jobs.submit(
+        `${service.name}/${taskOf(request)}`,
+        (job) =>
+          work(job.messages, job.stopper.signal, () => {
+            if (job.state === 'Submitted') job.state = 'Executing'
+          }),
+        visitorOf(request),
       )
       return stateOf(job)
     })
@@ -90,11 +94,7 @@ const family: Family = (server, context) => {
       const wantsMap = parameters.f === 'image' || parameters.bbox || parameters.imageSR
       if (!wantsMap || parameters.returnType === 'data') return found
       const layers = await layersIn(service.tasks[task], results, outputs, found.paramName)
-      const mapImage = await sendPicture(context, outputs, layers, {
-        origin: originOf(request),
-        parameters,
-        reply,
-      })
+      const mapImage = await sendPicture(context, outputs, layers, { request, parameters, reply })
       if (parameters.f === 'image') return mapImage
       return { ...found, dataType: 'GPRasterDataLayer', value: { mapImage } }
     })
@@ -117,7 +117,7 @@ const family: Family = (server, context) => {
       const layers = (await layersOf(request)).filter(
         (_, id) => ids === undefined || ids.split(',').includes(String(id)),
       )
-      return sendPicture(context, outputs, layers, { origin: originOf(request), parameters, reply })
+      return sendPicture(context, outputs, layers, { request, parameters, reply })
     })
   }
 
@@ -132,6 +132,7 @@ const family: Family = (server, context) => {
     const values = readValues(task, parametersOf(request), context)
     const origin = originOf(request)
     const referer = request.headers.referer ?? request.headers.origin
+    const visitor = visitorOf(request)
     return (messages: Message[], signal: AbortSignal, begin = () => {}): Promise<Results> => {
       const tell = (type: 'Informative' | 'Warning') => (description: string) => {
         if (messages.length < 1000) messages.push({ type: `corvaneJobMessageType${type}`, description })
@@ -142,14 +143,15 @@ const family: Family = (server, context) => {
         outSR: parametersOf(request)['env:outSR'],
         say: tell('Informative'),
         warn: tell('Warning'),
-        keep: async (file) => origin + (await outputs.add(file)),
+        keep: async (file) => origin + (await outputs.add({ ...file, visitor })),
         open: (file) => openFile(run, uploads, file),
         layers: async (file) => reader.layers(await run.open(file)),
       }
-      return queue.run(signal, async () => {
+      const work = async () => {
         begin()
         return task.run(values as never, run)
-      })
+      }
+      return queue.run(signal, work, visitor)
     }
   }
 }

@@ -146,6 +146,27 @@ test('old jobs are forgotten first, running ones stay, and too many are refused'
   expect(slow.state).toBe('TimedOut')
 })
 
+test('who sends many tasks keeps nobody else from his turn', async () => {
+  const queue = new Queue(2, 4)
+  const { signal } = new AbortController()
+  const order: string[] = []
+  const enter = (visitor: string) =>
+    queue.run(
+      signal,
+      async () => {
+        order.push(visitor)
+        await wait(10)
+      },
+      visitor,
+    )
+  const many = Array.from({ length: 6 }, () => enter('mallory'))
+  await expect(enter('mallory')).rejects.toThrow(/Too many/)
+  const one = enter('anna')
+  await expect(many.pop()).rejects.toThrow(/Too many/)
+  await Promise.all([...many, one])
+  expect(order).toEqual(['mallory', 'mallory', 'anna', 'mallory', 'mallory', 'mallory'])
+})
+
 test('few tasks run at once; whoever goes away leaves the queue', async () => {
   const queue = new Queue(1, 2)
   const { signal } = new AbortController()

@@ -1,6 +1,6 @@
 import { createCanvas } from '@napi-rs/canvas'
-import type { FastifyReply } from 'fastify'
-import type { Context } from '../Family'
+import type { FastifyReply, FastifyRequest } from 'fastify'
+import { type Context, originOf } from '../Family'
 import type GeoRaster from '../formats/GeoRaster'
 import { readRaster } from '../formats/GeoRaster'
 import { readReference } from '../geometry/references'
@@ -14,6 +14,7 @@ import placeFeatures, { type FeatureLayer, pointsOf } from '../maps/placeFeature
 import { readView } from '../maps/readMap'
 import usualRenderers from '../maps/usualRenderers'
 import ServiceFault from '../ServiceFault'
+import visitorOf from '../visitorOf'
 import drawRaster from './drawRaster'
 import type { Results } from './Jobs'
 import type { FeatureSet, FileValue, Task } from './Task'
@@ -54,7 +55,7 @@ export async function sendPicture(
   { database }: Context,
   outputs: Outputs,
   layers: ResultLayer[],
-  { origin, parameters, reply }: { origin: string; parameters: Parameters; reply: FastifyReply },
+  { request, parameters, reply }: { request: FastifyRequest; parameters: Parameters; reply: FastifyReply },
 ) {
   if (!layers.length) throw new ServiceFault(400, 'Nothing of this result lies on a map.')
   const view = await readView(
@@ -75,7 +76,7 @@ export async function sendPicture(
   if (parameters.f === 'image') return reply.type('image/png').send(data)
   const [xmin, ymin, xmax, ymax] = view.box
   return {
-    href: origin + (await outputs.add({ type: 'image/png', data })),
+    href: originOf(request) + (await outputs.add({ type: 'image/png', data, visitor: visitorOf(request) })),
     ...{ width: view.width, height: view.height, scale: view.scale },
     extent: { xmin, ymin, xmax, ymax, spatialReference: view.reference.json },
   }

@@ -1,6 +1,4 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { expect, inject, test } from 'vitest'
-import MemoryStore from '../stores/MemoryStore'
 
 const root = inject('services')
 const services = `${root}/server/rest/services`
@@ -168,21 +166,6 @@ test('uploads that are too large, empty, cut off or forgotten are refused with a
   const old = `${services}/Planning/Monuments/GPServer`
   expect(await post(old)).toMatchObject({ currentVersion: 10 })
   expect(await post(`${old}/uploads/info`)).toMatchObject({ error: { code: 404 } })
-})
-
-test('files are kept within their number, their size and their age', async () => {
-  const store = new MemoryStore({ files: 2, size: 10, age: 30 })
-  const keep = (name: string, length: number) => store.put({ [name]: { data: new Uint8Array(length) } })
-  const kept = async (...names: string[]) => {
-    const files = await Promise.all(names.map((name) => store.get(name)))
-    return names.filter((_, index) => files[index])
-  }
-  for (const name of ['first', 'second', 'third']) await keep(name, 1)
-  expect(await kept('first', 'second', 'third')).toEqual(['second', 'third'])
-  await keep('large', 10)
-  expect(await kept('third', 'large')).toEqual(['large'])
-  await wait(40)
-  expect(await kept('large')).toEqual([])
 })
 
 test('a long job tells how far it is, and cancelling it makes room for others at once', async () => {

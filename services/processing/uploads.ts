@@ -3,16 +3,18 @@ import { operation, parametersOf, type UploadedFile } from '../Family'
 import { newId } from '../portal/Items'
 import ServiceFault from '../ServiceFault'
 import type Store from '../stores/Store'
+import type { StoredFile } from '../stores/Store'
 import type Stores from '../stores/Stores'
+import visitorOf from '../visitorOf'
 
 const megabyte = 1024 * 1024
 /** Megabytes of a file. */
 const largest = 32
 
-export type Uploads = Store<UploadedFile>
+export type Uploads = Store<UploadedFile & StoredFile>
 
 export function createUploads(stores: Stores): Uploads {
-  return stores.shelf('uploads', { files: 100, size: 256 * megabyte, age: 6 * 3_600_000 })
+  return stores.shelf('uploads', { size: 256 * megabyte, age: 6 * 3_600_000 })
 }
 
 /** Where a service takes the files that its tasks are to read. */
@@ -26,7 +28,7 @@ export function registerUploads(server: FastifyInstance, address: string, upload
       throw new ServiceFault(413, `"${file.name}" is too large: a file may have ${largest} MB.`)
     const { description = '' } = parametersOf(request)
     const itemID = newId()
-    await uploads.put({ [itemID]: file })
+    await uploads.put({ [itemID]: { ...file, visitor: visitorOf(request) } })
     return {
       success: true,
       item: { itemID, itemName: file.name, description, date: Date.now(), committed: true },

@@ -1,3 +1,5 @@
+import ServiceFault from '../ServiceFault'
+import heaviestFirst, { smallest } from './heaviestFirst'
 import type Store from './Store'
 import type { Limits, StoredFile } from './Store'
 
@@ -9,10 +11,12 @@ export default class MemoryStore<File extends StoredFile> implements Store<File>
   constructor(private limits: Limits) {}
 
   async put(files: Record<string, File>) {
+    if (Object.values(files).some(({ data }) => data.length > this.limits.size))
+      throw new ServiceFault(413, 'The file is too large to be kept.')
     await this.delete(Object.keys(files))
     for (const [name, file] of Object.entries(files)) {
       this.#files.set(name, { file, since: Date.now() })
-      this.#size += file.data.length
+      this.#size += sizeOf(file)
     }
     this.#clear()
   }
@@ -23,18 +27,35 @@ export default class MemoryStore<File extends StoredFile> implements Store<File>
   }
 
   async delete(names: string[]) {
-    for (const name of names) {
-      this.#size -= this.#files.get(name)?.file.data.length ?? 0
-      this.#files.delete(name)
-    }
+    for (const name of names) this.#remove(name)
   }
 
   #clear() {
-    const { size, age, files = Infinity } = this.limits
-    for (const [oldest, { file, since }] of this.#files) {
-      if (this.#size <= size && this.#files.size <= files && Date.now() - since <= age) return
-      this.#size -= file.data.length
-      this.#files.delete(oldest)
+    const { size, age } = this.limits
+    for (const [oldest, { since }] of this.#files) {
+      if (Date.now() - since <= age) break
+      this.#remove(oldest)
+    }
+    if (this.#size <= size) return
+    const entries = [...this.#files].map(([name, { file }]) => ({
+      name,
+      size: sizeOf(file),
+      visitor: file.visitor,
+    }))
+    for (const { name } of heaviestFirst(entries)) {
+      if (this.#size <= size) return
+      this.#remove(name)
     }
   }
+
+  #remove(name: string) {
+    const found = this.#files.get(name)
+    if (!found) return
+    this.#size -= sizeOf(found.file)
+    this.#files.delete(name)
+  }
+}
+
+function sizeOf({ data }: StoredFile): number {
+  return Math.max(data.length, smallest)
 }

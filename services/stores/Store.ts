@@ -2,6 +2,8 @@ import type { Readable } from 'node:stream'
 
 export interface StoredFile {
   data: Uint8Array
+  /** Whose request has made it: a shelf shares its room among those. */
+  visitor?: string
 }
 
 /** Files by their names, for this process or for all that share a database: callers needn't know. */
@@ -26,11 +28,10 @@ export interface Archive<File extends StoredFile = { data: Buffer }> extends Sto
   stamp(): Promise<string>
 }
 
-/** Where there's no more room, the oldest go. */
+/** Where there's no more room, the oldest go of whoever has the most. */
 export interface Limits {
   /** Bytes of all files together. */
   size: number
   /** Milliseconds. */
   age: number
-  files?: number
 }

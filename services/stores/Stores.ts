@@ -8,7 +8,7 @@ import type Store from './Store'
 import type { Archive, Limits, StoredFile } from './Store'
 import TableStore, { creationOf } from './TableStore'
 
-const archives = ['attachments', 'portal', 'tiles'] as const
+const archives = ['attachments', 'portal', 'sessions', 'tiles'] as const
 const shelves = ['jobs', 'output', 'results', 'uploads'] as const
 
 type ArchiveName = (typeof archives)[number]
@@ -47,7 +47,7 @@ export async function sharedStores(database: Database): Promise<Stores> {
   ])
   const board = <File extends StoredFile>(name: ShelfName, limits: Limits) =>
     // A disk has more room than memory, and more people use it.
-    new TableStore<File>(database, tableOf(name), { ...limits, size: 8 * limits.size, files: undefined })
+    new TableStore<File>(database, tableOf(name), { ...limits, size: 8 * limits.size })
   return {
     archive: (name) => new TableStore(database, tableOf(name)),
     shelf: board,

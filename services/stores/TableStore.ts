@@ -1,6 +1,7 @@
 import type Database from '../database/Database'
 import type { Statement } from '../database/Database'
 import { countChangesOf } from '../database/stamps'
+import { smallest } from './heaviestFirst'
 import type { Archive, Limits, StoredFile } from './Store'
 
 /** Files in a table, for all processes that share the database. */
@@ -55,18 +56,22 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
   }
 
   /** What another process clears away just now is left to it. */
-  async #clear({ age, size, files }: Limits) {
+  async #clear({ age, size }: Limits) {
     this.#cleared = Date.now()
+    // The heaviest go, as elsewhere (`heaviestFirst`).
     await this.database.query(
       `DELETE FROM ${this.table} WHERE name IN (
         SELECT name FROM ${this.table} WHERE name IN (
           SELECT name FROM (
-            SELECT name, since, row_number() OVER latest AS place, sum(octet_length(data)) OVER latest AS size
-            FROM ${this.table} WINDOW latest AS (ORDER BY since DESC, name)
+            SELECT name, since, sum(size) OVER (ORDER BY weight, since DESC, name) AS size FROM (
+              SELECT name, since, size,
+                sum(size) OVER (PARTITION BY about::json ->> 'visitor' ORDER BY since DESC, name) AS weight
+              FROM (SELECT *, greatest(octet_length(data), ${smallest}) AS size FROM ${this.table}) AS files
+            ) AS weighed
           ) AS files
-          WHERE since < now() - make_interval(secs => $1::float8) OR size > $2::float8 OR place > $3::float8
+          WHERE since < now() - make_interval(secs => $1::float8) OR size > $2::float8
         ) FOR UPDATE SKIP LOCKED)`,
-      [age / 1000, size, files ?? 1e9],
+      [age / 1000, size],
     )
   }
 }

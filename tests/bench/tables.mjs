@@ -8,7 +8,7 @@ const cities = '/server/rest/services/World/MapServer/0/query'
  * selects 1,000 rows until they and their places are marked.
  */
 export default async function measureTables(browser, address) {
-  const page = await browser.newPage({ viewport: { width: 1280, height: 800 } })
+  const page = await browser.newPage({ viewport: { width: 1280, height: 800 }, bypassCSP: true })
   await page.goto(address)
   await page.waitForFunction(() => window._viewerMap?.loaded, null, { timeout: 60_000 })
   await page.click('.kesto-widget-attributetable-bar')

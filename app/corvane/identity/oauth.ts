@@ -1,6 +1,8 @@
+import make from 'toolkit/make'
 import { encodeParameters } from '../io/parameters'
 import { prepare, send } from '../io/send'
 import jsapi from '../nls/jsapi'
+import type Credential from './Credential'
 import { SignInCancelled } from './SignInCancelled'
 import { rootUrl } from './servers'
 
@@ -56,21 +58,22 @@ export async function signInQuietly(info: OAuthInfo): Promise<Grant> {
   }
 }
 
-/** Ends the user's session at the portal: its next sign-in asks for the password again. */
-export async function endSession(info: OAuthInfo): Promise<void> {
-  const url = `${rootUrl(info.portalUrl)}/sharing/rest/oauth2/signout`
+/** Ends the user's sessions at the portal: its next sign-in asks for the password again. */
+export async function endSession(info: OAuthInfo, credential: Credential): Promise<void> {
+  const url = credential.secure(`${rootUrl(info.portalUrl)}/sharing/rest/oauth2/signout`)
+  const { token } = credential
   const { host, hostname } = new URL(url)
   const message = jsapi.identity.stillSignedIn.replace('${host}', host)
   if (hostname === location.hostname) {
-    const request = prepare({ url, method: 'POST', handleAs: 'text', withCredentials: true, timeout: 10_000 })
-    await send(request).catch(() => Promise.reject(new Error(message)))
+    const request = { url, method: 'POST', handleAs: 'text', withCredentials: true, timeout: 10_000 } as const
+    await send(prepare({ ...request, content: { token } })).catch(() => Promise.reject(new Error(message)))
     return
   }
   // Browsers keep the session of another site to windows of its own.
   const state = secret()
-  const back = `${callbackOf(info)}#state=${state}`
-  const popup = openWindow(`${url}?${encodeParameters({ redirect_uri: back })}`, state)
+  const popup = openWindow('', state)
   if (!popup) throw new Error(message)
+  postTo(popup, url, { redirect_uri: `${callbackOf(info)}#state=${state}`, token })
   await answerTo(state, whenTimeIsUp).catch(() => undefined)
   popup.close()
 }
@@ -101,6 +104,14 @@ function callbackOf({ popupCallbackUrl }: OAuthInfo): string {
 
 function openWindow(url: string, state: string): Window | null {
   return window.open(url, `sign-in-${state.slice(0, 8)}`, 'width=480,height=640,resizable,scrollbars')
+}
+
+function postTo({ name }: Window, url: string, fields: Record<string, string>): void {
+  const form = make('form', '', { method: 'post', action: url, target: name, hidden: true })
+  form.append(...Object.entries(fields).map(([name, value]) => make('input', '', { name, value })))
+  document.body.append(form)
+  form.submit()
+  form.remove()
 }
 
 /** What comes back with `state`; `watch` may give up before, and gives what ends it. */

@@ -50,7 +50,6 @@ const maps: WebMap[] = [
   unitedStates,
   secured,
   heritage,
-  troubled,
   manyLayers,
   everyKind,
 ]
@@ -58,10 +57,14 @@ const maps: WebMap[] = [
 const configuration = fileURLToPath(new URL('../../../app/config.json', import.meta.url))
 
 /** What the portal holds before anybody has added something. */
-export default function delivered({ accounts }: Settings, services: ServiceEntry[]): Delivered[] {
+export default function delivered(
+  { accounts }: Settings,
+  services: ServiceEntry[],
+  hasSwitches = false,
+): Delivered[] {
   const owner = accounts.publisher.username
   return [
-    ...maps.map((map) => ({
+    ...[...maps, ...(hasSwitches ? [troubled] : [])].map((map) => ({
       item: itemOf(owner, { ...describe(map), typeKeywords: ['Map', 'Online Map', 'Web Map'] }),
       data: webMapOf(map),
     })),

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { readSettings } from '../settings'
+import { MemoryCounts } from '../stores/Counts'
+import { hashPassword } from './passwords'
+import Users from './Users'
+
+const settings = readSettings(null)
+const { publisher, viewer } = settings.accounts
+
+test('whoever guesses locks out only himself', async () => {
+  const users = new Users(settings, new MemoryCounts())
+  const guesses = Array.from({ length: 30 }, (_, index) => users.check('viewer', `guess ${index}`, 'mallory'))
+  const answers = await Promise.all(guesses)
+  expect(answers.filter((answer) => String(answer).includes('not right'))).toHaveLength(10)
+  expect(await users.check('viewer', viewer.password, 'mallory')).toContain('Too many')
+  expect(await users.check('viewer', viewer.password, 'vic')).toMatchObject({ key: 'viewer' })
+})
+
+test('a hash is as good as the password that it is of, and no password itself', async () => {
+  const password = await hashPassword(publisher.password)
+  const accounts = { ...settings.accounts, publisher: { ...publisher, password } }
+  const users = new Users({ ...settings, accounts }, new MemoryCounts())
+  expect(await users.check('Publisher', publisher.password)).toMatchObject({ key: 'publisher' })
+  for (const wrong of [password, '', `${publisher.password} `])
+    expect(await users.check('publisher', wrong)).toContain('not right')
+  expect(await users.check('nobody', publisher.password)).toContain('not right')
+})

@@ -1,0 +1,34 @@
+import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
+
+const mark = 'scrypt$'
+/** So that a guess takes a tenth of a second wherever somebody tries it. */
+const cost = { N: 16384, r: 8, p: 5 }
+
+/** What can be kept in place of a password: it tells whether one is right, and not which. */
+export async function hashPassword(password: string): Promise<string> {
+  const salt = randomBytes(16).toString('base64url')
+  return `${mark}${salt}$${(await derive(password, salt)).toString('base64url')}`
+}
+
+export function isHash(stored: string): boolean {
+  return stored.startsWith(mark)
+}
+
+/** Whether a password is the one that is kept, as it is or as its hash. */
+export async function isPassword(password: string, stored: string): Promise<boolean> {
+  if (!isHash(stored)) return timingSafeEqual(digest(password), digest(stored))
+  const [salt, hash = ''] = stored.slice(mark.length).split('$')
+  const expected = Buffer.from(hash, 'base64url')
+  const given = await derive(password, salt)
+  return given.length === expected.length && timingSafeEqual(given, expected)
+}
+
+function derive(password: string, salt: string): Promise<Buffer> {
+  return new Promise((resolve, reject) =>
+    scrypt(password.normalize(), salt, 32, cost, (error, key) => (error ? reject(error) : resolve(key))),
+  )
+}
+
+function digest(text: string): Buffer {
+  return createHash('sha256').update(text).digest()
+}

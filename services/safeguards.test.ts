@@ -1,0 +1,59 @@
+import { afterAll, expect, test } from 'vitest'
+import createServer from './server'
+import type Settings from './settings'
+import { readSettings } from './settings'
+import { MemoryCounts } from './stores/Counts'
+import visitorOf from './visitorOf'
+
+const open = async (settings: Partial<Settings>) => {
+  const all = { ...readSettings(null), ...settings }
+  const server = await createServer(all, import.meta.dirname, new MemoryCounts())
+  server.get('/visitor', (request) => ({ visitor: visitorOf(request) }))
+  server.get('/page', (_, reply) => reply.type('text/html').send('<title>A page</title>'))
+  afterAll(() => server.close())
+  return server
+}
+
+const balanced = await open({ loadBalancers: ['127.0.0.1', '10.0.0.5'] })
+
+test.each([
+  ['of a visitor without a balancer', '198.51.100.7', undefined, '198.51.100.7'],
+  ['that a visitor claims', '198.51.100.7', '203.0.113.1', '198.51.100.7'],
+  ['that a visitor claims before a balancer', '127.0.0.1', '203.0.113.1, 198.51.100.7', '198.51.100.7'],
+  ['behind two balancers', '127.0.0.1', '203.0.113.1, 198.51.100.7, 10.0.0.5', '198.51.100.7'],
+  ['claimed on the balancer’s own machine', '127.0.0.1', '203.0.113.1, 127.0.0.1', '127.0.0.1'],
+  ['with its port', '127.0.0.1', '198.51.100.7:5012', '198.51.100.7'],
+  ['that is none', '127.0.0.1', 'nobody', ''],
+  ['of the newer kind, as one of many', '2001:db8:1:2:3:4:5:6', undefined, '2001:db8:1:2'],
+  ['of the newer kind, cut short', '2001:db8::6', undefined, '2001:db8:0:0'],
+])('an address %s', async (_, remoteAddress, forwarded, visitor) => {
+  const headers = { host: 'maps.example', ...(forwarded && { 'x-forwarded-for': forwarded }) }
+  expect((await balanced.inject({ url: '/visitor', remoteAddress, headers })).json()).toEqual({ visitor })
+})
+
+test('browsers are told to keep to https, to types and to who may frame a page', async () => {
+  const look = async (server: typeof balanced, url: string, protocol: string) => {
+    const headers = { host: 'maps.example', 'x-forwarded-proto': protocol }
+    return (await server.inject({ url, headers })).headers
+  }
+  const secure = await look(balanced, '/page', 'https')
+  expect(secure['strict-transport-security']).toMatch(/^max-age=\d{8}$/)
+  expect(secure['x-content-type-options']).toBe('nosniff')
+  // A city's own pages frame the map.
+  expect(secure['content-security-policy']).not.toContain('frame-ancestors')
+  expect(await look(balanced, '/page', 'http')).not.toHaveProperty('strict-transport-security')
+  expect(await look(balanced, '/visitor', 'http')).not.toHaveProperty('content-security-policy')
+
+  const closed = await open({ framingOrigins: ['https://www.example.org'] })
+  expect((await look(closed, '/page', 'http'))['content-security-policy']).toContain(
+    "frame-ancestors 'self' https://www.example.org",
+  )
+})
+
+test('answers are disturbed only where that was asked for', async () => {
+  const { statusCode } = await balanced.inject({
+    url: '/switch/html/page',
+    headers: { host: 'maps.example' },
+  })
+  expect(statusCode).toBe(404)
+})

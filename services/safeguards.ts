@@ -1,0 +1,26 @@
+import type { FastifyInstance } from 'fastify'
+import type Settings from './settings'
+
+const year = 365 * 24 * 3600
+
+/** What pages of these services may do, besides what the built application says of its own scripts. */
+const limits = ["base-uri 'self'", "object-src 'none'"]
+
+/** What every answer has browsers mind. */
+export default function registerSafeguards(server: FastifyInstance, { framingOrigins }: Settings) {
+  const framing = framingOrigins && `frame-ancestors ${["'self'", ...framingOrigins].join(' ')}`
+  const policy = [...limits, ...(framing ? [framing] : [])].join('; ')
+  server.addHook('onSend', async ({ protocol }, reply) => {
+    reply.header('x-content-type-options', 'nosniff')
+    if (protocol === 'https') reply.header('strict-transport-security', `max-age=${year}`)
+    const isPage = /^text\/html\b/i.test(String(reply.getHeader('content-type')))
+    if (isPage && !reply.hasHeader('content-security-policy')) reply.header('content-security-policy', policy)
+  })
+}
+
+/** For a page with scripts of its own, which only pages of this address frame, and those that the settings name. */
+export function strictPolicy({ framingOrigins = [] }: Settings): string {
+  return ["script-src 'self'", ...limits, `frame-ancestors ${["'self'", ...framingOrigins].join(' ')}`].join(
+    '; ',
+  )
+}

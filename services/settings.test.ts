@@ -1,0 +1,36 @@
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import ownDatabase from '../tests/ownDatabase'
+import { openServer } from './database/openDatabase'
+import { isPassword } from './portal/passwords'
+import { readSharedSettings, settingsFile } from './settings'
+
+test.runIf(process.env.DATABASE_URL)('a shared database holds no password for long', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'settings-'))
+  const own = await ownDatabase(process.env.DATABASE_URL!)
+  const database = await openServer(own.address, [])
+  try {
+    const { accounts } = await readSharedSettings(database, folder)
+    const first = JSON.parse(readFileSync(settingsFile(folder), 'utf8')).accounts.publisher.password
+    expect(statSync(settingsFile(folder)).mode & 0o077).toBe(0)
+    expect(await isPassword(first, accounts.publisher.password)).toBe(true)
+    const stored = async () => JSON.stringify(await database.query('TABLE shared_settings'))
+    expect(await stored()).not.toContain(first)
+
+    // Somebody sets a new one, and several processes start with it.
+    await database.query(
+      `UPDATE shared_settings SET value = jsonb_set(value, '{publisher,password}', '"a new one"') WHERE name = 'accounts'`,
+    )
+    const read = await Promise.all([1, 2, 3].map(() => readSharedSettings(database, null)))
+    for (const settings of read) expect(settings).toEqual(read[0])
+    expect(await isPassword('a new one', read[0].accounts.publisher.password)).toBe(true)
+    expect(read[0].accounts.viewer).toEqual(accounts.viewer)
+    expect(await stored()).not.toContain('a new one')
+  } finally {
+    await database.close()
+    await own.remove()
+    rmSync(folder, { recursive: true })
+  }
+})

@@ -1,0 +1,57 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import ownDatabase from '../../tests/ownDatabase'
+import { openServer } from '../database/openDatabase'
+import MemoryStore from './MemoryStore'
+import type Store from './Store'
+import type { StoredFile } from './Store'
+import TableStore, { creationOf } from './TableStore'
+
+const kilobyte = 1024
+const limits = { size: 1000 * kilobyte, age: 3_600_000 }
+
+/** Stores files of so many kilobytes, by their names. */
+async function keep(store: Store<StoredFile>, visitor: string, files: Record<string, number>) {
+  for (const [name, size] of Object.entries(files))
+    await store.put({ [name]: { data: Buffer.alloc(size * kilobyte), visitor } })
+}
+
+async function kept(store: Store<StoredFile>, ...names: string[]) {
+  const files = await Promise.all(names.map((name) => store.get(name)))
+  return names.filter((_, index) => files[index])
+}
+
+async function expectFairness(open: () => Store<StoredFile>) {
+  const store = open()
+  await keep(store, 'anna', { plan: 100, table: 8 / kilobyte })
+  // Many small ones, as few large ones, push out nobody else's.
+  await keep(store, 'mallory', Object.fromEntries(Array.from({ length: 101 }, (_, i) => [`tiny${i}`, 0])))
+  await keep(store, 'mallory', { first: 300, second: 300, third: 300 })
+  await keep(open(), 'boris', { late: 200 })
+  expect(await kept(store, 'plan', 'table', 'tiny0', 'tiny100', 'first', 'second', 'third', 'late')).toEqual([
+    ...['plan', 'table', 'second', 'third', 'late'],
+  ])
+}
+
+test('whoever stores much in memory pushes out only his own', async () => {
+  const store = new MemoryStore(limits)
+  await expectFairness(() => store)
+  await expect(keep(store, 'anna', { huge: 1001 })).rejects.toThrow('too large')
+  expect(await kept(store, 'late')).toEqual(['late'])
+  const brief = new MemoryStore({ ...limits, age: 30 })
+  await keep(brief, 'anna', { plan: 1 })
+  await wait(40)
+  expect(await kept(brief, 'plan')).toEqual([])
+})
+
+test.runIf(process.env.DATABASE_URL)('the same goes for what many processes store', async () => {
+  const own = await ownDatabase(process.env.DATABASE_URL!)
+  const database = await openServer(own.address, [])
+  try {
+    await database.transaction(creationOf('shelf', true))
+    await expectFairness(() => new TableStore(database, 'shelf', limits))
+  } finally {
+    await database.close()
+    await own.remove()
+  }
+})
