@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
-import { operation, parametersOf } from '../Family'
+import { action, formOnly, parametersOf } from '../Family'
 import { messagePage } from '../pages/frame'
 import sendPage from '../pages/sendPage'
 import ServiceFault from '../ServiceFault'
@@ -32,7 +32,7 @@ const oauth: Operation = (server, portal) => {
     return goBack(request, reply, user ? grantOf(portal, request, user) : { error: 'login_required' })
   })
 
-  server.post('/oauth2/authorize', async (request, reply) => {
+  server.post('/oauth2/authorize', formOnly, async (request, reply) => {
     const problem = problemOf(portal, request)
     if (problem) return sendPage(reply.code(400), messagePage('This sign-in can’t go on', problem))
     const { username, password, action } = parametersOf(request)
@@ -49,7 +49,7 @@ const oauth: Operation = (server, portal) => {
     return goBack(request, reply, grantOf(portal, request, user))
   })
 
-  operation(server, '/oauth2/token', async (request) => {
+  action(server, '/oauth2/token', async (request) => {
     const parameters = parametersOf(request)
     const { grant_type: kind, code, refresh_token: refresh, client_id: client } = parameters
     if (kind !== 'authorization_code' && kind !== 'refresh_token')
@@ -80,7 +80,7 @@ const oauth: Operation = (server, portal) => {
   })
 
   /** Ends the session of the sign-in page; tokens already given live on until they expire. */
-  operation(server, '/oauth2/signout', (request, reply) => {
+  action(server, '/oauth2/signout', (request, reply) => {
     dropSession(reply)
     const { redirect_uri: redirect } = parametersOf(request)
     if (redirect && isAllowed(portal, request, redirect)) return reply.redirect(new URL(redirect).href, 303)

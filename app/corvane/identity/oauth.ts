@@ -69,8 +69,14 @@ export async function endSession(info: OAuthInfo): Promise<void> {
   // Browsers keep the session of another site to windows of its own.
   const state = secret()
   const back = `${callbackOf(info)}#state=${state}`
-  const popup = openWindow(`${url}?${encodeParameters({ redirect_uri: back })}`, state)
+  const popup = openWindow('', state)
   if (!popup) throw new Error(message)
+  const form = document.createElement('form')
+  Object.assign(form, { method: 'post', action: url, target: popup.name, hidden: true })
+  form.append(Object.assign(document.createElement('input'), { name: 'redirect_uri', value: back }))
+  document.body.append(form)
+  form.submit()
+  form.remove()
   await answerTo(state, whenTimeIsUp).catch(() => undefined)
   popup.close()
 }
