@@ -45,6 +45,8 @@ export interface UploadedFile {
 declare module 'fastify' {
   interface FastifyRequest {
     uploads: UploadedFile[]
+    /** Whether it comes from a page that is neither the services' own nor a trusted one. */
+    isForeign: boolean
   }
 }
 
@@ -55,8 +57,8 @@ export type Handler = (request: FastifyRequest, reply: FastifyReply) => unknown
 export type Page = (answer: any, request: FastifyRequest) => string
 
 /**
- * Answers an address for GET and posted forms alike; what the handler gives is sent as JSON, or as a page to
- * people who look at an address that has one.
+ * Answers an address that only reads, for GET and posted forms alike; what the handler gives is sent as JSON, or as
+ * a page to people who look at an address that has one.
  */
 export function operation(server: FastifyInstance, url: string, handler: Handler, page?: Page) {
   server.route({
@@ -79,6 +81,35 @@ export function operation(server: FastifyInstance, url: string, handler: Handler
       }
     },
   })
+}
+
+/** What routes have in common that change something. */
+export const formOnly = { onRequest: async (request: FastifyRequest) => expectForm(request) }
+
+/** Answers an address that changes something, or that costs much and leaves something. */
+export function action(server: FastifyInstance, url: string, handler: Handler) {
+  server.route({ ...formOnly, method: ['GET', 'POST'], url, handler })
+}
+
+/**
+ * Anybody can write an address, and whoever opens it may have rights. So what changes something takes a posted form
+ * alone, from a program, the services' own pages or trusted ones, and finds in it what is to change: of the address's
+ * parameters only `f` and `token` are left.
+ */
+export function expectForm(request: FastifyRequest) {
+  if (request.method !== 'POST')
+    throw new ServiceFault(405, 'This changes something, so it must be posted as a form.')
+  if (request.isForeign) {
+    const { origin } = request.headers
+    throw new ServiceFault(403, `Pages of ${origin} may change nothing here: the settings don't trust them.`)
+  }
+  const asked = request.query as Record<string, string | undefined>
+  // A question comes here when a map names this address with a "?x=" behind it, or a configuration as its proxy.
+  const texts = Object.entries(asked).flat()
+  if (texts.some((text) => text?.includes('/')))
+    throw new ServiceFault(400, 'The address goes on with that of something else.')
+  const { f, token } = asked
+  request.query = { ...(f && { f }), ...(token && { token }) }
 }
 
 /** Whether a person asks: by name, or with a browser that is after pages. Programs get their JSON. */

@@ -134,16 +134,21 @@ function pathOf(request: FastifyRequest): string {
 
 /** Every page may ask; credentials are taken from trusted ones only. */
 function registerOrigins(server: FastifyInstance, settings: Settings) {
+  server.decorateRequest('isForeign', false)
   server.addHook('onRequest', async (request, reply) => {
     // Answers name addresses that begin with it.
     if (!/^[\w.-]+(:\d+)?$|^\[[\da-f:.]+\](:\d+)?$/i.test(request.host ?? '')) {
       throw new ServiceFault(400, 'The request names no valid host.')
     }
-    const origin = request.headers.origin
+    const { origin, 'sec-fetch-site': site } = request.headers
     reply.header('vary', 'Origin')
     if (origin && isTrusted(origin, request, settings)) {
       reply.header('access-control-allow-origin', origin).header('access-control-allow-credentials', 'true')
-    } else reply.header('access-control-allow-origin', '*')
+    } else {
+      // Browsers know a page of the same address even where a web server before this one hides that address.
+      request.isForeign = !!origin && site !== 'same-origin'
+      reply.header('access-control-allow-origin', '*')
+    }
     if (request.method !== 'OPTIONS') return
     return reply
       .code(204)

@@ -46,6 +46,29 @@ describe('a request', () => {
     expect((long.body as URLSearchParams).get('where')).toHaveLength(2000)
   })
 
+  it('posts nothing for the sake of an address, and nothing that came with one', () => {
+    const [layer, long] = ['http://a.example/items/1/delete', 'x'.repeat(3000)]
+    for (const url of [`${layer}?pad=${long}`, `${layer}?pad=/query`, `${layer}#/query`])
+      for (const content of [{ f: 'json' }, { f: 'json', token: long }])
+        expect(describeRequest({ url, content })[1].method, url.slice(0, 60)).toBeUndefined()
+    // Where something else than the layer would be asked, no question is so long that it is posted.
+    for (const url of [`${layer}?pad=/query`, `${layer}#/query`])
+      expect(describeRequest({ url, content: { where: long } })[1].method).toBeUndefined()
+    const [url, { body }] = describeRequest({
+      url: `${layer}?deletes=1&f=html`,
+      content: { f: 'json' },
+      usePost: true,
+    })
+    expect([url, String(body)]).toEqual([`${layer}?deletes=1`, 'f=json'])
+    const [tool, { body: form }] = describeRequest({
+      url: 'http://a.example/execute',
+      content: { name: 'hers', key: 'a/b', f: 'json' },
+      addressQuery: { name: 'his', key: 'a/b' },
+      usePost: true,
+    })
+    expect([tool, String(form)]).toEqual(['http://a.example/execute?key=a%2Fb', 'name=hers&f=json'])
+  })
+
   it('sends through a proxy what a rule names', () => {
     const { io } = config.defaults
     addProxyRule({ urlPrefix: 'http://far.example/data', proxyUrl: '/proxy' })

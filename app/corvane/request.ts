@@ -15,6 +15,8 @@ export interface RequestOptions<T = unknown> {
    * plain values joined by commas.
    */
   content?: Record<string, unknown> | null
+  /** What of `content` came with a configured address: it never travels in a form. */
+  addressQuery?: Record<string, string> | null
   /** Files and fields to post as they are. */
   form?: HTMLFormElement | FormData | null
   /** Without it the answer is read as JSON. */
@@ -23,7 +25,7 @@ export interface RequestOptions<T = unknown> {
   callbackParamName?: string
   /** Milliseconds; without it `io.timeout` of the defaults. */
   timeout?: number
-  /** Without it GET, or POST when the address would get too long. */
+  /** Without it GET, or POST for a long `content`. What changes something names POST. */
   method?: 'GET' | 'POST'
   usePost?: boolean
   /** False: never; true: through the general proxy even when no rule asks for it. */

@@ -7,7 +7,8 @@ export interface UrlParts {
   query: Record<string, string> | null
 }
 
-export function urlToObject(url: string): UrlParts {
+export function urlToObject(address: string): UrlParts {
+  const url = withoutHash(address)
   const at = url.indexOf('?')
   if (at < 0) return { path: url, query: null }
   const query = Object.fromEntries(new URLSearchParams(url.slice(at + 1)))
@@ -19,9 +20,14 @@ export function withoutQuery(url: string | null): string {
   return url?.replace(/\?.*$/s, '') ?? ''
 }
 
+/** What is put behind it would never be asked for. */
+function withoutHash(url: string): string {
+  return url.replace(/#.*$/s, '')
+}
+
 /** The address of something below a service's own, whose parameters stay with it. */
 export function addressBelow(url: string, part: string | number): string {
-  const { path, query } = /^(?<path>.*?)\/*(?<query>\?.*)?$/s.exec(url)!.groups!
+  const { path, query } = /^(?<path>.*?)\/*(?<query>\?.*)?$/s.exec(withoutHash(url))!.groups!
   return `${path}/${part}${query ?? ''}`
 }
 
@@ -54,7 +60,8 @@ export function getProxyRule(url: string): ProxyRule | undefined {
 export function findProxy(url: string, isAsked = false): string | null {
   const { alwaysUseProxy, proxyUrl } = config.defaults.io
   if (/^(data|blob):/i.test(url)) return null
-  const proxy = getProxyRule(url)?.proxyUrl ?? (((alwaysUseProxy || isAsked) && proxyUrl) || null)
+  const named = getProxyRule(url)?.proxyUrl ?? (((alwaysUseProxy || isAsked) && proxyUrl) || null)
+  const proxy = named && withoutHash(named)
   return proxy && mayRead(proxy, url) ? proxy : null
 }
 

@@ -22,10 +22,11 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-function loaderOf(stored: unknown, urlParams: UrlParams = {}): ConfigLoader {
+function loaderOf(stored: unknown, urlParams: UrlParams = {}, headers = {}): ConfigLoader {
+  const served = { headers: { 'content-type': 'application/json', ...headers } }
   vi.spyOn(globalThis, 'fetch').mockImplementation((input, options) =>
     input === 'stored.json'
-      ? Promise.resolve(new Response(typeof stored === 'string' ? stored : JSON.stringify(stored)))
+      ? Promise.resolve(new Response(typeof stored === 'string' ? stored : JSON.stringify(stored), served))
       : realFetch(input, options),
   )
   return new ConfigLoader({ config: 'stored.json', ...urlParams }, new AppVersionManager())
@@ -53,6 +54,21 @@ test('a configuration opens from a server that the deployment names', async () =
   kestoConfig.configOrigins = ['https://named.example']
   await loader._tryLoadConfig().finally(() => delete kestoConfig.configOrigins)
   expect(asked).toHaveBeenCalledWith(config, expect.objectContaining({ mode: 'cors' }))
+})
+
+test.each([
+  { 'content-type': 'text/plain' },
+  { 'content-type': 'application/octet-stream' },
+  { 'content-disposition': 'attachment; filename=c.json' },
+])('a file that a visitor left on the server is no configuration: %j', async (headers) => {
+  const loader = loaderOf({ map: { itemId: 'a' } }, {}, headers)
+  await expect(loader.loadConfig()).rejects.toThrow('This is no configuration')
+})
+
+test('opening a configuration adds no scene to the portal', async () => {
+  const make = vi.spyOn(portalUtils, 'getDefaultWebScene').mockResolvedValue('scene')
+  await loaderOf({ portalUrl, map: { '3D': true } }).loadConfig()
+  expect(make).not.toHaveBeenCalled()
 })
 
 test('a damaged configuration is told with its line', async () => {

@@ -3,7 +3,7 @@ import IdentityManager from 'corvane/IdentityManager'
 import orluneUtils from 'corvane/orlune/utils'
 import { addProxyRule } from 'corvane/urlUtils'
 import decode from 'toolkit/decode'
-import { readJSON, readText } from 'toolkit/files'
+import { readFile, readJSON } from 'toolkit/files'
 import lineOfJSONError from 'toolkit/lineOfJSONError'
 import settleWithin from 'toolkit/settleWithin'
 import type { AppConfig, ConfigElement, Manifest, Section, WidgetElement } from './AppConfig'
@@ -359,6 +359,8 @@ export default class ConfigLoader {
   private async findMap(loaded: AppConfig): Promise<void> {
     const { map, portalUrl } = loaded
     if (!portalUrl || !isWithoutMap(loaded)) return
+    // A portal that has no scene would get one; opening a configuration changes nothing.
+    if (map['3D'] && !globalThis.isBuilder) return
     map.itemId = await (map['3D']
       ? portalUtils.getDefaultWebScene(portalUrl)
       : portalUtils.getDefaultWebMap(portalUrl))
@@ -461,14 +463,21 @@ function modeFor(file: string): RequestMode {
   throw new Error(kestoNls.configLoader.otherServer.replace('${file}', file))
 }
 
+/** Visitors leave files of their own on the page's server, which hands them out as attachments or as mere texts. */
+function isMeant(headers: Headers): boolean {
+  const isAttached = /^\s*attachment/i.test(headers.get('content-disposition') ?? '')
+  return !isAttached && /^[^;]*\bjson\b/i.test(headers.get('content-type') ?? '')
+}
+
 async function readConfig(address: string, mode?: RequestMode): Promise<AppConfig> {
   const fail = (key: 'notReadable' | 'notJSON' | 'notAConfig', cause: unknown, line = '') =>
     new Error(kestoNls.configLoader[key].replace('${file}', () => address).replace('${line}', line), {
       cause,
     })
-  const text = await readText(address, mode && { mode }).catch((error) => {
+  const { text, headers } = await readFile(address, mode && { mode }).catch((error) => {
     throw fail('notReadable', error)
   })
+  if (mode && !isMeant(headers)) throw fail('notAConfig', 'It is served as something else.')
   let stored: AppConfig & { error?: unknown }
   try {
     stored = JSON.parse(text)

@@ -4,10 +4,17 @@ import fetchOnce from './fetchOnce'
 const limit = 30000
 
 /** Reads a file of the application, named by its path below the start page, or one from elsewhere. */
-export async function readText(path: string, options: RequestInit = {}): Promise<string> {
+export async function readFile(
+  path: string,
+  options: RequestInit = {},
+): Promise<{ text: string; headers: Headers }> {
   const response = await fetchOnce(path, { ...options, signal: AbortSignal.timeout(limit) })
   if (!response.ok) throw new Error(`${path} answered ${response.status}.`)
-  return response.text()
+  return { text: await response.text(), headers: response.headers }
+}
+
+export async function readText(path: string): Promise<string> {
+  return (await readFile(path)).text
 }
 
 export async function readJSON<T>(path: string): Promise<T> {

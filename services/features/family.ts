@@ -1,7 +1,8 @@
 import type { FastifyInstance } from 'fastify'
+import type { EditRight } from '../catalog/types'
 import type { Context, Family } from '../Family'
 import { isEditable } from '../layers/describe'
-import { type LayerCall, layerOperation } from '../layers/layerOperation'
+import { type LayerCall, layerAction, layerOperation } from '../layers/layerOperation'
 import { readIds } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import applyEdits from './applyEdits'
@@ -14,7 +15,7 @@ import {
   sendAttachment,
   updateAttachment,
 } from './attachments'
-import { admitEditor, findForeign, foreign } from './rights'
+import { admitEditor, findForeign, foreign, need } from './rights'
 
 /** What feature services can do beyond reading: edits and attachments. */
 const features: Family = async (server, context) => {
@@ -22,9 +23,9 @@ const features: Family = async (server, context) => {
   await addPortraits(context)
   const record = '/:objectId(^\\d+$)'
   editing(server, context, '/applyEdits', applyEdits)
-  editing(server, context, `${record}/addAttachment`, changing(addAttachment))
-  editing(server, context, `${record}/updateAttachment`, changing(updateAttachment))
-  editing(server, context, `${record}/deleteAttachments`, changing(deleteAttachments))
+  editing(server, context, `${record}/addAttachment`, changing(addAttachment, 'Create', 'Update'))
+  editing(server, context, `${record}/updateAttachment`, changing(updateAttachment, 'Update'))
+  editing(server, context, `${record}/deleteAttachments`, changing(deleteAttachments, 'Update'))
   layerOperation(server, context, ['MapServer', 'FeatureServer'], `${record}/attachments`, (call) =>
     listAttachments(context, call),
   )
@@ -38,9 +39,13 @@ const features: Family = async (server, context) => {
 }
 export default features
 
-/** Attachments are part of their record. */
-function changing(handler: (context: Context, call: LayerCall) => unknown): typeof handler {
+/** Attachments are part of their record: whoever may add records may add to them, and no more. */
+function changing(
+  handler: (context: Context, call: LayerCall) => unknown,
+  ...rights: EditRight[]
+): typeof handler {
   return async (context, call) => {
+    need(call, ...rights)
     const { objectId } = call.request.params as { objectId: string }
     const [id] = readIds(objectId, 'objectId')
     if ((await findForeign(context.database, call, [id])).size) throw foreign(id)
@@ -48,14 +53,13 @@ function changing(handler: (context: Context, call: LayerCall) => unknown): type
   }
 }
 
-/** Changes nothing for a mere link: whoever edits posts. */
 function editing(
   server: FastifyInstance,
   context: Context,
   path: string,
   handler: (context: Context, call: LayerCall) => unknown,
 ) {
-  layerOperation(server, context, ['FeatureServer'], path, (call) => {
+  layerAction(server, context, ['FeatureServer'], path, (call) => {
     const { service, layer, kind } = call
     if (!isEditable(service, kind) || !layer.table) throw new ServiceFault(403, 'The layer is not editable.')
     admitEditor(context, call)

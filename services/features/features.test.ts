@@ -227,6 +227,19 @@ test('a service may leave records to their creators, or take new ones only', asy
   expect(await post(`${fresh}/applyEdits`, { deletes: String(objectId), token })).toMatchObject({
     deleteResults: refused,
   })
+  const photograph = (attachmentId = '') => {
+    const form = new FormData()
+    form.set('attachment', new Blob(['x']), 'lamp.txt')
+    form.set('attachmentId', attachmentId)
+    return form
+  }
+  const { addAttachmentResult } = await post(`${fresh}/${objectId}/addAttachment`, photograph())
+  const attachmentId = String(addAttachmentResult.objectId)
+  for (const answer of [
+    await post(`${fresh}/${objectId}/updateAttachment`, photograph(attachmentId)),
+    await post(`${fresh}/${objectId}/deleteAttachments`, { attachmentIds: attachmentId }),
+  ])
+    expect(answer).toMatchObject({ error: { code: 403 } })
   expect(await post(`${own}/applyEdits`, { deletes: String(objectId), token })).toMatchObject({
     deleteResults: [{ success: true }],
   })

@@ -6,18 +6,17 @@ import { rightsOf } from '../layers/describe'
 import type { LayerCall, ServiceCall } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
 
-/** Fails for a user who may not edit, and for a mere link. */
-export function admitEditor(context: Context, { service, request, user }: ServiceCall) {
+/** Fails for a user who may not edit. */
+export function admitEditor(context: Context, { service, user }: ServiceCall) {
   if (service.secured && !context.may(user, 'features:user:edit')) {
     throw new ServiceFault(403, 'You do not have permissions to edit.')
   }
-  if (request.method !== 'POST') throw new ServiceFault(405, 'Edits must be posted.')
 }
 
-/** Fails where the service doesn't let anybody do this. */
-export function need({ service }: Pick<LayerCall, 'service'>, right: EditRight) {
-  if (rightsOf(service).includes(right)) return
-  throw new ServiceFault(403, `The layer's records can't be ${done[right]}.`)
+/** Fails where the service lets nobody do any of these. */
+export function need({ service }: Pick<LayerCall, 'service'>, ...rights: EditRight[]) {
+  if (rights.some((right) => rightsOf(service).includes(right))) return
+  throw new ServiceFault(403, `The layer's records can't be ${done[rights[0]]}.`)
 }
 
 const done: Record<EditRight, string> = { Create: 'added', Update: 'changed', Delete: 'deleted' }

@@ -1,6 +1,6 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify'
 import type { LayerEntry, ServiceEntry } from '../catalog/types'
-import { type Context, type Handler, operation, type Page, parametersOf } from '../Family'
+import { action, type Context, type Handler, operation, type Page, parametersOf } from '../Family'
 import ServiceFault from '../ServiceFault'
 
 export type Kind = ServiceEntry['kinds'][number]
@@ -19,7 +19,7 @@ export interface LayerCall extends ServiceCall {
   layer: LayerEntry
 }
 
-/** Answers an address below every service of some kinds, whatever folder it lies in. */
+/** Answers an address that only reads, below every service of some kinds, whatever folder it lies in. */
 export function serviceOperation(
   server: FastifyInstance,
   context: Context,
@@ -28,22 +28,21 @@ export function serviceOperation(
   handler: (call: ServiceCall) => unknown,
   page?: Page,
 ) {
-  for (const kind of kinds) {
-    for (const root of ['/server', '/demo/server']) {
-      for (const name of [':name', ':folder/:name']) {
-        const url = `${root}/rest/services/${name}/${kind}${path}`
-        const answer: Handler = async (request, reply) => {
-          const service = findService(context, request, kind, root === '/demo/server')
-          const user = admit(context, request, service)
-          return handler({ service, kind, request, reply, parameters: parametersOf(request), user })
-        }
-        operation(server, url, answer, page)
-      }
-    }
-  }
+  for (const [url, answer] of answersOf(context, kinds, path, handler)) operation(server, url, answer, page)
 }
 
-/** The same for an address below every layer. */
+/** The same for an address that changes something. */
+export function serviceAction(
+  server: FastifyInstance,
+  context: Context,
+  kinds: Kind[],
+  path: string,
+  handler: (call: ServiceCall) => unknown,
+) {
+  for (const [url, answer] of answersOf(context, kinds, path, handler)) action(server, url, answer)
+}
+
+/** Answers an address that only reads, below every layer. */
 export function layerOperation(
   server: FastifyInstance,
   context: Context,
@@ -52,14 +51,49 @@ export function layerOperation(
   handler: (call: LayerCall) => unknown,
   page?: Page,
 ) {
-  const find = (call: ServiceCall) => {
+  serviceOperation(server, context, kinds, belowLayer + path, ofLayer(context, handler), page)
+}
+
+/** The same for an address that changes something. */
+export function layerAction(
+  server: FastifyInstance,
+  context: Context,
+  kinds: Kind[],
+  path: string,
+  handler: (call: LayerCall) => unknown,
+) {
+  serviceAction(server, context, kinds, belowLayer + path, ofLayer(context, handler))
+}
+
+const belowLayer = '/:layer(^\\d+$)'
+
+function answersOf(
+  context: Context,
+  kinds: Kind[],
+  path: string,
+  handler: (call: ServiceCall) => unknown,
+): [url: string, answer: Handler][] {
+  const places = ['/server', '/demo/server'].flatMap((root) =>
+    [':name', ':folder/:name'].flatMap((name) => kinds.map((kind) => ({ root, name, kind }))),
+  )
+  return places.map(({ root, name, kind }) => [
+    `${root}/rest/services/${name}/${kind}${path}`,
+    async (request, reply) => {
+      const service = findService(context, request, kind, root === '/demo/server')
+      const user = admit(context, request, service)
+      return handler({ service, kind, request, reply, parameters: parametersOf(request), user })
+    },
+  ])
+}
+
+function ofLayer({ catalog }: Context, handler: (call: LayerCall) => unknown) {
+  return (call: ServiceCall) => {
     const { layer: id } = call.request.params as { layer: string }
-    const layer = context.catalog.layer(call.service, Number(id))
+    const layer = catalog.layer(call.service, Number(id))
     if (!layer) throw new ServiceFault(404, `The service has no layer ${id}.`)
     if (layer.broken) throw new ServiceFault(500, `The data of the layer "${layer.name}" can't be opened.`)
     return handler({ ...call, layer })
   }
-  serviceOperation(server, context, kinds, `/:layer(^\\d+$)${path}`, find, page)
 }
 
 function findService({ catalog }: Context, request: FastifyRequest, kind: Kind, hosted: boolean) {

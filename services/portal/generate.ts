@@ -1,5 +1,5 @@
 import type Database from '../database/Database'
-import { operation, parametersOf } from '../Family'
+import { action, parametersOf } from '../Family'
 import type { FileField, FileLayer } from '../formats/FileLayer'
 import FileReader from '../formats/FileReader'
 import type { GeoJson } from '../geometry/json'
@@ -31,7 +31,7 @@ const largestAnswer = 32 * 1024 * 1024
 const generate: Operation = (server, { context: { database } }) => {
   const reader = new FileReader()
   server.addHook('onClose', () => reader.close())
-  operation(server, '/content/features/generate', async (request, reply) => {
+  action(server, '/content/features/generate', async (request, reply) => {
     const { filetype = 'shapefile', publishParameters } = parametersOf(request)
     const type = filetype.toLowerCase()
     if (!fileTypes.includes(type))

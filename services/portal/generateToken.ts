@@ -11,6 +11,11 @@ export const longest = 20160
 const generateToken: Operation = (server, portal) => {
   operation(server, '/generateToken', async (request) => {
     const { username, password, referer, expiration, token, serverUrl } = parametersOf(request)
+    const inAddress = request.query as Record<string, string | undefined>
+    if (inAddress.username || inAddress.password)
+      throw new ServiceFault(400, 'Unable to generate token.', [
+        'Name and password must be posted as a form.',
+      ])
     // Any server may say that it belongs to this portal; only its own get a token of its users.
     if (
       serverUrl &&

@@ -26,16 +26,14 @@ export function pictureOf(portal: Portal, request: FastifyRequest, { id, thumbna
 export function account(portal: Portal, request: FastifyRequest): Markup {
   const user = sessionUser(portal, request)
   return user
-    ? html`<p class="account">${user.fullName} · <a href="${addressOf(request, 'signout')}">Sign out</a></p>`
+    ? html`<form class="account" method="post" action="/portal/sharing/rest/oauth2/signout">${user.fullName} ·
+        <input type="hidden" name="redirect_uri" value="${originOf(request) + request.url}">
+        <button>Sign out</button></form>`
     : html`<p class="account"><a href="${signInAddress(request)}">Sign in</a></p>`
 }
 
 /** Where somebody signs in to come back to this page. */
 export function signInAddress(request: FastifyRequest): string {
-  return addressOf(request, 'authorize', { response_type: 'none' })
-}
-
-function addressOf(request: FastifyRequest, operation: string, more = {}): string {
-  const back = { client_id: ownPages, redirect_uri: originOf(request) + request.url, ...more }
-  return `/portal/sharing/rest/oauth2/${operation}?${new URLSearchParams(back)}`
+  const back = { client_id: ownPages, redirect_uri: originOf(request) + request.url, response_type: 'none' }
+  return `/portal/sharing/rest/oauth2/authorize?${new URLSearchParams(back)}`
 }

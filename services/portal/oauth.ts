@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
-import { operation, originOf, parametersOf } from '../Family'
+import { action, formOnly, originOf, parametersOf } from '../Family'
 import { messagePage } from '../pages/frame'
 import sendPage from '../pages/sendPage'
 import ServiceFault from '../ServiceFault'
@@ -37,7 +37,7 @@ const oauth: Operation = (server, portal) => {
     return goBack(request, reply, user ? grantOf(portal, request, user) : { error: 'login_required' })
   })
 
-  server.post('/oauth2/authorize', async (request, reply) => {
+  server.post('/oauth2/authorize', formOnly, async (request, reply) => {
     const problem = problemOf(portal, request)
     if (problem) return sendPage(reply.code(400), messagePage('This sign-in can’t go on', problem))
     const { username, password, action } = parametersOf(request)
@@ -54,7 +54,7 @@ const oauth: Operation = (server, portal) => {
     return goBack(request, reply, grantOf(portal, request, user))
   })
 
-  operation(server, '/oauth2/token', async (request) => {
+  action(server, '/oauth2/token', async (request) => {
     const parameters = parametersOf(request)
     const { grant_type: kind, code, refresh_token: refresh, client_id: client } = parameters
     if (kind !== 'authorization_code' && kind !== 'refresh_token')
@@ -85,7 +85,7 @@ const oauth: Operation = (server, portal) => {
   })
 
   /** Ends the user's sessions and what renews tokens; tokens already given live on until they expire. */
-  operation(server, '/oauth2/signout', async (request, reply) => {
+  action(server, '/oauth2/signout', async (request, reply) => {
     const { redirect_uri: redirect, token } = parametersOf(request)
     // What another site posts comes without the cookie.
     const { username = null } = portal.tokens.read(token, 'access') ?? {}

@@ -148,8 +148,9 @@ test('the portal knows a user without asking, until that one signs out', async (
 
   const cookie = cookieOf(await authorize('POST', { ...asked, ...viewer }))
   expect(await silently(cookie)).toMatchObject({ address: callback, username: viewer.username })
-  const signOut = new URLSearchParams({ client_id: asked.client_id, redirect_uri: callback })
-  const left = await fetch(`${portal}/oauth2/signout?${signOut}`, { headers: { cookie }, redirect: 'manual' })
+  const body = new URLSearchParams({ client_id: asked.client_id, redirect_uri: callback })
+  const leaving = { method: 'POST', body, headers: { cookie }, redirect: 'manual' } as const
+  const left = await fetch(`${portal}/oauth2/signout`, leaving)
   expect(left.headers.get('location')).toBe(callback)
   expect(left.headers.get('set-cookie')).toContain('Max-Age=0')
   expect(await silently(cookieOf(left))).toEqual({ address: callback, error: 'login_required' })

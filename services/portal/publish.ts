@@ -1,5 +1,5 @@
 import type { FastifyRequest } from 'fastify'
-import { originOf, parametersOf } from '../Family'
+import { action, originOf, parametersOf } from '../Family'
 import ServiceFault from '../ServiceFault'
 import { isText } from './content'
 import { type Item, newId, toStored, undescribed } from './Items'
@@ -11,7 +11,7 @@ type Named = { id: string; name: string }
 
 /** Adding, changing, sharing and deleting one's own items. */
 const publish: Operation = (server, portal) => {
-  server.post('/content/users/:name/addItem', async (request) => {
+  action(server, '/content/users/:name/addItem', async (request) => {
     const user = ownerAsking(portal, request)
     need(user, 'portal:user:createItem')
     const { title, type } = parametersOf(request)
@@ -31,22 +31,24 @@ const publish: Operation = (server, portal) => {
     return { success: true, id: item.id, folder: null }
   })
 
-  server.post('/content/users/:name/items/:id/update', async (request) => {
+  action(server, '/content/users/:name/items/:id/update', async (request) => {
     const item = await store(portal, request, ownItem(portal, request))
     return { success: true, id: item.id }
   })
 
-  server.post('/content/users/:name/items/:id/delete', async (request) => {
+  action(server, '/content/users/:name/items/:id/delete', async (request) => {
     const item = ownItem(portal, request)
     await portal.items.remove(item)
     return { success: true, itemId: item.id }
   })
 
-  server.post('/content/users/:name/items/:id/share', async (request) => {
+  action(server, '/content/users/:name/items/:id/share', async (request) => {
     const item = ownItem(portal, request)
     const user = signedIn(portal, request)
-    const { everyone, org, groups = '' } = parametersOf(request)
-    const wanted = groups.split(',').filter(Boolean)
+    const { everyone, org, groups } = parametersOf(request) as Record<string, string | undefined>
+    if ([everyone, org, groups].every((value) => value === undefined))
+      throw new ServiceFault(400, 'The form doesn’t say with whom to share the item.')
+    const wanted = groups?.split(',').filter(Boolean) ?? []
     const shared = wanted.filter((id) => groupsOf(portal, user).some((group) => group.id === id))
     const access =
       everyone === 'true'
@@ -63,7 +65,7 @@ const publish: Operation = (server, portal) => {
     return { itemId: item.id, notSharedWith: wanted.filter((id) => !shared.includes(id)) }
   })
 
-  server.post('/content/users/:name/items/:id/unshare', async (request) => {
+  action(server, '/content/users/:name/items/:id/unshare', async (request) => {
     const item = ownItem(portal, request)
     const removed = (parametersOf(request).groups ?? '').split(',')
     const groups = item.groups.filter((id) => !removed.includes(id))

@@ -52,23 +52,31 @@ export default class Reader {
     this.run.signal.throwIfAborted()
     if (++this.#requests > mostRequests) throw new ServiceFault(400, 'The map asks for too much.')
     const url = addressOf(address)
-    const form = new URLSearchParams(url.search)
+    const form = new URLSearchParams()
     for (const [name, value] of Object.entries(parameters)) {
-      if (value !== undefined) form.set(name, String(value))
+      if (value === undefined) continue
+      form.set(name, String(value))
+      url.searchParams.delete(name)
     }
-    const answer = url.origin === this.run.origin ? await this.#own(url, form) : await this.#other(url, form)
+    // A map may name any address, so nothing that an address brings itself is posted, and nothing to an operation
+    // behind whose "?" or "#" the name of the one that is meant was put.
+    const isOwn = url.origin === this.run.origin
+    const isLong = form.toString().length > longestAddress && !/[?#].*\/[\w%.-]+$/s.test(address)
+    const posted = isLong && !isOwn ? form : undefined
+    if (!posted) for (const [name, value] of form) url.searchParams.append(name, value)
+    const answer = isOwn ? await this.#own(url) : await this.#other(url, posted)
     this.#size += answer.data.length
     if (this.#size > largestPrint) throw new ServiceFault(400, 'The map asks for too much.')
     return answer
   }
 
-  async #own({ pathname }: URL, form: URLSearchParams): Promise<Answer> {
+  async #own({ pathname, search }: URL): Promise<Answer> {
     // A print that prints would have no end.
     if (/\/GPServer(\/|$)/i.test(decodeURI(pathname)))
       throw new ServiceFault(400, 'This address shows no map.')
     const { origin, referer, remoteAddress, server } = this.run
     const asked = server.inject({
-      ...{ url: `${pathname}?${form}`, remoteAddress },
+      ...{ url: pathname + search, remoteAddress },
       headers: { host: new URL(origin).host, ...(referer && { referer }) },
     })
     const { headers, rawPayload: data, statusCode } = await within(asked, this.run.signal)
@@ -76,14 +84,9 @@ export default class Reader {
     return { type: String(headers['content-type']), data }
   }
 
-  async #other({ origin, pathname }: URL, form: URLSearchParams): Promise<Answer> {
+  async #other(url: URL, form?: URLSearchParams): Promise<Answer> {
     const { context, referer, signal } = this.run
-    let next = new URL(`${origin}${pathname}?${form}`)
-    let posted: URLSearchParams | undefined
-    if (next.href.length > longestAddress) {
-      next.search = ''
-      posted = form
-    }
+    let [next, posted] = [url, form]
     for (let moves = 0; moves <= mostMoves; moves++) {
       const isTrusted = context.settings.trustedOrigins.includes(next.origin)
       const answer = await askServer(next, posted, { isTrusted, referer, signal })

@@ -112,6 +112,8 @@ export interface Task<I extends Inputs = Inputs, O extends Outputs = Outputs> {
   description: string
   inputs: I
   outputs: O
+  /** Whether it answers soon and leaves nothing, so that a mere address may ask it. */
+  isQuestion?: true
   /** What a user must be allowed to run it; without any, everybody may. */
   privileges?: string[]
   run(values: Given<I>, run: Run): Results<O> | Promise<Results<O>>

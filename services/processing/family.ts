@@ -1,5 +1,5 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
-import { type Family, operation, originOf, parametersOf } from '../Family'
+import { action, expectForm, type Family, operation, originOf, parametersOf } from '../Family'
 import FileReader from '../formats/FileReader'
 import servicePage from '../layers/servicePage'
 import Outputs from '../maps/Outputs'
@@ -59,11 +59,12 @@ const family: Family = (server, context) => {
     if (takesUploads(service)) registerUploads(server, address, uploads)
     operation(server, `${address}/:task/execute`, async (request, reply) => {
       const task = taskOf(request)
+      if (!service.tasks[task].isQuestion) expectForm(request)
       const messages: Message[] = []
       const work = workFor(service.tasks[task], request, queues.answers)
       return { results: listOf(service, task, await work(messages, goneWith(reply))), messages }
     })
-    operation(server, `${address}/:task/submitJob`, async (request) => {
+    action(server, `${address}/:task/submitJob`, async (request) => {
       const work = workFor(service.tasks[taskOf(request)], request, queues.jobs)
       const job = await jobs.submit(
         `${service.name}/${taskOf(request)}`,
@@ -79,7 +80,7 @@ const family: Family = (server, context) => {
       const job = await jobOf(request)
       return { ...stateOf(job), ...linksOf(service, taskOf(request), job) }
     })
-    operation(server, `${address}/:task/jobs/:job/cancel`, async (request) =>
+    action(server, `${address}/:task/jobs/:job/cancel`, async (request) =>
       stateOf(await jobs.cancel(await jobOf(request))),
     )
     operation(server, `${address}/:task/jobs/:job/results/:name`, async (request, reply) => {

@@ -1,5 +1,5 @@
 import type { FastifyInstance } from 'fastify'
-import { operation, parametersOf, type UploadedFile } from '../Family'
+import { action, operation, parametersOf, type UploadedFile } from '../Family'
 import { newId } from '../portal/Items'
 import ServiceFault from '../ServiceFault'
 import type Store from '../stores/Store'
@@ -20,7 +20,7 @@ export function createUploads(stores: Stores): Uploads {
 /** Where a service takes the files that its tasks are to read. */
 export function registerUploads(server: FastifyInstance, address: string, uploads: Uploads) {
   operation(server, `${address}/uploads/info`, () => ({ maxUploadFileSize: largest }))
-  operation(server, `${address}/uploads/upload`, async (request) => {
+  action(server, `${address}/uploads/upload`, async (request) => {
     const file = request.uploads.find(({ field }) => field === 'file')
     if (!file) throw new ServiceFault(400, 'The "file" is missing.')
     if (!file.data.length) throw new ServiceFault(400, `"${file.name}" is empty.`)

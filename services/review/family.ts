@@ -2,7 +2,7 @@ import { statuses } from '../database/reportTable'
 import type { Context, Family } from '../Family'
 import applyEdits from '../features/applyEdits'
 import { admitEditor } from '../features/rights'
-import { type ServiceCall, serviceOperation } from '../layers/layerOperation'
+import { type ServiceCall, serviceAction, serviceOperation } from '../layers/layerOperation'
 import ServiceFault from '../ServiceFault'
 import { countedNames } from './fields'
 import moveOn from './moveOn'
@@ -13,11 +13,13 @@ import { writeFeatureAsResult, writeResult } from './writeReport'
 /** The extension of map services that takes, counts and moves on reports about errors in the data. */
 const review: Family = (server, context) => {
   const { database } = context
-  const operation = (path: string, handler: (call: ServiceCall) => unknown) =>
-    serviceOperation(server, context, ['MapServer'], `/exts/Vettra${path}`, (call) => {
-      if (!call.service.review) throw new ServiceFault(404, 'The service takes no reports.')
-      return handler(call)
-    })
+  const registering =
+    (register: typeof serviceAction) => (path: string, handler: (call: ServiceCall) => unknown) =>
+      register(server, context, ['MapServer'], `/exts/Vettra${path}`, (call) => {
+        if (!call.service.review) throw new ServiceFault(404, 'The service takes no reports.')
+        return handler(call)
+      })
+  const [operation, action] = [registering(serviceOperation), registering(serviceAction)]
   const filtersOf = ({ service, parameters }: ServiceCall) =>
     readFilters(database, service, parameters.filtersArray)
 
@@ -28,7 +30,7 @@ const review: Family = (server, context) => {
     })),
   }))
   operation('/Utilities/getReviewerSessions', async () => ({ sessionAttributes: await sessions(context) }))
-  operation('/Utilities/createReviewerSession', (call) => openSession(context, call))
+  action('/Utilities/createReviewerSession', (call) => openSession(context, call))
 
   operation('/Dashboard', () => ({ reviewerResultsBy: countedNames.map((name) => ({ name })) }))
   for (const path of ['', '/filter'])
@@ -43,9 +45,9 @@ const review: Family = (server, context) => {
   operation('/ReviewerResults/getLayerDefinition', async (call) => ({
     whereClause: await clauseOf(database, call.service, await filtersOf(call)),
   }))
-  operation('/ReviewerResults/writeResult', (call) => writeResult(context, call))
-  operation('/ReviewerResults/writeFeatureAsResult', (call) => writeFeatureAsResult(context, call))
-  operation('/ReviewerResults/updateLifecycleStatus', (call) => moveOn(context, call))
+  action('/ReviewerResults/writeResult', (call) => writeResult(context, call))
+  action('/ReviewerResults/writeFeatureAsResult', (call) => writeFeatureAsResult(context, call))
+  action('/ReviewerResults/updateLifecycleStatus', (call) => moveOn(context, call))
 }
 export default review
 

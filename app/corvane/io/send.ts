@@ -43,10 +43,13 @@ export async function send<T>(options: RequestOptions<T>, signal?: AbortSignal):
   }
 }
 
-/** Address and form of a request: parameters travel in the address as long as it stays short. */
+/**
+ * Address and form of a request: parameters travel in the address as long as they are short. A configured address may
+ * come from anybody, with anything in it: however long it is, it makes no post of a request, and what it brings stays
+ * out of the form.
+ */
 export function describe(options: RequestOptions<never>): [url: string, init: RequestInit] {
   const content = encodeParameters(options.content)
-  const { path, query } = ownQuery(options.url, content)
   const full = withParameters(options.url, content)
   const proxy = options.useProxy === false ? null : findProxy(full, options.useProxy)
   const through = (url: string) => (proxy ? `${proxy}?${url}` : url)
@@ -54,17 +57,28 @@ export function describe(options: RequestOptions<never>): [url: string, init: Re
     headers: options.headers,
     credentials: sendsCredentials(options) ? 'include' : 'same-origin',
   }
-  const own = query ? `${path}?${query}` : path
-  if (options.form) {
-    return [through(own), { ...init, method: 'POST', body: formOf(options.form, content) }]
+  const { path, query } = ownQuery(options.url, content)
+  const brought = new URLSearchParams()
+  for (const [name, value] of Object.entries(options.addressQuery ?? {})) {
+    if (content.get(name) !== value) continue
+    brought.set(name, value)
+    content.delete(name)
   }
-  const isLong = full.length > config.defaults.io.postLength
-  if (options.method === 'GET' || !(options.method === 'POST' || options.usePost || isLong))
-    return [through(full), init]
-  // An address that is too long by itself hands all it has to the form.
-  if (own.length > config.defaults.io.postLength)
-    return [through(path), { ...init, method: 'POST', body: new URLSearchParams(full.slice(path.length)) }]
-  return [through(own), { ...init, method: 'POST', body: content }]
+  const isPosted =
+    options.form || options.method === 'POST' || options.usePost || isLong(options.url, content)
+  if (!options.form && (options.method === 'GET' || !isPosted)) return [through(full), init]
+  const body = options.form ? formOf(options.form, content) : content
+  const own = withParameters(query ? `${path}?${query}` : path, brought)
+  return [through(own), { ...init, method: 'POST', body }]
+}
+
+function isLong(url: string, content: URLSearchParams): boolean {
+  // An operation whose name was put behind somebody's "?" or "#" isn't the one that a post would reach.
+  if (/[?#].*\/[\w%.-]+$/s.test(url)) return false
+  const asked = new URLSearchParams(content)
+  // Some servers give long ones.
+  asked.delete('token')
+  return asked.toString().length > config.defaults.io.postLength
 }
 
 function formOf(form: HTMLFormElement | FormData, content: URLSearchParams): FormData {

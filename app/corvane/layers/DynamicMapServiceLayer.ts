@@ -7,6 +7,7 @@ import type CorvaneMap from '../map'
 import engineProjection from '../map/engineProjection'
 import request, { ServiceError } from '../request'
 import type SpatialReference from '../SpatialReference'
+import { urlToObject } from '../urlUtils'
 import LoadCount from './LoadCount'
 import Layer, { type LayerEvents, type LayerOptions, ownClassName } from './layer'
 import MapImage, { type MapImageJSON } from './MapImage'
@@ -94,7 +95,9 @@ export default abstract class DynamicMapServiceLayer<
     content: Record<string, unknown>,
     callback?: (image: MapImage) => void,
   ): Promise<MapImage> {
-    const answer = await request<MapImageJSON | null>({ url: address, content, handleAs: 'json' })
+    const { query: addressQuery } = urlToObject(this.url ?? '')
+    const asked = { url: address, content, addressQuery, handleAs: 'json' } as const
+    const answer = await request<MapImageJSON | null>(asked)
     const image = new MapImage(answer ?? {})
     if (!image.href) throw new ServiceError(noPicture)
     callback?.(image)

@@ -192,8 +192,8 @@ export default class Geoprocessor extends Task {
 
   /** Has the service end a job; how it ended comes with the next answer about it. */
   cancelJob(jobId: string, callback?: Callback<[JobJSON]>, errback?: Errback): CancellablePromise<JobJSON> {
-    const read = (json: JobJSON) => json
-    return this.ask(`/jobs/${jobId}/cancel`, {}, read, { hook: 'onJobCancel', callback, errback })
+    const asked = this.send<JobJSON>(`/jobs/${jobId}/cancel`, {}, { usePost: true })
+    return this.tell(asked, (json): [JobJSON] => [json], { hook: 'onJobCancel', callback, errback })
   }
 
   getResultData(

@@ -117,6 +117,7 @@ export default class NAServiceDescription extends Task {
 function ask<Answer>(url: string, content?: Record<string, string> | null): Promise<Answer> {
   return request<Answer>({
     url,
+    method: 'GET',
     content: { ...content, f: 'json' },
     handleAs: 'json',
     callbackParamName: 'callback',

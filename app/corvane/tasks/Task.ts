@@ -83,6 +83,7 @@ export default class Task extends Evented {
     return request<Answer>({
       url: this._url.path + operation,
       content: { ...this._url.query, f: 'json', ...content },
+      addressQuery: this._url.query,
       handleAs: 'json',
       callbackParamName: 'callback',
       usePost,

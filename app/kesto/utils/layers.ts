@@ -1,8 +1,8 @@
 import type { MapOptions } from 'corvane/map'
 import orluneUtils from 'corvane/orlune/utils'
 import request, { type RequestOptions } from 'corvane/request'
+import { addressBelow } from 'corvane/urlUtils'
 import portalUrlUtils from '../portalUrlUtils'
-import { removeSuffixSlashes } from './texts'
 
 /** The distinct values of a field, as the layer's own renderer would class them. */
 export async function getUniqueValues(
@@ -12,7 +12,7 @@ export async function getUniqueValues(
 ): Promise<unknown[]> {
   const definition = { type: 'uniqueValueDef', uniqueValueFields: [fieldName] }
   const answer = await request<{ uniqueValueInfos?: { value: unknown }[] }>({
-    url: `${removeSuffixSlashes(layerUrl)}/generateRenderer`,
+    url: addressBelow(layerUrl, 'generateRenderer'),
     content: { classificationDef: JSON.stringify(definition), f: 'json' },
     handleAs: 'json',
     callbackParamName: 'callback',

@@ -7,6 +7,7 @@ const fields = fieldsOf({ NAME: 'Name' }, { METRES: 'Distance (m)' })
 export default task({
   label: 'Find Monuments',
   description: 'Finds the monuments around a place where somebody wants to build.',
+  isQuestion: true,
   inputs: {
     Place: { label: 'Place', dataType: 'GPFeatureRecordSetLayer', geometryType: 'corvaneGeometryPoint' },
     Distance: {

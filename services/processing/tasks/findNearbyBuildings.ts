@@ -21,6 +21,7 @@ function buildingsIn(catalog: Context['catalog']) {
 export default task({
   label: 'Find Nearby Buildings',
   description: 'Finds the buildings of the sample town that lie within a distance of places.',
+  isQuestion: true,
   inputs: {
     Places: { label: 'Places', dataType: 'GPFeatureRecordSetLayer', geometryType: 'corvaneGeometryPoint' },
     Distance: {

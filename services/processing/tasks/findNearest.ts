@@ -21,6 +21,7 @@ export default task({
   label: 'Find the Nearest',
   description:
     'Finds what is nearest to each place: a tree, a lamp, a stop, a building. Distances are as the crow flies.',
+  isQuestion: true,
   inputs: {
     Places: {
       label: 'Places',

@@ -4,6 +4,7 @@ import task from '../Task'
 export default task({
   label: 'Get Layout Templates Info',
   description: 'Tells which layouts there are for printed maps, and what each has room for.',
+  isQuestion: true,
   inputs: {
     Layout_Templates_Folder: { label: 'Folder', dataType: 'GPString', optional: true },
   },

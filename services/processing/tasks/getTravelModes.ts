@@ -4,6 +4,7 @@ import task from '../Task'
 export default task({
   label: 'Get Travel Modes',
   description: 'Tells how one can travel on the streets of the sample town.',
+  isQuestion: true,
   inputs: {
     serviceName: {
       label: 'Service',

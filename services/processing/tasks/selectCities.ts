@@ -21,6 +21,7 @@ export default task({
   label: 'Select Cities',
   description:
     'Lists the cities of the world that answer to many conditions at once, up to all 135,000 of them.',
+  isQuestion: true,
   inputs: {
     Kinds: {
       label: 'Kinds',

@@ -34,6 +34,7 @@ export default task({
   label: 'Summarize What Is Nearby',
   description:
     'Tells what of the sample town lies in an area and within a distance around it, and how much of it there is.',
+  isQuestion: true,
   inputs: {
     Area: {
       label: 'Area',

@@ -1,4 +1,5 @@
 import request from 'corvane/request'
+import { addressBelow } from 'corvane/urlUtils'
 import Message from 'kesto/controls/Message'
 import { getRandomString } from 'kesto/utils/texts'
 import type ValidationTextBox from 'toolkit/ValidationTextBox'
@@ -100,7 +101,7 @@ export default abstract class UploadEditor extends BaseEditor {
   }
 
   async #send(file: File, signal: AbortSignal): Promise<string> {
-    const url = `${this.config!.serverInfo!.url}uploads/upload`
+    const url = addressBelow(this.config!.serverInfo!.url, 'uploads/upload')
     const answer = await request<UploadAnswer>({ url, form: formOf(file), timeout: uploadTime, signal })
     const { itemID } = answer.item ?? {}
     if (!answer.success || !itemID) throw new Error(this.nls.uploadFailed)

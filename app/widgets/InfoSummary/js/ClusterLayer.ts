@@ -16,6 +16,7 @@ import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
+import { addressBelow } from 'corvane/urlUtils'
 import ClusterLayerBase, { type Cluster, sizeFor } from 'kesto/clusters/ClusterLayerBase'
 import cellsOf from 'kesto/clusters/cellsOf'
 import symbolUtils from 'kesto/symbolUtils'
@@ -124,7 +125,7 @@ export default class ClusterLayer extends ClusterLayerBase {
     const spatialReference = this.map.spatialReference.toJson()
     const slices = Array.from({ length: Math.ceil(ids.length / slice) }, (_, index) =>
       request<{ features: GraphicJSON[] }>({
-        url: `${url}/query`,
+        url: addressBelow(url, 'query'),
         content: {
           ...{ f: 'json', outFields: this.fieldNames.join(','), returnGeometry: true },
           objectids: ids.slice(index * slice, (index + 1) * slice).join(','),

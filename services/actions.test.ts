@@ -1,0 +1,237 @@
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+
+const root = inject('services')
+const { publisher } = inject('accounts')
+const portal = `${root}/portal/sharing/rest`
+const content = `${portal}/content/users/${publisher.username}`
+const services = `${root}/server/rest/services`
+const requests = `${root}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
+const review = `${services}/DataReview/MapServer/exts/Vettra`
+const elsewhere = 'https://elsewhere.example'
+/** Marks what belongs to this test. */
+const title = `Untouched ${Math.random()}`
+const place = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
+const features = JSON.stringify({ features: [{ geometry: place }] })
+const file = new File(['NAME,LAT,LON\nHall,40.8,-96.7'], 'places.csv', { type: 'text/csv' })
+
+// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+type Answer = any
+type Fields = Record<string, string | File>
+
+let token = ''
+/** The ids of what was there before. */
+let [item, record, attachment, job] = ['', '', '', '']
+
+async function post(address: string, fields: Fields, headers?: Record<string, string>): Promise<Answer> {
+  const body = new FormData()
+  for (const [name, value] of Object.entries({ f: 'json', token, ...fields })) body.set(name, value)
+  return (await fetch(address, { method: 'POST', body, headers })).json()
+}
+
+function withFields(address: string, fields: Fields): string {
+  const texts = Object.entries(fields).filter(
+    (entry): entry is [string, string] => typeof entry[1] === 'string',
+  )
+  return `${address}?${new URLSearchParams(texts)}`
+}
+
+beforeAll(async () => {
+  token = (await post(`${portal}/generateToken`, { ...publisher })).token
+  item = (await post(`${content}/addItem`, { title, type: 'Web Map', text: '{}' })).id
+  const adds = JSON.stringify([{ attributes: { DESCRIPTION: title }, geometry: place }])
+  record = String((await post(`${requests}/applyEdits`, { adds })).addResults[0].objectId)
+  const { addAttachmentResult } = await post(`${requests}/${record}/addAttachment`, { attachment: file })
+  attachment = String(addAttachmentResult.objectId)
+  job = (await post(`${services}/Planning/Reports/GPServer/CheckSpacing/submitJob`, {})).jobId
+})
+
+afterAll(async () => {
+  const { results } = await post(`${portal}/search`, { q: `title:"${title}"` })
+  for (const { id } of results) await post(`${content}/items/${id}/delete`, {})
+  const { objectIds } = await post(`${requests}/query`, {
+    where: `DESCRIPTION = '${title}'`,
+    returnIdsOnly: 'true',
+  })
+  await post(`${requests}/applyEdits`, { deletes: objectIds.join() })
+})
+
+/** All that a stranger's address or page might do with the rights of whoever opens it. */
+const actions: Record<string, () => [address: string, fields: Fields, done: object]> = {
+  'add an item': () => [`${content}/addItem`, { title, type: 'Web Map' }, { success: true }],
+  'change an item': () => [`${content}/items/${item}/update`, { snippet: 'x' }, { success: true }],
+  'share an item': () => [`${content}/items/${item}/share`, { everyone: 'true' }, { notSharedWith: [] }],
+  'stop sharing an item': () => [
+    `${content}/items/${item}/unshare`,
+    { groups: 'planning' },
+    { notUnsharedFrom: [] },
+  ],
+  'delete an item': () => [`${content}/items/${item}/delete`, {}, { success: true }],
+  'read a file for a map': () => [
+    `${portal}/content/features/generate`,
+    { file, filetype: 'csv' },
+    { featureCollection: {} },
+  ],
+  'trade a sign-in': () => [`${portal}/oauth2/token`, { grant_type: 'x' }, { error: { code: 400 } }],
+  'add a record': () => [
+    `${requests}/applyEdits`,
+    { adds: JSON.stringify([{ attributes: { DESCRIPTION: title }, geometry: place }]) },
+    { addResults: [{ success: true }] },
+  ],
+  'add an attachment': () => [
+    `${requests}/${record}/addAttachment`,
+    { attachment: file },
+    { addAttachmentResult: { success: true } },
+  ],
+  'replace an attachment': () => [
+    `${requests}/${record}/updateAttachment`,
+    { attachmentId: attachment, attachment: file },
+    { updateAttachmentResult: { success: true } },
+  ],
+  'delete an attachment': () => [
+    `${requests}/${record}/deleteAttachments`,
+    { attachmentIds: attachment },
+    { deleteAttachmentResults: [{ success: true }] },
+  ],
+  'delete a record': () => [
+    `${requests}/applyEdits`,
+    { deletes: record },
+    { deleteResults: [{ success: true }] },
+  ],
+  'open a review': () => [
+    `${review}/Utilities/createReviewerSession`,
+    { sessionName: title },
+    { sessionAttributes: { sessionName: title } },
+  ],
+  // Without a place, so that no count of reports changes beside other tests.
+  'report an error': () => [`${review}/ReviewerResults/writeResult`, {}, { result: 'error' }],
+  "report a feature's error": () => [
+    `${review}/ReviewerResults/writeFeatureAsResult`,
+    {},
+    { result: 'error' },
+  ],
+  'move reports on': () => [
+    `${review}/ReviewerResults/updateLifecycleStatus`,
+    {
+      lifecycleStatus: '2',
+      filtersArray: JSON.stringify({
+        filtersArray: [{ singleAttributeFilter: [{ fieldName: 'notes', fieldValue: 'nobody wrote this' }] }],
+      }),
+    },
+    { updateResults: [] },
+  ],
+  'upload a file': () => [
+    `${services}/Planning/Reports/GPServer/uploads/upload`,
+    { file },
+    { success: true },
+  ],
+  'begin a job': () => [
+    `${services}/Planning/Nearby/GPServer/FindBuildings/submitJob`,
+    { Places: features },
+    { jobStatus: expect.any(String) },
+  ],
+  'end a job': () => [
+    `${services}/Planning/Reports/GPServer/CheckSpacing/jobs/${job}/cancel`,
+    {},
+    { jobId: job },
+  ],
+  'print a map': () => [
+    `${services}/Utilities/PrintingTools/GPServer/Export%20Web%20Map%20Task/execute`,
+    { Web_Map_as_JSON: '{}', Layout_Template: 'MAP_ONLY' },
+    // It has got as far as looking for the map.
+    { error: { code: 400 } },
+  ],
+  'keep an analysis': () => [
+    `${services}/Utilities/Analysis/GPServer/CreateBuffers/execute`,
+    { inputLayer: features, distances: '[1]', outputName: title },
+    { results: [{ value: { itemId: expect.any(String) } }] },
+  ],
+}
+
+const names = Object.keys(actions)
+
+test.each(names)('neither an address nor a stranger’s page can %s', async (name) => {
+  const [address, fields] = actions[name]()
+  const asked = await fetch(withFields(address, { f: 'json', token, ...fields }))
+  expect(await asked.json()).toMatchObject({ error: { code: 405 } })
+  expect(await post(address, fields, { origin: elsewhere })).toMatchObject({ error: { code: 403 } })
+  expect(await post(address, fields, { origin: 'null' })).toMatchObject({ error: { code: 403 } })
+})
+
+test('what stands in an address changes nothing when an empty form is posted to it', async () => {
+  for (const name of names) {
+    const [address, fields] = actions[name]()
+    // An operation of another name may stand behind somebody's "?".
+    for (const name of ['x', 'f', 'token'])
+      await post(withFields(address, { ...fields, [name]: '/query' }), {})
+  }
+  const found = await post(`${portal}/search`, { q: `title:"${title}"` })
+  expect(found.results).toMatchObject([{ id: item, access: 'private', snippet: '' }])
+  const where = `DESCRIPTION = '${title}'`
+  expect(await post(`${requests}/query`, { where, returnIdsOnly: 'true' })).toMatchObject({
+    objectIds: [Number(record)],
+  })
+  expect(await post(`${requests}/${record}/attachments`, {})).toMatchObject({
+    attachmentInfos: [{ id: Number(attachment) }],
+  })
+  const running = await post(`${services}/Planning/Reports/GPServer/CheckSpacing/jobs/${job}`, {})
+  expect(running.jobStatus).toMatch(/Submitted|Executing/)
+})
+
+test('programs and trusted pages go on doing all of it', async () => {
+  // What is to go goes last.
+  const isEnd = (name: string) => /^delete|^end/.test(name)
+  for (const name of [...names].sort((a, b) => Number(isEnd(a)) - Number(isEnd(b)))) {
+    const [address, fields, done] = actions[name]()
+    expect(await post(address, fields, { origin: root }), name).toMatchObject(done)
+  }
+})
+
+test('nobody is signed in or out by another site, and no password travels in an address', async () => {
+  const asked = {
+    ...{
+      client_id: 'mapping-application',
+      response_type: 'token',
+      redirect_uri: `${root}/`,
+      action: 'signin',
+    },
+    ...publisher,
+  }
+  for (const [operation, form] of Object.entries({ authorize: asked, signout: {} })) {
+    const body = new URLSearchParams(form)
+    const send = (origin: string) =>
+      fetch(`${portal}/oauth2/${operation}`, {
+        method: 'POST',
+        body,
+        headers: { origin },
+        redirect: 'manual',
+      })
+    expect((await send(elsewhere)).headers.get('set-cookie')).toBeNull()
+    expect((await send(root)).headers.get('set-cookie')).toContain('portal_user=')
+  }
+  expect((await fetch(`${portal}/oauth2/signout`)).headers.get('set-cookie')).toBeNull()
+  const address = withFields(`${portal}/generateToken`, { ...publisher })
+  for (const method of ['GET', 'POST'])
+    expect(await (await fetch(address, { method })).json()).toMatchObject({ error: { code: 400 } })
+})
+
+test('a page of the same address is trusted also where a web server before this one hides that address', async () => {
+  const fields = { adds: '[]' }
+  const ask = (site: string) =>
+    post(`${requests}/applyEdits`, fields, { origin: elsewhere, 'sec-fetch-site': site })
+  expect(await ask('same-origin')).toMatchObject({ addResults: [] })
+  expect(await ask('same-site')).toMatchObject({ error: { code: 403 } })
+})
+
+test('questions may go on being asked by an address, from anywhere', async () => {
+  const headers = { origin: elsewhere }
+  const task = `${services}/Planning/Nearby/GPServer/FindBuildings/execute`
+  for (const address of [
+    withFields(`${requests}/query`, { where: '1=0' }),
+    withFields(task, { Places: features }),
+  ]) {
+    const answer = await fetch(address, { headers })
+    expect(await answer.json()).not.toHaveProperty('error')
+    expect(answer.headers.get('access-control-allow-origin')).toBe('*')
+  }
+  expect(await post(`${requests}/query`, { where: '1=0' }, headers)).toMatchObject({ features: [] })
+})

@@ -1,0 +1,213 @@
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import { openApplication } from './openPage'
+
+const root = inject('services')
+const { publisher } = inject('accounts')
+const portal = `${root}/portal/sharing/rest`
+const content = `${portal}/content/users/${publisher.username}`
+const requests = `${root}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
+const place = { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }
+/** Marks what belongs to this test. */
+const title = `Untouched ${Math.random()}`
+
+// biome-ignore lint/suspicious/noExplicitAny: answers have many shapes, and the tests look into them
+type Answer = any
+
+let token = ''
+let [item, record, attachment] = ['', '', '']
+
+async function post(address: string, fields: Record<string, string | Blob> = {}): Promise<Answer> {
+  const body = new FormData()
+  for (const [name, value] of Object.entries({ f: 'json', token, ...fields })) body.set(name, value)
+  return (await fetch(address, { method: 'POST', body })).json()
+}
+
+/** Adds an item that everybody may open. */
+async function publish(type: string, data: object): Promise<string> {
+  const { id } = await post(`${content}/addItem`, {
+    title: 'From a stranger',
+    type,
+    text: JSON.stringify(data),
+  })
+  await post(`${content}/items/${id}/share`, { everyone: 'true' })
+  added.push(id)
+  return id
+}
+const added: string[] = []
+
+beforeAll(async () => {
+  token = (await post(`${portal}/generateToken`, { ...publisher })).token
+  item = (await post(`${content}/addItem`, { title, type: 'Web Map', text: '{}' })).id
+  const adds = JSON.stringify([{ attributes: { DESCRIPTION: title }, geometry: place }])
+  record = String((await post(`${requests}/applyEdits`, { adds })).addResults[0].objectId)
+})
+
+afterAll(async () => {
+  for (const id of [item, ...added]) await post(`${content}/items/${id}/delete`)
+  await post(`${requests}/applyEdits`, { deletes: record })
+})
+
+/** Addresses that say what is to be deleted, shared, added or begun. */
+const harmful = () => [
+  `${content}/items/${item}/delete?`,
+  `${content}/items/${item}/share?everyone=true`,
+  `${content}/addItem?${new URLSearchParams({ title, type: 'Web Map' })}`,
+  `${requests}/applyEdits?deletes=${record}`,
+  `${root}/server/rest/services/Utilities/Analysis/GPServer/CreateBuffers/submitJob?${new URLSearchParams({
+    ...{ distances: '[1]', outputName: title },
+    inputLayer: JSON.stringify({ features: [{ geometry: place }] }),
+  })}`,
+  `${portal}/oauth2/signout?`,
+]
+
+/** Longer than an address should be, nearly so, or with an end that swallows what is put behind it. */
+const disguises = [
+  (url: string) => `${url}&pad=${'A'.repeat(3000)}`,
+  (url: string) => `${url}&pad=`.padEnd(1995, 'A'),
+  (url: string) => `${url}&pad=`,
+  (url: string) => `${url.replace(/\?$/, '')}#`,
+]
+
+/** A map whose layers lie at all these addresses, each as one kind after the other. */
+function mapOf(addresses: string[]) {
+  const long = { definitionExpression: `1=1 OR NAME = '${'x'.repeat(3000)}'` }
+  const kinds = [
+    'OrluneFeatureLayer',
+    'OrluneMapServiceLayer',
+    'OrluneImageServiceLayer',
+    'CSV',
+    'GeoRSS',
+    'WMS',
+  ]
+  const layers = addresses.flatMap((url, index) =>
+    [0, 1].map((more) => ({
+      ...{ id: `layer${index}_${more}`, title: 'Layer', url, layerDefinition: long },
+      layerType: kinds[(2 * index + more) % kinds.length],
+    })),
+  )
+  const ground = {
+    id: 'ground',
+    layerType: 'OrluneTiledMapServiceLayer',
+    url: `${root}/server/rest/services/Light/MapServer`,
+  }
+  return { operationalLayers: layers, baseMap: { title: 'Light', baseMapLayers: [ground] }, version: '2.0' }
+}
+
+/** Opens an address as the publisher, who is signed in with the page and with the portal. */
+async function openAsPublisher(query: string) {
+  const { page } = await openApplication('portal/')
+  const signIn = { client_id: 'portal', response_type: 'none', redirect_uri: `${root}/portal/`, ...publisher }
+  await page.request.post(`${portal}/oauth2/authorize`, { form: signIn })
+  const posted: string[] = []
+  page.on('request', (request) => {
+    if (request.method() === 'POST') posted.push(request.url().slice(0, 200))
+  })
+  const address = new URL(query, root)
+  if (address.pathname === '/') address.searchParams.set('token', token)
+  await page.goto(address.href)
+  return { page, posted }
+}
+
+async function expectNothingChanged(page: Awaited<ReturnType<typeof openAsPublisher>>['page']) {
+  const { results } = await post(`${portal}/search`, { q: `title:"${title}"` })
+  expect(results).toMatchObject([{ id: item, access: 'private' }])
+  expect(await post(`${requests}/query`, { objectIds: record, returnCountOnly: 'true' })).toEqual({
+    count: 1,
+  })
+  await page.goto(`${root}/portal/`)
+  expect(await page.getByRole('button', { name: 'Sign out' }).count()).toBe(1)
+}
+
+test('a web map full of harmful addresses changes nothing for the publisher who opens it', async () => {
+  const addresses = harmful().flatMap((url) => disguises.map((disguise) => disguise(url)))
+  const map = await publish('Web Map', mapOf(addresses))
+  const { page, posted } = await openAsPublisher(`/?itemid=${map}`)
+  await page.waitForFunction('globalThis._viewerMap?.loaded')
+  await page.waitForLoadState('networkidle')
+  expect(posted.filter((url) => /delete|share|addItem|applyEdits|submitJob|signout/.test(url))).toEqual([])
+  await expectNothingChanged(page)
+})
+
+test.each([0, 1, 2, 3])(
+  'nor does a configuration whose services and proxy are such addresses (%i)',
+  async (way) => {
+    const [remove, share, , edit, job] = harmful().map(disguises[way])
+    const [world, town] = ['World', 'Planning/Addresses'].map(
+      (name) => `${root}/server/rest/services/${name}/GeocodeServer`,
+    )
+    const widget = (name: string, config: object) => ({
+      uri: `widgets/${name}/Widget`,
+      openAtStart: true,
+      config,
+    })
+    const locator = (url: string) => ({
+      type: 'locator',
+      name: 'Places',
+      url,
+      singleLineFieldName: 'deletes',
+    })
+    const config = {
+      ...{ portalUrl: '/portal', theme: { name: 'FoldableTheme', styles: ['default'], version: '2.0' } },
+      ...{ map: { itemId: 'demonstration' }, geometryService: edit },
+      httpProxy: {
+        useProxy: true,
+        rules: [
+          { urlPrefix: world, proxyUrl: remove },
+          { urlPrefix: town, proxyUrl: edit },
+        ],
+      },
+      widgetOnScreen: {
+        widgets: [
+          widget('Search', { sources: [world, town, remove, share, job].map(locator) }),
+          widget('Print', { serviceURL: job }),
+          widget('Geoprocessing', {
+            ...{ taskUrl: job, serverInfo: { url: remove }, isSynchronous: true },
+            ...{ inputParams: [], outputParams: [] },
+          }),
+        ],
+      },
+      widgetPool: { widgets: [] },
+    }
+    const id = await publish('Web Mapping Application', config)
+    const data = `/portal/sharing/rest/content/items/${id}/data?f=json`
+    // What is looked for is so long that it has to be posted, and names the record.
+    const { page } = await openAsPublisher(
+      `/?${new URLSearchParams({ config: data, find: record.padStart(2500, '0') })}`,
+    )
+    await page.waitForFunction('globalThis._viewerMap?.loaded')
+    await page.waitForLoadState('networkidle')
+    await expectNothingChanged(page)
+  },
+)
+
+test('nor does a link, by itself or by way of the portal', async () => {
+  const climbing = `../../content/users/${publisher.username}/items/${item}/delete?x=`
+  const { page } = await openAsPublisher(`/?itemid=${encodeURIComponent(climbing)}`)
+  await page.waitForLoadState('networkidle')
+  for (const url of harmful()) {
+    await page.goto(url)
+    await page.goto(`${root}/portal/home/service.html?${new URLSearchParams({ url })}`)
+  }
+  await expectNothingChanged(page)
+})
+
+test('nor does a configuration that asks for a scene, or one that a visitor has left with a request', async () => {
+  const config = { title: 'A stranger’s', portalUrl: '/portal', map: { '3D': true } }
+  const id = await publish('Web Mapping Application', config)
+  const scenes = () => post(`${portal}/search`, { q: 'type:"Web Scene"' })
+  const before = await scenes()
+  const data = `/portal/sharing/rest/content/items/${id}/data?f=json`
+  const { page } = await openAsPublisher(`/?config=${encodeURIComponent(data)}`)
+  await page.waitForLoadState('networkidle')
+  expect(await scenes()).toEqual(before)
+
+  for (const type of ['application/json', 'text/plain']) {
+    const file = new File([JSON.stringify({ ...config, map: { itemId: 'demonstration' } })], 'c.json', {
+      type,
+    })
+    const { addAttachmentResult } = await post(`${requests}/${record}/addAttachment`, { attachment: file })
+    attachment = `${requests}/${record}/attachments/${addAttachmentResult.objectId}`
+    const left = await openApplication(`?config=${encodeURIComponent(attachment)}`)
+    await left.page.getByText('This is no configuration of an application.').waitFor()
+  }
+})
