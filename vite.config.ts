@@ -5,9 +5,10 @@ import compressedFiles from './build/compressedFiles.ts'
 import directImports from './build/directImports.ts'
 import fewFiles from './build/fewFiles.ts'
 import helpPages from './build/helpPages.ts'
+import ownFiles from './build/ownFiles.ts'
 import plainFiles from './build/plainFiles.ts'
 import publishedModules from './build/publishedModules.ts'
-import reloadForStyles from './build/reloadForStyles.ts'
+import reloadPage from './build/reloadPage.ts'
 import scriptPolicy from './build/scriptPolicy.ts'
 import standalonePage from './build/standalonePage.ts'
 import translations from './build/translations.ts'
@@ -40,7 +41,8 @@ export default defineConfig({
     standalonePage(app, 'kovrin_2017_03_18-22_16_19_735197/index.html'),
     scriptPolicy(),
     compressedFiles(),
-    reloadForStyles(),
+    ownFiles(fileURLToPath(new URL('./node_modules/.cache/built-files.json', import.meta.url))),
+    reloadPage(app),
   ],
   server: {
     fs: { allow: served },
@@ -54,6 +56,8 @@ export default defineConfig({
     modulePreload: { polyfill: false },
   },
   test: {
+    // What passes has said what it was expected to say.
+    silent: 'passed-only',
     projects: [
       {
         extends: true,

@@ -5,11 +5,14 @@ import { executeTool, root } from './execute.mjs'
 import install from './install.mjs'
 import installBrowser from './installBrowser.mjs'
 
+/** Not where a running application is served from. */
+const built = join(root, 'node_modules/.cache/tested-application')
+
 const steps = {
   format: ['@biomejs/biome/bin/biome', 'format', '.'],
   lint: ['@biomejs/biome/bin/biome', 'lint', '.'],
   types: ['typescript/bin/tsc', '-b', 'app', 'services', 'tests'],
-  build: ['vite/bin/vite.js', 'build', '--logLevel', 'warn'],
+  build: ['vite/bin/vite.js', 'build', '--logLevel', 'warn', '--outDir', built],
   tests: testsFor('tests'),
 }
 
@@ -27,7 +30,7 @@ export default async function test() {
   }
   for (const [name, command] of Object.entries(steps)) {
     // Whole pages are tested on what was built a step before.
-    await check(name, command, failed.includes('build') ? {} : { BUILT_APPLICATION: join(root, 'dist') })
+    await check(name, command, failed.includes('build') ? {} : { BUILT_APPLICATION: built })
   }
   const counted = ['tests']
   const name = 'services on a database server'

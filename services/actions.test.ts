@@ -191,7 +191,7 @@ test('nobody is signed in or out by another site, and no password travels in an 
     ...{
       client_id: 'mapping-application',
       response_type: 'token',
-      redirect_uri: `${root}/`,
+      redirect_uri: `${root}/kesto/oauth-callback.html`,
       action: 'signin',
     },
     ...publisher,

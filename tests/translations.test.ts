@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
+import { houseExamples } from './houseExamples'
 import { bundles, findUnmarked, markedTexts, readRecord, takeTexts } from './marked'
 import { inPage, openApplication, signIn } from './openPage'
 
@@ -10,6 +11,8 @@ const namesIn = (folder: string) => readdirSync(app + folder, { withFileTypes: t
 const languages = namesIn('kesto/nls')
   .map(({ name }) => name)
   .filter((name) => existsSync(`${app}kesto/nls/${name}/main.json`))
+
+const fileIn = (language: string, path: string) => path.replace(/[^/]+$/, (name) => `${language}/${name}`)
 
 /** Every text by its keys. */
 function textsIn(record: object, path = ''): [key: string, text: string][] {
@@ -23,9 +26,14 @@ function partsOf(text = ''): string {
   return (text.match(/\$\{[^}]*\}|<\/?[a-z]\w*(?=\s*\/?>|\s+[\w-]+=)|[\w-]+=(?=\S)/gi) ?? []).sort().join(' ')
 }
 
+/** A widget that somebody adds may speak English alone. */
+const translatedBundles = bundles.filter((path) =>
+  languages.some((language) => existsSync(app + fileIn(language, path))),
+)
+
 test.each(languages)('every text is there, with its places and markup: %s', (language) => {
-  const faults = bundles.flatMap((path) => {
-    const file = path.replace(/[^/]+$/, (name) => `${language}/${name}`)
+  const faults = translatedBundles.flatMap((path) => {
+    const file = fileIn(language, path)
     const english = new Map(textsIn(readRecord(path)))
     const translated = new Map(textsIn(readRecord(file)))
     const missing = [...english].filter(([key, text]) => text.trim() && !translated.get(key)?.trim())
@@ -57,11 +65,10 @@ interface Widget {
   uri: string
 }
 
-const examples = namesIn('configs').flatMap(({ name }) => (name.endsWith('.json') ? `configs/${name}` : []))
 const tried = new Set<string>()
 
 // The samples say a few words of their own.
-test.each(['config.json', ...examples.filter((name) => !name.includes('samples'))])(
+test.each(['config.json', ...houseExamples.filter((name) => !name.includes('samples'))])(
   'no English is left in another language: %s',
   async (config) => {
     const { page } = await openApplication(`?locale=en-xa&config=${config}`, {

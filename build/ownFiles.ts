@@ -1,0 +1,70 @@
+import { createHash } from 'node:crypto'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join, relative } from 'node:path'
+import type { Plugin } from 'vite'
+
+/**
+ * Keeps in the built application what people have put or changed there by hand: widgets, configurations, texts. A list
+ * of what was built, in `listFile`, tells it from the rest; what is made by every build anew is never theirs.
+ */
+export default function ownFiles(listFile: string): Plugin {
+  let folder = ''
+  let kept = ''
+  let names: string[] = []
+  return {
+    name: 'own-files',
+    apply: 'build',
+    configResolved({ root, build }) {
+      folder = join(root, build.outDir)
+    },
+    buildStart() {
+      const built = existsSync(listFile) ? JSON.parse(readFileSync(listFile, 'utf8')) : null
+      names = built?.folder === folder ? filesIn(folder).filter((name) => isOwn(name, built.files)) : []
+      if (!names.length) return
+      kept = mkdtempSync(join(tmpdir(), 'own-files-'))
+      copy(names, folder, kept)
+    },
+    writeBundle: {
+      order: 'post',
+      sequential: true,
+      handler: () => {
+        const files = Object.fromEntries(filesIn(folder).map((name) => [name, digestOf(join(folder, name))]))
+        mkdirSync(dirname(listFile), { recursive: true })
+        writeFileSync(listFile, JSON.stringify({ folder, files }))
+        if (!names.length) return
+        copy(names, kept, folder)
+        rmSync(kept, { recursive: true, force: true })
+        console.log(`Kept as they were put there by hand: ${names.join(', ')}`)
+      },
+    },
+  }
+
+  function isOwn(name: string, files: Record<string, string>): boolean {
+    return !name.startsWith('assets/') && files[name] !== digestOf(join(folder, name))
+  }
+}
+
+function filesIn(folder: string): string[] {
+  if (!existsSync(folder)) return []
+  return readdirSync(folder, { withFileTypes: true, recursive: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => relative(folder, join(entry.parentPath, entry.name)).replaceAll('\\', '/'))
+}
+
+function copy(names: string[], from: string, to: string): void {
+  for (const name of names) cpSync(join(from, name), join(to, name), { recursive: true })
+}
+
+function digestOf(file: string): string {
+  return createHash('sha256').update(readFileSync(file)).digest('base64')
+}
