@@ -77,7 +77,7 @@ test('says why there is no print, and keeps what was written', async () => {
   const title = form.getByRole('textbox', { name: 'Map Title' })
   await title.fill('For the wall')
   await form.getByRole('button', { name: 'Advanced' }).click()
-  const scale = page.getByRole('spinbutton', { name: 'Force scale' })
+  const scale = page.getByRole('textbox', { name: 'Force scale' })
   await scale.fill('2500')
   await page.keyboard.press('Escape')
   await page.clock.install()

@@ -1,7 +1,7 @@
-import NumberBox from 'kesto/controls/NumberBox'
 import Search from 'kesto/controls/Search'
 import ServiceURLInput from 'kesto/controls/ServiceURLInput'
 import URLInput from 'kesto/controls/URLInput'
+import NumberBox from 'toolkit/NumberBox'
 import ValidationTextBox from 'toolkit/ValidationTextBox'
 import type { Section } from '../controls'
 

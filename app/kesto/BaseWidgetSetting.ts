@@ -1,12 +1,12 @@
 import type CorvaneMap from 'corvane/map'
 import Control from 'toolkit/Control'
 import type { Texts } from 'toolkit/i18n'
+import NumberBox, { type NumberBoxOptions } from 'toolkit/NumberBox'
 import ValidationTextBox, { type TextBoxOptions } from 'toolkit/ValidationTextBox'
 import type { LiveAppConfig, WidgetElement } from './AppConfig'
 import CheckBox, { type CheckBoxOptions } from './controls/CheckBox'
 import Choice from './controls/Choice'
 import LayerChoice, { type LayerChoiceOptions } from './controls/LayerChoice'
-import NumberBox, { type NumberBoxOptions } from './controls/NumberBox'
 import RadioBtn from './controls/RadioBtn'
 
 export interface SettingOptions extends Partial<WidgetElement> {

@@ -21,6 +21,8 @@ const template = `
   <div class="message" role="alert" data-attach-point="messageNode"></div>
 </div>`
 
+let count = 0
+
 /**
  * A text field that says whether its value will do. "change" comes when the user leaves the field with
  * another value or presses Enter, and when the page sets one.
@@ -45,10 +47,12 @@ export default class ValidationTextBox extends Control<{ change: { value: string
     inputNode.placeholder = options.placeholder ?? ''
     this.required = options.required ?? false
     if (options.label) inputNode.ariaLabel = options.label
+    // Who comes back to the field hears it again.
+    this.#messageNode.id = `toolkitMessage${count++}`
+    inputNode.setAttribute('aria-describedby', this.#messageNode.id)
     this.#told = this.value
 
-    // A message goes as soon as it is no longer true, but comes only when the user is done.
-    this.listen(inputNode, 'input', () => this.isValid() && this.validate())
+    this.listen(inputNode, 'input', () => this.follow())
     this.listen(inputNode, 'change', () => this.tell())
     this.listen(inputNode, 'blur', () => this.validate())
   }
@@ -88,7 +92,8 @@ export default class ValidationTextBox extends Control<{ change: { value: string
   validate(): boolean {
     const isValid = this.isValid()
     this.inputNode.ariaInvalid = String(!isValid)
-    this.#messageNode.textContent = isValid ? '' : this.invalidMessage
+    const message = isValid ? this.getNote() : this.invalidMessage
+    if (message !== this.#messageNode.textContent) this.#messageNode.textContent = message
     if (isValid) this.domNode.classList.remove('insists')
     return isValid
   }
@@ -108,7 +113,17 @@ export default class ValidationTextBox extends Control<{ change: { value: string
     return this.validator?.(value) ?? true
   }
 
-  private tell(): void {
+  /** What there is to say of a value that will do. */
+  protected getNote(): string {
+    return ''
+  }
+
+  /** A message goes as soon as it is no longer true, but comes only when the user is done. */
+  protected follow(): void {
+    if (this.isValid() || this.#messageNode.textContent) this.validate()
+  }
+
+  protected tell(): void {
     this.validate()
     const { value } = this
     if (value === this.#told) return

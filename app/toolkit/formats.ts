@@ -8,9 +8,10 @@ export function dateFormat(options: Intl.DateTimeFormatOptions): Intl.DateTimeFo
   return remember('date', options, () => new Intl.DateTimeFormat(locale.current, options))
 }
 
-/** Writes numbers in the page's locale. */
+/** Writes numbers in the page's locale; what is rounded to nothing has no sign. */
 export function numberFormat(options: Intl.NumberFormatOptions): Intl.NumberFormat {
-  return remember('number', options, () => new Intl.NumberFormat(locale.current, options))
+  const signed = { signDisplay: 'negative', ...options } as Intl.NumberFormatOptions
+  return remember('number', options, () => new Intl.NumberFormat(locale.current, signed))
 }
 
 function remember<T extends Intl.DateTimeFormat | Intl.NumberFormat>(

@@ -65,6 +65,7 @@ it('fills a description, pictures and charts, and lets no script in', async () =
         value: { sourceURL: 'data:image/gif;base64,R0lGODlh', linkURL: '{SITE}' },
       },
       { type: 'piechart', value: { fields: ['POP', 'KIND'] } },
+      { type: 'barchart', value: { fields: ['POP', 'KIND'], normalizeField: 'KIND' } },
     ],
   })
   expect(content.querySelector('p')!.outerHTML).toBe(
@@ -73,7 +74,10 @@ it('fills a description, pictures and charts, and lets no script in', async () =
   expect(content.querySelectorAll('script, table')).toHaveLength(0)
   expect(content.querySelector<HTMLAnchorElement>('figure a')!.href).toBe(attributes.SITE)
   expect(content.querySelectorAll('svg path')).toHaveLength(2)
-  expect(content.querySelector('.chartParts')!.textContent).toBe('People: 1,234,567.9KIND: City')
+  expect([...content.querySelectorAll('.chartParts')].map(({ textContent }) => textContent)).toEqual([
+    'People: 1,234,567.9KIND: City',
+    'People: 617,284KIND: 1',
+  ])
   await expect
     .poll(() => content.querySelector('.attachmentsSection:not(.hidden) li')?.textContent)
     .toBe('Photo of 2')

@@ -5,7 +5,7 @@ import type Graphic from '../graphic'
 import InfoTemplate, { type Content } from '../InfoTemplate'
 import type FeatureLayer from '../layers/FeatureLayer'
 import type { AttachmentInfo } from '../layers/features/attachments'
-import fieldText, { linkedText } from '../layers/fieldText'
+import fieldText, { linkedText, numberText } from '../layers/fieldText'
 import jsapi from '../nls/jsapi'
 import chart from './popup/chart'
 import type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInfo'
@@ -75,7 +75,7 @@ export default class PopupTemplate extends InfoTemplate {
     const slices = fields.flatMap((name) => {
       const value = Number(graphic.attributes[name] ?? Number.NaN) / whole
       const info = this.#fieldInfo(name)
-      const text = normalizeField ? value.toPrecision(3) : textOf(graphic, name, info?.format)
+      const text = normalizeField ? shareText(value) : textOf(graphic, name, info?.format)
       return Number.isFinite(value) ? { label: info?.label || name, value, text } : []
     })
     return slices.length ? chart(type, slices) : ''
@@ -93,6 +93,11 @@ export default class PopupTemplate extends InfoTemplate {
       return escapeHTML(textOf(graphic, name, this.#fieldInfo(name)?.format))
     })
   }
+}
+
+/** To three digits that count; what is larger, to a whole number. */
+function shareText(value: number): string {
+  return numberText(Math.abs(value) < 100 ? Number(value.toPrecision(3)) : Math.round(value))
 }
 
 function textOf(graphic: Graphic, name: string, format?: PopupFieldInfo['format']): string {

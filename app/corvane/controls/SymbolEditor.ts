@@ -1,5 +1,6 @@
 import Control from 'toolkit/Control'
 import { handles, listen } from 'toolkit/Handle'
+import NumberBox from 'toolkit/NumberBox'
 import Color from '../Color'
 import type Graphic from '../graphic'
 import jsapi from '../nls/jsapi'
@@ -12,31 +13,36 @@ interface SymbolEditorEvents {
 
 const template = `
 <div class="corvaneSymbolEditor" role="group" aria-label="\${text}" hidden>
-  <input data-attach-point="size" type="number" min="4" max="200" title="\${size}" aria-label="\${size}">
+  <div data-attach-point="size"></div>
   <input data-attach-point="color" type="color" title="\${color}" aria-label="\${color}">
   <button data-attach-point="bold" type="button" title="\${bold}"><b>B</b></button>
   <button data-attach-point="italic" type="button" title="\${italic}"><i>I</i></button>
   <button data-attach-point="underline" type="button" title="\${underline}"><u>U</u></button>
 </div>`
 
+const sizes = {
+  ...{ min: 4, max: 200, step: 1, places: 0, yields: true },
+  invalidMessage: jsapi.widgets.attributeInspector.NLS_validationFlt,
+}
+
 /** What a text on the map looks like: its size, its colour and its letters. */
 export default class SymbolEditor extends Control<SymbolEditorEvents> {
   readonly declaredClass = 'corvane.controls.SymbolEditor'
   onSymbolChange = this.hook<[graphic: Graphic]>('symbol-change', 'graphic')
 
-  private size = this.attached<HTMLInputElement>('size')
+  private size = this.own(new NumberBox({ ...sizes, label: jsapi.toolbars.edit.size }, this.attached('size')))
   private color = this.attached<HTMLInputElement>('color')
   #graphic: Graphic
 
   constructor({ graphic }: { graphic: Graphic }, node?: HTMLElement | string | null) {
     super({ template, texts: jsapi.toolbars.edit }, node)
     this.#graphic = graphic
+    this.size.domNode.title = jsapi.toolbars.edit.size
     this.own(
       handles(
-        listen(this.size, 'input', () => {
-          if (this.size.value && this.size.validity.valid)
-            this.#change(({ font }) => font.setSize(this.size.valueAsNumber))
-        }),
+        listen(this.size.inputNode, 'input', () =>
+          this.#change(({ font }) => font.setSize(this.size.getValue()!)),
+        ),
         listen(this.color, 'input', () => {
           this.#change((symbol) => {
             // Its transparency stays.
@@ -59,7 +65,7 @@ export default class SymbolEditor extends Control<SymbolEditorEvents> {
     const { symbol } = graphic
     if (!(symbol instanceof TextSymbol)) return
     const { font, color } = symbol
-    this.size.valueAsNumber = Math.round(font.size)
+    this.size.setValue(font.size)
     this.color.value = color?.toHex() ?? '#000000'
     this.#press('bold', font.weight === 'bold')
     this.#press('italic', font.style === 'italic')

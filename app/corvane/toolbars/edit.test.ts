@@ -340,7 +340,7 @@ it('offers to choose what a text looks like, for as long as it is edited', async
   await expect.poll(() => form()?.hidden).toBe(false)
   const outline = () => map.graphics.graphics.find(({ geometry }) => geometry?.type === 'polyline')!.geometry
   const before = outline()!.getExtent()!.getWidth()
-  await userEvent.fill(form()!.querySelector('[type=number]')!, '40')
+  await userEvent.fill(form()!.querySelector('[type=text]')!, '40')
   await userEvent.click(form()!.querySelector('[title=Bold]')!)
   const { font } = graphic.symbol as TextSymbol
   expect([font.size, font.weight, symbol.font.weight]).toEqual([40, 'bold', 'normal'])

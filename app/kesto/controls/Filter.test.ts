@@ -261,7 +261,7 @@ test('four expressions in two sets, one of them asked for, are built, stored, op
   const form = new FilterParameters().placeAt(layout)
   form.build(requests, { fields: filter.fieldsStore }, stored)
   expect(form.getFilterExpr()).toBeNull()
-  const answers = page.getByRole('group', { name: 'Priority (1 to 5) is between' }).getByRole('spinbutton')
+  const answers = page.getByRole('group', { name: 'Priority (1 to 5) is between' }).getByRole('textbox')
   await answers.first().fill('5')
   await answers.last().fill('2')
   await userEvent.tab()

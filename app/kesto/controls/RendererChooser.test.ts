@@ -84,7 +84,7 @@ it('cuts a range into classes in the colours of a ramp', async () => {
   await lines.nth(2).getByRole('button', { name: 'Delete' }).click()
   expect(chooser._selectedClassBreakTr).toBeNull()
   chooser.selectedFrom.value = '1'
-  chooser.selectedFrom.dispatchEvent(new Event('change'))
+  chooser.selectedFrom.inputNode.dispatchEvent(new Event('change'))
   expect(texts()).toEqual(['0 — 3.3333', '3.3333 — 6.6667'])
   await fill('Lowest value', '10')
   await fill('Highest value', '10')

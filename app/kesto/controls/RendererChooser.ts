@@ -4,6 +4,7 @@ import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
 import UniqueValueRenderer, { type UniqueValueInfo } from 'corvane/renderers/UniqueValueRenderer'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import Control from 'toolkit/Control'
+import NumberBox, { type NumberBoxOptions } from 'toolkit/NumberBox'
 import rendererUtils from '../rendererUtils'
 import symbolUtils from '../symbolUtils'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
@@ -28,7 +29,7 @@ type Kind = 'simple' | 'unique' | 'color' | 'size'
 type UniqueLine = LineData & { value: string; info?: UniqueValueInfo }
 type BreakLine = LineData & { from: number; to: number; info?: ClassBreakInfo }
 
-const maxClasses = 100
+const sizes = { min: 1, max: 200, yields: true }
 
 /** Edits how a layer's features are drawn: all alike, by value, or by number in colours or sizes. */
 export default class RendererChooser extends Control {
@@ -45,13 +46,13 @@ export default class RendererChooser extends Control {
   colorBarTr = this.attached('colorBarTr')
   classBreaksColorSelect = this.attached<HTMLSelectElement>('classBreaksColorSelect')
   domainTr = this.attached('domainTr')
-  minDomain = this.attached<HTMLInputElement>('minDomain')
-  maxDomain = this.attached<HTMLInputElement>('maxDomain')
+  minDomain = this.numberBox('minDomain')
+  maxDomain = this.numberBox('maxDomain')
   classCountTr = this.attached('classCountTr')
-  classCount = this.attached<HTMLInputElement>('classCount')
+  classCount = this.numberBox('classCount', { value: 5, min: 1, max: 100, step: 1, yields: true })
   symbolSizeDomainTr = this.attached('symbolSizeDomainTr')
-  minSymbolSize = this.attached<HTMLInputElement>('minSymbolSize')
-  maxSymbolSize = this.attached<HTMLInputElement>('maxSymbolSize')
+  minSymbolSize = this.numberBox('minSymbolSize', { ...sizes, value: 8 })
+  maxSymbolSize = this.numberBox('maxSymbolSize', { ...sizes, value: 40 })
   uniqueSetting = this.attached('uniqueSetting')
   btnAddUniqueValue = this.attached<HTMLButtonElement>('btnAddUniqueValue')
   uniqueValueDiv = this.attached('uniqueValueDiv')
@@ -65,8 +66,8 @@ export default class RendererChooser extends Control {
   uniqueSelectedValue = this.attached<HTMLInputElement>('uniqueSelectedValue')
   uniqueSelectedLabel = this.attached<HTMLInputElement>('uniqueSelectedLabel')
   classBreaksSelectedInfoSet = this.attached('classBreaksSelectedInfoSet')
-  selectedFrom = this.attached<HTMLInputElement>('selectedFrom')
-  selectedTo = this.attached<HTMLInputElement>('selectedTo')
+  selectedFrom = this.numberBox('selectedFrom')
+  selectedTo = this.numberBox('selectedTo')
   classBreakSelectedLabel = this.attached<HTMLInputElement>('classBreakSelectedLabel')
 
   defaultSymbolChooser: SymbolChooser
@@ -202,7 +203,8 @@ export default class RendererChooser extends Control {
   }
 
   private bindEvents(): void {
-    const listen = (element: HTMLElement, listener: () => void) => this.listen(element, 'change', listener)
+    const listen = (element: HTMLElement | NumberBox, listener: () => void) =>
+      this.listen(element instanceof NumberBox ? element.inputNode : element, 'change', listener)
     listen(this.rendererSelect, () => this.showKind())
     this.listen(this.btnDefaultSym, 'click', () => this.showDefaultSymbol())
     this.own(this.defaultSymbolChooser.on('change', (symbol) => this._onDefaultSymbolChange(symbol)))
@@ -374,7 +376,7 @@ export default class RendererChooser extends Control {
   _showClassBreaksRenderer({ attributeField, infos }: ClassBreaksRenderer): void {
     this.rendererSelect.value = 'color'
     this.showField(attributeField)
-    this.classCount.value = String(infos.length)
+    this.classCount.setValue(infos.length)
     for (const info of infos) {
       const { minValue: from, maxValue: to, symbol } = info
       this.#breakLines.add({ symbol, from, to, label: info.label || `${from} —— ${to}`, info })
@@ -382,13 +384,13 @@ export default class RendererChooser extends Control {
     const numbers = (values: number[]) => values.filter(Number.isFinite)
     const lowest = Math.min(...numbers(infos.map(({ minValue }) => minValue)))
     const highest = Math.max(...numbers(infos.map(({ maxValue }) => maxValue)))
-    if (Number.isFinite(lowest)) this.minDomain.value = String(lowest)
-    if (Number.isFinite(highest)) this.maxDomain.value = String(highest)
+    if (Number.isFinite(lowest)) this.minDomain.setValue(lowest)
+    if (Number.isFinite(highest)) this.maxDomain.setValue(highest)
     const sizes = infos.map(({ symbol }) => sizeOf(symbol)).filter((size) => size !== null)
     if (this.type !== 'marker' || !sizes.length) return
     const [smallest, largest] = [Math.min(...sizes), Math.max(...sizes)]
-    this.minSymbolSize.value = String(smallest)
-    this.maxSymbolSize.value = String(largest)
+    this.minSymbolSize.setValue(smallest)
+    this.maxSymbolSize.setValue(largest)
     if (smallest !== largest) this.rendererSelect.value = 'size'
   }
 
@@ -397,8 +399,7 @@ export default class RendererChooser extends Control {
     const [lowest, highest] = readRange(this.minDomain, this.maxDomain)
     const [smallest, largest] = readRange(this.minSymbolSize, this.maxSymbolSize)
     if (Number.isNaN(lowest) || Number.isNaN(highest) || lowest === highest) return
-    const count = Math.min(maxClasses, Math.trunc(this.classCount.valueAsNumber))
-    if (!(count > 0)) return
+    const count = this.classCount.getValue()!
     const breaks = evenSteps(lowest, highest, count + 1).map((value) => Number(value.toFixed(4)))
     const symbols =
       this.kind === 'size'
@@ -430,8 +431,8 @@ export default class RendererChooser extends Control {
       this.showDefaultSymbol()
       return
     }
-    this.selectedFrom.value = String(line.from)
-    this.selectedTo.value = String(line.to)
+    this.selectedFrom.setValue(line.from)
+    this.selectedTo.setValue(line.to)
     this.classBreakSelectedLabel.value = line.label
     this._showSelectedSymbol(line.symbol)
   }
@@ -444,6 +445,11 @@ export default class RendererChooser extends Control {
     Object.assign(line, { from, to, label })
     this.classBreakSelectedLabel.value = label
     this.#breakLines.show(line)
+  }
+
+  private numberBox(place: string, options: NumberBoxOptions = {}): NumberBox {
+    const { needNumber: invalidMessage } = kestoNls.filterBuilder
+    return this.own(new NumberBox({ invalidMessage, ...options }, this.attached(place)))
   }
 
   /** A field that isn't offered is the renderer's own and stays. */
@@ -460,9 +466,12 @@ function rangeLabel(from: number, to: number): string {
 }
 
 /** Two numbers; boxes filled the wrong way round are put right. */
-function readRange(low: HTMLInputElement, high: HTMLInputElement): [number, number] {
-  if (low.valueAsNumber > high.valueAsNumber) [low.value, high.value] = [high.value, low.value]
-  return [low.valueAsNumber, high.valueAsNumber]
+function readRange(low: NumberBox, high: NumberBox): [number, number] {
+  const [from = Number.NaN, to = Number.NaN] = [low.getValue(), high.getValue()]
+  if (!(from > to)) return [from, to]
+  low.setValue(to)
+  high.setValue(from)
+  return [to, from]
 }
 
 /** The chosen colours show below their name. */

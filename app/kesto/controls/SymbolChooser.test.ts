@@ -122,7 +122,7 @@ it('opens beside its button, stays open for its colours and closes for everythin
   await expect.element(dialog).toBeVisible()
   await page.getByRole('button', { name: 'Color', exact: true }).click()
   await page.getByRole('textbox', { name: 'Hex' }).fill('#ff0000')
-  await page.getByRole('spinbutton', { name: 'Green' }).click()
+  await page.getByRole('textbox', { name: 'Green' }).click()
   expect(changes.mock.lastCall![0].color.toHex()).toBe('#ff0000')
   expect(picker.domNode.querySelector('path')!.getAttribute('fill')).toContain('255, 0, 0')
   await expect.element(dialog).toBeVisible()

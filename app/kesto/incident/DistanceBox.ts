@@ -1,5 +1,7 @@
 import Control from 'toolkit/Control'
 import { sanitizeHTML } from 'toolkit/html'
+import NumberBox from 'toolkit/NumberBox'
+import { readNumber, writeNumber } from 'toolkit/numbers'
 
 interface Options {
   /** Of the slider's element. */
@@ -18,21 +20,24 @@ const template = `
     <input type="range" id="\${id}" aria-labelledby="\${id}_label" data-attach-point="slider">
     <div class="ends" aria-hidden="true"><span>\${range.minimum}</span><span>\${range.maximum}</span></div>
   </div>
-  <input type="text" inputmode="decimal" autocomplete="off" class="kesto-input" aria-labelledby="\${id}_label" data-attach-point="sliderValue">
+  <div data-attach-point="sliderValue"></div>
 </div>`
 
 /** A distance to slide to or to type. Told of while it moves, and once it rests. */
 export default class DistanceBox extends Control<{ move: object; change: object }> {
   value: number
   private slider = this.attached<HTMLInputElement>('slider')
-  private box = this.attached<HTMLInputElement>('sliderValue')
+  private box: NumberBox
 
   constructor(private options: Options) {
     super({ template, texts: options })
-    const { label, unit, range, value } = options
+    const { id, label, unit, range, value } = options
     const { minimum, maximum } = range
+    const limits = { min: minimum, max: maximum, yields: true }
+    this.box = this.own(new NumberBox({ value, ...limits }, this.attached('sliderValue')))
+    this.box.inputNode.setAttribute('aria-labelledby', `${id}_label`)
     this.attached('buffer_lbl').innerHTML = sanitizeHTML(`${label} (${unit})`)
-    const { slider, box } = this
+    const { slider } = this
     const stops = Math.abs(Math.round(maximum - minimum))
     Object.assign(slider, { min: minimum, max: maximum, step: stops ? (maximum - minimum) / stops : 'any' })
     this.value = value
@@ -43,9 +48,11 @@ export default class DistanceBox extends Control<{ move: object; change: object 
       this.emit('move', {})
     })
     this.listen(slider, 'change', () => this.emit('change', {}))
-    this.listen(box, 'input', () => this.check())
-    this.listen(box, 'blur', () => this.take())
-    this.listen(box, 'keydown', ({ key }) => key === 'Enter' && this.take())
+    const { inputNode } = this.box
+    this.listen(inputNode, 'input', () => this.check())
+    // The browser tells of no change where the page has changed the text itself.
+    for (const type of ['change', 'blur']) this.listen(inputNode, type, () => this.take())
+    this.listen(inputNode, 'keydown', ({ key }) => key === 'Enter' && this.take())
   }
 
   setValue(value: number): void {
@@ -57,26 +64,22 @@ export default class DistanceBox extends Control<{ move: object; change: object 
   private show(): void {
     const { slider, box, value } = this
     slider.value = String(value)
-    slider.ariaValueText = `${value} ${this.options.unit}`
-    box.value = String(value)
+    box.setValue(value)
+    slider.ariaValueText = `${box.value} ${this.options.unit}`
   }
 
   /** What can't become a distance goes at once; one that is too small may be on its way to a larger one. */
   private check(): void {
     const { box } = this
     const { maximum } = this.options.range
-    if (!/^\d*[.,]?\d*$/.test(box.value)) this.show()
-    else if (this.typed > maximum) box.value = String(maximum)
+    if (/[^\p{Nd}\s.,'’٫٬]/u.test(box.value)) this.show()
+    else if (readNumber(box.value) > maximum) box.inputNode.value = writeNumber(maximum)
   }
 
   private take(): void {
-    const { value, typed } = this
-    if (Number.isFinite(typed)) this.setValue(typed)
-    else this.show()
-    if (this.value !== value) this.emit('change', {})
-  }
-
-  private get typed(): number {
-    return Number.parseFloat(this.box.value.replace(',', '.'))
+    const typed = this.box.getValue()!
+    if (typed === this.value) return
+    this.setValue(typed)
+    this.emit('change', {})
   }
 }

@@ -6,6 +6,7 @@ import kindOf from 'corvane/layers/fieldKinds'
 import textLiteral from 'corvane/layers/textLiteral'
 import type CorvaneMap from 'corvane/map'
 import Query from 'corvane/tasks/query'
+import { readNumber } from 'toolkit/numbers'
 
 /** What lies this near to a point or a line counts as touched; a pointer may miss by more. */
 const tolerance = { metres: 10, pixels: 6 }
@@ -30,6 +31,6 @@ export function queryByValue(layer: FeatureLayer, fieldName: string, value: unkn
   }
   if (kindOf(field.type) === 'string' || /(GUID|GlobalID)$/.test(field.type))
     return { where: `${field.name} = ${textLiteral(String(value), layer.url)}` }
-  const number = String(value).trim() ? Number(value) : Number.NaN
+  const number = typeof value === 'string' ? readNumber(value) : Number(value)
   return Number.isFinite(number) ? { where: `${field.name} = ${number}` } : null
 }

@@ -167,7 +167,6 @@ export default abstract class Readout extends SystemChoice {
       minimumFractionDigits: places,
       maximumFractionDigits: places,
       useGrouping: this.config['addSeparator'] !== false,
-      signDisplay: 'negative',
-    } as Intl.NumberFormatOptions).format(value)
+    }).format(value)
   }
 }

@@ -174,12 +174,23 @@ it('measures on the ground, in the units that are chosen', async () => {
       [0.0001, 0],
     ]),
   )
-  await expect.poll(() => shown(widget)[3]).toHaveLength(3)
+  // Nearly the same with one.
+  draw(
+    widget,
+    'LINE',
+    onGround([
+      [0, 0],
+      [0.0013, 0],
+    ]),
+  )
+  await expect.poll(() => shown(widget)[3]).toHaveLength(4)
   expect(shown(widget)[3]).toEqual([
     '55.8 Kilometers',
     '3,085 Square kilometers    222.2 Kilometers',
     '0.011 Kilometers',
+    '0.14 Kilometers',
   ])
+  await press('Undo')
   await press('Undo')
   await press('Undo')
   expect(shown(widget)).toEqual([[], ['polyline'], [], ['55.8 Kilometers']])

@@ -23,7 +23,7 @@ export default function labelOf(
   return new Graphic(geometry.getExtent()!.getCenter(), symbol)
 }
 
-/** To one decimal place; what would be nothing then, to two digits that count. */
+/** To one decimal place; what is less than one, to two digits that count. */
 function write(size: number): string {
-  return localizeNumber(Math.round(size * 10) / 10 || Number(size.toPrecision(2)))!
+  return localizeNumber(size < 1 ? Number(size.toPrecision(2)) : Math.round(size * 10) / 10)!
 }

@@ -69,7 +69,7 @@ test('a service that can’t be read leaves nothing to execute, until it can', a
   await expect.element(page.getByText('Closed today.')).toBeVisible()
   await expect.element(execute).toHaveAttribute('aria-disabled', 'true')
   await userEvent.click(page.getByRole('button', { name: 'Try again' }))
-  await expect.element(page.getByRole('spinbutton')).toBeVisible()
+  await expect.element(page.getByRole('textbox')).toBeVisible()
   await expect.element(execute).toHaveAttribute('aria-disabled', 'false')
 })
 

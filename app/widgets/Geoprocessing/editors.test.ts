@@ -96,7 +96,7 @@ test.each([
 test('what is no number is refused with words, not taken for none', async () => {
   const editor = edit({ dataType: 'GPLong', defaultValue: 1.5 })
   await expect(editor.getGPValue()).rejects.toThrow('whole number')
-  await userEvent.fill(page.getByRole('spinbutton'), '2')
+  await userEvent.fill(page.getByRole('textbox'), '2')
   expect(await editor.getGPValue()).toBe(2)
 })
 
@@ -109,17 +109,17 @@ test('records are filled in by hand or with what was copied', async () => {
   const editor = edit({ dataType: 'GPRecordSet', defaultValue: { fields } })
   await userEvent.fill(page.getByLabelText('Street').first(), 'Main Street')
   const clipboardData = new DataTransfer()
-  clipboardData.setData('text/plain', 'Elm Street\t5\n\nOak Street\t7,000\n')
+  clipboardData.setData('text/plain', 'Elm Street\t5\n\nOak Street\tseven\n')
   const target = document.querySelectorAll('[aria-label="Street"]')[1]!
   target.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-  await expect(editor.getGPValue()).rejects.toThrow('7,000')
-  await userEvent.fill(document.querySelectorAll('[type=number]')[3]!, '7')
+  await expect(editor.getGPValue()).rejects.toThrow('Enter a number')
+  await userEvent.fill(page.getByLabelText('NO').nth(3), '7,000')
   expect(await editor.getGPValue()).toEqual({
     fields,
     features: [
       { attributes: { STREET: 'Main Street', NO: null } },
       { attributes: { STREET: 'Elm Street', NO: 5 } },
-      { attributes: { STREET: 'Oak Street', NO: 7 } },
+      { attributes: { STREET: 'Oak Street', NO: 7000 } },
     ],
   })
 })

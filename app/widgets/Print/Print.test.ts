@@ -41,7 +41,7 @@ test('prints with what the layout has room for, and with nothing of the layout b
   await choose(nls.layout, 'A3 Landscape')
   await advanced()
   await userEvent.fill(page.getByLabelText('Sheet'), ' 7 ')
-  await userEvent.fill(page.getByRole('spinbutton', { name: nls.forceScale }), '2500')
+  await userEvent.fill(page.getByRole('textbox', { name: nls.forceScale }), '2500')
   const sheet = await press()
   expect(sheet).toMatchObject({
     ...{ Format: 'JPG', Layout_Template: 'A3 Landscape', printFlag: true },

@@ -1,8 +1,8 @@
 import { getGroundScale } from 'corvane/geometry/scaleUtils'
 import type CorvaneMap from 'corvane/map'
-import NumberBox from 'kesto/controls/NumberBox'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
+import NumberBox from 'toolkit/NumberBox'
 import type texts from './nls/strings.json'
 import template from './PrintSettings.html?raw'
 

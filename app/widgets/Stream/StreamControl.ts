@@ -10,6 +10,7 @@ import FilterUtils from 'kesto/filterUtils'
 import tellFailure from 'kesto/utils/tellFailure'
 import Control from 'toolkit/Control'
 import type Handle from 'toolkit/Handle'
+import NumberBox from 'toolkit/NumberBox'
 import FilterItem from './FilterItem'
 import FilterOption from './FilterOption'
 import type texts from './nls/strings.json'
@@ -39,7 +40,9 @@ export default class StreamControl extends Control {
   private map: CorvaneMap
   private nls: typeof texts
   private startBtn = this.attached('startBtn')
-  private previousSpinner = this.attached<HTMLInputElement>('previousSpinner')
+  private previousSpinner = this.own(
+    new NumberBox({ min: 0, max: 100, step: 1, yields: true }, this.attached('previousSpinner')),
+  )
   /** Waits until the service has taken an area that was drawn. */
   private awaited?: Handle
 
@@ -134,15 +137,12 @@ export default class StreamControl extends Control {
     })
     this.listen(this.attached('clearBtn'), 'click', () => streamLayer.clear())
     if (this.config.drawPrevious === true) {
-      const showCount = () => (previousSpinner.value = String(streamLayer.maximumTrackPoints - 1))
       streamLayer.setMaximumTrackPoints(streamLayer.maximumTrackPoints || 1)
-      showCount()
-      this.listen(previousSpinner, 'input', () => {
-        // The newest observation counts, too.
-        if (previousSpinner.validity.valid)
-          streamLayer.setMaximumTrackPoints(previousSpinner.valueAsNumber + 1)
-      })
-      this.listen(previousSpinner, 'change', showCount)
+      // The newest observation counts, too.
+      previousSpinner.setValue(streamLayer.maximumTrackPoints - 1)
+      this.listen(previousSpinner.inputNode, 'input', () =>
+        streamLayer.setMaximumTrackPoints(previousSpinner.getValue()! + 1),
+      )
     }
     this.own(streamLayer.on('drawing-error-change', () => this.tellTrouble()))
     this.own(streamLayer.on('filter-change', ({ error }) => this.tellTrouble(error)))

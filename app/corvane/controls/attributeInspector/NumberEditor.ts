@@ -1,9 +1,8 @@
+import NumberBox from 'toolkit/NumberBox'
 import type Field from '../../layers/Field'
 import { numberText } from '../../layers/fieldText'
 import FieldEditor, { texts } from './FieldEditor'
 import beyond, { type Limits } from './limits'
-
-const template = '<input type="number" step="any" class="toolkit-input atiField" autocomplete="off">'
 
 /** What a service's whole numbers can hold. */
 const wholes: Record<string, Limits> = {
@@ -12,36 +11,36 @@ const wholes: Record<string, Limits> = {
 }
 
 export default class NumberEditor extends FieldEditor {
-  inputNode = this.domNode as HTMLInputElement
+  #box: NumberBox
+  inputNode: HTMLInputElement
   override readonly changesOften = true
   #isWhole: boolean
   #limits: Limits
 
   constructor({ type }: Field, limits?: Limits | null) {
-    super({ template })
+    super()
     this.#isWhole = type in wholes
     this.#limits = limits ?? wholes[type] ?? {}
-    // Who scrolls on with the pointer over the field doesn't mean its number.
-    this.listen(this.inputNode, 'wheel', () => this.inputNode.blur(), { passive: true })
+    const { minValue: min, maxValue: max } = this.#limits
+    this.#box = this.own(new NumberBox({ min, max, step: this.#isWhole ? 1 : undefined })).placeAt(this)
+    this.inputNode = this.#box.inputNode
+    this.inputNode.classList.add('atiField')
   }
 
   getValue(): number | null {
-    const { value } = this.inputNode
-    return value === '' ? null : Number(value)
+    return this.#box.getValue() ?? null
   }
 
   show(value: unknown): boolean {
     const isEmpty = value == null || value === ''
     const isNumber = !isEmpty && Number.isFinite(Number(value))
-    this.inputNode.value = isNumber ? String(Number(value)) : ''
+    this.#box.setValue(isNumber ? Number(value) : undefined)
     return isEmpty || isNumber
   }
 
   override getProblem(): string {
     const value = this.getValue()
-    // The browser gives no text for what isn't a number as a whole.
-    if (this.inputNode.validity.badInput) return texts.NLS_validationFlt
-    if (value === null) return ''
+    if (value === null) return this.#box.value && texts.NLS_validationFlt
     if (this.#isWhole && !Number.isInteger(value)) return texts.NLS_validationInt
     return beyond(value, this.#limits, numberText)
   }

@@ -4,6 +4,7 @@ import pointIn from '../../geometry/pointIn'
 import type CorvaneMap from '../../map'
 import type AddressCandidate from '../../tasks/AddressCandidate'
 import type { Suggestion } from '../../tasks/locator'
+import { plainCoordinates } from './coordinates'
 import stoppedBy from './stoppedBy'
 import { referenceOf } from './toResult'
 import type { SearchRequest, SearchSource } from './types'
@@ -32,7 +33,7 @@ export async function findPlaces(
   const { map, limit: maxLocations, signal } = asking
   if (text) {
     const { singleLineFieldName, outFields } = source
-    const address = { [singleLineFieldName || 'Single Line Input']: text }
+    const address = { [singleLineFieldName || 'Single Line Input']: plainCoordinates(text) }
     const found = await stoppedBy(
       signal,
       locatorFor(source, map).addressToLocations({

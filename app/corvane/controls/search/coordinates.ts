@@ -1,3 +1,4 @@
+import { toWestern } from 'toolkit/numbers'
 import Point from '../../geometry/Point'
 import { project } from '../../geometry/projection'
 import Graphic from '../../graphic'
@@ -5,6 +6,33 @@ import type { SearchResult } from './types'
 
 /** Longitude and latitude. */
 type Pair = [number, number]
+
+const angle = String.raw`(-?\d{1,3}(?:[.,]\d+)?)\s*°?\s*(?:(\d\d?)\s*['′]\s*)?(?:(\d\d?(?:[.,]\d+)?)\s*["″]\s*)?([NSEW]?)`
+const pair = new RegExp(`^${angle}(?:\\s*[,;]\\s*|\\s+)${angle}(\\s+\\p{L}+)?$`, 'iu')
+
+/**
+ * Two coordinates as geocoding services read them, whatever the language and form they were written in; other texts
+ * as they are.
+ */
+export function plainCoordinates(text: string): string {
+  const parts = pair.exec(toWestern(text).replaceAll('٫', ',').trim())?.slice(1)
+  if (!parts) return text
+  const unit = parts.pop()
+  const both = [parts.slice(0, 4), parts.slice(4)]
+  // "12 14 Broadway" is an address.
+  if (unit && !both.every(([degrees]) => /[.,]/.test(degrees!))) return text
+  const written = both.map(([degrees = '', minutes, seconds, side], index) => {
+    const size = [degrees.replace('-', ''), minutes, seconds].reduce(
+      (sum, part = '0', power) => sum + Number(part.replace(',', '.')) / 60 ** power,
+      0,
+    )
+    const sign = degrees.startsWith('-') ? '-' : ''
+    // The map's own readout, which names the unit, has the latitude first.
+    const own = unit && (index ? 'EW' : 'NS')[Number(!!sign)]
+    return `${own ? '' : sign}${Number(size.toFixed(9))}${side || own || ''}`
+  })
+  return written.join(' ')
+}
 
 /** What a service read as two coordinates, in the order in which it took them; nothing for other results. */
 export function coordinatesOf({ feature, name }: SearchResult): Pair | null {

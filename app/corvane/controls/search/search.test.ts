@@ -7,7 +7,7 @@ import Graphic from '../../graphic'
 import FeatureLayer from '../../layers/FeatureLayer'
 import { getAvailableThemes, getSchemes } from '../../styles/basic'
 import askAll from './askAll'
-import { coordinatesOf, switched } from './coordinates'
+import { coordinatesOf, plainCoordinates, switched } from './coordinates'
 import { marked } from './menus'
 import sortAnswers from './sortAnswers'
 import toResult, { type Answer } from './toResult'
@@ -44,6 +44,7 @@ describe('the condition for a typed text', () => {
     ["O'Brien", 'NAME', "UPPER(NAME) LIKE '%O''BRIEN%'"],
     ["O'Brien", 'NAME', "NAME = 'O''Brien'", true],
     ['12 Main Street', 'FLOORS', 'FLOORS = 12'],
+    ['1,200', 'FLOORS', 'FLOORS = 1200'],
     ['Infinity', 'FLOORS', null],
     ['1 or 1=1', 'ID', 'ID = 1'],
     ['x or 1=1', 'ID', null],
@@ -119,6 +120,22 @@ it('offers coordinates the other way round where they can be meant so', () => {
   ])
   expect(switched([34.5, -118.2])).toEqual([-118.2, 34.5])
   expect([switched([200, 45]), switched([10, 10]), switched([-118.2, 34.5])]).toEqual([null, null, null])
+})
+
+it.each([
+  ['40.81, -96.7', '40.81 -96.7'],
+  ['40,81  -96,7', '40.81 -96.7'],
+  ['40,81;-96,7', '40.81 -96.7'],
+  ['٤٠٫٨١  -٩٦٫٧', '40.81 -96.7'],
+  // As the map tells where the pointer is.
+  ['40,813  -96,703 Grad', '40.813N 96.703W'],
+  ['40° 48′ 46,8″ N  96° 42′ 10,8″ W', '40.813N 96.703W'],
+  ...['12 14 Broadway', '12 Main Street', '1.234.567,8  901.234,5 Meter', '68508'].map((text) => [
+    text,
+    text,
+  ]),
+])('asks services for the coordinates "%s" as "%s"', (text, plain) => {
+  expect(plainCoordinates(text!)).toBe(plain)
 })
 
 it('takes a place on a shape for all of it', () => {

@@ -1,3 +1,4 @@
+import { readNumber } from 'toolkit/numbers'
 import type { CodedValue } from '../../layers/Domain'
 import type FeatureLayer from '../../layers/FeatureLayer'
 import kindOf from '../../layers/fieldKinds'
@@ -36,8 +37,9 @@ function termsFor(text: string, layer: DescribedLayer, field: string, isExact: b
   if (kind === 'data') return []
   // Some services refuse a whole question for one value that is no id.
   if (/(GlobalID|GUID)$/.test(type)) return isGuid(text) ? [`${field} = ${textLiteral(text, url)}`] : []
-  const number = Number.parseFloat(text)
-  return Number.isFinite(number) ? [`${field} = ${number}`] : []
+  const [leading = ''] = /^\s*[-+]?[\p{Nd}.,٫٬]+/u.exec(text) ?? []
+  const number = [text, leading].map((part) => readNumber(part)).find(Number.isFinite)
+  return number === undefined ? [] : [`${field} = ${number}`]
 }
 
 /** The codes whose names a person may mean. */

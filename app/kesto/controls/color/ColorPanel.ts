@@ -1,6 +1,7 @@
 import Color from 'corvane/Color'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
+import NumberBox from 'toolkit/NumberBox'
 import { type HSV, type RGB, toHsv, toRgb } from './hsv'
 import '../css/colorPanel.css'
 
@@ -45,7 +46,7 @@ export default class ColorPanel extends Control<{ change: string }> {
   #hue = this.attached<HTMLInputElement>('hueNode')
   #preview = this.attached('previewNode')
   #hexField?: HTMLInputElement
-  #fields: { input: HTMLInputElement; read: Field['read'] }[] = []
+  #fields: { box: NumberBox; read: Field['read'] }[] = []
 
   constructor(options: ColorPanelOptions = {}, node?: HTMLElement | string | null) {
     const texts = kestoNls.colorPicker
@@ -103,8 +104,8 @@ export default class ColorPanel extends Control<{ change: string }> {
     // What the user is typing stays as it is.
     const isTyped = (input?: HTMLInputElement) => input === document.activeElement
     if (this.#hexField && !isTyped(this.#hexField)) this.#hexField.value = this.#hex
-    for (const { input, read } of this.#fields)
-      if (!isTyped(input)) input.value = String(Math.round(read(this)))
+    for (const { box, read } of this.#fields)
+      if (!isTyped(box.inputNode)) box.setValue(Math.round(read(this)))
   }
 
   private drag(event: PointerEvent): void {
@@ -142,7 +143,8 @@ export default class ColorPanel extends Control<{ change: string }> {
   }
 
   private addHexField(label: string): void {
-    const input = this.addInput(label, 'hex')
+    const input = make('input', 'kesto-input', { ariaLabel: label })
+    this.addLabel(label, 'hex').append(input)
     input.maxLength = 7
     input.spellcheck = false
     this.listen(input, 'input', () => {
@@ -155,22 +157,19 @@ export default class ColorPanel extends Control<{ change: string }> {
 
   private addFields(fields: Field[]): void {
     for (const { name, title, max, read, change } of fields) {
-      const input = this.addInput(name, 'number', kestoNls.colorPicker[title])
-      Object.assign(input, { type: 'number', min: '0', max: String(max) })
-      this.listen(input, 'input', () => {
-        if (input.value !== '') change(this, Math.min(max, Math.max(0, input.valueAsNumber)))
-      })
-      this.listen(input, 'blur', () => (input.value = String(Math.round(read(this)))))
-      this.#fields.push({ input, read })
+      const label = kestoNls.colorPicker[title]
+      const { needNumber: invalidMessage } = kestoNls.filterBuilder
+      const box = this.own(new NumberBox({ min: 0, max, step: 1, yields: true, label, invalidMessage }))
+      this.listen(box.inputNode, 'input', () => change(this, box.getValue()!))
+      this.addLabel(name, 'number', label).append(box.domNode)
+      this.#fields.push({ box, read })
     }
   }
 
-  private addInput(text: string, className: string, title = text): HTMLInputElement {
-    const label = make('label', className, { title })
-    const input = make('input', 'kesto-input', { ariaLabel: title })
-    label.append(text, input)
+  private addLabel(text: string, className: string, title = text): HTMLElement {
+    const label = make('label', className, { title, textContent: text })
     this.attached('fieldsNode').append(label)
-    return input
+    return label
   }
 }
 

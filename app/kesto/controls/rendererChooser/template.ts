@@ -1,5 +1,3 @@
-const number = 'type="number" class="kesto-input" step="any"'
-
 export const template = `
 <div>
   <div class="settings">
@@ -8,15 +6,15 @@ export const template = `
     <label data-attach-point="colorBlockTr"><span>\${colors}</span><select class="kesto-input" data-attach-point="uniqueColorSelect"></select><i class="stripe"></i></label>
     <label data-attach-point="colorBarTr"><span>\${colors}</span><select class="kesto-input" data-attach-point="classBreaksColorSelect"></select><i class="stripe"></i></label>
     <div class="pair" data-attach-point="domainTr">
-      <label><span>\${lowest}</span><input ${number} data-attach-point="minDomain"></label>
-      <label><span>\${highest}</span><input ${number} data-attach-point="maxDomain"></label>
+      <label><span>\${lowest}</span><div data-attach-point="minDomain"></div></label>
+      <label><span>\${highest}</span><div data-attach-point="maxDomain"></div></label>
     </div>
     <div class="pair" data-attach-point="symbolSizeDomainTr">
-      <label><span>\${smallestSize}</span><input ${number} min="1" max="200" value="8" data-attach-point="minSymbolSize"></label>
-      <label><span>\${largestSize}</span><input ${number} min="1" max="200" value="40" data-attach-point="maxSymbolSize"></label>
+      <label><span>\${smallestSize}</span><div data-attach-point="minSymbolSize"></div></label>
+      <label><span>\${largestSize}</span><div data-attach-point="maxSymbolSize"></div></label>
     </div>
     <div class="pair" data-attach-point="classCountTr">
-      <label><span>\${classCount}</span><input type="number" class="kesto-input" min="1" max="100" step="1" value="5" data-attach-point="classCount"></label>
+      <label><span>\${classCount}</span><div data-attach-point="classCount"></div></label>
     </div>
     <div class="default-symbol" data-attach-point="defaultSymRow">
       <button type="button" data-attach-point="btnDefaultSym">
@@ -37,8 +35,8 @@ export const template = `
       <label><span>\${label}</span><input type="text" class="kesto-input" data-attach-point="uniqueSelectedLabel"></label>
     </div>
     <div class="pair" data-attach-point="classBreaksSelectedInfoSet">
-      <label><span>\${from}</span><input ${number} data-attach-point="selectedFrom"></label>
-      <label><span>\${to}</span><input ${number} data-attach-point="selectedTo"></label>
+      <label><span>\${from}</span><div data-attach-point="selectedFrom"></div></label>
+      <label><span>\${to}</span><div data-attach-point="selectedTo"></div></label>
       <label class="wide"><span>\${label}</span><input type="text" class="kesto-input" data-attach-point="classBreakSelectedLabel"></label>
     </div>
     <div data-attach-point="selectedSymbolChooser"></div>

@@ -3,7 +3,7 @@ import SimpleFillSymbol from 'corvane/symbols/SimpleFillSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import Transparency from '../_Transparency'
 import ColorPicker from '../ColorPicker'
-import Section, { readColor, readNumber, showColor, showNumber } from './Section'
+import Section, { readColor, showColor } from './Section'
 
 const template = `
 <div class="symbol-section fill-symbol-section">
@@ -12,7 +12,7 @@ const template = `
     <div><span>\${color}</span><div data-attach-point="fillColor"></div></div>
     <div><span>\${transparency}</span><div data-attach-point="fillAlpha"></div></div>
     <div><span>\${outlineColor}</span><div data-attach-point="fillOutlineColor"></div></div>
-    <label><span>\${outlineWidth}</span><input type="number" class="kesto-input" min="0" max="50" step="1" data-attach-point="fillOutlineWidth"></label>
+    <label><span>\${outlineWidth}</span><div data-attach-point="fillOutlineWidth"></div></label>
     <div class="symbol-preview wide" data-attach-point="fillSymPreview"></div>
   </div>
 </div>`
@@ -22,7 +22,7 @@ const patch: Form = { type: 'path', path: 'M -80,-12 H 80 V 12 H -80 Z' }
 
 export default class FillSection extends Section<SimpleFillSymbol> {
   fillIconTables = this.attached('fillIconTables')
-  fillOutlineWidth = this.attached<HTMLInputElement>('fillOutlineWidth')
+  fillOutlineWidth = this.numberBox('fillOutlineWidth', 0, 50, 1)
   fillSymPreview = this.attached('fillSymPreview')
   fillColor: ColorPicker
   fillAlpha: Transparency
@@ -46,7 +46,7 @@ export default class FillSection extends Section<SimpleFillSymbol> {
       showColor(this.fillColor, color)
       this.fillAlpha.setAlpha(color?.a ?? 0)
       if (outline) showColor(this.fillOutlineColor, outline.color)
-      showNumber(this.fillOutlineWidth, Math.round(outline?.width ?? 0))
+      this.fillOutlineWidth.setValue(Math.round(outline?.width ?? 0))
     })
     this._getFillSymbolBySetting()
   }
@@ -56,7 +56,7 @@ export default class FillSection extends Section<SimpleFillSymbol> {
   }
 
   _getFillSymbolBySetting(): SimpleFillSymbol {
-    const width = Math.trunc(readNumber(this.fillOutlineWidth))
+    const width = this.fillOutlineWidth.getValue()!
     const outline = new SimpleLineSymbol('solid', this.fillOutlineColor.getColor(), width)
     const symbol = new SimpleFillSymbol('solid', outline, readColor(this.fillColor, this.fillAlpha))
     this.fillSymPreview.replaceChildren(drawSymbol(symbol, { width: 200, height: 40, shape: patch }))

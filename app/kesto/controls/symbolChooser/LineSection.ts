@@ -1,7 +1,7 @@
 import SimpleLineSymbol, { type LineStyle } from 'corvane/symbols/SimpleLineSymbol'
 import Transparency from '../_Transparency'
 import ColorPicker from '../ColorPicker'
-import Section, { readColor, readNumber, showColor, showNumber } from './Section'
+import Section, { readColor, showColor } from './Section'
 
 const styles: LineStyle[] = [
   'solid',
@@ -24,7 +24,7 @@ const template = `
   <div class="symbol-settings">
     <div><span>\${color}</span><div data-attach-point="lineColor"></div></div>
     <div><span>\${transparency}</span><div data-attach-point="lineAlpha"></div></div>
-    <label><span>\${width}</span><input type="number" class="kesto-input" min="0" max="50" step="any" data-attach-point="lineWidth"></label>
+    <label><span>\${width}</span><div data-attach-point="lineWidth"></div></label>
     <label><span>\${style}</span><select class="kesto-input" data-attach-point="lineStylesSelect"></select></label>
     <div class="symbol-preview wide" data-attach-point="lineSymPreview"></div>
   </div>
@@ -33,7 +33,7 @@ const template = `
 export default class LineSection extends Section<SimpleLineSymbol> {
   lineIconTables = this.attached('lineIconTables')
   lineStylesSelect = this.attached<HTMLSelectElement>('lineStylesSelect')
-  lineWidth = this.attached<HTMLInputElement>('lineWidth')
+  lineWidth = this.numberBox('lineWidth', 0, 50)
   lineSymPreview = this.attached('lineSymPreview')
   lineColor: ColorPicker
   lineAlpha: Transparency
@@ -52,7 +52,7 @@ export default class LineSection extends Section<SimpleLineSymbol> {
     this.fill(() => {
       showColor(this.lineColor, symbol.color)
       this.lineAlpha.setAlpha(symbol.color?.a ?? 0)
-      showNumber(this.lineWidth, symbol.width)
+      this.lineWidth.setValue(symbol.width)
       this.lineStylesSelect.value = symbol.style
     })
     this._getLineSymbolBySetting()
@@ -65,7 +65,7 @@ export default class LineSection extends Section<SimpleLineSymbol> {
   _getLineSymbolBySetting(): SimpleLineSymbol {
     const style = this.lineStylesSelect.value as LineStyle
     const color = readColor(this.lineColor, this.lineAlpha)
-    const symbol = new SimpleLineSymbol(style, color, readNumber(this.lineWidth))
+    const symbol = new SimpleLineSymbol(style, color, this.lineWidth.getValue()!)
     this.drawPreview(this.lineSymPreview, symbol)
     this.symbol = symbol
     return symbol

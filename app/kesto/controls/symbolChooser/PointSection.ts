@@ -6,7 +6,7 @@ import symbolUtils from '../../symbolUtils'
 import Transparency from '../_Transparency'
 import ColorPicker from '../ColorPicker'
 import type IconTable from './IconTable'
-import Section, { readColor, readNumber, showColor, showNumber } from './Section'
+import Section, { readColor, showColor } from './Section'
 import { pointSets } from './symbolSets'
 
 export type PointSymbol = SimpleMarkerSymbol | PictureMarkerSymbol
@@ -16,13 +16,13 @@ const template = `
   <select class="kesto-input" aria-label="\${symbolSet}" data-attach-point="pointSymClassSelect"></select>
   <div class="icon-tables" data-attach-point="pointIconTables"></div>
   <div class="symbol-settings">
-    <label><span>\${size}</span><input type="number" class="kesto-input" min="1" max="200" step="any" data-attach-point="pointSize"></label>
+    <label><span>\${size}</span><div data-attach-point="pointSize"></div></label>
     <div class="symbol-preview" data-attach-point="pointSymPreview"></div>
     <div class="color-settings" data-attach-point="pointColorTr">
       <div><span>\${color}</span><div data-attach-point="pointColor"></div></div>
       <div><span>\${transparency}</span><div data-attach-point="pointAlpha"></div></div>
       <div><span>\${outlineColor}</span><div data-attach-point="pointOutlineColor"></div></div>
-      <label><span>\${outlineWidth}</span><input type="number" class="kesto-input" min="0" max="50" step="any" data-attach-point="pointOutlineWidth"></label>
+      <label><span>\${outlineWidth}</span><div data-attach-point="pointOutlineWidth"></div></label>
     </div>
   </div>
 </div>`
@@ -31,8 +31,8 @@ const template = `
 export default class PointSection extends Section<PointSymbol> {
   pointSymClassSelect = this.attached<HTMLSelectElement>('pointSymClassSelect')
   pointIconTables = this.attached('pointIconTables')
-  pointSize = this.attached<HTMLInputElement>('pointSize')
-  pointOutlineWidth = this.attached<HTMLInputElement>('pointOutlineWidth')
+  pointSize = this.numberBox('pointSize', 1, 200)
+  pointOutlineWidth = this.numberBox('pointOutlineWidth', 0, 50)
   pointColorTr = this.attached('pointColorTr')
   pointSymPreview = this.attached('pointSymPreview')
   pointColor: ColorPicker
@@ -70,23 +70,23 @@ export default class PointSection extends Section<PointSymbol> {
 
   _initPointSettings(symbol: PointSymbol): void {
     if (symbolUtils.isPictureMarkerSymbol(symbol)) {
-      showNumber(this.pointSize, symbol.width)
+      this.pointSize.setValue(symbol.width)
       return
     }
     const { size, outline } = symbol
     const color = (isOpen(symbol) && outline?.color) || symbol.color
-    showNumber(this.pointSize, size)
+    this.pointSize.setValue(size)
     showColor(this.pointColor, color)
     this.pointAlpha.setAlpha(Number((color?.a ?? 0).toFixed(2)))
     if (!outline) return
     showColor(this.pointOutlineColor, outline.color)
-    showNumber(this.pointOutlineWidth, Math.round(outline.width))
+    this.pointOutlineWidth.setValue(Math.round(outline.width))
   }
 
   _getPointSymbolBySetting(): PointSymbol | null {
     const symbol = symbolUtils.cloneSymbol(this.symbol)
     if (!symbol) return null
-    const size = readNumber(this.pointSize)
+    const size = this.pointSize.getValue()!
     if (symbolUtils.isPictureMarkerSymbol(symbol)) {
       // A picture that isn't square stays so until another size is set.
       if (size !== symbol.width) {
@@ -100,7 +100,7 @@ export default class PointSection extends Section<PointSymbol> {
       // A cross is all outline: the colour that the user gives it must be seen.
       const outlineColor = isOpen(symbol) ? color : this.pointOutlineColor.getColor()
       symbol.setSize(size).setColor(color)
-      symbol.setOutline(new SimpleLineSymbol('solid', outlineColor, readNumber(this.pointOutlineWidth)))
+      symbol.setOutline(new SimpleLineSymbol('solid', outlineColor, this.pointOutlineWidth.getValue()!))
     }
     this.symbol = symbol
     this.drawPreview(this.pointSymPreview, symbol)

@@ -1,6 +1,7 @@
 import Color from 'corvane/Color'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import Control from 'toolkit/Control'
+import NumberBox from 'toolkit/NumberBox'
 import symbolUtils from '../../symbolUtils'
 import type Transparency from '../_Transparency'
 import type ColorPicker from '../ColorPicker'
@@ -36,14 +37,25 @@ export default abstract class Section<S extends MapSymbol = MapSymbol> extends C
     if (symbol) this.emit('change', symbol)
   }
 
-  protected watch(...controls: (HTMLElement | ColorPicker | Transparency)[]): void {
+  protected watch(...controls: (HTMLElement | NumberBox | ColorPicker | Transparency)[]): void {
     for (const control of controls) {
-      if (control instanceof HTMLElement) this.listen(control, 'input', () => this.onSettingChange())
-      else this.own((control as Control<{ change: unknown }>).on('change', () => this.onSettingChange()))
-      // A number out of range was read as the nearest one in it, and now shows so.
-      if (control instanceof HTMLInputElement && control.type === 'number')
-        this.listen(control, 'change', () => showNumber(control, readNumber(control)))
+      const input = control instanceof NumberBox ? control.inputNode : control
+      if (input instanceof HTMLElement) this.listen(input, 'input', () => this.onSettingChange())
+      else this.own((input as Control<{ change: unknown }>).on('change', () => this.onSettingChange()))
     }
+  }
+
+  /** A number in pixels: sizes come from points, 1 of which is 1.333333 pixels. */
+  protected numberBox(place: string, min: number, max: number, step?: number): NumberBox {
+    const options = {
+      min,
+      max,
+      step,
+      places: 2,
+      yields: true,
+      invalidMessage: kestoNls.filterBuilder.needNumber,
+    }
+    return this.own(new NumberBox({ value: min, ...options }, this.attached(place)))
   }
 
   protected drawPreview(place: HTMLElement, symbol: MapSymbol): void {
@@ -59,31 +71,6 @@ export default abstract class Section<S extends MapSymbol = MapSymbol> extends C
     table.placeAt(place)
     return table
   }
-}
-
-/** The number in a box, within the box's range; what isn't one counts as the last good one. */
-export function readNumber(input: HTMLInputElement): number {
-  const { valueAsNumber, min } = input
-  const last = Number(input.dataset['last'] ?? (min || 0))
-  // What the user left alone keeps the decimals that the box doesn't show.
-  if (Number.isNaN(valueAsNumber) || valueAsNumber === rounded(last)) return last
-  const value = inRange(input, valueAsNumber)
-  input.dataset['last'] = String(value)
-  return value
-}
-
-export function showNumber(input: HTMLInputElement, value: number): void {
-  input.dataset['last'] = String(inRange(input, value))
-  input.value = String(rounded(value))
-}
-
-function inRange({ min, max }: HTMLInputElement, value: number): number {
-  return Math.min(Number(max || Number.POSITIVE_INFINITY), Math.max(Number(min || 0), value))
-}
-
-/** At most two decimals: sizes come from points, 1 of which is 1.333333 pixels. */
-function rounded(value: number): number {
-  return Math.round(value * 100) / 100
 }
 
 /** The picker's panel follows, so that the user goes on from the colour that the swatch shows. */

@@ -3,14 +3,14 @@ import { drawSymbol } from 'corvane/symbols/preview'
 import TextSymbol from 'corvane/symbols/TextSymbol'
 import symbolUtils from '../../symbolUtils'
 import ColorPicker from '../ColorPicker'
-import Section, { readNumber, showColor, showNumber } from './Section'
+import Section, { showColor } from './Section'
 
 const template = `
 <div class="symbol-section text-symbol-section">
   <div class="symbol-settings">
     <label class="wide"><span>\${text}</span><input type="text" class="kesto-input text-input" data-attach-point="textInput"></label>
     <div><span>\${color}</span><div data-attach-point="textColor"></div></div>
-    <label><span>\${size}</span><input type="number" class="kesto-input" min="4" max="200" step="any" data-attach-point="textSize"></label>
+    <label><span>\${size}</span><div data-attach-point="textSize"></div></label>
     <div class="wide text-styles" role="group" aria-label="\${style}">
       <label><input type="checkbox" data-attach-point="textBold"><b>\${bold}</b></label>
       <label><input type="checkbox" data-attach-point="textItalic"><i>\${italic}</i></label>
@@ -23,7 +23,7 @@ const template = `
 /** What a text symbol has besides these settings, such as a halo, stays as it came. */
 export default class TextSection extends Section<TextSymbol> {
   textInput = this.attached<HTMLInputElement>('textInput')
-  textSize = this.attached<HTMLInputElement>('textSize')
+  textSize = this.numberBox('textSize', 4, 200)
   textBold = this.attached<HTMLInputElement>('textBold')
   textItalic = this.attached<HTMLInputElement>('textItalic')
   textUnderline = this.attached<HTMLInputElement>('textUnderline')
@@ -44,7 +44,7 @@ export default class TextSection extends Section<TextSymbol> {
     this.fill(() => {
       this.textInput.value = text
       showColor(this.textColor, color)
-      showNumber(this.textSize, font.size)
+      this.textSize.setValue(font.size)
       this.textBold.checked = /^(bold|bolder|[6-9]00)$/.test(font.weight)
       this.textItalic.checked = font.style === 'italic' || font.style === 'oblique'
       this.textUnderline.checked = font.decoration === 'underline'
@@ -63,7 +63,7 @@ export default class TextSection extends Section<TextSymbol> {
     const { checked: isItalic } = this.textItalic
     symbol.setText(this.textInput.value).setColor(this.textColor.getColor())
     symbol.font
-      .setSize(readNumber(this.textSize))
+      .setSize(this.textSize.getValue()!)
       .setWeight(isBold ? 'bold' : 'normal')
       .setStyle(isItalic ? 'italic' : 'normal')
       .setDecoration(this.textUnderline.checked ? 'underline' : 'none')

@@ -2,6 +2,7 @@ import type { SettingOptions } from 'kesto/BaseWidgetSetting'
 import EntryEditor from 'kesto/EntryEditor'
 import srUtils from 'kesto/SpatialReference/srUtils'
 import make from 'toolkit/make'
+import { readNumber } from 'toolkit/numbers'
 import type ValidationTextBox from 'toolkit/ValidationTextBox'
 import { nameOfUnit, type OutputSystem } from '../OutputSystem'
 import template from './Edit.html?raw'
@@ -176,5 +177,5 @@ export default class Edit extends EntryEditor<typeof texts> {
 }
 
 function toInteger(value: unknown): number {
-  return Number.parseInt(String(value), 10)
+  return Math.trunc(readNumber(String(value)))
 }

@@ -21,9 +21,10 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-coordinate-setting'
 
   private table = this.bound('spatialReferences', this.makeTable())
-  decimalPlaces = this.bound('decimalPlaces', this.attached<HTMLInputElement>('decimalPlaces'), {
-    store: toPlaces,
-  })
+  decimalPlaces = this.bound(
+    'decimalPlaces',
+    this.numberBox('decimalPlaces', 'spinnerLabel', { value: 3, min: 0, max: 10, step: 1, yields: true }),
+  )
   addSeparator = this.bound('addSeparator', this.checkBox('addSeparator', 'separator'), {
     show: (isOn) => isOn !== false,
   })
@@ -91,9 +92,4 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     })
     return this.own(new SimpleTable({ fields, toRow, selectable: false }, this.attached('table')))
   }
-}
-
-/** What isn't a number changes nothing. */
-function toPlaces(text: string): number | undefined {
-  return text === '' ? undefined : Math.min(10, Math.max(0, Math.round(Number(text))))
 }

@@ -1,6 +1,6 @@
 import type { SettingOptions } from 'kesto/BaseWidgetSetting'
-import NumberBox from 'kesto/controls/NumberBox'
 import SettingForm from 'kesto/SettingForm'
+import NumberBox from 'toolkit/NumberBox'
 import usual from '../config.json'
 import type DarUzuzurConfig from '../DarUzuzurConfig'
 import type texts from './nls/strings.json'

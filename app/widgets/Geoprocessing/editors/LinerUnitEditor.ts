@@ -1,6 +1,6 @@
 import jsapi from 'corvane/nls/jsapi'
-import NumberBox from 'kesto/controls/NumberBox'
 import make from 'toolkit/make'
+import NumberBox from 'toolkit/NumberBox'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 import insistOn from './insistOn'
 

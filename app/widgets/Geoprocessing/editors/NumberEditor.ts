@@ -1,5 +1,5 @@
 import jsapi from 'corvane/nls/jsapi'
-import NumberBox from 'kesto/controls/NumberBox'
+import NumberBox from 'toolkit/NumberBox'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 import insistOn from './insistOn'
 
@@ -28,8 +28,7 @@ export class LongNumberEditor extends NumberEditor {
   override editorName = 'LongNumberEditor'
 
   constructor(given: EditorArguments) {
-    const validator = (value: string) => Number.isInteger(Number(value))
-    super(given, { step: 1, validator, invalidMessage: texts.NLS_validationInt })
+    super(given, { step: 1, invalidMessage: texts.NLS_validationInt })
   }
 }
 

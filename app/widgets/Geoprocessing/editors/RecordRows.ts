@@ -1,23 +1,27 @@
 import kindOf from 'corvane/layers/fieldKinds'
 import jsapi from 'corvane/nls/jsapi'
 import type { FieldJSON } from 'corvane/tasks/FeatureSet'
+import DayBox from 'kesto/controls/DayBox'
 import Control from 'toolkit/Control'
-import dayText from 'toolkit/dayText'
 import make from 'toolkit/make'
+import NumberBox from 'toolkit/NumberBox'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
+import insistOn from './insistOn'
 
 type Attributes = Record<string, unknown>
 
-const inputTypes: Record<string, string> = { number: 'number', date: 'date', string: 'text' }
 const texts = jsapi.widgets.attributeInspector
 
 /** The fields that somebody can fill in. */
 export function fieldsToFill(fields: FieldJSON[] = []): FieldJSON[] {
-  return fields.filter(({ type }) => kindOf(type) in inputTypes)
+  return fields.filter(({ type }) => ['number', 'date', 'string'].includes(kindOf(type)))
 }
 
 /** Records to fill in by hand, or with what was copied from a spreadsheet. There is always an empty row to go on with. */
 export default class RecordRows extends Control {
   #body: HTMLTableSectionElement
+  /** What each row is filled in with. */
+  #boxes: ValidationTextBox[][] = []
 
   constructor(
     private fields: FieldJSON[],
@@ -31,46 +35,43 @@ export default class RecordRows extends Control {
     this.#body = table.createTBody()
     this.domNode.append(table)
     for (const record of [...records, {}]) this.#addRow(record)
-    this.listen(this.#body, 'input', ({ target }) => {
-      complain(target as HTMLInputElement, '')
-      this.#keepEmptyRow()
-    })
+    this.listen(this.#body, 'input', () => this.#keepEmptyRow())
     this.listen(this.#body, 'paste', (event) => this.#paste(event))
   }
 
   /** Those that hold anything. */
   get records(): Attributes[] {
-    return [...this.#body.rows].flatMap((row) => {
-      const values = inputsIn(row).map((input, index) => read(input, this.fields[index]!))
+    return this.#boxes.flatMap((boxes) => {
+      const values = boxes.map(read)
       if (values.every((value) => value === null)) return []
       return [Object.fromEntries(values.map((value, index) => [this.fields[index]!.name, value]))]
     })
   }
 
-  /** What the browser can't read would be missing in a record. */
+  /** What can't be read would be missing in a record. */
   insist(): void {
-    const wrong = inputsIn(this.#body).find(({ validity }) => !validity.valid)
-    if (!wrong) return
-    wrong.focus()
-    throw new Error(wrong.validationMessage)
+    const wrong = this.#boxes.flat().find((box) => !box.isValid())
+    wrong?.focus()
+    if (wrong) insistOn(wrong)
   }
 
-  #addRow(record: Attributes): HTMLTableRowElement {
+  #addRow(record: Attributes): ValidationTextBox[] {
     const row = this.#body.insertRow()
-    for (const { name, alias, type } of this.fields) {
-      const kind = kindOf(type)
-      const input = make('input', 'kesto-input', { type: inputTypes[kind], ariaLabel: alias || name })
-      if (kind === 'number') input.step = 'any'
-      const value = record[name]
-      if (value != null) input.value = kind === 'date' ? dayText(new Date(Number(value))) : String(value)
-      row.insertCell().append(input)
-    }
-    return row
+    const boxes = this.fields.map((field) => {
+      const box = this.own(makeBox(field)).placeAt(row.insertCell())
+      const value = record[field.name]
+      if (value == null) return box
+      if (box instanceof NumberBox) box.setValue(Number(value))
+      else if (box instanceof DayBox) box.setValue(new Date(Number(value)))
+      else box.value = String(value)
+      return box
+    })
+    this.#boxes.push(boxes)
+    return boxes
   }
 
   #keepEmptyRow(): void {
-    const last = this.#body.rows[this.#body.rows.length - 1]!
-    if (inputsIn(last).some(({ value, validity }) => value || !validity.valid)) this.#addRow({})
+    if (this.#boxes.at(-1)!.some((box) => box.value || !box.isValid())) this.#addRow({})
   }
 
   #paste(event: ClipboardEvent): void {
@@ -80,35 +81,36 @@ export default class RecordRows extends Control {
     const cell = (event.target as Element).closest('td')!
     const from = (cell.parentElement as HTMLTableRowElement).sectionRowIndex
     for (const [down, line] of text.split(/\r?\n/).entries()) {
-      const inputs = inputsIn(this.#body.rows[from + down] ?? this.#addRow({}))
+      const boxes = this.#boxes[from + down] ?? this.#addRow({})
       for (const [across, value] of line.split('\t').entries()) {
-        const input = inputs[cell.cellIndex + across]
-        if (input) fill(input, value.trim())
+        const box = boxes[cell.cellIndex + across]
+        if (box) fill(box, value.trim())
       }
     }
     this.#keepEmptyRow()
   }
 }
 
-function inputsIn(rows: HTMLElement): HTMLInputElement[] {
-  return [...rows.querySelectorAll('input')]
-}
-
-/** A number with commas, or a day as people write it, is nothing to the browser. */
-function fill(input: HTMLInputElement, value: string): void {
-  input.value = value
-  const problem = input.type === 'date' ? texts.NLS_validationDate : texts.NLS_validationFlt
-  complain(input, value && !input.value ? `${value}: ${problem}` : '')
-}
-
-function complain(input: HTMLInputElement, problem: string): void {
-  input.setCustomValidity(problem)
-  input.ariaInvalid = problem ? 'true' : null
-}
-
-function read({ value }: HTMLInputElement, { type }: FieldJSON): unknown {
-  if (!value) return null
+function makeBox({ name, alias, type }: FieldJSON): ValidationTextBox {
+  const label = alias || name
   const kind = kindOf(type)
-  if (kind === 'date') return new Date(`${value}T00:00`).getTime()
-  return kind === 'number' ? Number(value) : value
+  if (kind === 'number') return new NumberBox({ label, invalidMessage: texts.NLS_validationFlt })
+  if (kind === 'string') return new ValidationTextBox({ label })
+  const box = new DayBox({ label, invalidMessage: texts.NLS_validationDate })
+  box.inputNode.addEventListener('input', () => (box.required = false))
+  return box
+}
+
+/** A day as people write it is nothing to the browser, but shall not be missing without a word. */
+function fill(box: ValidationTextBox, value: string): void {
+  box.value = value
+  if (!(box instanceof DayBox)) return
+  box.required = !!value && !box.value
+  box.invalidMessage = `${box.required ? `${value}: ` : ''}${texts.NLS_validationDate}`
+  box.validate()
+}
+
+function read(box: ValidationTextBox): unknown {
+  if (box instanceof NumberBox) return box.getValue() ?? null
+  return box instanceof DayBox ? (box.getValue()?.getTime() ?? null) : box.value || null
 }

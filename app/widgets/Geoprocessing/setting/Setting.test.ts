@@ -66,7 +66,7 @@ test('a task is added by its address, its parameters ordered, hidden and given a
   await expect.poll(() => setting.urlTextBox.value).toBe(nearby)
 
   await select('Distance')
-  await userEvent.fill(page.getByRole('spinbutton'), '250')
+  await userEvent.fill(page.getByRole('textbox', { name: 'Distance' }).last(), '250')
   await press('Move Distance')
   await userEvent.keyboard('{ArrowUp}')
   await select('Since')

@@ -1,7 +1,7 @@
 import type { LocateButtonOptions } from 'corvane/controls/LocateButton'
 import type CheckBox from 'kesto/controls/CheckBox'
-import type NumberBox from 'kesto/controls/NumberBox'
 import SettingForm from 'kesto/SettingForm'
+import type NumberBox from 'toolkit/NumberBox'
 import type texts from './nls/strings.json'
 
 interface Config extends Record<string, unknown> {

@@ -3,7 +3,6 @@ import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
 import ColorPicker from 'kesto/controls/ColorPicker'
 import Message from 'kesto/controls/Message'
-import NumberBox from 'kesto/controls/NumberBox'
 import type Popup from 'kesto/controls/Popup'
 import SymbolField from 'kesto/controls/SymbolField'
 import TabContainer3 from 'kesto/controls/TabContainer3'
@@ -11,6 +10,7 @@ import { layerDetails } from 'kesto/places/layerDetails'
 import RouteFields, { usualServices } from 'kesto/places/RouteFields'
 import SettingForm from 'kesto/SettingForm'
 import make from 'toolkit/make'
+import NumberBox from 'toolkit/NumberBox'
 import usual from '../config.json'
 import type NearMeConfig from '../NearMeConfig'
 import type { NearMeSearchLayer, NearMeUnit } from '../NearMeConfig'
@@ -186,8 +186,7 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
 }
 
 function enteredIn(box: NumberBox): Entered {
-  const value = box.getValue()
-  return { value, isEmpty: value === undefined && !box.inputNode.validity.badInput }
+  return { value: box.getValue(), isEmpty: !box.value }
 }
 
 function unitsIn({ units }: typeof texts): Record<NearMeUnit['value'], NearMeUnit> {

@@ -1,7 +1,7 @@
 import BaseWidgetSetting from 'kesto/BaseWidgetSetting'
-import type NumberBox from 'kesto/controls/NumberBox'
 import type Popup from 'kesto/controls/Popup'
 import { stripHTML } from 'toolkit/html'
+import type NumberBox from 'toolkit/NumberBox'
 import { type ConfiguredSource, usual } from '../SearchConfig'
 import type texts from './nls/strings.json'
 

@@ -1,11 +1,12 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
+import NumberBox from 'toolkit/NumberBox'
+import { readNumber } from 'toolkit/numbers'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import type Column from '../../../layers/Field'
 import kindOf from '../../../layers/fieldKinds'
 import analysis from '../../../nls/analysis'
 import { titleOf } from '../layerText'
-import readNumbers from '../readNumbers'
 import clauseOf, { comparisonsFor, needsValue } from './clauseOf'
 import { optionsOf, select } from './Field'
 
@@ -18,6 +19,8 @@ export default class ConditionRow extends Control {
   #subject = select([], texts.condition)
   #object = select()
   #value: HTMLInputElement | HTMLSelectElement = make('input')
+  /** The value as it stands in the row. */
+  #valueBox: HTMLElement = this.#value
   #unit = select(Object.entries(texts.units.lengths), texts.unit)
 
   #columns: Column[] = []
@@ -26,7 +29,7 @@ export default class ConditionRow extends Control {
   constructor(takesEither: boolean) {
     super({ template: '<div class="condition"></div>' })
     this.#operator.disabled = !takesEither
-    this.domNode.append(this.#operator, this.#subject, this.#object, this.#value, this.#unit)
+    this.domNode.append(this.#operator, this.#subject, this.#object, this.#valueBox, this.#unit)
     this.listen(this.#subject, 'change', () => this.#choose())
     this.listen(this.#object, 'change', () => this.#compare())
   }
@@ -84,8 +87,8 @@ export default class ConditionRow extends Control {
     const spatialRel = this.#subject.value
     const common = { operator, selectingLayer: layers.indexOf(layer), spatialRel }
     if (!isDistance(spatialRel)) return common
-    const [distance = 0, ...more] = readNumbers(this.#value.value)
-    return distance > 0 && !more.length ? { ...common, distance, units: this.#unit.value } : undefined
+    const distance = readNumber(this.#value.value)
+    return distance > 0 ? { ...common, distance, units: this.#unit.value } : undefined
   }
 
   #choose(): void {
@@ -105,18 +108,25 @@ export default class ConditionRow extends Control {
 
   #takeValue(column?: Column): void {
     const { codedValues } = column?.domain ?? {}
+    const kind = column ? kindOf(column.type) : 'number'
+    const number =
+      !codedValues && kind === 'number' && this.own(new NumberBox({ min: column ? undefined : 0 }))
     const value = codedValues
       ? select(codedValues.map(({ code, name }) => [String(code), name]))
-      : make('input', 'toolkit-input', { type: column && kindOf(column.type) === 'date' ? 'date' : 'text' })
+      : number
+        ? number.inputNode
+        : make('input', 'toolkit-input', { type: kind === 'date' ? 'date' : 'text' })
     value.ariaLabel = column ? texts.value : texts.distance
-    this.#value.replaceWith(value)
+    const box = number ? number.domNode : value
+    this.#valueBox.replaceWith(box)
     this.#value = value
+    this.#valueBox = box
   }
 
   #compare(): void {
     const isDistant = !this.#column && isDistance(this.#subject.value)
     this.#unit.hidden = !isDistant
-    this.#value.hidden = this.#column ? !needsValue(this.#object.value) : !isDistant
+    this.#valueBox.hidden = this.#column ? !needsValue(this.#object.value) : !isDistant
   }
 }
 

@@ -1,8 +1,9 @@
 import { numberFormat } from 'toolkit/formats'
 import make from 'toolkit/make'
+import NumberBox from 'toolkit/NumberBox'
+import { readNumber, readNumbers, writeNumber } from 'toolkit/numbers'
 import { substitute } from '../../../lang'
 import analysis from '../../../nls/analysis'
-import readNumbers from '../readNumbers'
 import Field from './Field'
 
 const texts = analysis.analysisTools.form
@@ -20,7 +21,7 @@ interface Options {
 /** A number above 0, or several of them, as the page's language writes them. */
 export default class NumbersField extends Field<number | number[]> {
   max: number
-  #input = this.labelled(make('input', 'toolkit-input', { type: 'text', autocomplete: 'off' }))
+  #input: HTMLInputElement
   #isWhole: boolean
   #most: number
 
@@ -31,15 +32,22 @@ export default class NumbersField extends Field<number | number[]> {
     this.max = options.max ?? Number.POSITIVE_INFINITY
     this.#isWhole = options.isWhole ?? false
     this.#most = most
-    // A phone's keys for numbers have no blank.
-    if (most === 1) this.#input.inputMode = 'decimal'
-    if (value !== undefined) this.#input.value = numberText(value)
-    this.#input.placeholder = placeholder
-    this.inputs.append(this.#input)
+    if (most === 1) {
+      const step = this.#isWhole ? 1 : undefined
+      this.#input = this.own(new NumberBox({ min: 0, step, value })).placeAt(this.inputs).inputNode
+    } else {
+      this.#input = make('input', 'toolkit-input', { type: 'text', autocomplete: 'off' })
+      if (value !== undefined) this.#input.value = writeNumber(value)
+      this.listen(this.#input, 'change', () => this.#showUnderstood())
+      this.inputs.append(this.#input)
+    }
+    this.labelled(this.#input).placeholder = placeholder
   }
 
   get values(): number[] {
-    return readNumbers(this.#input.value)
+    const { value } = this.#input
+    if (this.#most > 1) return readNumbers(value)
+    return value.trim() ? [readNumber(value)] : []
   }
 
   read(): number | number[] | undefined {
@@ -51,13 +59,18 @@ export default class NumbersField extends Field<number | number[]> {
     const { values } = this
     const isOne = this.#most === 1
     if (!values.length) return this.isOptional ? '' : texts.numberMissing
-    if (values.some(Number.isNaN) || (isOne && values.length > 1))
-      return isOne ? texts.noNumber : texts.noNumbers
+    if (values.some(Number.isNaN)) return isOne ? texts.noNumber : texts.noNumbers
     if (values.length > this.#most) return substitute({ most: this.#most }, texts.tooManyNumbers)
     if (this.#isWhole && !values.every(Number.isInteger)) return texts.noWhole
     if (values.some((value) => value <= 0)) return texts.notPositive
     const isTooLarge = values.some((value) => value > this.max)
     return isTooLarge ? substitute({ max: numberText(this.max) }, texts.tooLarge) : ''
+  }
+
+  /** Blanks may stand between numbers or between thousands. */
+  #showUnderstood(): void {
+    const { values } = this
+    if (!values.some(Number.isNaN)) this.#input.value = values.map((value) => writeNumber(value)).join('; ')
   }
 }
 

@@ -1,8 +1,8 @@
+import { readNumber } from 'toolkit/numbers'
 import type Column from '../../../layers/Field'
 import kindOf from '../../../layers/fieldKinds'
 import textLiteral from '../../../layers/textLiteral'
 import analysis from '../../../nls/analysis'
-import readNumbers from '../readNumbers'
 
 const { string, number, date, code, any } = analysis.analysisTools.form.comparisons
 
@@ -28,8 +28,8 @@ export default function clauseOf(column: Column, comparison: string, typed: stri
   if (!needsValue(comparison)) return `${name} IS ${comparison === 'isEmpty' ? '' : 'NOT '}NULL`
   const kind = kindOf(column.type)
   if (kind === 'number') {
-    const [value = Number.NaN, ...more] = column.domain?.codedValues ? [Number(typed)] : readNumbers(typed)
-    return Number.isNaN(value) || more.length ? undefined : `${name} ${signs[comparison]} ${value}`
+    const value = column.domain?.codedValues ? Number(typed) : readNumber(typed)
+    return Number.isNaN(value) ? undefined : `${name} ${signs[comparison]} ${value}`
   }
   if (!typed) return
   // Clauses are in universal time, days in the user's own.

@@ -1,29 +1,7 @@
-import { locale } from 'toolkit/i18n'
-import { afterEach, expect, inject, test } from 'vitest'
+import { expect, inject, test } from 'vitest'
 import FeatureLayer from '../../../layers/FeatureLayer'
 import whenLoaded from '../../../layers/whenLoaded'
-import readNumbers from '../readNumbers'
 import clauseOf from './clauseOf'
-
-afterEach(() => {
-  locale.current = 'en'
-})
-
-test.for([
-  ['en', '1 2.5; 10', [1, 2.5, 10]],
-  ['en', '1, 2, 5', [1, 2, 5]],
-  ['en', '1,2,5', [1, 2, 5]],
-  ['en', '1,500 12,000.5', [1500, 12000.5]],
-  ['en', ' ', []],
-  ['en', 'far 1e3 --1 .5', [Number.NaN, Number.NaN, Number.NaN, 0.5]],
-  ['de', '1,5 1.500 2', [1.5, 1500, 2]],
-  ['en', '1,2,500', [1, 2, 500]],
-  ['fr', '0,5; 12\u202f000', [0.5, 12000]],
-  ['ar-eg', '١٫٥ ٢٠', [1.5, 20]],
-] as const)('in %s, "%s" is read as people mean it', ([language, text, numbers]) => {
-  locale.current = language
-  expect(readNumbers(text)).toEqual(numbers)
-})
 
 const schools = 'Neighbourhood/FeatureServer/0'
 const collisions = 'Transportation/Traffic/MapServer/0'

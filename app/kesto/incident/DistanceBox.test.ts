@@ -1,0 +1,21 @@
+import freshPage from 'kesto/testPage'
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import DistanceBox from './DistanceBox'
+
+test.each(['{Enter}', '{Tab}'])('what is typed counts with %s, at most the largest distance', async (key) => {
+  const range = { minimum: 100, maximum: 3000 }
+  const box = new DistanceBox({ id: 'distance', label: 'Around', unit: 'Meters', range, value: 200 })
+  box.placeAt(freshPage())
+  const told = vi.fn()
+  box.on('change', () => told(box.value))
+  const field = page.getByRole('textbox', { name: 'Around (Meters)' })
+  for (const text of ['1,000', '1,5', '5000']) {
+    await userEvent.fill(field, '')
+    await userEvent.type(field, text)
+    await userEvent.keyboard(key)
+  }
+  expect(told.mock.calls.flat()).toEqual([1000, 100, 3000])
+  await expect.element(field).toHaveValue('3000')
+  box.destroy()
+})

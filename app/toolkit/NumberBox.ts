@@ -1,0 +1,113 @@
+import { isAmbiguous, readNumber, writeNumber } from './numbers'
+import ValidationTextBox, { type TextBoxOptions } from './ValidationTextBox'
+
+export interface NumberBoxOptions extends Omit<TextBoxOptions, 'value'> {
+  value?: number
+  min?: number
+  max?: number
+  /** What the arrow keys go on by; with a whole one, only whole numbers will do. */
+  step?: number
+  /** How many decimals show at most. */
+  places?: number
+  /** In the place of what won't do comes the nearest number that will, or the last one. */
+  yields?: boolean
+}
+
+/**
+ * A text box for a number, which it gives and takes as one. It reads it as the page's language writes numbers, not the
+ * browser's, and shows how it has understood what can be read in two ways.
+ */
+export default class NumberBox extends ValidationTextBox {
+  #limits: NumberBoxOptions
+  /** A text that the box shows, and its number, whose further decimals stay while nobody touches it. */
+  #last: { text: string; number?: number } = { text: '' }
+
+  constructor({ value, ...options }: NumberBoxOptions = {}, node?: HTMLElement | string | null) {
+    super({ trim: true, ...options }, node)
+    this.#limits = options
+    const { min = Number.NEGATIVE_INFINITY } = options
+    this.inputNode.classList.add('toolkit-number')
+    this.inputNode.dir = 'ltr'
+    // The iPhone's keys for numbers have no minus sign.
+    const signed = /iPhone/.test(navigator.userAgent) ? 'text' : 'numeric'
+    this.inputNode.inputMode = min < 0 ? signed : this.#isWhole ? 'numeric' : 'decimal'
+    this.listen(this.inputNode, 'keydown', (event) => this.#step(event))
+    this.setValue(value)
+  }
+
+  get #isWhole(): boolean {
+    return Number.isInteger(this.#limits.step)
+  }
+
+  /** Undefined where there is no number. */
+  getValue(): number | undefined {
+    const { value } = this
+    const { yields } = this.#limits
+    const number = this.#read(value)
+    if (Number.isNaN(number)) return yields ? this.#last.number : undefined
+    return yields && value !== this.#last.text ? this.#nearest(number) : number
+  }
+
+  setValue(number: number | undefined): void {
+    this.#show(number)
+    this.tell()
+  }
+
+  protected override accepts(value: string): boolean {
+    const number = this.#read(value)
+    const isNear = this.#limits.yields || number === this.#nearest(number)
+    return !Number.isNaN(number) && isNear && super.accepts(String(number))
+  }
+
+  protected override getNote(): string {
+    const { value } = this
+    const number = this.getValue()
+    if (!value || number === undefined || value === this.#last.text) return ''
+    if (number === this.#read(value) && !isAmbiguous(value)) return ''
+    // A fourth decimal: nobody takes the sign before it for one between thousands.
+    return `= ${writeNumber(number, Number.isInteger(number) ? {} : { minimumFractionDigits: 4 })}`
+  }
+
+  protected override follow(): void {
+    // What was typed last counts once there is nothing.
+    if (this.#limits.yields && !Number.isNaN(this.#read(this.value)))
+      this.#last = { text: '', number: this.getValue() }
+    super.follow()
+    // Letters won't become a number.
+    if (/\p{L}/u.test(this.value)) this.validate()
+  }
+
+  protected override tell(): void {
+    const number = this.getValue()
+    if (number !== undefined) this.#show(number)
+    super.tell()
+  }
+
+  #show(number: number | undefined): void {
+    const { places = 20 } = this.#limits
+    const text = number === undefined ? '' : writeNumber(number, { maximumFractionDigits: places })
+    this.#last = { text, number }
+    this.inputNode.value = text
+  }
+
+  #read(text: string): number {
+    if (text && text === this.#last.text) return this.#last.number!
+    // "25.000" is no whole number with decimals, nor is "1,250" less than the least there can be.
+    const number = readNumber(text, this.#isWhole)
+    return number < (this.#limits.min ?? number) ? readNumber(text, true) : number
+  }
+
+  #nearest(number: number): number {
+    const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this.#limits
+    return Math.min(max, Math.max(min, this.#isWhole ? Math.trunc(number) : number))
+  }
+
+  #step(event: KeyboardEvent): void {
+    const direction = { ArrowUp: 1, ArrowDown: -1 }[event.key]
+    if (!direction || event.altKey || event.ctrlKey || event.metaKey) return
+    event.preventDefault()
+    const next = (this.getValue() ?? 0) + direction * (this.#limits.step ?? 1)
+    this.#show(this.#nearest(Number(next.toPrecision(15))))
+    for (const type of ['input', 'change']) this.inputNode.dispatchEvent(new Event(type, { bubbles: true }))
+  }
+}
