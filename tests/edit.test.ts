@@ -213,3 +213,54 @@ test('on a phone a feature is found, gets a photograph, and stands after a reloa
   await photograph.waitFor()
   expect([await description.inputValue(), errors]).toEqual(['As deep as a boot', []])
 })
+
+test('without reception everything waits in one notice, and none of it is lost when the page goes', async () => {
+  const { page, begin, stored } = await open(phone)
+  const description = page.getByRole('textbox', { name: 'Description' })
+  const notice = page.locator('.corvaneMapNotices .notice')
+  const buffer = readFileSync(new URL('../app/widgets/Edit/images/icon.png', import.meta.url))
+  const photograph = (name: string) =>
+    page.locator('input[type=file]').setInputFiles({ name, mimeType: 'image/png', buffer })
+  const draw = async (x: number) => {
+    await page.getByLabel('Pothole').tap()
+    await page.touchscreen.tap(150 + x, 160)
+  }
+  const first = async () => {
+    const [{ attributes }] = (await stored(requests)) as [Feature]
+    const files = `${inject('services')}${requests}/${attributes['OBJECTID']}/attachments?f=json`
+    const { attachmentInfos } = (await (await fetch(files)).json()) as { attachmentInfos: { name: string }[] }
+    return [attributes['DESCRIPTION'], ...attachmentInfos.map(({ name }) => name)]
+  }
+  await draw(0)
+  await description.waitFor()
+
+  await page.context().setOffline(true)
+  await description.fill('Deep')
+  await photograph('hole.png')
+  await page.locator('.failure').waitFor()
+  await page.locator('.closeButton').tap()
+  for (const [index, x] of [60, 120].entries()) {
+    await draw(x)
+    await expect.poll(() => notice.innerText()).toContain(`${index + 3} changes wait`)
+  }
+  expect(await notice.count()).toBe(1)
+  await page.context().setOffline(false)
+  await expect.poll(() => stored(requests)).toHaveLength(3)
+  await expect.poll(first).toEqual(['Deep', 'hole.png'])
+  await expect.poll(() => notice.count()).toBe(0)
+
+  // The page goes while somebody writes, and what it sends doesn't get through.
+  await page.touchscreen.tap(150, 160)
+  await description.waitFor()
+  const clear = await disturb(page, /applyEdits|addAttachment/, 'silence')
+  await photograph('again.png')
+  await description.fill('As deep as a boot')
+  await page.reload()
+  await begin()
+  expect(await first()).toEqual(['Deep', 'hole.png'])
+  await clear()
+  await page.reload()
+  await begin()
+  await expect.poll(first).toEqual(['As deep as a boot', 'hole.png', 'again.png'])
+  expect(await notice.count()).toBe(0)
+})

@@ -10,6 +10,7 @@ import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
 import classOf, { isKnown } from 'corvane/orlune/webMap/kinds'
 import GeometryService from 'corvane/tasks/GeometryService'
+import goOn from 'corvane/unsaved/goOn'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { escapeHTML } from 'toolkit/template'
@@ -28,6 +29,7 @@ import MapUrlParamsHandler from './MapUrlParamsHandler'
 import PopupManager from './PopupManager'
 import portalUrlUtils from './portalUrlUtils'
 import followPrinting from './printPage'
+import tokenUtils from './tokenUtils'
 
 /** The pair of pop-ups that every map has. */
 export interface PopupUnion {
@@ -228,6 +230,7 @@ export default class MapManager {
     MapUrlParamsHandler.postProcessUrlParams(this.urlParams, map)
     const isSame = map === this.map
     if (!isSame) console.timeEnd('Load Map')
+    if (!isSame && !tokenUtils.isInConfigOrPreviewWindow()) goOn(map)
     const isFirst = !this.#hadMap
     this.#hadMap = true
     this.map = map

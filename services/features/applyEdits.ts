@@ -50,7 +50,8 @@ export default async function applyEdits(context: Context, call: LayerCall) {
       need(call, 'Update')
       const record = present(useGlobalIds ? globalIdOf(layer, feature) : attributeOf(feature, 'OBJECTID'))
       const reference = await referenceOf(database, service, feature)
-      return { ...record, statement: change({ layer, feature, reference, user }, record.objectId) }
+      const { objectId, kind } = record
+      return { ...record, statement: change({ layer, feature, reference, user, kind }, objectId) }
     }),
     deleteResults: await tasksOf(deletes, async (id) => {
       need(call, 'Delete')
@@ -189,14 +190,17 @@ async function findRecords(
     ),
     ...deletes,
   ].map(String)
+  const kind = layer.typeIdField ? quote(layer.typeIdField) : 'NULL'
   const rows = wanted.length
-    ? await database.query<{ key: string; id: number; global_id: string | null }>(
-        `SELECT ${key} AS key, "OBJECTID" AS id, ${field ? `'{' || upper(${quote(field.name)}::text) || '}'` : 'NULL'} AS global_id
+    ? await database.query<{ key: string; id: number; global_id: string | null; kind: unknown }>(
+        `SELECT ${key} AS key, "OBJECTID" AS id, ${field ? `'{' || upper(${quote(field.name)}::text) || '}'` : 'NULL'} AS global_id, ${kind} AS kind
         FROM ${quote(layer.table!)} WHERE ${key} = ANY($1::text[])`,
         [wanted],
       )
     : []
-  const records = new Map(rows.map((row) => [row.key, { objectId: row.id, globalId: row.global_id }]))
+  const records = new Map(
+    rows.map(({ key, id, global_id, kind }) => [key, { objectId: id, globalId: global_id, kind }]),
+  )
   const others = await findForeign(
     database,
     call,

@@ -61,6 +61,12 @@ test('a record lives from adding to deleting, and remembers who edited it', asyn
   })
   expect(after?.geometry).toEqual(before?.geometry)
 
+  // The kind that is stored says which values there may be.
+  const change = (attributes: object) =>
+    post(`${requests}/applyEdits`, { updates: [{ attributes: { OBJECTID: objectId, ...attributes } }] })
+  await change({ KIND: 4 })
+  expect((await change({ STATUS: 'assigned' })).updateResults).toMatchObject([{ success: false }])
+
   const deleted = await post(`${requests}/applyEdits`, { deletes: String(objectId) })
   expect(deleted.deleteResults[0].success).toBe(true)
   expect(await read(requests, objectId)).toBeUndefined()

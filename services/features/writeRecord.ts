@@ -21,6 +21,8 @@ export interface Edit {
   user: string | null
   /** A new record keeps the global id that it comes with. */
   globalId?: string
+  /** The record's type as it is stored, for a change that doesn't give another. */
+  kind?: unknown
 }
 
 /** The statement that adds a record; it answers the record's ids. */
@@ -78,7 +80,7 @@ function idsOf(layer: LayerEntry): string {
 }
 
 function columnsOf(
-  { layer, feature, reference, user }: Edit,
+  { layer, feature, reference, user, kind: stored }: Edit,
   values: Values,
   isNew: boolean,
 ): Map<string, string> {
@@ -86,7 +88,8 @@ function columnsOf(
   const given = new Map(
     Object.entries(feature.attributes ?? {}).map(([name, value]) => [name.toUpperCase(), value]),
   )
-  const kind = layer.types?.find(({ id }) => id === given.get(layer.typeIdField?.toUpperCase() ?? ''))
+  const typeId = given.get(layer.typeIdField?.toUpperCase() ?? '') ?? stored
+  const kind = layer.types?.find(({ id }) => id === typeId)
   for (const field of layer.fields ?? []) {
     const name = field.name.toUpperCase()
     let value = given.get(name)

@@ -9,6 +9,7 @@ import { texts } from './attributeInspector/FieldEditor'
 import { complete, type FieldInfo, type LayerInfo, stringOptions } from './attributeInspector/layerInfos'
 import Saves, { type RollbackInfo } from './attributeInspector/Saves'
 import AttachmentEditor from './editing/AttachmentEditor'
+import { isAwaited } from './editing/saving/unattended'
 
 export type { FieldInfo, LayerInfo, RollbackInfo }
 
@@ -208,7 +209,7 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
 
     const isGone = this.#isOneOf(idsOf(deletes), featureLayer)
     const left = this._selection.filter((feature) => !isGone(feature))
-    const made = new Set<unknown>(idsOf(adds))
+    const made = new Set<unknown>(idsOf(adds).filter((id) => isAwaited(featureLayer.getFeature(id))))
     if (made.size) {
       const { graphics, objectIdField } = featureLayer
       const features = graphics.filter(({ attributes }) => made.has(attributes[objectIdField]))

@@ -1,30 +1,33 @@
+import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import keepPage from 'toolkit/keepPage'
 import type Geometry from '../geometry/Geometry'
 import type CorvaneMap from '../map'
-import tellOnMap from '../map/tellOnMap'
-import jsapi from '../nls/jsapi'
 import sketch from './sketch'
+import WaitingWork from './WaitingWork'
 
-/** Says what failed, and keeps the shapes of the work on the map until it is tried again or given up. */
+/**
+ * Says what failed, and keeps the shapes of the work on the map until it is tried again or given up, or until the
+ * handle is removed. It is also tried as soon as the network is back: `isAsked` tells whether the user wished it.
+ */
 export default function offerAgain(
   map: CorvaneMap,
   text: string,
   shapes: Geometry[],
-  tryAgain: () => void,
+  tryAgain: (isAsked: boolean) => void,
   giveUp?: () => void,
-): void {
-  const { NLS_tryAgain, NLS_discard } = jsapi.widgets.editor.saving
+): Handle {
   const kept = handles(sketch(map, shapes), keepPage())
-  const actions = {
-    [NLS_tryAgain]: () => {
+  const waiting = WaitingWork.of(map).add({
+    text,
+    tryAgain(isAsked) {
       kept.remove()
-      tryAgain()
+      tryAgain(isAsked)
     },
-    [NLS_discard]: () => {
+    giveUp() {
       kept.remove()
       giveUp?.()
     },
-  }
-  tellOnMap(map, text, { actions })
+  })
+  return handles(waiting, kept)
 }

@@ -5,8 +5,10 @@ import { substitute } from '../../lang'
 import FeatureLayer from '../../layers/FeatureLayer'
 import type { AttachmentInfo } from '../../layers/features/attachments'
 import jsapi from '../../nls/jsapi'
+import type KeptFile from '../../unsaved/KeptFile'
 import attachmentEntry from './attachments/attachmentEntry'
-import Transfers, { type Place } from './attachments/Transfers'
+import Transfers from './attachments/Transfers'
+import Upload, { isSamePlace, news, type Place } from './attachments/Upload'
 
 const texts = jsapi.widgets.attachmentEditor
 
@@ -37,8 +39,8 @@ export default class AttachmentEditor extends Control {
     this.listen(this.#field, 'change', () => this.#choose())
     this.listen(this.#field, 'focus', () => this.#transfers.forgetRead())
     this.own(
-      this.#transfers.on('sent', ({ place, info, file }) => {
-        if (place.layer !== this.#place?.layer || place.objectId !== this.#place.objectId) return
+      news.on('sent', ({ place, info, file }) => {
+        if (!isSamePlace(place, this.#place)) return
         // The list that is on its way may be older.
         if (this.#list.ariaBusy) this.#read(place)
         else this.#showEntries([...this.#entries, this.#entryOf(info, file)])
@@ -60,8 +62,8 @@ export default class AttachmentEditor extends Control {
     this.#showEntries([])
     this.#showParts(true)
     const layer = feature?.getLayer() ?? featureLayer
+    this.#transfers.show(feature)
     if (!feature || !layer) return
-    this.#transfers.dropWaiting(feature)
     const objectId = layer instanceof FeatureLayer ? feature.attributes[layer.objectIdField] : null
     if (!(layer instanceof FeatureLayer) || objectId == null) {
       this.#showParts(!!featureLayer?.isEditable())
@@ -71,12 +73,25 @@ export default class AttachmentEditor extends Control {
     this.#canDelete = mode === 'full'
     this.#form.hidden = mode === 'read'
     this.#place = { layer, objectId: Number(objectId) }
+    this.#transfers.show(feature, this.#place)
     this.#read(this.#place)
   }
 
   /** Sends what was chosen for a feature before it was stored. */
   _chainAttachment(objectId: number, layer: FeatureLayer): void {
-    this.#transfers.sendWaiting({ layer, objectId })
+    const place = { layer, objectId }
+    for (const file of this.takeFiles()) new Upload(file, place)
+    this.#transfers.show(null, place)
+  }
+
+  /** What was chosen for a feature that isn't stored yet; who takes it has to send it. */
+  takeFiles(): KeptFile[] {
+    return this.#transfers.takeWaiting()
+  }
+
+  /** The same, which stays here. */
+  get files(): KeptFile[] {
+    return this.#transfers.waiting
   }
 
   #read({ layer, objectId }: Place): void {
@@ -91,7 +106,7 @@ export default class AttachmentEditor extends Control {
     const file = this.#field.files?.[0]
     // The same file can be chosen again.
     this.#field.value = ''
-    if (file && this.#feature) this.#transfers.add(file, this.#feature, this.#place)
+    if (file && this.#feature) this.#transfers.add(file, this.#feature)
   }
 
   #showParts(areShown: boolean): void {

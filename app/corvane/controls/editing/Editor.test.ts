@@ -76,6 +76,13 @@ async function draw(shape: Point | Polygon) {
   editor.settings.drawToolbar.onDrawEnd(shape)
 }
 
+/** By its handles on the map. */
+function reshape(feature: Graphic, size: number): void {
+  editor.editToolbar.onGraphicFirstMove(feature)
+  feature.setGeometry(square(size))
+  editor.editToolbar.onGraphicMoveStop(feature, {} as never)
+}
+
 const isOpen = (feature?: Graphic | null) =>
   vi.waitUntil(() => map.infoWindow.isShowing && editor._currentGraphic && feature !== editor._currentGraphic)
 
@@ -194,11 +201,185 @@ it('lets the values of what can only be added be filled in before it is saved', 
   await isOpen()
   expect(editor.editToolbar.getCurrentState().tool).toBe(0)
 
+  // What can't be taken isn't left out: it is put right first.
+  await draw(middle().offset(90, 0))
+  await vi.waitUntil(() => map.infoWindow.isShowing)
+  const enter = (priority: string) => {
+    const field = document.querySelector<HTMLInputElement>(
+      '.corvaneAttributeInspector input[type=number]:enabled',
+    )!
+    field.value = priority
+    field.dispatchEvent(new Event('input', { bubbles: true }))
+    map.infoWindow.hide()
+  }
+  enter('99')
+  const notice = () => map.root.querySelector('.corvaneMapNotices')
+  await vi.waitUntil(notice)
+  expect([await stored(), map.infoWindow.isShowing]).toEqual([[expect.anything()], false])
+  notice()!.querySelector('button')!.click()
+  expect([notice(), map.infoWindow.isShowing]).toEqual([null, true])
+  enter('2')
+  await vi.waitUntil(async () => (await stored()).length === 2)
+  expect((await stored())[1]!.attributes['PRIORITY']).toBe(2)
+
+  // There is a way out.
+  await draw(middle().offset(60, 0))
+  await vi.waitUntil(() => map.graphics.graphics.length)
+  const inWindow = document.querySelector('.corvanePopupContent')!
+  expect(inWindow.textContent).toContain('This is saved when you close the window.')
+  const buttons = [...inWindow.querySelectorAll('button')]
+  buttons.find(({ textContent }) => textContent === 'Discard')!.click()
+  expect([map.graphics.graphics.length, map.infoWindow.isShowing]).toEqual([0, false])
+
   // Whoever closes the editor has said enough.
   await draw(middle().offset(30, 0))
   await vi.waitUntil(() => map.graphics.graphics.length)
   editor.destroy()
-  await vi.waitUntil(async () => (await stored()).length === 2)
+  await vi.waitUntil(async () => (await stored()).length === 3)
+})
+
+it('sends what is new alone, so that several people can change the same record', async () => {
+  const { layer, stored } = await open(projects)
+  const area = new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed', BUDGET: 5 })
+  await layer.applyEdits([area])
+  const { OBJECTID } = area.attributes
+  const others = new FeatureLayer(projects)
+  await whenLoaded(others)
+  /** At another page. */
+  const change = (attributes: object) =>
+    others.applyEdits(null, [new Graphic(null, null, { OBJECTID, ...attributes })])
+  const now = async () => {
+    const [{ attributes, geometry }] = (await stored()) as [Graphic]
+    const { NAME, LAND_USE, BUDGET } = attributes
+    return [NAME, LAND_USE, BUDGET, Math.round(geometry!.getExtent()!.getWidth())]
+  }
+  const inside = middle().offset(50, 50)
+  click(inside, area)
+  await isOpen()
+
+  // What is emptied is empty.
+  editor.attributeInspector.onAttributeChange(area, 'BUDGET', null)
+  await expect.poll(now).toEqual(['Pier', 'mixed', null, 100])
+
+  reshape(area, 200)
+  await change({ NAME: 'Mole', LAND_USE: 'public', BUDGET: 7 })
+  await expect.poll(now).toEqual(['Mole', 'public', 7, 200])
+
+  // What is undone is that alone, and nobody's newer value.
+  await change({ NAME: 'Quay' })
+  await editor._undo()
+  expect(await now()).toEqual(['Quay', 'public', 7, 100])
+  await editor._undo()
+  const notice = () => map.root.querySelector('.corvaneMapNotices')
+  expect([notice()!.textContent, await now()]).toEqual([
+    expect.stringMatching(/Somebody else has changed this since: Budget/),
+    ['Quay', 'public', 7, 100],
+  ])
+  notice()!.querySelector('button')!.click()
+  await expect.poll(now).toEqual(['Quay', 'public', 5, 100])
+  expect(notice()).toBeNull()
+
+  // What is deleted and brought back is as it was last.
+  await change({ NAME: 'Wharf' })
+  await editor._deleteFeature(area)
+  await editor._undo()
+  expect(await now()).toEqual(['Wharf', 'public', 5, 100])
+})
+
+it.each([true, false])('saves a shape once, whoever is opened next; arrived: %s', async (arrives) => {
+  const { layer, stored } = await open(projects)
+  const [area, next] = [0, 300].map((dx) => {
+    const { x, y } = middle().offset(dx, 0)
+    const shape = Polygon.fromExtent(new Extent(x, y, x + 100, y + 100, 102100))
+    return new Graphic(shape, null, { NAME: 'Pier', LAND_USE: 'mixed' })
+  }) as [Graphic, Graphic]
+  await layer.applyEdits([area, next])
+  click(middle().offset(50, 50), area)
+  await isOpen()
+  vi.spyOn(console, 'error').mockReturnValue()
+  const save = vi.spyOn(layer, 'applyEdits')
+  const { fetch } = window
+  const down = vi
+    .spyOn(window, 'fetch')
+    .mockImplementation((...request) =>
+      !arrives && String(request[0]).includes('applyEdits')
+        ? Promise.reject(new TypeError('Down.'))
+        : fetch(...request),
+    )
+  reshape(area, 200)
+  const notice = () => map.root.querySelector('.corvaneMapNotices')
+  await (arrives ? vi.waitUntil(() => editor.undoManager!.canUndo) : vi.waitUntil(notice))
+  down.mockRestore()
+  const others = new FeatureLayer(projects)
+  await whenLoaded(others)
+  const { OBJECTID } = area.attributes
+  await others.applyEdits(null, [new Graphic(null, null, { OBJECTID, NAME: 'Mole' })])
+  click(middle().offset(350, 50), next)
+  await isOpen(area)
+  await editor._undo()
+  const [{ attributes }] = (await stored()) as [Graphic]
+  expect([attributes['NAME'], save.mock.calls.length]).toEqual(['Mole', arrives ? 2 : 1])
+})
+
+it('leaves alone whoever edits something else by the time that a new feature gets through', async () => {
+  const { layer, stored } = await open(projects)
+  const area = new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed' })
+  await layer.applyEdits([area])
+  vi.spyOn(console, 'error').mockReturnValue()
+  const down = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The line is down.'))
+  await draw(square(-100))
+  await vi.waitUntil(() => map.root.querySelector('.corvaneMapNotices'))
+  down.mockRestore()
+  click(middle().offset(50, 50), area)
+  await isOpen()
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(async () => (await stored()).length).toBe(2)
+  await vi.waitUntil(() => editor.undoManager!.canUndo)
+  expect([editor._currentGraphic, editor.attributeInspector._currentFeature]).toEqual([area, area])
+})
+
+it('asks before a change that had to wait replaces what somebody else has written', async () => {
+  const { layer, stored } = await open(projects)
+  const area = new Graphic(square(100), null, { NAME: 'Pier', LAND_USE: 'mixed', BUDGET: 5 })
+  await layer.applyEdits([area])
+  await editor._selectFeatures([layer], { geometry: map.extent })
+  vi.spyOn(console, 'error').mockReturnValue()
+  const down = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The line is down.'))
+  const save = async (attributes: object) => {
+    area.setAttributes({ ...area.attributes, ...attributes })
+    await editor._updateFeature(area, null, true)
+  }
+  await save({ NAME: 'Mole' })
+  await save({ BUDGET: 6 })
+  // Only the last try for a value counts.
+  await save({ NAME: 'Quay' })
+  const notice = () => map.root.querySelector('.corvaneMapNotices')
+  expect(notice()!.textContent).toMatch(/^2 changes wait/)
+
+  down.mockRestore()
+  const others = new FeatureLayer(projects)
+  await whenLoaded(others)
+  const { OBJECTID } = area.attributes
+  await others.applyEdits(null, [new Graphic(null, null, { OBJECTID, NAME: 'Dock', LAND_USE: 'public' })])
+  const now = async () => {
+    const { NAME, LAND_USE, BUDGET } = (await stored())[0]!.attributes
+    return [NAME, LAND_USE, BUDGET]
+  }
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(now).toEqual(['Dock', 'public', 6])
+  await expect.poll(() => notice()?.textContent).toMatch(/Somebody else has changed this since: Name/)
+  notice()!.querySelector('button')!.click()
+  await expect.poll(now).toEqual(['Quay', 'public', 6])
+
+  // Nor is it deleted.
+  await vi.waitUntil(() => !notice())
+  const gone = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The line is down.'))
+  await editor._deleteFeature(area)
+  gone.mockRestore()
+  await others.applyEdits(null, [new Graphic(null, null, { OBJECTID, BUDGET: 8 })])
+  window.dispatchEvent(new Event('online'))
+  await expect.poll(() => notice()?.textContent).toMatch(/Nothing was deleted.* since: .*Budget/)
+  expect(await now()).toEqual(['Quay', 'public', 8])
 })
 
 it('keeps a refused drawing with the reason, and out of the history', async () => {

@@ -23,16 +23,18 @@ import { drawToolFor, shapeTool } from './drawTools'
 import type EditorSettings from './EditorSettings'
 import { complete, type EditorOptions, prepareLayers } from './EditorSettings'
 import ClickedFeatures from './flows/ClickedFeatures'
+import commitOnLeave from './flows/commitOnLeave'
 import guideDrawing from './flows/guideDrawing'
 import NewFeatures, { soundOf } from './flows/NewFeatures'
 import Reshaping, { layerOf } from './flows/Reshaping'
 import { copyOf } from './history/Change'
-import stepHistory from './history/stepHistory'
+import stepHistory, { ChangedByOthers } from './history/stepHistory'
 import undoKeys from './history/undoKeys'
 import InspectorWindow from './inspection/InspectorWindow'
 import SelectionHelper from './SelectionHelper'
 import type LayerEdit from './saving/LayerEdit'
 import Saves from './saving/Saves'
+import { isAwaited } from './saving/unattended'
 import TemplatePicker from './TemplatePicker'
 import Drawing from './toolbars/Drawing'
 
@@ -87,6 +89,8 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   #reshaping: Reshaping
   #clicked!: ClickedFeatures
   #running = 0
+  /** Whether to undo what somebody else has changed since. */
+  #question: Handle | null = null
 
   constructor({ settings }: { settings: EditorOptions }, node?: HTMLElement | string | null) {
     super({ template }, node)
@@ -95,6 +99,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     this.#new = new NewFeatures(this, this.settings)
     this.#reshaping = new Reshaping(this.settings)
     this.own({ remove: () => this.#reshaping.destroy() })
+    this.own({ remove: () => this.#question?.remove() })
   }
 
   /** The drawing tool of the template that is chosen; its user may choose another one. */
@@ -227,6 +232,12 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   #connect(): void {
     const { settings, editToolbar } = this
     this.own(guideDrawing(settings))
+    this.own(
+      commitOnLeave(
+        () => this.attributeInspector.commit(),
+        () => this.attributeInspector.isValid(),
+      ),
+    )
     for (const layer of settings.layers) {
       this.own(layer.on('before-apply-edits', () => this.#showProgress(1)))
       this.own(layer.on('edits-complete', (results) => this.#stopEditing(layer, results)))
@@ -251,7 +262,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     for (const type of stops)
       this.own(
         editToolbar.on(type, () => {
-          this.#reshaping.mark()
+          this.#reshaping.changed()
           void this._updateCurrentFeature()
         }),
       )
@@ -279,7 +290,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   /** Whoever made an edit of the editor's layers: what shows of them is as it is stored now. */
   #stopEditing(layer: FeatureLayer, { adds, updates, deletes }: EditResults): void {
     this.#showProgress(-1)
-    const added = adds.filter(({ success }) => success)
+    const added = adds.filter(({ success, objectId }) => success && isAwaited(layer.getFeature(objectId)))
     const { _currentGraphic: current } = this
     // Whoever has begun something else meanwhile is left to it.
     const isFree = !current?.getLayer() && !this.#new.isBusy
@@ -322,21 +333,40 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     return this.#step('redo')
   }
 
-  async #step(way: 'undo' | 'redo'): Promise<void> {
+  async #step(way: 'undo' | 'redo', isSure = false): Promise<void> {
     const { undoManager, settings } = this
     if (!undoManager) return
+    this.#question?.remove()
     this.attributeInspector.commit()
     await this.#saves.inTurn(async () => {
       this._undoRedo = true
       try {
-        await stepHistory(undoManager, way)
+        await stepHistory(undoManager, way, isSure)
       } catch (error) {
-        const text = way === 'undo' ? texts.NLS_notUndone : texts.NLS_notRedone
-        tellOnMap(settings.map, substitute({ reason: (error as Error).message }, text))
+        if (error instanceof ChangedByOthers) this.#askWhether(way, error.message)
+        else {
+          const text = way === 'undo' ? texts.NLS_notUndone : texts.NLS_notRedone
+          tellOnMap(settings.map, substitute({ reason: (error as Error).message }, text))
+        }
       }
       this._undoRedo = false
     })
     if (!this.destroyed) this.drawingToolbar?._updateUI()
+  }
+
+  /** It would replace what somebody else has done. The question is void once there is something else to undo. */
+  #askWhether(way: 'undo' | 'redo', text: string): void {
+    const { NLS_undoLbl, NLS_redoLbl } = jsapi.widgets.editor.tools
+    const notice = tellOnMap(this.settings.map, text, {
+      actions: {
+        [way === 'undo' ? NLS_undoLbl : NLS_redoLbl]: () => void this.#step(way, true),
+        [jsapi.common.cancel]: () => {},
+      },
+    })
+    this.#question = handles(
+      this.undoManager!.once('change', () => notice.remove()),
+      notice,
+    )
   }
 
   // New features
@@ -449,19 +479,25 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   #changeAttribute(feature: Graphic, name: string, value: unknown): void {
     const layer = layerOf(feature)!
     const field = layer.getField(name)
-    const graphic = layer.getSavedState(feature) ?? copyOf(feature)
+    const before = copyOf(feature)
+    const graphic = layer.getSavedState(feature) ?? before
     this.attributeInspector._rollbackInfo = { field, graphic }
     feature.setAttributes({ ...feature.attributes, [name]: field && value === '' ? null : storable(value) })
-    void this._updateFeature(feature, null, true)
+    void this._updateFeature(feature, null, true, before)
   }
 
   async _updateCurrentFeature(): Promise<void> {
-    const { feature, isModified } = this.#reshaping
-    if (feature && isModified) await this._updateFeature(feature)
+    const feature = this.#reshaping.takeChanged()
+    if (feature) await this._updateFeature(feature)
   }
 
-  /** Saves a feature as it is now; with `isValuesOnly`, all but its shape. */
-  async _updateFeature(feature: Graphic, callback?: Saved | null, isValuesOnly = false): Promise<void> {
+  /** Saves what is new in a feature since `before`; with `isValuesOnly`, all but its shape. */
+  async _updateFeature(
+    feature: Graphic,
+    callback?: Saved | null,
+    isValuesOnly = false,
+    before?: Graphic,
+  ): Promise<void> {
     const layer = layerOf(feature)
     const { geometry, attributes } = feature
     if (!layer) return
@@ -473,7 +509,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
       if (sound !== geometry) this.editToolbar.refresh()
     }
     const update = isValuesOnly ? new Graphic(null, null, attributes) : feature
-    await this._applyEdits([{ layer, updates: [update] }], callback)
+    await this._applyEdits([{ layer, updates: [update], preUpdates: before && [before] }], callback)
   }
 
   /** Deletes a feature; without one, all that is selected. */

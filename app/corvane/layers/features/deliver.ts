@@ -19,7 +19,7 @@ export default async function deliver(
   const graphics = [...edits.adds, ...edits.deletes]
   const mayBeThere = graphics.length > 0 && graphics.every((graphic) => unanswered.has(graphic))
   const arrived = mayBeThere ? await findArrived(layer, edits) : null
-  const lastId = layer.graphics.reduce((last, graphic) => Math.max(last, idOf(graphic, layer)), 0)
+  const lastId = lastIdOf(layer)
   try {
     const answer = arrived ?? (await sendEdits(layer, edits, options))
     for (const graphic of graphics) unanswered.delete(graphic)
@@ -30,6 +30,16 @@ export default async function deliver(
       else unanswered.delete(graphic)
     throw error
   }
+}
+
+/** The highest object id that the page knows of. */
+export function lastIdOf(layer: FeatureLayer): number {
+  return layer.graphics.reduce((last, graphic) => Math.max(last, idOf(graphic, layer)), 0)
+}
+
+/** A page that has gone may have sent the graphic; `lastId` is from before that. */
+export function mayHaveArrived(graphic: Graphic, lastId: number): void {
+  unanswered.set(graphic, lastId)
 }
 
 /** Only a word of the service itself says that nothing was saved. */

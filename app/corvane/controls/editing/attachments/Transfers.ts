@@ -2,25 +2,12 @@ import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import type Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
-import type FeatureLayer from '../../../layers/FeatureLayer'
-import { type AttachmentInfo, attachmentAddress } from '../../../layers/features/attachments'
 import jsapi from '../../../nls/jsapi'
+import KeptFile from '../../../unsaved/KeptFile'
 import { preview } from './attachmentEntry'
+import Upload, { news, type Place } from './Upload'
 
 const texts = jsapi.widgets.attachmentEditor
-
-/** A stored feature, which files belong to. */
-export interface Place {
-  layer: FeatureLayer
-  objectId: number
-}
-
-/** Without a place it waits for its feature to be stored. */
-interface Upload {
-  file: File
-  feature: Graphic
-  place?: Place
-}
 
 interface Failure {
   text: string
@@ -33,32 +20,42 @@ const template = `
   <div role="alert" data-attach-point="error"></div>
 </div>`
 
-/** Files on their way, and what failed, whichever feature is shown by now. */
-export default class Transfers extends Control<{ sent: { place: Place; info: AttachmentInfo; file: File } }> {
-  #uploads = new Set<Upload>()
+/** The files that are on their way to the feature shown, or wait for it to be stored, and what failed. */
+export default class Transfers extends Control {
+  #place: Place | undefined
+  /** Chosen for a feature that isn't stored yet. */
+  #waiting: { file: KeptFile; feature: Graphic }[] = []
   #failures = new Set<Failure>()
 
   constructor() {
     super({ template })
+    this.own(news.on('change', () => this.#tell()))
   }
 
-  add(file: File, feature: Graphic, place?: Place): void {
-    const upload = { file, feature }
-    this.#uploads.add(upload)
-    if (place) void this.#send(upload, place)
-    else this.#tell()
-  }
-
-  /** The feature that files wait for is stored now. */
-  sendWaiting(place: Place): void {
-    for (const upload of this.#uploads) if (!upload.place) void this.#send(upload, place)
+  add(file: File, feature: Graphic): void {
+    const kept = new KeptFile(file)
+    if (this.#place) new Upload(kept, this.#place)
+    else this.#waiting.push({ file: kept, feature })
+    this.#tell()
   }
 
   /** What was chosen for another drawing goes with that one. */
-  dropWaiting(feature: Graphic): void {
-    for (const upload of this.#uploads)
-      if (!upload.place && upload.feature !== feature) this.#uploads.delete(upload)
+  show(feature?: Graphic | null, place?: Place): void {
+    this.#place = place
+    for (const entry of this.#waiting) if (feature && entry.feature !== feature) this.#drop(entry.file)
     this.#tell()
+  }
+
+  /** The files that wait for their feature, for whoever stores it. */
+  takeWaiting(): KeptFile[] {
+    const files = this.waiting
+    this.#waiting = []
+    this.#tell()
+    return files
+  }
+
+  get waiting(): KeptFile[] {
+    return this.#waiting.map(({ file }) => file)
   }
 
   fail(text: string, error: unknown, tryAgain?: () => void): void {
@@ -70,58 +67,55 @@ export default class Transfers extends Control<{ sent: { place: Place; info: Att
   /** Takes away what was read and can't be tried again. */
   forgetRead(): void {
     for (const failure of this.#failures) if (!failure.tryAgain) this.#failures.delete(failure)
+    for (const upload of Upload.of(this.#place)) if (upload.isRefused) upload.giveUp()
     this.#tell()
   }
 
-  async #send(upload: Upload, place: Place): Promise<void> {
-    const { file } = upload
-    const { layer, objectId } = place
-    upload.place = place
-    this.#uploads.add(upload)
-    this.#tell()
-    const form = new FormData()
-    form.append('attachment', file)
-    try {
-      const { attachmentId: id } = await layer.addAttachment(objectId, form)
-      const url = attachmentAddress(layer, objectId, id)
-      // Services keep names without blanks.
-      const name = file.name.replaceAll(' ', '_')
-      const info = { id, name, url, objectId, contentType: file.type, size: file.size }
-      this.emit('sent', { place, info, file })
-    } catch (error) {
-      const text = substitute({ name: file.name }, texts.NLS_notSent)
-      if ((error as { code?: unknown }).code === 400) this.fail(text, { message: texts.NLS_fileNotSupported })
-      else this.fail(text, error, () => void this.#send(upload, place))
-    }
-    this.#uploads.delete(upload)
-    this.#tell()
+  #drop(file: KeptFile): void {
+    this.#waiting = this.#waiting.filter((entry) => entry.file !== file)
+    void file.forget()
   }
 
   #tell(): void {
-    this.attached('progress').replaceChildren(...[...this.#uploads].map((upload) => this.#uploadRow(upload)))
-    this.attached('error').replaceChildren(...[...this.#failures].map((failure) => this.#failureRow(failure)))
+    const uploads = Upload.of(this.#place)
+    const running = uploads.filter(({ failure }) => !failure)
+    this.attached('progress').replaceChildren(
+      ...this.waiting.map((file) => this.#waitingRow(file)),
+      ...running.map((upload) => sendingRow(upload)),
+    )
+    this.attached('error').replaceChildren(
+      ...uploads.filter(({ failure }) => failure).map((upload) => this.#uploadRow(upload)),
+      ...[...this.#failures].map((failure) => this.#failureRow(failure)),
+    )
+  }
+
+  #waitingRow(kept: KeptFile): HTMLElement {
+    const row = fileRow(kept, texts.NLS_waiting)
+    row.append(this.#button(texts.NLS_dismiss, () => this.#drop(kept)))
+    return row
   }
 
   #uploadRow(upload: Upload): HTMLElement {
-    const { file, place } = upload
-    const row = make('div', 'upload')
-    const text = substitute({ name: file.name }, place ? texts.NLS_sending : texts.NLS_waiting)
-    row.append(preview(file), make('span', 'name', { textContent: text }))
-    if (place) row.append(make('progress', '', { ariaLabel: text }))
-    else row.append(this.#button(texts.NLS_dismiss, () => this.#uploads.delete(upload)))
-    return row
+    const { failure: text, isRefused } = upload
+    const tryAgain = isRefused ? undefined : () => void upload.send()
+    return this.#problemRow(text, tryAgain, () => upload.giveUp())
   }
 
   #failureRow(failure: Failure): HTMLElement {
     const { text, tryAgain } = failure
-    const row = make('div', 'failure')
-    const end = (act?: () => void) => () => {
-      this.#failures.delete(failure)
-      act?.()
+    const end = () => this.#failures.delete(failure)
+    const again = () => {
+      end()
+      tryAgain!()
     }
-    row.append(make('span', '', { textContent: text }))
-    if (tryAgain) row.append(this.#button(texts.NLS_tryAgain, end(tryAgain)))
-    row.append(this.#button(texts.NLS_dismiss, end()))
+    return this.#problemRow(text, tryAgain && again, end)
+  }
+
+  #problemRow(textContent: string, tryAgain: (() => void) | undefined, dismiss: () => void): HTMLElement {
+    const row = make('div', 'failure')
+    row.append(make('span', '', { textContent }))
+    if (tryAgain) row.append(this.#button(texts.NLS_tryAgain, tryAgain))
+    row.append(this.#button(texts.NLS_dismiss, dismiss))
     return row
   }
 
@@ -133,4 +127,16 @@ export default class Transfers extends Control<{ sent: { place: Place; info: Att
     })
     return button
   }
+}
+
+function sendingRow({ file }: Upload): HTMLElement {
+  const row = fileRow(file, texts.NLS_sending)
+  row.append(make('progress', '', { ariaLabel: row.textContent }))
+  return row
+}
+
+function fileRow({ file }: KeptFile, text: string): HTMLElement {
+  const row = make('div', 'upload')
+  row.append(preview(file), make('span', 'name', { textContent: substitute({ name: file.name }, text) }))
+  return row
 }

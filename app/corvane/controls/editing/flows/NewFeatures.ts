@@ -1,4 +1,5 @@
 import type Handle from 'toolkit/Handle'
+import make from 'toolkit/make'
 import type Geometry from '../../../geometry/Geometry'
 import { simplify } from '../../../geometry/geometryEngine'
 import Polygon from '../../../geometry/Polygon'
@@ -11,9 +12,14 @@ import tellOnMap from '../../../map/tellOnMap'
 import tellWhile from '../../../map/tellWhile'
 import jsapi from '../../../nls/jsapi'
 import UniqueValueRenderer from '../../../renderers/UniqueValueRenderer'
+import type KeptFile from '../../../unsaved/KeptFile'
+import keepWork from '../../../unsaved/keepWork'
 import offerAgain from '../../../unsaved/offerAgain'
 import type Editor from '../Editor'
 import type EditorSettings from '../EditorSettings'
+import { recordOf } from '../saving/keptEdits'
+import type LayerEdit from '../saving/LayerEdit'
+import PendingEdit from '../saving/PendingEdit'
 import type { SelectedTemplate } from '../TemplatePicker'
 
 const texts = jsapi.widgets.editor.saving
@@ -23,7 +29,7 @@ export default class NewFeatures {
   /** How the present one is drawn: the template's tool, or one that was chosen instead. */
   drawingTool: string | null = null
   /** Drawn for a layer that can only be added to: it is saved when its values are filled in. */
-  unsaved: { graphic: Graphic; layer: FeatureLayer } | null = null
+  unsaved: { graphic: Graphic; layer: FeatureLayer; files: KeptFile[]; kept: Handle } | null = null
   #drawEnd: Handle | null = null
 
   constructor(
@@ -86,31 +92,66 @@ export default class NewFeatures {
     else await this.#save(graphics, layer)
   }
 
-  async #save(adds: Graphic[], layer: FeatureLayer): Promise<void> {
-    const { editor } = this
-    const { attachmentEditor } = editor.attributeInspector
-    const saved = await editor._applyEdits([{ layer, adds }])
-    if (!saved.length) return
-    attachmentEditor?._chainAttachment(Number(adds[0]!.attributes[layer.objectIdField]), layer)
-    if ((layer.renderer?.type as string) === 'heatmap') layer.refresh()
+  async #save(adds: Graphic[], layer: FeatureLayer, more: LayerEdit = {}): Promise<void> {
+    const saved = await this.editor._applyEdits([{ layer, adds, ...more }])
+    if (saved.length && (layer.renderer?.type as string) === 'heatmap') layer.refresh()
   }
 
   /** Its values are filled in, or its editor goes: now it is saved. */
   saveUnsaved(): void {
-    const { unsaved, editor, settings } = this
+    const { unsaved, editor } = this
     if (!unsaved) return
     const { graphic, layer } = unsaved
-    editor.attributeInspector.commit()
-    this.unsaved = null
-    settings.map.graphics.remove(graphic)
-    void this.#save([graphic.setSymbol(null)], layer)
+    const { attributeInspector: inspector } = editor
+    inspector.commit()
+    const isUnready = !inspector.isValid()
+    const files = this.#endUnsaved()
+    const putRight = () => {
+      if (editor.destroyed) return false
+      editor._clearSelection()
+      this.#ask(graphic, layer, files)
+      return true
+    }
+    void this.#save([graphic], layer, { files: [...files], isUnready, putRight })
   }
 
   /** Its values can't be changed once it is saved, so they come first. */
-  #ask(graphic: Graphic, layer: FeatureLayer): void {
-    this.unsaved = { graphic, layer }
-    this.settings.map.graphics.add(graphic.setSymbol(layer.renderer?.getSymbol(graphic) ?? null))
-    this.editor._showUnsaved(graphic, layer)
+  #ask(graphic: Graphic, layer: FeatureLayer, files: KeptFile[] = []): void {
+    const { editor, settings } = this
+    const edit = new PendingEdit({ layer, adds: [graphic] })
+    const kept = keepWork(() => {
+      const record = recordOf(edit)
+      const all = [...files, ...editor.attributeInspector.attachmentEditor.files]
+      return record && { ...record, files: all.map(({ key }) => key), isDraft: true }
+    })
+    this.unsaved = { graphic, layer, files, kept }
+    settings.map.graphics.add(graphic.setSymbol(layer.renderer?.getSymbol(graphic) ?? null))
+    editor._showUnsaved(graphic, layer)
+    this.#offerWayOut()
+  }
+
+  /** Closing the window saves it: that is said, and there is another way. */
+  #offerWayOut(): void {
+    const { editor } = this
+    const { deleteBtn, domNode } = editor.attributeInspector
+    const onclick = () => {
+      for (const file of this.#endUnsaved()) void file.forget()
+      editor._hideAttributeInspector()
+    }
+    const type = 'button'
+    const textContent = texts.NLS_discard
+    deleteBtn.domNode.after(make('button', 'atiButton', { type, textContent, onclick }))
+    domNode.before(make('p', 'corvaneEditorNote', { textContent: texts.NLS_savedOnClose }))
+  }
+
+  /** Hands over the files that were chosen for it. */
+  #endUnsaved(): KeptFile[] {
+    const { graphic, files, kept } = this.unsaved!
+    this.unsaved = null
+    kept.remove()
+    this.settings.map.graphics.remove(graphic)
+    graphic.setSymbol(null)
+    return [...files, ...this.editor.attributeInspector.attachmentEditor.takeFiles()]
   }
 
   /** What of an area lies between those that are there already. */

@@ -10,6 +10,8 @@ export default class Reshaping {
   feature: Graphic | null = null
   /** A line or an area is scaled and turned first, and reshaped after a further click. */
   #resizesNext = true
+  /** It has another shape that nobody has taken to save it. */
+  #isChanged = false
   /** A point is hard to tell from those around it. */
   #ring: Highlight
 
@@ -18,9 +20,17 @@ export default class Reshaping {
     this.#ring.setVisible(true)
   }
 
-  /** Whether its shape was changed by the tools that it has now. */
-  get isModified(): boolean {
-    return !!this.feature && this.settings.editToolbar.getCurrentState().isModified
+  /** The tools have ended something. */
+  changed(): void {
+    this.#isChanged = this.settings.editToolbar.getCurrentState().isModified
+    this.mark()
+  }
+
+  /** The feature if it has to be saved; whoever takes it does that. */
+  takeChanged(): Graphic | null {
+    const feature = this.#isChanged ? this.feature : null
+    this.#isChanged = false
+    return feature
   }
 
   begin(feature: Graphic): void {

@@ -1,6 +1,6 @@
 import isSameShape from '../../../geometry/isSameShape'
-import { fromJson } from '../../../geometry/jsonUtils'
 import Graphic from '../../../graphic'
+import type { Expectation } from '../saving/changedSince'
 
 /** What an edit changed in one feature. Whatever it left alone stays as it is, also its ids. */
 export default class Change {
@@ -17,22 +17,22 @@ export default class Change {
     this.#after = copyOf(after)
   }
 
-  undo(): void {
-    this.#turn(this.#after, this.#before)
-  }
-
-  redo(): void {
-    this.#turn(this.#before, this.#after)
-  }
-
-  #turn(from: Graphic, to: Graphic): void {
-    const { feature } = this
-    if (!isSameShape(from.geometry, to.geometry))
-      feature.setGeometry(to.geometry && fromJson(structuredClone(to.geometry.toJson())))
-    const names = Object.keys({ ...from.attributes, ...to.attributes })
-    const changed = names.filter((name) => from.attributes[name] !== to.attributes[name])
-    const values = Object.fromEntries(changed.map((name) => [name, to.attributes[name] ?? null]))
-    feature.setAttributes({ ...feature.attributes, ...values })
+  /** What undoing it sends, or doing it again, and what that replaces. */
+  turnTo(isDone: boolean, objectIdField: string): Expectation & { after: Graphic } {
+    const [from, to] = isDone ? [this.#before, this.#after] : [this.#after, this.#before]
+    const names = Object.keys({ ...from.attributes, ...to.attributes }).filter(
+      (name) => from.attributes[name] !== to.attributes[name],
+    )
+    const isReshaped = !isSameShape(from.geometry, to.geometry)
+    const part = ({ geometry, attributes }: Graphic) => {
+      const values = Object.fromEntries(names.map((name) => [name, attributes[name] ?? null]))
+      return copyOf({
+        geometry: isReshaped ? geometry : null,
+        // A feature that was deleted and brought back has another id by now.
+        attributes: { ...values, [objectIdField]: this.feature.attributes[objectIdField] },
+      })
+    }
+    return { before: part(from), after: part(to) }
   }
 }
 

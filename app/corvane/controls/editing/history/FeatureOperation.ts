@@ -1,8 +1,9 @@
 import type Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import OperationBase, { type OperationOptions } from '../../../OperationBase'
+import changedSince, { wholeOf } from '../saving/changedSince'
 import refusalIn from '../saving/refusalIn'
-import Change from './Change'
+import Change, { copyOf } from './Change'
 
 export interface FeatureOperationOptions extends OperationOptions {
   featureLayer?: FeatureLayer
@@ -17,7 +18,10 @@ export interface FeatureOperationOptions extends OperationOptions {
   step?: object
 }
 
-/** A saved edit of one layer's features. To undo it, or to repeat it, is another edit of them. */
+/**
+ * A saved edit of one layer's features. To undo it, or to repeat it, is another edit of them, which sends only what it
+ * turns: what others have changed in the same features stays.
+ */
 export default abstract class FeatureOperation extends OperationBase {
   override type = 'edit'
   readonly step: object
@@ -28,6 +32,8 @@ export default abstract class FeatureOperation extends OperationBase {
   #added: Graphic[]
   #deleted: Graphic[]
   #changes: Change[]
+  /** How the added and the deleted features were. */
+  #known = new Map<Graphic, Graphic>()
   #isDone = true
 
   constructor(options: FeatureOperationOptions) {
@@ -37,6 +43,7 @@ export default abstract class FeatureOperation extends OperationBase {
     this.#layer = options.featureLayer
     this.#added = options.addedGraphics ?? []
     this.#deleted = options.deletedGraphics ?? []
+    for (const graphic of [...this.#added, ...this.#deleted]) this.#known.set(graphic, copyOf(graphic))
     this.#changes = postUpdatedGraphics.flatMap((feature, index) =>
       before[index] ? new Change(feature, before[index], postUpdatedStates[index]) : [],
     )
@@ -48,6 +55,21 @@ export default abstract class FeatureOperation extends OperationBase {
 
   override performRedo(): void {
     this.#turn(true)
+  }
+
+  /** Names what somebody else has changed of that which an undo, or a redo, would replace or delete. */
+  async findOthers(way: 'undo' | 'redo'): Promise<string[]> {
+    const layer = this.#layer
+    if (!layer) return []
+    const { objectIdField } = layer
+    const isDone = way === 'redo'
+    const deletes = isDone ? this.#deleted : this.#added
+    return changedSince(layer, [
+      ...this.#changes.map((change) => change.turnTo(isDone, objectIdField)),
+      ...deletes.map((graphic) =>
+        wholeOf(layer, this.#known.get(graphic)!, graphic.attributes[objectIdField]),
+      ),
+    ])
   }
 
   /** Names the first option that is missing. */
@@ -64,17 +86,20 @@ export default abstract class FeatureOperation extends OperationBase {
     // One that failed goes back to its place in the history without another word to the service.
     if (isDone === this.#isDone) return
     this.#isDone = isDone
-    for (const change of this.#changes) {
-      if (isDone) change.redo()
-      else change.undo()
-    }
+    const idField = this.#layer?.objectIdField ?? ''
+    const updates = this.#changes.map((change) => {
+      const { after } = change.turnTo(isDone, idField)
+      const { feature } = change
+      if (after.geometry) feature.setGeometry(after.geometry)
+      feature.setAttributes({ ...feature.attributes, ...after.attributes })
+      return after
+    })
     const [adds, deletes] = isDone ? [this.#added, this.#deleted] : [this.#deleted, this.#added]
-    this.outcome = this.#save(adds, deletes)
+    this.outcome = this.#save(adds, updates, deletes)
     this.outcome.catch(() => (this.#isDone = !isDone))
   }
 
-  async #save(adds: Graphic[], deletes: Graphic[]): Promise<void> {
-    const updates = this.#changes.map(({ feature }) => feature)
+  async #save(adds: Graphic[], updates: Graphic[], deletes: Graphic[]): Promise<void> {
     const results = await this.#layer?.applyEdits(given(adds), given(updates), given(deletes))
     const refusal = refusalIn(results)
     if (refusal) throw refusal

@@ -1,5 +1,6 @@
 import type Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
+import type KeptFile from '../../../unsaved/KeptFile'
 
 /** What is to be saved in one layer. */
 export default interface LayerEdit {
@@ -9,5 +10,11 @@ export default interface LayerEdit {
   updates?: Graphic[] | null
   deletes?: Graphic[] | null
   /** The changed features as they were, from a tool that cuts or merges. */
-  preUpdates?: Graphic[]
+  preUpdates?: (Graphic | undefined)[]
+  /** What the first new feature gets once it is there. */
+  files?: KeptFile[]
+  /** Something that was entered for it can't be taken: it isn't sent yet. */
+  isUnready?: boolean
+  /** Has it put right where it can't be changed later; false when there is no form for that any more. */
+  putRight?: () => boolean
 }

@@ -3,56 +3,121 @@ import Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import { changedValues } from '../../../layers/features/Selection'
 import { copyOf } from '../history/Change'
+import type { Expectation } from './changedSince'
 
 /** How features were saved last, for those that aren't selected any more when their next change is saved. */
 const lastSaved = new WeakMap<Graphic, Graphic>()
+/** The last change of each feature that was handed in. */
+const lastHandedIn = new WeakMap<Graphic, PendingChange>()
 
 /** What somebody changed in one feature, until the service has it. */
 export default class PendingChange {
   readonly feature: Graphic
-  /** How the edit leaves it: it may be changed further before it is saved. */
+  /** What is new, and nothing else: what others change meanwhile stays. */
   after: Graphic
   before: Graphic | null
+  /** The service hasn't answered yet. */
+  isOnWay = true
   /** What was saved of it last when the edit was made. */
   #known: Graphic | undefined
+  /** What stood there for whoever made the change. */
+  #seen: Graphic | null
+  /** How the feature is once this is saved. */
+  #left: Graphic
 
   constructor(
     private layer: FeatureLayer,
     changed: Graphic,
     before?: Graphic,
   ) {
-    this.feature = layer.getFeature(changed.attributes[layer.objectIdField] as number) ?? changed
-    this.after = copyOf(changed)
-    this.before = before ?? layer.getSavedState(this.feature)
-    this.#known = lastSaved.get(this.feature)
+    const { objectIdField } = layer
+    const feature = layer.getFeature(changed.attributes[objectIdField] as number) ?? changed
+    const last = lastHandedIn.get(feature)
+    const saved = layer.getSavedState(feature)
+    const known = before ?? (last?.isOnWay ? last.#left : (saved ?? lastSaved.get(feature)))
+    const { geometry, attributes } = copyOf(changed)
+    const names = known ? changedValues(layer, known, changed) : Object.keys(attributes)
+    const isReshaped = !!geometry && !isSameShape(geometry, known?.geometry)
+    this.feature = feature
+    this.#known = lastSaved.get(feature)
+    this.before = before ?? saved
+    this.after = new Graphic(isReshaped ? geometry : null, null, only(names, attributes))
+    this.#seen = known ? new Graphic(known.geometry, null, only(names, known.attributes)) : null
+    this.#left = merged(known, this.after)
+    lastHandedIn.set(feature, this)
   }
 
-  /** Leaves only what is new, so that what others have changed meanwhile stays; false when nothing is. */
+  get isEmpty(): boolean {
+    return !this.after.geometry && !this.#names.length
+  }
+
+  /** What the service is sent. A feature that was deleted and brought back has another id by now. */
+  get update(): Graphic {
+    const { objectIdField } = this.layer
+    const { geometry, attributes } = this.after
+    return new Graphic(geometry, null, {
+      ...attributes,
+      [objectIdField]: this.feature.attributes[objectIdField],
+    })
+  }
+
+  /** What it is meant to replace; null when that isn't known. */
+  get expectation(): Expectation | null {
+    const { update, after } = this
+    if (!this.#seen) return null
+    const { objectIdField } = this.layer
+    const { geometry, attributes } = this.#seen
+    const values = { ...only(this.#names, attributes), [objectIdField]: update.attributes[objectIdField] }
+    return { before: new Graphic(after.geometry && geometry, null, values), after: update }
+  }
+
+  /** Looks at what is saved by now; false when there is nothing left to save. */
   keepNews(): boolean {
     const { layer, feature, after } = this
     const last = lastSaved.get(feature)
     const before = layer.getSavedState(feature) ?? (last === this.#known ? this.before : last)
     if (!before) return true
     const names = changedValues(layer, before, after)
-    const hasShape = !!after.geometry && !isSameShape(after.geometry, before.geometry)
-    // The kind of a feature says which values it may have.
-    const kept = [layer.objectIdField, layer.typeIdField].filter((name) => name != null)
-    const values = { ...after.attributes, [layer.objectIdField]: feature.attributes[layer.objectIdField] }
-    const attributes = Object.fromEntries(
-      [...kept, ...names].map((name) => [name, values[name] ?? before.attributes[name]]),
-    )
+    const isReshaped = !!after.geometry && !isSameShape(after.geometry, before.geometry)
     this.before = before
-    this.after = new Graphic(hasShape ? after.geometry : null, null, attributes)
-    return hasShape || names.length > 0
+    this.after = new Graphic(isReshaped ? after.geometry : null, null, only(names, after.attributes))
+    return !this.isEmpty
+  }
+
+  /** Leaves to a later change of the same feature what that one changes, too. */
+  giveWayTo(later: PendingChange): void {
+    const { objectIdField } = this.layer
+    const idOf = ({ feature }: PendingChange) => feature.attributes[objectIdField]
+    if (later.layer !== this.layer || idOf(later) !== idOf(this)) return
+    const names = this.#names.filter((name) => name in later.after.attributes)
+    const isReshaped = !!this.after.geometry && !!later.after.geometry
+    // That one stands on what was never saved.
+    if (later.#seen && this.#seen) {
+      Object.assign(later.#seen.attributes, only(names, this.#seen.attributes))
+      if (isReshaped) later.#seen.geometry = this.#seen.geometry
+    }
+    const rest = this.#names.filter((name) => !names.includes(name))
+    this.after = new Graphic(isReshaped ? null : this.after.geometry, null, only(rest, this.after.attributes))
   }
 
   /** The service has it: answers how the feature is stored now, null when it isn't known how it was before. */
   settle(): Graphic | null {
     const { feature, before, after } = this
     if (!before) return null
-    const geometry = after.geometry ?? before.geometry
-    const stored = new Graphic(geometry, null, { ...before.attributes, ...after.attributes })
+    const stored = merged(before, after)
     lastSaved.set(feature, stored)
     return stored
   }
+
+  get #names(): string[] {
+    return Object.keys(this.after.attributes).filter((name) => name !== this.layer.objectIdField)
+  }
+}
+
+function only(names: string[], attributes: Graphic['attributes']): Graphic['attributes'] {
+  return Object.fromEntries(names.map((name) => [name, attributes[name] ?? null]))
+}
+
+function merged(before: Graphic | null | undefined, { geometry, attributes }: Graphic): Graphic {
+  return new Graphic(geometry ?? before?.geometry, null, { ...before?.attributes, ...attributes })
 }

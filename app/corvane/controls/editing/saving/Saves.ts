@@ -1,16 +1,18 @@
-import { handles } from 'toolkit/Handle'
-import keepPage from 'toolkit/keepPage'
+import type Handle from 'toolkit/Handle'
+import { listen } from 'toolkit/Handle'
 import type Graphic from '../../../graphic'
 import { substitute } from '../../../lang'
 import type CorvaneMap from '../../../map'
 import tellWhile from '../../../map/tellWhile'
 import jsapi from '../../../nls/jsapi'
 import type UndoManager from '../../../undoManager'
+import keepWork from '../../../unsaved/keepWork'
 import offerAgain from '../../../unsaved/offerAgain'
 import sketch from '../../../unsaved/sketch'
+import { recordOf } from './keptEdits'
 import type LayerEdit from './LayerEdit'
-import type PendingChange from './PendingChange'
 import PendingEdit from './PendingEdit'
+import { attend } from './unattended'
 
 const texts = jsapi.widgets.editor.saving
 
@@ -20,6 +22,23 @@ interface ShownValues {
   inspector: { hasDraft(feature: Graphic, fieldName: string): boolean }
 }
 
+interface Unsaved {
+  edit: PendingEdit
+  /** Whose fields may show it. */
+  owner: Saves
+  /** Keeps the page, and the edit for the next one. */
+  kept: Handle
+  /** Why it isn't saved; null while it is on its way. */
+  failure: Error | null
+  /** Said on the map; else its values stand in their fields, with the reason. */
+  isTold: boolean
+  /** Waits for the user, or for the network. */
+  offer: Handle | null
+}
+
+/** In the order in which they were made, whoever made them: editors come and go. */
+const unsaved = new Set<Unsaved>()
+
 /**
  * Saves edits, one after the other as they were made. What is saved enters the history; what isn't stays on the map,
  * with the reason and a way to try again, also after whoever made it is gone.
@@ -28,8 +47,6 @@ export default class Saves {
   #last: Promise<unknown> = Promise.resolve()
   #begun = 0
   #ended = 0
-  /** Values that weren't saved and stand in their fields, with the reason. */
-  #inFields: { edit: PendingEdit; failure: Error }[] = []
 
   constructor(
     private map: CorvaneMap,
@@ -62,59 +79,135 @@ export default class Saves {
       const { layer } = edit
       return layer ? { edit, work: new PendingEdit({ ...edit, layer }, step) } : []
     })
-    const isSaved = await this.#run(pending.map(({ work }) => work))
-    return pending.flatMap(({ edit }, index) => (isSaved[index] ? edit : []))
+    for (const { edit, work } of pending) if (edit.isUnready) this.offer(work)
+    const ready = pending.filter(({ edit }) => !edit.isUnready)
+    const isSaved = await this.#run(ready.map(({ work }) => work))
+    return ready.flatMap(({ edit }, index) => (isSaved[index] ? edit : []))
   }
 
   /** What isn't saved and can't be seen in its field any more is told on the map. */
   tellLeft(): void {
-    const { values } = this
-    const isSeen = ({ edit }: { edit: PendingEdit }) =>
-      edit.changes.every(({ feature }) => values?.isShownOf(feature))
-    const left = this.#inFields.filter((entry) => !isSeen(entry))
-    this.#inFields = this.#inFields.filter(isSeen)
-    // Only the last try for a field counts, and none when the field is in order again.
-    const told = new Set<string>()
-    for (const { edit, failure } of left.reverse()) {
-      const [{ feature, after }] = edit.changes as [PendingChange]
-      const names = Object.keys(after.attributes).filter((name) => values?.inspector.hasDraft(feature, name))
-      if (names.some((name) => !told.has(name))) this.#tell(edit, failure)
-      for (const name of names) told.add(name)
-    }
+    for (const entry of [...unsaved])
+      if (entry.owner === this && entry.failure && !entry.isTold && !this.#isShown(entry.edit)) {
+        if (this.#isDraft(entry.edit)) this.#tell(entry)
+        else drop(entry)
+      }
   }
 
-  #run(edits: PendingEdit[]): Promise<boolean[]> {
-    // A drawing can be seen until the layer has it, and the page isn't closed without a question.
-    const drawn = edits.flatMap(({ adds }) => adds.flatMap(({ geometry }) => geometry ?? []))
-    const kept = handles(sketch(this.map, drawn), keepPage())
+  /** Sends an edit that was left, without disturbing anybody. */
+  goOn(edit: PendingEdit): void {
+    attend(edit.adds, false)
+    void this.#run([edit])
+  }
+
+  /** Offers an edit that was never sent. */
+  offer(edit: PendingEdit): void {
+    this.#fail(this.#keep(edit), new Error(''))
+  }
+
+  /** Sends edits together, and answers for each whether it is saved. */
+  async #run(edits: PendingEdit[]): Promise<boolean[]> {
+    // Where nothing was changed, nobody has to wait.
+    if (edits.every(({ isEmpty }) => isEmpty)) return edits.map(() => true)
+    return this.#send(edits.map((edit) => this.#keep(edit)))
+  }
+
+  #send(entries: Unsaved[], isAsked = false): Promise<boolean[]> {
+    // A drawing can be seen until the layer has it.
+    const shapes = entries.flatMap(({ edit }) => edit.adds.flatMap(({ geometry }) => geometry ?? []))
+    const drawn = sketch(this.map, shapes)
     return this.inTurn(async () => {
-      const sending = Promise.all(edits.map((edit) => edit.send()))
+      const sending = Promise.all(entries.map(({ edit }) => edit.send(isAsked)))
       const outcomes = await tellWhile(this.map, texts.NLS_saving, sending)
-      kept.remove()
+      drawn.remove()
       return outcomes.map(({ operation, failure }, index) => {
         if (operation) this.history?.add(operation)
-        if (failure) this.#tell(edits[index]!, failure)
+        if (failure) this.#fail(entries[index]!, failure)
+        else drop(entries[index]!)
         return !failure
       })
     })
   }
 
-  #tell(edit: PendingEdit, failure: Error): void {
-    const { adds, deletes, changes, shapes } = edit
-    const isOfValues = !adds.length && !deletes.length && !shapes.length
-    if (isOfValues && changes.every(({ feature }) => this.values?.isShownOf(feature))) {
-      this.#inFields.push({ edit, failure })
-      return
+  #keep(edit: PendingEdit): Unsaved {
+    const entry: Unsaved = {
+      ...{ edit, owner: this, failure: null, isTold: false, offer: null },
+      kept: { remove() {} },
     }
-    const text = substitute({ layer: edit.layer.name, reason: failure.message }, whatFailed(edit))
-    offerAgain(
-      this.map,
-      text,
-      shapes,
-      () => void this.#run([edit]),
-      () => void edit.forget(),
+    unsaved.add(entry)
+    giveWay()
+    // Who has put the old value back has nothing to lose.
+    const isDropped = () => !!entry.failure && !entry.isTold && !this.#isDraft(edit)
+    entry.kept = keepWork(() => (isDropped() ? null : recordOf(edit)))
+    return entry
+  }
+
+  #fail(entry: Unsaved, failure: Error): void {
+    entry.failure = failure
+    giveWay()
+    const { edit } = entry
+    if (!unsaved.has(entry)) return
+    if (edit.isWarned || !this.#isShown(edit) || !this.#isDraft(edit)) this.#tell(entry)
+    else entry.offer = listen(window, 'online', () => this.#tryAgain(entry))
+  }
+
+  /** Whether all of it are values whose fields can be seen. */
+  #isShown({ adds, deletes, changes, shapes }: PendingEdit): boolean {
+    const isOfValues = !adds.length && !deletes.length && !shapes.length
+    return isOfValues && changes.every(({ feature }) => this.values?.isShownOf(feature))
+  }
+
+  #isDraft({ changes }: PendingEdit): boolean {
+    const { inspector } = this.values ?? {}
+    return changes.some(({ feature, after }) =>
+      Object.keys(after.attributes).some((name) => inspector?.hasDraft(feature, name)),
     )
   }
+
+  #tryAgain(entry: Unsaved, isAsked = false): void {
+    entry.offer?.remove()
+    Object.assign(entry, { failure: null, isTold: false, offer: null })
+    attend(entry.edit.adds, isAsked)
+    void this.#send([entry], isAsked)
+  }
+
+  #tell(entry: Unsaved): void {
+    const { edit, failure } = entry
+    const text = substitute({ layer: edit.layer.name, reason: failure!.message }, whatFailed(edit))
+    entry.offer?.remove()
+    entry.isTold = true
+    entry.offer = offerAgain(
+      this.map,
+      text,
+      edit.shapes,
+      (isAsked) => {
+        // What was refused would be refused again.
+        if (isAsked && !edit.isUnsure && edit.putRight?.()) drop(entry)
+        else this.#tryAgain(entry, isAsked)
+      },
+      () => {
+        drop(entry)
+        for (const file of edit.files) void file.forget()
+        void edit.forget()
+      },
+    )
+  }
+}
+
+function drop(entry: Unsaved): void {
+  unsaved.delete(entry)
+  entry.offer?.remove()
+  entry.kept.remove()
+}
+
+/** Only the last try for a value counts. */
+function giveWay(): void {
+  const entries = [...unsaved]
+  entries.forEach((entry, index) => {
+    if (!entry.failure) return
+    for (const { edit } of entries.slice(index + 1)) entry.edit.giveWayTo(edit)
+    if (entry.edit.isEmpty) drop(entry)
+  })
 }
 
 function whatFailed({ adds, deletes, isUnsure }: PendingEdit): string {

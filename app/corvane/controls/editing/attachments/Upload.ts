@@ -1,0 +1,132 @@
+import Evented from 'toolkit/Evented'
+import type Handle from 'toolkit/Handle'
+import { substitute } from '../../../lang'
+import type FeatureLayer from '../../../layers/FeatureLayer'
+import { type AttachmentInfo, attachmentAddress } from '../../../layers/features/attachments'
+import { isUnanswered } from '../../../layers/features/deliver'
+import tellOnMap from '../../../map/tellOnMap'
+import jsapi from '../../../nls/jsapi'
+import type KeptFile from '../../../unsaved/KeptFile'
+import keepWork from '../../../unsaved/keepWork'
+import { type LayerWork, placeOf } from '../../../unsaved/keptLayer'
+import offerAgain from '../../../unsaved/offerAgain'
+
+const texts = jsapi.widgets.attachmentEditor
+
+/** A stored feature, which files belong to. */
+export interface Place {
+  layer: FeatureLayer
+  objectId: number
+}
+
+/** An upload that can go on from another page. */
+export interface KeptUpload extends LayerWork {
+  kind: 'file'
+  objectId: number
+  file: string
+}
+
+/** What becomes of the files of this page, for the forms that show them. */
+export const news = new Evented<{
+  change: object
+  sent: { place: Place; info: AttachmentInfo; file: File }
+}>()
+
+const all = new Set<Upload>()
+
+/** A file on its way to its feature, whether or not a form shows it, until it is there or given up. */
+export default class Upload {
+  /** Why it isn't there; empty while it is on its way. */
+  failure = ''
+  /** No further try would help. */
+  isRefused = false
+  #work: Handle
+  #notice: Handle | null = null
+
+  constructor(
+    readonly file: KeptFile,
+    readonly place: Place,
+    /** Sent before and not answered for. */
+    private isUnsure = false,
+  ) {
+    const { layer, objectId } = place
+    this.#work = keepWork(() => {
+      if (this.isRefused || !layer.isServed) return null
+      const kept: KeptUpload = { kind: 'file', ...placeOf(layer), objectId, file: file.key }
+      return kept
+    })
+    all.add(this)
+    void this.send()
+  }
+
+  static of(place?: Place): Upload[] {
+    return [...all].filter((upload) => place && isSamePlace(upload.place, place))
+  }
+
+  async send(): Promise<void> {
+    const { place } = this
+    const { file } = this.file
+    this.#notice?.remove()
+    this.#notice = null
+    this.failure = ''
+    news.emit('change', {})
+    try {
+      const info = (this.isUnsure && (await findSent(file, place))) || (await send(file, place))
+      this.giveUp()
+      news.emit('sent', { place, info, file })
+    } catch (error) {
+      this.isUnsure = isUnanswered(error)
+      this.#fail(error as Error & { code?: unknown; details?: string[] })
+    }
+  }
+
+  /** Also when it has arrived. */
+  giveUp(): void {
+    all.delete(this)
+    this.#notice?.remove()
+    // As long as there is a copy, there is something that knows of it.
+    void this.file.forget().then(() => this.#work.remove())
+    news.emit('change', {})
+  }
+
+  #fail({ code, message, details }: { code?: unknown; message?: string; details?: string[] }): void {
+    const text = substitute({ name: this.file.file.name }, texts.NLS_notSent)
+    this.isRefused = code === 400
+    const reason = this.isRefused ? texts.NLS_fileNotSupported : message || details?.[0] || texts.NLS_error
+    this.failure = `${text} ${reason}`
+    const map = this.place.layer.getMap()
+    if (this.isRefused) void this.file.forget()
+    if (map && this.isRefused) this.#notice = tellOnMap(map, this.failure)
+    else if (map) {
+      const [tryAgain, giveUp] = [() => void this.send(), () => this.giveUp()]
+      this.#notice = offerAgain(map, this.failure, [], tryAgain, giveUp)
+    }
+    news.emit('change', {})
+  }
+}
+
+export function isSamePlace(one: Place, other?: Place): boolean {
+  return one.layer === other?.layer && one.objectId === other.objectId
+}
+
+async function send(file: File, { layer, objectId }: Place): Promise<AttachmentInfo> {
+  const form = new FormData()
+  form.append('attachment', file)
+  const { attachmentId: id } = await layer.addAttachment(objectId, form)
+  const url = attachmentAddress(layer, objectId, id)
+  return { id, name: storedName(file.name), url, objectId, contentType: file.type, size: file.size }
+}
+
+/** What was sent and not answered for may be there. */
+async function findSent(
+  { name, size }: File,
+  { layer, objectId }: Place,
+): Promise<AttachmentInfo | undefined> {
+  const infos = await layer.queryAttachmentInfos(objectId)
+  return infos.find((info) => info.size === size && storedName(info.name) === storedName(name))
+}
+
+/** Services keep names without blanks. */
+function storedName(name: string): string {
+  return name.replaceAll(' ', '_')
+}

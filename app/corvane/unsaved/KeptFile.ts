@@ -1,0 +1,46 @@
+/** A file that somebody chose, and a copy of it in the browser's own store until it has arrived. */
+export default class KeptFile {
+  #stored: Promise<unknown>
+
+  constructor(
+    readonly file: File,
+    /** What finds the copy from another page. */
+    readonly key = `${Date.now()} ${Math.random()}`,
+    isStored = false,
+  ) {
+    this.#stored = isStored ? Promise.resolve() : inStore((files) => files.put(file, key)).catch(warn)
+  }
+
+  /** Null for one that is gone. */
+  static async find(key: string): Promise<KeptFile | null> {
+    const file = (await inStore((files) => files.get(key)).catch(warn)) as File | undefined
+    return file ? new KeptFile(file, key, true) : null
+  }
+
+  async forget(): Promise<void> {
+    await this.#stored
+    await inStore((files) => files.delete(this.key)).catch(warn)
+  }
+}
+
+function warn(error: unknown): void {
+  console.warn('This browser keeps no files.', error)
+}
+
+async function inStore<T>(act: (files: IDBObjectStore) => IDBRequest<T>): Promise<T> {
+  const opening = indexedDB.open('unsaved')
+  opening.onupgradeneeded = () => opening.result.createObjectStore('files')
+  const database = await done(opening)
+  try {
+    return await done(act(database.transaction('files', 'readwrite').objectStore('files')))
+  } finally {
+    database.close()
+  }
+}
+
+function done<T>(request: IDBRequest<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error)
+  })
+}

@@ -1,0 +1,111 @@
+import type Handle from 'toolkit/Handle'
+import { handles, listen } from 'toolkit/Handle'
+import make from 'toolkit/make'
+import { substitute } from '../lang'
+import type CorvaneMap from '../map'
+import showNotice from '../map/showNotice'
+import jsapi from '../nls/jsapi'
+
+export interface Work {
+  /** What failed, and why. */
+  text: string
+  /** `isAsked`: by the user, who has read the text; else the network is back. */
+  tryAgain(isAsked: boolean): void
+  giveUp?(): void
+}
+
+const texts = jsapi.widgets.editor.saving
+const lists = new WeakMap<CorvaneMap, WaitingWork>()
+
+/** All that was done on a map and isn't saved, in one notice, whichever tool it was done with and is open by now. */
+export default class WaitingWork {
+  #works = new Set<Work>()
+  #notice = make('div', 'notice waiting', { role: 'alert' })
+  #shown: Handle | null = null
+  #isOpen = false
+
+  private constructor(private map: CorvaneMap) {
+    map.on('unload', () => this.#hide())
+  }
+
+  static of(map: CorvaneMap): WaitingWork {
+    let list = lists.get(map)
+    if (!list) lists.set(map, (list = new WaitingWork(map)))
+    return list
+  }
+
+  add(work: Work): Handle {
+    this.#shown ??= handles(
+      showNotice(this.map, this.#notice),
+      listen(window, 'online', () => this.#tryAll(false)),
+    )
+    this.#works.add(work)
+    this.#update()
+    return { remove: () => void this.#take(work) }
+  }
+
+  /** False for one that isn't there any more. */
+  #take(work: Work): boolean {
+    const isThere = this.#works.delete(work)
+    if (isThere) this.#update()
+    return isThere
+  }
+
+  #tryAll(isAsked: boolean): void {
+    const works = [...this.#works]
+    this.#works.clear()
+    this.#update()
+    for (const work of works) work.tryAgain(isAsked)
+  }
+
+  #update(): void {
+    const hadFocus = this.#notice.contains(document.activeElement)
+    const works = [...this.#works]
+    const again = button(texts.NLS_tryAgain, () => this.#tryAll(true))
+    if (works.length > 1) this.#notice.replaceChildren(this.#headOf(works), again, this.#listOf(works))
+    else if (works[0]) {
+      const text = make('p', '', { textContent: works[0].text })
+      this.#notice.replaceChildren(text, again, this.#discardButton(works[0]))
+    } else {
+      this.#hide()
+      this.#isOpen = false
+    }
+    // A pressed button that is gone leaves the keyboard nowhere.
+    if (hadFocus) (works.length ? this.#notice.querySelector('button')! : this.map.surface).focus()
+  }
+
+  #hide(): void {
+    this.#shown?.remove()
+    this.#shown = null
+  }
+
+  #headOf(works: Work[]): HTMLElement {
+    const more = button(substitute({ count: works.length }, texts.NLS_waiting), () => {
+      this.#isOpen = !this.#isOpen
+      this.#update()
+    })
+    more.className = 'more'
+    more.ariaExpanded = String(this.#isOpen)
+    return more
+  }
+
+  #listOf(works: Work[]): HTMLElement {
+    const list = make('ul', '', { hidden: !this.#isOpen })
+    for (const work of works) {
+      const row = make('li')
+      row.append(make('span', '', { textContent: work.text }), this.#discardButton(work))
+      list.append(row)
+    }
+    return list
+  }
+
+  #discardButton(work: Work): HTMLElement {
+    return button(texts.NLS_discard, () => {
+      if (this.#take(work)) work.giveUp?.()
+    })
+  }
+}
+
+function button(textContent: string, onclick: () => void): HTMLElement {
+  return make('button', '', { type: 'button', textContent, onclick })
+}
