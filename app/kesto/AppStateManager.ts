@@ -1,8 +1,8 @@
 import Extent from 'corvane/geometry/Extent'
 import type CorvaneMap from 'corvane/map'
 import { md5 } from 'js-md5'
+import applicationKey from 'toolkit/applicationKey'
 import type { AppConfig } from './AppConfig'
-import applicationKey from './applicationKey'
 import tokenUtils from './tokenUtils'
 import layersAsFound from './utils/layersAsFound'
 

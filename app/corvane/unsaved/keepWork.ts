@@ -1,3 +1,4 @@
+import applicationKey from 'toolkit/applicationKey'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
 import store from 'toolkit/store'
@@ -12,7 +13,7 @@ export interface KeptWork {
   user: string
 }
 
-const prefix = `unsaved ${application()} `
+const prefix = `unsaved ${applicationKey()} `
 /** Each page has its own, so that two of them don't send the same. */
 const ownKey = prefix + Math.random().toString(36).slice(2)
 const works = new Set<() => KeptWork | null>()
@@ -82,13 +83,6 @@ function save(key: string, kept: KeptWork[]): void {
   } catch (error) {
     console.warn('This browser keeps nothing that is unsaved, or no more of it.', error)
   }
-}
-
-/** An installation may hold several applications. */
-function application(): string {
-  const asked = new URLSearchParams(location.search)
-  const names = ['config', 'id', 'appid'].flatMap((name) => asked.get(name) ?? [])
-  return [location.pathname.replace(/[^/]*$/, ''), ...names].join(' ')
 }
 
 /** Browsers have locks only on pages that came safely; elsewhere every other page counts as gone. */

@@ -1,4 +1,4 @@
-import applicationKey from 'kesto/applicationKey'
+import applicationKey from 'toolkit/applicationKey'
 import cookie from 'toolkit/cookie'
 
 export interface Config extends Record<string, unknown> {

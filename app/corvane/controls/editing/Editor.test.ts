@@ -206,7 +206,7 @@ it('lets the values of what can only be added be filled in before it is saved', 
   await vi.waitUntil(() => map.infoWindow.isShowing)
   const enter = (priority: string) => {
     const field = document.querySelector<HTMLInputElement>(
-      '.corvaneAttributeInspector input[type=number]:enabled',
+      '.corvaneAttributeInspector input.toolkit-number:enabled',
     )!
     field.value = priority
     field.dispatchEvent(new Event('input', { bubbles: true }))
