@@ -19,6 +19,9 @@ const bundlesOf = (app: string): [name: string, isRoot: (path: string) => boolea
   ]
 }
 
+/** The forms of other tools show attachments, too. */
+const isOfEditor = /\/corvane\/controls\/editing\/(?!attachment)/i
+
 /**
  * Keeps the number of requests small. Left alone, the build gives every module that two others share a file
  * of its own, and every published module is such another.
@@ -40,6 +43,8 @@ export default function fewFiles(app: string): Plugin {
             codeSplitting: {
               groups: [
                 ...bundles.map(([name]) => ({ name, test: (id: string) => !!members.get(name)?.has(id) })),
+                // Widgets from outside may take its parts; whoever opens it needs them all.
+                { name: 'editor', test: isOfEditor, includeDependenciesRecursively: false },
                 // A widget comes with all that it needs alone; what it shares with others stays outside.
                 {
                   debugName: 'widgets',

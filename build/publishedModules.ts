@@ -7,6 +7,9 @@ const folders = [
   ...[
     '',
     '/controls',
+    '/controls/editing',
+    '/controls/editing/toolbars',
+    '/controls/editing/tools',
     '/geometry',
     '/layers',
     '/nls',

@@ -22,6 +22,8 @@ test('a widget folder copied into the built application runs there, on the same 
     'Widget.js': `
       import BaseWidget from 'kesto/BaseWidget'
       import CorvaneMap from 'corvane/map'
+      import Editing from 'corvane/controls/editing/tools/Editing'
+      import Editor from 'corvane/controls/editing/Editor'
       import LayerSwipe from 'corvane/controls/LayerSwipe'
       import BaseVersionManager from 'kesto/shared/BaseVersionManager'
       import loadInOrder from 'kesto/loaderplugins/order-loader'
@@ -33,7 +35,7 @@ test('a widget folder copied into the built application runs there, on the same 
         startup() {
           super.startup()
           void loadInOrder('corvane/map,kesto/BaseWidgetPanel')
-          if (!LayerSwipe || !FoldableSection || !new BaseVersionManager().versions) throw new Error('A module is missing.')
+          if (!Editing || !Editor || !LayerSwipe || !FoldableSection || !new BaseVersionManager().versions) throw new Error('A module is missing.')
           this.domNode.textContent = greeting + ', ' + (this.map instanceof CorvaneMap)
         }
       }`,

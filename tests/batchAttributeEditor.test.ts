@@ -16,7 +16,7 @@ const dismiss = (page: Page, hasText: string) =>
 /** Draws around the whole town. */
 async function select(page: Page, { right = 900, bottom = 700 } = {}) {
   await page.getByRole('button', { name: 'Extent' }).click()
-  await page.mouse.move(60, 60)
+  await page.mouse.move(60, 120)
   await page.mouse.down()
   await page.mouse.move(right, bottom, { steps: 4 })
   await page.mouse.up()

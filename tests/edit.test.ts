@@ -189,6 +189,57 @@ test('whatever becomes of a save, nothing is lost and nothing is added twice', a
   await expect.poll(place).toBeCloseTo(before, 3)
 })
 
+test('a tap on what is selected opens its window, and presses nothing that lies in it', async () => {
+  // So high that the window has its buttons beside the widget.
+  const { page, stored } = await open({ ...phone, viewport: { width: 390, height: 1500 } })
+  const [remove, close] = ['.atiDeleteButton', '.closeButton'].map((name) => page.locator(name))
+  await page.getByLabel('Pothole').tap()
+  await page.touchscreen.tap(200, 160)
+  await remove!.waitFor()
+  const { x, y, width, height } = (await remove!.boundingBox())!
+  const [left, top] = [x + width / 2, y + height / 2]
+  await close!.tap()
+  await remove!.waitFor({ state: 'hidden' })
+  await page.evaluate(`(async () => {
+    const { geometry } = _viewerMap.getLayer('requests').getSelectedFeatures()[0]
+    await _viewerMap.centerAt(geometry)
+    const { x, y } = _viewerMap.container.getBoundingClientRect()
+    const there = _viewerMap.toMap({ x: ${left} - x, y: ${top} - y })
+    await _viewerMap.centerAt(geometry.offset(geometry.x - there.x, geometry.y - there.y))
+  })()`)
+  await page.touchscreen.tap(left, top)
+  await remove!.waitFor()
+  // A tap that was meant for it would have been sent by now.
+  await page.waitForTimeout(500)
+  expect([await remove!.isVisible(), (await stored(requests)).length]).toEqual([true, 1])
+  await remove!.tap()
+  await expect.poll(() => stored(requests)).toEqual([])
+})
+
+test('the pop-up offers to edit what the widget is there for', async () => {
+  const chosen = structuredClone(config)
+  const [widget] = chosen.widgetPool.widgets
+  widget.config = { ...widget.config, editor: { layerInfos: [{ featureLayer: { id: 'requests' } }] } }
+  const { page } = await openApplication('', { config: chosen })
+  await page.waitForFunction(
+    'globalThis._viewerMap?.loaded && ["requests", "projects"].every((id) => _viewerMap.getLayer(id)?.graphics.length)',
+  )
+  const offers = async (id: string) => {
+    const [x, y] = (await page.evaluate(`(async () => {
+      const place = _viewerMap.getLayer('${id}').graphics[0].geometry.getExtent().getCenter()
+      await _viewerMap.centerAndZoom(place, 18)
+      const { x, y } = _viewerMap.container.getBoundingClientRect()
+      const at = _viewerMap.toScreen(place)
+      return [at.x + x, at.y + y]
+    })()`)) as [number, number]
+    await page.mouse.click(x, y)
+    await page.locator('.actionList .zoomTo').waitFor()
+    await page.waitForTimeout(300)
+    return page.locator('.actionList .edit').isVisible()
+  }
+  expect([await offers('projects'), await offers('requests')]).toEqual([false, true])
+})
+
 test('on a phone a feature is found, gets a photograph, and stands after a reload', async () => {
   const { page, errors, begin } = await open(phone)
   const description = page.getByRole('textbox', { name: 'Description' })

@@ -1,4 +1,5 @@
 import Evented, { type ArgumentsOf } from 'toolkit/Evented'
+import within from 'toolkit/within'
 import config from './config'
 import Credential, { type TokenRecord } from './identity/Credential'
 import {
@@ -41,6 +42,9 @@ interface IdentityEvents {
   'credentials-destroy': object
 }
 
+/** Milliseconds: nobody's edit waits longer to be signed. */
+const patience = 10_000
+
 type ProtocolErrorHandler = (mismatch: { resourceUrl: string; serverInfo: ServerInfo }) => boolean
 
 /**
@@ -64,6 +68,16 @@ export class IdentityManager extends Evented<IdentityEvents> {
   #isProtocolAccepted: ProtocolErrorHandler = () => false
   /** The manager of the page around this one, when both share their credentials. */
   #shared: IdentityManager | null = null
+  /** Servers that want to know who somebody is, by their roots, with what is being done for that now. */
+  #introductions = new Map<string, { url: string; running: Promise<void> | null }>()
+
+  constructor() {
+    super()
+    this.on('credential-create', ({ credential }) => {
+      if (isPortal(credential.server))
+        for (const { url } of this.#introductions.values()) void this.introduceUser(url)
+    })
+  }
 
   get credentials(): Credential[] {
     return this.#credentials
@@ -124,6 +138,20 @@ export class IdentityManager extends Evented<IdentityEvents> {
   /** Finds out, without asking anybody, whether the user is signed in; fails when not. */
   checkSignInStatus(url: string): Promise<Credential> {
     return this.getCredential(url, { isSilent: true })
+  }
+
+  /**
+   * Has a server know who is signed in at its portal, now and later, though it may serve anybody. Nobody is asked for
+   * that. It never fails: whom the server doesn't get to know is a stranger there.
+   */
+  introduceUser(url: string): Promise<void> {
+    const root = rootOf(url)
+    const introduction = this.#introductions.get(root) ?? { url, running: null }
+    this.#introductions.set(root, introduction)
+    introduction.running ??= within(patience, this.#introduce(url))
+      .catch((error) => console.warn(`${hostOf(url)} doesn't know who is signed in.`, error))
+      .finally(() => (introduction.running = null))
+    return introduction.running
   }
 
   registerServers(infos: ServerInfo[]): void {
@@ -200,6 +228,17 @@ export class IdentityManager extends Evented<IdentityEvents> {
     return owner ? [rootOf(url), rootOf(owner)] : [rootOf(url)]
   }
 
+  async #introduce(url: string): Promise<void> {
+    const isStranger = !this.#credentials.some(({ server }) => isPortal(server))
+    if (isStranger || this.findCredential(url)) return
+    const { owningSystemUrl } = this.findServerInfo(url) ?? (await this.#readServerInfo(url))
+    const isKnown = () => !!owningSystemUrl && !!this.findCredential(sharingOf(owningSystemUrl))
+    if (!isKnown()) return
+    const credential = await this.getCredential(url, { isSilent: true })
+    // Somebody may have signed out meanwhile.
+    if (!isKnown()) credential.destroy()
+  }
+
   async #obtain(url: string, options: CredentialOptions): Promise<Credential> {
     if (isPortal(url) || this.findOAuthInfo(url)) return this.#signInToPortal(url, options)
     const info = this.findServerInfo(url) ?? (await this.#readServerInfo(url))
@@ -263,7 +302,7 @@ export class IdentityManager extends Evented<IdentityEvents> {
    * it knows which are its own, whatever a server says of itself.
    */
   async #useOwner(url: string, info: ServerInfo, { isSilent }: CredentialOptions): Promise<Credential> {
-    const sharing = `${info.owningSystemUrl!.replace(/\/+$/, '')}/sharing`
+    const sharing = sharingOf(info.owningSystemUrl!)
     const server = rootUrl(url)
     const exchange = async (owner: Credential) => {
       const { token, expires } = await send<{ token?: string; expires?: number }>(
@@ -358,6 +397,10 @@ const nobody = Promise.resolve(null)
 
 function hostOf(url: string): string {
   return absolute(url)?.host ?? ''
+}
+
+function sharingOf(portalUrl: string): string {
+  return `${portalUrl.replace(/\/+$/, '')}/sharing`
 }
 
 const identityManager = new IdentityManager()

@@ -199,6 +199,25 @@ describe('signed in', () => {
     await expect(request({ url: `${portal}/generateToken`, content })).rejects.toMatchObject({ code: 400 })
   })
 
+  it('tells servers that want to know who is signed in at their portal, and no others', async () => {
+    const manager = new IdentityManagerClass()
+    const open = `${services}/demo/server/rest/services/CitizenRequests/FeatureServer/0`
+    const stranger = 'https://evil.example/server/rest/services/Trap/FeatureServer/0'
+    const owningSystemUrl = `${services}/portal`
+    manager.registerServers([{ server: 'https://evil.example/server', owningSystemUrl }])
+    vi.spyOn(console, 'warn').mockReturnValue()
+    const introduced = async () => {
+      await Promise.all([open, stranger].map((url) => manager.introduceUser(url)))
+      return [open, stranger].map((url) => manager.findCredential(url)?.userId)
+    }
+    expect(await introduced()).toEqual([undefined, undefined])
+    manager.registerToken({ server: `${services}/portal/sharing`, ...(await signIn()) })
+    // Nobody has to ask again.
+    await expect.poll(() => manager.findCredential(open)?.userId).toBe(publisher.username)
+    expect(await introduced()).toEqual([publisher.username, undefined])
+    vi.restoreAllMocks()
+  })
+
   it('gives a token to no server but its own', () => {
     IdentityManager.registerToken({ server: 'https://gis.example/portal/sharing', token: 'secret' })
     const has = (url: string) => !!IdentityManager.findCredential(url)

@@ -2,6 +2,7 @@ import config from 'corvane/config'
 import IdentityManager from 'corvane/IdentityManager'
 import { type RequestOptions, setRequestPreCallback } from 'corvane/request'
 import decode from 'toolkit/decode'
+import dropStrayTaps from 'toolkit/dropStrayTaps'
 import ConfigManager from './ConfigManager'
 import DataManager from './DataManager'
 import LayoutManager from './LayoutManager'
@@ -32,6 +33,7 @@ globalThis.pfbVersion = '2.0'
 globalThis.productVersion = 'Online 2.0'
 globalThis.kestoConfig = { ...defaults, ...globalThis.kestoConfig }
 window.addEventListener('mousedown', swallowMiddleButton, { capture: true })
+dropStrayTaps()
 addTextMethods()
 
 /** Starts the application, once. */

@@ -154,6 +154,19 @@ it('gives each field the editor that suits it, and tells values in the field’s
   expect(own.destroyed).toBe(false)
 })
 
+it('empties a date together with its time, and takes a time alone for one of today', async () => {
+  const layer = await layerOf([field('SEEN', 'Date')], [{ SEEN: new Date(2020, 4, 17, 15, 20).getTime() }])
+  open({ featureLayer: layer, fieldInfos: [{ fieldName: 'SEEN', format: { time: true } }] })
+  inspector.showFeature(layer.graphics[0]!)
+  const [day, time] = rowOf('SEEN').row.querySelectorAll('input')
+  await userEvent.clear(day!)
+  await expect.poll(() => told).toEqual([['SEEN', null]])
+  expect([day!.value, time!.value]).toEqual(['', ''])
+  await userEvent.fill(time!, '07:30')
+  time!.blur()
+  expect(told.at(-1)).toEqual(['SEEN', new Date().setHours(7, 30, 0, 0)])
+})
+
 it('offers each type of features its own choices', async () => {
   const types = [
     { id: 1, name: 'Park' },
@@ -275,6 +288,12 @@ it('lets who may only add fill in the new feature, and reads the others', async 
   inspector.showFeature(drawn, layer)
   expect(rowOf('Description').box).toBeInstanceOf(HTMLTextAreaElement)
   expect(inspector.deleteBtn.domNode.hidden).toBe(true)
-  inspector.showFeature(new Graphic({ attributes: { OBJECTID: 1, DESCRIPTION: 'Old' } }), layer)
+  const old = new Graphic({ attributes: { OBJECTID: 1, DESCRIPTION: 'Old' } })
+  inspector.showFeature(old, layer)
+  expect(rowOf('Description').box.textContent).toBe('Old')
+  // Also where it is the first.
+  inspector.destroy()
+  open({ featureLayer: layer }).showFeature(old)
+  inspector.showFeature(old, layer)
   expect(rowOf('Description').box.textContent).toBe('Old')
 })

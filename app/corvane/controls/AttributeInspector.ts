@@ -291,7 +291,10 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     const layer = this.#layers.get(feature)
     const info = this._layerInfos.find(({ featureLayer }) => featureLayer === layer && layer.loaded) ?? null
     this._featureIdx = Math.max(0, this._selection.indexOf(feature))
-    if (feature === this._currentFeature && info === this._currentLInfo) {
+    const rights = info && layer!.getEditCapabilities({ feature, userId: info.userId })
+    const { canUpdate = this._canUpdate, canDelete = this._canDelete } = rights ?? {}
+    const hasSameRights = canUpdate === this._canUpdate && canDelete === this._canDelete
+    if (feature === this._currentFeature && info === this._currentLInfo && hasSameRights) {
       this.refresh()
       return
     }
@@ -301,11 +304,11 @@ export default class AttributeInspector extends Control<AttributeInspectorEvents
     this._currentFeature = feature
     this._currentLInfo = info
     if (!layer || !info) return
-    const { canUpdate, canDelete } = layer.getEditCapabilities({ feature, userId: info.userId })
     this._canUpdate = canUpdate
     this._canDelete = canDelete
-    this.#table.show(feature, info, canUpdate || this._createOnlyFirstTime)
-    this._createOnlyFirstTime = false
+    const isNew = feature.attributes[layer.objectIdField] == null
+    this.#table.show(feature, info, canUpdate || (isNew && this._createOnlyFirstTime))
+    if (isNew) this._createOnlyFirstTime = false
     if (info.showAttachments) this.attachmentEditor.showAttachments(feature, layer)
     this.#showSummary()
     if (this.domNode.parentElement) this.domNode.parentElement.scrollTop = 0

@@ -1,4 +1,5 @@
 import Graphic from '../graphic'
+import kernel from '../kernel'
 import type CorvaneMap from '../map'
 import type Renderer from '../renderers/Renderer'
 import type { CancellablePromise } from '../request'
@@ -138,7 +139,10 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
       this.takeDefinition(json)
       const { transparency } = json.drawingInfo ?? {}
       if (transparency && options.opacity == null) this.setOpacity(1 - transparency / 100)
-      if (this.isServed) return
+      if (this.isServed) {
+        void this._introduceUser()
+        return
+      }
       this.#expression ??= json.definitionExpression || null
       if (this.#expression) this.#fits = readWhere(this.#expression)
       this.takeFeatures(collection)
@@ -478,6 +482,12 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   setEditable(editable: boolean): this {
     this.#isEditable = editable
     return this
+  }
+
+  /** Where it is noted who makes and changes features, the service gets to know who does. */
+  async _introduceUser(): Promise<void> {
+    const { url, editFieldsInfo } = this
+    if (url && editFieldsInfo && this.isEditable()) await kernel.id.introduceUser(url)
   }
 
   /** What can be done with the layer, or what a user may do with one feature. */

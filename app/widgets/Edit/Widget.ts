@@ -5,6 +5,7 @@ import Popup from 'corvane/controls/Popup'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { MapPointerEvent } from 'corvane/map'
 import jsapi from 'corvane/nls/jsapi'
+import { copyKey } from 'corvane/SnappingManager'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import MapManager from 'kesto/MapManager'
@@ -187,7 +188,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Whoever draws is told of snapping, and sees no labels in the way. */
   #changeMap(): Handle {
     const { pressStr, ctrlStr, snapStr } = this.nls
-    const withHint = (text: string) => `${text}<br/>(${pressStr}<b>${ctrlStr}</b> ${snapStr})`
+    const key = copyKey === 'Meta' ? '⌘' : ctrlStr
+    const withHint = (text: string) => `${text}<br/>(${pressStr}<b>${key}</b> ${snapStr})`
     const labels = this.map.getLayer('labels')
     labels?.hide()
     return handles(changeTexts(jsapi.toolbars.draw, { start: withHint, addPoint: withHint }), {

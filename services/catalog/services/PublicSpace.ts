@@ -143,6 +143,7 @@ const service: ServiceEntry = {
       name: 'Street lamps',
       ...source(lamps),
       displayField: 'LAMP_NO',
+      hasAttachments: true,
       renderer: simple(marker([240, 190, 60, 255], 6, [110, 85, 30, 255]), 'Street lamp'),
       templates: [template('Street lamp', 'Point', { LAMP_NO: 'new', LIGHT: 'led', WATTS: 60 })],
     },

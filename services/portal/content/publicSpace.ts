@@ -8,8 +8,12 @@ import { featureLayer, hosted, mapService, popup, server, sublayer, type default
 
 const space = `${server}/PublicSpace`
 const onlySelected = { mode: 2 }
+const withPictures = { showAttachments: true }
 
-/** Everything to edit. Lamps and greenery are drawn by the server; the page draws those that are selected. */
+/**
+ * Everything to edit. Lamps and greenery are drawn by the server; the page draws those that are selected. Who reported
+ * something may change it, and nobody else.
+ */
 const map: WebMap = {
   id: 'public-space',
   title: 'Streets and Parks',
@@ -19,10 +23,14 @@ const map: WebMap = {
     [-96.7106, 40.8094],
     [-96.6946, 40.8178],
   ],
+  baseMap: 'streets-base-map',
   layers: [
     mapService('lamps-and-greenery', 'Lamps and Greenery', `${space}/MapServer`, {
       visibleLayers: [2, 4],
-      layers: [sublayer(2, popup('{LAMP_NO}', lamps.fields)), sublayer(4, popup('{KIND}', greenery.fields))],
+      layers: [
+        sublayer(2, popup('{LAMP_NO}', lamps.fields, withPictures)),
+        sublayer(4, popup('{KIND}', greenery.fields)),
+      ],
     }),
     featureLayer('greenery', 'Greenery', `${space}/FeatureServer/4`, {
       popupInfo: popup('{KIND}', greenery.fields),
@@ -32,15 +40,15 @@ const map: WebMap = {
       popupInfo: popup('{REASON}', closures.fields),
     }),
     featureLayer('lamps', 'Street Lamps', `${space}/FeatureServer/2`, {
-      popupInfo: popup('{LAMP_NO}', lamps.fields),
+      popupInfo: popup('{LAMP_NO}', lamps.fields, withPictures),
       ...onlySelected,
     }),
     featureLayer('furniture', 'Street Furniture', `${space}/FeatureServer/1`, {
-      popupInfo: popup('{KIND}', furniture.fields, { showAttachments: true }),
+      popupInfo: popup('{KIND}', furniture.fields, withPictures),
     }),
     featureLayer('signs', 'Signs', `${space}/FeatureServer/0`, { popupInfo: popup('{SIGN}', signs.fields) }),
-    featureLayer('requests', 'Citizen Requests', `${hosted}/CitizenRequests/FeatureServer/0`, {
-      popupInfo: popup('{DESCRIPTION}', requests.fields, { showAttachments: true }),
+    featureLayer('requests', 'Citizen Requests', `${hosted}/OwnRequests/FeatureServer/0`, {
+      popupInfo: popup('{DESCRIPTION}', requests.fields, withPictures),
     }),
   ],
 }

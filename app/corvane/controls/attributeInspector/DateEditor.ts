@@ -14,6 +14,8 @@ export default class DateEditor extends FieldEditor {
   inputNode = this.attached<HTMLInputElement>('day')
   override readonly changesOften = true
   #time = this.attached<HTMLInputElement>('time')
+  /** The day was taken away, and the time that is left isn't meant for another one. */
+  #isEmptied = false
 
   constructor(
     private withTime = false,
@@ -23,16 +25,20 @@ export default class DateEditor extends FieldEditor {
     this.#time.ariaLabel = texts.NLS_time
     // It keeps the time of day when only the day is changed.
     this.#time.hidden = !withTime
+    this.listen(this.domNode, 'input', ({ target }) => {
+      this.#isEmptied = target === this.inputNode && !this.inputNode.value
+    })
   }
 
-  /** A time without a day is one of today. */
+  /** A time that is entered without a day is one of today. */
   getValue(): number | null {
     const [day, time] = [this.inputNode.value, this.#time.value]
-    if (!day && !(time && this.withTime)) return null
+    if (!day && (!time || !this.withTime || this.#isEmptied)) return null
     return new Date(`${day || dayText(new Date())}T${time || '00:00'}`).getTime()
   }
 
   show(value: unknown): boolean {
+    this.#isEmptied = false
     const isEmpty = value == null || value === ''
     const date = new Date(typeof value === 'string' && /\D/.test(value) ? value : Number(value))
     const isDate = !isEmpty && !Number.isNaN(date.getTime())

@@ -112,7 +112,10 @@ export default class FieldRow extends Control<{ change: { value: unknown }; 'put
     this.draft = reason ? { value, reason } : undefined
     this.#isTouched = !!reason
     this.#tell()
-    if (!reason) this.emit('change', { value })
+    if (reason) return
+    // The time that a date has left goes with it.
+    if (value === null && this.editor.changesOften) this.editor.show(null)
+    this.emit('change', { value })
   }
 
   isValid(): boolean {

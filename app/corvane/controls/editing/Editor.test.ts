@@ -5,13 +5,16 @@ import Point from '../../geometry/Point'
 import Polygon from '../../geometry/Polygon'
 import Polyline from '../../geometry/Polyline'
 import Graphic from '../../graphic'
+import IdentityManager from '../../IdentityManager'
 import { plainMap } from '../../layers/drawing/plainMap.fixture'
 import FeatureLayer from '../../layers/FeatureLayer'
 import MapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
 import whenLoaded from '../../layers/whenLoaded'
 import type CorvaneMap from '../../map'
 import type { MapPointerEvent } from '../../map'
+import request from '../../request'
 import GeometryService from '../../tasks/GeometryService'
+import type Popup from '../Popup'
 import Editor, { type EditorOptions } from './Editor'
 
 const services = inject('services')
@@ -458,6 +461,83 @@ it('says why somebody can only look at a feature', async () => {
   expect(content.textContent).toContain('Only whoever made this may change it.')
   expect(editor.editToolbar.getCurrentState().tool).toBe(0)
   expect(content.querySelectorAll('.atiDeleteButton:not([hidden])')).toHaveLength(0)
+})
+
+it('knows who is signed in, where anybody may edit, too', async () => {
+  const { publisher } = inject('accounts')
+  const server = `${services}/portal/sharing`
+  const content = { f: 'json', ...publisher, referer: location.origin }
+  const { token } = await request<{ token: string }>({ url: `${server}/rest/generateToken`, content })
+  IdentityManager.registerToken({ server, token, userId: publisher.username })
+  const { layer } = await open(requests('OwnRequests'))
+  await draw(middle())
+  await isOpen()
+  const feature = editor._currentGraphic!
+  await expect.poll(() => feature.attributes['CREATED_BY']).toBe(publisher.username)
+
+  // What is open follows whoever signs in or out.
+  const state = () => [
+    document.querySelector('.corvaneEditorNote')!.textContent,
+    editor.editToolbar.getCurrentState().tool > 0,
+    document.querySelectorAll('.corvaneAttributeInspector textarea').length > 0,
+  ]
+  expect(state()).toEqual(['', true, true])
+  IdentityManager.destroyCredentials()
+  expect(state()).toEqual(['Only whoever made this may change it.', false, false])
+  IdentityManager.registerToken({ server, token, userId: publisher.username })
+  await expect.poll(state).toEqual(['', true, true])
+  await layer.applyEdits(null, null, [feature])
+  IdentityManager.destroyCredentials()
+})
+
+it('leaves what a colleague has deleted, and what is switched off', async () => {
+  vi.spyOn(console, 'error').mockReturnValue()
+  const { layer } = await open(requests('CitizenRequests'))
+  const draws = async () => {
+    const before = editor._currentGraphic
+    await draw(middle())
+    await isOpen(before)
+    return editor._currentGraphic!
+  }
+  const feature = await draws()
+  const deletes = feature.attributes['OBJECTID']
+  await request({ url: `${layer.url}/applyEdits`, method: 'POST', content: { f: 'json', deletes } })
+  await editor._updateFeature(feature.setGeometry(middle().offset(20, 0)))
+  const discard = [...map.root.querySelectorAll<HTMLElement>('.corvaneMapNotices button')].at(-1)!
+  expect(discard.textContent).toBe('Discard')
+  discard.click()
+  await expect.poll(() => [feature.getLayer(), editor._currentGraphic]).toEqual([null, null])
+  expect(editor.editToolbar.getCurrentState().tool).toBe(0)
+
+  const other = await draws()
+  layer.hide()
+  expect([map.infoWindow.isShowing, editor.editToolbar.getCurrentState().tool]).toEqual([false, 0])
+  await layer.applyEdits(null, null, [other])
+})
+
+it('pages through what a rectangle has selected, and draws each template in its own way', async () => {
+  const greenery = `${services}/server/rest/services/PublicSpace/FeatureServer/4`
+  const { layer } = await open(greenery, { toolbarVisible: true })
+  const adds = [50, 60].map((size) => new Graphic(square(size), null, { KIND: 'lawn', CARE: 'short' }))
+  await layer.applyEdits(adds)
+  await editor._selectionHelper.selectFeatures([layer], { geometry: map.extent })
+  editor.drawingToolbar!._tools['ATTRIBUTES']!.domNode.click()
+  const title = () => document.querySelector('.corvanePopupTitle')!.textContent
+  const next = (map.infoWindow as Popup)._nextFeatureButton
+  expect([title(), next.classList.contains('hidden')]).toEqual(['1 of 2', false])
+  next.click()
+  expect(title()).toBe('2 of 2')
+  await layer.applyEdits(null, null, adds)
+
+  const { grid } = editor.templatePicker
+  const pick = (name: string) => {
+    grid.cells.find(({ textContent }) => textContent.trim() === name)!.click()
+    return editor.settings.drawToolbar._geometryType
+  }
+  expect(['Round flower bed', 'Lawn'].map(pick)).toEqual(['circle', 'polygon'])
+  editor.drawingToolbar!._tools['EDITING']!.domNode.querySelector<HTMLElement>('#btnDraw-rectangle')!.click()
+  // What was chosen by hand stays for those that are drawn alike.
+  expect(['Shrubs', 'Oval flower bed', 'Lawn'].map(pick)).toEqual(['rectangle', 'ellipse', 'polygon'])
 })
 
 it('deletes in two layers at once, and one step brings all back', async () => {

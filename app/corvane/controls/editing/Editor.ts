@@ -6,6 +6,7 @@ import Polygon from '../../geometry/Polygon'
 import pointIn from '../../geometry/pointIn'
 import type ScreenPoint from '../../geometry/ScreenPoint'
 import Graphic from '../../graphic'
+import kernel from '../../kernel'
 import { substitute } from '../../lang'
 import FeatureLayer from '../../layers/FeatureLayer'
 import type { EditResults } from '../../layers/features/edits'
@@ -21,7 +22,7 @@ import _EventedWidget from '../_EventedWidget'
 import type AttributeInspector from '../AttributeInspector'
 import { drawToolFor, shapeTool } from './drawTools'
 import type EditorSettings from './EditorSettings'
-import { complete, type EditorOptions, prepareLayers } from './EditorSettings'
+import { complete, type EditorOptions, prepareLayers, takeUsers } from './EditorSettings'
 import ClickedFeatures from './flows/ClickedFeatures'
 import commitOnLeave from './flows/commitOnLeave'
 import guideDrawing from './flows/guideDrawing'
@@ -222,7 +223,10 @@ export default class Editor extends _EventedWidget<{ load: object }> {
         settings,
         onDelete: () => void this._deleteFeature(),
         onApplyEdits: (edits, callback) => void this._applyEdits(edits, callback),
-        onShowAttributeInspector: (feature) => this._onEditFeature(feature),
+        onShowAttributeInspector: (feature) => {
+          this.#window.setPages([feature])
+          this._onEditFeature(feature)
+        },
       },
       this.attached('toolbarNode'),
     )
@@ -241,7 +245,21 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     for (const layer of settings.layers) {
       this.own(layer.on('before-apply-edits', () => this.#showProgress(1)))
       this.own(layer.on('edits-complete', (results) => this.#stopEditing(layer, results)))
+      // What has gone from the map isn't edited any more.
+      this.own(
+        layer.on(
+          'graphic-remove',
+          ({ graphic }) => graphic === this._currentGraphic && this._stopReshaping(),
+        ),
+      )
+      this.own(
+        layer.on('visibility-change', ({ visible }) => {
+          if (!visible && this._currentGraphic?.getLayer() === layer) this._clearSelection()
+        }),
+      )
     }
+    for (const type of ['credential-create', 'credentials-destroy'] as const)
+      this.own(kernel.id.on(type, () => this.#changeUser()))
     this.own(
       editToolbar.on('graphic-click', ({ graphic, info }) => this.#clickEdited(graphic, info.screenPoint)),
     )
@@ -266,6 +284,18 @@ export default class Editor extends _EventedWidget<{ load: object }> {
           void this._updateCurrentFeature()
         }),
       )
+  }
+
+  /** Somebody has signed in or out, and may do something else with what is open. */
+  #changeUser(): void {
+    const { settings, attributeInspector, _currentGraphic: feature } = this
+    const layer = feature && layerOf(feature)
+    const before = layer && settings.userIds[layer.id]
+    takeUsers(settings)
+    if (!layer || before === settings.userIds[layer.id]) return
+    attributeInspector.showFeature(feature, layer)
+    this.#window.show(feature, layer)
+    this.#reshaping.begin(feature)
   }
 
   #showProgress(more: 1 | -1): void {

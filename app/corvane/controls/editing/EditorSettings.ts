@@ -94,15 +94,22 @@ export function complete(options: EditorOptions, editor: Editor): EditorSettings
 }
 
 /** Takes the layers that could be loaded, with what may be done with them. */
-export function prepareLayers({ layerInfos, layers, userIds, createOnlyLayer }: EditorSettings): void {
+export function prepareLayers(settings: EditorSettings): void {
+  const { layerInfos, layers, createOnlyLayer } = settings
+  takeUsers(settings)
   for (const info of layerInfos) {
     const { featureLayer: layer } = info
     if (!layer.loaded) continue
     layers.push(layer)
-    userIds[layer.id] = info.userId || layer.credential?.userId
     const { canCreate, canUpdate } = layer.getEditCapabilities()
     createOnlyLayer[layer.id] = canCreate && !canUpdate
     // Their texts are typed on the map.
     if (!layer.url && drawsTexts(layer)) info.disableAttributeUpdate = true
   }
+}
+
+/** Who edits each layer: whoever the caller names, or is signed in by now. */
+export function takeUsers({ layerInfos, userIds }: EditorSettings): void {
+  for (const { featureLayer: layer, userId } of layerInfos)
+    userIds[layer.id] = userId || layer.credential?.userId
 }

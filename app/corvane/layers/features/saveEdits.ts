@@ -22,6 +22,7 @@ export default async function saveEdits(
   let failure: Error | undefined
   try {
     const isAsked = layer.isServed && Object.values(edits).some((graphics) => graphics.length)
+    if (isAsked) await layer._introduceUser()
     const answer = isAsked ? await deliver(layer, edits, options) : inPage(layer, edits)
     results = readResults(answer, edits, idField)
   } catch (error) {

@@ -100,7 +100,11 @@ export default class InspectorWindow {
   /** The features to page through, beginning with the first of them. */
   setPages(features: Graphic[]): void {
     this.#first = features[0]
-    const isOne = features.length < 2
+    this.#offerPages(features.length)
+  }
+
+  #offerPages(count: number): void {
+    const isOne = count < 2
     for (const name of ['_prevFeatureButton', '_nextFeatureButton'] as const)
       this.#window[name]?.classList.toggle('hidden', isOne)
     const name = this.inspector.domNode.querySelector<HTMLElement>('.atiLayerName')
@@ -113,9 +117,10 @@ export default class InspectorWindow {
     if (inspector._currentFeature !== feature) inspector.showFeature(feature, layer)
     const { _selection: all, _numFeatures: total } = inspector
     // Pages go round, and begin with what was clicked.
-    const start = this.#first ? all.indexOf(this.#first) : 0
+    const start = Math.max(0, all.indexOf(this.#first!))
     const index = ((all.indexOf(feature) - start + total) % total) + 1
     const title = total > 1 ? substitute({ index, total }, jsapi.widgets.popup.NLS_pagingInfo) : layer?.name
+    this.#offerPages(total)
     this.#window.setTitle(escapeHTML(title || jsapi.widgets.attributeInspector.NLS_title))
     this.#note.textContent = whyFixed(feature, layer, this.options.userIds)
     this.#note.hidden = !this.#note.textContent
@@ -127,12 +132,11 @@ export default class InspectorWindow {
   standAt(feature: Graphic, place: Point | ScreenPoint): void {
     const { map } = this.options
     const beside = placeBeside(feature, map)
-    if (beside) {
-      this.#window.show(map.toMap(beside.place), beside.anchor)
-      return
-    }
     const pixel = 'spatialReference' in place ? map.toScreen(place) : place
-    this.#window.show(place, map.getInfoWindowAnchor(pixel))
+    if (beside) this.#window.show(map.toMap(beside.place), beside.anchor)
+    else this.#window.show(place, map.getInfoWindowAnchor(pixel))
+    // While it was hidden it couldn't be scrolled back.
+    if (this.#note.parentElement) this.#note.parentElement.scrollTop = 0
   }
 
   focus(): void {

@@ -127,11 +127,19 @@ export default class PendingEdit {
   /** After an edit was given up, what the service really has is shown. */
   async forget(): Promise<void> {
     const { layer } = this
-    if (!this.isUnsure) return
-    const selected = this.changes.filter(({ feature }) => layer.isSelected(feature))
-    const objectIds = selected.map(({ feature }) => feature.attributes[layer.objectIdField] as number)
-    if (objectIds.length)
-      await layer.selectFeatures({ objectIds }, FeatureLayer.SELECTION_ADD).catch(console.error)
+    const selected = layer.getSelectedFeatures()
+    const read = (features: Graphic[], method: number) => {
+      const objectIds = features.map(({ attributes }) => attributes[layer.objectIdField] as number)
+      return layer.selectFeatures({ objectIds }, method)
+    }
+    try {
+      const found = selected.length ? await read(selected, FeatureLayer.SELECTION_ADD) : []
+      // What somebody else has deleted goes.
+      if (found.length && found.length < selected.length) await read(found, FeatureLayer.SELECTION_NEW)
+      else if (found.length < selected.length) layer.clearSelection()
+    } catch (error) {
+      console.error(error)
+    }
     layer.refresh()
   }
 

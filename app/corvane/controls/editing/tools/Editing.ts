@@ -10,7 +10,8 @@ import type { ToolOptions } from './ToolBase'
 /** Draws features of the template that is chosen, with a choice of ways. */
 export default class Editing extends DropDownToolBase {
   readonly declaredClass = 'corvane.controls.editing.tools.Editing'
-  #geometryType: string | null = null
+  /** The way that the last template is drawn by itself. */
+  #own: DrawType | null = null
 
   constructor(options: ToolOptions) {
     super({ ...options, _enabled: false })
@@ -23,14 +24,14 @@ export default class Editing extends DropDownToolBase {
     this.offer(Object.fromEntries(tools))
   }
 
-  /** Follows the template: its own tool at first, then whichever was chosen for its kind of features. */
+  /** Follows the template: its own tool, or the one that was chosen instead for those with the same. */
   _activateTool(drawType: DrawType, geometryType: string | null): void {
     this.enable(geometryType)
     const tools = Object.values(this._tools).filter((tool) => tool.isEnabled())
     this.showTools(tools)
-    if (geometryType !== this.#geometryType || !this._activeMenuTool?.isEnabled())
+    if (drawType !== this.#own || !this._activeMenuTool?.isEnabled())
       this._activeMenuTool = this._tools[drawType.toUpperCase()] ?? tools[0] ?? null
-    this.#geometryType = geometryType
+    this.#own = drawType
     this._activeMenuTool?.activate()
     this._updateUI()
   }

@@ -1,0 +1,49 @@
+import { afterEach, expect, it } from 'vitest'
+import { cdp } from 'vitest/browser'
+import dropStrayTaps from './dropStrayTaps'
+
+interface Input {
+  send(method: string, parameters: object): Promise<unknown>
+}
+
+dropStrayTaps()
+afterEach(() => document.body.replaceChildren())
+
+/** Real touches: only of these does the browser make clicks. */
+async function tap(x: number, y: number): Promise<void> {
+  const frame = window.frameElement!.getBoundingClientRect()
+  const scale = frame.width / innerWidth
+  const touchPoints = [{ x: frame.x + x * scale, y: frame.y + y * scale }]
+  const input = cdp() as Input
+  await input.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints })
+  await input.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+}
+
+const box = 'position: absolute; inset: 0 auto auto 0; width: 200px; height: 200px'
+const lay = (html: string) => document.body.insertAdjacentHTML('beforeend', html)
+const find = (selector: string) => document.querySelector<HTMLElement>(selector)!
+
+it.each([
+  ['a button that nothing has happened to', () => {}, 'INPUT SPAN'],
+  ['a window that opens over it', () => lay(`<button style="${box}">Delete</button>`), ''],
+  ['what lay below a notice that goes', () => find('label').remove(), ''],
+  [
+    'what the page draws anew in its place',
+    () => find('span').replaceWith(find('span').cloneNode(true)),
+    'INPUT SPAN',
+  ],
+])('a tap acts on what was there when the finger came down: %s', async (_, change, clicked) => {
+  lay(`<button style="${box}">Below</button>`)
+  lay(
+    `<label style="${box}; background: white"><input type="checkbox"><span style="${box}">Above</span></label>`,
+  )
+  const clicks: string[] = []
+  const stop = new AbortController()
+  const options = { signal: stop.signal }
+  addEventListener('pointerup', change, options)
+  addEventListener('click', ({ target }) => clicks.push((target as Element).tagName), options)
+  await tap(50, 50)
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  stop.abort()
+  expect(clicks.sort().join(' ')).toBe(clicked)
+})
