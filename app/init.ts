@@ -6,8 +6,10 @@ import { loadingTexts } from 'toolkit/Loading'
 import { _setRTL } from './env'
 
 declare global {
-  /** The start page's own word that nothing will come; a late start takes it back. */
+  /** The start page's own word that nothing will come. */
   function tellStartFailure(): void
+  /** Loads the page with all its files anew. */
+  function loadAgain(): Promise<void>
   var loadingCallback: ((url: string, loadedCount: number, totalCount: number) => void) | undefined
 }
 
@@ -46,6 +48,8 @@ async function start(): Promise<void> {
   })
   try {
     await Promise.all(loads)
+    if (!getComputedStyle(document.documentElement).getPropertyValue('--kesto-styles'))
+      throw new Error('The style sheet of the application is missing or cut off.')
     initApp()
   } catch (error) {
     console.error(error)

@@ -23,6 +23,7 @@ const answers = {
 }
 
 export type Failure = keyof typeof answers
+export type Disturbed = string | RegExp | ((url: URL) => boolean)
 export const failures = Object.keys(answers) as Failure[]
 
 /**
@@ -35,7 +36,7 @@ export const failures = Object.keys(answers) as Failure[]
  */
 export default async function disturb(
   page: Page,
-  address: string | RegExp | ((url: URL) => boolean),
+  address: Disturbed,
   failure: Failure,
 ): Promise<() => Promise<void>> {
   const answer = (route: Route) => answers[failure](route).catch(() => {})

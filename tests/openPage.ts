@@ -1,7 +1,7 @@
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, inject } from 'vitest'
 import { findBrowser } from '../scripts/browser.mjs'
-import disturb, { type Failure } from './disturb'
+import disturb, { type Disturbed, type Failure } from './disturb'
 
 let browser: Browser
 const pages: Page[] = []
@@ -26,7 +26,7 @@ interface Visit extends BrowserContextOptions {
   /** Texts of further files of the application, by their paths. */
   files?: Record<string, string>
   /** Requests that fail, and how. */
-  fails?: [address: string | RegExp, failure: Failure]
+  fails?: [address: Disturbed, failure: Failure]
   /** Runs in the page before any of its own scripts. */
   before?: () => unknown
 }
@@ -62,7 +62,10 @@ export async function openApplication(
     await page.route(`${inject('services')}/${path}`, (route) => route.fulfill({ body, contentType }))
   }
   if (fails) await disturb(page, ...fails)
-  await page.goto(`${inject('services')}/${query}`)
+  // Of a page that lacks a file for ever, no browser says that it is loaded.
+  await page.goto(`${inject('services')}/${query}`, {
+    waitUntil: fails?.[1] === 'silence' ? 'commit' : 'load',
+  })
   return { page, errors, asked }
 }
 

@@ -1,5 +1,4 @@
 import { expect, inject, test } from 'vitest'
-import type { Failure } from './disturb'
 import { inPage, openApplication, phone } from './openPage'
 import town from './town'
 
@@ -111,10 +110,8 @@ test.each([
   ],
 ])('the user reads what is wrong with a configuration that %s', async (_, config, message) => {
   const { page } = await openApplication('', { config })
-  await page.waitForSelector(`.kesto-message >> text=${message}`)
-  await page.keyboard.press('Enter')
-  await page.waitForSelector('.kesto-message', { state: 'detached' })
-  expect(await page.locator('.kesto-loading-shelter').count()).toBe(0)
+  await page.getByRole('alert').getByText(message).waitFor()
+  expect(await page.getByRole('button', { name: 'Try again' }).count()).toBe(1)
 })
 
 test('a configuration of a newer version opens, with a word to the user', async () => {
@@ -123,24 +120,6 @@ test('a configuration of a newer version opens, with a word to the user', async 
   await page.keyboard.press('Enter')
   await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
   expect(errors).toEqual([])
-})
-
-test.each<[string, RegExp, Failure]>([
-  ['a missing script', /assets\/index-.*js/, 'missing'],
-  ['a script that breaks off', /assets\/application-.*js/, 'half'],
-  ['a script that never comes', /dynamic-modules\/preload.js/, 'silence'],
-  ['missing texts', /nls\/main\.json/, 'missing'],
-])('a start that fails by %s says so', async (_, file, failure) => {
-  const { page } = await openApplication('', {
-    fails: [file, failure],
-    before: () => {
-      // The page's clock runs faster, so that the test needn't wait.
-      const { setTimeout } = window
-      window.setTimeout = ((run: () => void, time = 0) => setTimeout(run, time / 20)) as typeof setTimeout
-    },
-  })
-  await page.waitForSelector('text=The application could not be started.')
-  expect(await page.isVisible('#loading-gif')).toBe(false)
 })
 
 test.each(['config.json', 'manifest.json', 'nls/strings.json'])(
@@ -217,9 +196,10 @@ test('what a configuration names wrongly is said, and the rest of the page works
   })
   const dismiss = async (message: string) => {
     await page.waitForSelector(`.kesto-message >> text=${message}`)
-    await page.locator('.kesto-message', { hasText: message }).locator('.kesto-btn:visible').click()
+    await page.locator('.kesto-message', { hasText: message }).getByRole('button', { name: 'OK' }).click()
   }
-  await dismiss('widgets/Bare/Widget')
+  // One message has it all.
+  await page.waitForSelector('.kesto-message >> text=widgets/Bare/Widget')
   await dismiss('The theme "NoTheme" can\'t be loaded.')
   await page.waitForSelector(`${panel('demo')} >> text=map id:map`)
   await page.click(icon('Gone') + '[title="Plain"]')

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { openApplication } from './openPage'
+import disturb, { type Failure } from './disturb'
+import { inPage, openApplication } from './openPage'
 
 const config = JSON.parse(readFileSync(new URL('../app/config.json', import.meta.url), 'utf8'))
 
@@ -33,4 +34,72 @@ test('the title stands before the map', async () => {
   const { page } = await openApplication('', { fails: [/\/content\/items\/[^/]+\/data/, 'silence'] })
   await page.getByRole('heading', { name: config.title }).waitFor()
   expect(await page.locator('.corvane-map').count()).toBe(0)
+})
+
+const notLoaded = 'The application could not be loaded.'
+const slow = 'This takes longer than usual.'
+const incomplete = 'Parts of the application could not be loaded.'
+const item = /\/content\/items\/[^/]+\/data/
+
+test.each<[what: string, address: RegExp, failure: Failure, text: string]>([
+  ['the first script breaks off', /assets\/index-.*js/, 'half', notLoaded],
+  ['the application never comes', /assets\/application-.*js/, 'silence', slow],
+  ['the style sheet breaks off', /assets\/application-.*css/, 'half', notLoaded],
+  ['the style sheet never comes', /assets\/application-.*css/, 'silence', notLoaded],
+  ['the texts are missing', /nls\/main\.json/, 'missing', notLoaded],
+  ['a script of the deployment never comes', /dynamic-modules\/preload/, 'silence', slow],
+  ['the configuration fails', /\/config\.json/, 'broken', "The configuration /config.json can't be read."],
+  ['the configuration never comes', /\/config\.json/, 'silence', slow],
+  ['the portal answers with a page', /portals\/self/, 'html', "/portal can't be reached."],
+  ['the portal says nothing', /portals\/self/, 'silence', slow],
+  ['the map fails', item, 'broken', "The map can't be shown: The server answered with status 500."],
+  ['the map never comes', item, 'silence', slow],
+  ['the tools are missing', /assets\/start-.*js/, 'missing', incomplete],
+  ['the tools never come', /assets\/start-.*js/, 'silence', incomplete],
+  ['a page comes for the style of the tools', /assets\/start-.*css/, 'html', incomplete],
+  ['a layer fails', /Land\/MapServer\?/, 'broken', "Some layers can't be read."],
+])('when %s, one sentence says so, and one button helps', async (_, address, failure, text) => {
+  let isWrong = true
+  const { page } = await openApplication('', {
+    fails: [({ href }) => isWrong && address.test(href), failure],
+    before: () => {
+      // Nobody need wait for what never comes: the clock runs faster until the page is loaded again.
+      const { setTimeout } = window
+      window.setTimeout = ((run: () => void, time = 0, ...more: unknown[]) =>
+        setTimeout(run, time / (sessionStorage['isAgain'] ? 1 : 4), ...more)) as typeof setTimeout
+    },
+  })
+  const again = page.getByRole('button', { name: 'Try again' })
+  await page.getByText(text).filter({ visible: true }).waitFor()
+  expect(await again.count()).toBe(1)
+  await inPage(page, 'sessionStorage.isAgain = true')
+  isWrong = false
+  await again.click()
+  // Some of what is there now belongs to the page that goes.
+  await expect.poll(() => again.count()).toBe(0)
+  await page.getByRole('button', { name: 'Layer List' }).waitFor()
+  await page.waitForFunction('globalThis._viewerMap?.loaded')
+})
+
+test('a style sheet that only the waiting needs holds nothing up', async () => {
+  const { page } = await openApplication('', { fails: [/loading\.css/, 'silence'] })
+  await page.getByRole('button', { name: 'Layer List' }).waitFor()
+})
+
+test('who waits in another language reads so', async () => {
+  const { page } = await openApplication('?locale=ar', { fails: [/assets\/application-.*js/, 'missing'] })
+  await page.getByRole('button', { name: 'إعادة المحاولة' }).waitFor()
+})
+
+test('a tool whose script is missing says so, and opens when it is there', async () => {
+  const { page } = await openApplication()
+  const clear = await disturb(page, /assets\/LayerList-.*js/, 'missing')
+  const open = page.getByRole('button', { name: 'Layer List' })
+  await open.click()
+  await page.getByText(incomplete).waitFor()
+  await page.getByRole('button', { name: 'OK', exact: true }).click()
+  await page.getByText("This widget can't be loaded.").waitFor()
+  await clear()
+  await page.getByRole('region', { name: 'Layer List' }).getByRole('button', { name: 'Try again' }).click()
+  await page.getByText('Counties and States').waitFor()
 })

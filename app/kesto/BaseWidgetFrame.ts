@@ -1,6 +1,8 @@
 import Control from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
+import make from 'toolkit/make'
 import type BaseWidget from './BaseWidget'
+import tellFailure from './utils/tellFailure'
 
 /** Holds one widget in a panel, and a loading indicator until the widget is there. */
 export default class BaseWidgetFrame extends Control {
@@ -51,13 +53,11 @@ export default class BaseWidgetFrame extends Control {
   }
 
   /** What stands in the widget's place when it can't be loaded. */
-  showFailure(text: string): void {
+  showFailure(text: string, tryAgain: () => void): void {
     this.loading?.destroy()
     this.loading = undefined
-    const note = document.createElement('p')
-    note.className = 'kesto-widget-failure'
-    note.setAttribute('role', 'alert')
-    note.textContent = text
+    const note = make('p', 'kesto-widget-failure', { role: 'alert' })
+    tellFailure(note, text, tryAgain)
     this.containerNode.replaceChildren(note)
   }
 

@@ -92,7 +92,7 @@ export default class BaseWidgetPanel extends Control {
       if (frame.destroyed) return
       console.error(error)
       this.#failed.set(frame, element)
-      frame.showFailure(kestoNls.panel.widgetFailure)
+      frame.showFailure(kestoNls.panel.widgetFailure, () => void this.loadInto(frame, element))
       return
     }
     // The panel went while its widget was on the way; another one may hold the widget by now.

@@ -1,5 +1,5 @@
 import type { ExtentJSON } from 'corvane/geometry/Geometry'
-import { escapeHTML } from 'toolkit/template'
+import Loading from 'toolkit/Loading'
 import topic from 'toolkit/topic'
 import type {
   AppConfig,
@@ -16,8 +16,6 @@ import type {
 } from './AppConfig'
 import ConfigLoader, { Redirect, type UrlParams } from './ConfigLoader'
 import { cleanConfig } from './cleanConfig'
-import LoadingShelter from './controls/LoadingShelter'
-import Message from './controls/Message'
 import type { PortalSelf } from './Portal'
 import portalUrlUtils from './portalUrlUtils'
 import AppVersionManager from './shared/AppVersionManager'
@@ -86,36 +84,33 @@ export default class ConfigManager {
   }
 
   /** Outside the builder only; there the host sends the configuration. */
-  loadConfig(): Promise<LiveAppConfig | undefined> | undefined {
+  loadConfig(): Promise<LiveAppConfig> | undefined {
     if (this.isInBuilder) return undefined
-    const loading = new LoadingShelter()
-    loading.placeAt(kestoConfig.layoutId)
-    loading.startup()
-    return this.load().finally(() => loading.destroy())
+    const place = document.getElementById(kestoConfig.layoutId)!
+    return new Promise((resolve) => {
+      const take = (loaded: AppConfig) => resolve(this.takeConfig(loaded))
+      void new Loading(place, () => this.load(), take).run()
+    })
   }
 
-  private async load(): Promise<LiveAppConfig | undefined> {
+  private async load(): Promise<AppConfig> {
     try {
-      const loaded = await this.configLoader.loadConfig()
-      this.portalSelf = this.configLoader.portalSelf
-      this.appConfig = this._addDefaultValues(loaded)
+      return await this.configLoader.loadConfig()
     } catch (error) {
-      if (error instanceof Redirect) return undefined
-      console.error(error)
-      this._showErrorMessage(error as Error)
-      return undefined
+      if (!(error instanceof Redirect)) throw error
+      // The page ends here.
+      return new Promise(() => {})
     }
+  }
+
+  private takeConfig(loaded: AppConfig): LiveAppConfig {
+    this.portalSelf = this.configLoader.portalSelf
+    this.appConfig = this._addDefaultValues(loaded)
     this.setPhoneFlag()
     console.timeEnd('Load Config')
     const config = this.getAppConfig()
     topic.publish('appConfigLoaded', config)
     return config
-  }
-
-  _showErrorMessage(error: Error): void {
-    const text = typeof error?.message === 'string' && error.message
-    // It may quote the page's address, which anybody can write.
-    new Message({ message: escapeHTML(text || kestoNls.configLoader.notLoaded) })
   }
 
   /** A new copy at every call: on a phone in the phone's form, with the desktop's beside it. */

@@ -14,7 +14,6 @@ import type {
 } from './AppConfig'
 import type BaseWidgetPanel from './BaseWidgetPanel'
 import LoadingShelter from './controls/LoadingShelter'
-import Message from './controls/Message'
 import MapManager from './MapManager'
 import { loadModule } from './modules'
 import OnScreenWidgetIcon from './OnScreenWidgetIcon'
@@ -22,6 +21,7 @@ import PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { containerOf } from './placing'
 import showTitleBar from './showTitleBar'
+import tellMissing, { watchSheets } from './tellMissing'
 import { getPositionStyle } from './utils/position'
 import { loadStyleLink, removeStyle } from './utils/styles'
 import WidgetManager from './WidgetManager'
@@ -81,6 +81,7 @@ export default class LayoutManager extends Control {
     hear('builder/actionTriggered', (info) => this.onActionTriggered(info))
     hear('openWidget', (id) => this._onOpenWidgetRequest(id))
     this.listen(window, 'resize', () => this.resize())
+    this.own(watchSheets())
   }
 
   onAppConfigLoaded(config: LiveAppConfig): void {
@@ -96,11 +97,14 @@ export default class LayoutManager extends Control {
     if (!name) return
     const loading = loadModule(`themes/${name}/main`).catch((error) => {
       console.error(error)
-      new Message({ message: kestoNls.layoutManager.noTheme.replace('${theme}', name) })
+      tellMissing(kestoNls.layoutManager.noTheme.replace('${theme}', name))
     })
     const sheets = [this._loadThemeCommonStyle(config), this._loadThemeCurrentStyle(config)]
     for (const result of await Promise.allSettled(sheets))
-      if (result.status === 'rejected') console.error(result.reason)
+      if (result.status === 'rejected') {
+        console.error(result.reason)
+        tellMissing((result.reason as Error).message)
+      }
     // Another theme may have been chosen meanwhile.
     const latest = this.appConfig
     if (!this.map && latest && name === latest.theme?.name) {

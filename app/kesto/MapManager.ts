@@ -6,14 +6,16 @@ import type { ExtentJSON, PointJSON } from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
 import InfoTemplate from 'corvane/InfoTemplate'
 import type InfoWindowBase from 'corvane/InfoWindowBase'
+import ServiceError from 'corvane/io/ServiceError'
 import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
+import type { WebMapResponse } from 'corvane/orlune/utils'
 import classOf, { isKnown } from 'corvane/orlune/webMap/kinds'
 import GeometryService from 'corvane/tasks/GeometryService'
 import goOn from 'corvane/unsaved/goOn'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
-import { escapeHTML } from 'toolkit/template'
+import Loading from 'toolkit/Loading'
 import topic from 'toolkit/topic'
 import { createWebMap } from './utils/layers'
 import { getPositionStyle } from './utils/position'
@@ -22,13 +24,13 @@ import type { LiveAppConfig, MapOptions, Position } from './AppConfig'
 import AppStateManager, { type AppState } from './AppStateManager'
 import type { UrlParams } from './ConfigLoader'
 import AppStatePopup from './controls/AppStatePopup'
-import LoadingShelter from './controls/LoadingShelter'
 import Message from './controls/Message'
 import LayerInfos from './LayerInfos/LayerInfos'
 import MapUrlParamsHandler from './MapUrlParamsHandler'
 import PopupManager from './PopupManager'
 import portalUrlUtils from './portalUrlUtils'
 import followPrinting from './printPage'
+import tellMissingLayers from './tellMissingLayers'
 import tokenUtils from './tokenUtils'
 
 /** The pair of pop-ups that every map has. */
@@ -79,12 +81,10 @@ export default class MapManager {
   appStateManager: AppStateManager
   popupManager: PopupManager
   nls = kestoNls
-  loading?: LoadingShelter
+  loading?: Loading<WebMapResponse>
   _mapInfoWindow?: InfoWindowBase
   _mapMobileInfoWindow?: PopupMobile
   #hadMap = false
-  /** Counts the creations; an earlier one that ends late makes no map. */
-  #creation = 0
   /** Until the last visit's state was looked at, nothing may be written over it. */
   #isStateUnread = false
   /** What tools have put in the place of the map's own pop-ups; the last one stands there. */
@@ -127,33 +127,26 @@ export default class MapManager {
 
   showMap(): void {
     console.time('Load Map')
-    this.loading?.destroy()
-    this.loading = new LoadingShelter()
-    this.loading.placeAt(this.element)
-    this.loading.startup()
+    this.loading?.end()
     const { map } = this.appConfig
-    const creation = ++this.#creation
     if (map['3D']) this.fail(new Error(this.nls.mapManager.no3D))
-    else if (map.itemId) void this.showWebMap(creation)
-    else {
-      console.error('No webmap found. Please set map.itemId in config.json.')
-      this.removeLoading()
-    }
-  }
-
-  private removeLoading(): void {
-    this.loading?.destroy()
-    this.loading = undefined
+    else if (map.itemId) {
+      this.loading = new Loading(
+        this.element,
+        (signal) => this.createMap(signal),
+        (response) => this.takeMap(response),
+      )
+      void this.loading.run()
+    } else console.error('No webmap found. Please set map.itemId in config.json.')
   }
 
   private fail(error: Error): void {
     console.error(error)
     new Message({ message: error.message })
-    this.removeLoading()
     topic.publish('mapCreatedFailed')
   }
 
-  private async showWebMap(creation: number): Promise<void> {
+  private async createMap(signal: AbortSignal): Promise<WebMapResponse> {
     const { map: element, bingMapsKey } = this.appConfig
     this.nameServices()
     let mapOptions: Record<string, unknown> = {}
@@ -163,38 +156,44 @@ export default class MapManager {
         mapOptions,
         bingMapsKey,
         usePopupManager: true,
+        signal,
       })
-      const { map } = response
-      if (creation !== this.#creation) {
-        map.destroy()
-        return
-      }
-      map.hideZoomSlider()
-      map.infoWindow.resize(270, 316)
-      Object.assign(map, { itemId: element.itemId, itemInfo: response.itemInfo, webMapResponse: response })
-      map.enableSnapping()
-      map.root.style.zIndex = '0'
-      map._initialExtent = map.extent
-      this.#isStateUnread = true
-      this.publish(map)
-      setTimeout(async () => {
-        await this.checkSavedState()
-        if (creation === this.#creation) this.#isStateUnread = false
-      }, 500)
-      this.loading?.hide()
-      this.addUpdateIndicator(map)
+      if (signal.aborted) response.map.destroy()
+      return response
     } catch (error) {
       // A configured window that no map took would stand on the page.
       const infoWindow = mapOptions['infoWindow'] as InfoWindow | undefined
       if (!infoWindow?.map) infoWindow?.destroy()
-      if (creation !== this.#creation) return
-      console.error(`The web map "${element.itemId}" can't be created.`, error)
-      new Message({
-        message: this.nls.mapManager.notCreated.replace('${map}', () => escapeHTML(element.itemId)),
-      })
-      this.removeLoading()
-      topic.publish('mapCreatedFailed')
+      if (!signal.aborted) topic.publish('mapCreatedFailed')
+      throw new Error(this.whyNoMap(error as Error), { cause: error })
     }
+  }
+
+  private whyNoMap(error: Error): string {
+    const { notCreated, noMap } = this.nls.mapManager
+    // So a portal says that it has no such item, or none for this user.
+    const isRefused = error instanceof ServiceError && [400, 403, 404, 498, 499].includes(Number(error.code))
+    return isRefused
+      ? notCreated.replace('${map}', () => this.appConfig.map.itemId!)
+      : noMap.replace('${reason}', () => error.message)
+  }
+
+  private takeMap(response: WebMapResponse): void {
+    const { map, itemInfo } = response
+    map.hideZoomSlider()
+    map.infoWindow.resize(270, 316)
+    Object.assign(map, { itemId: this.appConfig.map.itemId, itemInfo, webMapResponse: response })
+    map.enableSnapping()
+    map.root.style.zIndex = '0'
+    map._initialExtent = map.extent
+    this.#isStateUnread = true
+    this.publish(map)
+    setTimeout(async () => {
+      await this.checkSavedState()
+      if (map === this.map) this.#isStateUnread = false
+    }, 500)
+    this.addUpdateIndicator(map)
+    tellMissingLayers(map, response.errors)
   }
 
   /** Tells the map interface which services the application has. */
@@ -288,10 +287,7 @@ export default class MapManager {
     show(map.updating)
     map.on('update-start', () => show(true))
     map.on('update-end', () => show(false))
-    map.on('unload', () => {
-      container.remove()
-      this.removeLoading()
-    })
+    map.on('unload', () => container.remove())
   }
 
   /** Adds a layer of a configured list; a type that isn't known adds none. */

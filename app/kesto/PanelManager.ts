@@ -9,10 +9,10 @@ import type BaseWidget from './BaseWidget'
 import type { WindowState } from './BaseWidget'
 import type BaseWidgetPanel from './BaseWidgetPanel'
 import type { PanelOptions } from './BaseWidgetPanel'
-import Message from './controls/Message'
 import coverOfMap from './coverOfMap'
 import { loadModule, loadTexts } from './modules'
 import { raise, restoreLayer } from './placing'
+import tellMissing from './tellMissing'
 import { setVerticalCenter } from './utils/dom'
 import WidgetManager from './WidgetManager'
 
@@ -429,7 +429,7 @@ function startClosing(panel: BaseWidgetPanel): Fade | undefined {
 }
 
 function tellFailure({ id, label = id }: ConfigElement): void {
-  new Message({ message: kestoNls.panel.failure.replace('${label}', label) })
+  tellMissing(kestoNls.panel.failure.replace('${label}', label))
 }
 
 function loadThemeTexts(uri: string): Promise<Texts> {

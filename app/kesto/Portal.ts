@@ -96,7 +96,7 @@ export default class Portal {
 
   #readSelf(): Promise<PortalSelf> {
     const token = this.#readWith
-    const asked = this.get<PortalSelf>('portals/self').then((self) => {
+    const asked = this.send<PortalSelf>('portals/self', {}, false, 30_000).then((self) => {
       // What comes late may be about somebody who has left.
       if (token !== this.#readWith) return self
       this.helperServices = self.helperServices
@@ -157,12 +157,13 @@ export default class Portal {
     return this.send<T>(path, content)
   }
 
-  send<T>(path: string, content: object, usePost = false): Promise<T> {
+  send<T>(path: string, content: object, usePost = false, timeout?: number): Promise<T> {
     return request<T>({
       url: `${portalUrlUtils.getSharingUrl(this.portalUrl)}/${path}`,
       content: { ...content, f: 'json' },
       callbackParamName: 'callback',
       usePost,
+      timeout,
     })
   }
 }

@@ -14,6 +14,7 @@ import { loadModule } from './modules'
 import type PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { raise, restoreLayer } from './placing'
+import tellMissing from './tellMissing'
 import { processWidgetSetting, replacePlaceHolder } from './utils/manifest'
 import { mergeTemplateValuesToWidgetConfig } from './utils/template'
 import {
@@ -92,7 +93,7 @@ export default class WidgetManager extends Evented<{
       this.loadWidgetClass(element),
       this.#isStarted ? renewWidgetManifest(element) : loadWidgetManifest(element),
     ]).catch((error) => {
-      if (era === this.#era) new Message({ message: `load widget resouce error: ${element.uri}` })
+      if (era === this.#era) tellMissing(`load widget resouce error: ${element.uri}`)
       throw error
     })
     const resources = await loadWidgetResources(element)

@@ -1,6 +1,6 @@
 import { readText } from 'toolkit/files'
 import { loadBundle, type Texts } from 'toolkit/i18n'
-import registry from 'toolkit/registry'
+import registry, { inTime } from 'toolkit/registry'
 import { addClasses } from './moduleIds'
 
 // The patterns must stand here as they are: the build reads them.
@@ -27,7 +27,7 @@ registry.add({
 
 /** Settings pages have a list of their own: whoever looks at a map doesn't wait for it. */
 async function filesBeside(path: string): Promise<{ templates: typeof templates; styles: typeof styles }> {
-  return path.includes('/setting/') ? import('./settingModules') : { templates, styles }
+  return path.includes('/setting/') ? inTime(import('./settingModules')) : { templates, styles }
 }
 
 /** The class of a widget, a settings page, a panel or a version manager, or a theme's entry, by module id. */
@@ -39,13 +39,15 @@ export async function loadModule(id: string): Promise<unknown> {
 /** A template by its file's path, such as `widgets/Demo/Widget.html`. */
 export async function loadTemplate(path: string): Promise<string> {
   const { templates } = await filesBeside(path)
-  return templates[`../${path}`]?.() ?? readText(path)
+  const built = templates[`../${path}`]
+  return built ? inTime(built()) : readText(path)
 }
 
 /** The text of a style sheet that came with the build; the sheets of themes and added widgets stay files. */
 export async function loadStyleText(path: string): Promise<string | undefined> {
   const { styles } = await filesBeside(path)
-  return styles[`../${path}`]?.()
+  const built = styles[`../${path}`]
+  return built && inTime(built())
 }
 
 /** A message bundle by its path without the ending, such as `widgets/Demo/nls/strings`. */

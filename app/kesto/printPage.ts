@@ -16,16 +16,21 @@ export default function followPrinting(look: () => { title?: string; map?: Corva
   let legend: PrintedLegend | undefined
   let timer = 0
   const clear = () => sheet?.remove()
-  const prepare = () => {
-    clearTimeout(timer)
-    legend?.destroy()
-    legend = undefined
-    timer = window.setTimeout(async () => {
+  const makeLegend = async () => {
+    try {
       const { default: PrintedLegend } = await import('./PrintedLegend')
       const { map } = look()
       legend?.destroy()
       legend = map && new PrintedLegend(map)
-    }, patience)
+    } catch (error) {
+      console.error('The map would be printed without its legend.', error)
+    }
+  }
+  const prepare = () => {
+    clearTimeout(timer)
+    legend?.destroy()
+    legend = undefined
+    timer = window.setTimeout(makeLegend, patience)
   }
   return handles(
     topic.subscribe('mapLoaded', prepare),
@@ -42,7 +47,9 @@ export default function followPrinting(look: () => { title?: string; map?: Corva
         make('p', '', { textContent: sources }),
         ...legendsOnPage(),
       )
-      if (legend && !sheet.querySelector('.corvaneLegend')) sheet.append(legend.draw())
+      if (!sheet.querySelector('.corvaneLegend')) sheet.append(legend?.draw() ?? '')
+      // The next sheet may have what this one lacks.
+      if (!legend) void makeLegend()
       document.body.append(sheet)
     }),
     listen(window, 'afterprint', clear),

@@ -4,9 +4,9 @@ import { locale, type Texts } from 'toolkit/i18n'
 import { isOwnFile } from 'toolkit/registry'
 import within from 'toolkit/within'
 import type { Manifest, WidgetElement } from './AppConfig'
-import Message from './controls/Message'
 import { loadModule, loadTemplate, loadTexts } from './modules'
 import type BaseVersionManager from './shared/BaseVersionManager'
+import tellMissing from './tellMissing'
 import {
   addI18NLabel,
   addManifest2WidgetJson,
@@ -139,7 +139,7 @@ async function tellFailure<T>({ uri }: WidgetElement, resource: Promise<T>): Pro
   try {
     return await resource
   } catch (error) {
-    new Message({ message: `load widget resouce error: ${uri}` })
+    tellMissing(`load widget resouce error: ${uri}`)
     throw error
   }
 }

@@ -1,7 +1,12 @@
+import within from './within'
+
 type Module = { default?: unknown }
 type Loader = () => Promise<unknown>
 
 const loaders = new Map<string, Loader>()
+
+/** Milliseconds; a script that takes longer is as good as missing. Who asks again later may find that it came. */
+const patience = 15_000
 
 /** Folders of the application whose files may be run although the build doesn't know them. */
 const openFolders = ['widgets', 'themes', 'libs', 'dynamic-modules']
@@ -25,12 +30,17 @@ const registry = {
     const isPublished = liesIn(packages, id)
     if (!known && !isPublished && !isOwnFile(id))
       throw new Error(`There is no module "${id}" in this application.`)
-    const loaded = (await (known ? known() : importFile(id, isPublished))) as Module
+    const loaded = (await inTime(known ? known() : importFile(id, isPublished))) as Module
     return loaded.default
   },
 }
 
 export default registry
+
+/** What is imported, unless its script doesn't come. */
+export function inTime<T>(imported: Promise<T>): Promise<T> {
+  return within(patience, imported)
+}
 
 /** Configurations come from outside: an id must not lead out of the application's folders. */
 export function isOwnFile(id: string): boolean {

@@ -24,16 +24,21 @@ const info: PopupInfo = {
   ],
 }
 
-function contentOf(description: PopupInfo): HTMLElement {
+const photoOf = (async (objectId: number) => [
+  { id: 1, objectId, name: `Photo of ${objectId}`, url: 'https://example.org/1' },
+]) as unknown as FeatureLayer['queryAttachmentInfos']
+
+function contentOf(
+  description: PopupInfo,
+  queryAttachmentInfos: FeatureLayer['queryAttachmentInfos'] = photoOf,
+): HTMLElement {
   const domain = { type: 'codedValue' as const, codedValues: [{ code: 2, name: 'City' }] }
   const fields = [{ name: 'KIND', type: 'corvaneFieldTypeInteger', domain }]
   const layer = new FeatureLayer(
     { layerDefinition: { fields, objectIdField: 'KIND', hasAttachments: true } },
     { infoTemplate: new PopupTemplate(description) },
   )
-  layer.queryAttachmentInfos = async (objectId) => [
-    { id: 1, objectId, name: `Photo of ${objectId}`, url: 'https://example.org/1' },
-  ]
+  layer.queryAttachmentInfos = queryAttachmentInfos
   return layer.add(new Graphic(null, null, attributes)).getContent() as HTMLElement
 }
 
@@ -81,4 +86,17 @@ it('fills a description, pictures and charts, and lets no script in', async () =
   await expect
     .poll(() => content.querySelector('.attachmentsSection:not(.hidden) li')?.textContent)
     .toBe('Photo of 2')
+})
+
+it('tells attachments that can’t be read from none', async () => {
+  const content = contentOf({ ...info, showAttachments: true }, (() =>
+    Promise.reject(new Error('Closed today.'))) as never)
+  document.body.append(content)
+  const section = content.querySelector('.attachmentsSection')!
+  await expect.poll(() => section.textContent).toBe('AttachmentsClosed today.Try again')
+  const none = contentOf({ ...info, showAttachments: true }, (async () => []) as never)
+  content.replaceWith(none)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(none.querySelector('.attachmentsSection')!.checkVisibility()).toBe(false)
+  none.remove()
 })

@@ -1,5 +1,7 @@
 import '../css/PopupTemplate.css'
 import { sanitizeHTML } from 'toolkit/html'
+import Loading from 'toolkit/Loading'
+import make from 'toolkit/make'
 import { escapeHTML } from 'toolkit/template'
 import type Graphic from '../graphic'
 import InfoTemplate, { type Content } from '../InfoTemplate'
@@ -35,7 +37,7 @@ export default class PopupTemplate extends InfoTemplate {
       `<div class="hzLine"></div>${sanitizeHTML(main)}<div class="break"></div></div>` +
       '<div class="attachmentsSection hidden"></div>' +
       `<div class="mediaSection${media ? '' : ' hidden'}">${sanitizeHTML(media)}</div>`
-    if (info.showAttachments) void showAttachments(graphic, content.querySelector('.attachmentsSection')!)
+    if (info.showAttachments) showAttachments(graphic, content.querySelector('.attachmentsSection')!)
     return content
   }
 
@@ -104,24 +106,20 @@ function textOf(graphic: Graphic, name: string, format?: PopupFieldInfo['format'
   return fieldText(graphic.attributes, name, graphic.getLayer() as Partial<FeatureLayer> | null, format)
 }
 
-/** Lists the feature's attachments once its layer has told them. */
-async function showAttachments(graphic: Graphic, section: HTMLElement): Promise<void> {
+/** Lists the feature's attachments once its layer has told them, or says that it doesn't. */
+function showAttachments(graphic: Graphic, section: HTMLElement): void {
   const layer = graphic.getLayer() as Partial<FeatureLayer> | null
   if (!layer?.hasAttachments || !layer.queryAttachmentInfos || !layer.objectIdField) return
-  let attachments: AttachmentInfo[]
-  try {
-    attachments = await layer.queryAttachmentInfos(Number(graphic.attributes[layer.objectIdField]))
-  } catch (error) {
-    console.error('The attachments of a feature could not be read.', error)
-    return
+  const objectId = Number(graphic.attributes[layer.objectIdField])
+  const place = make('div')
+  const show = (attachments: AttachmentInfo[]) => {
+    const entries = attachments.map(({ url, name }) => {
+      return `<li><a href="${escapeHTML(url)}" target="_blank">${escapeHTML(name)}</a></li>`
+    })
+    place.innerHTML = entries.length ? sanitizeHTML(`<ul>${entries.join('')}</ul>`) : ''
   }
-  // Somebody else may show them there by now.
-  if (!attachments.length || section.childElementCount) return
-  const entries = attachments.map(({ url, name }) => {
-    return `<li><a href="${escapeHTML(url)}" target="_blank">${escapeHTML(name)}</a></li>`
-  })
-  section.innerHTML = sanitizeHTML(
-    `<div class="header">${escapeHTML(jsapi.widgets.popup.NLS_attach)}</div><ul>${entries.join('')}</ul>`,
-  )
+  // Unseen while nothing stands below it.
+  section.append(make('div', 'header', { textContent: jsapi.widgets.popup.NLS_attach }), place)
   section.classList.remove('hidden')
+  void new Loading(place, () => layer.queryAttachmentInfos!(objectId), show).run()
 }

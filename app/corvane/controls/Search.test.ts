@@ -164,6 +164,13 @@ it('searches several sources at once; one that fails or says nothing holds up no
   expect(search.noResultsMenuNode.textContent).not.toContain('No results')
   await userEvent.click(search.noResultsMenuNode.querySelector('button')!)
   await vi.waitUntil(() => answers.length === 3)
+
+  // One found nothing, but the other may have.
+  search.activeSourceIndex = 'all'
+  search.sources = [countries, disturbed('error:500')]
+  search.value = 'xyzzy'
+  await search.search()
+  expect(search.noResultsMenuNode.textContent).toBe('“error:500” did not answer.Try again')
 })
 
 it('lets neither late suggestions nor an older search change what is there now', async () => {

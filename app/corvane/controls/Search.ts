@@ -246,14 +246,14 @@ export default class Search extends SearchBox<SearchEvents> {
       (one) => (ended: AbortSignal) => this._search({ ...request, index: one }, ended),
     )
     const answer = this._formatResults(await askAll(asks, patience.results), index, value)
-    const { results, numResults, numErrors, errors } = answer
+    const { results, numResults, errors } = answer
     // Whoever asked for an earlier one still gets its results.
     if (!isLast()) return results
     this.searchResults = results
     this.showLoading(false)
     const again = () => void this.search(query)
-    // Where nobody answered, nobody knows whether there is anything.
-    if (!numResults) this.showNoResults(numErrors < asks.length ? noResults(given.text) : [], errors, again)
+    // While one hasn't answered, nobody knows whether there is anything.
+    if (!numResults) this.showNoResults(errors ? [] : noResults(given.text), errors, again)
     this.emit('search-results', answer)
     if (numResults && isLast()) {
       if (this.autoSelect) this._selectFirstResult(results!)

@@ -23,11 +23,11 @@ const orluneUtils = {
   orluneUrl: `${kernel._orluneUrl}/content/items/`,
 
   /** An item with its data; fails with what the portal says. */
-  async getItem<Data = WebMapJSON>(itemId: string): Promise<ItemInfo<Data>> {
+  async getItem<Data = WebMapJSON>(itemId: string, signal?: AbortSignal): Promise<ItemInfo<Data>> {
     const url = addressOf(itemId)
     const early = ahead.get(url)
     ahead.delete(url)
-    return (early ?? readItem(url)) as Promise<ItemInfo<Data>>
+    return (early ?? readItem(url, signal)) as Promise<ItemInfo<Data>>
   },
 
   /** Asks for an item that is needed soon: the next `getItem` for it has the answer. */
@@ -45,7 +45,7 @@ const orluneUtils = {
     element: HTMLElement | string,
     options: CreateMapOptions = {},
   ): Promise<WebMapResponse> {
-    const info = typeof map === 'string' ? await orluneUtils.getItem(map) : withItem(map)
+    const info = typeof map === 'string' ? await orluneUtils.getItem(map, options.signal) : withItem(map)
     if (!info.itemData?.baseMap && !info.itemData?.operationalLayers)
       throw new Error(`The item "${info.item.title ?? map}" is no web map.`)
     return createWebMap(info, element, options, (id) => orluneUtils.getItem<unknown>(id))
@@ -56,11 +56,11 @@ function addressOf(itemId: string): string {
   return `${orluneUtils.orluneUrl.replace(/\/*$/, '/')}${encodeURIComponent(itemId)}`
 }
 
-async function readItem(url: string): Promise<ItemInfo<unknown>> {
+async function readItem(url: string, signal?: AbortSignal): Promise<ItemInfo<unknown>> {
   const content = { f: 'json' }
   const [item, itemData] = await Promise.all([
-    request<ItemJSON>({ url, content }),
-    request({ url: `${url}/data`, content }),
+    request<ItemJSON>({ url, content, signal }),
+    request({ url: `${url}/data`, content, signal }),
   ])
   return { item, itemData }
 }

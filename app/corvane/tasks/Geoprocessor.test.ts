@@ -192,6 +192,10 @@ describe('a job', () => {
     vi.mocked(fetch).mockImplementationOnce(answer)
     lose().mockResolvedValueOnce(new Response('Bad gateway', { status: 502 }))
     expect(await tool.submitJob({})).toMatchObject(job('Succeeded'))
+    // The result of all that work, too.
+    answers['/jobs/j1/results/Hole'] = [{ paramName: 'Hole', dataType: 'GPLong', value: 3 }]
+    lose().mockResolvedValueOnce(Response.json({ error: { code: 500, message: 'Resting.' } }))
+    expect(await tool.getResultData('j1', 'Hole')).toMatchObject({ value: 3 })
     tool.patience = -1
     vi.mocked(fetch).mockImplementationOnce(answer)
     lose()

@@ -155,7 +155,7 @@ export default class Geoprocessor extends Task {
         signal.throwIfAborted()
         if (!running.includes(job.jobStatus)) return job
         await pause(this.updateDelay, signal)
-        job = await this.#askOn(jobId, signal)
+        job = await this.#insist(`/jobs/${jobId}`, jobIn, signal)
       }
     } finally {
       this.#asking.delete(jobId)
@@ -163,14 +163,19 @@ export default class Geoprocessor extends Task {
   }
 
   /** A line that is down for a moment doesn't end a job of many minutes; what the service refuses does. */
-  async #askOn(jobId: string, signal: AbortSignal): Promise<JobInfo> {
+  async #insist<Answer, T>(
+    operation: string,
+    read: (answer: Answer) => T,
+    signal: AbortSignal,
+    content?: object,
+  ): Promise<T> {
     const begin = Date.now()
     for (;;) {
       try {
-        return jobIn(await heed(this.send<JobJSON>(`/jobs/${jobId}`), signal))
+        return read(await heed(this.send<Answer>(operation, content), signal))
       } catch (error) {
         const { code, httpCode = 0 } = error as Partial<ServiceError>
-        const isRefused = code !== undefined && httpCode < 500
+        const isRefused = code !== undefined && httpCode < 500 && !(Number(code) >= 500)
         if (isRefused || signal.aborted || Date.now() - begin > this.patience) throw error
         await pause(this.updateDelay, signal)
       }
@@ -202,11 +207,14 @@ export default class Geoprocessor extends Task {
     callback?: Callback<[Result]>,
     errback?: Errback,
   ): CancellablePromise<Result> {
-    return this.ask(`/jobs/${jobId}/results/${resultName}`, { returnType: 'data' }, decode, {
-      hook: 'onGetResultDataComplete',
-      callback,
-      errback,
-    })
+    const stop = new AbortController()
+    const operation = `/jobs/${jobId}/results/${resultName}`
+    const asked = Object.assign(
+      this.#insist(operation, known<ParameterJSON>, stop.signal, { returnType: 'data' }),
+      { cancel: (reason?: Error) => stop.abort(reason) },
+    )
+    const listeners = { hook: 'onGetResultDataComplete', callback, errback } as const
+    return this.tell(asked, (json): [Result] => [decode(json)], listeners)
   }
 
   /** A result as the service draws it. */

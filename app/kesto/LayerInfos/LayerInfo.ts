@@ -306,7 +306,8 @@ export default abstract class LayerInfo {
     const info: SupportTableInfo = { isSupportedLayer: false, isSupportQuery: false, layerType: null }
     try {
       const [type, layer] = await Promise.all([this.getLayerType(), this.getLayerObject()])
-      info.layerType = type
+      // Of one that can't be read, nobody knows what it is.
+      info.layerType = layer && type
       info.isSupportedLayer = this.isTable || !!this.layer?.hasRecords
       if (layer && !this.parentLayerInfo?.isMapNotesLayerInfo()) {
         info.isSupportQuery = !layer.url || ((layer as FeatureLayer).capabilities ?? '').includes('Query')

@@ -2,6 +2,7 @@ import type InfoTemplate from 'corvane/InfoTemplate'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type Layer from 'corvane/layers/layer'
 import classOf from 'corvane/orlune/webMap/kinds'
+import shareAnswer from 'toolkit/shareAnswer'
 import type LayerInfo from './LayerInfo'
 import { loaded } from './LayerInfo'
 import LayerInfoForDefault from './LayerInfoForDefault'
@@ -11,7 +12,7 @@ import type { Placeholder, SublayerSettings, SupportTableInfo } from './records'
 /** A leaf in a map service; it gets a layer of its own only when somebody asks for one. */
 export default abstract class LayerInfoForDefaultService extends LayerInfoForDefault {
   #placeholder = this.layerObject as Placeholder
-  #loading?: Promise<Layer | null>
+  #load = shareAnswer(() => this.load())
 
   protected get mapService() {
     return this.originOperLayer.mapService!
@@ -25,25 +26,16 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     return (await this.definition)?.type.replaceAll(' ', '') ?? null
   }
 
-  /** All who ask wait for one layer; after a failure the next one tries again. */
   override getLayerObject(): Promise<Layer | null> {
-    this.#loading ??= this.load().then(
-      (layer) => {
-        if (!layer) this.#loading = undefined
-        return layer
-      },
-      (error) => {
-        console.error(error)
-        this.#loading = undefined
-        return null
-      },
-    )
-    return this.#loading
+    return this.#load().catch((error) => {
+      console.error(error)
+      return null
+    })
   }
 
-  private async load(): Promise<Layer | null> {
+  private async load(): Promise<Layer> {
     const definition = await this.definition
-    if (!definition) return null
+    if (!definition) throw new Error(`The layer "${this.title}" can't be read.`)
     const url = this.#placeholder.url!
     if (definition.type === 'Raster Layer') {
       const RasterLayer = await classOf('RasterLayer')
@@ -51,8 +43,9 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     } else
       this.layerObject = new FeatureLayer(url, { id: this.id, outFields: ['*'], resourceInfo: definition })
     const layer = await loaded(this.layerObject)
-    if (!layer) this.layerObject = this.#placeholder
-    return layer
+    if (layer) return layer
+    this.layerObject = this.#placeholder
+    throw new Error(`The layer "${this.title}" can't be read.`)
   }
 
   override async getSupportTableInfo(): Promise<SupportTableInfo> {

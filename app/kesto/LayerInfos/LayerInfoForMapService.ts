@@ -5,6 +5,7 @@ import { readServiceLegend, type ServiceLegend } from 'corvane/layers/serviceLeg
 import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
 import { after } from 'toolkit/aspect'
+import shareAnswer from 'toolkit/shareAnswer'
 import LayerInfo from './LayerInfo'
 import type { LayerInfoOptions, LayerOptions, OperLayer } from './records'
 
@@ -35,8 +36,12 @@ export default class LayerInfoForMapService extends LayerInfo {
   /** By sublayer id: 1 where its own box is checked, 0 where it isn't. */
   subLayerVisible: Record<string, number> = {}
   _layerOptions: LayerOptions | null
-  #definitions?: Promise<SublayerDefinition[]>
-  #description?: Promise<ServiceDescription>
+  #describe = shareAnswer(() => this.read<ServiceDescription>())
+  #define = shareAnswer(async () => {
+    const answer = await this.read<{ layers?: SublayerDefinition[] } | null>('/layers')
+    if (!answer?.layers) throw new Error(`${this.getUrl()} does not describe its layers.`)
+    return answer.layers
+  })
 
   constructor(operLayer: OperLayer, map: CorvaneMap, options: LayerInfoOptions = {}) {
     super(operLayer, map, options)
@@ -250,27 +255,15 @@ export default class LayerInfoForMapService extends LayerInfo {
   }
 
   _getLayerDefinition(): Promise<ServiceDescription> {
-    if (this.service.resourceInfo) return Promise.resolve(this.service.resourceInfo)
-    this.#description ??= this.read<ServiceDescription>()
-    this.#description.catch(() => {
-      this.#description = undefined
-    })
-    return this.#description
+    const { resourceInfo } = this.service
+    return resourceInfo ? Promise.resolve(resourceInfo) : this.#describe()
   }
 
-  /** One request serves all who ask; after a failure the next one tries again. */
   async _getSublayerDefinition(id: number): Promise<SublayerDefinition | null> {
-    this.#definitions ??= this.read<{ layers?: SublayerDefinition[] } | null>('/layers')
-      .then((answer) => {
-        if (!answer?.layers) throw new Error(`${this.getUrl()} does not describe its layers.`)
-        return answer.layers
-      })
-      .catch((error) => {
-        this.#definitions = undefined
-        console.error(error.message || error)
-        throw error
-      })
-    const definitions = await this.#definitions.catch(() => [])
+    const definitions = await this.#define().catch((error) => {
+      console.error(error.message || error)
+      return []
+    })
     return definitions.find((definition) => definition.id === id) ?? null
   }
 

@@ -101,7 +101,7 @@ export default class ExtentChooser extends Control<Events> {
       this.take(response.map, response)
     } catch (error) {
       console.error(error)
-      const text = kestoNls.extentChooser.noMap
+      const text = kestoNls.mapManager.noMap
       mapNode.textContent = text.replace('${reason}', () => (error as Error).message)
       mapNode.role = 'alert'
       mapNode.classList.add('failed')

@@ -36,6 +36,7 @@ interface WebMapOptions {
   mapOptions?: MapOptions
   bingMapsKey?: string
   usePopupManager?: boolean
+  signal?: AbortSignal
 }
 
 /** Creates the map of a portal's item in an element. */

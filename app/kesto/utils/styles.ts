@@ -1,3 +1,4 @@
+import { inTime } from 'toolkit/registry'
 import { loadStyleText } from '../modules'
 import { toUrl } from './manifest'
 
@@ -23,11 +24,12 @@ export async function loadStyleLink(id: string, path: string, beforeId?: string)
   const link = document.createElement('link')
   link.rel = 'stylesheet'
   link.href = toUrl(path)
-  return new Promise((resolve, reject) => {
+  const loaded = new Promise<'load'>((resolve, reject) => {
     link.addEventListener('load', () => resolve('load'))
     link.addEventListener('error', () => reject(new Error(`The style sheet ${path} can't be loaded.`)))
     insert(link)
   })
+  return inTime(loaded)
 }
 
 /** Whoever still waits for the sheet goes on; a link out of the page tells nothing of itself any more. */

@@ -2,6 +2,7 @@ import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import within from 'toolkit/within'
 
 /** A layer of the map, as far as tools look at it. */
 export type MapLayer = Layer & { geometryType?: string; capabilities?: string; type?: string }
@@ -13,6 +14,9 @@ export interface LayerResult {
   layerObjects: MapLayer[]
 }
 
+/** Milliseconds; the tools do without a layer whose service takes longer. */
+const patience = 5000
+
 const layerUtil = {
   /** What the map has for tools to work with. */
   async getLayerObjects(map: CorvaneMap): Promise<LayerResult> {
@@ -21,7 +25,9 @@ const layerUtil = {
     layerInfosObject.traversal((info) => {
       layerInfos.push(info)
     })
-    const objects = await Promise.all(layerInfos.map((info) => info.getLayerObject()))
+    const objects = await Promise.all(
+      layerInfos.map((info) => within(patience, info.getLayerObject()).catch(() => null)),
+    )
     const layerObjects = objects.flatMap((object, index) => {
       if (!object) return []
       const layer = object as MapLayer

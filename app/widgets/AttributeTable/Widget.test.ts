@@ -208,6 +208,25 @@ test('a first load that fails says so, and is tried again', async () => {
   await expect.poll(() => rows().length).toBeGreaterThan(3)
 })
 
+test('layers whose service fails have their tabs, and are read when it is back', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await open('where-people-live')
+  const { fetch } = window
+  const broken = vi.spyOn(window, 'fetch').mockImplementation((given, init) => {
+    const isLost = /Land\/MapServer\/layers/.test(given instanceof Request ? given.url : String(given))
+    return isLost ? Promise.resolve(new Response('', { status: 500 })) : fetch(given, init)
+  })
+  await userEvent.click(bar())
+  const tab = () => all('[role=tab]').find(({ textContent }) => textContent === 'States')
+  await expect.poll(tab).toBeTruthy()
+  await userEvent.click(tab()!)
+  const again = () => all('.toolkit-loading button').find((button) => button.checkVisibility())
+  await expect.poll(again).toBeTruthy()
+  broken.mockRestore()
+  await userEvent.click(again()!)
+  await expect.poll(() => rows().some(({ textContent }) => textContent.includes('Arizona'))).toBe(true)
+})
+
 test('older configurations are brought up to now', () => {
   const upgrade = (version: string | undefined) => new VersionManager().upgrade({}, version, '2.0')
   expect(upgrade(undefined)).toEqual({ initiallyExpand: false, filterByMapExtent: true })

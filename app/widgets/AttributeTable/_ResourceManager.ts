@@ -2,6 +2,7 @@ import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type CorvaneMap from 'corvane/map'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type { Texts } from 'toolkit/i18n'
+import { loadingTexts } from 'toolkit/Loading'
 import FeatureTable from './_FeatureTable'
 import RelationshipTable, { type Relationship } from './_RelationshipTable'
 import type { AttributeTableConfig, LayerEntry } from './AttributeTableConfig'
@@ -42,8 +43,7 @@ export default class ResourceManager {
       return
     }
     // Nobody has chosen yet: what can be seen on the map has a table.
-    const shown = await utils.readConfigLayerInfosFromMap(this.map, true, true)
-    const support = await utils.readSupportTableInfoFromLayerInfos(shown)
+    const { infos: shown, support } = await utils.readConfigLayers(this.map, true, true)
     const usual = utils.getConfigInfosFromLayerInfos(shown).map((entry, index) => ({
       ...entry,
       show: entry.show && support[index]!.isSupportQuery,
@@ -80,7 +80,8 @@ export default class ResourceManager {
   async getQueryTable(id: string): Promise<QueryTable> {
     const layerInfo = this.#infos.get(id)
     if (!layerInfo) return { isSupportQuery: false, table: null }
-    const { isSupportQuery, otherReasonCanNotSupport } = await layerInfo.getSupportTableInfo()
+    const { layerType, isSupportQuery, otherReasonCanNotSupport } = await layerInfo.getSupportTableInfo()
+    if (!layerType) throw new Error(loadingTexts.failed)
     if (!isSupportQuery && !otherReasonCanNotSupport) return { isSupportQuery, table: null }
     const { map, nls } = this
     const configedInfo =

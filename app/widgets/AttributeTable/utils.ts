@@ -10,6 +10,7 @@ import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { LayerObject, SupportTableInfo } from 'kesto/LayerInfos/records'
 import fieldFormatter from 'kesto/utils/fieldFormatter'
+import within from 'toolkit/within'
 import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
 
 /** The name that the table gives a layer, where several have the same title. */
@@ -17,6 +18,11 @@ type NamedLayerInfo = LayerInfo & { name?: string }
 
 /** A layer with the ids that its pages are cut from, where its service can't count them off. */
 export type PagedLayer = FeatureLayer & { _objectIds?: (number | string)[] | null }
+
+type TableSupport = SupportTableInfo & { id: string }
+
+/** Milliseconds for which the tables of all layers wait for a single one. */
+const patience = 5000
 
 /** What the tables and the settings page share: layers as entries, fields as columns, records as stores. */
 const utils = {
@@ -50,10 +56,8 @@ const utils = {
     return Promise.all(infos.map((info) => info.getLayerObject().catch(() => null)))
   },
 
-  readSupportTableInfoFromLayerInfos(infos: LayerInfo[]): Promise<(SupportTableInfo & { id: string })[]> {
-    return Promise.all(
-      infos.map(async (info) => ({ ...structuredClone(await info.getSupportTableInfo()), id: info.id })),
-    )
+  readSupportTableInfoFromLayerInfos(infos: LayerInfo[]): Promise<TableSupport[]> {
+    return Promise.all(infos.map(supportOf))
   },
 
   /** The layers that a table can show, each under a name of its own. */
@@ -62,13 +66,22 @@ const utils = {
     webMapOnly?: boolean,
     skipMapNotes?: boolean,
   ): Promise<NamedLayerInfo[]> {
+    return (await utils.readConfigLayers(map, webMapOnly, skipMapNotes)).infos
+  },
+
+  /** The same, with what is known of each. */
+  async readConfigLayers(
+    map: CorvaneMap,
+    webMapOnly?: boolean,
+    skipMapNotes?: boolean,
+  ): Promise<{ infos: NamedLayerInfo[]; support: TableSupport[] }> {
     const infos: NamedLayerInfo[] = await utils.readLayerInfosFromMap(map, webMapOnly, skipMapNotes)
     const support = await utils.readSupportTableInfoFromLayerInfos(infos)
     const shown = infos.filter((_, index) => support[index]!.isSupportedLayer)
     const titles = shown.map(({ title }) => title)
     const isShared = (title?: string) => titles.indexOf(title) !== titles.lastIndexOf(title)
     for (const info of shown) info.name = isShared(info.title) ? `${info.title}-${info.id}` : info.title
-    return shown
+    return { infos: shown, support: support.filter(({ isSupportedLayer }) => isSupportedLayer) }
   },
 
   getConfigInfosFromLayerInfos(infos: LayerInfo[]): LayerEntry[] {
@@ -165,6 +178,17 @@ const utils = {
 }
 
 export default utils
+
+/**
+ * A layer whose service doesn't say what it is, or not in time, counts as one that has a table: that tells what is
+ * wrong, and asks again.
+ */
+async function supportOf(info: LayerInfo): Promise<TableSupport> {
+  const known = await within(patience, info.getSupportTableInfo()).catch(() => null)
+  if (known?.layerType) return { ...known, id: info.id }
+  const isLeaf = info.isLeaf()
+  return { isSupportedLayer: isLeaf, isSupportQuery: isLeaf, layerType: null, id: info.id }
+}
 
 async function told<T>(result: Promise<T>): Promise<T> {
   try {

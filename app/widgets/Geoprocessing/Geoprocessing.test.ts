@@ -127,7 +127,7 @@ describe('a job', () => {
       'Dig/jobs/j1': [() => held.then(() => job('Executing', 'Half way.')), job('Succeeded')],
       'Dig/jobs/j1/results/Holes': () => new Promise((resolve) => setTimeout(resolve, 50, resultOf('Holes'))),
       'Dig/jobs/j1/results/Depth': resultOf('Depth'),
-      'Dig/jobs/j1/results/Table': [{ error: { message: 'Lost.' } }, resultOf('Table')],
+      'Dig/jobs/j1/results/Table': [{ error: { code: 400, message: 'Lost.' } }, resultOf('Table')],
     })
     vi.spyOn(console, 'error').mockReturnValue()
     await open()

@@ -1,6 +1,7 @@
 import Geoprocessor from '../../tasks/Geoprocessor'
 import GPMessage from '../../tasks/GPMessage'
 import JobInfo from '../../tasks/JobInfo'
+import analysisTexts from './shared/texts'
 
 /** What somebody hears of a job; `message` is for people. */
 export interface JobEvents {
@@ -60,14 +61,22 @@ export default class AnalysisJob {
         .map(({ description }) => description)
         .join(' ')
     if (jobStatus === JobInfo.STATUS_SUCCEEDED) {
-      const found = await Promise.all(
+      const found = await Promise.allSettled(
         Object.keys(results).map((name) => this.#task.getResultData(jobId, name)),
       )
       const message = say(GPMessage.TYPE_WARNING) || undefined
       this.tell('job-status', { jobId, jobStatus, message })
       this.tell('job-success', {})
-      for (const result of found)
-        if (result) this.tell('job-result', { paramName: result.paramName, value: result.value })
+      for (const result of found) {
+        if (result.status === 'rejected') {
+          // Whoever took it for a failure would run the analysis again, and have all of it twice.
+          const message = analysisTexts().unreadResult.replace('${reason}', () => result.reason.message)
+          this.tell('job-status', { jobId, jobStatus, message })
+        } else if (result.value) {
+          const { paramName, value } = result.value
+          this.tell('job-result', { paramName, value })
+        }
+      }
     } else if (jobStatus === JobInfo.STATUS_CANCELLED) this.tell('job-cancel', {})
     else {
       const message = say(GPMessage.TYPE_ERROR)

@@ -64,6 +64,22 @@ test('a job that nobody can follow any more ends, here and at the service', asyn
   await expect.poll(() => asked.some((url) => url.includes('/cancel'))).toBe(true)
 })
 
+test('a result that can’t be read makes no failure of the analysis', async () => {
+  await openTool('CreateBuffers', schools)
+  const { fetch } = window
+  vi.spyOn(window, 'fetch').mockImplementation(async (given, init) => {
+    const url = given instanceof Request ? given.url : String(given)
+    return /\/results\//.test(url)
+      ? Response.json({ error: { code: 403, message: 'Not yours.' } })
+      : fetch(given, init)
+  })
+  const { types, told } = await run()
+  expect(types).not.toContain('job-fail')
+  expect(types).toContain('job-success')
+  const message = 'The analysis is done, but its result could not be read: Not yours.'
+  expect(told.at(-1)).toEqual(['job-status', expect.objectContaining({ message })])
+})
+
 test('cancelling ends the job at the service, even before that has answered', async () => {
   await openTool('InterpolatePoints', { inputLayers: ['trees'] })
   answer('Which value', 'Height (m)')

@@ -467,7 +467,9 @@ it('knows who is signed in, where anybody may edit, too', async () => {
   const { publisher } = inject('accounts')
   const server = `${services}/portal/sharing`
   const content = { f: 'json', ...publisher, referer: location.origin }
-  const { token } = await request<{ token: string }>({ url: `${server}/rest/generateToken`, content })
+  const { token } = await request<{ token: string }>({
+    ...{ url: `${server}/rest/generateToken`, method: 'POST', content },
+  })
   IdentityManager.registerToken({ server, token, userId: publisher.username })
   const { layer } = await open(requests('OwnRequests'))
   await draw(middle())

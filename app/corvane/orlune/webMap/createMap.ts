@@ -16,6 +16,8 @@ export interface CreateMapOptions {
   bingMapsKey?: string
   /** The map opens pop-ups by itself, whatever this says; callers still name it. */
   usePopupManager?: boolean
+  /** Whoever doesn't want the map any more stops the reading of its item. */
+  signal?: AbortSignal
 }
 
 /** A layer of the web map that can't be shown, and why. */

@@ -80,8 +80,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
   /** Shows all layers of the map, whatever was stored. */
   protected override complete(config: Config): () => Promise<Config> {
     return async () => {
-      const infos = await utils.readConfigLayerInfosFromMap(this.map, true, true)
-      const support = await utils.readSupportTableInfoFromLayerInfos(infos)
+      const { infos, support } = await utils.readConfigLayers(this.map, true, true)
       this.#infos = new Map(infos.map((info) => [info.id, info]))
       this.#silent = new Set(support.filter(({ isSupportQuery }) => !isSupportQuery).map(({ id }) => id))
       const stored = config.layerInfos ?? []
