@@ -11,7 +11,10 @@ import WidgetManager from './WidgetManager'
 const services = inject('services')
 const elements: Record<string, { id: string; visible: boolean }> = {
   AttributeTable: { id: 'table', visible: true },
-  Edit: { id: 'edit', visible: true },
+  Edit: {
+    ...{ id: 'edit', visible: true, uri: 'widgets/Edit/Widget' },
+    ...{ folderUrl: 'widgets/Edit/', amdFolder: 'widgets/Edit/', config: { editor: { layerInfos: [] } } },
+  },
 }
 
 function configOf(itemId: string, more: object = {}): LiveAppConfig {
