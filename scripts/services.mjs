@@ -19,8 +19,13 @@ export default async function startServices(port, options) {
     if (/^(Folder(InUse|NotWritable)|DatabaseUnfit)$/.test(error.name)) throw new Trouble(error.message)
     throw error.name === 'PortInUse' ? new Trouble(explain(port)) : error
   })
+  let ending = 0
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
-    process.once(signal, async () => {
+    process.on(signal, async () => {
+      // A terminal tells this program and the one that started it, which passes it on: both are the first signal.
+      if (ending && Date.now() - ending > 1000) process.exit(1)
+      if (ending) return
+      ending = Date.now()
       await services.close()
       process.exit(0)
     })

@@ -10,13 +10,13 @@ import Trouble from './Trouble.mjs'
 export default async function start() {
   const port = readPort(8080)
   const processes = readProcesses()
-  // The first of several processes has built it.
+  // The process that started this one has built it.
   if (cluster.isWorker) return startServices(port, cluster.worker.id > 1 && { onProgress: () => {} })
   await checkPort(port)
   await install()
   console.log('Building the application ...')
   if ((await executeTool('vite/bin/vite.js', ['build', '--logLevel', 'warn'])) !== 0)
     throw new Trouble('The application could not be built: what is wrong stands above.')
-  await (processes > 1 ? startProcesses(processes) : startServices(port))
+  await startProcesses(processes)
   console.log(`\nThe map is at http://localhost:${port}/ (Ctrl+C ends it)`)
 }

@@ -14,7 +14,13 @@ export function readProcesses() {
 }
 
 /**
- * Starts this command in several processes that share one port, and replaces those that fail. Answers as soon as the
+ * What is freed goes back to the system at once, and isn't kept for later: after an hour of maps that is half a gigabyte.
+ * A process has to know it from its begin.
+ */
+const frugal = { MALLOC_MMAP_THRESHOLD_: 262144, MALLOC_TRIM_THRESHOLD_: 262144, MIMALLOC_PURGE_DELAY: 0 }
+
+/**
+ * Starts this command in one or several processes that share one port, and replaces those that fail. Answers as soon as the
  * first one does.
  */
 export default async function startProcesses(count) {
@@ -31,16 +37,16 @@ export default async function startProcesses(count) {
     if (!isServing) process.exit(1)
     console.error(`The process ${pid} has ended (${signal ?? code}); another one takes its place.`)
     await wait(1000)
-    if (!isEnding) cluster.fork()
+    if (!isEnding) cluster.fork(frugal)
   })
   // Each process takes its connections itself: one handed to a process that has just died would wait for ever.
   cluster.schedulingPolicy = cluster.SCHED_NONE
   // The first one tells how far it is with the data; then there's nothing left to prepare for the others.
-  cluster.fork()
+  cluster.fork(frugal)
   const port = await new Promise((resolve) =>
     cluster.once('listening', (_, address) => resolve(address.port)),
   )
   isServing = true
-  for (let index = 1; index < count; index++) cluster.fork()
+  for (let index = 1; index < count; index++) cluster.fork(frugal)
   return { address: `http://localhost:${port}`, close: () => end('SIGTERM') }
 }

@@ -25,7 +25,8 @@ export default async function lockFolder(folder: string): Promise<() => void> {
   const listen = () =>
     new Promise<boolean>((done) => {
       guard.once('error', () => done(false))
-      guard.listen(path, () => done(true))
+      // Not through the program that may have started this one, which would go on holding the folder.
+      guard.listen({ path, exclusive: true }, () => done(true))
     })
   if (!(await listen())) {
     if (isWindows || (await answers(path))) throw new FolderInUse(folder)

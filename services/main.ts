@@ -2,6 +2,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { FastifyInstance } from 'fastify'
 import Catalog from './catalog/Catalog'
@@ -24,6 +25,7 @@ import type Settings from './settings'
 import { readSettings, readSharedSettings, settingsFile } from './settings'
 import type Stores from './stores/Stores'
 import { ownStores, sharedStores } from './stores/Stores'
+import tidyUp from './thread/tidyUp'
 
 export interface Options {
   /** 0 takes a free one. */
@@ -81,7 +83,8 @@ async function start(options: Options): Promise<Services> {
   let closing: Promise<void> | undefined
   const close = () => (closing ??= stop())
   async function stop() {
-    await server?.close()
+    // Whoever ends the services gets them ended, whatever is still under way: what was confirmed is on the disk.
+    await Promise.race([server?.close(), wait(10_000, undefined, { ref: false })])
     await database?.close()
     if (!options.folder) rmSync(folder, { recursive: true, force: true })
     release()
@@ -98,7 +101,7 @@ async function start(options: Options): Promise<Services> {
     } else {
       settings = readSettings(options.folder)
       database = await openDatabase(join(folder, 'database'), tables, options.onProgress)
-      stores = ownStores(folder)
+      stores = await ownStores(folder)
     }
     server = await createServer(settings, options.application ?? built, stores.counts, options.switches)
     const users = new Users(settings, stores.counts)
@@ -120,24 +123,17 @@ async function start(options: Options): Promise<Services> {
     }
     for (const family of await modulesIn<Family>('.', 'family.ts')) await family(server, context)
     await database.started?.()
+    const file = options.folder && !options.database ? settingsFile(options.folder) : null
+    if (file) options.onProgress?.(`Names and passwords to sign in with are in ${file}`)
+    server.addHook('onResponse', async () => tidyUp())
     await listen(server, options)
-    return describe(server, settings, options, close)
+    tidyUp()
+    const { port } = server.server.address() as AddressInfo
+    return { address: `http://localhost:${port}`, accounts: settings.accounts, settingsFile: file, close }
   } catch (error) {
     await close()
     throw error
   }
-}
-
-function describe(
-  server: FastifyInstance,
-  { accounts }: Settings,
-  { folder, database, onProgress }: Options,
-  close: Services['close'],
-): Services {
-  const { port } = server.server.address() as AddressInfo
-  const file = folder && !database ? settingsFile(folder) : null
-  if (file) onProgress?.(`Names and passwords to sign in with are in ${file}`)
-  return { address: `http://localhost:${port}`, accounts, settingsFile: file, close }
 }
 
 /** Passwords, edits and uploads are nothing for others who work on this machine. */

@@ -62,6 +62,29 @@ describe.runIf(process.env.DATABASE_URL)('two processes on one database', () => 
     expect(await extent()).toEqual(before)
   })
 
+  test('changes to an item at the same moment all count, and a deleted one stays away', async () => {
+    const content = `${portal}/content/users/${processes.accounts.publisher.username}`
+    const change = (id: string, turn: number, what: object) =>
+      post(`${turn % 2 ? one : other}${content}/items/${id}/update`, { token, ...what })
+    for (let round = 0; round < 5; round++) {
+      const { id } = await post(`${one}${content}/addItem`, { token, title: 'Plans', type: 'Web Map' })
+      const changes = ['title', 'snippet', 'description', 'accessInformation', 'licenseInfo'].map((name) => ({
+        [name]: `${name} ${round}`,
+      }))
+      await Promise.all(changes.map((what, turn) => change(id, turn, what)))
+      const expected = Object.assign({}, ...changes)
+      for (const at of [one, other])
+        expect(await post(`${at}${portal}/content/items/${id}`, { token })).toMatchObject(expected)
+
+      await Promise.all([
+        ...changes.map((what, turn) => change(id, turn, what)),
+        post(`${one}${content}/items/${id}/delete`, { token }),
+      ])
+      for (const at of [one, other])
+        expect(await post(`${at}${portal}/content/items/${id}`, { token })).toHaveProperty('error')
+    }
+  })
+
   test('guesses at a password count wherever they are made', async () => {
     const { username, password } = processes.accounts.viewer
     const signIn = (at: string, word: string) =>

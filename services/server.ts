@@ -70,9 +70,16 @@ export default async function createServer(
       response.setHeader('cache-control', isHashed(path) ? 'public, max-age=31536000, immutable' : 'no-cache')
     },
   })
+  const sockets = new Set<Socket>()
+  server.server.on('connection', (socket: Socket) => {
+    sockets.add(socket)
+    socket.once('close', () => sockets.delete(socket))
+  })
   server.addHook('preClose', async () => {
-    // Answers under way get a moment to end.
-    setTimeout(() => server.server.closeAllConnections(), 3000).unref()
+    // Answers under way get a moment to end. The server itself forgets who asked for a web socket, and waits for them.
+    setTimeout(() => {
+      for (const socket of sockets) socket.destroy()
+    }, 3000).unref()
   })
   return server
 }

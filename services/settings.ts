@@ -50,7 +50,7 @@ export function readSettings(folder: string | null): Settings {
   if (file && JSON.stringify(stored) !== JSON.stringify(settings)) {
     mkdirSync(folder, { recursive: true })
     // Half a file would keep the services from starting.
-    writeFileSync(`${file}.new`, text, { mode: 0o600 })
+    writeFileSync(`${file}.new`, text, { mode: 0o600, flush: true })
     renameSync(`${file}.new`, file)
   }
   if (file) chmodSync(file, 0o600)

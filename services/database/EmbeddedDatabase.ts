@@ -67,10 +67,11 @@ export default class EmbeddedDatabase implements Database {
   }
 
   async close(): Promise<void> {
+    const patience = () => wait(5000, undefined, { ref: false })
     // A statement that goes on and on is not waited for: what was committed is safe.
-    await Promise.race([this.#run({ close: true }).catch(() => {}), wait(5000, undefined, { ref: false })])
+    await Promise.race([this.#run({ close: true }).catch(() => {}), patience()])
     this.#end(new Error('The database is closed.'))
-    await this.#worker.terminate()
+    await Promise.race([this.#worker.terminate(), patience()])
   }
 
   #run(message: Task['message']): Promise<Row[][]> {
@@ -146,7 +147,7 @@ export default class EmbeddedDatabase implements Database {
     this.#worker.removeAllListeners()
     this.#worker
       .terminate()
-      .then(() => this.#start())
+      .then(() => (this.#ended ? undefined : this.#start()))
       .catch(() => {})
     this.#settle({ error: { message: reason, statement: 0 } })
   }

@@ -1,9 +1,10 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { cp, mkdir, readdir, readFile, rename, rm, stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import ServiceFault from '../ServiceFault'
+import { sync, syncAll } from '../stores/sync'
 import type Database from './Database'
 import { DatabaseError } from './Database'
 import EmbeddedDatabase from './EmbeddedDatabase'
@@ -37,12 +38,11 @@ export default async function openDatabase(
   if (!existsSync(join(folder, 'PG_VERSION'))) {
     const ready = join(cache, `database-${key}`)
     if (!existsSync(ready)) await make(ready, tables, onProgress)
-    // A copy that was broken off must not be taken for a database.
     const unfinished = `${folder}.new`
     await rm(unfinished, { recursive: true, force: true })
     await rm(folder, { recursive: true, force: true })
     await cp(ready, unfinished, { recursive: true })
-    await rename(unfinished, folder)
+    await finish(unfinished, folder)
   }
   onProgress('Opening the database')
   const database = new EmbeddedDatabase(folder)
@@ -97,13 +97,20 @@ async function make(ready: string, tables: Table[], onProgress: (text: string) =
     await bringUpToDate(database, ready.slice(-12), tables, onProgress)
     await database.close()
     await forgetOlder(ready)
-    await rename(unfinished, ready)
+    await finish(unfinished, ready)
   } catch (error) {
     await database.close()
     await rm(unfinished, { recursive: true, force: true })
     // Another run may have been quicker.
     if (!existsSync(ready)) throw error
   }
+}
+
+/** Half a database, left by a copy that was broken off or by a power cut, must not be taken for one. */
+async function finish(unfinished: string, folder: string) {
+  await syncAll(unfinished)
+  await rename(unfinished, folder)
+  await sync(dirname(folder))
 }
 
 /** Answers whether there was anything to do. */

@@ -36,6 +36,7 @@ export default async function prepare(
   const rows = await database.query<{ name: string; made_from: string; edited: boolean }>('TABLE prepared')
   const prepared = new Map(rows.map((row) => [row.name, row]))
   const completions: Statement[] = []
+  const completed: Statement[] = []
   for (const [index, table] of tables.entries()) {
     onProgress(`Preparing the data: ${table.name.replaceAll('_', ' ')} (${index + 1} of ${tables.length})`)
     const data = copyText(table)
@@ -53,15 +54,25 @@ export default async function prepare(
       ])
     } else if (before?.made_from !== made) {
       // What is made of other tables begins empty.
-      const statements = filling(table, data, made).filter((statement) => statement.data !== '')
+      const { completion = [] } = table
+      // One that isn't complete yet is made anew after a start that was broken off.
+      const statements = filling(table, data, completion.length ? '' : made).filter(
+        (statement) => statement.data !== '',
+      )
       // Another program's table of that name stays.
       const old = before ? [{ text: `DROP TABLE ${quote(table.name)}` }] : []
       await database.transaction([...old, ...creation(table), ...statements])
-      completions.push(...(table.completion ?? []).map((text) => ({ text })))
+      completions.push(...completion.map((text) => ({ text })))
+      if (completion.length)
+        completed.push({
+          text: 'UPDATE prepared SET made_from = $2 WHERE name = $1',
+          parameters: [table.name, made],
+        })
     }
   }
   if (completions.length) onProgress('Preparing the data: putting it together')
   for (const statement of completions) await database.transaction([statement])
+  if (completed.length) await database.transaction(completed)
   await database.query('ANALYZE')
 }
 

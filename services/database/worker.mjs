@@ -1,30 +1,41 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import { PGlite } from '@electric-sql/pglite'
-import { postgis } from '@electric-sql/pglite-postgis'
 import { grids } from './grids.mjs'
+import { postgis } from './postgis.mjs'
 import repeat from './repeat.mjs'
+import { syncing, syncingParameters } from './syncing.mjs'
 
-const database = await PGlite.create({ dataDir: workerData.folder, extensions: { postgis, grids } })
+const database = await PGlite.create({
+  dataDir: workerData.folder,
+  extensions: { postgis, grids, syncing },
+  startParams: syncingParameters(PGlite.defaultStartParams),
+})
 await database.exec('CREATE EXTENSION IF NOT EXISTS postgis')
 forgetInstallation()
+
+let tidied = Date.now()
 
 parentPort.on('message', answer)
 parentPort.postMessage({ ready: true, stamps: await stamps() })
 
-/** What only an installation needs, and parts that nobody uses, would take 60 MB all the time. */
+/** What only an installation needs would take memory all the time. */
 function forgetInstallation() {
   const { FS } = database.Module
-  for (const folder of ['share/postgresql/extension', 'lib/postgresql'].map((path) => `/pglite/${path}`)) {
-    for (const name of FS.readdir(folder)) {
-      if (/\.sql$|^postgis_(raster|topology)/.test(name)) FS.unlink(`${folder}/${name}`)
-    }
-  }
+  const folder = '/pglite/share/postgresql/extension'
+  for (const name of FS.readdir(folder)) if (name.endsWith('.sql')) FS.unlink(`${folder}/${name}`)
 }
 
 /** The changes of each table so far; none before there are tables. */
 async function stamps() {
   const { rows } = await database.query(workerData.readStamps).catch(() => ({ rows: [] }))
   return Object.fromEntries(rows.map(({ name, changes }) => [name, changes]))
+}
+
+/** Else the log of changes would grow for ever: PostgreSQL leaves that to another process, which isn't there. */
+function tidy() {
+  if (Date.now() - tidied < 5 * 60_000) return
+  tidied = Date.now()
+  database.exec('CHECKPOINT').catch(() => {})
 }
 
 async function answer({ statements, transaction, close }) {
@@ -52,6 +63,7 @@ async function answer({ statements, transaction, close }) {
     }
     const results = await (transaction ? database.transaction(run) : run(database))
     parentPort.postMessage({ results, ...(!isReading && { stamps: await stamps() }) })
+    if (!isReading) tidy()
   } catch (error) {
     const { message = String(error), code, silent } = error ?? {}
     parentPort.postMessage({ error: { message, code, silent, statement: index } })

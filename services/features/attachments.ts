@@ -121,17 +121,22 @@ export async function addPortraits(context: Context) {
     const people = await database.query<{ id: number; name: string }>(
       `SELECT "OBJECTID" AS id, ${quote(field)} AS name FROM ${quote(layer)}`,
     )
-    for (const { id, name } of people) {
+    const files: Record<string, { data: Buffer }> = {}
+    const statements = people.map(({ id, name }) => {
+      const file = randomUUID()
       const data = portrait(id + index * 100)
-      const upload = { field: '', name: `${name}.jpg`, type: 'image/jpeg', data }
-      await store(context, upload, (values) =>
-        database.query(
-          'INSERT INTO attachments (name, type, size, file, layer, object_id) VALUES ($1, $2, $3, $4, $5, $6) RETURNING id',
-          [...values, layer, id],
-        ),
-      )
-    }
-    await database.query("INSERT INTO prepared VALUES ($1, '', true) ON CONFLICT DO NOTHING", [mark])
+      files[file] = { data }
+      return {
+        text: 'INSERT INTO attachments (name, type, size, file, layer, object_id) VALUES ($1, $2, $3, $4, $5, $6)',
+        parameters: [`${name}.jpg`, 'image/jpeg', data.length, file, layer, id],
+      }
+    })
+    await filesOf(context).put(files)
+    // After a start that was broken off, those that are there already would come again.
+    await database.transaction([
+      ...statements,
+      { text: "INSERT INTO prepared VALUES ($1, '', true) ON CONFLICT DO NOTHING", parameters: [mark] },
+    ])
   }
 }
 

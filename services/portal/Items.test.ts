@@ -1,13 +1,15 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { basename, join } from 'node:path'
+import { afterAll, expect, test, vi } from 'vitest'
 import { MemoryCounts } from '../stores/Counts'
 import FolderStore from '../stores/FolderStore'
 import Items, { type Delivered, type Item, toStored } from './Items'
 
 const folder = mkdtempSync(join(tmpdir(), 'items-'))
-afterAll(() => rmSync(folder, { recursive: true }))
+afterAll(() => {
+  for (const path of [folder, `${folder}.new`]) rmSync(path, { recursive: true })
+})
 
 const delivered = (): Delivered[] =>
   ['streets', 'parks'].map((id) => ({ item: { id, title: id } as Item, data: { version: 1 } }))
@@ -20,7 +22,7 @@ test('changes outlast a restart, and a damaged item leaves the others alone', as
   await before.put({ ...before.find('streets')!, title: 'Our Streets' }, Buffer.from('{"version":2}'))
   await before.put({ id: 'new', title: 'New' } as Item)
   await before.put({ id: 'damaged', title: 'Damaged' } as Item)
-  await before.remove(before.find('parks')!)
+  await before.remove('parks')
   writeFileSync(join(folder, 'damaged/item.json'), '{"item":')
 
   const after = open()
@@ -31,6 +33,36 @@ test('changes outlast a restart, and a damaged item leaves the others alone', as
   expect(['new', 'damaged', 'parks', 'unknown'].map((id) => after.isGone(id))).toEqual([
     ...[false, false, true, true],
   ])
+})
+
+test('an item that was being stored when the services were ended is there as a whole or not at all', async () => {
+  const store = new FolderStore(folder)
+  const before = new Items(store, new MemoryCounts(), delivered())
+  await before.put({ id: 'map', title: 'Old' } as Item, Buffer.from('old'))
+  const write = (path: string, text: string) => {
+    mkdirSync(join(folder, path, '..'), { recursive: true })
+    writeFileSync(join(folder, path), text)
+  }
+  const passage = `../${basename(folder)}.new`
+  // All of it had been written, but it didn't get to its place any more.
+  write(`${passage}/one.complete/map%2Fitem.json`, '{"item":{"id":"map","title":"New"}}')
+  write(`${passage}/one.complete/map%2Fdata`, 'new')
+  write(`${passage}/two/late%2Fitem.json`, '{"item":{"id":"late"}}')
+  // As earlier versions left it.
+  write('half/data', '{}')
+  await store.resume()
+
+  const complaint = vi.spyOn(console, 'error')
+  const after = open()
+  await after.refresh()
+  expect(String(await after.data('map'))).toBe('new')
+  expect([after.find('map')?.title, after.find('late'), after.find('half')]).toEqual([
+    'New',
+    undefined,
+    undefined,
+  ])
+  expect(complaint.mock.calls.filter(([text]) => !text.includes('damaged'))).toEqual([])
+  expect(readdirSync(join(folder, passage))).toEqual([])
 })
 
 test('only addresses of this very server are stored without it', () => {

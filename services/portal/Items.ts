@@ -69,6 +69,16 @@ interface Stored {
   deleted?: boolean
 }
 
+/** An item with what of its data and picture is new. */
+export interface Contents {
+  item: Item
+  data?: Buffer
+  thumbnail?: Buffer
+}
+
+/** The file of an item, behind its id; without that there is no item. */
+const record = '/item.json'
+
 /** The portal's items: those that come with the system, and over them those that somebody has stored. */
 export default class Items {
   #items = new Map<string, Item>()
@@ -128,16 +138,21 @@ export default class Items {
 
   /** Stores an item with what of its data and picture is new. */
   async put(item: Item, data?: Buffer, thumbnail?: Buffer) {
-    await this.#change(item, item, {
-      ...(data && { data }),
-      ...(thumbnail && { thumbnail }),
-      'item.json': recordOf({ item }),
-    })
+    await this.#store(item.id, () => ({ item, data, thumbnail }))
   }
 
-  async remove(item: Item) {
-    const isDelivered = this.#delivered.has(item.id)
-    await this.#change(item, undefined, isDelivered && { 'item.json': recordOf({ item, deleted: true }) })
+  /** Changes an item as it is by then: nobody's change is lost, whoever makes one at the same time. */
+  async change(id: string, work: (item: Item) => Contents) {
+    await this.#store(id, () => work(this.#present(id)))
+  }
+
+  async remove(id: string) {
+    if (this.#delivered.has(id))
+      return this.#store(id, () => ({ item: this.#present(id), deleted: true as const }))
+    await this.#inTurn(async () => {
+      await this.archive.delete([id])
+      this.#forget(id)
+    })
   }
 
   /** Takes over what was stored since the last time, here or by another process. */
@@ -146,10 +161,11 @@ export default class Items {
     const stamp = await this.archive.stamp()
     if (stamp === this.#stamp) return
     const files = await this.archive.list()
-    const ids = new Set([...files.keys()].map((name) => name.split('/')[0]))
-    const changed = [...ids].filter((id) => this.#known.get(id) !== (files.get(`${id}/item.json`) ?? 0))
-    for (const id of changed) await this.#restore(id, files.get(`${id}/item.json`) ?? 0)
-    for (const id of this.#known.keys()) if (!ids.has(id)) this.#forget(id)
+    const stored = new Map<string, number>()
+    for (const [name, since] of files)
+      if (name.endsWith(record)) stored.set(name.slice(0, -record.length), since)
+    for (const [id, since] of stored) if (this.#known.get(id) !== since) await this.#restore(id, since)
+    for (const id of this.#known.keys()) if (!stored.has(id)) this.#forget(id)
     this.#stamp = stamp
   })
 
@@ -165,16 +181,17 @@ export default class Items {
 
   async #restore(id: string, since: number) {
     try {
-      const file = await this.archive.get(`${id}/item.json`)
-      const { item, deleted } = JSON.parse(String(file?.data)) as Stored
-      if (deleted) this.#items.delete(id)
-      else this.#items.set(id, item)
-      this.#known.set(id, since)
-      this.#damaged.delete(id)
+      const file = await this.archive.get(id + record)
+      // Another process has just deleted it.
+      if (!file) return this.#forget(id)
+      const stored: Stored = JSON.parse(String(file.data))
+      this.#take(id, stored, since)
     } catch (error) {
       // Nothing is wrong with the item where the database can't be reached.
       if (error instanceof ServiceFault) throw error
       this.#damaged.add(id)
+      // Whoever changes what it covers takes its place.
+      this.#known.set(id, since)
       console.error(`The portal's item ${id} can't be read and is left out:`, (error as Error).message)
     }
   }
@@ -184,33 +201,46 @@ export default class Items {
     this.#known.delete(id)
   }
 
-  /** Whoever changes the item next goes on from here; what can't be stored is taken back. */
-  async #change({ id }: Item, item: Item | undefined, files: Record<string, Buffer> | false) {
-    const before = this.#items.get(id)
-    this.#set(id, item)
-    const stored = Object.entries(files || {}).map(([name, data]) => [`${id}/${name}`, { data }] as const)
-    const written = this.#writing.then(() =>
-      files ? this.archive.put(Object.fromEntries(stored)) : this.archive.delete([id]),
-    )
-    this.#writing = written.catch(() => {})
-    try {
-      await written
-    } catch (error) {
-      if (this.#items.get(id) === item) this.#set(id, before)
-      throw error
-    }
-    if (files) this.#known.set(id, 0)
-    else this.#known.delete(id)
+  #present(id: string): Item {
+    const item = this.#items.get(id)
+    if (!item) throw new ServiceFault(404, 'Item does not exist or is inaccessible.')
+    return item
   }
 
-  #set(id: string, item: Item | undefined) {
-    if (item) this.#items.set(id, item)
-    else this.#items.delete(id)
+  async #store(id: string, work: () => Contents & Pick<Stored, 'deleted'>) {
+    await this.#inTurn(async () => {
+      for (;;) {
+        const known = this.#known.get(id)
+        const { item, deleted, data, thumbnail } = work()
+        const files = {
+          [id + record]: { data: Buffer.from(JSON.stringify({ item, deleted } satisfies Stored)) },
+          ...(data && { [`${id}/data`]: { data } }),
+          ...(thumbnail && { [`${id}/thumbnail`]: { data: thumbnail } }),
+        }
+        const since = await this.archive.update(files, known)
+        if (since !== undefined) {
+          // If somebody refreshed meanwhile, what is known is newer.
+          if (this.#known.get(id) === known) this.#take(id, { item, deleted }, since)
+          return
+        }
+        await this.refresh()
+      }
+    })
   }
-}
 
-function recordOf(stored: Stored): Buffer {
-  return Buffer.from(JSON.stringify(stored))
+  /** Whoever changes an item goes on from what the one before has stored. */
+  #inTurn(work: () => Promise<void>): Promise<void> {
+    const done = this.#writing.then(work)
+    this.#writing = done.catch(() => {})
+    return done
+  }
+
+  #take(id: string, { item, deleted }: Stored, since: number) {
+    if (deleted) this.#items.delete(id)
+    else this.#items.set(id, item)
+    this.#known.set(id, since)
+    this.#damaged.delete(id)
+  }
 }
 
 export function newId(): string {

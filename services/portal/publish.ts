@@ -2,7 +2,7 @@ import type { FastifyRequest } from 'fastify'
 import { action, originOf, parametersOf } from '../Family'
 import ServiceFault from '../ServiceFault'
 import { isText } from './content'
-import { type Item, newId, toStored, undescribed } from './Items'
+import { type Contents, type Item, newId, toStored, undescribed } from './Items'
 import type Portal from './Portal'
 import { groupsOf, type Operation, signedIn } from './Portal'
 import type { User } from './Users'
@@ -16,7 +16,7 @@ const publish: Operation = (server, portal) => {
     need(user, 'portal:user:createItem')
     const { title, type } = parametersOf(request)
     if (!title?.trim() || !type?.trim()) throw new ServiceFault(400, 'An item needs a title and a type.')
-    const item = await store(portal, request, {
+    const { item, data, thumbnail } = described(request, {
       ...undescribed(),
       id: newId(),
       owner: user.username,
@@ -28,50 +28,50 @@ const publish: Operation = (server, portal) => {
       modified: 0,
       thumbnail: null,
     })
+    await portal.items.put(item, data, thumbnail)
     return { success: true, id: item.id, folder: null }
   })
 
   action(server, '/content/users/:name/items/:id/update', async (request) => {
-    const item = await store(portal, request, ownItem(portal, request))
-    return { success: true, id: item.id }
+    const { id } = ownItem(portal, request)
+    await portal.items.change(id, (item) => described(request, item))
+    return { success: true, id }
   })
 
   action(server, '/content/users/:name/items/:id/delete', async (request) => {
-    const item = ownItem(portal, request)
-    await portal.items.remove(item)
-    return { success: true, itemId: item.id }
+    const { id } = ownItem(portal, request)
+    await portal.items.remove(id)
+    return { success: true, itemId: id }
   })
 
   action(server, '/content/users/:name/items/:id/share', async (request) => {
-    const item = ownItem(portal, request)
+    const { id } = ownItem(portal, request)
     const user = signedIn(portal, request)
     const { everyone, org, groups } = parametersOf(request) as Record<string, string | undefined>
     if ([everyone, org, groups].every((value) => value === undefined))
       throw new ServiceFault(400, 'The form doesn’t say with whom to share the item.')
     const wanted = groups?.split(',').filter(Boolean) ?? []
     const shared = wanted.filter((id) => groupsOf(portal, user).some((group) => group.id === id))
-    const access =
-      everyone === 'true'
-        ? 'public'
-        : org === 'true'
-          ? 'org'
-          : item.groups.length + shared.length
-            ? 'shared'
-            : 'private'
-    if (access === 'public') need(user, 'portal:user:shareToPublic')
-    if (access === 'org') need(user, 'portal:user:shareToOrg')
+    const all = everyone === 'true' ? 'public' : org === 'true' ? 'org' : undefined
+    if (all === 'public') need(user, 'portal:user:shareToPublic')
+    if (all === 'org') need(user, 'portal:user:shareToOrg')
     if (shared.length) need(user, 'portal:user:shareToGroup')
-    await portal.items.put({ ...item, access, groups: [...new Set([...item.groups, ...shared])] })
-    return { itemId: item.id, notSharedWith: wanted.filter((id) => !shared.includes(id)) }
+    await portal.items.change(id, (item) => {
+      const groups = [...new Set([...item.groups, ...shared])]
+      return { item: { ...item, access: all ?? (groups.length ? 'shared' : 'private'), groups } }
+    })
+    return { itemId: id, notSharedWith: wanted.filter((id) => !shared.includes(id)) }
   })
 
   action(server, '/content/users/:name/items/:id/unshare', async (request) => {
-    const item = ownItem(portal, request)
+    const { id } = ownItem(portal, request)
     const removed = (parametersOf(request).groups ?? '').split(',')
-    const groups = item.groups.filter((id) => !removed.includes(id))
-    const access = item.access === 'shared' && !groups.length ? 'private' : item.access
-    await portal.items.put({ ...item, access, groups })
-    return { itemId: item.id, notUnsharedFrom: [] }
+    await portal.items.change(id, (item) => {
+      const groups = item.groups.filter((id) => !removed.includes(id))
+      const access = item.access === 'shared' && !groups.length ? 'private' : item.access
+      return { item: { ...item, access, groups } }
+    })
+    return { itemId: id, notUnsharedFrom: [] }
   })
 }
 
@@ -104,7 +104,7 @@ function forbidden(): ServiceFault {
 }
 
 /** Takes over what the request names and leaves the rest as it was. */
-async function store(portal: Portal, request: FastifyRequest, item: Item): Promise<Item> {
+function described(request: FastifyRequest, item: Item): Contents {
   const parameters = parametersOf(request)
   const origin = originOf(request)
   const changed: Item = { ...item, modified: Date.now() }
@@ -140,8 +140,7 @@ async function store(portal: Portal, request: FastifyRequest, item: Item): Promi
     if (!ending) throw new ServiceFault(400, 'The thumbnail must be a PNG or JPEG picture.')
     changed.thumbnail = `thumbnail/thumbnail.${ending}`
   }
-  await portal.items.put(changed, data, thumbnail?.data)
-  return changed
+  return { item: changed, data, thumbnail: thumbnail?.data }
 }
 
 /** What a picture is tells its beginning, not its name. */

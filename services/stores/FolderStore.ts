@@ -1,36 +1,68 @@
 import { randomBytes } from 'node:crypto'
-import { mkdir, open, readdir, readFile, rename, rm, rmdir, writeFile } from 'node:fs/promises'
+import { mkdir, open, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Archive } from './Store'
+import { sync } from './sync'
 
-/** Files in a folder of one process's own. */
+/** Ends the name of a folder whose files are all there, and only have to be moved to their places. */
+const complete = '.complete'
+
+/** Files in a folder of one process's own. What is kept or deleted stays so, even if the power fails at that moment. */
 export default class FolderStore implements Archive {
-  constructor(private folder: string) {}
+  /** Where files lie until all that belong together are there, and what goes. */
+  private passage: string
+
+  /** What passes may get lost, and costs the disk less for that. */
+  constructor(
+    private folder: string,
+    private isPassing = false,
+  ) {
+    this.passage = `${folder}.new`
+  }
+
+  /** Ends what was broken off when the services were, before anybody uses the folder. */
+  async resume() {
+    for (const path of [this.folder, this.passage]) await mkdir(path, { recursive: true })
+    await sync(dirname(this.folder))
+    for (const name of await readdir(this.passage)) {
+      const place = join(this.passage, name)
+      if (name.endsWith(complete)) await this.#moveIn(place)
+      await rm(place, { recursive: true, force: true })
+    }
+  }
 
   async put(files: Record<string, { data: Uint8Array }>) {
-    const given = Object.entries(files).map(([name, { data }]) => {
-      const file = join(this.folder, name)
-      // Nobody reads half a file.
-      return { data, file, unfinished: `${file}.${randomBytes(4).toString('hex')}` }
-    })
+    const given = Object.entries(files)
+    let place = this.#newPlace()
     try {
-      for (const { data, file, unfinished } of given) {
-        await mkdir(dirname(file), { recursive: true })
-        await writeFile(unfinished, data)
+      await mkdir(place, { recursive: true })
+      await Promise.all(
+        given.map(([name, { data }]) =>
+          writeFile(join(place, encodeURIComponent(name)), data, { flush: !this.isPassing }),
+        ),
+      )
+      // A single one gets to its place at one stroke.
+      if (given.length > 1) {
+        await this.#sync(place)
+        await rename(place, place + complete)
+        place += complete
+        await this.#sync(this.passage)
       }
-    } catch (error) {
-      for (const { file, unfinished } of given) {
-        await rm(unfinished, { force: true })
-        if (dirname(file) !== this.folder) await rmdir(dirname(file)).catch(() => {})
-      }
-      throw error
+      await this.#moveIn(place)
+    } finally {
+      await rm(place, { recursive: true, force: true })
     }
-    for (const { file, unfinished } of given) await rename(unfinished, file)
+  }
+
+  async update(files: Record<string, { data: Uint8Array }>) {
+    await this.put(files)
+    return 0
   }
 
   async get(name: string) {
     const data = await readFile(join(this.folder, name)).catch(noneIfMissing)
-    return data && { data }
+    // That is what is left of a file that got lost.
+    return data && (data.length || !this.isPassing) ? { data } : undefined
   }
 
   async open(name: string) {
@@ -38,7 +70,15 @@ export default class FolderStore implements Archive {
   }
 
   async delete(names: string[]) {
-    await Promise.all(names.map((name) => rm(join(this.folder, name), { recursive: true, force: true })))
+    const place = this.#newPlace()
+    await mkdir(place, { recursive: true })
+    await Promise.all(
+      names.map((name) =>
+        rename(join(this.folder, name), join(place, encodeURIComponent(name))).catch(noneIfMissing),
+      ),
+    )
+    await this.#sync(this.folder)
+    await rm(place, { recursive: true, force: true })
   }
 
   async list() {
@@ -48,6 +88,25 @@ export default class FolderStore implements Archive {
 
   async stamp() {
     return ''
+  }
+
+  #newPlace(): string {
+    return join(this.passage, randomBytes(8).toString('hex'))
+  }
+
+  async #moveIn(place: string) {
+    const folders = new Set([this.folder])
+    for (const name of await readdir(place)) {
+      const file = join(this.folder, decodeURIComponent(name))
+      await mkdir(dirname(file), { recursive: true })
+      await rename(join(place, name), file)
+      folders.add(dirname(file))
+    }
+    await Promise.all([...folders].map((folder) => this.#sync(folder)))
+  }
+
+  async #sync(folder: string) {
+    if (!this.isPassing) await sync(folder)
   }
 }
 

@@ -17,6 +17,11 @@ export default interface Store<File extends StoredFile = { data: Buffer }> {
 
 /** What stays until somebody deletes it. */
 export interface Archive<File extends StoredFile = { data: Buffer }> extends Store<File> {
+  /**
+   * Puts files if the first of them is as it has been since then, or missing where no time is given. Answers since when
+   * it is as it is now; nothing where another process was quicker.
+   */
+  update(files: Record<string, File>, since: number | undefined): Promise<number | undefined>
   /** A file's content, to be sent on. */
   open(name: string): Promise<Buffer | Readable | undefined>
   /**

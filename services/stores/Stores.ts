@@ -25,9 +25,11 @@ export default interface Stores {
 }
 
 /** For one process: in its folder and its memory. */
-export function ownStores(folder: string): Stores {
+export async function ownStores(folder: string): Promise<Stores> {
+  const archive = (name: ArchiveName) => new FolderStore(join(folder, name), isPassing(name))
+  for (const name of archives) await archive(name).resume()
   return {
-    archive: (name) => new FolderStore(join(folder, name)),
+    archive,
     shelf: (_, limits) => new MemoryStore(limits),
     counts: new MemoryCounts(),
   }
@@ -38,7 +40,7 @@ export async function sharedStores(database: Database): Promise<Stores> {
   await database.transaction([
     // Two that make the same table at once would fail.
     { text: `SELECT pg_advisory_xact_lock(hashtext('stores'))` },
-    ...archives.flatMap((name) => creationOf(tableOf(name), name === 'tiles')),
+    ...archives.flatMap((name) => creationOf(tableOf(name), isPassing(name))),
     ...shelves.flatMap((name) => creationOf(tableOf(name), true)),
     {
       text: `CREATE UNLOGGED TABLE IF NOT EXISTS shared_counts
@@ -54,6 +56,11 @@ export async function sharedStores(database: Database): Promise<Stores> {
     counts: new TableCounts(database),
     board,
   }
+}
+
+/** What can be made anew may get lost. */
+function isPassing(name: ArchiveName): boolean {
+  return name === 'tiles'
 }
 
 function tableOf(name: ArchiveName | ShelfName): string {

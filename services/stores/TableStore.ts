@@ -4,6 +4,10 @@ import { countChangesOf } from '../database/stamps'
 import { smallest } from './heaviestFirst'
 import type { Archive, Limits, StoredFile } from './Store'
 
+const milliseconds = '(extract(epoch FROM since) * 1000)::float8'
+const replacing =
+  'ON CONFLICT (name) DO UPDATE SET about = excluded.about, data = excluded.data, since = excluded.since'
+
 /** Files in a table, for all processes that share the database. */
 export default class TableStore<File extends StoredFile = { data: Buffer }> implements Archive<File> {
   #cleared = 0
@@ -17,12 +21,32 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
   async put(files: Record<string, File>) {
     await this.database.transaction(
       Object.entries(files).map(([name, { data, ...rest }]) => ({
-        text: `INSERT INTO ${this.table} VALUES ($1, $2, $3, clock_timestamp()) ON CONFLICT (name)
-          DO UPDATE SET about = excluded.about, data = excluded.data, since = excluded.since`,
+        text: `INSERT INTO ${this.table} VALUES ($1, $2, $3, clock_timestamp()) ${replacing}`,
         parameters: [name, JSON.stringify(rest), data],
       })),
     )
     if (this.limits && Date.now() - this.#cleared > 1000) await this.#clear(this.limits)
+  }
+
+  async update(files: Record<string, File>, since: number | undefined) {
+    const parameters: unknown[] = []
+    const [first, ...others] = Object.entries(files).map(([name, { data, ...rest }]) => {
+      const [a, b, c] = [name, JSON.stringify(rest), data].map((value) => `$${parameters.push(value)}`)
+      return `(${a}::text, ${b}::text, ${c}::bytea, clock_timestamp())`
+    })
+    // Whoever comes second waits for the row, and finds it changed.
+    const change =
+      since === undefined
+        ? `INSERT INTO ${this.table} VALUES ${first} ON CONFLICT DO NOTHING`
+        : `UPDATE ${this.table} SET (name, about, data, since) = ROW ${first}
+          WHERE name = $1 AND ${milliseconds} = $${parameters.push(since)}::float8`
+    const rest = `INSERT INTO ${this.table} SELECT others.* FROM first, (VALUES ${others.join()}) AS others ${replacing}`
+    const [row] = await this.database.query<{ since: number }>(
+      `WITH first AS (${change} RETURNING ${milliseconds} AS since)
+      ${others.length ? `, others AS (${rest})` : ''} SELECT since FROM first`,
+      parameters,
+    )
+    return row?.since
   }
 
   async get(name: string): Promise<(File & { age: number }) | undefined> {
@@ -46,7 +70,7 @@ export default class TableStore<File extends StoredFile = { data: Buffer }> impl
 
   async list() {
     const rows = await this.database.query<{ name: string; since: number }>(
-      `SELECT name, (extract(epoch FROM since) * 1000)::float8 AS since FROM ${this.table}`,
+      `SELECT name, ${milliseconds} AS since FROM ${this.table}`,
     )
     return new Map(rows.map(({ name, since }) => [name, since]))
   }

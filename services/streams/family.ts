@@ -27,6 +27,8 @@ const family: Family = (server, context) => {
       /^\/(demo\/)?server\/rest\/services\/([\w/]+)\/StreamServer\/subscribe\/?$/i.exec(path) ?? []
     const service = name ? context.catalog.service(name, !!hosted) : undefined
     if (!service?.stream || !mayListen(asked as FastifyRequest, service)) {
+      // Else one who never ends it would keep it open for ever.
+      socket.once('finish', () => socket.destroy())
       socket.end(
         `HTTP/1.1 ${service?.stream ? '403 Forbidden' : '404 Not Found'}\r\nConnection: close\r\n\r\n`,
       )

@@ -2,6 +2,8 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { tsImport } from 'tsx/esm/api'
 
 const { default: answers } = await tsImport(workerData, import.meta.url)
+const { default: tidyUp } = await tsImport('./tidyUp.ts', import.meta.url)
+tidyUp()
 
 parentPort.on('message', async ({ path, parameters }) => {
   try {
@@ -12,4 +14,5 @@ parentPort.on('message', async ({ path, parameters }) => {
     const isPlain = error instanceof Error && !(error instanceof DOMException)
     parentPort.postMessage({ error: isPlain ? error : new RangeError(String(error)) })
   }
+  tidyUp()
 })

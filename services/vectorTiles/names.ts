@@ -1,7 +1,7 @@
 import { getCountryCode, countries as known } from 'countries-list'
 import sampleTown from '../geocode/sampleTown'
 import { countries, states, toWorld } from '../maps/basemap/geodata'
-import { roomsOf, smallest, towns } from '../maps/basemap/labels'
+import { readTowns, roomsOf, smallest } from '../maps/basemap/labels'
 import seas from '../maps/basemap/seas'
 import { iconOf } from './sprite'
 
@@ -105,7 +105,7 @@ function sizeAt(size: number): number {
 /** Each from the level on that has room for it beside the more important ones. */
 function townNames(): Name[] {
   const taken = new Set<number>()
-  return towns.map(({ name, population, place: [x, y], capital }) => {
+  return readTowns().map(({ name, population, place: [x, y], capital }) => {
     let from = lastLevel
     for (let level = 11; level >= 1; level--) {
       const least = smallest[Math.min(level + 1, smallest.length - 1)]

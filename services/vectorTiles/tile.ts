@@ -14,15 +14,18 @@ export interface Part {
 
 const extent = 4096
 /** What was cut is kept for what lies within it; so many tiles later all begins anew. */
-const mostKept = 30_000
+const mostKept = 2000
 
-let parts: (Part & { index: GeoJSONVT })[] | undefined
+let parts: (Omit<Part, 'features'> & { index: GeoJSONVT })[] | undefined
 let cut = 0
 
 /** A tile of the base map, as its readers expect it. */
 export default function tile(level: number, row: number, column: number): Uint8Array {
   if (!parts || ++cut > mostKept) {
-    parts = [...landParts(), ...townParts()].map((part) => ({ ...part, index: indexOf(part) }))
+    parts = [...landParts(), ...townParts()].map(({ features, ...part }) => ({
+      ...part,
+      index: indexOf(features),
+    }))
     cut = 0
   }
   const layers: Record<string, { features: object[] }> = {}
@@ -41,7 +44,7 @@ export default function tile(level: number, row: number, column: number): Uint8A
   }
 }
 
-function indexOf({ features }: Part) {
+function indexOf(features: Part['features']) {
   const options = { maxZoom: finestLevel, indexMaxZoom: 4, tolerance: 4, extent, buffer: 96 }
   return new GeoJSONVT({ type: 'FeatureCollection', features }, options)
 }

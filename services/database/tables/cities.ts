@@ -1,5 +1,5 @@
-import cities from 'all-the-cities'
 import { countries, type TCountryCode } from 'countries-list'
+import { readCities } from '../atlas'
 import { coded, integer, objectId, text } from '../fields'
 import type Table from '../Table'
 
@@ -24,7 +24,7 @@ const table: Table = {
     integer('POPULATION', 'Population'),
   ],
   *records() {
-    for (const city of cities) {
+    for (const city of readCities()) {
       yield {
         geometry: city.loc,
         attributes: {

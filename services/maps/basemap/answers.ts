@@ -1,5 +1,9 @@
 import { encodeHere } from '../encode'
 import drawTile from './drawTile'
+import { towns } from './labels'
+
+// Before anybody waits for the first tile.
+towns()
 
 const answers = {
   draw: (...tile: Parameters<typeof drawTile>): Uint8Array => encodeHere(drawTile(...tile), 'image/png'),

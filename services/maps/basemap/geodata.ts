@@ -154,7 +154,8 @@ function decode(atlas: Atlas): Decoded {
     })
     return unrolled(line)
   })
-  return { atlas, arcs }
+  // As steps they took ten times the memory.
+  return { atlas: { ...atlas, arcs: [] }, arcs }
 }
 
 /** Over the date line a line goes on outside the world instead of jumping to its other side. */

@@ -1,0 +1,49 @@
+import { once } from 'node:events'
+import { cpSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { Worker } from 'node:worker_threads'
+import { expect, test } from 'vitest'
+import EmbeddedDatabase from './EmbeddedDatabase'
+import { readStamps } from './stamps'
+
+const pathOf = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+
+test.runIf(process.platform === 'linux')(
+  'a power cut takes nothing that was confirmed',
+  async () => {
+    const [folder, left] = ['before', 'after'].map((name) => mkdtempSync(join(tmpdir(), `${name}-`)))
+    const cache = pathOf('../../node_modules/.cache/services/')
+    const made = readdirSync(cache).find((name) => /^database-\w{12}$/.test(name))!
+    for (const copy of [folder, left]) cpSync(join(cache, made), copy, { recursive: true })
+    const worker = new Worker(pathOf('./worker.mjs'), {
+      workerData: { folder, readStamps },
+      execArgv: ['--require', pathOf('../../tests/onlySynced.cjs')],
+      env: { SYNCED_FOLDER: folder, SYNCED_FILES: left },
+    })
+    let database: EmbeddedDatabase | undefined
+    try {
+      await once(worker, 'message')
+      for (const text of [
+        'CREATE TABLE probe (id int)',
+        'INSERT INTO probe VALUES (1)',
+        // From here on, the log alone no longer has what was before.
+        'CHECKPOINT',
+        'INSERT INTO probe VALUES (2)',
+      ]) {
+        worker.postMessage({ statements: [{ text }] })
+        expect((await once(worker, 'message'))[0]).not.toHaveProperty('error')
+      }
+      await worker.terminate()
+
+      database = new EmbeddedDatabase(left)
+      expect(await database.query('SELECT id FROM probe ORDER BY id')).toEqual([{ id: 1 }, { id: 2 }])
+    } finally {
+      await worker.terminate()
+      await database?.close()
+      for (const copy of [folder, left]) rmSync(copy, { recursive: true, force: true })
+    }
+  },
+  60_000,
+)

@@ -1,0 +1,23 @@
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+
+setFlagsFromString('--expose-gc')
+const collect: () => void = runInNewContext('gc')
+let resting: NodeJS.Timeout | undefined
+
+/** Gives back what this thread doesn't need any more, once it has rested for a moment: by itself, one that rests keeps it. */
+export default function tidyUp() {
+  clearTimeout(resting)
+  resting = setTimeout(() => {
+    tidy()
+    // Pictures let go of their pixels only now.
+    resting = setTimeout(tidy, 500).unref()
+  }, 3000).unref()
+}
+
+function tidy() {
+  // Else what is left lies scattered over all the memory that was ever used.
+  setFlagsFromString('--compact-on-every-full-gc')
+  collect()
+  setFlagsFromString('--no-compact-on-every-full-gc')
+}
