@@ -7,6 +7,7 @@ import measureMoves from '../tests/bench/moves.mjs'
 import measureRoutes from '../tests/bench/routes.mjs'
 import measureSuggestions from '../tests/bench/suggestions.mjs'
 import measureTables from '../tests/bench/tables.mjs'
+import benchHostile from './benchHostile.mjs'
 import benchReaders from './benchReaders.mjs'
 import { addManyTools, measureStart, printStarts } from './benchStart.mjs'
 import { findBrowser } from './browser.mjs'
@@ -23,13 +24,14 @@ const views = { points: '10,30,3', polygons: '-95,15,4' }
 
 /**
  * Measures the application's map and a bare page of the same engine side by side, on the same services, and how
- * many people these serve; `npm run bench readers` measures only that.
+ * many people these serve; `npm run bench readers` measures only that, and `npm run bench hostile` what it takes to hold them up.
  */
 export default async function bench([part]) {
   // Other processes than the first only serve readers.
   if (cluster.isWorker) return benchReaders()
   await install()
   if (part === 'readers') return benchReaders()
+  if (part === 'hostile') return benchHostile()
   await installBrowser()
   const application = mkdtempSync(join(tmpdir(), 'bench-'))
   await build(application)

@@ -8,6 +8,7 @@ import { MemoryCounts } from './stores/Counts'
 const services = inject('services')
 const world = '/server/rest/services/World/MapServer'
 const geometry = '/server/rest/services/Utilities/Geometry/GeometryServer'
+const geocoder = '/server/rest/services/World/GeocodeServer'
 const line = [
   {
     paths: [
@@ -51,6 +52,10 @@ test.each<[string, Record<string, string | object>]>([
   [`${world}/export`, { bbox: '0,0,1e6,1e6', dpi: '1e9' }],
   [`${world}/export`, { bbox: '0,0,1e6,1e6', layerDefs: { 0: 'POPULATION > 1) OR (1=1' } }],
   [`${world}/export`, { bbox: '0,0,1e7,1e7', dynamicLayers: [{ id: 0, drawingInfo: town }] }],
+  [`${world}/identify`, { geometry: '0,0', mapExtent: '0,0,1,1', maxAllowableOffset: '-1' }],
+  [`${world}/0/query`, { where: '1=1', maxAllowableOffset: '-1' }],
+  [`${geocoder}/suggest`, { text: 'Oslo', searchExtent: '0' }],
+  [`${geocoder}/suggest`, { text: 'Oslo', countryCode: 'N'.repeat(50_000) }],
   [`${geometry}/densify`, { geometries: line, sr: '102100', maxSegmentLength: '1e-6' }],
   [`${geometry}/union`, { geometries: { geometries: {} }, sr: '102100' }],
 ])('%s refuses what it can’t answer', async (path, parameters) => {
@@ -109,6 +114,16 @@ test.each<[string, Record<string, string>]>([
   [`${world}/identify`, { geometry: '0,0', mapExtent: '0,0,1,1', tolerance: '1e999' }],
 ])('%s survives what the database can’t hold', async (path, parameters) => {
   expect(await answerTo(path, new URLSearchParams(parameters))).toMatchObject({ error: { code: 400 } })
+})
+
+test('names that every record has are names like others', async () => {
+  const search = new URLSearchParams({ SingleLine: 'constructor' })
+  expect(await answerTo(`${geocoder}/findAddressCandidates`, search)).toHaveProperty('candidates')
+  const form = new FormData()
+  form.append('filetype', 'csv')
+  form.append('file', new Blob(['lat,lon,__proto__,constructor\n1,2,3,4']), 'a.csv')
+  const answer = await answerTo('/portal/sharing/rest/content/features/generate', form)
+  expect(JSON.stringify(answer)).toContain('"proto":3,"constructor":4')
 })
 
 test('what finds nothing is no failure', async () => {

@@ -14,6 +14,7 @@ import registerAskers from './database/askers'
 import faultOf from './database/faultOf'
 import { originOf } from './Family'
 import { isNotWritable } from './FolderNotWritable'
+import hasMoreThan from './hasMoreThan'
 import ServiceFault from './ServiceFault'
 import registerSafeguards from './safeguards'
 import type Settings from './settings'
@@ -24,6 +25,9 @@ import registerSwitches, { rewriteUrl } from './switches'
 const largestRequest = 64 * 1024 * 1024
 
 const mostParameters = 1000
+
+/** Values, words and lists of a request's texts. Going through more of them would hold up everybody else. */
+const mostPieces = 1_500_000
 
 /** The server without its services: how requests are read and what every answer has in common. */
 export default async function createServer(
@@ -175,13 +179,22 @@ export function isTrusted(origin: string, request: FastifyRequest, settings: Set
 
 /** Forms of both kinds become the same plain record, with their files beside it. */
 async function registerForms(server: FastifyInstance) {
-  server.addContentTypeParser('application/x-www-form-urlencoded', { parseAs: 'string' }, (_, body, done) => {
-    const text = body as string
-    const isSane = text.split('&', mostParameters + 1).length <= mostParameters
-    done(
-      isSane ? null : new ServiceFault(400, 'The form has too many fields.'),
-      isSane ? parseForm(text) : null,
-    )
+  server.addContentTypeParser(
+    'application/x-www-form-urlencoded',
+    { parseAs: 'string' },
+    async (_: FastifyRequest, text: string) => {
+      if (text.split('&', mostParameters + 1).length > mostParameters)
+        throw new ServiceFault(400, 'The form has too many fields.')
+      checkPieces(text, '+,')
+      const form = parseForm(text)
+      for (const value of Object.values(form)) checkPieces(value)
+      return form
+    },
+  )
+  const parseJson = server.getDefaultJsonParser('error', 'error')
+  server.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body, done) => {
+    checkPieces(body as string)
+    parseJson(request, body as string, done)
   })
   await server.register(multipart, {
     limits: {
@@ -214,8 +227,10 @@ async function registerForms(server: FastifyInstance) {
 async function readForm(request: FastifyRequest): Promise<Record<string, unknown>> {
   const fields: [string, unknown][] = []
   for await (const part of request.parts()) {
-    if (part.type === 'field') fields.push([part.fieldname, part.value])
-    else {
+    if (part.type === 'field') {
+      checkPieces(String(part.value))
+      fields.push([part.fieldname, part.value])
+    } else {
       request.uploads.push({
         field: part.fieldname,
         // Browsers write quotation marks in names so.
@@ -236,6 +251,10 @@ function refuseForm(error: FastifyError): never {
 
 function parseForm(text: string): Record<string, string> {
   return Object.fromEntries(new URLSearchParams(text))
+}
+
+function checkPieces(text: string, signs = ', ;[{') {
+  if (hasMoreThan(mostPieces, signs, text)) throw new ServiceFault(413, 'The request holds too much at once.')
 }
 
 /** Files that the build names by their content never change. */

@@ -470,6 +470,7 @@ test('a file of points tells their places, even if the first has none', async ()
   const [first] = layer.featureSet.features as { geometry?: object }[]
   delete first.geometry
   const { contentID } = await run('ExtractData', { inputLayers: [layer] })
+  await expect(run('ExtractData', { inputLayers: [] })).rejects.toThrow('empty list')
   expect(await (await fetch(contentID.url)).text()).toContain('LONGITUDE')
 })
 

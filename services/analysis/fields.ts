@@ -49,13 +49,13 @@ export const summaryFields = {
 
 export function readSummaries(sheet: Sheet, texts: string[] = []): Summary[] {
   return texts.map((text) => {
-    const [, name = '', kind = ''] = /^\s*(.+?)\s+(\w+)\s*$/.exec(text) ?? []
+    const [, name = '', kind = ''] = /^(.+)\s(\w+)$/s.exec(text.trim()) ?? []
     const statistic = kind.toUpperCase()
     if (!Object.hasOwn(statistics, statistic))
       throw new ServiceFault(400, `The parameter "summaryFields" can’t be "${text}".`, [
         summaryFields.description,
       ])
-    const field = numberField(sheet, name, 'summaryFields')
+    const field = numberField(sheet, name.trim(), 'summaryFields')
     const [label, sql] = statistics[statistic]
     return {
       field: decimal(`${statistic}_${field.name}`, `${label} ${field.alias}`),

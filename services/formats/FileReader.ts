@@ -1,17 +1,45 @@
 import ServiceFault from '../ServiceFault'
 import Thread from '../thread/Thread'
-import type { FileLayer } from './FileLayer'
-import type { Reading } from './readLayers'
+import type { Answers, Told } from './answers'
 
-/** Reads tables, GeoJSON and zipped shapefiles, in a thread of its own: large ones take seconds. */
+interface File {
+  name: string
+  data: Uint8Array
+}
+
+/**
+ * Reads tables, GeoJSON, zipped shapefiles and GeoTIFFs, in a thread of its own: large ones take seconds, and some are
+ * made to take all that there is.
+ */
 export default class FileReader extends Thread {
   constructor() {
-    super('file reader', new URL('./readLayers.ts', import.meta.url))
+    super('file reader', new URL('./answers.ts', import.meta.url), { memory: 1500, limit: 60_000 })
   }
 
-  async layers({ name, data }: { name: string; data: Uint8Array }): Promise<FileLayer[]> {
-    const { layers, fault } = await this.call<Reading>(['read'], [name, data])
-    if (fault) throw new ServiceFault(fault.code, fault.message, fault.details)
-    return layers!
+  layers({ name, data }: File) {
+    return this.#ask('readLayers', name, data)
+  }
+
+  raster({ name, data }: File) {
+    return this.#ask('readRaster', name, data)
+  }
+
+  /** The pixels of a raster in a view. */
+  paint(...parameters: Parameters<Answers['paintRaster']>) {
+    return this.#ask('paintRaster', ...parameters)
+  }
+
+  async #ask<Name extends keyof Answers>(
+    name: Name,
+    ...parameters: Parameters<Answers[Name]>
+  ): Promise<Awaited<ReturnType<Answers[Name]>>> {
+    const answer = await this.call<Told<Awaited<ReturnType<Answers[Name]>>>>([name], parameters).catch(
+      (error) => {
+        if (error.code !== 'ERR_WORKER_OUT_OF_MEMORY') throw error
+        throw new ServiceFault(413, 'The file is too large to be read.')
+      },
+    )
+    if ('result' in answer) return answer.result
+    throw new ServiceFault(answer.fault.code, answer.fault.message, answer.fault.details)
   }
 }

@@ -1,5 +1,4 @@
-import { fromArrayBuffer, writeArrayBuffer } from 'geotiff'
-import ServiceFault from '../ServiceFault'
+import { writeArrayBuffer } from 'geotiff'
 
 /** Values on an even grid, row by row from the north. */
 export default interface GeoRaster {
@@ -13,30 +12,6 @@ export default interface GeoRaster {
   wkid: number
   /** What stands where no value is known. */
   none?: number
-}
-
-const mostCells = 25_000_000
-
-/** Reads the first band of a GeoTIFF. */
-export async function readRaster({ name, data }: { name: string; data: Uint8Array }): Promise<GeoRaster> {
-  const fail = (why: string) => new ServiceFault(400, `"${name}" ${why}.`)
-  const isTiff = /^(II[*+]\0|MM\0[*+])/.test(String.fromCharCode(...data.subarray(0, 4)))
-  if (!isTiff) throw fail('is no GeoTIFF')
-  try {
-    const image = await (await fromArrayBuffer(new Uint8Array(data).buffer)).getImage()
-    const [width, height] = [image.getWidth(), image.getHeight()]
-    if (width * height > mostCells) throw fail(`has more than ${mostCells.toLocaleString('en')} cells`)
-    const { ProjectedCSTypeGeoKey, GeographicTypeGeoKey } = image.getGeoKeys() ?? {}
-    const wkid = Number(ProjectedCSTypeGeoKey ?? GeographicTypeGeoKey)
-    if (!wkid || wkid === 32767) throw fail('doesn’t tell its reference system by a number')
-    const [x, y] = image.getOrigin()
-    const [across, down] = image.getResolution()
-    const [values] = (await image.readRasters({ samples: [0] })) as unknown as ArrayLike<number>[]
-    const none = image.getGDALNoData() ?? undefined
-    return { ...{ values, width, height, wkid, none }, corner: [x, y], cell: [across, Math.abs(down)] }
-  } catch (error) {
-    throw error instanceof ServiceFault ? error : fail('is broken, or no GeoTIFF that tells its place')
-  }
 }
 
 export function writeRaster({ values, width, height, corner, cell, wkid, none }: GeoRaster): Buffer {

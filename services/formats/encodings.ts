@@ -1,4 +1,8 @@
+import hasMoreThan from '../hasMoreThan'
 import ServiceFault from '../ServiceFault'
+
+/** Values of a file, which take much more memory than their letters. */
+const mostValues = 10_000_000
 
 /** What the 30th byte of a table means by some of its values. */
 const marks: Record<number, string> = {
@@ -40,7 +44,14 @@ export function encodingOf(table: Uint8Array, codePage = ''): string {
 }
 
 /** A text file's words, whatever program saved it. */
-export function decode(data: Uint8Array): string {
+export function readText(name: string, data: Uint8Array): string {
+  const text = decode(data)
+  if (hasMoreThan(mostValues, ',;\t|\n[{', text))
+    throw new ServiceFault(413, `"${name}" holds more than ${mostValues.toLocaleString('en')} values.`)
+  return text
+}
+
+function decode(data: Uint8Array): string {
   if (data[0] === 0xff && data[1] === 0xfe) return new TextDecoder('utf-16le').decode(data)
   if (data[0] === 0xfe && data[1] === 0xff) return new TextDecoder('utf-16be').decode(data)
   return new TextDecoder(isUtf8(data) ? 'utf-8' : 'windows-1252').decode(data)

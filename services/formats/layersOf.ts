@@ -2,7 +2,9 @@ import type { GeoJson, Kind } from '../geometry/json'
 import ServiceFault from '../ServiceFault'
 import type { Attributes, FileFeature, FileField, FileLayer } from './FileLayer'
 
-const mostRecords = 200_000
+export const mostRecords = 200_000
+/** No table of a database has more. */
+const mostColumns = 1600
 
 const kinds: Record<string, Kind> = {
   Point: 'corvaneGeometryPoint',
@@ -16,10 +18,10 @@ const kinds: Record<string, Kind> = {
 /** Gives records of any make the fields that fit their values, and a layer to each kind of geometry. */
 export default function layersOf(name: string, features: FileFeature[]): FileLayer[] {
   if (!features.length) throw new ServiceFault(400, `"${name}" holds no records.`)
-  if (features.length > mostRecords)
-    throw new ServiceFault(413, `"${name}" holds more than ${mostRecords.toLocaleString('en')} records.`)
+  if (features.length > mostRecords) throw tooMany(name)
   const names = new Set<string>()
   for (const { attributes } of features) for (const key of Object.keys(attributes)) names.add(key)
+  checkColumns(name, names.size)
   const fields = [...names].map((key) => fieldOf(key, features))
   const groups = new Map<Kind | undefined, FileLayer['features']>()
   // A shapefile of groups of points writes a group of one as a point.
@@ -39,6 +41,14 @@ export default function layersOf(name: string, features: FileFeature[]): FileLay
     ...{ name, kind, fields },
     features: placeless && !index ? [...features, ...placeless] : features,
   }))
+}
+
+export function checkColumns(name: string, count: number) {
+  if (count > mostColumns) throw new ServiceFault(413, `"${name}" has more than ${mostColumns} columns.`)
+}
+
+export function tooMany(name: string): ServiceFault {
+  return new ServiceFault(413, `"${name}" holds more than ${mostRecords.toLocaleString('en')} records.`)
 }
 
 function kindOf(name: string, geometry: GeoJson | null): Kind | undefined {

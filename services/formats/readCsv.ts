@@ -1,23 +1,25 @@
 import Papa from 'papaparse'
 import ServiceFault from '../ServiceFault'
-import { decode } from './encodings'
+import { readText } from './encodings'
 import type { FileLayer } from './FileLayer'
-import layersOf from './layersOf'
+import layersOf, { checkColumns, mostRecords } from './layersOf'
 
 const latitudes = /^(lat|latitude|y|y_?coord)$/i
 const longitudes = /^(lon|lng|long|longitude|x|x_?coord)$/i
 
 /** A table; its records lie on the map where two of its columns are latitudes and longitudes. */
 export default function readCsv(name: string, data: Uint8Array): FileLayer[] {
-  const text = decode(data)
+  const text = readText(name, data)
   if (text.includes('\0')) throw new ServiceFault(400, `"${name}" is no text file.`)
+  checkColumns(name, columnsIn(text))
   const {
     data: rows,
     meta,
     errors,
   } = Papa.parse<Record<string, string>>(text, {
-    ...{ header: true, skipEmptyLines: 'greedy' },
-    transformHeader: (header) => header.trim(),
+    ...{ header: true, skipEmptyLines: 'greedy', preview: mostRecords + 2 },
+    // A record can't hold a value by that name.
+    transformHeader: (header) => header.trim().replace(/^__proto__$/, 'proto'),
   })
   const quotes = errors.find(({ type }) => type === 'Quotes')
   if (quotes)
@@ -43,9 +45,22 @@ export default function readCsv(name: string, data: Uint8Array): FileLayer[] {
   )
 }
 
+/** Of the first record that says anything. */
+function columnsIn(text: string): number {
+  let count = 0
+  Papa.parse<string[]>(text, {
+    skipEmptyLines: 'greedy',
+    step({ data }, parser) {
+      count = data.length
+      parser.abort()
+    },
+  })
+  return count
+}
+
 /** A number that begins with a nought, as house and parcel numbers may, is a name. */
 function isNumber(text = ''): boolean {
-  return /^\s*(-?(0|[1-9]\d{0,14})(\.\d+)?(e[+-]?\d{1,2})?)?\s*$/i.test(text)
+  return /^(-?(0|[1-9]\d{0,14})(\.\d+)?(e[+-]?\d{1,2})?)?$/i.test(text.trim())
 }
 
 function pointOf(name: string, x: string | undefined, y: string | undefined, index: number) {

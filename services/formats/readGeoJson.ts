@@ -1,6 +1,6 @@
 import type { GeoJson } from '../geometry/json'
 import ServiceFault from '../ServiceFault'
-import { decode } from './encodings'
+import { readText } from './encodings'
 import type { FileFeature, FileLayer } from './FileLayer'
 import layersOf from './layersOf'
 
@@ -12,9 +12,10 @@ interface Feature {
 }
 
 export default function readGeoJson(name: string, data: Uint8Array): FileLayer[] {
+  const text = readText(name, data)
   let root: Feature
   try {
-    root = JSON.parse(decode(data))
+    root = JSON.parse(text)
   } catch (error) {
     throw new ServiceFault(400, `"${name}" is broken: ${(error as Error).message}`)
   }

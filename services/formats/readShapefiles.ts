@@ -5,7 +5,7 @@ import type { GeoJson } from '../geometry/json'
 import ServiceFault from '../ServiceFault'
 import { encodingOf } from './encodings'
 import type { FileLayer } from './FileLayer'
-import layersOf from './layersOf'
+import layersOf, { mostRecords, tooMany } from './layersOf'
 
 /** Bytes of all parts, unpacked. */
 const largest = 256 * 1024 * 1024
@@ -85,10 +85,12 @@ function checkShapes(name: string, data: Uint8Array) {
   if (data.length < 100 || view.getInt32(0) !== 9994) throw broken(name, 'its part .shp is something else')
   const end = view.getInt32(24) * 2
   if (end > data.length) throw broken(name, 'its part .shp ends too early')
+  let count = 0
   for (let at = 100; at < end; ) {
     const length = at + 8 <= end ? view.getInt32(at + 4) * 2 : -1
     if (length < 4 || at + 8 + length > end) throw broken(name, 'its part .shp can’t be read')
     at += 8 + length
+    if (++count > mostRecords) throw tooMany(name)
   }
 }
 
@@ -104,6 +106,7 @@ function recordsIn(name: string, data: Uint8Array, codePage?: Uint8Array): Recor
     data.length < 33 ? [] : [view.getUint32(4, true), view.getUint16(8, true), view.getUint16(10, true)]
   if (!start || !length || start + count! * length > data.length)
     throw broken(name, 'its part .dbf ends too early')
+  if (count! > mostRecords) throw tooMany(name)
   const encoding = encodingOf(data, codePage && new TextDecoder().decode(codePage))
   try {
     return parseDbf(data, encoding).map((record) =>

@@ -3,8 +3,12 @@ import { boxAround, type Place, type Position } from './Place'
 const number = String.raw`([-+]?\d{1,3}(?:\.\d+)?)\s*°?\s*`
 const pair = new RegExp(`^\\s*${number}([NSEW]?)[\\s,;]+${number}([NSEW]?)\\s*$`, 'i')
 
+const longest = 80
+
 /** A text of two coordinates as a place: the longitude first, unless only the other order makes sense. */
 export default function readCoordinates(text: string): Place | undefined {
+  // Held against the pattern, a long row of blanks takes forever.
+  if (text.length > longest) return
   const [, first, firstSide, second, secondSide] = pair.exec(text) ?? []
   if (first === undefined) return
   const [a, b] = [signed(first, firstSide), signed(second, secondSide)]

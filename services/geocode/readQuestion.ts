@@ -10,6 +10,7 @@ import type { Box, Position } from './Place'
 /** Metres around a place within which others are near, if the caller doesn't say. */
 const usualDistance = 50_000
 const mostAnswers = 50
+const longestCountry = 100
 
 /** What a request asks for beside its text. */
 export default async function readQuestion(call: GeocodeCall, most: number): Promise<Omit<Question, 'text'>> {
@@ -50,7 +51,7 @@ export async function readLocation({ database, parameters }: GeocodeCall): Promi
 
 async function readExtent({ database }: GeocodeCall, text: string): Promise<Box> {
   const extent = parseExtent(text)
-  const sides = extent && [extent.xmin, extent.ymin, extent.xmax, extent.ymax]
+  const sides = extent ? [extent.xmin, extent.ymin, extent.xmax, extent.ymax] : null
   if (!sides?.every(Number.isFinite))
     throw new ServiceFault(400, 'The parameter "searchExtent" is not an extent.')
   const reference = await readReference(database, referenceText(extent?.spatialReference), 'searchExtent')
@@ -83,15 +84,20 @@ export function readCountries(text = ''): string[] | undefined {
     .split(',')
     .map((name) => name.trim())
     .filter(Boolean)
-  return names.length ? names.map(countryOf) : undefined
+  return names.length ? [...new Set(names)].map(countryOf) : undefined
 }
 
 function countryOf(name: string): string {
+  if (name.length > longestCountry) throw noCountry(name)
   const upper = name.toUpperCase()
   const code =
     upper in countries
       ? (upper as TCountryCode)
       : (getCountryDataList().find(({ iso3 }) => iso3 === upper)?.iso2 ?? getCountryCode(name))
-  if (!code) throw new ServiceFault(400, `There is no country "${name.slice(0, 60)}".`)
+  if (!code) throw noCountry(name)
   return code
+}
+
+function noCountry(name: string): ServiceFault {
+  return new ServiceFault(400, `There is no country "${name.slice(0, 60)}".`)
 }

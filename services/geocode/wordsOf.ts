@@ -3,12 +3,14 @@ const letters: Record<string, string> = {
 }
 
 /** What is written in several ways, in one of them. */
-const short: Record<string, string> = {
-  ...{ street: 'st', str: 'st', saint: 'st', sankt: 'st', avenue: 'ave', av: 'ave', road: 'rd' },
-  ...{ boulevard: 'blvd', drive: 'dr', fort: 'ft', mount: 'mt' },
-}
+const short = new Map(
+  Object.entries({
+    ...{ street: 'st', str: 'st', saint: 'st', sankt: 'st', avenue: 'ave', av: 'ave', road: 'rd' },
+    ...{ boulevard: 'blvd', drive: 'dr', fort: 'ft', mount: 'mt' },
+  }),
+)
 
-const abbreviations = new Set(Object.values(short))
+const abbreviations = new Set(short.values())
 
 /** Whether a word stands for a longer one that is written so. */
 export function isAbbreviation(word: string): boolean {
@@ -22,7 +24,7 @@ export default function wordsOf(text: string): string[] {
   const words = /\P{ASCII}/u.test(lower)
     ? withoutAccents(lower).match(/[\p{L}\p{N}]+/gu)
     : lower.match(/[a-z\d]+/g)
-  return (words ?? []).map((word) => short[word] ?? word)
+  return (words ?? []).map((word) => short.get(word) ?? word)
 }
 
 function withoutAccents(text: string): string {

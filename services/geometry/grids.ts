@@ -50,7 +50,9 @@ export const formats: Record<string, Format> = {
     },
     read(text) {
       const match =
-        /^(\d{1,2})\s*([C-HJ-NP-X])\s*(\d{6}(?:\.\d+)?)\s*M?E?\s*(\d{1,7}(?:\.\d+)?)\s*M?N?$/.exec(text)
+        /^(\d{1,2})\s*([C-HJ-NP-X])\s*(\d{6}(?:\.\d+)?)\s*M?E?\s*(\d{1,7}(?:\.\d+)?)\s*M?N?$/.exec(
+          text.replace(/\s+/g, ' '),
+        )
       if (!match || Number(match[1]) < 1 || Number(match[1]) > 60) return
       return proj4(utm(Number(match[1]), match[2] < 'N')).inverse([Number(match[3]), Number(match[4])]) as [
         number,

@@ -25,7 +25,7 @@ export default function conditionOf(layer: LayerEntry, selection: Selection, val
   const conditions = where.map((clause) => compileWhere(clause ?? '', layer.fields ?? [], values))
   if (objectIds) conditions.push(`"OBJECTID" = ANY(${values.add(objectIds, 'int[]')})`)
   if (time && layer.timeInfo) conditions.push(duringTime(layer.timeInfo, time, values))
-  if (area && layer.geometryType) conditions.push(inPlace(area, selection, values))
+  if (area && layer.geometryType) conditions.push(inPlace(area, selection, values, layer.table!))
   return conditions.filter((condition) => condition !== 'true').join(' AND ') || 'true'
 }
 
@@ -54,7 +54,10 @@ const relations: Record<string, string> = {
   corvaneSpatialRelIndexIntersects: 'ST_Intersects',
 }
 
-function inPlace({ shape, around }: Area, selection: Selection, values: Values): string {
+/** Signs of an area of some thousand points. */
+const longShape = 50_000
+
+function inPlace({ shape, around }: Area, selection: Selection, values: Values, table: string): string {
   const { spatialRel: relation = 'corvaneSpatialRelIntersects', relationParam = '' } = selection
   if (relation === 'corvaneSpatialRelRelation' && !around) {
     if (!/^[012TF*]{9}$/i.test(relationParam)) {
@@ -75,5 +78,9 @@ function inPlace({ shape, around }: Area, selection: Selection, values: Values):
   }
   const area = values.add(shape, 'geometry')
   if (/Envelope|Index/.test(relation)) return `shape && ${area}`
+  // Each record would be held against all of a detailed outline.
+  if (relation === 'corvaneSpatialRelIntersects' && shape.length > longShape)
+    return `"OBJECTID" = ANY(ARRAY(SELECT near."OBJECTID" FROM (SELECT ST_Subdivide(${area}, 200) AS part) AS parts
+      JOIN ${quote(table)} AS near ON ST_Intersects(part, near.shape)))`
   return `${relations[relation]}(${area}, shape)`
 }

@@ -3,7 +3,7 @@ import type { Field } from '../database/Table'
 import type { Reference } from '../geometry/references'
 import { attributesText } from './fieldText'
 import geometryText from './geometryText'
-import { type Parameters, readCount } from './parameters'
+import { type Parameters, readCount, readOffset } from './parameters'
 
 /** The expression that writes a record as a feature's JSON text, the way a request wants it. */
 export default function featureText(
@@ -17,7 +17,7 @@ export default function featureText(
   const geometry = geometryText(geometryType, {
     reference,
     precision: readCount(parameters.geometryPrecision, 'geometryPrecision'),
-    offset: Number(parameters.maxAllowableOffset) || undefined,
+    offset: readOffset(parameters.maxAllowableOffset),
   })
   return `${attributes} || coalesce(',"geometry":' || ${geometry}, '') || '}'`
 }

@@ -83,7 +83,7 @@ export function readGeometry(text: string): GeometryJson {
 }
 
 export function readTime(text: string): [number | null, number | null] {
-  const ends = text.split(',').map((end) => (/^\s*(null)?\s*$/i.test(end) ? null : Number(end)))
+  const ends = text.split(',').map((end) => (/^(null)?$/i.test(end.trim()) ? null : Number(end)))
   if (ends.length > 2 || ends.some((end) => end !== null && !(Math.abs(end) < 8e15))) {
     throw new ServiceFault(400, 'The parameter "time" must hold one or two times in milliseconds.')
   }
@@ -134,6 +134,13 @@ export function readCount(text: string | undefined, name: string): number | unde
     throw new ServiceFault(400, `The parameter "${name}" must be a whole number.`)
   }
   return count
+}
+
+/** How much simpler geometries may come; nothing if they must come whole. */
+export function readOffset(text: string | undefined): number | undefined {
+  const offset = Number(text) || 0
+  if (offset < 0) throw new ServiceFault(400, 'The parameter "maxAllowableOffset" must not be negative.')
+  return offset || undefined
 }
 
 export function readJson<T>(text: string, name: string): T {

@@ -60,7 +60,7 @@ interface Candidate extends Omit<ChosenLayer, 'timed'> {
 }
 
 function standardLayers(service: ServiceEntry, text = ''): Candidate[] {
-  const [, mode = '', list = ''] = /^\s*(\w+)\s*:?(.*)$/.exec(text) ?? []
+  const [, mode = '', list = ''] = /^\s*(\w+)\s*:?(.*)/s.exec(text) ?? []
   const ids = new Set(
     list
       .split(',')

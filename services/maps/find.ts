@@ -7,12 +7,17 @@ import { resultOf } from './identify'
 import identifyAt from './identifyAt'
 import type MapServices from './MapServices'
 
+/** Each record's texts are searched for all of it. */
+const longestText = 1000
+
 /** Records that hold a text in one of their fields. */
 export default function registerFind(services: MapServices) {
   services.operation('/find', async ({ service, parameters }) => {
     const { database } = services.context
     const text = parameters.searchText?.trim()
     if (!text) throw new ServiceFault(400, 'The parameter "searchText" is missing.')
+    if (text.length > longestText)
+      throw new ServiceFault(400, `The parameter "searchText" may have ${longestText} letters.`)
     if (!parameters.layers?.trim()) throw new ServiceFault(400, 'The parameter "layers" is missing.')
     const reference = await readReference(database, parameters.sr || String(service.wkid ?? 102100))
     const isPart = parameters.contains !== 'false'

@@ -1,11 +1,15 @@
 import { readGeometry, readNumber } from '../geometry/Operation'
 import { type Reference, readReference } from '../geometry/references'
-import { readTime } from '../layers/parameters'
+import hasMoreThan from '../hasMoreThan'
+import { readOffset, readTime } from '../layers/parameters'
 import ServiceFault from '../ServiceFault'
 import chooseLayers, { isDrawn } from './chooseLayers'
 import identifyAt, { type Found } from './identifyAt'
 import type MapServices from './MapServices'
 import { type Box, readNumbers, viewOf } from './readMap'
+
+/** The surroundings of each are worked out for each layer. */
+const mostPoints = 2000
 
 /** What lies at or near a geometry on a map that somebody looks at. */
 export default function registerIdentify(services: MapServices) {
@@ -18,7 +22,7 @@ export default function registerIdentify(services: MapServices) {
       throw new ServiceFault(400, 'The parameter "imageDisplay" must hold three numbers.')
     const view = viewOf(box, reference, width, height, dpi)
 
-    const [, option = 'top', list = ''] = /^\s*(\w+)\s*:?(.*)$/.exec(parameters.layers ?? '') ?? []
+    const [, option = 'top', list = ''] = /^\s*(\w+)\s*:?(.*)/s.exec(parameters.layers ?? '') ?? []
     if (!['top', 'visible', 'all'].includes(option))
       throw new ServiceFault(400, `The parameter "layers" can't begin with "${option}".`)
     const all = service.layers.filter(isDrawn).map(({ id }) => id)
@@ -29,6 +33,8 @@ export default function registerIdentify(services: MapServices) {
       { ...parameters, layers: wanted },
       option === 'all' ? Number.NaN : view.scale,
     )
+    if (hasMoreThan(2 * mostPoints, ',', parameters.geometry ?? ''))
+      throw new ServiceFault(400, `The parameter "geometry" may have ${mostPoints} points.`)
     const found = await identifyAt(database, layers, {
       geometry: readGeometry(parameters, 'geometry'),
       srid: reference.srid,
@@ -36,7 +42,7 @@ export default function registerIdentify(services: MapServices) {
       outSrid: reference.srid,
       time: parameters.time?.trim() ? readTime(parameters.time) : undefined,
       topmost: option === 'top',
-      offset: Number(parameters.maxAllowableOffset) || undefined,
+      offset: readOffset(parameters.maxAllowableOffset),
       precision: parameters.geometryPrecision ? Number(parameters.geometryPrecision) : undefined,
     })
     return { results: found.map((one) => resultOf(one, reference, parameters.returnGeometry !== 'false')) }

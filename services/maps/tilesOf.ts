@@ -1,3 +1,5 @@
+import ServiceFault from '../ServiceFault'
+
 /** How a service cuts the world into tiles. */
 interface TileScheme {
   rows: number
@@ -12,8 +14,7 @@ export interface Tile {
   place: [left: number, top: number, right: number, bottom: number]
 }
 
-/** One more says that there are too many. */
-export const mostTiles = 1000
+const mostTiles = 1000
 
 /** The tiles that a picture needs, of the level whose texts are as large as on the screen. */
 export default function tilesOf(
@@ -26,23 +27,23 @@ export default function tilesOf(
   const distance = ({ resolution }: { resolution: number }) => Math.abs(Math.log(resolution / screen))
   const { level, resolution } = lods.reduce((best, lod) => (distance(lod) < distance(best) ? lod : best))
   const [across, down] = [cols * resolution, rows * resolution]
+  const [left, top] = [Math.floor((box[0] - origin.x) / across), Math.floor((origin.y - box[3]) / down)]
+  const count = ((box[2] - box[0]) / across + 1) * ((box[3] - box[1]) / down + 1)
+  // Another server's scheme may hold anything, and lead round in circles.
+  if (!(across > 0 && down > 0 && count <= mostTiles && [left, top].every(Number.isSafeInteger)))
+    throw new ServiceFault(400, 'Its tiles are too small for this map.')
   const round = Math.round((-2 * origin.x) / across)
   const found: Tile[] = []
-  for (let row = Math.max(0, Math.floor((origin.y - box[3]) / down)); origin.y - row * down > box[1]; row++) {
-    for (
-      let column = Math.floor((box[0] - origin.x) / across);
-      origin.x + column * across < box[2];
-      column++
-    ) {
-      const left = (origin.x + column * across - box[0]) / pixel
-      const top = (box[3] - origin.y + row * down) / pixel
+  for (let row = Math.max(0, top); origin.y - row * down > box[1]; row++) {
+    for (let column = left; origin.x + column * across < box[2]; column++) {
+      const x = (origin.x + column * across - box[0]) / pixel
+      const y = (box[3] - origin.y + row * down) / pixel
       // Beyond the date line the world begins again.
       const within = round > 0 ? ((column % round) + round) % round : column
       found.push({
         address: addressOf(level, row, within),
-        place: [left, top, left + across / pixel, top + down / pixel],
+        place: [x, y, x + across / pixel, y + down / pixel],
       })
-      if (found.length > mostTiles) return found
     }
   }
   return found

@@ -4,7 +4,7 @@ import type { Group } from './content/groups'
 import type Portal from './Portal'
 import { groupsOf, type Operation, organization, signedIn } from './Portal'
 import page from './page'
-import parseQuery from './query'
+import parseQuery, { wordsOf } from './query'
 import type { User } from './Users'
 
 /** People and their groups. */
@@ -84,7 +84,11 @@ function searchable(portal: Portal, group: Group) {
       access: [group.access],
       orgid: [organization],
     },
-    texts: { title: [group.title], snippet: [group.snippet], tags: group.tags },
+    texts: {
+      title: [wordsOf(group.title)],
+      snippet: [wordsOf(group.snippet)],
+      tags: group.tags.map(wordsOf),
+    },
   }
 }
 

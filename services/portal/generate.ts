@@ -5,6 +5,7 @@ import FileReader from '../formats/FileReader'
 import type { GeoJson } from '../geometry/json'
 import { read, rowsOf } from '../geometry/Operation'
 import { type Reference, readReference } from '../geometry/references'
+import hasMoreThan from '../hasMoreThan'
 import boundsOf from '../maps/boundsOf'
 import { pointsOf } from '../maps/placeFeatures'
 import usualRenderers from '../maps/usualRenderers'
@@ -26,6 +27,8 @@ const fileTypes = ['shapefile', 'csv', 'geojson']
 const mostRecords = 10_000
 /** Characters of an answer: a page draws what it gets. */
 const largestAnswer = 32 * 1024 * 1024
+/** Of all coordinates. */
+const mostNumbers = 1_000_000
 
 /** Turns a zipped shapefile, a CSV or a GeoJSON file into a feature collection, without keeping it. */
 const generate: Operation = (server, { context: { database } }) => {
@@ -65,12 +68,15 @@ const generate: Operation = (server, { context: { database } }) => {
     const placed = []
     for (const layer of layers) placed.push(await place(database, layer, reference, publishing))
     const answer = JSON.stringify({ featureCollection: { layers: placed } })
-    if (answer.length > largestAnswer)
-      throw new ServiceFault(413, `"${file.name}" is too detailed. Generalize its shapes first.`)
+    if (answer.length > largestAnswer) throw tooDetailed(file.name)
     return reply.type('application/json; charset=utf-8').send(answer)
   })
 }
 export default generate
+
+function tooDetailed(name: string): ServiceFault {
+  return new ServiceFault(413, `"${name}" is too detailed. Generalize its shapes first.`)
+}
 
 function readPublishing(text: string | undefined): Publishing {
   let publishing: Publishing
@@ -91,14 +97,16 @@ async function place(database: Database, layer: FileLayer, reference: Reference,
   const kind = layer.kind!
   const features = layer.features.filter(({ geometry }) => geometry)
   const { generalize, maxAllowableOffset = 0, reducePrecision, numberOfDigitsAfterDecimal = 15 } = publishing
+  const given = JSON.stringify(
+    features.map(({ geometry }) => (reference.webMercator ? offPoles(geometry!) : geometry)),
+  )
+  if (hasMoreThan(mostNumbers, ',', given)) throw tooDetailed(layer.name)
   const rows = await database.query<{ geometry: string }>(
     `SELECT ST_AsGeoJSON(CASE WHEN $3::float8 > 0 THEN ST_SimplifyPreserveTopology(moved, $3::float8) ELSE moved END, $4::int, 0) AS geometry
     FROM (SELECT place, ST_Transform(ST_SetSRID(g, 4326), $2::int) AS moved FROM ${rowsOf(1)} AS list) AS moved
     ORDER BY place`,
     [
-      JSON.stringify(
-        features.map(({ geometry }) => (reference.webMercator ? offPoles(geometry!) : geometry)),
-      ),
+      given,
       reference.srid,
       generalize ? maxAllowableOffset : 0,
       reducePrecision ? Math.min(15, Math.round(numberOfDigitsAfterDecimal)) : 15,

@@ -47,5 +47,5 @@ function itemPage(portal: Portal, request: FastifyRequest, item: Item): string {
 
 /** Descriptions come with markup of their own; here their words are enough. */
 function plain(markup: string): string {
-  return markup.replace(/<[^>]*>/g, ' ').trim()
+  return markup.replace(/<[^<>]*>/g, ' ').trim()
 }

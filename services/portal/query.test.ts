@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
-import parseQuery from './query'
+import parseQuery, { wordsOf } from './query'
 
 const map = {
   exact: { type: ['Web Map'], owner: ['pat'], access: ['public'], group: ['basemaps'], id: ['1'] },
-  texts: { title: ['City Trees'], tags: ['parks', 'green space'] },
+  texts: { title: [wordsOf('City Trees')], tags: ['parks', 'green space'] },
 }
 
 test.each([

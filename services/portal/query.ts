@@ -2,13 +2,13 @@
 export interface Searchable {
   /** Compared as a whole. */
   exact: Record<string, string[]>
-  /** Found by the beginnings of their words. */
+  /** Found by the beginnings of their words; as `wordsOf` writes them. */
   texts: Record<string, string[]>
 }
 
 export interface Query {
   matches(record: Searchable): boolean
-  /** How many of the words that stand alone a text has, for ranking what was found. */
+  /** How many of the words that stand alone such a text has, for ranking what was found. */
   rank(text: string): number
 }
 
@@ -118,13 +118,14 @@ function testOf(field: string, hasWords: Finder, isWhole: Finder): Test {
   }
 }
 
-/** Whether the words begin somewhere in the text; the last one may go on. */
+/** Whether the words begin somewhere in a text that `wordsOf` has written; the last one may go on. */
 function findWords(words: string): Finder {
-  const hasPattern = findPattern(` ${plain(words)}`)
-  return (text) => hasPattern(` ${plain(text)}`)
+  const hasPattern = findPattern(` ${wordsOf(words)}`)
+  return (text) => hasPattern(` ${text}`)
 }
 
-function plain(text: string): string {
+/** A text as it is searched: its words alone, in small letters. */
+export function wordsOf(text: string): string {
   return text
     .toLowerCase()
     .replace(/[^\p{L}\p{N}*]+/gu, ' ')

@@ -5,7 +5,7 @@ import type { Item } from './Items'
 import itemRecord from './itemRecord'
 import { mayRead, type Operation, organization } from './Portal'
 import page from './page'
-import parseQuery from './query'
+import parseQuery, { type Searchable, wordsOf } from './query'
 
 const orders: Record<string, (item: Item) => string | number> = {
   title: (item) => item.title.toLowerCase(),
@@ -40,7 +40,7 @@ const search: Operation = (server, portal) => {
       found.sort((a, b) => compare(order(a), order(b)) * (sortOrder?.toLowerCase() === 'desc' ? -1 : 1))
     } else {
       // What is named like the words asked for comes first, then what people look at most.
-      const ranks = new Map(found.map((item) => [item, query.rank(item.title)]))
+      const ranks = new Map(found.map((item) => [item, query.rank(searchable(item).texts.title[0])]))
       found.sort((a, b) => ranks.get(b)! - ranks.get(a)! || b.numViews - a.numViews)
     }
     const answer = page(found, parameters)
@@ -65,7 +65,16 @@ function touches({ extent }: Item, [west, south, east, north]: number[]): boolea
   return left <= east && right >= west && bottom <= north && top >= south
 }
 
-function searchable(item: Item) {
+/** Made once for every state of an item. */
+const known = new WeakMap<Item, Searchable>()
+
+function searchable(item: Item): Searchable {
+  const record = known.get(item) ?? describe(item)
+  known.set(item, record)
+  return record
+}
+
+function describe(item: Item): Searchable {
   return {
     exact: {
       id: [item.id],
@@ -77,11 +86,11 @@ function searchable(item: Item) {
       typekeywords: item.typeKeywords,
     },
     texts: {
-      title: [item.title],
-      tags: item.tags,
-      snippet: [item.snippet],
-      description: [item.description.replace(/<[^>]*>/g, ' ')],
-      kind: [item.type, item.owner],
+      title: [wordsOf(item.title)],
+      tags: item.tags.map(wordsOf),
+      snippet: [wordsOf(item.snippet)],
+      description: [wordsOf(item.description.replace(/<[^<>]*>/g, ' '))],
+      kind: [item.type, item.owner].map(wordsOf),
     },
   }
 }

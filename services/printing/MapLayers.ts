@@ -1,4 +1,5 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
+import Turn from '../maps/drawing/Turn'
 import ServiceFault from '../ServiceFault'
 import type { LayerJson, LayoutOptions } from './definition'
 import prepare from './layers'
@@ -37,9 +38,10 @@ export default class MapLayers {
   }
 
   async paint(context: SKRSContext2D): Promise<void> {
+    const turn = new Turn()
     for (const { layer, printable } of this.#prepared) {
-      // Others want an answer, too, and whoever cancels wants to be heard.
-      await new Promise(setImmediate)
+      // Whoever cancels wants to be heard.
+      await (turn.isOver ? turn.rest() : new Promise(setImmediate))
       this.print.run.signal.throwIfAborted()
       context.save()
       try {

@@ -1,4 +1,5 @@
-import { type Image, loadImage } from '@napi-rs/canvas'
+import type { Image } from '@napi-rs/canvas'
+import openPicture from '../formats/openPicture'
 import type { Run } from '../processing/Task'
 import ServiceFault from '../ServiceFault'
 import askServer, { type Answer, addressOf, patience, refused } from './askServer'
@@ -42,7 +43,7 @@ export default class Reader {
   async picture(address: string, parameters: Parameters = {}): Promise<Image> {
     const { type, data } = await this.read(address, parameters)
     const isPicture = /^image\//i.test(type)
-    const picture = isPicture && (await loadImage(data).catch(() => null))
+    const picture = isPicture && (await openPicture(data))
     if (picture) return picture
     const [, message] = /"message"\s*:\s*"([^"\\]+)"/.exec(data.subarray(0, 2000).toString()) ?? []
     throw new ServiceFault(400, message ?? 'Its server answers no picture.')

@@ -1,4 +1,5 @@
-import { loadImage, type SKRSContext2D } from '@napi-rs/canvas'
+import type { SKRSContext2D } from '@napi-rs/canvas'
+import openPicture from '../formats/openPicture'
 import type { MapSymbol } from '../maps/drawing/types'
 import { paintSwatch } from '../maps/swatches'
 import type { LegendGroup, LegendItem } from './layers/Printable'
@@ -32,6 +33,8 @@ export interface PlacedLegend {
   height: number
 }
 
+/** Each is measured in many sizes until all have room. */
+const longestName = 300
 /** Below that nobody reads a legend on a wall. */
 const smallest = 7
 /** Points of a line or an area that show what it looks like. */
@@ -124,7 +127,7 @@ function above({ rank }: Row, size: number): number {
 function rowsOf({ title, groups }: LegendLayer, size: number, width: number): Row[] {
   const shown = groups.filter(({ items }) => items.length)
   const heading = (rank: 0 | 1, text: string): Row => {
-    const lines = wrap(text, fontOf(rank, size), width)
+    const lines = wrap(text.slice(0, longestName), fontOf(rank, size), width)
     return {
       lines,
       rank,
@@ -132,7 +135,7 @@ function rowsOf({ title, groups }: LegendLayer, size: number, width: number): Ro
     }
   }
   const symbol = (item: LegendItem, text: string): Row => {
-    const lines = wrap(text, { size }, width - size * 2.1)
+    const lines = wrap(text.slice(0, longestName), { size }, width - size * 2.1)
     return { lines, rank: 2, item, height: Math.max(1.4, lines.length * lineHeight + 0.15) * size }
   }
   // One symbol needs no heading: the name stands beside it.
@@ -172,7 +175,7 @@ export async function drawLegend(context: SKRSContext2D, { rows, size }: PlacedL
 
 async function drawSymbol(context: SKRSContext2D, item: LegendItem, side: number) {
   const { imageData, symbol, drawingInfo = {} } = item
-  const picture = imageData && (await loadImage(Buffer.from(imageData, 'base64')))
+  const picture = imageData && (await openPicture(Buffer.from(imageData, 'base64')))
   if (picture) {
     const part = Math.min(1, side / Math.max(picture.width, picture.height))
     const [width, height] = [picture.width * part, picture.height * part]

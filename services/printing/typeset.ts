@@ -22,28 +22,38 @@ export function widthOf(text: string, font: Font): number {
   return (ruler.measureText(text).width * font.size) / 100
 }
 
+/** No sheet has room for more letters of one text. */
+const longestText = 3000
+
 /** Breaks a text into lines of a width, between words, or within those that are longer. */
 export function wrap(text: string, font: Font, width: number): string[] {
-  return text.split('\n').flatMap((paragraph) => {
-    const lines: string[] = []
-    let line = ''
-    for (const word of paragraph.trim().split(/\s+/)) {
-      const longer = line ? `${line} ${word}` : word
-      if (widthOf(longer, font) <= width) {
-        line = longer
-        continue
+  return text
+    .slice(0, longestText)
+    .split('\n')
+    .flatMap((paragraph) => {
+      const lines: string[] = []
+      let line = ''
+      for (const word of paragraph.trim().split(/\s+/)) {
+        const longer = line ? `${line} ${word}` : word
+        if (widthOf(longer, font) <= width) {
+          line = longer
+          continue
+        }
+        if (line) lines.push(line)
+        line = word
+        while (widthOf(line, font) > width && line.length > 1) {
+          let [count, tooMany] = [1, line.length]
+          while (tooMany - count > 1) {
+            const middle = (count + tooMany) >> 1
+            if (widthOf(line.slice(0, middle), font) <= width) count = middle
+            else tooMany = middle
+          }
+          lines.push(line.slice(0, count))
+          line = line.slice(count)
+        }
       }
-      if (line) lines.push(line)
-      line = word
-      while (widthOf(line, font) > width && line.length > 1) {
-        let count = line.length - 1
-        while (count > 1 && widthOf(line.slice(0, count), font) > width) count--
-        lines.push(line.slice(0, count))
-        line = line.slice(count)
-      }
-    }
-    return [...lines, line]
-  })
+      return [...lines, line]
+    })
 }
 
 /** Writes a text into a box: smaller, and in more lines, until all of it has room. */

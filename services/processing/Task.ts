@@ -2,6 +2,7 @@ import type { FastifyInstance } from 'fastify'
 import type { GeometryTypeName } from '../database/Table'
 import type { Context } from '../Family'
 import type { FileField, FileLayer } from '../formats/FileLayer'
+import type GeoRaster from '../formats/GeoRaster'
 import type { ReferenceJson } from '../geometry/references'
 import type { Renderer } from '../maps/drawing/types'
 import type { FeatureJson } from '../maps/placeFeatures'
@@ -105,6 +106,8 @@ export interface Run {
   open(file: FileValue): Promise<{ name: string; data: Buffer }>
   /** The records of a table, a GeoJSON file or a zipped shapefile. */
   layers(file: FileValue): Promise<FileLayer[]>
+  /** The first band of a GeoTIFF. */
+  raster(file: FileValue): Promise<GeoRaster>
 }
 
 export interface Task<I extends Inputs = Inputs, O extends Outputs = Outputs> {

@@ -32,6 +32,7 @@ const family: Family = (server, context) => {
   outputs.register(server)
   const uploads = createUploads(stores)
   const reader = new FileReader()
+  const files = { outputs, reader }
   server.addHook('onClose', () => reader.close())
   server.addHook('preClose', () => jobs.close())
 
@@ -94,8 +95,8 @@ const family: Family = (server, context) => {
       const parameters = parametersOf(request)
       const wantsMap = parameters.f === 'image' || parameters.bbox || parameters.imageSR
       if (!wantsMap || parameters.returnType === 'data') return found
-      const layers = await layersIn(service.tasks[task], results, outputs, found.paramName)
-      const mapImage = await sendPicture(context, outputs, layers, { request, parameters, reply })
+      const layers = await layersIn(service.tasks[task], results, files, found.paramName)
+      const mapImage = await sendPicture(context, files, layers, { request, parameters, reply })
       if (parameters.f === 'image') return mapImage
       return { ...found, dataType: 'GPRasterDataLayer', value: { mapImage } }
     })
@@ -109,7 +110,7 @@ const family: Family = (server, context) => {
       const { task, results = {} } = await jobs.find((request.params as { job: string }).job)
       const name = Object.keys(service.tasks).find((name) => task === `${service.name}/${name}`)
       if (!name) throw new ServiceFault(404, 'There is no such job.')
-      return layersIn(service.tasks[name], results, outputs)
+      return layersIn(service.tasks[name], results, files)
     }
     operation(server, address, async (request) => describeMap(context, await layersOf(request)))
     operation(server, `${address}/export`, async (request, reply) => {
@@ -118,7 +119,7 @@ const family: Family = (server, context) => {
       const layers = (await layersOf(request)).filter(
         (_, id) => ids === undefined || ids.split(',').includes(String(id)),
       )
-      return sendPicture(context, outputs, layers, { request, parameters, reply })
+      return sendPicture(context, files, layers, { request, parameters, reply })
     })
   }
 
@@ -147,6 +148,7 @@ const family: Family = (server, context) => {
         keep: async (file) => origin + (await outputs.add({ ...file, visitor })),
         open: (file) => openFile(run, uploads, file),
         layers: async (file) => reader.layers(await run.open(file)),
+        raster: async (file) => reader.raster(await run.open(file)),
       }
       const work = async () => {
         begin()

@@ -27,6 +27,8 @@ function valueIn(name: string, input: Input, text: string | undefined, context: 
   const value = element
     ? listOf(name, given).map((part) => read(name, element, part))
     : read(name, input.dataType, given)
+  if (Array.isArray(value) && !value.length && !input.optional && input.value === undefined)
+    throw new ServiceFault(400, `The parameter "${name}" is an empty list.`)
   const choices = choicesOf(input, context)
   const wrong = choices && [value].flat().find((part) => !choices.includes(String(part)))
   if (wrong !== undefined) {

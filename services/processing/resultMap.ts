@@ -1,8 +1,8 @@
 import { createCanvas } from '@napi-rs/canvas'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { type Context, originOf } from '../Family'
+import type FileReader from '../formats/FileReader'
 import type GeoRaster from '../formats/GeoRaster'
-import { readRaster } from '../formats/GeoRaster'
 import { readReference } from '../geometry/references'
 import { currentVersion } from '../layers/describe'
 import boundsOf from '../maps/boundsOf'
@@ -15,7 +15,6 @@ import { readView } from '../maps/readMap'
 import usualRenderers from '../maps/usualRenderers'
 import ServiceFault from '../ServiceFault'
 import visitorOf from '../visitorOf'
-import drawRaster from './drawRaster'
 import type { Results } from './Jobs'
 import type { FeatureSet, FileValue, Task } from './Task'
 
@@ -26,11 +25,17 @@ export interface ResultLayer extends FeatureLayer {
   raster?: GeoRaster
 }
 
+/** What reads and keeps the files of results. */
+export interface Files {
+  outputs: Outputs
+  reader: FileReader
+}
+
 /** What of a job's results lies on a map, the top one first, as their task lists them. */
 export async function layersIn(
   { outputs }: Task,
   results: Results,
-  files: Outputs,
+  { outputs: files, reader }: Files,
   only?: string,
 ): Promise<ResultLayer[]> {
   const layers: ResultLayer[] = []
@@ -43,7 +48,7 @@ export async function layersIn(
     } else if (dataType === 'GPRasterDataLayer') {
       const file = await files.find((results[name] as FileValue).url ?? '')
       if (!file) throw new ServiceFault(404, 'This result is no longer there.')
-      const raster = await readRaster({ name: label, data: file.data })
+      const raster = await reader.raster({ name: label, data: file.data })
       layers.push({ name: label, features: [], spatialReference: { wkid: raster.wkid }, raster })
     }
   }
@@ -53,7 +58,7 @@ export async function layersIn(
 /** Draws results as a map service does: as the picture itself, or as a record that names it. */
 export async function sendPicture(
   { database }: Context,
-  outputs: Outputs,
+  { outputs, reader }: Files,
   layers: ResultLayer[],
   { request, parameters, reply }: { request: FastifyRequest; parameters: Parameters; reply: FastifyReply },
 ) {
@@ -70,7 +75,14 @@ export async function sendPicture(
     context.fillStyle = 'white'
     context.fillRect(0, 0, view.width, view.height)
   }
-  for (const { raster } of layers) if (raster) drawRaster(context, raster, view)
+  for (const { raster } of layers) {
+    if (!raster) continue
+    const sheet = createCanvas(view.width, view.height)
+    const pixels = sheet.getContext('2d').createImageData(view.width, view.height)
+    pixels.data.set(await reader.paint(raster, view))
+    sheet.getContext('2d').putImageData(pixels, 0, 0)
+    context.drawImage(sheet, 0, 0)
+  }
   await paintMap(context, { view, layers: placed }, read)
   const data = await encode(canvas)
   if (parameters.f === 'image') return reply.type('image/png').send(data)

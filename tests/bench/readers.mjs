@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { parentPort, Worker, workerData } from 'node:worker_threads'
 
 const rest = 'server/rest/services'
@@ -10,13 +11,16 @@ const world = { x: 0, y: 2500000, reach: 9000000 }
 /** What somebody asks who moves a map about and clicks on it now and then. */
 const questions = [tile, picture, query, tile, tile, click, picture, tile, query, tile]
 
-/** Milliseconds of each answer, by its kind, for so many readers of whom each waits for one answer at a time. */
-export default async function measureReaders(address, { readers, seconds }) {
+/**
+ * Milliseconds of each answer, by its kind, for so many readers of whom each waits for one answer at a time, and
+ * looks at it for so many milliseconds.
+ */
+export default async function measureReaders(address, { readers, seconds, pause = 0 }) {
   // In threads of their own, so that asking takes nothing from the services; one can't read for two hundred.
   const threads = Math.ceil(readers / 50)
   const found = await Promise.all(
     Array.from({ length: threads }, (_, index) => {
-      const workerData = { address, readers: readers / threads, seconds, first: index * 1e6 }
+      const workerData = { address, readers: readers / threads, seconds, pause, first: index * 1e6 }
       const worker = new Worker(new URL(import.meta.url), { workerData })
       return new Promise((resolve, reject) => worker.once('message', resolve).once('error', reject))
     }),
@@ -28,7 +32,7 @@ export default async function measureReaders(address, { readers, seconds }) {
 
 if (parentPort && workerData?.readers) parentPort.postMessage(await read(workerData))
 
-async function read({ address, readers, seconds, first }) {
+async function read({ address, readers, seconds, pause, first }) {
   const times = { tile: [], picture: [], query: [], click: [] }
   const end = performance.now() + seconds * 1000
   // No two runs look at the same places.
@@ -43,6 +47,7 @@ async function read({ address, readers, seconds, first }) {
         if (!response.ok || answer.subarray(0, 9).includes('{"error"'))
           throw new Error(`${response.url}: ${answer.toString().slice(0, 200)}`)
         if (performance.now() < end) times[ask.name].push(performance.now() - start)
+        if (pause) await wait(pause)
       }
     }),
   )

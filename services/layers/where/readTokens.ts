@@ -11,7 +11,7 @@ const patterns: [Token['kind'] | 'blank', RegExp][] = [
   ['blank', /\s+/y],
   ['text', /N?'/iy],
   ['name', /"((?:[^"]|"")+)"/y],
-  ['number', /(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?(?![\p{L}\d_])/iuy],
+  ['number', /(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?(?![\p{L}\d_])/iuy],
   ['name', /[\p{L}_][\p{L}\d_$.]*/uy],
   ['sign', /<>|!=|<=|>=|\|\||[=<>()+\-*/,]/y],
 ]

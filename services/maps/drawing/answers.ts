@@ -1,4 +1,5 @@
 import { createCanvas } from '@napi-rs/canvas'
+import { sharingRoom } from '../../formats/openPicture'
 import { encodeHere, type PictureType } from '../encode'
 import type { View } from '../readMap'
 import paintLayers, { type ReadLayer } from './paintLayers'
@@ -22,7 +23,7 @@ const answers = {
       context.fillStyle = background
       context.fillRect(0, 0, view.width, view.height)
     }
-    await paintLayers(context, view, layers)
+    await sharingRoom(() => paintLayers(context, view, layers))
     return encodeHere(canvas, type)
   },
 }

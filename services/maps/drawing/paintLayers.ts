@@ -5,6 +5,7 @@ import unpack, { type Records } from './records'
 import symbolFor, { symbolsOf, weightOf } from './rendering'
 import type { Shape } from './shapes'
 import Symbols from './symbols'
+import Turn from './Turn'
 import type { Attributes, DrawingInfo, LabelClass, MapSymbol } from './types'
 
 /** All that is drawn of a layer. It can go to another thread. */
@@ -48,11 +49,13 @@ export default async function paintLayers(
   }
   // The topmost layer's texts take their places first, in each layer those of what weighs most; they may
   // cover what weighs less.
+  const turn = new Turn()
   for (const { features, classes } of drawn.toReversed()) {
     for (const { attributes, shape, symbol } of features.sort((a, b) => b.weight - a.weight)) {
       const reach = reachOf(symbol) * point
       if (shape.kind === 'point') labels.keepFree(shape, reach)
       for (const label of classes) labels.add(label, attributes, shape, reach)
+      if (turn.isOver) await turn.rest()
     }
   }
   labels.draw(context)
@@ -61,7 +64,11 @@ export default async function paintLayers(
 async function drawFeatures(features: Feature[], { renderer }: DrawingInfo, symbols: Symbols) {
   const own = features.flatMap(({ ownSymbol }) => ownSymbol ?? [])
   await symbols.prepare([...symbolsOf(renderer!), ...own])
-  for (const { symbol, shape } of features) symbols.draw(symbol, shape)
+  const turn = new Turn()
+  for (const { symbol, shape } of features) {
+    symbols.draw(symbol, shape)
+    if (turn.isOver) await turn.rest()
+  }
 }
 
 function featuresOf({ drawingInfo: { renderer }, hasPoints, worlds }: ReadLayer, view: View): Feature[] {

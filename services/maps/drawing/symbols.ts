@@ -1,4 +1,5 @@
-import { type Canvas, createCanvas, type Image, loadImage, Path2D, type SKRSContext2D } from '@napi-rs/canvas'
+import { type Canvas, createCanvas, type Image, Path2D, type SKRSContext2D } from '@napi-rs/canvas'
+import openPicture from '../../formats/openPicture'
 import { fontText } from './fonts'
 import type { Shape } from './shapes'
 import type {
@@ -25,12 +26,15 @@ export default class Symbols {
 
   /** Pictures have to be there before the drawing begins. */
   async prepare(symbols: (MapSymbol | null | undefined)[]): Promise<void> {
+    const wanted = symbols.flatMap((symbol) =>
+      symbol?.type === 'corvanePMS' || symbol?.type === 'corvanePFS'
+        ? (symbol.imageData ?? /^data:image\/[\w+.-]+;base64,(.+)$/.exec(symbol.url ?? '')?.[1] ?? [])
+        : [],
+    )
     await Promise.all(
-      symbols.map(async (symbol) => {
-        if (symbol?.type !== 'corvanePMS' && symbol?.type !== 'corvanePFS') return
-        const data = symbol.imageData ?? /^data:image\/[\w+.-]+;base64,(.+)$/.exec(symbol.url ?? '')?.[1]
+      [...new Set(wanted)].map(async (data) => {
         if (!data || this.#pictures.has(data)) return
-        const picture = await loadImage(Buffer.from(data, 'base64')).catch(() => null)
+        const picture = await openPicture(Buffer.from(data, 'base64')).catch(() => null)
         if (picture) this.#pictures.set(data, picture)
       }),
     )

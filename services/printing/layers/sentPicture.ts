@@ -1,11 +1,11 @@
-import { loadImage } from '@napi-rs/canvas'
+import openPicture from '../../formats/openPicture'
 import ServiceFault from '../../ServiceFault'
 import type { Kind } from './Printable'
 
 /** A picture of what only the page could draw, with the part of the map that it covers. */
 const sentPicture: Kind = async ({ type, imageData, extent }, { view }) => {
   if (type !== 'image' || !imageData || !extent) return
-  const picture = await loadImage(Buffer.from(imageData, 'base64')).catch(() => null)
+  const picture = await openPicture(Buffer.from(imageData, 'base64'))
   if (!picture) throw new ServiceFault(400, 'Its picture can’t be read.')
   const pixel = (view.box[2] - view.box[0]) / view.width
   const [left, top] = [(extent.xmin - view.box[0]) / pixel, (view.box[3] - extent.ymax) / pixel]

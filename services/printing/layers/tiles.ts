@@ -1,6 +1,6 @@
 import type { Image } from '@napi-rs/canvas'
 import { readReference } from '../../geometry/references'
-import tilesOf, { mostTiles, type Tile } from '../../maps/tilesOf'
+import tilesOf, { type Tile } from '../../maps/tilesOf'
 import ServiceFault from '../../ServiceFault'
 import type { TileInfo } from '../definition'
 import type { Kind } from './Printable'
@@ -25,7 +25,6 @@ const tiles: Kind = async (layer, { reader, view, run }) => {
   const wanted = tilesOf(tileInfo, view, (level, row, column) =>
     templateUrl ? fill(templateUrl, level, row, column) : `${url}/tile/${level}/${row}/${column}`,
   )
-  if (wanted.length > mostTiles) throw new ServiceFault(400, 'Its tiles are too small for this map.')
   const pictures: [Tile, Image][] = []
   let failures = 0
   const rest = wanted.values()

@@ -1,5 +1,5 @@
 import ground from '../../files/ground'
-import { readRaster, valueAt } from '../../formats/GeoRaster'
+import { valueAt } from '../../formats/GeoRaster'
 import { readReference } from '../../geometry/references'
 import ServiceFault from '../../ServiceFault'
 import {
@@ -70,7 +70,7 @@ export default task({
     if (lines.length !== 1 || !isLine(lines[0])) throw new ServiceFault(400, 'Draw one line for the profile.')
     const reference = await wantedReference(run)
     const line = await shapesIn(database, Line, 'Line')
-    const raster = Surface ? await readRaster(await run.open(Surface)) : Measure === heights && ground()
+    const raster = Surface ? await run.raster(Surface) : Measure === heights && ground()
     const srid = raster ? (await readReference(database, String(raster.wkid), 'Raster')).srid : 3857
     const rows = await database.query<{ METRES: number; VALUE: number | null; x: number; y: number }>(
       `WITH line AS MATERIALIZED (SELECT ST_GeometryN(shape, 1) AS line FROM ${shapes} AS given),

@@ -1,3 +1,4 @@
+import { sharingRoom } from '../../formats/openPicture'
 import { readDefinition } from '../../printing/definition'
 import drawPrint from '../../printing/drawPrint'
 import readLayouts, { mapOnly } from '../../printing/layouts'
@@ -25,7 +26,7 @@ export default task({
   async run({ Web_Map_as_JSON, Format, Layout_Template }, run) {
     const definition = readDefinition(Web_Map_as_JSON)
     const layout = readLayouts(run.context.folder).find(({ name }) => name === Layout_Template)
-    const { type, data } = await drawPrint(definition, layout, Format as Format, run)
+    const { type, data } = await sharingRoom(() => drawPrint(definition, layout, Format as Format, run))
     const title = definition.layoutOptions?.titleText?.trim() || 'Map'
     const ending = Format.replace(/\d+$/, '').toLowerCase()
     return { Output_File: { url: await run.keep({ name: `${title}.${ending}`, type, data }) } }

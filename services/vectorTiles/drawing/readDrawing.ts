@@ -1,8 +1,9 @@
 import { VectorTile, type VectorTileFeature } from '@mapbox/vector-tile'
-import { loadImage, type SKRSContext2D } from '@napi-rs/canvas'
+import type { SKRSContext2D } from '@napi-rs/canvas'
 import { PbfReader } from 'pbf'
+import openPicture from '../../formats/openPicture'
 import type { View } from '../../maps/readMap'
-import tilesOf, { mostTiles, type Tile } from '../../maps/tilesOf'
+import tilesOf, { type Tile } from '../../maps/tilesOf'
 import ServiceFault from '../../ServiceFault'
 import tileInfo from '../tileInfo'
 import Names, { type Sprite } from './paintNames'
@@ -82,7 +83,6 @@ async function readTiles(source: SourceJson, url: string, view: Part, read: Read
     const values: Record<string, number> = { z, y, x }
     return beside(templates[0], url).replace(/\{([xyz])\}/g, (_, place) => String(values[place]))
   })
-  if (wanted.length > mostTiles) throw new ServiceFault(400, 'Its tiles are too small for this map.')
   const placed: PlacedTile[] = []
   const rest = wanted.entries()
   await Promise.all(
@@ -107,7 +107,9 @@ async function readSprite(sprite: unknown, styleUrl: string, read: Read): Promis
   const [path, query] = beside(sprite, styleUrl).split('?')
   const file = (type: string) => `${path}@2x.${type}${query ? `?${query}` : ''}`
   try {
-    return { icons: await jsonOf(file('json'), read), picture: await loadImage(await read(file('png'))) }
+    const icons = await jsonOf<Sprite['icons']>(file('json'), read)
+    const picture = await openPicture(await read(file('png')))
+    return picture ? { icons, picture } : null
   } catch {
     return null
   }

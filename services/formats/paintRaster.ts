@@ -1,8 +1,7 @@
-import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
-import type GeoRaster from '../formats/GeoRaster'
-import { valueAt } from '../formats/GeoRaster'
 import type { View } from '../maps/readMap'
 import ServiceFault from '../ServiceFault'
+import type GeoRaster from './GeoRaster'
+import { valueAt } from './GeoRaster'
 
 type Colour = [red: number, green: number, blue: number, alpha: number]
 
@@ -16,15 +15,14 @@ const ramp: Colour[] = [
 ]
 const radius = 6378137
 
-/** Lays a raster in web Mercator on a picture; what is nothing stays clear. */
-export default function drawRaster(context: SKRSContext2D, raster: GeoRaster, view: View) {
+/** The pixels of a raster in web Mercator; what is nothing stays clear. */
+export default function paintRaster(raster: GeoRaster, view: View): Uint8ClampedArray {
   const { box, width, height, reference } = view
   if (!reference.webMercator && !reference.geographic)
     throw new ServiceFault(400, 'A raster shows on maps in web Mercator or in degrees only.')
   let most = 0
   for (let index = 0; index < raster.values.length; index++) most = Math.max(most, raster.values[index])
-  const canvas = createCanvas(width, height)
-  const picture = canvas.getContext('2d').createImageData(width, height)
+  const pixels = new Uint8ClampedArray(new SharedArrayBuffer(width * height * 4))
   for (let row = 0; row < height; row++) {
     const north = box[3] - ((row + 0.5) * (box[3] - box[1])) / height
     const y = reference.geographic ? radius * Math.atanh(Math.sin((north * Math.PI) / 180)) : north
@@ -32,11 +30,10 @@ export default function drawRaster(context: SKRSContext2D, raster: GeoRaster, vi
       const east = box[0] + ((column + 0.5) * (box[2] - box[0])) / width
       const x = reference.geographic ? (east * Math.PI * radius) / 180 : east
       const value = valueAt(raster, x, y)
-      if (value && value > 0) picture.data.set(colourOf(value / most), (row * width + column) * 4)
+      if (value && value > 0) pixels.set(colourOf(value / most), (row * width + column) * 4)
     }
   }
-  canvas.getContext('2d').putImageData(picture, 0, 0)
-  context.drawImage(canvas, 0, 0)
+  return pixels
 }
 
 function colourOf(part: number): number[] {

@@ -1,0 +1,71 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { createCanvas } from '@napi-rs/canvas'
+import { describe, expect, inject, test } from 'vitest'
+import openPicture, { sharingRoom, sidesOf } from './formats/openPicture'
+import readRaster from './formats/readRaster'
+import hostile, { claimingSides, lzwOf, post, tiffOf } from './hostile.fixture'
+
+const address = inject('services')
+const { publisher } = inject('accounts')
+
+/** Milliseconds. Without their limits, the services take from ten seconds to forever, or end. */
+const patience = 4000
+
+test.each(hostile)('%s holds up nobody', async (_, ask, code) => {
+  const { token } = (await post('/portal/sharing/rest/generateToken', { ...publisher })(address)) as {
+    token: string
+  }
+  let isAsking = true
+  const asked = ask(address, token).finally(() => (isAsking = false))
+  let longest = 0
+  while (isAsking) {
+    const start = performance.now()
+    await fetch(`${address}/server/rest/services/World/MapServer?f=json`)
+    longest = Math.max(longest, performance.now() - start)
+    await wait(20)
+  }
+  expect((await asked).error?.code).toBe(code)
+  expect(longest).toBeLessThan(patience)
+})
+
+describe('a picture is measured before it is opened', () => {
+  test.each(['png', 'jpeg', 'webp', 'gif'] as const)('%s', async (format) => {
+    const data = await createCanvas(300, 200).encode(format as 'png')
+    expect(sidesOf(data)).toEqual([300, 200])
+    expect(await openPicture(data)).toMatchObject({ width: 300, height: 200 })
+  })
+
+  test('one that reaches beyond its sides, one of endless parts, and what is none', async () => {
+    const frame = [0x2c, 5, 0, 0, 0, 0x20, 0x4e, 0x20, 0x4e, 0]
+    const gif = Buffer.from([...Buffer.from('GIF89a'), 1, 0, 1, 0, 0, 0, 0, ...frame])
+    expect(sidesOf(gif)).toEqual([20_005, 20_000])
+    await expect(openPicture(gif)).rejects.toThrow('too large')
+    const drawing = (parts: string) =>
+      Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9">${parts}</svg>`)
+    expect(await openPicture(drawing('<path d="M0 0h9"/>'))).toMatchObject({ width: 9 })
+    expect(await openPicture(drawing('<use href="#a"/>'.repeat(30)))).toBeUndefined()
+    for (const text of ['', 'nonsense', '\x89PNG', '\xff\xd8\xff'])
+      expect(await openPicture(Buffer.from(text, 'latin1'))).toBeUndefined()
+  })
+
+  test('all of one drawing share their room', async () => {
+    await sharingRoom(async () => {
+      for (let count = 0; count < 3; count++) await openPicture(claimingSides(7000))
+      await expect(openPicture(claimingSides(7000))).rejects.toThrow('too many')
+    })
+    await openPicture(claimingSides(7000))
+  })
+})
+
+test.each([
+  ['unpacked', {}],
+  ['packed by LZW', { packing: 5, data: lzwOf(1000) }],
+  ['packed by runs', { packing: 32773, data: new Uint8Array(16).map((_, index) => (index % 2 ? 0 : 129)) }],
+])('a GeoTIFF %s is read', async (_, wish) => {
+  const { values, corner, wkid } = await readRaster('a.tif', tiffOf(wish))
+  expect({ length: values.length, corner, wkid }).toEqual({
+    length: 10_000,
+    corner: [-10_770_000, 4_990_000],
+    wkid: 3857,
+  })
+})
