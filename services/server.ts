@@ -15,7 +15,7 @@ import faultOf from './database/faultOf'
 import { originOf } from './Family'
 import { isNotWritable } from './FolderNotWritable'
 import ServiceFault from './ServiceFault'
-import registerSafeguards from './safeguards'
+import registerSafeguards, { strictPolicy } from './safeguards'
 import type Settings from './settings'
 import type Counts from './stores/Counts'
 import registerSwitches, { rewriteUrl } from './switches'
@@ -68,6 +68,9 @@ export default async function createServer(
     setHeaders: (response, path) => {
       response.setHeader('vary', 'Accept-Encoding, Origin')
       response.setHeader('cache-control', isHashed(path) ? 'public, max-age=31536000, immutable' : 'no-cache')
+      // Whoever is signed in publishes with one click there.
+      if (/[/\\]builder[/\\]index\.html(\.br)?$/.test(path))
+        response.setHeader('content-security-policy', strictPolicy(settings))
     },
   })
   server.addHook('preClose', async () => {

@@ -18,6 +18,7 @@ import ConfigLoader, { Redirect, type UrlParams } from './ConfigLoader'
 import { cleanConfig } from './cleanConfig'
 import LoadingShelter from './controls/LoadingShelter'
 import Message from './controls/Message'
+import { loadModule } from './modules'
 import type { PortalSelf } from './Portal'
 import portalUrlUtils from './portalUrlUtils'
 import AppVersionManager from './shared/AppVersionManager'
@@ -39,9 +40,12 @@ export interface ChosenTheme {
   getStyles(): { name: string }[]
 }
 
+/** A host on this server also gets the application's modules, by their ids. */
+export type TakeTopics = (bus: typeof topic, load: typeof loadModule) => void
+
 type Builder = Window & {
-  setConfigViewerTopic?: (bus: typeof topic) => void
-  setPreviewViewerTopic?: (bus: typeof topic) => void
+  setConfigViewerTopic?: TakeTopics
+  setPreviewViewerTopic?: TakeTopics
 }
 
 const defaultPanel = 'kesto/OnScreenWidgetPanel'
@@ -78,8 +82,8 @@ export default class ConfigManager {
   private handOverTopics(): void {
     try {
       const host = window.parent as Builder
-      if (this.urlParams['mode'] === 'config') host.setConfigViewerTopic?.(topic)
-      if (this.urlParams['mode'] === 'preview') host.setPreviewViewerTopic?.(topic)
+      if (this.urlParams['mode'] === 'config') host.setConfigViewerTopic?.(topic, loadModule)
+      if (this.urlParams['mode'] === 'preview') host.setPreviewViewerTopic?.(topic, loadModule)
     } catch (error) {
       console.warn('The window around this page is no builder of ours.', error)
     }
