@@ -46,7 +46,7 @@ export default defineConfig({
   ],
   server: {
     fs: { allow: served },
-    proxy: { '^/(portal|server|demo|files|switch|builder|orlune|REST)(/|$)': services() },
+    proxy: { '^/((portal|server|demo|files|switch|orlune|REST)(/|$)|builder(/widgets.json|$))': services() },
   },
   build: {
     outDir: '../dist',

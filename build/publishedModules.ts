@@ -52,6 +52,7 @@ export default function publishedModules(app: string): Plugin {
         rolldownOptions: {
           input: {
             index: `${app}index.html`,
+            builder: `${app}builder/index.html`,
             ...Object.fromEntries(ids.map((id) => [id, `${app}${id}.ts`])),
           },
           preserveEntrySignatures: 'allow-extension',
@@ -71,18 +72,20 @@ export default function publishedModules(app: string): Plugin {
         }
       },
     },
-    transformIndexHtml: (_, { server }) => [
-      {
-        tag: 'script',
-        attrs: { type: 'importmap' },
-        children: JSON.stringify({
-          imports: Object.fromEntries(
-            ids.map((id) => [id, server ? sourceOf(`${app}${id}.ts`, id, server) : `./${id}.js`]),
-          ),
-        }),
-        injectTo: 'head-prepend',
-      },
-    ],
+    transformIndexHtml: (_, { path, server }) => {
+      // The builder finds them in the application that it frames.
+      if (path.startsWith('/builder/')) return []
+      const addressOf = (id: string) => (server ? sourceOf(`${app}${id}.ts`, id, server) : `./${id}.js`)
+      const imports = Object.fromEntries(ids.map((id) => [id, addressOf(id)]))
+      return [
+        {
+          tag: 'script',
+          attrs: { type: 'importmap' },
+          children: JSON.stringify({ imports }),
+          injectTo: 'head-prepend',
+        },
+      ]
+    },
   }
 }
 

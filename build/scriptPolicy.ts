@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
 import type { Plugin } from 'vite'
 
+const pages = ['index.html', 'builder/index.html']
+
 /**
  * Has browsers run the application's own scripts alone, on whatever server it lies. Maps, pictures and styles may come
  * from anywhere, as configurations say.
@@ -8,23 +10,32 @@ import type { Plugin } from 'vite'
 export default function scriptPolicy(): Plugin {
   return {
     name: 'script-policy',
-    apply: 'build',
+    // Under development the start page has more scripts of its own than can be listed.
+    configureServer({ middlewares }) {
+      middlewares.use('/builder/', (_, response, next) => {
+        const policy = "script-src 'self'; object-src 'none'; base-uri 'self'; frame-ancestors 'self'"
+        response.setHeader('Content-Security-Policy', policy)
+        next()
+      })
+    },
     generateBundle: {
       order: 'post',
       handler(_, bundle) {
-        const page = bundle['index.html']
-        if (page?.type !== 'asset') return
-        const markup = String(page.source)
-        const inline = [...markup.matchAll(/<script(?![^>]*\ssrc=)[^>]*>(.*?)<\/script>/gs)]
-        const hashes = inline.map(
-          ([, text]) => `'sha256-${createHash('sha256').update(text!).digest('base64')}'`,
-        )
-        const policy = `script-src 'self' ${hashes.join(' ')}; worker-src 'self' blob:; object-src 'none'; base-uri 'self'`
-        page.source = markup.replace(
-          '<head>',
-          `<head>\n    <meta http-equiv="Content-Security-Policy" content="${policy}">`,
-        )
+        for (const name of pages) {
+          const page = bundle[name]
+          if (page?.type === 'asset') page.source = withPolicy(String(page.source))
+        }
       },
     },
   }
+}
+
+function withPolicy(markup: string): string {
+  const inline = [...markup.matchAll(/<script(?![^>]*\ssrc=)[^>]*>(.*?)<\/script>/gs)]
+  const hashes = inline.map(([, text]) => ` 'sha256-${createHash('sha256').update(text!).digest('base64')}'`)
+  const policy = `script-src 'self'${hashes.join('')}; worker-src 'self' blob:; object-src 'none'; base-uri 'self'`
+  return markup.replace(
+    '<head>',
+    `<head>\n    <meta http-equiv="Content-Security-Policy" content="${policy}">`,
+  )
 }

@@ -1,3 +1,6 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import createServer from './server'
 import type Settings from './settings'
@@ -5,9 +8,9 @@ import { readSettings } from './settings'
 import { MemoryCounts } from './stores/Counts'
 import visitorOf from './visitorOf'
 
-const open = async (settings: Partial<Settings>) => {
+const open = async (settings: Partial<Settings>, application = import.meta.dirname) => {
   const all = { ...readSettings(null), ...settings }
-  const server = await createServer(all, import.meta.dirname, new MemoryCounts())
+  const server = await createServer(all, application, new MemoryCounts())
   server.get('/visitor', (request) => ({ visitor: visitorOf(request) }))
   server.get('/page', (_, reply) => reply.type('text/html').send('<title>A page</title>'))
   afterAll(() => server.close())
@@ -48,6 +51,22 @@ test('browsers are told to keep to https, to types and to who may frame a page',
   expect((await look(closed, '/page', 'http'))['content-security-policy']).toContain(
     "frame-ancestors 'self' https://www.example.org",
   )
+})
+
+test('whoever is signed in publishes from the builder, so no strange page frames it, by whatever address', async () => {
+  const application = mkdtempSync(join(tmpdir(), 'application-'))
+  afterAll(() => rmSync(application, { recursive: true }))
+  mkdirSync(join(application, 'builder'))
+  for (const name of ['index.html', 'builder/index.html']) writeFileSync(join(application, name), '<p>A page')
+  const server = await open({}, application)
+  const policyAt = async (url: string) => {
+    const { body, headers } = await server.inject({ url, headers: { host: 'maps.example' } })
+    expect(body).toBe('<p>A page')
+    return headers['content-security-policy']
+  }
+  expect(await policyAt('/index.html')).not.toContain('frame-ancestors')
+  for (const url of ['/builder/', '/builder/index.html', '/builder//index.html', '/builder/%69ndex.html'])
+    expect(await policyAt(url)).toMatch(/^script-src 'self'; .*frame-ancestors 'self'$/)
 })
 
 test('answers are disturbed only where that was asked for', async () => {

@@ -13,8 +13,10 @@ export default function registerSafeguards(server: FastifyInstance, { framingOri
   server.addHook('onSend', async ({ protocol }, reply) => {
     reply.header('x-content-type-options', 'nosniff')
     if (protocol === 'https') reply.header('strict-transport-security', `max-age=${year}`)
+    const name = 'content-security-policy'
     const isPage = /^text\/html\b/i.test(String(reply.getHeader('content-type')))
-    if (isPage && !reply.hasHeader('content-security-policy')) reply.header('content-security-policy', policy)
+    // Files bring theirs in a way of their own.
+    if (isPage && !reply.hasHeader(name) && !reply.raw.hasHeader(name)) reply.header(name, policy)
   })
 }
 

@@ -300,7 +300,7 @@ test('nothing is dropped unasked, and a file that can’t be read tells its line
 
   await page.fill('#title', 'Changed')
   await page.press('#title', 'Enter')
-  await page.selectOption('#source', '../config.json')
+  await page.selectOption('#source', 'config.json')
   await page.evaluate('void location.reload()')
   await expect.poll(() => asked).toEqual(['confirm', 'beforeunload'])
   expect(await page.inputValue('#title')).toBe('Changed')
@@ -314,6 +314,51 @@ test('nothing is dropped unasked, and a file that can’t be read tells its line
   await page.click('#preview')
   expect([asked.slice(2), await page.innerText('#preview')]).toEqual([['confirm'], 'Preview'])
   expect(await editing.evaluate('_viewerMap.loaded')).toBe(true)
+})
+
+test.each(['error', 'silence'] as const)(
+  'the builder opens under its own policy, also when the portal’s search ends in %s',
+  async (failure) => {
+    const search = '**/sharing/rest/search?**'
+    const { page, errors } = await openApplication('builder/', {
+      config,
+      fails: [search, failure],
+      bypassCSP: false,
+    })
+    await page.frameLocator('#application').locator('[data-widget-name="Demo"]').waitFor()
+    const maps = page.locator('#map-and-title')
+    if (failure === 'error') await maps.getByText('The portal doesn’t list its maps.').waitFor()
+    expect(await page.locator('#map option').count()).toBe(1)
+    await page.unroute(search)
+    await maps.getByRole('button', { name: 'Try again' }).click()
+    await expect.poll(() => page.locator('#map option').count()).toBeGreaterThan(5)
+    expect(await page.inputValue('#map')).toBe('demonstration')
+    expect(errors.filter((text) => !text.includes('doesn’t list'))).toEqual([])
+  },
+)
+
+test('in a narrow window nothing moves to the places that a phone has', async () => {
+  const { page } = await openApplication('builder/#tools', {
+    config: {
+      ...config,
+      mobileLayout: { widgetOnScreen: { widgets: [{ position: { right: 1, bottom: 2 } }] } },
+    },
+    viewport: { width: 800, height: 800 },
+  })
+  await page.locator('#widgets li:has-text("Demo") input').uncheck()
+  await page.frameLocator('#application').locator('[data-widget-name="Demo"]').waitFor({ state: 'detached' })
+  const [demo, other] = config.widgetOnScreen.widgets
+  expect((await save(page)).widgetOnScreen.widgets).toEqual([{ ...demo, visible: false }, other])
+})
+
+test('what fails in the application’s own start is said there, with another try', async () => {
+  const portal = '**/portals/self?**'
+  const { page } = await openApplication('builder/', { config, fails: [portal, 'broken'] })
+  await page.locator('#stage').getByText("can't be reached").waitFor()
+  await page.unroute(portal)
+  await page.locator('#stage').getByRole('button', { name: 'Try again' }).click()
+  await frameWithMap(page, 'config')
+  await expect.poll(() => page.inputValue('#map')).toBe('demonstration')
 })
 
 async function save(page: Page) {

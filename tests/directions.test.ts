@@ -64,7 +64,7 @@ test('clicks on the map add stops while it is shown, and open pop-ups while it i
     [close, false],
     [() => press('Directions'), true],
     [() => press('Zoom in'), true],
-    [() => press('Layers'), false],
+    [() => press('Layer List'), false],
     [() => press('Directions'), true],
     [() => inPage(page, '_manager.minimizeWidget(_widget)'), false],
     [() => inPage(page, '_manager.normalizeWidget(_widget)'), true],

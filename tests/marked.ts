@@ -64,8 +64,9 @@ export async function findUnmarked(page: Page, data: Set<string>): Promise<strin
     return [...found]
   })
   const isWord = (text: string) => /\p{L}{2}/u.test(text.replace(/\d [AP]M\b/g, ''))
+  // What browsers say of numbers, they say in English here.
   return texts
-    .map((text) => oneLine(withoutMarked(text)))
+    .map((text) => oneLine(withoutMarked(text).replace(/\d miles?\b/, '')))
     .filter((text) => !data.has(text) && partsOf(text).some((part) => isWord(part) && !data.has(part)))
 }
 

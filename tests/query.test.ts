@@ -37,7 +37,7 @@ test('the parcels of an owner in a drawn area: found, read, and kept as a layer'
   await results.nth(1).getByText('Capitol Trust').first().click()
   await page.getByRole('dialog').getByRole('heading', { name: title }).waitFor()
 
-  await button('Layers').click()
+  await button('Layer List').click()
   await page.getByText('Parcels of an owner _Query result').waitFor()
   const kept = `return _viewerMap.graphicsLayerIds
     .map((id) => _viewerMap.getLayer(id))

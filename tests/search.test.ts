@@ -130,7 +130,9 @@ test('a geocoder and a layer join the sources, in the order that the settings pa
   const download = page.waitForEvent('download')
   await page.click('#download')
   const { widgetOnScreen } = JSON.parse(readFileSync(await (await download).path(), 'utf8'))
-  const { sources } = widgetOnScreen.widgets.find(({ name }: { name: string }) => name === 'Search').config
+  const { sources } = widgetOnScreen.widgets.find(
+    ({ uri }: { uri: string }) => uri === 'widgets/Search/Widget',
+  ).config
   expect(sources.map(({ name }: { name: string }) => name)).toEqual([
     'Places',
     'Counties',
@@ -138,7 +140,9 @@ test('a geocoder and a layer join the sources, in the order that the settings pa
     'Addresses',
   ])
   expect(sources[1]).toMatchObject({ layerId: 'land_1', displayField: 'NAME', type: 'query' })
-  expect(sources[3]).toMatchObject({ url: addresses, singleLineFieldName: 'SingleLine', type: 'locator' })
+  // On another computer, too, they are those of the page's own server.
+  const url = new URL(addresses).pathname
+  expect(sources[3]).toMatchObject({ url, singleLineFieldName: 'SingleLine', type: 'locator' })
   // One that nobody opened.
   expect(sources[2]).toEqual(configured.sources[1])
 

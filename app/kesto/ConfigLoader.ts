@@ -81,6 +81,30 @@ export default class ConfigLoader {
     return this.complete(loaded)
   }
 
+  /**
+   * For a host that sends whole configurations: `complete` is to be sent, `stored` is the one given in the form of
+   * today, without anything that the page adds.
+   */
+  async prepare(given: AppConfig): Promise<{ stored: AppConfig; complete: AppConfig }> {
+    const problem = this.checkConfig(given)
+    if (problem) throw new Error(problem)
+    const complete = this._upgradeAppConfig(reCreateObject(given))
+    const { oldPfbVersion: _before, isUpgraded: _flag, ...stored } = reCreateObject(complete)
+    complete.portalUrl ??= await this.findPortal()
+    this.usePortal(complete.portalUrl)
+    this.addNeedValues(complete)
+    await Promise.all([this.askPortal(complete), this.loadWidgetsManifest(complete)])
+    await this._upgradeAllWidgetsConfig(complete)
+    return { stored, complete }
+  }
+
+  /** What a configuration leaves to its portal. */
+  private async askPortal(loaded: AppConfig): Promise<void> {
+    this.portalSelf = await readPortal(loaded.portalUrl!)
+    loaded.geometryService ||= this.portalSelf.helperServices?.['geometry']?.url
+    await this.findMap(loaded)
+  }
+
   private async complete(loaded: AppConfig, titleSuffix = ''): Promise<AppConfig> {
     this.expectMap(loaded)
     await this.loadWidgetsManifest(loaded)

@@ -16,6 +16,7 @@ import type {
 } from './AppConfig'
 import ConfigLoader, { Redirect, type UrlParams } from './ConfigLoader'
 import { cleanConfig } from './cleanConfig'
+import { loadModule } from './modules'
 import type { PortalSelf } from './Portal'
 import portalUrlUtils from './portalUrlUtils'
 import AppVersionManager from './shared/AppVersionManager'
@@ -37,9 +38,12 @@ export interface ChosenTheme {
   getStyles(): { name: string }[]
 }
 
+/** A host on this server also gets the application's modules, by their ids. */
+export type TakeTopics = (bus: typeof topic, load: typeof loadModule) => void
+
 type Builder = Window & {
-  setConfigViewerTopic?: (bus: typeof topic) => void
-  setPreviewViewerTopic?: (bus: typeof topic) => void
+  setConfigViewerTopic?: TakeTopics
+  setPreviewViewerTopic?: TakeTopics
 }
 
 const defaultPanel = 'kesto/OnScreenWidgetPanel'
@@ -76,8 +80,8 @@ export default class ConfigManager {
   private handOverTopics(): void {
     try {
       const host = window.parent as Builder
-      if (this.urlParams['mode'] === 'config') host.setConfigViewerTopic?.(topic)
-      if (this.urlParams['mode'] === 'preview') host.setPreviewViewerTopic?.(topic)
+      if (this.urlParams['mode'] === 'config') host.setConfigViewerTopic?.(topic, loadModule)
+      if (this.urlParams['mode'] === 'preview') host.setPreviewViewerTopic?.(topic, loadModule)
     } catch (error) {
       console.warn('The window around this page is no builder of ours.', error)
     }

@@ -49,5 +49,7 @@ export function cleanConfig(config: AppConfig): AppConfig {
 
 function cleanWidget(element: WidgetElement): void {
   if (element.icon === `${element.amdFolder}images/icon.png`) delete element.icon
+  // It is the reader's language that names a tool.
+  if (element.label === element.manifest?.label) delete element.label
   for (const member of [...widgetMembers, ...shared.widgetProperties]) delete element[member]
 }

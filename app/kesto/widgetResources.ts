@@ -176,12 +176,13 @@ async function upgradeWidgetConfig(
     `${element.amdFolder}VersionManager`,
   )) as new () => BaseVersionManager
   const manager = new VersionManager()
-  if (manager.getVersionIndex(element.version) > manager.getVersionIndex(version)) {
+  const stored = element.version || manager.versionOf(config)
+  if (manager.getVersionIndex(stored) > manager.getVersionIndex(version)) {
     throw new Error(`Bad widget version number, ${element.name},${element.version}`)
   }
   try {
     // Upgraders change what they are given; one that fails must leave the stored configuration whole.
-    const upgraded = manager.upgrade(reCreateObject(config), element.version, version)
+    const upgraded = manager.upgrade(reCreateObject(config), stored, version)
     element.version = version
     if (typeof element.config === 'object') element.config = upgraded
     return upgraded

@@ -1,20 +1,29 @@
 import type { Manifest } from 'kesto/AppConfig'
+import shared from 'kesto/shared/utils'
 import { expect, it } from 'vitest'
 
-const manifests = import.meta.glob<Manifest>('./**/manifest.json', { eager: true, import: 'default' })
-const files = Object.keys(import.meta.glob('./**/*.{json,html,css}'))
+const own = import.meta.glob<Manifest>('./**/manifest.json', { eager: true, import: 'default' })
+const ofThemes = import.meta.glob<Manifest>('../themes/*/widgets/*/manifest.json', {
+  eager: true,
+  import: 'default',
+})
+const manifests = Object.entries({ ...own, ...ofThemes })
+const files = Object.keys(
+  import.meta.glob(['./**/*.{json,html,css,ts}', '../themes/*/widgets/**/*.{json,html,css,ts}']),
+)
 const needed = {
   hasConfig: 'config.json',
   hasLocale: 'nls/strings.json',
   hasStyle: 'css/style.css',
   hasUIFile: 'Widget.html',
+  hasSettingPage: 'setting/Setting.ts',
   hasSettingLocale: 'setting/nls/strings.json',
   hasSettingStyle: 'setting/css/style.css',
   hasSettingUIFile: 'setting/Setting.html',
 }
 
 it('has every file that a manifest does not do without', () => {
-  const missing = Object.entries(manifests).flatMap(([path, { properties = {} }]) =>
+  const missing = manifests.flatMap(([path, { properties = {} }]) =>
     Object.entries(needed)
       .filter(([flag]) => properties[flag as keyof typeof needed] !== false)
       .filter(([flag]) => properties.hasSettingPage !== false || !flag.startsWith('hasSetting'))
@@ -22,4 +31,15 @@ it('has every file that a manifest does not do without', () => {
       .filter((file) => !files.includes(file)),
   )
   expect(missing).toEqual([])
+})
+
+it('says nothing in a manifest that nobody reads there, and names what brings old settings up to date', () => {
+  const members = ['name', 'version', 'label', '2D', '3D', 'properties']
+  for (const [path, manifest] of manifests) {
+    const { properties = {} } = manifest
+    expect(members, path).toEqual(expect.arrayContaining(Object.keys(manifest)))
+    expect(shared.widgetProperties, path).toEqual(expect.arrayContaining(Object.keys(properties)))
+    const hasManager = files.includes(path.replace('manifest.json', 'VersionManager.ts'))
+    expect(!!properties.hasVersionManager, path).toBe(hasManager)
+  }
 })

@@ -18,6 +18,7 @@ export type IncidentTexts = Record<
   | 'now'
   | 'wind'
   | 'defaultTabMsg'
+  | 'buffer_lbl'
   | 'noBuffer'
   | 'actionLabel'
   | 'noFeaturesFound'

@@ -24,6 +24,14 @@ export default class BaseVersionManager<T = Record<string, unknown>> {
     return index >= 0 ? index : this.versions.length - 1
   }
 
+  /**
+   * The version of a configuration that names none: whoever writes one by hand doesn't. A manager that can tell by
+   * its members spares a new one the steps that old ones need; null stands before the first version.
+   */
+  versionOf(_config: T): string | null {
+    return null
+  }
+
   upgrade(config: T, oldVersion: unknown, newVersion: unknown): T {
     const from = this.getVersionIndex(oldVersion)
     const to = this.getVersionIndex(newVersion)

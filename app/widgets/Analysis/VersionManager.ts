@@ -2,6 +2,8 @@ import BaseVersionManager from 'kesto/shared/BaseVersionManager'
 import type AnalysisConfig from './AnalysisConfig'
 import type { ToolEntry } from './AnalysisConfig'
 
+const shown = ['showHelp', 'showCredits', 'showChooseExtent', 'showReadyToUseLayers'] as const
+
 /** What an entry may have said before. */
 const lasting = ['toolLabel', 'returnFeatureCollection', 'allowToExport', 'disableRunAnalysis'] as const
 
@@ -16,7 +18,7 @@ export default class VersionManager extends BaseVersionManager<AnalysisConfig> {
       upgrader: ({ analysisTools }: AnalysisConfig) => ({
         analysisTools: analysisTools!.map((entry) => ({
           name: entry.name,
-          ...{ showHelp: true, showCredits: true, showChooseExtent: true, showReadyToUseLayers: true },
+          ...(Object.fromEntries(shown.map((key) => [key, true])) as Partial<ToolEntry>),
           ...(Object.fromEntries(
             lasting.filter((key) => key in entry).map((key) => [key, entry[key]]),
           ) as Partial<ToolEntry>),
@@ -24,4 +26,8 @@ export default class VersionManager extends BaseVersionManager<AnalysisConfig> {
       }),
     },
   ]
+
+  override versionOf({ analysisTools = [] }: AnalysisConfig): string | null {
+    return analysisTools.some((entry) => shown.some((key) => key in entry)) ? '1.3' : null
+  }
 }

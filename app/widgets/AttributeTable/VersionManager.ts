@@ -18,6 +18,10 @@ export default class VersionManager extends BaseVersionManager<AttributeTableCon
       upgrader: (config: AttributeTableConfig) => change(config, { filterByMapExtent: true }),
     },
   ]
+
+  override versionOf(config: AttributeTableConfig): string | null {
+    return 'initiallyExpand' in config || 'filterByMapExtent' in config ? '2.0beta' : null
+  }
 }
 
 function change(config: AttributeTableConfig, values: AttributeTableConfig): AttributeTableConfig {

@@ -12,4 +12,8 @@ export default class VersionManager extends BaseVersionManager<DrawConfig> {
     },
     { version: '1.4' },
   ]
+
+  override versionOf(config: DrawConfig): string | null {
+    return 'isOperationalLayer' in config ? '1.4' : null
+  }
 }

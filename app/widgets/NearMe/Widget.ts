@@ -29,6 +29,8 @@ import type texts from './nls/strings.json'
 /** Milliseconds that the portal has to name its services, that the slider rests before it counts. */
 const patience = 5000
 const rest = 700
+/** How browsers call the units. */
+const unitNames = { miles: 'mile', kilometers: 'kilometer', meters: 'meter', feet: 'foot' }
 /** Draws the ground that is searched. */
 const ground = new SimpleFillSymbol(
   'solid',
@@ -163,9 +165,16 @@ export default class Widget extends BaseWidget<typeof texts> {
   private showDistance(): void {
     const { slider, unit, nls } = this
     const distance = numberFormat({}).format(slider.valueAsNumber)
-    slider.ariaValueText = `${distance} ${unit.label}`
-    const parts = { BufferDistance: distance, BufferUnit: unit.label }
-    this.attached('silderText').textContent = substitute(parts, nls.bufferSliderText)
+    const name: string | undefined = unitNames[unit.value]
+    // One mile, two miles: each language has its own forms.
+    const whole = numberFormat({ style: name ? 'unit' : 'decimal', unit: name, unitDisplay: 'long' })
+    const parts = whole.formatToParts(slider.valueAsNumber)
+    const word = parts.find(({ type }) => type === 'unit')?.value ?? unit.label
+    slider.ariaValueText = `${distance} ${word}`
+    this.attached('silderText').textContent = substitute(
+      { BufferDistance: distance, BufferUnit: word },
+      nls.bufferSliderText,
+    )
   }
 
   // What is there

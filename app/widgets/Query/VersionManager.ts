@@ -9,6 +9,11 @@ export default class VersionManager extends BaseVersionManager<QueryConfig> {
     { version: '1.3', upgrader: listShownFields },
     { version: '1.4' },
   ]
+
+  override versionOf({ queries = [] }: QueryConfig): string | null {
+    const isOld = queries.some(({ popup }) => popup?.fields?.some((field) => 'showInInfoWindow' in field))
+    return isOld ? null : '1.4'
+  }
 }
 
 /** Fields that the pop-up doesn't show were listed, too. */

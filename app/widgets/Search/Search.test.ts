@@ -38,7 +38,7 @@ test.each([
     'nothing old',
     undefined,
     { showInfoWindowOnSelect: false },
-    { sources: [], showInfoWindowOnSelect: true },
+    { sources: [], showInfoWindowOnSelect: false },
   ],
   [
     'geocoders',
@@ -66,7 +66,9 @@ test.each([
     { allPlaceholder: 'Find', sources: [{ ...places, maxSuggestions: 6 }] },
   ],
 ])('a configuration with %s is brought up to date', (_, version, config, expected) => {
-  expect(new VersionManager().upgrade(config as SearchConfig, version, '2.0')).toMatchObject(expected)
+  const manager = new VersionManager()
+  const stored = version ?? manager.versionOf(config as SearchConfig)
+  expect(manager.upgrade(config as SearchConfig, stored, '2.0')).toMatchObject(expected)
 })
 
 test.each([

@@ -29,9 +29,8 @@ export default class VersionManager extends BaseVersionManager<SearchConfig> {
     },
   ]
 
-  /** Who writes a configuration by hand names no version; with sources it is none of the old ones. */
-  override upgrade(config: SearchConfig, oldVersion: unknown, newVersion: unknown): SearchConfig {
-    return super.upgrade(config, oldVersion || (config.sources && '1.4'), newVersion)
+  override versionOf(config: SearchConfig): string | null {
+    return 'geocoder' in config ? null : '1.4'
   }
 }
 

@@ -9,6 +9,11 @@ export default class VersionManager extends BaseVersionManager<Config> {
     { version: '1.3', upgrader: add({ showOption: true }) },
     { version: '1.4', upgrader: add({ backgroundColor: '#485566', confirmEverytime: false }) },
   ]
+
+  override versionOf({ splash = {} }: Config): string | null {
+    const later = ['showOption', 'backgroundColor', 'confirmEverytime']
+    return later.some((name) => name in splash) ? '1.4' : null
+  }
 }
 
 function add(settings: Config['splash']): (config: Config) => Config {

@@ -44,7 +44,11 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   buffer_lbl = this.bound(
     'bufferLabel',
     this.textBox('buffer_lbl', 'buffer_text_lbl', { value: this.nls.buffer_lbl }),
-    { show: (label) => label || undefined },
+    {
+      show: (label) => label || undefined,
+      // The usual word is said in each reader's language.
+      store: (label) => (label === this.nls.buffer_lbl ? this.config.bufferLabel && '' : label),
+    },
   )
   buffer_max = this.bound(
     'bufferRange.maximum',

@@ -25,7 +25,7 @@ test('what was stored is saved as it was, in the order of the tools; a new tool 
   await userEvent.click(page.getByText('Extract Data', { exact: true }))
   await userEvent.click(page.getByRole('button', { name: `${nls.toolSetting}: Extract Data` }))
   await userEvent.clear(page.getByRole('textbox'))
-  const extract = { ...shown, name: 'ExtractData', toolLabel: 'Extract Data', allowToExport: false }
+  const extract = { ...shown, name: 'ExtractData', allowToExport: false }
   expect(setting.getConfig().analysisTools).toEqual([buffers, extract, merge])
 
   const all = page.getByRole('checkbox', { name: nls.selectAll })

@@ -58,11 +58,10 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
     const chosen = this.#rows.filter(({ checkBox }) => checkBox.getValue())
     return {
       ...this.config,
-      analysisTools: chosen.map(({ tool, panel, entry }) => ({
-        ...entry,
-        name: toolSettings.getToolName(tool)!,
-        ...panel.getConfig(),
-      })),
+      analysisTools: chosen.map(({ tool, panel, entry }) => {
+        const { toolLabel: _former, ...kept } = entry ?? {}
+        return { ...kept, name: toolSettings.getToolName(tool)!, ...panel.getConfig() }
+      }),
     }
   }
 

@@ -69,10 +69,12 @@ export default class SingleToolSetting extends Control {
   /** All of an entry but the name that the tool is found by. */
   getConfig(): Omit<ToolEntry, 'name'> {
     const boxes = Object.entries(this.#boxes).map(([key, box]) => [key, box.getValue()])
+    const toolLabel = this.labelEditor.isValid() ? this.labelEditor.value : this.#toolLabel
     return {
       ...Object.fromEntries(boxes),
       ...(!this.#isExtract && { returnFeatureCollection: !this.#keepsResults.getValue() }),
-      toolLabel: this.labelEditor.isValid() ? this.labelEditor.value : this.#toolLabel,
+      // The usual name is said in each reader's language.
+      ...(toolLabel !== this.#toolLabel && { toolLabel }),
     }
   }
 }

@@ -1,18 +1,41 @@
-import application from './application.js'
-import { twinsOf } from './furnish.js'
+import type { WidgetElement } from 'kesto/AppConfig'
+import shared from 'kesto/shared/utils'
+import { isEqual } from 'kesto/utils/values'
+import asWritten from './asWritten'
+import type FramedApplication from './FramedApplication'
+import { twinsOf } from './furnish'
+import { application as folder, tell } from './page'
 
 /** A tool's settings page stands in a dialog of the application, whose controls it is made of. */
-export default async function openSettings(element, onClosed) {
+export default async function openSettings(
+  application: FramedApplication,
+  element: WidgetElement,
+  onClosed: () => void,
+): Promise<void> {
   const [WidgetManager, Popup] = await Promise.all([
-    application.load('kesto/WidgetManager'),
-    application.load('kesto/controls/Popup'),
+    application.module('kesto/WidgetManager'),
+    application.module('kesto/controls/Popup'),
   ])
   const manager = WidgetManager.getInstance()
   // Pages change what they are given, also when the user cancels. Loading notes the version of the settings.
   const edition = structuredClone(element)
   edition.config = await manager.tryLoadWidgetConfig(edition)
+  const before = structuredClone(edition.config)
   const page = await manager.loadWidgetSettingPage(edition)
   const { ok, cancel } = application.window.kestoNls.common
+  const confirm = async () => {
+    // What this browser kept of a widget gives way to the new settings.
+    const kept = { ...localStorage }
+    const edited = await (page as { getConfig(isFinal: boolean): unknown }).getConfig(true)
+    if (edited === false) return
+    askForOwn(kept, element)
+    dialog.close()
+    const bases = [new URL(shared.getAmdFolderFromUri(element.uri!), folder).href, folder]
+    const config = asWritten(edited, before, bases)
+    if (isEqual(config, before)) return
+    for (const twin of [element, ...twinsOf(element, application.current)])
+      application.publish('widgetChanged', { ...twin, version: edition.version, config })
+  }
   const dialog = new Popup({
     titleLabel: element.label,
     content: page,
@@ -24,20 +47,7 @@ export default async function openSettings(element, onClosed) {
       queueMicrotask(onClosed)
     },
     buttons: [
-      {
-        label: ok,
-        onClick: async () => {
-          // What this browser kept of a widget gives way to the new settings.
-          const kept = { ...localStorage }
-          const edited = await page.getConfig(true)
-          if (edited === false) return
-          askForOwn(kept, element)
-          dialog.close()
-          const { version } = edition
-          for (const twin of [element, ...twinsOf(element, await application.current())])
-            application.publish('widgetChanged', { ...twin, version, config: edited })
-        },
-      },
+      { label: ok, onClick: () => void confirm().catch(tell) },
       { label: cancel, classNames: ['kesto-btn-vacation'] },
     ],
   })
@@ -46,7 +56,7 @@ export default async function openSettings(element, onClosed) {
 }
 
 /** What somebody added to a tool is theirs, and comes back unless they let it go. */
-function askForOwn(kept, { label }) {
+function askForOwn(kept: Record<string, string>, { label }: WidgetElement): void {
   const gone = Object.entries(kept).filter(([key]) => !(key in localStorage))
   const question = `This browser shows what you added to “${label}” yourself in place of these settings. Delete that?`
   if (gone.length && !confirm(question)) for (const [key, text] of gone) localStorage.setItem(key, text)

@@ -1,14 +1,28 @@
+import type {
+  AppConfig,
+  ConfigElement,
+  GroupElement,
+  LiveAppConfig,
+  Position,
+  Section,
+  WidgetElement,
+} from 'kesto/AppConfig'
+
+/** What a theme's folder says of a layout. */
+export type Layout = Pick<AppConfig, 'widgetOnScreen'> &
+  Partial<AppConfig> & { mobileLayout?: { widgetOnScreen?: { widgets: { position: Position }[] } } }
+
 /** How the menu opens groups, also after a theme that has no menu. */
-let menuSettings
+let menuSettings: WidgetElement['config']
 
 /**
  * A theme's layout with the application's own widgets in it. What the layout has a place for goes there, with
  * the settings that it was given. Tools go into the theme's menu; where it has none, into the free places.
  */
-export default function furnish(layoutConfig, live) {
+export default function furnish(layoutConfig: Layout, live: LiveAppConfig): Layout {
   const layout = structuredClone(layoutConfig)
   const { widgetOnScreen, widgetPool } = live.getCleanConfig()
-  const places = layout.widgetOnScreen.widgets
+  const places = (layout.widgetOnScreen.widgets ??= [])
   const { widgets: wholePool = [], groups = [] } = widgetPool
   const authorsPool = wholePool.filter((widget) => !widget.isPreconfiguredInTheme)
   // Some menus hold navigation and search themselves.
@@ -17,9 +31,10 @@ export default function furnish(layoutConfig, live) {
   )
   const fixed = [...places, ...inGroups(layout.widgetOnScreen), ...inMenu]
 
-  const inPanel = ({ id }) => live.getConfigElementById(id).inPanel !== false
-  const isTool = (widget) => widget.closeable || inPanel(widget)
-  const wasInMenu = (widget) => widget.isPreconfiguredInTheme && !isTool(widget)
+  const inPanel = ({ id }: WidgetElement) =>
+    (live.getConfigElementById(id) as WidgetElement).inPanel !== false
+  const isTool = (widget: WidgetElement) => widget.closeable || inPanel(widget)
+  const wasInMenu = (widget: WidgetElement) => widget.isPreconfiguredInTheme && !isTool(widget)
   const pool = wholePool.filter((widget) => !wasInMenu(widget))
   const placed = [
     ...(widgetOnScreen.widgets ?? []),
@@ -28,7 +43,7 @@ export default function furnish(layoutConfig, live) {
     ...wholePool.filter((widget) => wasInMenu(widget) && widget.config),
   ].filter(({ uri }) => uri)
   // The application takes over the pool that the author made, not what came with a theme.
-  const taken = [...authorsPool, ...groups.flatMap((g) => g.widgets)]
+  const taken = [...authorsPool, ...groups.flatMap(({ widgets }) => widgets)]
   const menu = places.find(isMenu)
   const oldMenu = placed.find(isMenu)
   if (oldMenu) menuSettings = oldMenu.config
@@ -41,11 +56,11 @@ export default function furnish(layoutConfig, live) {
 
   // Headers and footers stay with their theme.
   const others = placed.filter(
-    ({ uri }) => !uri.startsWith('themes/') && !fixed.some((place) => place.uri === uri),
+    ({ uri }) => !uri!.startsWith('themes/') && !fixed.some((place) => place.uri === uri),
   )
   if (!menu) {
-    const inOrder = [...pool, ...groups].sort((a, b) => a.index - b.index)
-    const all = inOrder.flatMap((entry) => entry.widgets ?? [entry])
+    const inOrder = [...pool, ...groups].sort(byPlace)
+    const all = inOrder.flatMap((entry): WidgetElement[] => entry.widgets ?? [entry])
     for (const widget of inGroups(layout.widgetOnScreen)) {
       const { id: _id, ...own } = all.find(({ uri }) => uri === widget.uri) ?? {}
       Object.assign(widget, own)
@@ -68,8 +83,8 @@ export default function furnish(layoutConfig, live) {
 }
 
 /** Puts widgets into the free places, and gives those that found none. */
-function fill({ widgetOnScreen, mobileLayout }, widgets) {
-  const places = [...widgetOnScreen.widgets.entries()].filter(([, { uri }]) => !uri)
+function fill({ widgetOnScreen, mobileLayout }: Layout, widgets: WidgetElement[]): WidgetElement[] {
+  const places = [...widgetOnScreen.widgets!.entries()].filter(([, { uri }]) => !uri)
   const all = widgets.filter((widget, i) => !isIn(widgets.slice(0, i), widget))
   // What is wider than an icon, such as a search box, comes after the others, so that it covers none.
   const wide = all.filter(widthOf)
@@ -78,47 +93,71 @@ function fill({ widgetOnScreen, mobileLayout }, widgets) {
   const waiting = [...icons, ...wide]
   const onPhone = places.map(([i]) => mobileLayout?.widgetOnScreen?.widgets[i])
   for (const [n, [, place]] of places.entries()) {
-    const { id: _id, ...widget } = waiting.shift() ?? {}
+    const { id: _id, ...widget } = waiting.shift() ?? ({} as WidgetElement)
     const width = widthOf(widget)
     Object.assign(place, widget, { position: { ...place.position, width } })
-    if (width && onPhone[n]) onPhone[n].position = roomOnPhone(onPhone[n].position, onPhone[0].position)
+    const small = onPhone[n]
+    if (width && small) small.position = roomOnPhone(small.position, onPhone[0]!.position)
   }
   return [...left, ...waiting]
 }
 
 /** Beside few icons, else in a line of its own that begins like theirs. */
-function roomOnPhone(position, first) {
+function roomOnPhone(position: Position, first: Position): Position {
   const side = 'left' in position ? 'left' : 'right'
-  if (position[side] < 100) return { ...position, width: 'calc(100vw - 120px)' }
+  if (Number(position[side]) < 100) return { ...position, width: 'calc(100vw - 120px)' }
   const edge = 'top' in position ? 'top' : 'bottom'
-  const width = `calc(100vw - ${first[side] + 65}px)`
-  return { [side]: first[side], [edge]: position[edge] + 45, width }
+  const width = `calc(100vw - ${Number(first[side]) + 65}px)`
+  return { [side]: first[side], [edge]: Number(position[edge]) + 45, width }
 }
 
 /** Where a menu held it, a search box has no width of its own. */
-const widthOf = ({ uri, position }) => position?.width ?? (uri === 'widgets/Search/Widget' ? 320 : undefined)
+function widthOf({ uri, position }: Pick<WidgetElement, 'uri' | 'position'>): number | string | undefined {
+  return position?.width ?? (uri === 'widgets/Search/Widget' ? 320 : undefined)
+}
 
-const inGroups = ({ groups = [] }) => groups.flatMap(({ widgets }) => widgets)
+function inGroups({ groups = [] }: Section): WidgetElement[] {
+  return groups.flatMap(({ widgets }) => widgets)
+}
+
+/** The order of a menu. */
+export function byPlace(a: ConfigElement, b: ConfigElement): number {
+  return (a.index ?? 0) - (b.index ?? 0)
+}
 
 /** The same widget may be there twice, for two tasks. */
-const isIn = (widgets, tool) => widgets.some((widget) => taskOf(widget) === taskOf(tool))
-export const taskOf = ({ uri, label, config }) => JSON.stringify([uri, label, config])
+function isIn(widgets: WidgetElement[], tool: WidgetElement): boolean {
+  return widgets.some((widget) => taskOf(widget) === taskOf(tool))
+}
+
+function taskOf({ uri, label, config }: WidgetElement): string {
+  return JSON.stringify([uri, label, config])
+}
 
 /** A theme's header shows the pool. */
-export const isMenu = ({ uri }) => /^themes\/.*Controller\/Widget$/.test(uri)
+function isMenu({ uri = '' }: WidgetElement): boolean {
+  return /^themes\/.*Controller\/Widget$/.test(uri)
+}
+
+export function hasMenu({ widgetOnScreen }: AppConfig): boolean {
+  return !!widgetOnScreen.widgets?.some(isMenu)
+}
 
 /**
  * A theme without a menu shows the pool's tools in places of their own. The pool keeps them for the next menu,
  * with the same settings.
  */
-export function twinsOf(element, live) {
-  const widgets = []
-  live.visitElement((other) => other.uri && widgets.push(other))
-  if (hasMenu(live)) return []
+export function twinsOf(element: ConfigElement, live: LiveAppConfig): WidgetElement[] {
+  if (hasMenu(live) || isGroup(element)) return []
+  const widgets: WidgetElement[] = []
+  live.visitElement((other) => {
+    if (other.uri) widgets.push(other)
+  })
   return widgets.filter(
     (other) => other.isOnScreen !== element.isOnScreen && taskOf(other) === taskOf(element),
   )
 }
 
-export const hasMenu = ({ widgetOnScreen }) =>
-  !!widgetOnScreen.widgets?.some((widget) => widget.uri && isMenu(widget))
+export function isGroup(element: ConfigElement): element is GroupElement {
+  return !!element.widgets
+}

@@ -1,0 +1,202 @@
+import type { AppConfig, LiveAppConfig } from 'kesto/AppConfig'
+import type ConfigLoader from 'kesto/ConfigLoader'
+import type ConfigManager from 'kesto/ConfigManager'
+import type { TakeTopics } from 'kesto/ConfigManager'
+import type Popup from 'kesto/controls/Popup'
+import type portalUtils from 'kesto/portalUtils'
+import shared from 'kesto/shared/utils'
+import type WidgetManager from 'kesto/WidgetManager'
+import Control from 'toolkit/Control'
+import make from 'toolkit/make'
+import type topic from 'toolkit/topic'
+import { application } from './page'
+import StoredConfig from './StoredConfig'
+
+/** What the application runs on, and this page asks for by id. */
+interface Modules {
+  'kesto/ConfigLoader': typeof ConfigLoader
+  'kesto/ConfigManager': typeof ConfigManager
+  'kesto/WidgetManager': typeof WidgetManager
+  'kesto/controls/Popup': typeof Popup
+  'kesto/portalUtils': typeof portalUtils
+}
+type Load = <Id extends keyof Modules>(id: Id) => Promise<Modules[Id]>
+
+/** The application in its frame, once it has got its configuration. */
+interface Running {
+  module: Load
+  topic: typeof topic
+  loader: ConfigLoader
+  manager: ConfigManager
+  stored: StoredConfig
+}
+
+type Mode = 'config' | 'preview'
+
+type Host = Window & {
+  setConfigViewerTopic?: TakeTopics
+  setPreviewViewerTopic?: TakeTopics
+  configWindow?: Window | null
+  previewWindow?: Window | null
+}
+
+/** Topics that leave the configuration as it is. */
+const passing = ['syncExtent', 'actionTriggered']
+
+/** The application that is built: it is told of each change, and says what there is to be stored. */
+export default class FramedApplication extends Control<{ shown: LiveAppConfig }> {
+  mode: Mode = 'config'
+  /** How much was changed since the configuration was opened, and how much of that is also elsewhere. */
+  changes = 0
+  #saved = 0
+  #frame = make('iframe')
+  #running: Running | undefined
+
+  constructor(node: HTMLElement) {
+    super({ template: '<main></main>' }, node)
+    this.listen(window, 'beforeunload', (event) => {
+      if (this.hasChanges) event.preventDefault()
+    })
+  }
+
+  private get hasChanges(): boolean {
+    return this.changes > this.#saved
+  }
+
+  /** Whether something in the application, such as a drawing, goes when it is started anew. */
+  private get isWorkedIn(): boolean {
+    const { contentWindow } = this.#frame
+    return !!contentWindow && !contentWindow.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  }
+
+  /** Whether what was changed may go, now that something else is opened. */
+  mayGo(): boolean {
+    const isAsked = this.hasChanges || this.isWorkedIn
+    return !isAsked || confirm('What you changed isn’t saved. Open something else all the same?')
+  }
+
+  /** Whether the application may be started anew with all its settings. */
+  mayRestart(): boolean {
+    return !this.isWorkedIn || confirm('What you did on the map isn’t saved. Go on all the same?')
+  }
+
+  /** The application's own window, for what is shown there. */
+  get window(): Window & typeof globalThis {
+    return this.#frame.contentWindow as Window & typeof globalThis
+  }
+
+  get isRunning(): boolean {
+    return !!this.#running
+  }
+
+  private get running(): Running {
+    if (!this.#running) throw new Error('The application isn’t there yet.')
+    return this.#running
+  }
+
+  /** A module as the application's page has it. */
+  module: Load = (id) => this.running.module(id)
+
+  publish(name: string, data: unknown): void {
+    const { topic } = this.running
+    if (!passing.includes(name)) this.changes++
+    topic.publish(`builder/${name}`, data)
+  }
+
+  /** The configuration as the application has it now, with all changes; also a narrow frame has a desktop's places. */
+  get current(): LiveAppConfig {
+    const live = this.running.manager.getAppConfig()
+    const desktop = live._originConfig
+    if (!desktop) return live
+    return Object.assign(desktop, {
+      getConfigElementById: (id: string) => shared.getConfigElementById(desktop, id),
+      getConfigElementsByName: (name: string) => shared.getConfigElementsByName(desktop, name),
+      visitElement: (callback: Parameters<typeof shared.visitElement>[1]) =>
+        shared.visitElement(desktop, callback),
+      getCleanConfig: live.getCleanConfig,
+    })
+  }
+
+  /** Where the application's maps are, and applications like it. */
+  get portal(): string {
+    return (this.isRunning && this.current.portalUrl) || '/portal'
+  }
+
+  /** What is stored of it. */
+  get stored(): AppConfig {
+    return this.running.stored.save(this.current.getCleanConfig())
+  }
+
+  /** What is there now is also elsewhere, or what was there after so many changes. */
+  noteSaved(upTo = this.changes): void {
+    this.#saved = upTo
+  }
+
+  /** Fails for what is no configuration; what is shown goes on. */
+  check(config: AppConfig): void {
+    const reason = this.#running?.loader.checkConfig(config)
+    if (reason) throw new Error(reason)
+  }
+
+  /** Starts the application anew, in one of its builder modes; it says what fails, and offers another try. */
+  open(read: () => AppConfig | Promise<AppConfig>, mode = this.mode): Promise<void> {
+    this.mode = mode
+    this.#running = undefined
+    return this.load(
+      async (signal) => {
+        const [config, { module, topic }] = await Promise.all([read(), this.start()])
+        const [Loader, Manager] = await Promise.all([
+          module('kesto/ConfigLoader'),
+          module('kesto/ConfigManager'),
+        ])
+        const [loader, manager] = [Loader.getInstance(), Manager.getInstance()]
+        const { stored, complete } = await loader.prepare(config)
+        signal.throwIfAborted()
+        topic.publish('builder/setAppConfig', complete)
+        const derived = manager.getAppConfig().getCleanConfig()
+        return { module, topic, loader, manager, stored: new StoredConfig(stored, derived, config) }
+      },
+      (running) => {
+        this.#running = running
+        const show = () => this.emit('shown', this.current)
+        running.topic.subscribe('appConfigChanged', show)
+        show()
+      },
+    )
+  }
+
+  /** Resolves once the application listens. */
+  private start(): Promise<Pick<Running, 'module' | 'topic'>> {
+    const host = window as Host
+    const locale = new URLSearchParams(location.search).get('locale')
+    const frame = make('iframe', '', { id: 'application', title: 'The application' })
+    frame.src = `${application}?mode=${this.mode}${locale ? `&locale=${encodeURIComponent(locale)}` : ''}`
+    return new Promise((resolve) => {
+      host.setConfigViewerTopic = host.setPreviewViewerTopic = (topic, module) =>
+        resolve({ topic, module: module as Load })
+      // The former one was asked about already, and its page would ask once more.
+      this.#frame.remove()
+      this.domNode.prepend(frame)
+      this.#frame = frame
+      // The application looks here to know that it runs in the builder.
+      host.configWindow = this.mode === 'config' ? frame.contentWindow : undefined
+      host.previewWindow = this.mode === 'preview' ? frame.contentWindow : undefined
+    })
+  }
+
+  /** Lays out a configuration that was made of the current one. */
+  async change(config: AppConfig): Promise<void> {
+    const complete = await this.withManifests(config)
+    const mapOptions = structuredClone(config.map.mapOptions)
+    this.publish('setAppConfig', complete)
+    // The map stays as it is, and so do the settings that it begins with.
+    if (mapOptions) this.publish('mapOptionsChanged', mapOptions)
+  }
+
+  /** The application reads no manifests for what it is sent. */
+  withManifests<Config extends AppConfig>(config: Config): Promise<Config> {
+    const { loader } = this.running
+    loader.addNeedValues(config)
+    return loader.loadWidgetsManifest(config) as Promise<Config>
+  }
+}

@@ -1,0 +1,90 @@
+import type { AppConfig, GroupElement, WidgetElement } from 'kesto/AppConfig'
+import { expect, test } from 'vitest'
+import asWritten from './asWritten'
+import StoredConfig from './StoredConfig'
+
+const tool = (name: string, more: object = {}) =>
+  ({ uri: `widgets/${name}/Widget`, ...more }) as WidgetElement
+
+const written: AppConfig = {
+  title: 'Mine',
+  theme: { name: 'Old' },
+  map: { itemId: 'a' },
+  widgetOnScreen: { widgets: [tool('Header', { visible: true, config: { a: 1 } })] },
+  widgetPool: {
+    widgets: [tool('First', { label: 'By hand', panel: { uri: 'mine' } }), tool('Second')],
+    groups: [{ widgets: [tool('Third')] } as GroupElement],
+  },
+}
+
+/** What the application makes of it. */
+function derive(): AppConfig {
+  const live = structuredClone(written)
+  Object.assign(live, { portalUrl: 'http://here/portal', theme: { name: 'Old', styles: ['default'] } })
+  Object.assign(live.map, { id: 'map', portalUrl: 'http://here/portal' })
+  const { widgetOnScreen, widgetPool } = live
+  const group = widgetPool.groups![0]!
+  const all = [group, ...group.widgets, ...widgetPool.widgets!, ...widgetOnScreen.widgets!]
+  for (const [index, element] of all.entries()) {
+    Object.assign(element, { id: `_${index}`, name: 'Usual', version: '2.0' })
+    delete element.visible
+    delete element.panel
+  }
+  for (const [index, entry] of [...widgetPool.widgets!, group].entries()) entry.index = index
+  return live
+}
+
+const save = (change: (live: AppConfig) => void) => {
+  const now = derive()
+  change(now)
+  return new StoredConfig(written, derive(), written).save(now)
+}
+
+test('what nobody changed is saved to the letter, beside what was changed', () => {
+  expect(save(() => {})).toEqual(written)
+  expect(save((live) => Object.assign(live, { title: 'Yours' }))).toEqual({ ...written, title: 'Yours' })
+  const [header] = written.widgetOnScreen.widgets!
+  const { widgetOnScreen } = save(({ widgetOnScreen: { widgets } }) => {
+    widgets![0] = { ...widgets![0]!, config: { a: 2 } }
+  })
+  // Settings tell which form they have.
+  expect(widgetOnScreen.widgets).toEqual([{ ...header, config: { a: 2 }, version: '2.0' }])
+})
+
+test('what belongs together is written together', () => {
+  const moved = save(({ widgetPool: { widgets } }) => {
+    ;[widgets![0]!.index, widgets![1]!.index] = [1, 0]
+  })
+  expect([...moved.widgetPool.widgets!, ...moved.widgetPool.groups!].map(({ index }) => index)).toEqual([
+    1, 0, 2,
+  ])
+  const controlled = save(({ widgetOnScreen: { widgets } }) => {
+    widgets![0]!.controlledWidgets = ['_3']
+  })
+  expect(controlled.widgetPool.widgets!.map(({ id }) => id)).toEqual([undefined, '_3'])
+})
+
+test('another theme brings its own panels, and tools keep their words wherever they go', () => {
+  const { widgetPool, widgetOnScreen } = save((live) => {
+    live.theme = { name: 'New' }
+    live.widgetOnScreen.widgets = [live.widgetPool.widgets!.shift()!]
+  })
+  expect(widgetPool.widgets).toEqual([tool('Second', { index: 1 })])
+  expect(widgetOnScreen.widgets).toEqual([tool('First', { label: 'By hand', index: 0 })])
+})
+
+test.each([
+  ['/server/a', '/server/a'],
+  ['images/a.png', 'images/a.png'],
+  ['/new/b?c=d', undefined],
+  ['http://elsewhere.example/a', 'http://elsewhere.example/a'],
+  ['a/b or c/d', undefined],
+])('an address of this server is saved as it was written, or as a path: %s', (text, before) => {
+  const { origin, host } = location
+  const bases = [`${origin}/widgets/Mine/`, `${origin}/`]
+  const whole = before ? new URL(before, bases[0]).href : text.startsWith('/') ? origin + text : text
+  expect(asWritten({ list: [whole] }, { other: before }, bases)).toEqual({ list: [text] })
+  expect(asWritten(`//${host}/x/y`, {}, bases)).toBe('/x/y')
+  // Who writes the server down means it.
+  expect(asWritten(`${origin}/x`, [`${origin}/x`], bases)).toBe(`${origin}/x`)
+})

@@ -1,0 +1,128 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import type { Page } from 'playwright-core'
+import { expect, inject, test } from 'vitest'
+import { readRecord } from './marked'
+import { inPage, openApplication } from './openPage'
+import town, { headerOf, mapBelowHeader } from './town'
+
+interface Element {
+  id?: string
+  uri?: string
+  widgets?: Element[]
+}
+interface Application {
+  widgetOnScreen: Section
+  widgetPool?: Section
+}
+interface Section {
+  widgets?: Element[]
+  groups?: Element[]
+}
+
+const folder = fileURLToPath(new URL('../app/configs/', import.meta.url))
+const examples = readdirSync(folder).filter((name) => name.endsWith('.json'))
+const applications: [name: string, config: Application][] = [
+  'config.json',
+  ...examples.map((name) => `configs/${name}`),
+].map((path) => [path, readRecord(path) as unknown as Application])
+
+/** What no example has. */
+const seen = new Set(applications.flatMap(([, config]) => elementsOf(config).map(({ uri }) => uri)))
+const widgets = Object.keys(import.meta.glob('../app/widgets/**/manifest.json'))
+  .map((path) => ({ uri: path.replace('../app/', '').replace('manifest.json', 'Widget') }))
+  .filter(({ uri }) => !seen.has(uri))
+applications.push([
+  'all others',
+  {
+    ...{ ...town, theme: { name: 'FoldableTheme' }, map: mapBelowHeader },
+    widgetOnScreen: { widgets: [headerOf('FoldableTheme')] },
+    widgetPool: { widgets },
+  } as Application,
+])
+
+function elementsOf({ widgetOnScreen, widgetPool = {} }: Application): Element[] {
+  return [widgetOnScreen, widgetPool].flatMap(({ widgets = [], groups = [] }) =>
+    [...groups, ...widgets].flatMap((element) => [element, ...(element.widgets ?? [])]),
+  )
+}
+
+/** Where something that was written isn't there any more, or reads otherwise. Pages may fill what was left empty. */
+function lostIn(saved: unknown, written: unknown, path = ''): string[] {
+  if (written === '' || saved === written) return []
+  if (typeof written !== 'object' || typeof saved !== 'object' || !written || !saved)
+    return [`${path}: ${JSON.stringify(written)} became ${JSON.stringify(saved)}`]
+  return Object.entries(written).flatMap(([key, value]) =>
+    lostIn((saved as Record<string, unknown>)[key], value, `${path}/${key}`),
+  )
+}
+
+const tried = new Set<string>()
+
+test.each(applications)(
+  'every settings page is confirmed, nothing is lost, and all works on another computer: %s',
+  async (_, config) => {
+    const { page, errors } = await openApplication('builder/#tools', { config })
+    const buttons = page.locator('#widgets .settings')
+    await buttons.first().waitFor()
+    expect(await save(page)).toEqual(config)
+
+    const ids = await inPage<{ id: string; uri: string; isTool: boolean; openAtStart?: boolean }[]>(
+      page.frame({ url: /mode=config/ })! as unknown as Page,
+      `const { default: ConfigManager } = await import('kesto/ConfigManager')
+       const found = []
+       ConfigManager.getInstance().getAppConfig().visitElement(({ id, uri, visible, openAtStart, isController }) => {
+         if (uri) found.push({ id, uri, openAtStart, isTool: visible !== false && !isController })
+       })
+       return found`,
+    )
+    const mine = ids.filter(({ uri }) => !tried.has(uri))
+    const dialog = page.frameLocator('#application').locator('.kesto-popup:not([inert])')
+    for (const { id, uri } of mine) {
+      tried.add(uri)
+      const button = page.locator(`[data-key="${id} settings"]`)
+      if (!(await button.count())) continue
+      await button.click()
+      await dialog.waitFor()
+      await expect.poll(() => dialog.locator('[aria-busy=true]').count(), { message: uri }).toBe(0)
+      await dialog.locator('.kesto-btn:visible', { hasText: 'OK' }).click()
+      await dialog.waitFor({ state: 'detached' })
+    }
+    const saved = await save(page)
+    expect(lostIn(saved, config)).toEqual([])
+    expect(JSON.stringify(saved)).not.toContain(new URL(inject('services')).host)
+    expect(errors).toEqual([])
+
+    // The same services under another name, and nobody answers to the first one.
+    const there = inject('services').replace('localhost', '127.0.0.1')
+    const other = await page.context().newPage()
+    const dead: string[] = []
+    await other.route(`${inject('services')}/**`, (route) => {
+      dead.push(route.request().url())
+      return route.abort()
+    })
+    await other.route(`${there}/config.json`, (route) => route.fulfill({ json: saved }))
+    await other.goto(there)
+    const inManager = <T>(code: string) =>
+      inPage<T>(other, `const { default: Manager } = await import('kesto/WidgetManager'); return ${code}`)
+    const opensFirst = ids.find(({ isTool, openAtStart }) => isTool && openAtStart)?.id
+    const isReady = `!!globalThis._viewerMap?.loaded && ${
+      opensFirst ? `!!Manager.getInstance().getWidgetById('${opensFirst}')` : true
+    }`
+    await expect.poll(() => inManager(isReady)).toBe(true)
+    for (const { id, isTool } of mine) {
+      if (!isTool) continue
+      await inManager(`Manager.getInstance().triggerWidgetOpen('${id}').then(() => {})`)
+      await other.waitForLoadState('networkidle')
+      const alerts = await other.locator('[role=alert]:visible, .kesto-message:visible').allInnerTexts()
+      expect(alerts.join('').trim(), id).toBe('')
+    }
+    expect(dead).toEqual([])
+  },
+  120_000,
+)
+
+async function save(page: Page): Promise<Application> {
+  const [download] = await Promise.all([page.waitForEvent('download'), page.click('#download')])
+  return JSON.parse(readFileSync(await download.path(), 'utf8'))
+}
