@@ -20,6 +20,11 @@ const registry = {
     for (const [id, loader] of Object.entries(table)) loaders.set(id, loader)
   },
 
+  /** Whether there may be such a module: one that the build knows, or a file of the application's own folders. */
+  has(id: string): boolean {
+    return loaders.has(id) || isOwnFile(id)
+  },
+
   /**
    * The module's default export. What the build doesn't know is read from the application's own folders:
    * widgets and themes that were copied into the built application. The framework's modules are those that

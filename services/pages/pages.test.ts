@@ -1,13 +1,24 @@
 import { expect, inject, test } from 'vitest'
 
 const services = inject('services')
-const { publisher } = inject('accounts')
+const { publisher, viewer } = inject('accounts')
 const root = `${services}/server/rest/services`
 
 /** As a browser asks that goes to an address. */
 async function look(address: string, headers: Record<string, string> = { accept: 'text/html,*/*;q=0.8' }) {
   const answer = await fetch(address, { headers })
   return { type: answer.headers.get('content-type')?.split(';')[0], text: await answer.text() }
+}
+
+/** What a browser keeps of it. */
+async function signIn(account: typeof publisher): Promise<string> {
+  const asked = { client_id: 'portal', response_type: 'none', redirect_uri: `${services}/portal/` }
+  const signedIn = await fetch(`${services}/portal/sharing/rest/oauth2/authorize`, {
+    method: 'POST',
+    body: new URLSearchParams({ ...asked, ...account }),
+    redirect: 'manual',
+  })
+  return signedIn.headers.get('set-cookie')!.split(';')[0]
 }
 
 test('people get pages, programs get JSON', async () => {
@@ -25,13 +36,7 @@ test('people get pages, programs get JSON', async () => {
 test('the page of a secured service opens to those who sign in', async () => {
   const address = `${root}/Utilities/WaterNetwork/MapServer`
   expect((await look(address)).text).toContain('current-password')
-  const asked = { client_id: 'portal', response_type: 'none', redirect_uri: `${services}/portal/` }
-  const signedIn = await fetch(`${services}/portal/sharing/rest/oauth2/authorize`, {
-    method: 'POST',
-    body: new URLSearchParams({ ...asked, ...publisher }),
-    redirect: 'manual',
-  })
-  const cookie = signedIn.headers.get('set-cookie')!.split(';')[0]
+  const cookie = await signIn(publisher)
   const pass = async (url: string) => {
     const page = `${services}/portal/home/service.html?${new URLSearchParams({ url })}`
     return (await fetch(page, { headers: { cookie }, redirect: 'manual' })).headers.get('location')!
@@ -54,6 +59,33 @@ test('a page tells what a layer holds, shows it, and leads to what is beside it'
     expect(answer.status, link).toBe(200)
     expect(await answer.text(), link).not.toContain('"error"')
   }
+})
+
+test('a file is handed out to whoever may have it, and never shown', async () => {
+  const own = `${services}/portal/sharing/rest/content/users/${publisher.username}`
+  const post = async (url: string, body: FormData | URLSearchParams) =>
+    (await fetch(url, { method: 'POST', body })).json() as Promise<Record<string, string>>
+  const { token } = await post(
+    `${services}/portal/sharing/rest/generateToken`,
+    new URLSearchParams({ ...publisher }),
+  )
+  const form = new FormData()
+  for (const [name, value] of Object.entries({ title: 'Places', type: 'CSV', token })) form.set(name, value)
+  form.set('file', new File(['<script>1</script>'], 'Plätze.html', { type: 'text/html' }))
+  const { id } = await post(`${own}/addItem`, form)
+  const ask = (cookie: string) =>
+    fetch(`${services}/portal/home/file?id=${id}`, { headers: { cookie }, redirect: 'manual' })
+
+  const mine = await signIn(publisher)
+  const file = await ask(mine)
+  expect(await file.text()).toBe('<script>1</script>')
+  expect(file.headers.get('content-disposition')).toBe(`attachment; filename*=UTF-8''Pl%C3%A4tze.html`)
+  const page = await look(`${services}/portal/home/user.html`, { cookie: mine })
+  expect(page.text).toContain(`/portal/home/file?id=${id}`)
+
+  expect((await ask(await signIn(viewer))).status).toBe(404)
+  expect((await ask('')).headers.get('location')).toContain('/oauth2/authorize')
+  await post(`${own}/items/${id}/delete`, new URLSearchParams({ token }))
 })
 
 test('what people write into an item stays text on the portal’s pages', async () => {

@@ -1,7 +1,9 @@
+import type { FastifyReply, FastifyRequest } from 'fastify'
 import { operation, originOf, parametersOf } from '../Family'
 import ServiceFault from '../ServiceFault'
-import { home } from './Items'
+import { home, type Item } from './Items'
 import itemRecord from './itemRecord'
+import type Portal from './Portal'
 import { mayRead, type Operation, readableItem } from './Portal'
 import page from './page'
 import drawThumbnail from './thumbnails'
@@ -16,15 +18,9 @@ const content: Operation = (server, portal) => {
     return itemRecord(item, originOf(request))
   })
 
-  operation(server, '/content/items/:id/data', async (request, reply) => {
-    const item = readableItem(portal, request, (request.params as Named).id)
-    const data = await portal.items.data(item.id)
-    if (!data) throw new ServiceFault(404, 'The item has no data.')
-    const type = item.dataType ?? 'application/json'
-    // Whoever adds an item mustn't get a page of this address to run its scripts.
-    reply.type(type).header('content-security-policy', 'sandbox').header('x-content-type-options', 'nosniff')
-    return isText(type) ? data.toString().replaceAll(home, originOf(request)) : data
-  })
+  operation(server, '/content/items/:id/data', (request, reply) =>
+    dataOf(portal, readableItem(portal, request, (request.params as Named).id), request, reply),
+  )
 
   operation(server, '/content/items/:id/info/*', async (request, reply) => {
     const item = readableItem(portal, request, (request.params as Named).id)
@@ -58,6 +54,16 @@ const content: Operation = (server, portal) => {
 }
 
 export default content
+
+/** What an item holds, for those who may have it. */
+export async function dataOf({ items }: Portal, item: Item, request: FastifyRequest, reply: FastifyReply) {
+  const data = await items.data(item.id)
+  if (!data) throw new ServiceFault(404, 'The item has no data.')
+  const type = item.dataType ?? 'application/json'
+  // Whoever adds an item mustn't get a page of this address to run its scripts.
+  reply.type(type).header('content-security-policy', 'sandbox').header('x-content-type-options', 'nosniff')
+  return isText(type) ? data.toString().replaceAll(home, originOf(request)) : data
+}
 
 export function isText(type: string): boolean {
   return /^text\/|json|xml/.test(type)

@@ -7,6 +7,7 @@ import generate from './generate'
 import generateToken from './generateToken'
 import registerHomePage from './homePage'
 import registerInfo from './info'
+import registerItemFile from './itemFile'
 import registerItemPage from './itemPage'
 import oauth from './oauth'
 import type Portal from './Portal'
@@ -53,9 +54,10 @@ const portal: Family = (server, context) => {
   registerInfo(server)
   registerHomePage(server, portal)
   registerItemPage(server, portal)
+  registerItemFile(server, portal)
   registerServicePass(server, portal)
   registerStaticImages(server)
-  registerUserPage(server)
+  registerUserPage(server, portal)
 }
 
 export default portal

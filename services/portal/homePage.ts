@@ -3,7 +3,7 @@ import frame from '../pages/frame'
 import html, { type Markup } from '../pages/html'
 import sendPage from '../pages/sendPage'
 import type { Item } from './Items'
-import { account, opensAt, pictureOf } from './itemParts'
+import { account, opensAt, pageOf, pictureOf } from './itemParts'
 import type Portal from './Portal'
 import { mayRead } from './Portal'
 import { sessionUser } from './session'
@@ -44,10 +44,10 @@ function homePage(portal: Portal, request: FastifyRequest): string {
 }
 
 function card(portal: Portal, request: FastifyRequest, item: Item): Markup {
-  const { id, title, snippet, thumbnail } = item
+  const { title, snippet, thumbnail } = item
   const picture = thumbnail && html`<img src="${pictureOf(portal, request, item)}" alt="" loading="lazy">`
   return html`<li><a href="${opensAt(item)}">${picture}${title}</a>
     <p>${snippet}</p>
-    <a class="more" href="/portal/home/item.html?${new URLSearchParams({ id }).toString()}"
+    <a class="more" href="${pageOf(item)}"
       aria-label="About ${title}">About</a></li>`
 }

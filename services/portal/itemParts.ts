@@ -12,6 +12,16 @@ export function opensAt({ id, type }: Item): string | undefined {
   return name && `/?${new URLSearchParams({ [name]: id })}`
 }
 
+/** Where an item's file can be had, if it is one. */
+export function fileAt({ id, name, dataType }: Item): string | undefined {
+  return name && dataType ? `/portal/home/file?${new URLSearchParams({ id })}` : undefined
+}
+
+/** The page about an item. */
+export function pageOf({ id }: Item): string {
+  return `/portal/home/item.html?${new URLSearchParams({ id })}`
+}
+
 /** The address of an item's picture; one that isn't public comes with a token for this page alone. */
 export function pictureOf(portal: Portal, request: FastifyRequest, { id, thumbnail, access }: Item): string {
   const path = `/portal/sharing/rest/content/items/${encodeURIComponent(id)}/info/${thumbnail}`
@@ -26,7 +36,8 @@ export function pictureOf(portal: Portal, request: FastifyRequest, { id, thumbna
 export function account(portal: Portal, request: FastifyRequest): Markup {
   const user = sessionUser(portal, request)
   return user
-    ? html`<form class="account" method="post" action="/portal/sharing/rest/oauth2/signout">${user.fullName} ·
+    ? html`<form class="account" method="post" action="/portal/sharing/rest/oauth2/signout">
+        ${user.fullName} · <a href="/portal/home/user.html">My Content</a> ·
         <input type="hidden" name="redirect_uri" value="${originOf(request) + request.url}">
         <button>Sign out</button></form>`
     : html`<p class="account"><a href="${signInAddress(request)}">Sign in</a></p>`

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import Extent from './Extent'
 import { geodesicAreas, geodesicDensify, geodesicLengths } from './geodesicUtils'
+import { densify, geodesicArea } from './geometryEngine'
 import Point from './Point'
 import Polygon from './Polygon'
 import Polyline from './Polyline'
@@ -31,6 +32,19 @@ it('measures and follows the ground', () => {
   const [area, negative] = geodesicAreas([field, turned], 'corvaneAcres')
   expect(area).toBeCloseTo(3041566, -2)
   expect(negative).toBeCloseTo(-area!)
+})
+
+it.each([
+  [[-100, -60, 100, 60], 0.4811],
+  [[-170, -80, 170, 80], 0.9301],
+  [[-180, -85, 180, 85], 0.9962],
+  // Runs on over the date line.
+  [[100, -60, 460, 85], 0.9311],
+])('of an area as large as %j the inside counts, not the rest of the earth', ([x1, y1, x2, y2], share) => {
+  const extent = new Extent(x1!, y1!, x2!, y2!)
+  const shown = densify(Polygon.fromExtent(extent), 1)
+  const earth = 510_065_621.7
+  expect(geodesicArea(shown, 'corvaneSquareKilometers') / earth).toBeCloseTo(share!, 2)
 })
 
 it('relates scales to extents', () => {

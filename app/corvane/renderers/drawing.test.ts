@@ -6,10 +6,12 @@ import Graphic, { type Attributes } from '../graphic'
 import { drawn, plainMap } from '../layers/drawing/plainMap.fixture'
 import FeatureLayer from '../layers/FeatureLayer'
 import type { LayerDefinitionJSON } from '../layers/features/description'
+import GraphicsLayer from '../layers/GraphicsLayer'
 import type { LabelClassJSON } from '../layers/labels/labelText'
 import type CorvaneMap from '../map'
 import pictureOf from '../map/pictureOf'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
+import TextSymbol from '../symbols/TextSymbol'
 import type { RendererJSON } from './Renderer'
 
 const mercator = { wkid: 102100 }
@@ -182,6 +184,22 @@ it('names features, none on another', async () => {
   await expect.poll(() => inked(0, 400)).toBe(true)
   map.removeLayer(layer)
   await expect.poll(texts).toBeNull()
+})
+
+it('keeps names below what somebody draws over them', async () => {
+  await show(simple(blue), [point(200, 150, { KIND: 8 })], {
+    drawingInfo: { labelingInfo: [{ labelExpression: '[KIND]' }] },
+  })
+  const sketch = new GraphicsLayer({ className: 'sketch' })
+  map.addLayer(sketch)
+  const areNamesBelow = () => {
+    const [names, drawn] = ['.corvaneLabels', '.sketch'].map((name) => map.root.querySelector(name))
+    return !!names && !!drawn && !!(names.compareDocumentPosition(drawn) & Node.DOCUMENT_POSITION_FOLLOWING)
+  }
+  const text = sketch.add(new Graphic(new Point(0, 0, mercator), new TextSymbol('1,319.6 Kilometers')))
+  await expect.poll(areNamesBelow).toBe(true)
+  sketch.remove(text)
+  await expect.poll(areNamesBelow).toBe(false)
 })
 
 it('names a feature on its own marker where that is wished', async () => {

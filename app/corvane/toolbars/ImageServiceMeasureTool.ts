@@ -3,8 +3,10 @@ import { derive } from '../deferredUtils'
 import type Geometry from '../geometry/Geometry'
 import Point from '../geometry/Point'
 import Polyline from '../geometry/Polyline'
+import type ScreenPoint from '../geometry/ScreenPoint'
 import type ImageServiceLayerMixin from '../layers/ImageServiceLayerMixin'
 import type CorvaneMap from '../map'
+import type { MapPointerEvent } from '../map/events'
 import takeClicks from '../map/takeClicks'
 import type { CancellablePromise } from '../request'
 import type MapSymbol from '../symbols/MapSymbol'
@@ -48,6 +50,10 @@ const operations: Record<string, Operation> = {
   AREA_PERIMETER_3D: { value: Parameters.OPERATION_AREA_PERIMETER_3D, drawType: 'polygon', capability: '3d' },
   CENTROID_3D: { value: Parameters.OPERATION_CENTROID_3D, drawType: 'polygon', capability: '3d' },
 }
+
+/** Milliseconds and pixels between the two clicks of a double click, at most. */
+const doubleClick = 800
+const samePlace = 12
 
 export function operationName(value: string | null): string | undefined {
   return Object.keys(operations).find((name) => operations[name]!.value === value)
@@ -233,9 +239,26 @@ export default class ImageServiceMeasureTool extends Toolbar<Events> {
       return
     draw.finishDrawing()
     draw.deactivate()
-    // Who clicks twice to end a line doesn't begin the next one.
-    const timer = setTimeout(() => this.#start(this.#showsTips), 400)
-    this.#handles.push({ remove: () => clearTimeout(timer) })
+    this.#waitForNext(to)
+  }
+
+  /** Who clicks twice to end a line, however slowly, doesn't begin the next one: that begins elsewhere, or later. */
+  #waitForNext(end: ScreenPoint): void {
+    const { map } = this
+    const begin = () => {
+      waiting.remove()
+      this.#start(this.#showsTips)
+    }
+    const beginElsewhere = ({ screenPoint: { x, y } }: MapPointerEvent) => {
+      if (Math.hypot(x - end.x, y - end.y) > samePlace) begin()
+    }
+    const timer = setTimeout(begin, doubleClick)
+    const waiting = handles(
+      { remove: () => clearTimeout(timer) },
+      map.on('mouse-move', beginElsewhere),
+      map.on('mouse-down', beginElsewhere),
+    )
+    this.#handles.push(waiting)
   }
 
   /** Says beside the pointer what to do, where there is a pointer. */

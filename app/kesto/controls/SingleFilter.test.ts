@@ -1,6 +1,7 @@
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import whenLoaded from 'corvane/layers/whenLoaded'
+import GenerateRendererTask from 'corvane/tasks/GenerateRendererTask'
 import freshPage from 'kesto/testPage'
 import topic from 'toolkit/topic'
 import { beforeEach, expect, inject, test, vi } from 'vitest'
@@ -78,11 +79,29 @@ test('offers what the layer shows, of the page, of a service and of a sublayer',
   }
 })
 
+test('lists values in their order, and asks for them once', async () => {
+  const execute = vi.spyOn(GenerateRendererTask.prototype, 'execute')
+  const values = ['10', '9', '2.5', '<Null>']
+  const infos = values.map((value) => ({ value }))
+  execute.mockImplementation((() => Promise.resolve({ infos })) as never)
+  const filter = make({ mapLayer: new FeatureLayer(collection) })
+  filter.fieldsSelect.setValue('SIZE')
+  filter._onFieldsSelectChange()
+  expect(await offered()).toEqual(['2.5', '9', '10'])
+  // Another operator makes another list.
+  filter.operatorsSelect.value = 'numberOperatorIsNot'
+  filter._resetByFieldAndOperation()
+  expect(await offered()).toEqual(['2.5', '9', '10'])
+  expect(execute).toHaveBeenCalledOnce()
+  execute.mockRestore()
+})
+
 test('writes a condition for the service and a sentence for people', () => {
   const filter = make({ mapLayer: new FeatureLayer(collection) })
   // The tests' browser stands in New York, where a day begins at five.
   const [may1, may5] = ['Sat May 01 2021', 'Wed May 05 2021']
   const day = (date: number) => `timestamp '2021-05-0${date} 04:00:00'`
+  const endOf = (date: number) => `timestamp '2021-05-0${date + 1} 03:59:59'`
   for (const [expression, clause, sentence] of [
     [
       part('KIND', 'stringOperatorIs', { value: "O'Brien" }),
@@ -103,12 +122,12 @@ test('writes a condition for the service and a sentence for people', () => {
     ],
     [
       part('PLANTED', 'dateOperatorIsOn', { value: may1 }),
-      `PLANTED >= ${day(1)} AND PLANTED < ${day(2)}`,
+      `PLANTED BETWEEN ${day(1)} AND ${endOf(1)}`,
       'PLANTED is on 5/1/2021',
     ],
     [
       part('PLANTED', 'dateOperatorIsAfter', { value: may1 }),
-      `PLANTED >= ${day(2)}`,
+      `PLANTED > ${endOf(1)}`,
       'PLANTED is after 5/1/2021',
     ],
     [
@@ -118,7 +137,7 @@ test('writes a condition for the service and a sentence for people', () => {
     ],
     [
       part('PLANTED', 'dateOperatorIsBetween', { value1: may1, value2: may5 }),
-      `PLANTED >= ${day(1)} AND PLANTED < ${day(6)}`,
+      `PLANTED BETWEEN ${day(1)} AND ${endOf(5)}`,
       'PLANTED is between 5/1/2021 and 5/5/2021',
     ],
     [part('SIZE', 'numberOperatorIs', { isValid: false }), null, '<expression is missing value>'],
@@ -135,7 +154,7 @@ test('writes a condition for the service and a sentence for people', () => {
   const planted = part('PLANTED', 'dateOperatorIsOn', { value: may1 })
   planted.interactiveObj = asked.interactiveObj
   expect(filter.builtSingleFilterString(planted).whereClause).toBe(
-    `PLANTED >= ${day(1)} AND PLANTED < ${day(2)}`,
+    `PLANTED BETWEEN ${day(1)} AND ${endOf(1)}`,
   )
   expect(filter.builtSingleFilterString(filter.toJson()).whereClause).toBeNull()
 })

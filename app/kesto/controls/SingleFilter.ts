@@ -38,6 +38,8 @@ const patience = 10_000
 /** One attribute condition of an analysis, on the features that a layer of the map shows. */
 export default class SingleFilter extends _SingleFilter {
   override declaredClass = 'kesto.controls.SingleFilter'
+  /** The values of fields that were asked for, by the layer's id, "_" and the field's name. */
+  uniqueValuesResults: Record<string, unknown[]>
   #fields: FilterFieldInfo[]
   #isHosted: boolean
 
@@ -52,17 +54,24 @@ export default class SingleFilter extends _SingleFilter {
       .filter(({ type }) => knowsDates || kindOf(type) !== 'date')
       .sort((a, b) => ((a.alias || a.name) < (b.alias || b.name) ? -1 : 1))
     const layerInfo = { currentVersion, fields }
+    const known: Record<string, unknown[]> = {}
     super(
       {
         ...{ url, isHosted, layerInfo, part },
         enableAskForValues: isEnableInteractiveFilter,
-        readValues: (field, { signal }) =>
-          heed(valuesOf(options, field), AbortSignal.any([signal, AbortSignal.timeout(patience)])),
+        readValues: async (field, { signal }) => {
+          const key = `${mapLayer.id}_${field}`
+          const isNumber = fields.some(({ name, type }) => name === field && kindOf(type) === 'number')
+          const limit = AbortSignal.any([signal, AbortSignal.timeout(patience)])
+          known[key] ??= (await heed(valuesOf(options, field), limit)).sort(isNumber ? bySize : byText)
+          return known[key]
+        },
       },
       node,
     )
     this.#fields = filterFieldsOf(layerInfo)
     this.#isHosted = isHosted
+    this.uniqueValuesResults = known
   }
 
   /** The condition as the layer's service takes it; null while it isn't complete. A number asks for places to fill. */
@@ -118,6 +127,9 @@ function valuesOf({ mapLayer, layerInfo }: SingleFilterOptions, attributeField: 
     ),
   )
 }
+
+const bySize = (a: unknown, b: unknown) => Number(a) - Number(b)
+const byText = (a: unknown, b: unknown) => (String(a) < String(b) ? -1 : 1)
 
 /** Some services list records without a value, too. */
 function isSomething(value: unknown): boolean {

@@ -2,7 +2,8 @@ import type CalculateDensity from 'corvane/controls/analysis/CalculateDensity'
 import IdentityManager from 'corvane/IdentityManager'
 import openWebMap from 'kesto/openWebMap.fixture'
 import signIn from 'kesto/signIn.fixture'
-import { controlOf } from 'toolkit/Control'
+import Control, { controlOf } from 'toolkit/Control'
+import registry from 'toolkit/registry'
 import { afterEach, expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
@@ -37,6 +38,68 @@ test('offers what the user may do and the map has layers for; the result is on t
   await expect.element(toolOf('Create Buffers')).toHaveFocus()
   await userEvent.click(page.getByRole('button', { name: nls.results }))
   await expect.element(page.getByText(nls.jobSuccess)).toBeVisible()
+})
+
+test('a form of somebody else’s opens and is left like ours; a tool without one isn’t offered', async () => {
+  class OwnForm extends Control {
+    _setTitleAttr(title: string) {
+      this.domNode.textContent = `A form for ${title}`
+    }
+  }
+  registry.add({ 'widgets/Own/Form': async () => ({ default: OwnForm }) })
+  await signIn('publisher')
+  const config = {
+    analysisTools: [
+      { name: 'CreateBuffers' },
+      { name: 'MergeLayers', controlID: 'widgets/Own/Form' },
+      { name: 'DissolveBoundaries', controlID: 'corvane/controls/analysis/NotHere' },
+    ],
+  }
+  const widget = await openWidget<Widget>('Analysis', { map: await openWebMap('city-regions'), config })
+  await toolOf('Merge Layers').click()
+  await expect.element(page.getByText('A form for Merge Layers')).toBeVisible()
+  widget.onClose()
+  widget.onOpen()
+  await toolOf(nls.allTools).click()
+  await expect.element(toolOf('Merge Layers')).toHaveFocus()
+  expect(widget.toolCountInList).toBe(2)
+})
+
+test('who stops a job reads that, also when the service is still at it; other ends have words, too', async () => {
+  await signIn('publisher')
+  const widget = await open('CreateBuffers')
+  await expect.element(toolOf('Run Analysis')).toBeVisible()
+  const { fetch } = window
+  const answer = { jobId: 'j', jobStatus: '', messages: [] }
+  vi.spyOn(window, 'fetch').mockImplementation(async (given, init) => {
+    const url = given instanceof Request ? given.url : String(given)
+    return url.includes('/submitJob') ? Response.json(answer) : fetch(given, init)
+  })
+  for (const [jobStatus, text] of [
+    ['corvaneJobCancelling', nls.jobStopped],
+    ['corvaneJobTimedOut', nls.jobFailed],
+  ]) {
+    answer.jobStatus = jobStatus!
+    await toolOf('Run Analysis').click()
+    await expect.element(page.getByText(text!, { exact: true })).toBeVisible()
+    widget.showForm()
+  }
+  vi.restoreAllMocks()
+})
+
+test('where nothing was found, the result says so and the map stays', async () => {
+  await signIn('publisher')
+  const widget = await open('CreateBuffers')
+  await expect.element(toolOf('Run Analysis')).toBeVisible()
+  const form = controlOf(widget.domNode.querySelector('.corvaneAnalysis')!)!
+  const { extent, graphicsLayerIds } = widget.map
+  const before = [...graphicsLayerIds]
+  form.emit('start', {})
+  const collection = { layerDefinition: { fields: [] }, featureSet: { features: [] } }
+  form.emit('job-result', { paramName: 'bufferLayer', value: collection })
+  await expect.element(page.getByText('Nothing was found.')).toBeVisible()
+  expect(widget.map.extent).toEqual(extent)
+  expect(widget.map.graphicsLayerIds).toEqual(before)
 })
 
 test('of two tools opened quickly the later one stands; a problem leads back to the form as it was', async () => {

@@ -42,24 +42,25 @@ export default class ResultList extends Control {
     return !this.#outputSection.childElementCount
   }
 
-  /** A file that was extracted stays in the portal. */
+  /** A file that has a name stays in the portal. */
   _onExtracted(): void {
-    this.#tell(this.widget.nls.outputSaveInPortal)
+    if (this.output) this.#tell(this.widget.nls.outputSaveInPortal)
   }
 
   _onJobResultData({ paramName, value: given }: JobResult): void {
     // Services send nothing, or an empty text, for what a tool didn't make.
     const value = Object(given) as JobResult['value']
     const isFile = this.setting.controlID.includes('ExtractData')
-    this.#tell(isFile ? this.widget.nls.outputSaveInPortal : this.widget.nls.outputtip)
-    const { itemId, layerInfo } = value as Partial<ItemResult>
+    const { itemId, layerInfo, url } = value as Partial<ItemResult>
     const line = make('li', 'output-item')
     this.#outputSection.append(line)
+    this.domNode.hidden = false
     const name = this.#nameOf(paramName, itemId)
     if (itemId) line.append(this.#linkTo(itemId, name))
     else line.append(make('span', '', { textContent: name }))
-    if (isFile) return
-    if (itemId) this._fetchResultByItemId(name, itemId, layerInfo?.popupInfo ?? null, line)
+    if (isFile) {
+      if (url) line.append(linkToFile(url))
+    } else if (itemId) this._fetchResultByItemId(name, itemId, layerInfo?.popupInfo ?? null, line)
     else if ('layerDefinition' in value) this.#showCollection(name, value, line)
   }
 
@@ -79,11 +80,16 @@ export default class ResultList extends Control {
   }
 
   #showCollection(name: string, value: CollectionResult, line: HTMLElement): void {
+    const data = new FeatureSet(value.featureSet)
+    if (!data.features.length) {
+      tellNothing(line)
+      return
+    }
+    this.#tell(this.widget.nls.outputtip)
     const infoTemplate = templateFor(name, value.layerDefinition)
     const layer = new FeatureLayer(value as ConstructorParameters<typeof FeatureLayer>[0], { infoTemplate })
     layer.title = name
     this.widget.map.addLayer(layer)
-    const data = new FeatureSet(value.featureSet)
     void goTo(this.widget.map, data.features).catch((error) => console.error(error))
     this._createExportNode(line, { type: 'FeatureSet', filename: name, data })
   }
@@ -95,6 +101,9 @@ export default class ResultList extends Control {
       const item = await portalUtils.getPortal(userPortalUrl)!.getItemById(itemId)
       const url = String(item['url'])
       const service = await describe<ServiceRecord>(url, signal)
+      const parts = [service.layers ?? [], service.tables ?? []].flat()
+      const found = await Promise.all(parts.map(({ id }) => hasRecords(`${url}/${id}`, signal)))
+      if (!found.includes(true)) return null
       const records = [...(service.layers ?? [])].reverse()
       const isAlone = records.length === 1
       const layers = records.map(async ({ id, name: own }) => {
@@ -112,7 +121,10 @@ export default class ResultList extends Control {
     }
     void this.load(
       ask,
-      ({ url, service, layers, model }) => {
+      (found) => {
+        if (!found) return tellNothing(line)
+        const { url, service, layers, model } = found
+        this.#tell(this.widget.nls.outputtip)
         for (const table of [...(service.tables ?? [])].reverse()) {
           const address = `${url}/${table.id}`
           model.addTable({ url: address, title: `${name} - ${table.name}`, options: { outFields: ['*'] } })
@@ -166,6 +178,26 @@ export default class ResultList extends Control {
 
 function describe<T>(url: string, signal?: AbortSignal): Promise<T> {
   return request<T>({ url, content: { f: 'json' }, handleAs: 'json', signal })
+}
+
+/** A layer that doesn't say how many records it has may have some. */
+async function hasRecords(url: string, signal: AbortSignal): Promise<boolean> {
+  const content = { f: 'json', where: '1=1', returnCountOnly: true }
+  try {
+    const asked = request<{ count?: number }>({ url: `${url}/query`, content, handleAs: 'json', signal })
+    return (await asked).count !== 0
+  } catch {
+    return true
+  }
+}
+
+function tellNothing(line: HTMLElement): void {
+  line.append(make('p', 'nothing', { textContent: kestoNls.itemSelector.noItems }))
+}
+
+function linkToFile(href: string): HTMLElement {
+  const textContent = kestoNls.layerInfosMenu.itemDownload
+  return make('a', 'file', { href, download: '', target: '_blank', rel: 'noopener', textContent })
 }
 
 /** Shows every field but the one that only numbers the records. */

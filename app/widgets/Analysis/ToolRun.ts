@@ -11,6 +11,10 @@ import ResultList from './ResultList'
 import type { JobResult } from './results'
 import type Widget from './Widget'
 
+/** An entry may name a form of somebody else's, which needn't know all that ours do. */
+export type ToolForm = Omit<AnalysisTool, Extra> & Partial<Pick<AnalysisTool, Extra>>
+type Extra = 'cancel' | 'clear' | 'showMarks' | 'stopDrawing'
+
 type Kind = 'failed' | 'success'
 
 const failures = [
@@ -39,7 +43,7 @@ export default class ToolRun extends Control {
   constructor(
     readonly widget: Widget,
     readonly setting: ToolSetting,
-    readonly control: AnalysisTool,
+    readonly control: ToolForm,
   ) {
     super({ template })
     this.attached('titleNode').textContent = stripHTML(setting.toolLabel)
@@ -57,7 +61,7 @@ export default class ToolRun extends Control {
 
   /** Nobody waits for the job any more. */
   override destroy(): void {
-    if (this.isRunning) this.control.cancel().catch((error) => console.warn(error))
+    if (this.isRunning) this.control.cancel?.().catch((error) => console.warn(error))
     super.destroy()
   }
 
@@ -108,7 +112,8 @@ export default class ToolRun extends Control {
       new Message({ message: escapeHTML(message) })
       return
     }
-    this._appendMessage(`${widget.nls.jobFailed}: ${stripHTML(analysisReport || message)}`, 'failed')
+    const reason = stripHTML(analysisReport || message || '')
+    this._appendMessage([widget.nls.jobFailed, reason].filter(Boolean).join(': '), 'failed')
   }
 
   _onJobSucceed(): void {
@@ -128,7 +133,7 @@ export default class ToolRun extends Control {
     if (messageSection.querySelector('.job-executing')) return
     const line = this.#wait('job-executing', widget.nls.executing)
     const isFixed = setting.controlID.includes('EnrichLayer') && control.enableTravelModes
-    if (setting.cannotCancel || isFixed) return
+    if (setting.cannotCancel || isFixed || !control.cancel) return
     const button = make('button', 'kesto-btn kesto-btn-vacation job-cancel', {
       type: 'button',
       textContent: widget.nls.cancelJob,
@@ -140,7 +145,7 @@ export default class ToolRun extends Control {
   async _cancelTask(button: HTMLButtonElement): Promise<void> {
     button.disabled = true
     try {
-      await this.control.cancel()
+      await this.control.cancel?.()
     } catch (error) {
       this.#say((error as Error).message, 'failed')
       button.disabled = false

@@ -1,11 +1,9 @@
-import type AnalysisTool from 'corvane/controls/analysis/AnalysisTool'
 import type { AnalysisToolOptions } from 'corvane/controls/analysis/AnalysisTool'
-import { substitute } from 'corvane/lang'
-import analysisTexts from 'corvane/nls/analysis'
-import 'corvane/controls/analysis/tools'
 import utils from 'corvane/controls/analysis/utils'
 import type { Credential } from 'corvane/IdentityManager'
 import { SignInCancelled } from 'corvane/identity/SignInCancelled'
+import { substitute } from 'corvane/lang'
+import analysisTexts from 'corvane/nls/analysis'
 import BaseWidget from 'kesto/BaseWidget'
 import ViewStack from 'kesto/controls/ViewStack'
 import portalUrlUtils from 'kesto/portalUrlUtils'
@@ -19,8 +17,8 @@ import type { ToolEntry, ToolSetting } from './AnalysisConfig'
 import layerUtil, { type MapLayer } from './layerUtil'
 import type texts from './nls/strings.json'
 import PrivilegeUtil from './PrivilegeUtil'
-import ToolRun from './ToolRun'
-import toolSettings, { type LayerParameter } from './toolSettings'
+import ToolRun, { type ToolForm } from './ToolRun'
+import toolSettings, { hasForm, type LayerParameter } from './toolSettings'
 import toolValidate, { fits } from './toolValidate'
 
 const toolTexts = analysisTexts.analysisTools as unknown as Record<string, string>
@@ -48,7 +46,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     const stacked = ['toolsView', 'toolPanel', 'messagePanel'].map((name) => this.attached(name))
     this.#stack = this.own(new ViewStack({ views: stacked })).placeAt(this)
     this.#stack.startup()
-    this.listen(this.attached('homeBtn'), 'click', () => this._switchToPrevious())
+    for (const name of ['homeBtn', 'listBtn'])
+      this.listen(this.attached(name), 'click', () => this._switchToPrevious())
     this.listen(this.attached('backBtn'), 'click', () => this.showForm())
     this.listen(this.attached('resultsBtn'), 'click', () => this.#showMessages())
     this.own({ remove: () => this.#leaveAll() })
@@ -56,13 +55,13 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override onOpen(): void {
-    this.#run?.control.showMarks(this.currentStack === views.tool)
+    this.#run?.control.showMarks?.(this.currentStack === views.tool)
   }
 
   /** Whoever looks something up in another widget finds the form as it was. */
   override onClose(): void {
     this._deactiveDrawTool()
-    this.#run?.control.showMarks(false)
+    this.#run?.control.showMarks?.(false)
   }
 
   override onDeActive(): void {
@@ -218,10 +217,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   // The open tool
 
   _switchView(index: number): void {
-    this.#run?.control.showMarks(index === views.tool)
+    this.#run?.control.showMarks?.(index === views.tool)
     this.currentStack = index
     this.#stack.switchView(index)
-    this.attached('homeBtn').hidden = this.toolCountInList < 2
+    for (const name of ['homeBtn', 'listBtn']) this.attached(name).hidden = this.toolCountInList < 2
     const results = this.attached('resultsBtn')
     results.hidden = !this.attached('runsNode').querySelector('.job-message, .output-item')
     // From the form, too, there is a way to the job that still runs.
@@ -281,28 +280,13 @@ export default class Widget extends BaseWidget<typeof texts> {
       () => Promise.all([registry.load(setting.controlID), this._getLayerObjects()]),
       ([Tool, layers]) => {
         const options = this.#optionsFor(setting, layers)
-        const control = new (Tool as new (options: AnalysisToolOptions) => AnalysisTool)(options)
+        const control = new (Tool as new (options: AnalysisToolOptions) => ToolForm)(options)
         control._setTitleAttr(stripHTML(setting.toolLabel))
         this.#run = new ToolRun(this, setting, control)
         control.placeAt(place, 'only').startup()
-        if (this.toolCountInList > 1) this.#addBackButton(control)
       },
       place,
     )
-  }
-
-  #addBackButton(control: AnalysisTool): void {
-    const run = control.domNode.querySelector('.corvaneAnalysisSubmitButton')
-    if (!run) return
-    run.classList.add('multiTool')
-    const bar = make('div', 'toolpanel-button')
-    const back = make('button', 'kesto-btn kesto-btn-vacation', {
-      type: 'button',
-      textContent: this.nls.back,
-    })
-    back.onclick = () => this._switchToPrevious()
-    run.replaceWith(bar)
-    bar.append(back, run)
   }
 
   #optionsFor(setting: ToolSetting, layers: MapLayer[]): AnalysisToolOptions {
@@ -360,12 +344,12 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** Whoever leaves a tool isn't left with its pencil. */
   _deactiveDrawTool(): void {
-    this.#run?.control.stopDrawing()
+    this.#run?.control.stopDrawing?.()
   }
 
   #leave(): void {
     this.stopLoading(this.attached('toolCtr'))
-    this.#run?.control.clear()
+    this.#run?.control.clear?.()
     this.#run?.leave()
     this.#run = null
   }
@@ -392,9 +376,10 @@ export default class Widget extends BaseWidget<typeof texts> {
 /** An entry of the configuration with all that is known of its tool. */
 function settingOf(entry: ToolEntry): ToolSetting | null {
   const definition = toolSettings.findToolSetting(entry.name)
-  return (
-    definition && { ...definition, ...entry, toolLabel: entry.toolLabel || toolTexts[definition.title] || '' }
-  )
+  if (!definition) return null
+  const toolLabel = entry.toolLabel || toolTexts[definition.title] || ''
+  const setting = { ...definition, ...entry, toolLabel }
+  return hasForm(setting) ? setting : null
 }
 
 function helpFileOf({ controlID }: ToolSetting): string {

@@ -8,6 +8,8 @@ export interface JobResult {
 
 export interface ItemResult {
   itemId: string
+  /** Of a file. */
+  url?: string
   layerInfo?: { popupInfo?: object }
 }
 

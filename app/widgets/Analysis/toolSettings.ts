@@ -1,3 +1,6 @@
+import 'corvane/controls/analysis/tools'
+import registry from 'toolkit/registry'
+
 /** What the map's layers must offer for a parameter of a tool. */
 export interface LayerParameter {
   name: string
@@ -189,3 +192,8 @@ const toolSettings = {
   getAllSettings: (): ToolDefinition[] => structuredClone(definitions),
 }
 export default toolSettings
+
+/** Whether a tool can be shown: some portals offer more than there are forms here. */
+export function hasForm({ controlID }: Pick<ToolDefinition, 'controlID'>): boolean {
+  return registry.has(controlID)
+}

@@ -97,7 +97,9 @@ export default class BaseEditor extends Control<{ change: [] }> {
   /** Gives a value a JSON form where it has none. */
   wrapGPValue<T>(value: T): T {
     if (!value || (value as { toJson?: unknown }).toJson) return value
-    return Object.assign(Object(value), { toJson: () => value })
+    // What is written is a value without a JSON form of its own, or writing it would never end.
+    const plain = Array.isArray(value) ? [...value] : typeof value === 'object' ? { ...value } : value
+    return Object.assign(Object(value), { toJson: () => plain })
   }
 
   wrapValueToDeferred<T>(value: T): Promise<T> {

@@ -231,6 +231,18 @@ describe('a job', () => {
   })
 })
 
+test('a task that found nothing says so', async () => {
+  const kinds = ['GPFeatureRecordSetLayer', 'GPRecordSet']
+  const outputParams = kinds.map((dataType) => ({ name: dataType, label: dataType, dataType, ...shown }))
+  const value = { geometryType: 'corvaneGeometryPoint', fields: [{ name: 'A' }], features: [] }
+  const results = kinds.map((dataType) => ({ paramName: dataType, dataType, value }))
+  toolService({ 'Dig/execute': { messages: [], results } })
+  await open({ isSynchronous: true, outputParams })
+  await userEvent.click(execute)
+  await expect.poll(() => page.getByText('Nothing was found.').length).toBe(2)
+  await expect.element(page.getByText(nls.drawnOnMap)).not.toBeInTheDocument()
+})
+
 test('every kind of value can be read, and none of them does harm', async () => {
   const kinds: [string, unknown, string][] = [
     ['GPString', '<b>Bold</b><script>alert(1)</script>', 'Bold'],

@@ -1,6 +1,8 @@
 import Point from 'corvane/geometry/Point'
 import Graphic from 'corvane/graphic'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
 import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import whenLoaded from 'corvane/layers/whenLoaded'
 import type FeatureSet from 'corvane/tasks/FeatureSet'
 import openWebMap from 'kesto/openWebMap.fixture'
 import freshPage from 'kesto/testPage'
@@ -8,6 +10,7 @@ import { afterEach, beforeEach, describe, expect, inject, it, test, vi } from 'v
 import { page, userEvent } from 'vitest/browser'
 import type BaseEditor from './BaseEditor'
 import editorManager from './editorManager'
+import type SelectFeatureSetFromLayer from './editors/SelectFeatureSetFromLayer'
 import type GPWidgetConfig from './GPWidgetConfig'
 import type { GPParamConfig } from './GPWidgetConfig'
 import nls from './nls/strings.json'
@@ -57,6 +60,9 @@ test.each<[Partial<GPParamConfig>, unknown, unknown?]>([
   ],
   [{ dataType: 'GPDate' }, null],
   [{ dataType: 'GPDate', defaultValue: 1_700_000_000_999 }, new Date(1_700_000_000_000)],
+  // In New York, the clock shows this half past one for the second time that day.
+  [{ dataType: 'GPDate', defaultValue: 1_699_165_800_000 }, new Date(1_699_165_800_000)],
+  [{ dataType: 'GPDate', defaultValue: 'Fri Mar 05 19:04:09 CET 2021' }, new Date('2021-03-05T18:04:09Z')],
   [{ dataType: 'GPMultiValue:GPString', choiceList: ['a', 'b'], defaultValue: ['b'] }, ['b']],
   [{ dataType: 'GPMultiValue:GPString', choiceList: ['a', 'b'], required: true }, null],
   [{ dataType: 'GPMultiValue:GPLong', editorName: 'CheckBox', defaultValue: [1, 2] }, [1, 2]],
@@ -122,6 +128,26 @@ test('records are filled in by hand or with what was copied', async () => {
       { attributes: { STREET: 'Oak Street', NO: 7000 } },
     ],
   })
+})
+
+test('records that a task begins with go as they are, but for what somebody changes', async () => {
+  const fields = [
+    { name: 'ID', type: 'corvaneFieldTypeOID' },
+    { name: 'STREET', alias: 'Street', type: 'corvaneFieldTypeString' },
+    { name: 'SEEN', alias: 'Seen', type: 'corvaneFieldTypeDate' },
+  ]
+  const moment = new Date(2021, 4, 3, 15, 30, 20).getTime()
+  const features = [
+    { attributes: { ID: 7, STREET: 'Elm Street', SEEN: moment, MORE: 'x' } },
+    { attributes: { ID: 8, STREET: null, SEEN: null } },
+  ]
+  const editor = edit({ dataType: 'GPRecordSet', defaultValue: { fields, features } })
+  expect(await editor.getGPValue()).toEqual({ fields, features })
+  await userEvent.fill(page.getByLabelText('Seen').first(), '2021-05-04')
+  const SEEN = new Date(2021, 4, 4, 15, 30, 20).getTime()
+  const [first, second] = features
+  const changed = [{ attributes: { ...first!.attributes, SEEN } }, second]
+  expect(await editor.getGPValue()).toEqual({ fields, features: changed })
 })
 
 test('an address of a raster is checked at once, however long it is', () => {
@@ -231,6 +257,34 @@ describe('features', () => {
     expect(map.graphicsLayerIds).toHaveLength(before)
     map.destroy()
   })
+})
+
+test('an address goes as a record, and follows the layer that is chosen elsewhere', async () => {
+  const map = await openWebMap({ baseMap: {} })
+  const url = `${inject('services')}/server/rest/services/World/FeatureServer`
+  const layers = [0, 1].map((id) => new FeatureLayer(`${url}/${id}`))
+  await Promise.all(layers.map(whenLoaded))
+  map.addLayers(layers)
+  editorManager.setMap(map)
+  const leader = edit({
+    ...{ name: 'leader', dataType: 'GPFeatureRecordSetLayer', featureSetMode: 'layers' },
+  }) as SelectFeatureSetFromLayer
+  const names = ['ObjectUrlEditor', 'GetUrlObjectFromLayer', 'TextBox']
+  const [byText, byLayer, text] = names.map((editorName) =>
+    edit({ name: editorName, editorName, editorDependParamName: 'leader' }),
+  )
+  expect(await byText!.getGPValue()).toBeNull()
+  for (const layer of layers) {
+    leader.selectedLayer = layer
+    leader.emit('change')
+    for (const editor of [byText, byLayer]) {
+      const value = (await editor!.getGPValue()) as { toJson(): object }
+      expect(value.toJson()).toEqual({ url: layer.url })
+    }
+    const offered = [...text!.domNode.querySelectorAll('option')].map(({ value }) => value)
+    expect(offered).toEqual(layer.fields.map(({ name }) => name))
+  }
+  map.destroy()
 })
 
 test('an editor follows another one of its own widget alone', async () => {

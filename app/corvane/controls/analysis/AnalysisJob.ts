@@ -14,6 +14,9 @@ export interface JobEvents {
 
 export type Tell = <K extends keyof JobEvents>(type: K, event: JobEvents[K]) => void
 
+/** A service may take its time to stop; nobody needs to wait for that. */
+const cancelled: string[] = [JobInfo.STATUS_CANCELLED, JobInfo.STATUS_CANCELLING]
+
 /** One run of a tool at the analysis service, from its submission to its results. */
 export default class AnalysisJob {
   #task: Geoprocessor
@@ -77,7 +80,7 @@ export default class AnalysisJob {
           this.tell('job-result', { paramName, value })
         }
       }
-    } else if (jobStatus === JobInfo.STATUS_CANCELLED) this.tell('job-cancel', {})
+    } else if (cancelled.includes(jobStatus)) this.tell('job-cancel', {})
     else {
       const message = say(GPMessage.TYPE_ERROR)
       this.tell('job-fail', { type: 'error', message, analysisReport: message })

@@ -114,6 +114,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
       this.#result = this.own(new ResultField(options.showSelectFolder ?? true)).placeAt(ending)
     this.#useExtent.isShown = !!options.showChooseExtent
     this.#useExtent.placeAt(ending)
+    this.#useExtent.on('change', () => this.#changed())
     if (options.showHelp) {
       this.#result?.offerHelp('outputName')
       this.#useExtent.offerHelp('context')
@@ -161,6 +162,11 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
   protected layers(option: string, shape?: Shape): FeatureLayer[] {
     const layers = (this.options[option] ?? []) as FeatureLayer[]
     return shape ? layers.filter((layer) => shapeOf(layer) === shape) : layers
+  }
+
+  /** Whether only what the map shows counts. */
+  protected get isInView(): boolean {
+    return this.#useExtent.isShown && this.#useExtent.value
   }
 
   /** Runs at first and after each change: shows the fields that play a part. */
@@ -307,7 +313,7 @@ export default abstract class AnalysisTool extends PortalControl<Events> {
     const { map } = this
     const shown = [...this.#fields].filter(([, field]) => field.isShown)
     const parts = shown.map(([name, field]) => field.parameters(name))
-    const extent = this.#useExtent.isShown && this.#useExtent.value ? map.extent.toJson() : undefined
+    const extent = this.isInView ? map.extent.toJson() : undefined
     const context = JSON.stringify({ extent, outSR: map.spatialReference.toJson() })
     const all = { ...Object.assign({}, ...parts), context, OutputName: this.#result?.read() }
     return Object.fromEntries(Object.entries(all).filter(([, value]) => value !== undefined))

@@ -1,7 +1,9 @@
+import type FeatureLayer from '../../layers/FeatureLayer'
 import analysis from '../../nls/analysis'
 import AnalysisTool from './AnalysisTool'
 import ColumnField from './fields/ColumnField'
 import TravelField from './fields/TravelField'
+import utils from './utils'
 
 const texts = analysis.analysisTools.ConnectOriginsToDestinations
 const { travel } = analysis.analysisTools.form
@@ -11,6 +13,7 @@ const keys = { kinds: ['string', 'number'], nothing: texts.inOrder } as const
 export default class ConnectOriginsToDestinations extends AnalysisTool {
   protected readonly task = 'ConnectOriginsToDestinations'
   protected readonly resultTitle = texts.result
+  #counts = new Map<FeatureLayer, Promise<number>>()
 
   origins = this.layer('originsLayer', texts.origins)
   destinations = this.layer('destinationsLayer', texts.destinations, { from: 'featureLayers' })
@@ -23,5 +26,25 @@ export default class ConnectOriginsToDestinations extends AnalysisTool {
 
   protected override adapt(): void {
     this.destinationKey.isShown = !!this.originKey.value
+    void this.#askForKey()
+  }
+
+  /** Of several places each, only as many as there are destinations belong together by their order. */
+  async #askForKey(): Promise<void> {
+    const { isInView } = this
+    const layers = [this.origins.layer, this.destinations.layer]
+    const counts = layers.map((layer) => (layer && !isInView ? this.#countOf(layer) : 1))
+    const [from, to] = await Promise.all(counts)
+    const isOld = layers[0] !== this.origins.layer || layers[1] !== this.destinations.layer
+    if (this.destroyed || isOld || isInView !== this.isInView) return
+    this.originKey.need(from !== to && from !== 1 && to !== 1)
+    this.destinationKey.isShown = !!this.originKey.value
+  }
+
+  /** Whoever can't tell is taken for one place: the service will say what it lacks. */
+  #countOf(layer: FeatureLayer): Promise<number> {
+    const known = this.#counts.get(layer) ?? utils.getLayerFeatureCount(layer).catch(() => 1)
+    this.#counts.set(layer, known)
+    return known
   }
 }

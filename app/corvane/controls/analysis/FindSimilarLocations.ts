@@ -16,7 +16,7 @@ export default class FindSimilarLocations extends AnalysisTool {
   chosen = this.add('inputQuery', new SelectionField(texts.chosen, this.input, this))
   _selectBtn = this.chosen.selectButton
   search = this.layer('searchLayer', texts.search, { value: this.layers('searchLayers')[0] })
-  fields = this.add('analysisFields', new ColumnsField(texts.fields, this.search))
+  fields = this.add('analysisFields', new ColumnsField(texts.fields, this.search, { sharedWith: this.input }))
   order = this.add('returnMost', new ChoiceField(texts.order, texts.orders))
   count = this.add(
     'numberOfResults',

@@ -2,9 +2,12 @@ import { Geodesic } from 'geographiclib-geodesic'
 import type Geometry from '../Geometry'
 import type { Position } from '../Geometry'
 import { project } from '../projection'
+import { signedArea } from '../rings'
 
 const { WGS84 } = Geodesic
 const degrees = { wkid: 4326 }
+/** Square metres. */
+const earth = 510_065_621_724_088
 
 /** Longitude and latitude of whatever system. */
 export function onGround<T extends Geometry>(geometry: T): T {
@@ -24,7 +27,15 @@ export function pathMetres(path: Position[]): number {
 export function ringSquareMetres(ring: Position[]): number {
   const polygon = WGS84.Polygon(false)
   for (const [x, y] of ring.slice(0, isClosed(ring) ? -1 : undefined)) polygon.AddPoint(y!, x!)
-  return polygon.Compute(false, true).area!
+  const area = polygon.Compute(false, true).area!
+  // On a globe, a ring has two insides, of which that is the smaller one. The map shows which one is meant.
+  return area + earth * Math.round(shareOfEarth(ring) - area / earth)
+}
+
+/** How much of the earth lies within a ring on a map, roughly. */
+function shareOfEarth(ring: Position[]): number {
+  const height = (latitude: number) => Math.sin((latitude * Math.PI) / 180) / 2
+  return signedArea(ring.map(([x, y]) => [x! / 360, height(y!)]))
 }
 
 /** The place at a distance and a direction, in degrees clockwise from north. */

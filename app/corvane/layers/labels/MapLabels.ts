@@ -16,13 +16,14 @@ import Sheet from '../drawing/Sheet'
 import { textMark } from '../drawing/texts'
 import type FeatureLayer from '../FeatureLayer'
 import readWhere from '../features/where'
+import type GraphicsLayer from '../GraphicsLayer'
 import { ownClassName } from '../layer'
 import labelText, { type LabelClassJSON } from './labelText'
 import Places, { type Box } from './Places'
 import placesFor, { type Spot } from './placesFor'
 
-/** Above all layers. */
-const zIndex = 1e5
+/** Above all layers but those that somebody draws on. */
+const highest = 1e5
 /** The picture of all texts is larger than the map, so that some are there when it moves. */
 const leeway = 1.3
 /** Milliseconds between two pictures of a map that moves or is being filled. */
@@ -77,13 +78,23 @@ export default class MapLabels {
     this.#box.className = ownClassName('corvaneLabels')
     this.#box.style.cssText = 'position: absolute; inset: 0; overflow: hidden; pointer-events: none'
     this.#engineLayer = new EngineLayer({
-      zIndex,
+      zIndex: highest,
       source: this.#source,
       render: (state) => {
         this.#show(state)
         return this.#box
       },
     })
+  }
+
+  /** What the user has drawn over the named layers isn't written on. */
+  #arrange(): void {
+    const { map } = this
+    const layers = map.graphicsLayerIds.map((id) => map.getLayer(id) as GraphicsLayer)
+    const top = layers.findLastIndex((layer) => this.#layers.has(layer as unknown as FeatureLayer))
+    const isDrawnOn = ({ url, renderer, graphics }: GraphicsLayer) => !url && !renderer && !!graphics?.length
+    const drawnOn = layers.find((layer, index) => index > top && isDrawnOn(layer))
+    this.#engineLayer.setZIndex(drawnOn ? drawnOn.engineLayer.getZIndex()! - 0.5 : highest)
   }
 
   /** Names a layer's features while it shows, until the handle is removed. */
@@ -110,6 +121,7 @@ export default class MapLabels {
   }
 
   #show({ viewHints }: FrameState): void {
+    this.#arrange()
     const { engineMap, wrapAround180, spatialReference } = this.map
     const frame = frameOf(engineMap, wrapAround180 ? worldWidth(spatialReference) : 0)
     const goal = widened(frame)

@@ -17,21 +17,23 @@ const buffers = {
 
 test('what was stored is saved as it was, in the order of the tools; a new tool has the usual options', async () => {
   await page.viewport(1100, 800)
-  const config = { analysisTools: [merge, buffers], own: 1 } as AnalysisConfig
+  // A portal's tool without a form isn't shown, and stays.
+  const trace = { name: 'TraceDownstream', toolLabel: 'Where water goes' }
+  const config = { analysisTools: [merge, trace, buffers], own: 1 } as AnalysisConfig
   const setting = await openSetting<Setting>('Analysis', { config, width: 800, height: 700 })
-  expect(setting.getConfig()).toEqual({ analysisTools: [buffers, merge], own: 1 })
-  await expect.element(page.getByText('2/23')).toBeVisible()
+  expect(setting.getConfig()).toEqual({ analysisTools: [buffers, merge, trace], own: 1 })
+  await expect.element(page.getByText('2/19')).toBeVisible()
 
   await userEvent.click(page.getByText('Extract Data', { exact: true }))
   await userEvent.click(page.getByRole('button', { name: `${nls.toolSetting}: Extract Data` }))
   await userEvent.clear(page.getByRole('textbox'))
   const extract = { ...shown, name: 'ExtractData', allowToExport: false }
-  expect(setting.getConfig().analysisTools).toEqual([buffers, extract, merge])
+  expect(setting.getConfig().analysisTools).toEqual([buffers, extract, merge, trace])
 
   const all = page.getByRole('checkbox', { name: nls.selectAll })
   await userEvent.click(all)
-  expect(setting.getConfig().analysisTools).toHaveLength(23)
+  expect(setting.getConfig().analysisTools).toHaveLength(20)
   await userEvent.click(page.getByRole('checkbox', { name: 'Merge Layers' }))
   await expect.element(all).not.toBeChecked()
-  expect(setting.getConfig().analysisTools).toHaveLength(22)
+  expect(setting.getConfig().analysisTools).toHaveLength(19)
 })

@@ -5,7 +5,7 @@ import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
 import type AnalysisConfig from '../AnalysisConfig'
 import type { ToolEntry } from '../AnalysisConfig'
-import toolSettings, { type ToolDefinition } from '../toolSettings'
+import toolSettings, { hasForm, type ToolDefinition } from '../toolSettings'
 import type texts from './nls/strings.json'
 import SingleToolSetting from './SingleToolSetting'
 
@@ -33,7 +33,10 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
     this.checkAllBtn = this.checkBox('checkAllNode', 'selectAll', {
       onChange: (checked) => this.#selectAll(checked),
     })
-    this.#rows = toolSettings.getAllSettings().map((tool) => this.#rowFor(tool))
+    this.#rows = toolSettings
+      .getAllSettings()
+      .filter(hasForm)
+      .map((tool) => this.#rowFor(tool))
     this.attached('tbody').append(...this.#rows.flatMap(({ line, optionsLine }) => [line, optionsLine]))
     this.listen(document, 'click', ({ target }) => {
       this.#foldAll(this.#rows.find(({ optionsLine }) => optionsLine.contains(target as Node)))
@@ -56,13 +59,23 @@ export default class Setting extends BaseWidgetSetting<typeof texts> {
 
   override getConfig(): AnalysisConfig {
     const chosen = this.#rows.filter(({ checkBox }) => checkBox.getValue())
-    return {
-      ...this.config,
-      analysisTools: chosen.map(({ tool, panel, entry }) => {
-        const { toolLabel: _former, ...kept } = entry ?? {}
-        return { ...kept, name: toolSettings.getToolName(tool)!, ...panel.getConfig() }
-      }),
-    }
+    const entries = chosen.map(({ tool, panel, entry }) => {
+      const { toolLabel: _former, ...kept } = entry ?? {}
+      return { ...kept, name: toolSettings.getToolName(tool)!, ...panel.getConfig() }
+    })
+    const order = toolSettings.getAllSettings().map((tool) => toolSettings.getToolName(tool))
+    const analysisTools = [...entries, ...this.#hidden].sort(
+      (a, b) => order.indexOf(a.name) - order.indexOf(b.name),
+    )
+    return { ...this.config, analysisTools }
+  }
+
+  /** What is configured of tools that this page can't show stays. */
+  get #hidden(): ToolEntry[] {
+    return (this.config.analysisTools ?? []).filter(({ name }) => {
+      const tool = toolSettings.findToolSetting(name)
+      return !!tool && !hasForm(tool)
+    })
   }
 
   #rowFor(tool: ToolDefinition): ToolRow {

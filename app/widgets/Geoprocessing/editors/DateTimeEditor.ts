@@ -1,23 +1,31 @@
 import DateEditor from 'corvane/controls/attributeInspector/DateEditor'
+import GPDate from 'corvane/tasks/Date'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 
 /** A day and a time of day, to the second. */
 export default class DateTimeEditor extends BaseEditor {
   override editorName = 'DateTimeEditor'
   #box = this.own(new DateEditor(true))
+  /** The default value while it stands: the boxes can't tell apart the hours that a clock shows twice. */
+  #untouched: number | null = null
 
   constructor(given: EditorArguments) {
     super(given, { baseClass: 'kesto-gp-editor-date' })
     this.#box.placeAt(this).inputNode.ariaLabel = this.label
-    this.listen(this.domNode, 'input', () => (this.#box.inputNode.ariaInvalid = null))
+    this.listen(this.domNode, 'input', () => {
+      this.#box.inputNode.ariaInvalid = null
+      this.#untouched = null
+    })
     const { defaultValue } = this.param
-    const time = new Date(defaultValue as string | number).getTime()
-    if (defaultValue && !Number.isNaN(time)) this.#box.show(Math.floor(time / 1000) * 1000)
+    const time = defaultValue ? timeOf(defaultValue) : Number.NaN
+    if (Number.isNaN(time)) return
+    this.#untouched = Math.floor(time / 1000) * 1000
+    this.#box.show(this.#untouched)
   }
 
   /** Milliseconds since 1970. */
   override getValue(): number | null {
-    return this.#box.getValue()
+    return this.#untouched ?? this.#box.getValue()
   }
 
   override insist(): void {
@@ -31,4 +39,10 @@ export default class DateTimeEditor extends BaseEditor {
     const time = this.getValue()
     return time === null ? null : new Date(time)
   }
+}
+
+/** Services write a date as a number, as a text, or as a text with its pattern. */
+function timeOf(value: unknown): number {
+  if (typeof value === 'number') return value
+  return new GPDate(typeof value === 'string' ? { date: value } : (value as { date: string })).date.getTime()
 }

@@ -1,6 +1,9 @@
+import FeatureLayer from 'corvane/layers/FeatureLayer'
 import CheckBox from 'kesto/controls/CheckBox'
 import type FilteringSelect from 'kesto/controls/FilteringSelect'
-import type ValidationTextBox from 'toolkit/ValidationTextBox'
+import { getRandomString } from 'kesto/utils/texts'
+import make from 'toolkit/make'
+import ValidationTextBox from 'toolkit/ValidationTextBox'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 import insistOn from './insistOn'
 
@@ -9,6 +12,7 @@ type Wrapped = CheckBox | FilteringSelect<string> | ValidationTextBox
 /** One control of the toolkit, whose value is the parameter's. */
 export default class GeneralEditorWrapperEditor extends BaseEditor {
   declare gEditor: Wrapped
+  #names = make('datalist')
 
   constructor(given: EditorArguments & { gEditor: Wrapped; editorName?: string }) {
     super(given, { baseClass: 'kesto-gp-editor-general' })
@@ -20,6 +24,16 @@ export default class GeneralEditorWrapperEditor extends BaseEditor {
   override getValue(): string | boolean {
     const { gEditor } = this
     return ('value' in gEditor ? gEditor.value : gEditor.getValue()) ?? ''
+  }
+
+  /** Who is asked for one of the chosen layer's fields finds their names. */
+  override update(layer: unknown): void {
+    const { gEditor } = this
+    if (!(gEditor instanceof ValidationTextBox && layer instanceof FeatureLayer)) return
+    this.#names.replaceChildren(...layer.fields.map(({ name, alias }) => new Option(alias, name)))
+    this.#names.id ||= `kestoFieldNames${getRandomString()}`
+    gEditor.inputNode.setAttribute('list', this.#names.id)
+    this.domNode.append(this.#names)
   }
 
   override insist(): void {

@@ -30,6 +30,10 @@ export default class GetUrlObjectFromLayer extends BaseEditor {
     return this.#select.value
   }
 
+  override update(layer: unknown): void {
+    if (layer instanceof FeatureLayer && this.#layers.includes(layer)) this.#select.value = layer.id
+  }
+
   override async getGPValue(): Promise<{ url: string } | null> {
     const url = this.map.getLayer(this.getValue())?.url
     return url ? this.wrapGPValue({ url }) : null

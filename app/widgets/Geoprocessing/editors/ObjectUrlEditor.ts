@@ -1,3 +1,4 @@
+import FeatureLayer from 'corvane/layers/FeatureLayer'
 import URLInput from 'kesto/controls/URLInput'
 import BaseEditor, { type EditorArguments } from '../BaseEditor'
 import insistOn from './insistOn'
@@ -16,6 +17,11 @@ export default class ObjectUrlEditor extends BaseEditor {
 
   override getValue(): string {
     return this.#box.value
+  }
+
+  /** The address of the chosen layer. */
+  override update(layer: unknown): void {
+    if (layer instanceof FeatureLayer && layer.url) this.#box.value = layer.url
   }
 
   override insist(): void {

@@ -10,6 +10,14 @@ import insistOn from './insistOn'
 
 type Attributes = Record<string, unknown>
 
+interface Row {
+  boxes: ValidationTextBox[]
+  /** What stood in the boxes at first. */
+  texts: string[]
+  /** What the row began with; what nobody changes of it stays, also what the row doesn't show. */
+  record?: Attributes
+}
+
 const texts = jsapi.widgets.attributeInspector
 
 /** The fields that somebody can fill in. */
@@ -20,8 +28,7 @@ export function fieldsToFill(fields: FieldJSON[] = []): FieldJSON[] {
 /** Records to fill in by hand, or with what was copied from a spreadsheet. There is always an empty row to go on with. */
 export default class RecordRows extends Control {
   #body: HTMLTableSectionElement
-  /** What each row is filled in with. */
-  #boxes: ValidationTextBox[][] = []
+  #rows: Row[] = []
 
   constructor(
     private fields: FieldJSON[],
@@ -34,44 +41,48 @@ export default class RecordRows extends Control {
       head.append(make('th', '', { textContent: alias || name, scope: 'col' }))
     this.#body = table.createTBody()
     this.domNode.append(table)
-    for (const record of [...records, {}]) this.#addRow(record)
+    for (const record of records) this.#addRow(record)
+    this.#addRow()
     this.listen(this.#body, 'input', () => this.#keepEmptyRow())
     this.listen(this.#body, 'paste', (event) => this.#paste(event))
   }
 
   /** Those that hold anything. */
   get records(): Attributes[] {
-    return this.#boxes.flatMap((boxes) => {
-      const values = boxes.map(read)
-      if (values.every((value) => value === null)) return []
-      return [Object.fromEntries(values.map((value, index) => [this.fields[index]!.name, value]))]
+    return this.#rows.flatMap(({ boxes, texts, record }) => {
+      const changed = boxes.map((box, index) => !record || box.value !== texts[index])
+      if (record && !changed.includes(true)) return [record]
+      if (boxes.every((box) => read(box) === null)) return []
+      const values = this.fields.map(({ name }, index) => [name, read(boxes[index]!, record?.[name])])
+      return [{ ...record, ...Object.fromEntries(values.filter((_, index) => changed[index])) }]
     })
   }
 
   /** What can't be read would be missing in a record. */
   insist(): void {
-    const wrong = this.#boxes.flat().find((box) => !box.isValid())
+    const wrong = this.#rows.flatMap(({ boxes }) => boxes).find((box) => !box.isValid())
     wrong?.focus()
     if (wrong) insistOn(wrong)
   }
 
-  #addRow(record: Attributes): ValidationTextBox[] {
+  #addRow(record?: Attributes): Row {
     const row = this.#body.insertRow()
     const boxes = this.fields.map((field) => {
       const box = this.own(makeBox(field)).placeAt(row.insertCell())
-      const value = record[field.name]
+      const value = record?.[field.name]
       if (value == null) return box
       if (box instanceof NumberBox) box.setValue(Number(value))
       else if (box instanceof DayBox) box.setValue(new Date(Number(value)))
       else box.value = String(value)
       return box
     })
-    this.#boxes.push(boxes)
-    return boxes
+    const made = { boxes, texts: boxes.map(({ value }) => value), record }
+    this.#rows.push(made)
+    return made
   }
 
   #keepEmptyRow(): void {
-    if (this.#boxes.at(-1)!.some((box) => box.value || !box.isValid())) this.#addRow({})
+    if (this.#rows.at(-1)!.boxes.some((box) => box.value || !box.isValid())) this.#addRow()
   }
 
   #paste(event: ClipboardEvent): void {
@@ -81,7 +92,7 @@ export default class RecordRows extends Control {
     const cell = (event.target as Element).closest('td')!
     const from = (cell.parentElement as HTMLTableRowElement).sectionRowIndex
     for (const [down, line] of text.split(/\r?\n/).entries()) {
-      const boxes = this.#boxes[from + down] ?? this.#addRow({})
+      const { boxes } = this.#rows[from + down] ?? this.#addRow()
       for (const [across, value] of line.split('\t').entries()) {
         const box = boxes[cell.cellIndex + across]
         if (box) fill(box, value.trim())
@@ -110,7 +121,13 @@ function fill(box: ValidationTextBox, value: string): void {
   box.validate()
 }
 
-function read(box: ValidationTextBox): unknown {
+/** Another day keeps the time of day that was there before. */
+function read(box: ValidationTextBox, before?: unknown): unknown {
   if (box instanceof NumberBox) return box.getValue() ?? null
-  return box instanceof DayBox ? (box.getValue()?.getTime() ?? null) : box.value || null
+  if (!(box instanceof DayBox)) return box.value || null
+  const day = box.getValue()
+  const time = new Date(Number(before ?? Number.NaN))
+  if (day && !Number.isNaN(time.getTime()))
+    day.setHours(time.getHours(), time.getMinutes(), time.getSeconds(), time.getMilliseconds())
+  return day?.getTime() ?? null
 }

@@ -1,4 +1,5 @@
 import { heed } from 'corvane/deferredUtils'
+import FeatureLayer from 'corvane/layers/FeatureLayer'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
 import { fromJson } from 'corvane/symbols/jsonUtils'
@@ -52,6 +53,10 @@ export default class SelectFeatureSetFromUrl extends BaseEditor {
     const { spatialReference } = (this.param.defaultValue ?? {}) as DescribedRecords
     const outSpatialReference = spatialReference ?? this.map.spatialReference
     return readAll(this.getValue(), { returnGeometry: true, outSpatialReference }, { ...inSilence, signal })
+  }
+
+  override update(layer: unknown): void {
+    if (layer instanceof FeatureLayer && layer.url) this.featureSetUrl.value = layer.url
   }
 
   /** As many features of the view as the service gives at once: enough to see what they are. */

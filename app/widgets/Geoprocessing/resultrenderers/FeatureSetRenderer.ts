@@ -40,7 +40,10 @@ export default class FeatureSetRenderer extends BaseResultRenderer {
   constructor(given: RendererArguments & { value: FeatureSet }) {
     super(given, { template, baseClass: 'kesto-gp-renderer-draw-feature' })
     const { value } = given
-    if (!value.features.length) return
+    if (!value.features.length) {
+      this.attached('labelNode').textContent = kestoNls.itemSelector.noItems
+      return
+    }
     const clearNode = this.attached('clearNode')
     clearNode.hidden = false
     this.listen(clearNode, 'click', () => this.clear())

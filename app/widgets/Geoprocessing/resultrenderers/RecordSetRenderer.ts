@@ -48,7 +48,9 @@ export default class RecordSetRenderer extends BaseResultRenderer {
       }
     })
     const rows = records.map((record, index) => ({ ...record, [rowNumber]: index }))
-    this.#grid = this.own(new Grid({ label: title, columns, store: new MemoryStore(rows, rowNumber) }))
+    const { noItems: empty } = kestoNls.itemSelector
+    const store = new MemoryStore(rows, rowNumber)
+    this.#grid = this.own(new Grid({ label: title, columns, store, empty }))
     const tableNode = this.attached('tableNode')
     tableNode.style.setProperty('--rows', String(rows.length))
     this.#grid.placeAt(tableNode)

@@ -28,6 +28,13 @@ export default class ColumnField extends Field<string> {
     this.#list()
   }
 
+  /** Tells whether the tool can do without a field as things are; what stands there for none says it. */
+  need(isNeeded: boolean): void {
+    if (this.isOptional !== isNeeded) return
+    this.isOptional = !isNeeded
+    this.#list()
+  }
+
   get value(): string {
     return this.#select.value
   }
@@ -41,11 +48,14 @@ export default class ColumnField extends Field<string> {
   }
 
   #list(): void {
-    const { nothing = texts.chooseField, kinds } = this.options
+    const { nothing = '', kinds } = this.options
     const columns = columnsOf(this.source, kinds)
     const { value } = this
     this.#select.replaceChildren(
-      ...optionsOf([['', nothing], ...columns.map(({ name, alias }) => [name, alias] as const)]),
+      ...optionsOf([
+        ['', this.isOptional ? nothing : texts.chooseField],
+        ...columns.map(({ name, alias }) => [name, alias] as const),
+      ]),
     )
     const only = columns.length === 1 && !this.isOptional ? columns[0]!.name : ''
     this.#select.value = columns.some(({ name }) => name === value) ? value : only

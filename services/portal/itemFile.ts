@@ -1,0 +1,26 @@
+import type { FastifyInstance } from 'fastify'
+import { parametersOf } from '../Family'
+import { messagePage } from '../pages/frame'
+import sendPage from '../pages/sendPage'
+import { dataOf } from './content'
+import { fileAt, signInAddress } from './itemParts'
+import type Portal from './Portal'
+import { mayRead } from './Portal'
+import { sessionUser } from './session'
+
+/** Hands out the file of an item to people who look at the portal's pages. */
+export default function registerItemFile(server: FastifyInstance, portal: Portal) {
+  server.get('/portal/home/file', async (request, reply) => {
+    const { id, error } = parametersOf(request)
+    const item = portal.items.find(id)
+    const user = sessionUser(portal, request)
+    if (item && fileAt(item) && mayRead(portal, item, user)) {
+      const name = encodeURIComponent(item.name!).replace(/['()*]/g, escape)
+      reply.header('content-disposition', `attachment; filename*=UTF-8''${name}`)
+      return dataOf(portal, item, request, reply.header('cache-control', 'no-store'))
+    }
+    // Who doesn't want to sign in isn't asked again.
+    if (!user && !error) return reply.redirect(signInAddress(request))
+    return sendPage(reply.code(404), messagePage('Not found', 'There is no such file for you.'))
+  })
+}

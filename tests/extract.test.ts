@@ -1,0 +1,70 @@
+import { readFile } from 'node:fs/promises'
+import { strFromU8, unzipSync } from 'fflate'
+import type { Download, Page } from 'playwright-core'
+import { expect, inject, test } from 'vitest'
+import { openApplication } from './openPage'
+import town, { headerOf, mapBelowHeader } from './town'
+
+const config = {
+  ...town,
+  appId: 'mapping-application',
+  title: 'Data to Take Along',
+  theme: { name: 'FoldableTheme' },
+  map: { ...mapBelowHeader, itemId: 'every-kind' },
+  widgetOnScreen: { widgets: [headerOf('FoldableTheme')] },
+  widgetPool: {
+    panel: {
+      uri: 'themes/FoldableTheme/panels/FoldablePanel/Panel',
+      position: { right: 10, top: 10, width: 360 },
+    },
+    widgets: [{ id: 'analysis', uri: 'widgets/Analysis/Widget', label: 'Analysis' }],
+  },
+}
+
+async function save(page: Page, link: string): Promise<Download> {
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('link', { name: link }).first().click(),
+  ])
+  return download
+}
+
+test('who signs in and cuts out data has the file, there and then and later from the portal', async () => {
+  const { page, errors } = await openApplication('', { config })
+  const { username, password } = inject('accounts').publisher
+  const [signIn] = await Promise.all([page.waitForEvent('popup'), page.getByText('Sign In').first().click()])
+  await signIn.fill('input[name="username"]', username)
+  await signIn.fill('input[name="password"]', password)
+  await signIn.press('input[name="password"]', 'Enter')
+  await page.getByText('Sign Out').waitFor()
+
+  await page.getByRole('button', { name: 'Analysis' }).click()
+  await page.getByRole('button', { name: 'Extract Data', exact: true }).click()
+  const title = `Counts ${Date.now()}`
+  await page.getByRole('textbox', { name: 'Name of the result' }).fill(title)
+  await page.getByRole('button', { name: 'Run Analysis' }).click()
+  const file = await save(page, 'Download')
+  expect(file.suggestedFilename()).toBe('Layers.zip')
+  const taken = unzipSync(await readFile(await file.path()))
+  expect(strFromU8(taken['Bicycle Counts.csv']!)).toContain('LONGITUDE')
+
+  const [item] = await Promise.all([
+    page.waitForEvent('popup'),
+    page.getByRole('link', { name: title }).click(),
+  ])
+  expect(await readFile(await (await save(item, 'Download Layers.zip')).path())).toEqual(
+    await readFile(await file.path()),
+  )
+  await item.getByRole('link', { name: 'My Content' }).click()
+  expect((await save(item, `Download ${title}`)).suggestedFilename()).toBe('Layers.zip')
+
+  // It is nobody else's; who isn't signed in is asked to.
+  const address = new URL(
+    (await item.getByRole('link', { name: `Download ${title}` }).getAttribute('href')) ?? '',
+    item.url(),
+  )
+  const stranger = await fetch(address)
+  expect(stranger.url).toContain('/oauth2/authorize')
+  expect(stranger.headers.get('content-disposition')).toBeNull()
+  expect(errors).toEqual([])
+})
