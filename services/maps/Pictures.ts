@@ -26,9 +26,9 @@ export default class Pictures extends Thread {
 
   /** The same picture isn't drawn again while its data stand. */
   draw(picture: Picture, type: PictureType, background?: string): Promise<Buffer> {
-    const { view, layers, time } = picture
+    const { view, layers, time, wording } = picture
     const sources = layers.map(({ layer: { table, timeInfo }, ...asked }) => ({ ...asked, table, timeInfo }))
-    const question = JSON.stringify({ view, sources, time, type, background })
+    const question = JSON.stringify({ view, sources, time, wording, type, background })
     const tables = layers.map(({ layer }) => layer.table!)
     return this.#kept.get(question, tables, async () => {
       const drawing = { view, layers: await readLayers(picture, this.#read), background, type }

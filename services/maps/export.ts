@@ -4,6 +4,7 @@ import ServiceFault from '../ServiceFault'
 import visitorOf from '../visitorOf'
 import drawGround from './basemap/drawGround'
 import chooseLayers from './chooseLayers'
+import { readWording } from './drawing/valueText'
 import encode, { type PictureType } from './encode'
 import type MapServices from './MapServices'
 import { readView } from './readMap'
@@ -16,11 +17,12 @@ export default function registerExport(services: MapServices) {
     const type = typeOf(parameters.format)
     const transparent = parameters.transparent?.toLowerCase() === 'true' && type === 'image/png'
     const time = parameters.time?.trim() ? readTime(parameters.time) : undefined
+    const wording = readWording({ language: parameters.locale, timeZone: parameters.timeZone })
     const background = transparent ? undefined : 'white'
     const data =
       service.tiled && view.reference.webMercator
         ? await encode(await drawGround(view, service.tiled, services.tiles), type)
-        : await services.pictures.draw({ view, layers, time }, type, background)
+        : await services.pictures.draw({ view, layers, time, wording }, type, background)
     if (parameters.f === 'image') return reply.type(type).send(data)
     const [xmin, ymin, xmax, ymax] = view.box
     return {

@@ -1,5 +1,5 @@
 import type Database from '../database/Database'
-import type { GeometryTypeName } from '../database/Table'
+import type { Field, GeometryTypeName } from '../database/Table'
 import { type GeometryJson, kindOf } from '../geometry/json'
 import { computeEach } from '../geometry/Operation'
 import { type ReferenceJson, readReference } from '../geometry/references'
@@ -21,6 +21,7 @@ export interface FeatureLayer {
   name: string
   geometryType?: string
   drawingInfo?: DrawingInfo
+  fields?: Field[]
   features: FeatureJson[]
   /** Of geometries that name none of their own. */
   spatialReference?: ReferenceJson
@@ -33,10 +34,14 @@ export default async function placeFeatures(
   view: View,
 ): Promise<{ layers: ChosenLayer[]; read: ReadRecords }> {
   const rows = new Map<ChosenLayer, GivenRecord[]>()
-  for (const [id, { name, geometryType, drawingInfo, features, spatialReference }] of layers.entries()) {
+  for (const [id, layer] of layers.entries()) {
+    const { name, geometryType, drawingInfo, fields, features, spatialReference } = layer
     const chosen: ChosenLayer = {
       ...{ id, where: [], timed: false },
-      layer: { id, name, type: 'Feature Layer', geometryType: geometryType as GeometryTypeName },
+      layer: {
+        ...{ id, name, type: 'Feature Layer', geometryType: geometryType as GeometryTypeName },
+        fields,
+      },
       drawingInfo: { ...drawingInfo, renderer: drawingInfo?.renderer ?? {} },
     }
     const placed = features.filter(({ geometry }) => geometry)

@@ -1,9 +1,11 @@
+import type { LayerEntry } from '../catalog/types'
 import { type ChosenLayer, isInRange } from './chooseLayers'
 import { labelFields } from './drawing/Labels'
 import { type ReadLayer, reachOf } from './drawing/paintLayers'
 import type { Records } from './drawing/records'
 import { fieldsOf, symbolsOf, weightField } from './drawing/rendering'
 import type { DrawingInfo } from './drawing/types'
+import type { Wording, WrittenField } from './drawing/valueText'
 import { type Box, type View, worldOf } from './readMap'
 import type { ReadRecords, Time } from './readRecords'
 
@@ -12,17 +14,21 @@ export interface Picture {
   /** The topmost first. */
   layers: ChosenLayer[]
   time?: Time
+  wording?: Wording
 }
 
 /** Reads all that a picture shows. */
-export default function readLayers({ view, layers, time }: Picture, read: ReadRecords): Promise<ReadLayer[]> {
+export default function readLayers(
+  { view, layers, time, wording }: Picture,
+  read: ReadRecords,
+): Promise<ReadLayer[]> {
   return Promise.all(
     layers
       .filter(({ drawingInfo }) => drawingInfo.renderer)
       .map(async (chosen) => {
-        const labelingInfo = chosen.drawingInfo.labelingInfo?.filter(({ minScale, maxScale }) =>
-          isInRange(view.scale, minScale, maxScale),
-        )
+        const labelingInfo = chosen.drawingInfo.labelingInfo
+          ?.filter(({ minScale, maxScale }) => isInRange(view.scale, minScale, maxScale))
+          .map((label) => ({ ...label, wording, fields: writtenFields(chosen.layer, labelFields(label)) }))
         const drawingInfo = { ...chosen.drawingInfo, labelingInfo }
         return {
           drawingInfo,
@@ -31,6 +37,20 @@ export default function readLayers({ view, layers, time }: Picture, read: ReadRe
         }
       }),
   )
+}
+
+function writtenFields({ fields = [], typeIdField, types }: LayerEntry, names: string[]): WrittenField[] {
+  const wanted = names.map((name) => name.toLowerCase())
+  return fields
+    .filter(({ name }) => wanted.includes(name.toLowerCase()))
+    .map(({ name, type, domain }) => {
+      const kinds = name === typeIdField && types?.map(({ id, name }) => ({ code: id, name }))
+      return {
+        name,
+        type,
+        codedValues: kinds || (domain && 'codedValues' in domain ? domain.codedValues : []),
+      }
+    })
 }
 
 async function readWorlds(
@@ -58,6 +78,7 @@ async function readWorlds(
             time,
             // Of the screen: finer print doesn't make a map fuller.
             pixel: (Math.max(1, view.dpi / 96) * (view.box[2] - view.box[0])) / view.width,
+            isWhole: renderer!.type === 'heatmap',
           })
     worlds.push({ box, shift, records })
   }
@@ -72,7 +93,7 @@ function marginOf({ renderer }: DrawingInfo): number {
     ...(stops ?? []).map(({ size }) => size ?? 0),
   ])
   const reaches = symbolsOf(renderer!).map((symbol) => (symbol ? reachOf(symbol) : 0))
-  return Math.min(200, Math.max(2, ...sizes, ...reaches))
+  return Math.min(200, Math.max(2, 3 * (renderer!.blurRadius ?? 0), ...sizes, ...reaches))
 }
 
 function grown({ box, width }: View, pixels: number): Box {

@@ -15,6 +15,8 @@ export interface Wanted {
   time?: Time
   /** The size of a pixel, in the units of the system. */
   pixel: number
+  /** Whether those count, too, that lie below others. */
+  isWhole?: boolean
 }
 
 /** From and to, in milliseconds; an open side holds nothing. */
@@ -27,7 +29,7 @@ export type ReadRecords = (chosen: ChosenLayer, wanted: Wanted) => Promise<Recor
 export const storedSrid = 3857
 
 export default function createReader(database: Database): ReadRecords {
-  return async (chosen, { box, srid, fields, weight, time, pixel }) => {
+  return async (chosen, { box, srid, fields, weight, time, pixel, isWhole }) => {
     const { layer } = chosen
     const around = await projectBox(database, box, srid, storedSrid)
     if (!around) return []
@@ -41,7 +43,7 @@ export default function createReader(database: Database): ReadRecords {
     let choice = ''
     // In the same order always: what lies on top, and which of two texts has room, doesn't change with the view.
     let order = '"OBJECTID"'
-    if (layer.geometryType === 'corvaneGeometryPoint') {
+    if (layer.geometryType === 'corvaneGeometryPoint' && !isWhole) {
       // Of points in one place only one is seen, the weightiest if that is known, and a layer may have a
       // hundred thousand.
       const pixels = weight ? 3 : 1

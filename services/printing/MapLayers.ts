@@ -5,6 +5,8 @@ import type { LayerJson, LayoutOptions } from './definition'
 import prepare from './layers'
 import type { Print, Printable } from './layers/Printable'
 import type { LegendLayer } from './legend'
+import inOrder from './legendOrder'
+import type { SheetTexts } from './sheetTexts'
 
 interface Prepared {
   layer: LayerJson
@@ -14,6 +16,8 @@ interface Prepared {
 /** The layers of a printed map, the bottom one first: those that could be read, and the names of the others. */
 export default class MapLayers {
   readonly missing: string[] = []
+  /** Those that end somewhere on the map, though there may be more. */
+  readonly incomplete: string[] = []
   #reasons: string[] = []
   #prepared: Prepared[] = []
 
@@ -25,7 +29,11 @@ export default class MapLayers {
     this.print.run.signal.throwIfAborted()
     for (const [index, outcome] of outcomes.entries()) {
       if (outcome.status === 'rejected') this.#lose(layers[index], outcome.reason)
-      else if (outcome.value) this.#prepared.push({ layer: layers[index], printable: outcome.value })
+      else if (outcome.value) {
+        const { [index]: layer } = layers
+        this.#prepared.push({ layer, printable: outcome.value })
+        if (outcome.value.isIncomplete) this.incomplete.push(nameOf(layer))
+      }
     }
     if (this.missing.length && !this.#prepared.length)
       throw new ServiceFault(400, 'None of the map’s layers could be read.', this.#reasons)
@@ -55,7 +63,7 @@ export default class MapLayers {
   }
 
   /** In the order of the request's list; without one, all of them, the topmost first. */
-  async legend({ legendOptions }: LayoutOptions): Promise<LegendLayer[]> {
+  async legend({ legendOptions }: LayoutOptions, { otherValues }: SheetTexts): Promise<LegendLayer[]> {
     const all = this.#prepared.map(({ layer }) => ({ id: layer.id!, subLayerIds: undefined })).reverse()
     const legends = (legendOptions?.operationalLayers ?? all).map(async ({ id, subLayerIds }) => {
       const found = this.#prepared.find(({ layer }) => layer.id === id)
@@ -63,7 +71,10 @@ export default class MapLayers {
       try {
         const groups = (await found.printable.legend?.()) ?? []
         const ids = subLayerIds?.map(String)
-        const listed = groups.filter(({ id, items }) => items.length && (!ids || ids.includes(String(id))))
+        const listed = groups
+          .filter(({ id }) => !ids || ids.includes(String(id)))
+          .map((group) => ({ ...group, items: inOrder(group, found.layer, otherValues) }))
+          .filter(({ items }) => items.length)
         return listed.length ? [{ title: String(found.layer.title || listed[0].name), groups: listed }] : []
       } catch {
         this.print.run.warn(`The legend of "${found.layer.title || id}" is missing.`)
@@ -74,7 +85,7 @@ export default class MapLayers {
   }
 
   #lose(layer: LayerJson, error: unknown) {
-    const name = layer.title || layer.id || 'Layer without a name'
+    const name = nameOf(layer)
     const isFault = error instanceof ServiceFault
     if (!isFault) console.error(`The layer "${name}" can't be printed:`, error)
     const reason = isFault ? error.message : 'It can’t be drawn.'
@@ -82,4 +93,8 @@ export default class MapLayers {
     this.#reasons.push(`${name}: ${reason}`)
     this.print.run.warn(`The layer "${name}" is missing on the map. ${reason}`)
   }
+}
+
+function nameOf({ title, id }: LayerJson): string {
+  return title || id || 'Layer without a name'
 }

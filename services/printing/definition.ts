@@ -1,3 +1,4 @@
+import type { Field } from '../database/Table'
 import type { ReferenceJson } from '../geometry/references'
 import type { DrawingInfo } from '../maps/drawing/types'
 import type { FeatureJson } from '../maps/placeFeatures'
@@ -12,12 +13,23 @@ export interface Definition {
     scale?: number
     showAttribution?: boolean
     time?: [from: number | null, to: number | null]
+    reader?: ReaderJson
   }
   baseMap?: { baseMapLayers?: LayerJson[] }
   /** The bottom one first. */
   operationalLayers?: LayerJson[]
   exportOptions?: { outputSize?: [width: number, height: number]; dpi?: number }
   layoutOptions?: LayoutOptions
+}
+
+/** For whom a map is printed, and what only the page knows of it. */
+export interface ReaderJson {
+  language?: string
+  timeZone?: string
+  /** The sheet's own words. */
+  texts?: Partial<Record<string, unknown>>
+  /** Names of layers that the page couldn't send. */
+  missing?: string[]
 }
 
 export interface LayoutOptions {
@@ -45,6 +57,7 @@ export interface CollectionJson {
     name?: string
     geometryType?: string
     drawingInfo?: DrawingInfo
+    fields?: Field[]
     minScale?: number
     maxScale?: number
   }
@@ -69,7 +82,15 @@ export interface LayerJson extends Omit<SublayerJson, 'id'> {
   visibleLayers?: (number | string)[]
   layers?: SublayerJson[]
   featureCollection?: { layers?: CollectionJson[] }
+  /** Where the features lie that were sent; elsewhere there may be more. */
+  covered?: Definition['mapOptions']['extent']
+  /** The service that has all of what was sent, in the members that a layer has here. */
+  service?: LayerJson
   version?: string
+  /** In which system a WMS draws, by which number it calls that, and whether its places begin with the north. */
+  reference?: { wkid: number; name?: number; isNorthFirst?: boolean }
+  /** Pictures that a WMS has of its own symbols, the topmost layer's first. */
+  legends?: { name: string; title?: string; url: string }[]
   format?: string
   bandIds?: number[]
   mosaicRule?: object

@@ -1,4 +1,5 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
+import { numberText, readWording, type Wording } from '../maps/drawing/valueText'
 import type { Run } from '../processing/Task'
 import ServiceFault from '../ServiceFault'
 import { type Definition, type LayoutOptions, layersOf } from './definition'
@@ -11,6 +12,7 @@ import drawPages, { checkSize, type Format, finestFor, isDrawing, type Page } fr
 import placeMap, { type PlacedMap } from './placeMap'
 import Reader from './Reader'
 import drawScaleBar from './scaleBar'
+import { fill, readTexts, type SheetTexts } from './sheetTexts'
 import { type Box, millimetre, write } from './typeset'
 
 /** The dots of what can't be drawn with lines; a sheet for the wall, too large for them, has fewer. */
@@ -33,14 +35,18 @@ export default async function drawPrint(
   const frame = onDots(layout ? boxOf(layout.map) : { left: 0, top: 0, ...page }, fineness)
   const toDots = (points: number) => Math.round((points * fineness) / 72)
   const size: [number, number] = [toDots(frame.width), toDots(frame.height)]
+  const wording = readWording(mapOptions.reader)
+  const words = readTexts(mapOptions.reader?.texts)
   const map = await placeMap(run.context.database, mapOptions, { size, dpi: fineness, isRound: !!layout })
 
   const wanted = layersOf(definition)
   run.say(`Reading ${wanted.length} layers.`)
-  const layers = new MapLayers({ run, reader: new Reader(run), view: map.view, time: mapOptions.time })
+  const layers = new MapLayers({
+    ...{ run, reader: new Reader(run), view: map.view, time: mapOptions.time, wording },
+  })
   await layers.read(wanted)
   const sources = mapOptions.showAttribution === false ? [] : layers.sources
-  const texts = textsOf(layoutOptions, layout, map, layers.sources.join('; '))
+  const texts = textsOf(layoutOptions, layout, map, layers.sources.join('; '), wording)
   const isNamed = layout && hasText(layout, 'copyright')
   const others = isNamed ? sources.filter((source) => !texts.copyright.includes(source)) : sources
   // The map alone may be wanted as a picture without any words.
@@ -55,22 +61,24 @@ export default async function drawPrint(
     await layers.paint(context)
     context.restore()
     if (others.length) writeSources(context, others, frame)
-    if (hasNotes && layers.missing.length) writeMissing(context, layers.missing, frame)
+    if (hasNotes) writeMissing(context, notesOf(layers, words, mapOptions.reader), frame)
   }
 
   const pages: Page[] = [{ ...page, paint: paintMap }]
   if (layout) {
     const { legend } = layout
-    const placed = legend && placeLegend(await layers.legend(layoutOptions), boxOf(legend.box), legend.size)
+    const placed =
+      legend && placeLegend(await layers.legend(layoutOptions, words), boxOf(legend.box), legend.size)
     pages[0].paint = async (context) => {
       await paintMap(context)
       context.strokeStyle = ink
       context.lineWidth = 0.6
       context.strokeRect(frame.left, frame.top, frame.width, frame.height)
       if (placed) await drawLegend(context, placed)
-      drawFurniture(context, layout, map, texts, layoutOptions)
+      drawFurniture(context, layout, map, texts, { ...layoutOptions, words, wording })
     }
-    if (placed) pages.push(...furtherLegends(placed.rest, page, legend.size, format === 'PDF'))
+    if (placed)
+      pages.push(...furtherLegends(placed.rest, page, { ...legend, words, hasPages: format === 'PDF' }))
   }
   run.say('Drawing the map.')
   return drawPages({ title: texts.title || 'Map', author: texts.author, dpi, pages }, format)
@@ -98,6 +106,7 @@ function textsOf(
   layout: Layout | undefined,
   { scale }: PlacedMap,
   sources: string,
+  wording: Wording,
 ): Texts {
   return {
     ...layout?.customTexts,
@@ -105,9 +114,21 @@ function textsOf(
     title: titleText ?? '',
     author: authorText ?? '',
     copyright: copyrightText || sources,
-    date: new Date().toLocaleDateString('en-GB', { dateStyle: 'long' }),
-    scale: `1:${Math.round(scale).toLocaleString('en-US')}`,
+    date: new Date().toLocaleDateString(wording.language, { dateStyle: 'long', timeZone: wording.timeZone }),
+    scale: `1:${numberText(Math.round(scale), wording)}`,
   }
+}
+
+/** Layers may be missing here, or have been so on the page already. */
+function notesOf(
+  { missing, incomplete }: MapLayers,
+  words: SheetTexts,
+  reader: Definition['mapOptions']['reader'],
+): string[] {
+  const before = Array.isArray(reader?.missing) ? reader.missing.slice(0, 100).map(String) : []
+  const note = (text: string, names: string[]) =>
+    names.length ? [fill(text, { layers: names.join(', ') })] : []
+  return [...note(words.missing, [...before, ...missing]), ...note(words.incomplete, incomplete)]
 }
 
 function drawFurniture(
@@ -115,13 +136,14 @@ function drawFurniture(
   { texts = [], scaleBar, northArrow }: Layout,
   { scale, north, isEven }: PlacedMap,
   values: Texts,
-  { scaleBarOptions = {} }: LayoutOptions,
+  { scaleBarOptions = {}, ...words }: LayoutOptions & { words: SheetTexts; wording: Wording },
 ) {
   for (const { text, box, ...style } of texts) {
     const filled = text.replace(/\{([^{}]+)\}/g, (_, name) => String(values[name] ?? ''))
     write(context, filled, boxOf(box), style)
   }
-  if (scaleBar) drawScaleBar(context, boxOf(scaleBar.box), scaleBar.size, { scale, isEven }, scaleBarOptions)
+  if (scaleBar)
+    drawScaleBar(context, boxOf(scaleBar.box), scaleBar.size, { scale, isEven, ...words }, scaleBarOptions)
   if (northArrow) drawNorthArrow(context, boxOf(northArrow.box), north)
 }
 

@@ -4,6 +4,7 @@ import type { MapSymbol } from '../maps/drawing/types'
 import { paintSwatch } from '../maps/swatches'
 import type { LegendGroup, LegendItem } from './layers/Printable'
 import type { Page } from './pages'
+import type { SheetTexts } from './sheetTexts'
 import { type Box, lineHeight, millimetre, wrap, writeLines } from './typeset'
 
 export interface LegendLayer {
@@ -138,6 +139,15 @@ function rowsOf({ title, groups }: LegendLayer, size: number, width: number): Ro
     const lines = wrap(text.slice(0, longestName), { size }, width - size * 2.1)
     return { lines, rank: 2, item, height: Math.max(1.4, lines.length * lineHeight + 0.15) * size }
   }
+  if (shown.some(({ items }) => items[0].picture)) {
+    return [
+      heading(0, title),
+      ...shown.flatMap(({ name, items }) => [
+        ...(shown.length > 1 ? [heading(1, name)] : []),
+        ...items.map((item) => ({ lines: [], rank: 2 as const, item, height: heightOf(item, width) })),
+      ]),
+    ]
+  }
   // One symbol needs no heading: the name stands beside it.
   if (shown.length === 1 && shown[0].items.length === 1) return [symbol(shown[0].items[0], title)]
   return [
@@ -150,6 +160,14 @@ function rowsOf({ title, groups }: LegendLayer, size: number, width: number): Ro
   ]
 }
 
+/** Points below a picture. */
+const beneath = 2
+
+/** As large as on the screen, if the column is wide enough. */
+function heightOf({ picture }: LegendItem, width: number): number {
+  return picture!.height * Math.min(0.75, width / picture!.width) + beneath
+}
+
 function fontOf(rank: Row['rank'], size: number) {
   return rank === 0 ? { size: size * 1.06, bold: true } : rank === 1 ? { size, italic: true } : { size }
 }
@@ -160,6 +178,12 @@ export async function drawLegend(context: SKRSContext2D, { rows, size }: PlacedL
     if (!item) {
       const style = fontOf(rank, size)
       writeLines(context, lines, { left, top: top + above(row, size), width: 0, height: 0 }, style)
+      continue
+    }
+    if (item.picture) {
+      const { picture } = item
+      const height = row.height - beneath
+      context.drawImage(picture, left, top, (picture.width * height) / picture.height, height)
       continue
     }
     const side = size * 1.35
@@ -208,8 +232,7 @@ function isPale(symbol: MapSymbol): boolean {
 export function furtherLegends(
   layers: LegendLayer[],
   sheet: { width: number; height: number },
-  size: number,
-  hasPages: boolean,
+  { size, words, hasPages }: { size: number; words: SheetTexts; hasPages: boolean },
 ): Page[] {
   const margin = 12 * millimetre
   const top = margin + size * 3
@@ -225,7 +248,7 @@ export function furtherLegends(
       height: hasPages ? sheet.height : top + placed.height + margin,
       paint: async (context) => {
         const style = { size: size * 1.4, bold: true }
-        writeLines(context, ['Legend, continued'], { ...box, top: margin }, style)
+        writeLines(context, [words.legendContinued], { ...box, top: margin }, style)
         await drawLegend(context, placed)
       },
     })

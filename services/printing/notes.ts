@@ -23,6 +23,6 @@ export function writeSources(context: SKRSContext2D, sources: string[], map: Box
   writeNote(context, sources.join('; '), map, { color: '#3a4048', corner: 'right' })
 }
 
-export function writeMissing(context: SKRSContext2D, names: string[], map: Box) {
-  writeNote(context, `Missing on this map: ${names.join(', ')}`, map, { color: '#a01c1c', corner: 'left' })
+export function writeMissing(context: SKRSContext2D, notes: string[], map: Box) {
+  if (notes.length) writeNote(context, notes.join('\n'), map, { color: '#a01c1c', corner: 'left' })
 }

@@ -291,6 +291,122 @@ test('a sheet for the wall is printed, with fewer dots where it has pictures', a
   expect((await fileOf(await print({ format: 'PDF', map }))).toString('latin1')).toMatch(/^%PDF/)
 })
 
+test('all features of other servers are there, however few come at once', async () => {
+  const extent = { xmin: -10_769_000, ymin: 4_982_000, xmax: -10_761_000, ymax: 4_988_000 }
+  const pictures = await Promise.all(
+    [0, 1, 3, 4].map(async (id) => {
+      const url = `${root}/switch/late:1/server/rest/services/Heritage/FeatureServer/${id}`
+      return (await fileOf(await print({ extent, layers: [{ id: 'heritage', url }] }))).toString('base64')
+    }),
+  )
+  expect(new Set(pictures).size).toBe(1)
+})
+
+describe('what the screen shows in part', () => {
+  const corner = { xmin: -1e6, ymin: 4e6, xmax: 0, ymax: 5e6 }
+  const sent = drawing([{ geometry: { x: -9e5, y: 4.1e6 }, symbol: dot(red) }], { covered: corner })
+  const options = { showAttribution: true }
+  const note = [160, 28, 28, 255]
+
+  test('comes whole from its service', async () => {
+    const service = { url: `${services}/World/FeatureServer/2`, layerDefinition: plain(blue) }
+    const { at, middleOf } = await pictureOf(await print({ layers: [{ ...sent, service }], options }))
+    expect(at(150, 245)).toEqual(blue)
+    expect(middleOf(note)).toEqual([Number.NaN, Number.NaN])
+  })
+
+  test('is said to be incomplete where there is none, or where that fails', async () => {
+    for (const service of [undefined, { url: `${services}/Nothing/FeatureServer/2` }]) {
+      const layers = [{ ...sent, service }]
+      const map = { exportOptions: { outputSize: [400, 400], dpi: 300 } }
+      const { middleOf } = await pictureOf(await print({ layers, options, map }))
+      expect(middleOf(note)[1]).toBeGreaterThan(350)
+      const extent = { ...corner }
+      const whole = await pictureOf(await print({ layers, options, extent, map }))
+      expect(whole.middleOf(note)).toEqual([Number.NaN, Number.NaN])
+    }
+  })
+
+  test('heat is warmest where most points lie, and dots stay in their areas', async () => {
+    const colors = [
+      [0, 0, 255, 255],
+      [255, 0, 0, 255],
+    ]
+    const towns = {
+      url: `${services}/World/FeatureServer/0`,
+      layerDefinition: {
+        definitionExpression: "COUNTRY = 'FR' AND POPULATION > 100000",
+        drawingInfo: { renderer: { type: 'heatmap', blurRadius: 10, colors }, showLabels: false },
+      },
+    }
+    const heat = await pictureOf(await print({ layers: [{ ...sent, service: towns }] }))
+    const [paris, brest] = [heat.at(124, 174), heat.at(55, 180)]
+    expect([paris[0] > 200, brest[0] < 100, heat.at(350, 50)[1]]).toEqual([true, true, 255])
+    const renderer = {
+      ...{ type: 'dotDensity', dotValue: 100_000, dotSize: 3 },
+      fields: [{ name: 'TOWN_POPULATION', color: red }],
+    }
+    const people = {
+      url: `${services}/World/FeatureServer/2`,
+      layerDefinition: {
+        definitionExpression: "NAME = 'Spain'",
+        drawingInfo: { renderer, showLabels: false },
+      },
+    }
+    const dots = await pictureOf(await print({ layers: [{ ...sent, service: people }] }))
+    expect(dots.at(20, 200)).toEqual([255, 255, 255, 255])
+    expect(Math.hypot(dots.middleOf(red)[0] - 65, dots.middleOf(red)[1] - 325)).toBeLessThan(40)
+  })
+})
+
+test('a WMS that doesn’t know the map’s system lies where the map has it, with its legend', async () => {
+  const extent = { xmin: 3e6, ymin: 1.5e6, xmax: 5e6, ymax: 3.5e6, spatialReference: { wkid: 3035 } }
+  const look = { extent, options: { spatialReference: { wkid: 3035 } } }
+  const wms = `${root}/server/services/World/MapServer/WMSServer`
+  const legend = `${wms}?REQUEST=GetLegendGraphic&LAYER=2&FORMAT=image/png&VERSION=1.3.0`
+  const layer = {
+    ...{ id: 'wms', title: 'Countries', type: 'WMS', url: wms, version: '1.3.0', visibleLayers: ['2'] },
+    reference: { wkid: 4326, isNorthFirst: true },
+    legends: [{ name: '2', url: legend }],
+  }
+  const service = { id: 'world', url: `${services}/World/MapServer`, visibleLayers: [2] }
+  const [bent, drawn] = [
+    await pictureOf(await print({ ...look, layers: [layer] })),
+    await pictureOf(await print({ ...look, layers: [service] })),
+  ]
+  // But for names, which each writes where it has room.
+  let different = 0
+  for (let x = 0; x < 400; x += 4)
+    for (let y = 0; y < 400; y += 4)
+      if (bent.at(x, y).some((value, channel) => Math.abs(value - drawn.at(x, y)[channel]) > 60)) different++
+  expect(different).toBeLessThan(600)
+  const sheet = { ...look, layout: 'A4 Landscape' }
+  const legendless = await pictureOf(await print({ ...sheet, layers: [{ ...layer, legends: [] }] }))
+  const complete = await pictureOf(await print({ ...sheet, layers: [layer] }))
+  const inkOf = ({ at }: typeof complete) =>
+    Array.from({ length: 200 * 100 }, (_, i) => at(850 + (i % 200), 88 + Math.floor(i / 200))).filter(
+      ([value]) => value < 200,
+    ).length
+  expect(inkOf(complete)).toBeGreaterThan(inkOf(legendless) + 20)
+})
+
+test('the portal’s own print tool prints, too', async () => {
+  const definition = {
+    mapOptions: { extent: square(0, 5e6, 1e6) },
+    operationalLayers: [countries(plain(red))],
+  }
+  const answer = await post(`${root}/portal/sharing/tools/newPrint/execute`, {
+    ...{ Format: 'PNG32', Layout_Template: 'MAP_ONLY', Web_Map_as_JSON: JSON.stringify(definition) },
+  })
+  expect((await fileOf(answer)).subarray(1, 4).toString()).toBe('PNG')
+})
+
+test('a faint layer is as faint in a drawing', async () => {
+  const layers = [drawing([{ geometry: square(-1e6, 4e6, 4e6), symbol: area(red) }], { opacity: 0.5 })]
+  const [, green] = (await pictureOf(await print({ format: 'SVG', layers }))).at(200, 200)
+  expect(Math.abs(green - 128)).toBeLessThan(3)
+})
+
 test('a text from right to left has its words in that order', async () => {
   const weightOf = async (rightToLeft: boolean) => {
     const symbol = { type: 'corvaneTS', text: 'ا WWWW', color: red, font: { size: 40 }, rightToLeft }

@@ -1,27 +1,38 @@
 import type { SKRSContext2D } from '@napi-rs/canvas'
+import { numberText, type Wording } from '../maps/drawing/valueText'
 import type { LayoutOptions } from './definition'
+import { fill, type SheetTexts } from './sheetTexts'
 import { type Box, lineHeight, widthOf, writeLines } from './typeset'
 
 const ink = '#1d2126'
 const units = {
-  corvaneKilometers: { metres: 1000, label: 'km' },
-  corvaneMeters: { metres: 1, label: 'm' },
-  corvaneMiles: { metres: 1609.344, label: 'mi' },
-  corvaneFeet: { metres: 0.3048, label: 'ft' },
+  corvaneKilometers: { metres: 1000, name: 'kilometer' },
+  corvaneMeters: { metres: 1, name: 'meter' },
+  corvaneMiles: { metres: 1609.344, name: 'mile' },
+  corvaneFeet: { metres: 0.3048, name: 'foot' },
 } as const
 type UnitName = keyof typeof units
+
+interface Scale {
+  scale: number
+  isEven: boolean
+  words: SheetTexts
+  wording: Wording
+}
 
 /** The scale in words, and as a bar of round metric lengths above one of miles or feet. */
 export default function drawScaleBar(
   context: SKRSContext2D,
   { left, top, width }: Box,
   size: number,
-  { scale, isEven }: { scale: number; isEven: boolean },
+  { scale, isEven, words, wording }: Scale,
   { metricUnit, nonMetricUnit }: NonNullable<LayoutOptions['scaleBarOptions']>,
 ) {
-  const text = `Scale 1:${Math.round(scale).toLocaleString('en-US')}`
-  const words = isEven ? text : `${text} in the middle`
-  writeLines(context, [words], { left, top, width, height: size }, { size: size * 1.1, bold: true })
+  const { language } = wording
+  const text = fill(isEven ? words.scale : words.scaleInMiddle, {
+    scale: `1:${numberText(Math.round(scale), wording)}`,
+  })
+  writeLines(context, [text], { left, top, width, height: size }, { size: size * 1.1, bold: true })
   const metres = (width * 0.0254 * scale) / 72
   const middle = top + size * (2 * lineHeight + 1.1)
   const thickness = size * 0.34
@@ -32,7 +43,12 @@ export default function drawScaleBar(
     [other, false],
   ] as const) {
     const labelSize = size * 0.88
-    const room = width - widthOf(` 000 ${unit.label}`, { size: labelSize }) / 2
+    const textOf = (value: number, unit?: string) =>
+      value.toLocaleString(language, {
+        ...{ maximumSignificantDigits: 6, useGrouping: true },
+        ...(unit && { style: 'unit', unit, unitDisplay: 'short' }),
+      })
+    const room = width - widthOf(textOf(0.001, unit.name), { size: labelSize }) / 2
     const longest = ((room / width) * metres) / unit.metres
     const step = roundStep(longest)
     const count = Math.floor(longest / step + 1e-9)
@@ -48,8 +64,8 @@ export default function drawScaleBar(
     const labelTop = isAbove ? barTop - labelSize * 1.25 : barTop + thickness + labelSize * 0.12
     for (const { part, value } of texts) {
       if (!Number.isInteger(part)) continue
-      const number = value.toLocaleString('en-US', { maximumSignificantDigits: 6 })
-      const label = part === count ? `${number} ${unit.label}` : number
+      const number = textOf(value)
+      const label = part === count ? textOf(value, unit.name) : number
       const x = part ? left + part * length - widthOf(number, { size: labelSize }) / 2 : left
       writeLines(context, [label], { left: x, top: labelTop, width: 0, height: 0 }, { size: labelSize })
     }

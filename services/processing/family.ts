@@ -11,7 +11,7 @@ import openFile from './openFile'
 import Queue from './Queue'
 import readValues from './readValues'
 import { describeMap, layersIn, sendPicture } from './resultMap'
-import services from './services'
+import services, { exportTask, printingService } from './services'
 import type { Run, Task, TaskService } from './Task'
 import taskPage from './taskPage'
 import { createUploads, registerUploads } from './uploads'
@@ -58,13 +58,9 @@ const family: Family = (server, context) => {
       taskPage,
     )
     if (takesUploads(service)) registerUploads(server, address, uploads)
-    operation(server, `${address}/:task/execute`, async (request, reply) => {
-      const task = taskOf(request)
-      if (!service.tasks[task].isQuestion) expectForm(request)
-      const messages: Message[] = []
-      const work = workFor(service.tasks[task], request, queues.answers)
-      return { results: listOf(service, task, await work(messages, goneWith(reply))), messages }
-    })
+    operation(server, `${address}/:task/execute`, (request, reply) =>
+      execute(service, taskOf(request), request, reply),
+    )
     action(server, `${address}/:task/submitJob`, async (request) => {
       const work = workFor(service.tasks[taskOf(request)], request, queues.jobs)
       const job = await jobs.submit(
@@ -101,6 +97,24 @@ const family: Family = (server, context) => {
       return { ...found, dataType: 'GPRasterDataLayer', value: { mapImage } }
     })
     registerMap(service)
+  }
+
+  // The portal's own print tool is the same task at an address that pages know beforehand.
+  const printing = services.find(({ name }) => name === printingService)!
+  const address = '/portal/sharing/tools/newPrint'
+  operation(
+    server,
+    address,
+    (request) => describeTask(printing, exportTask, context, originOf(request) + address),
+    taskPage,
+  )
+  operation(server, `${address}/execute`, (request, reply) => execute(printing, exportTask, request, reply))
+
+  async function execute(service: TaskService, task: string, request: FastifyRequest, reply: FastifyReply) {
+    if (!service.tasks[task].isQuestion) expectForm(request)
+    const messages: Message[] = []
+    const work = workFor(service.tasks[task], request, queues.answers)
+    return { results: listOf(service, task, await work(messages, goneWith(reply))), messages }
   }
 
   /** All that a job has found, as a map service of its own. */

@@ -4,7 +4,6 @@ import { handles } from 'toolkit/Handle'
 import { locale } from 'toolkit/i18n'
 import Loading from 'toolkit/Loading'
 import make from 'toolkit/make'
-import type FeatureLayer from '../layers/FeatureLayer'
 import type GraphicsLayer from '../layers/GraphicsLayer'
 import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
@@ -12,7 +11,7 @@ import jsapi from '../nls/jsapi'
 import _EventedWidget from './_EventedWidget'
 import HoverLabel from './legend/HoverLabel'
 import layerPart, { type Ask, isWMS } from './legend/layerPart'
-import { type LegendLayerInfo, layersOf } from './legend/layers'
+import { type LegendLayerInfo, layersOf, partsOf } from './legend/layers'
 
 export type { LegendLayerInfo }
 
@@ -31,11 +30,6 @@ export interface LegendOptions {
 }
 
 const texts = jsapi.widgets.legend
-const kinds: Record<string, string> = {
-  corvaneGeometryPoint: texts.NLS_points,
-  corvaneGeometryPolyline: texts.NLS_lines,
-  corvaneGeometryPolygon: texts.NLS_polygons,
-}
 /** After any of these a layer's symbols look otherwise. */
 const layerEvents = [
   'visibility-change',
@@ -179,7 +173,6 @@ export default class Legend extends _EventedWidget {
     return this.#loadings.map((loading) => loading.run())
   }
 
-  /** Layers of a document or a feed stand for it, and are named after it. */
   #takeLayers(): LegendLayerInfo[] {
     const infos: LegendLayerInfo[] = this.useAllMapLayers
       ? layersOf(this.map!).map((layer) => ({ layer }))
@@ -188,13 +181,7 @@ export default class Legend extends _EventedWidget {
     const isShown = ({ layer }: LegendLayerInfo) => layer.loaded && (layer.visible || !this.respectVisibility)
     return infos
       .filter(isShown)
-      .flatMap((info) => {
-        const hidden = [...(info.hideLayers ?? []), ...(this.hideLayersInLegend[info.layer.id] ?? [])]
-        const parts = info.layer.parts?.filter(({ id }) => !hidden.includes(id))
-        const title = info.title || info.layer.title
-        if (!parts) return [info]
-        return title ? parts.map((layer) => ({ ...info, layer, title: `${title} - ${kindOf(layer)}` })) : []
-      })
+      .flatMap((info) => partsOf(info, this.hideLayersInLegend[info.layer.id]))
       .filter(isShown)
   }
 
@@ -216,10 +203,6 @@ export default class Legend extends _EventedWidget {
     }
     this.#followed = handles(...followed)
   }
-}
-
-function kindOf(layer: Layer): string {
-  return kinds[(layer as FeatureLayer).geometryType ?? ''] ?? ''
 }
 
 function pause(milliseconds: number): Promise<void> {

@@ -1,6 +1,7 @@
 import Graphic from '../graphic'
 import kernel from '../kernel'
 import type CorvaneMap from '../map'
+import forServices from '../renderers/forServices'
 import type Renderer from '../renderers/Renderer'
 import type { CancellablePromise } from '../request'
 import SpatialReference from '../SpatialReference'
@@ -164,21 +165,24 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   // What it is
 
   /** None where the service's features with one condition and one renderer aren't what the map shows. */
-  override _printSource(showLabels: boolean): PrintSource | null {
-    const { url, _shownRenderer: renderer, gdbVersion, labelingInfo, mode } = this
+  override _printSource(showLabels: boolean, scale: number): PrintSource | null {
+    const { url, gdbVersion, labelingInfo, mode } = this
+    const shown = this._rendererAt(scale)
+    const renderer = shown && forServices(shown, scale)
     const isDrawnAlike =
       mode !== FeatureLayer.MODE_SELECTION &&
       !this.#timeDefinition &&
-      !renderer?.isByValues &&
+      (!!renderer || !this.renderer) &&
       this.graphics.every(({ symbol, visible }) => !symbol && visible)
     if (!url || this.isFile || !isDrawnAlike) return null
     const definitionExpression = this.getDefinitionExpression()
     const drawingInfo = {
-      ...(renderer && { renderer: renderer.toJson() }),
+      ...(renderer && { renderer }),
       ...(showLabels && labelingInfo?.length ? { labelingInfo } : { showLabels: false }),
     }
     return {
       address: url,
+      isUncommon: !!shown && (shown.isByValues || shown.isPicture),
       description: {
         layerType: 'OrluneFeatureLayer',
         layerDefinition: { ...(definitionExpression && { definitionExpression }), drawingInfo },

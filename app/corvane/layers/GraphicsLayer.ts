@@ -130,9 +130,13 @@ export default class GraphicsLayer<
 
   /** The renderer, or the one that it has for the map's scale. */
   get _shownRenderer(): Renderer | null {
+    return this._map ? this._rendererAt(this._map.getScale()) : this.renderer
+  }
+
+  _rendererAt(scale: number): Renderer | null {
     const { renderer, _map: map } = this
-    if (!map || !(renderer instanceof ScaleDependentRenderer)) return renderer
-    return renderer.getRenderer(renderer.rangeType === 'zoom' ? map.getLevel() : map.getScale())
+    if (!(renderer instanceof ScaleDependentRenderer)) return renderer
+    return renderer.getRenderer(renderer.rangeType === 'zoom' ? (map?.getLevel() ?? 0) : scale)
   }
 
   // Pointers

@@ -1,3 +1,4 @@
+import wording from 'toolkit/wording'
 import type Extent from '../geometry/Extent'
 import type Point from '../geometry/Point'
 import type Graphic from '../graphic'
@@ -235,10 +236,13 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
     const ids = parameters.layerIds!
     if (!ids.length) return null
     parameters.dpi = Math.round(this.dpi * this.pixelRatio * part)
+    // The service writes names, numbers and dates on its pictures.
+    const { language, timeZone } = wording()
     return {
       ...parameters.toJson(),
       ...this.#dynamicLayers(ids),
       ...(this.gdbVersion && { gdbVersion: this.gdbVersion }),
+      ...{ locale: language, timeZone },
       ...((this.disableClientCaching || this.#refreshed) && {
         _ts: this.disableClientCaching ? Date.now() : this.#refreshed,
       }),

@@ -153,7 +153,22 @@ export default class WMSLayer extends DynamicMapServiceLayer {
 
   override _printSource(): PrintSource {
     const { getMapURL, version, imageFormat: format, imageTransparency: transparent, visibleLayers } = this
-    return { address: getMapURL, description: { type: 'WMS', version, format, transparent, visibleLayers } }
+    const drawn = this._map && this.pictureReference(this._map)
+    const name = drawn && this.#nameOf(drawn)
+    const legends = this.layerInfos.flatMap(({ name, title, legendURL }) =>
+      legendURL && visibleLayers.includes(name)
+        ? { name, title, url: new URL(legendURL, document.baseURI).href }
+        : [],
+    )
+    return {
+      address: getMapURL,
+      description: {
+        ...{ type: 'WMS', version, format, transparent, visibleLayers, legends },
+        ...(name && {
+          reference: { wkid: standardWkid(drawn) ?? name, name, isNorthFirst: isNorthFirst(name) },
+        }),
+      },
+    }
   }
 
   #knows(reference: SpatialReference): boolean {

@@ -55,6 +55,8 @@ export type LayerKind = 'mapService' | 'image' | 'wms' | 'stream' | 'document' |
 /** Where a layer's data are, and what a print service has to know to draw them as the map does. */
 export interface PrintSource {
   address: string
+  /** Whether only some print services can draw by this description. */
+  isUncommon?: boolean
   description: Partial<PrintedLayer>
 }
 
@@ -124,7 +126,7 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
   }
 
   /** None for what only this page can draw. */
-  _printSource(_showLabels: boolean): PrintSource | null {
+  _printSource(_showLabels: boolean, _scale: number): PrintSource | null {
     return null
   }
 

@@ -94,12 +94,18 @@ it('sends the sheet as the template wants it, and gives the file', async () => {
   expect(complete).toHaveBeenCalledWith({ result })
   expect(asked).toMatchObject({ f: 'json', Format: 'PNG32', Layout_Template: 'MAP_ONLY' })
   const definition = JSON.parse(asked['Web_Map_as_JSON']!)
+  const { timeZone } = new Intl.DateTimeFormat().resolvedOptions()
+  const reader = {
+    ...{ language: expect.stringMatching(/^en/), timeZone, missing: [] },
+    texts: expect.objectContaining({ legendContinued: 'Legend, continued' }),
+  }
   expect(definition).toEqual({
     mapOptions: {
       showAttribution: true,
       extent: map.extent.toJson(),
       spatialReference: map.spatialReference.toJson(),
       scale: map.getScale(),
+      reader,
     },
     operationalLayers: [],
     exportOptions: { outputSize: [800, 1100], dpi: 96 },
@@ -126,6 +132,7 @@ it('sends the sheet as the template wants it, and gives the file', async () => {
     extent: map.extent.toJson(),
     spatialReference: { wkid: 4326 },
     time: [1, 2],
+    reader,
   })
   expect(layoutOptions).toEqual({
     titleText: 'A & B',
@@ -188,7 +195,11 @@ it('names the services that draw their layers themselves, with what the user has
       { id: 2, layerDefinition: { drawingInfo: { showLabels: false } } },
     ],
   })
-  expect(layers[2]).toMatchObject({ type: 'WMS', visibleLayers: expect.arrayContaining(['0']) })
+  expect(layers[2]).toMatchObject({
+    ...{ type: 'WMS', visibleLayers: expect.arrayContaining(['0']) },
+    reference: { wkid: 3857, isNorthFirst: false },
+    legends: expect.arrayContaining([expect.objectContaining({ name: '0', url: expect.any(String) })]),
+  })
   expect(layers[3]).toMatchObject({
     type: 'WebTiledLayer',
     templateUrl: `${server}/Dark/MapServer/tile/{level}/{row}/{col}`,
@@ -217,6 +228,41 @@ it('names the style of vector tiles, and sends a picture where the page alone ha
   await add(own)
   await expect.poll(() => own.getNode()?.querySelector('canvas')).toBeTruthy()
   expect((await print()).operationalLayers).toEqual([expect.objectContaining({ id: 'own', type: 'image' })])
+})
+
+it('names the service of what the screen shows in part only', async () => {
+  const cities = new FeatureLayer(`${server}/World/FeatureServer/0`, { id: 'cities' })
+  const symbol = new SimpleMarkerSymbol('circle', 10, null, [0, 0, 0]).toJson()
+  const byScale = { type: 'sizeInfo', expression: 'view.scale', stops: [{ value: 1e6, size: 9 }] }
+  const size = { type: 'sizeInfo', field: 'POPULATION', minDataValue: 0, maxDataValue: 1e6, maxSize: 30 }
+  const look = (minSize: unknown) =>
+    cities.setRenderer(fromJson({ type: 'simple', symbol, visualVariables: [{ ...size, minSize }] }))
+  cities.setDefinitionExpression('POPULATION > 1000000')
+  look(byScale)
+  await add(cities)
+  const sent = async () => (await print()).operationalLayers[0]!
+  expect(await sent()).toMatchObject({
+    featureCollection: { layers: [expect.anything()] },
+    covered: map.extent.toJson(),
+    service: {
+      url: `${server}/World/FeatureServer/0`,
+      layerDefinition: {
+        definitionExpression: 'POPULATION > 1000000',
+        drawingInfo: { renderer: { visualVariables: [{ minSize: 9, maxSize: 30 }] } },
+      },
+    },
+  })
+  // Lengths on the ground are the page's alone.
+  cities.setRenderer(
+    fromJson({ type: 'simple', symbol, visualVariables: [{ ...size, minSize: 1, valueUnit: 'meters' }] }),
+  )
+  const { covered, service } = await sent()
+  expect([covered, service]).toEqual([map.extent.toJson(), undefined])
+  cities.setRenderer(fromJson({ type: 'heatmap' }))
+  expect(await sent()).toMatchObject({
+    type: 'image',
+    service: { opacity: 1, layerDefinition: { drawingInfo: { renderer: { type: 'heatmap' } } } },
+  })
 })
 
 it('sends what only the page knows, each feature as it looks', async () => {

@@ -1,3 +1,5 @@
+import wording from 'toolkit/wording'
+import { layersOf, partsOf } from '../controls/legend/layers'
 import { derive } from '../deferredUtils'
 import { inOneWorld } from '../geometry/worlds'
 import type CorvaneMap from '../map'
@@ -32,6 +34,9 @@ export default class PrintTask extends Task {
   /** What changes a print before it leaves, in this order: first its layers, then the whole. */
   readonly afterLayers: ((layers: PrintedLayer[]) => PrintedLayer[])[] = []
   readonly afterDefinition: ((definition: PrintDefinition) => PrintDefinition)[] = []
+
+  /** Names of layers that couldn't be sent with the latest print. */
+  #missing: string[] = []
 
   constructor(url: string, { async = false }: { async?: boolean } = {}) {
     super(url)
@@ -130,6 +135,11 @@ export default class PrintTask extends Task {
         spatialReference: extent.spatialReference.toJson(),
         ...(template.preserveScale && { scale: template.outScale || map.getScale() }),
         ...(map.timeExtent && { time: map.timeExtent.toJson() }),
+        reader: {
+          ...wording(),
+          texts: { ...jsapi.print.sheet, otherValues: jsapi.widgets.legend.NLS_otherValues },
+          missing: this.#missing,
+        },
       },
       operationalLayers,
     }
@@ -142,14 +152,24 @@ export default class PrintTask extends Task {
       scale: outScale || map.getScale(),
       showLabels: showLabels !== false,
       printer: this.url,
+      missing: (this.#missing = []),
     }
-    const printed = shownLayers(map).map((layer) => ({ layer, parts: printedLayers(layer, wish) }))
-    const listed = printed.filter(
-      ({ layer, parts: [part] }) =>
-        part && part.type !== 'image' && layer.hasLegend && !layer._basemapGalleryLayerType,
-    )
-    this.allLayerslegend = this.legendAll ? listed.map(({ layer }) => legendEntry(layer)).reverse() : null
-    return printed.flatMap(({ parts }) => parts)
+    const infos = layersOf(map).flatMap((layer) => partsOf({ layer }))
+    const titles = new Map(infos.map(({ layer, title }) => [layer.id, title]))
+    const printed = shownLayers(map)
+      .flatMap((layer) => printedLayers(layer, wish))
+      .map((part) => ({ ...part, ...(titles.get(part.id) && { title: titles.get(part.id) }) }))
+    const listed = infos
+      .map(({ layer }) => layer)
+      .filter(({ id, _basemapGalleryLayerType }) => {
+        const part = printed.find((part) => part.id === id)
+        return part && part.type !== 'image' && !_basemapGalleryLayerType
+      })
+    // As on the screen: the topmost first, and below all others what is only a picture there.
+    const pictures = listed.filter(({ kind }) => kind === 'wms')
+    const others = listed.filter(({ kind }) => kind !== 'wms').reverse()
+    this.allLayerslegend = this.legendAll ? [...others, ...pictures].map(legendEntry) : null
+    return printed
   }
 
   #layoutOptions(options: LayoutOptions): PrintDefinition['layoutOptions'] {

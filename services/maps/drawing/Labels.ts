@@ -2,6 +2,7 @@ import { attributeOf } from './rendering'
 import { boundsOf, type Shape } from './shapes'
 import type Symbols from './symbols'
 import type { Attributes, LabelClass, TextSymbol } from './types'
+import valueText, { readWording } from './valueText'
 
 interface Entry {
   text: string
@@ -184,14 +185,26 @@ function overlap(a: Box, b: Box): boolean {
   return a[0] < b[2] && b[0] < a[2] && a[1] < b[3] && b[1] < a[3]
 }
 
+const field = /\$feature\.(\w+)|\$feature\[["']([^"']+)["']\]|\[([\w.]+)\]|\{([\w.]+)\}/
+const fields = new RegExp(field, 'g')
+const parts = new RegExp(`"[^"]*"|${field.source}`, 'g')
+const plain = readWording()
+
+function expressionOf({ labelExpressionInfo, labelExpression }: LabelClass): string {
+  return labelExpressionInfo?.value ?? labelExpressionInfo?.expression ?? labelExpression ?? ''
+}
+
 /** Fields stand in brackets or braces; other parts in quotes are joined by signs. */
 export function textOf(label: LabelClass, attributes: Attributes): string {
-  const template = label.labelExpressionInfo?.value ?? label.labelExpression ?? ''
+  const expression = expressionOf(label)
   const fill = (text: string) =>
-    text.replace(/\[([\w.]+)\]|\{([\w.]+)\}/g, (_, a, b) => String(attributeOf(attributes, a ?? b) ?? ''))
-  if (!template.includes('"')) return fill(template).trim()
-  const parts = template.match(/"[^"]*"|\[[\w.]+\]|\{[\w.]+\}/g) ?? []
-  return parts
+    text.replace(fields, (_, ...names: (string | undefined)[]) => {
+      const name = names.slice(0, 4).find(Boolean)!
+      const written = label.fields?.find((field) => field.name.toLowerCase() === name.toLowerCase())
+      return valueText(attributeOf(attributes, name), written ?? {}, label.wording ?? plain)
+    })
+  if (!/"|\$feature/.test(expression)) return fill(expression).trim()
+  return (expression.match(parts) ?? [])
     .map((part) => (part.startsWith('"') ? part.slice(1, -1) : fill(part)))
     .join('')
     .trim()
@@ -199,6 +212,5 @@ export function textOf(label: LabelClass, attributes: Attributes): string {
 
 /** The fields that a label reads. */
 export function labelFields(label: LabelClass): string[] {
-  const template = label.labelExpressionInfo?.value ?? label.labelExpression ?? ''
-  return [...template.matchAll(/\[([\w.]+)\]|\{([\w.]+)\}/g)].map(([, a, b]) => a ?? b)
+  return [...expressionOf(label).matchAll(fields)].map((found) => found.slice(1, 5).find(Boolean)!)
 }

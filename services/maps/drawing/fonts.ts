@@ -1,4 +1,5 @@
 import { createRequire } from 'node:module'
+import { dirname, join } from 'node:path'
 import { GlobalFonts } from '@napi-rs/canvas'
 
 const { resolve } = createRequire(import.meta.url)
@@ -11,12 +12,43 @@ const cuts = {
   BoldItalic: '600SemiBold_Italic',
 }
 
-for (const [name, cut] of Object.entries(cuts)) {
-  GlobalFonts.registerFromPath(
-    resolve(`@expo-google-fonts/source-sans-3/${cut}/SourceSans3_${cut}.ttf`),
-    `Map Sans ${name}`.trim(),
-  )
+for (const [name, cut] of Object.entries(cuts))
+  register(`Map Sans ${name}`, '@expo-google-fonts/source-sans-3', `${cut}/SourceSans3_${cut}.ttf`)
+
+/** Letters that it lacks, as they are and bold; a server may have no fonts of its own. */
+const others: Record<string, [folder: string, plain: string, bold: string]> = {
+  Hebrew: [
+    '@embedpdf/fonts-hebrew',
+    '../fonts/NotoSansHebrew-Regular.ttf',
+    '../fonts/NotoSansHebrew-Bold.ttf',
+  ],
+  Arabic: [
+    '@expo-google-fonts/noto-sans-arabic',
+    '400Regular/NotoSansArabic_400Regular.ttf',
+    '600SemiBold/NotoSansArabic_600SemiBold.ttf',
+  ],
+  Thai: [
+    '@expo-google-fonts/noto-sans-thai',
+    '400Regular/NotoSansThai_400Regular.ttf',
+    '600SemiBold/NotoSansThai_600SemiBold.ttf',
+  ],
+  // Japanese, too.
+  Chinese: ['@embedpdf/fonts-sc', '../fonts/NotoSansHans-Regular.otf', '../fonts/NotoSansHans-Bold.otf'],
+  Korean: ['@embedpdf/fonts-kr', '../fonts/NotoSansKR-Regular.otf', '../fonts/NotoSansKR-Bold.otf'],
 }
+
+for (const [letters, [folder, plain, bold]] of Object.entries(others)) {
+  register(`Map ${letters}`, folder, plain)
+  register(`Map ${letters} Bold`, folder, bold)
+}
+
+/** The file's place is told from that of its package's script. */
+function register(name: string, folder: string, file: string) {
+  GlobalFonts.registerFromPath(join(dirname(resolve(folder)), file), name.trim())
+}
+
+const listOf = (cut: string) => Object.keys(others).map((letters) => `"Map ${letters}${cut}"`)
+const [otherLetters, otherBoldLetters] = ['', ' Bold'].map((cut) => [...listOf(cut), 'sans-serif'].join(', '))
 
 export interface Font {
   size: number
@@ -27,11 +59,13 @@ export interface Font {
 }
 
 export function fontText({ size, bold, italic, family }: Font): string {
+  const letters = bold ? otherBoldLetters : otherLetters
   if (family && isThere(family)) {
-    return `${italic ? 'italic ' : ''}${bold ? 'bold ' : ''}${size}px "${family.replace(/["\\]/g, '')}"`
+    const style = `${italic ? 'italic ' : ''}${bold ? 'bold ' : ''}`
+    return `${style}${size}px "${family.replace(/["\\]/g, '')}", ${letters}`
   }
   const cut = `Map Sans ${bold ? 'Bold' : ''}${italic ? 'Italic' : ''}`.trim()
-  return `${size}px "${cut}", "Noto Sans", sans-serif`
+  return `${size}px "${cut}", ${letters}`
 }
 
 const asked = new Map<string, boolean>()

@@ -1,6 +1,9 @@
-import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
+import type { SKRSContext2D } from '@napi-rs/canvas'
 import type { View } from '../readMap'
 import Labels from './Labels'
+import paintDots from './paintDots'
+import paintFaintly from './paintFaintly'
+import paintHeat from './paintHeat'
 import unpack, { type Records } from './records'
 import symbolFor, { symbolsOf, weightOf } from './rendering'
 import type { Shape } from './shapes'
@@ -38,13 +41,14 @@ export default async function paintLayers(
   for (const layer of layers.toReversed()) {
     const { labelingInfo, transparency } = layer.drawingInfo
     const features = featuresOf(layer, view)
-    if (transparency) {
-      const sheet = createCanvas(view.width, view.height)
-      await drawFeatures(features, layer.drawingInfo, new Symbols(sheet.getContext('2d'), point))
-      context.globalAlpha = 1 - transparency / 100
-      context.drawImage(sheet, 0, 0)
-      context.globalAlpha = 1
-    } else await drawFeatures(features, layer.drawingInfo, symbols)
+    const paint = async (on: SKRSContext2D) => {
+      const { renderer } = layer.drawingInfo
+      if (renderer!.type === 'heatmap') return paintHeat(on, view, features, renderer!)
+      await drawFeatures(features, layer.drawingInfo, new Symbols(on, point))
+      if (renderer!.type === 'dotDensity') paintDots(on, view, features, renderer!)
+    }
+    if (transparency) await paintFaintly(context, view, 1 - transparency / 100, paint)
+    else await paint(context)
     drawn.push({ features, classes: labelingInfo ?? [] })
   }
   // The topmost layer's texts take their places first, in each layer those of what weighs most; they may

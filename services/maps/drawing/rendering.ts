@@ -32,6 +32,7 @@ export function fieldsOf(renderer: Renderer): string[] {
     renderer.normalizationField,
     turned,
     ...variables,
+    ...(renderer.fields ?? []).map(({ name }) => name),
   ]
   return [...new Set(fields.filter((field): field is string => !!field))]
 }
@@ -65,6 +66,10 @@ function baseSymbol(renderer: Renderer, attributes: Attributes): MapSymbol | und
           )
     return info?.symbol ?? renderer.defaultSymbol ?? undefined
   }
+  // Where a feature lies, for its name; its share of the picture is painted apart.
+  if (renderer.type === 'heatmap') return { type: 'corvaneSMS', size: 0, color: null }
+  if (renderer.type === 'dotDensity')
+    return { type: 'corvaneSFS', color: renderer.backgroundColor, outline: renderer.outline }
   return renderer.symbol
 }
 
@@ -93,7 +98,7 @@ function withVariables(symbol: MapSymbol, renderer: Renderer, attributes: Attrib
         value,
         ({ opacity, transparency }) =>
           opacity ?? (transparency === undefined ? undefined : 1 - transparency / 100),
-        variable.opacityValues ?? [],
+        variable.opacityValues ?? variable.transparencyValues?.map((value) => 1 - value / 100) ?? [],
       )
       if (opacity !== undefined) changed.color = [...changed.color.slice(0, 3), Math.round(opacity * 255)]
     }
@@ -163,7 +168,7 @@ export function weightOf(renderer: Renderer, attributes: Attributes): number | u
   return numberOf(attributes, weightField(renderer))
 }
 
-function numberOf(attributes: Attributes, field?: string, divisor?: string): number | undefined {
+export function numberOf(attributes: Attributes, field?: string, divisor?: string): number | undefined {
   const value = field ? attributeOf(attributes, field) : undefined
   if (value === null || value === undefined || !Number.isFinite(Number(value))) return
   if (!divisor) return Number(value)

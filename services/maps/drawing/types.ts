@@ -1,3 +1,5 @@
+import type { Wording, WrittenField } from './valueText'
+
 /** Red, green, blue and alpha, up to 255. */
 export type Color = number[]
 
@@ -79,6 +81,18 @@ export interface Renderer {
   visualVariables?: VisualVariable[]
   rotationExpression?: string
   rotationType?: 'arithmetic' | 'geographic'
+  /** Of a heat map. Without the largest intensity, that is the densest place. */
+  blurRadius?: number
+  colorStops?: { ratio?: number; value?: number; color: Color }[]
+  colors?: Color[]
+  minPixelIntensity?: number
+  maxPixelIntensity?: number
+  /** What one dot stands for, of those that are scattered over areas, and its size in pixels of the screen. */
+  dotValue?: number
+  dotSize?: number
+  fields?: { name: string; color: Color }[]
+  backgroundColor?: Color | null
+  outline?: LineSymbol | null
 }
 
 export interface VisualVariable {
@@ -92,6 +106,7 @@ export interface VisualVariable {
   maxSize?: number
   colors?: Color[]
   opacityValues?: number[]
+  transparencyValues?: number[]
   rotationType?: 'arithmetic' | 'geographic'
   stops?: {
     value: number
@@ -111,6 +126,9 @@ export interface LabelClass {
   where?: string
   minScale?: number
   maxScale?: number
+  /** Those that it reads. */
+  fields?: WrittenField[]
+  wording?: Wording
 }
 
 export interface DrawingInfo {

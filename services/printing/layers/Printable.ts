@@ -1,5 +1,6 @@
-import type { SKRSContext2D } from '@napi-rs/canvas'
+import type { Image, SKRSContext2D } from '@napi-rs/canvas'
 import type { DrawingInfo, MapSymbol } from '../../maps/drawing/types'
+import type { Wording } from '../../maps/drawing/valueText'
 import type { View } from '../../maps/readMap'
 import type { Run } from '../../processing/Task'
 import type { LayerJson } from '../definition'
@@ -11,6 +12,7 @@ export interface Print {
   reader: Reader
   view: View
   time?: [from: number | null, to: number | null]
+  wording: Wording
 }
 
 export interface LegendItem {
@@ -19,6 +21,10 @@ export interface LegendItem {
   symbol?: MapSymbol
   drawingInfo?: DrawingInfo
   imageData?: string
+  /** The values that it stands for; none for all others. */
+  values?: unknown[]
+  /** A whole legend, in a size and with words of its own. */
+  picture?: Image
 }
 
 /** A sublayer in the legend; its name is left out where it is the layer's own. */
@@ -35,6 +41,8 @@ export interface Printable {
   legend?(): Promise<LegendGroup[]> | LegendGroup[]
   /** Whose data it shows. */
   source?: string
+  /** Whether the sheet shows places of which it knows nothing. */
+  isIncomplete?: boolean
 }
 
 /** Makes a layer of one kind printable; nothing where it is of another kind. */

@@ -1,10 +1,10 @@
 import { isInRange } from '../../maps/chooseLayers'
-import { symbolsOf } from '../../maps/drawing/rendering'
-import type { MapSymbol } from '../../maps/drawing/types'
+import { attributeOf, symbolsOf } from '../../maps/drawing/rendering'
+import type { DrawingInfo, MapSymbol } from '../../maps/drawing/types'
 import paintMap from '../../maps/paintMap'
-import placeFeatures, { type FeatureLayer, groupsOf } from '../../maps/placeFeatures'
+import placeFeatures, { type FeatureJson, type FeatureLayer, groupsOf } from '../../maps/placeFeatures'
 import { swatchesOf } from '../../maps/swatches'
-import type { Kind, Print, Printable } from './Printable'
+import type { Kind, LegendItem, Print, Printable } from './Printable'
 
 /** Features that travel with the request. */
 const collection: Kind = ({ featureCollection }, print) => {
@@ -24,7 +24,7 @@ export default collection
 
 /** Features with the symbols or the renderers that come with them, the lowest kind first. */
 export async function printable(features: FeatureLayer[], print: Print): Promise<Printable> {
-  const { run, view } = print
+  const { run, view, wording } = print
   const symbols = features.flatMap(({ drawingInfo, features }) => [
     ...symbolsOf(drawingInfo?.renderer ?? {}),
     ...features.map(({ symbol }) => symbol),
@@ -32,13 +32,32 @@ export async function printable(features: FeatureLayer[], print: Print): Promise
   await fetchPictures(symbols, print)
   const { layers, read } = await placeFeatures(run.context.database, features, view)
   return {
-    paint: (context) => paintMap(context, { view, layers }, read),
+    paint: (context) => paintMap(context, { view, layers, wording }, read),
     legend: () =>
       layers.map(({ id, layer: { name }, drawingInfo }) => ({
         ...{ id, name },
-        items: swatchesOf(drawingInfo.renderer).map((swatch) => ({ ...swatch, drawingInfo })),
+        items: itemsOf(drawingInfo, features[id].features),
       })),
   }
+}
+
+/** More symbols than these are no legend. */
+const mostSymbols = 30
+/** Features that are named beside the symbol that they share. */
+const mostNames = 3
+
+/** The symbols of the renderer, or else those that features have of their own, with whose they are. */
+function itemsOf(drawingInfo: DrawingInfo, features: FeatureJson[]): LegendItem[] {
+  const swatches = swatchesOf(drawingInfo.renderer)
+  if (swatches.length) return swatches.map((swatch) => ({ ...swatch, drawingInfo }))
+  const drawn = features.filter(({ symbol }) => symbol && symbol.type !== 'corvaneTS')
+  const alike = [...groupsOf(drawn, ({ symbol }) => JSON.stringify(symbol)).values()]
+  if (alike.length > mostSymbols) return []
+  return alike.map((some) => {
+    const names = new Set(some.map(({ attributes = {} }) => String(attributeOf(attributes, 'name') ?? '')))
+    const label = [...names].filter(Boolean).slice(0, mostNames).join(', ')
+    return { label: names.size > mostNames ? `${label} …` : label, symbol: some[0].symbol }
+  })
 }
 
 /** Symbols may only name their pictures. One that can't be read leaves a plain mark. */

@@ -1,5 +1,7 @@
+import type { Field } from '../../database/Table'
 import type { DrawingInfo } from '../../maps/drawing/types'
 import type { FeatureJson } from '../../maps/placeFeatures'
+import type { Parameters } from '../Reader'
 import { printable } from './collection'
 import { timeText } from './mapService'
 import type { Kind } from './Printable'
@@ -8,12 +10,19 @@ interface Description {
   name: string
   geometryType: string
   copyrightText?: string
+  fields?: Field[]
   drawingInfo?: DrawingInfo
-  maxRecordCount?: number
-  advancedQueryCapabilities?: { supportsPagination?: boolean }
+}
+
+interface Page {
+  features?: FeatureJson[]
+  exceededTransferLimit?: boolean
+  objectIds?: number[] | null
 }
 
 const mostFeatures = 50_000
+/** Requests under way together. */
+const atOnce = 4
 
 /** A layer of another server is drawn from its features, as the page draws it. */
 const featureLayer: Kind = async (layer, print) => {
@@ -21,33 +30,45 @@ const featureLayer: Kind = async (layer, print) => {
   if (!/\/(Map|Feature)Server\/\d+\/?$/i.test(url)) return
   const { reader, view, time, run } = print
   const description = await reader.json<Description>(url, { token })
-  const { name, geometryType, copyrightText, advancedQueryCapabilities } = description
+  const { name, geometryType, fields, copyrightText } = description
   const system = JSON.stringify(view.reference.json)
   const [xmin, ymin, xmax, ymax] = view.box
-  const features: FeatureJson[] = []
-  let isMore = true
-  while (isMore && features.length < mostFeatures) {
-    const answer = await reader.json<{ features?: FeatureJson[]; exceededTransferLimit?: boolean }>(
-      `${url}/query`,
-      {
-        where: layerDefinition.definitionExpression || '1=1',
-        geometry: JSON.stringify({ xmin, ymin, xmax, ymax }),
-        ...{ geometryType: 'corvaneGeometryEnvelope', spatialRel: 'corvaneSpatialRelIntersects' },
-        ...{ inSR: system, outSR: system, outFields: '*', returnGeometry: true, token },
-        time: timeText(time),
-        maxAllowableOffset: (xmax - xmin) / view.width / 2,
-        resultOffset: features.length || undefined,
-      },
-    )
-    features.push(...(answer.features ?? []))
-    isMore = !!answer.exceededTransferLimit && !!answer.features?.length
-    if (isMore && !advancedQueryCapabilities?.supportsPagination) break
+  const form = {
+    ...{ outSR: system, outFields: '*', returnGeometry: true, token },
+    maxAllowableOffset: (xmax - xmin) / view.width / 2,
   }
-  if (isMore)
+  const question = {
+    where: layerDefinition.definitionExpression || '1=1',
+    geometry: JSON.stringify({ xmin, ymin, xmax, ymax }),
+    ...{ geometryType: 'corvaneGeometryEnvelope', spatialRel: 'corvaneSpatialRelIntersects', inSR: system },
+    time: timeText(time),
+  }
+  const ask = (parameters: Parameters) => reader.json<Page>(`${url}/query`, parameters)
+  const { features = [], exceededTransferLimit } = await ask({ ...form, ...question })
+  let isIncomplete = false
+  if (exceededTransferLimit && features.length) {
+    // By their ids all come, however few at once.
+    const { objectIds } = await ask({ ...question, token, returnIdsOnly: true })
+    const ids = objectIds ?? []
+    const size = features.length
+    const slices = Array.from({ length: Math.ceil(Math.min(ids.length, mostFeatures) / size) }, (_, index) =>
+      ids.slice(index * size, (index + 1) * size),
+    )
+    if (slices.length) features.length = 0
+    const rest = slices.values()
+    await Promise.all(
+      Array.from({ length: atOnce }, async () => {
+        for (const slice of rest)
+          features.push(...((await ask({ ...form, objectIds: slice.join() })).features ?? []))
+      }),
+    )
+    isIncomplete = !ids.length || features.length < ids.length
+  }
+  if (isIncomplete)
     run.warn(`Of the layer "${layer.title ?? name}" only ${features.length} features are on the map.`)
   const drawingInfo = { ...description.drawingInfo, ...layerDefinition.drawingInfo }
   if (layerDefinition.drawingInfo?.showLabels === false) drawingInfo.labelingInfo = null
-  const found = { name, geometryType, drawingInfo, features, spatialReference: view.reference.json }
-  return { ...(await printable([found], print)), source: copyrightText }
+  const found = { name, geometryType, drawingInfo, fields, features, spatialReference: view.reference.json }
+  return { ...(await printable([found], print)), source: copyrightText, isIncomplete }
 }
 export default featureLayer

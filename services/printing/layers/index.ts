@@ -1,5 +1,6 @@
-import { createCanvas, type SKRSContext2D } from '@napi-rs/canvas'
 import { isInRange } from '../../maps/chooseLayers'
+import paintFaintly from '../../maps/drawing/paintFaintly'
+import type { View } from '../../maps/readMap'
 import ServiceFault from '../../ServiceFault'
 import type { LayerJson } from '../definition'
 import collection from './collection'
@@ -26,8 +27,36 @@ const kinds: Kind[] = [
   mapService,
 ]
 
-/** Nothing for a layer that doesn't show at the map's scale. */
+/**
+ * Nothing for a layer that doesn't show at the map's scale. What the page had to draw itself comes as the screen shows
+ * it, where paper may show more: then its service is asked, if it has one.
+ */
 export default async function prepare(layer: LayerJson, print: Print): Promise<Printable | undefined> {
+  const { service, covered, ...sent } = layer
+  if (service) {
+    const whole = await prepareOne(
+      { ...sent, featureCollection: undefined, type: undefined, ...service },
+      print,
+    )
+      .then((printable) => ({ printable }))
+      .catch(() => print.run.signal.throwIfAborted())
+    if (whole) return whole.printable
+  }
+  const printable = await prepareOne(sent, print)
+  if (!printable || !covered || holds(covered, print.view)) return printable
+  return { ...printable, isIncomplete: true }
+}
+
+/** Paper that shows hardly more than the screen isn't worth a word. */
+function holds(
+  { xmin, ymin, xmax, ymax }: NonNullable<LayerJson['covered']>,
+  { box: [left, bottom, right, top] }: View,
+): boolean {
+  const leeway = (right - left) / 50
+  return xmin <= left + leeway && ymin <= bottom + leeway && xmax >= right - leeway && ymax >= top - leeway
+}
+
+async function prepareOne(layer: LayerJson, print: Print): Promise<Printable | undefined> {
   const { opacity = 1, minScale, maxScale } = layer
   if (opacity <= 0 || !isInRange(print.view.scale, minScale, maxScale)) return
   const timed = layer.timeAnimation === false ? { ...print, time: undefined } : print
@@ -35,17 +64,10 @@ export default async function prepare(layer: LayerJson, print: Print): Promise<P
     const printable = await kind(layer, timed)
     if (!printable) continue
     const source = String(layer.copyright || printable.source || '')
-    return { ...printable, source, paint: (context) => paint(context, printable, opacity, print) }
+    if (opacity >= 1) return { ...printable, source }
+    const paint: Printable['paint'] = (context) =>
+      paintFaintly(context, print.view, opacity, (own) => printable.paint(own))
+    return { ...printable, source, paint }
   }
   throw new ServiceFault(400, 'Layers of its kind can’t be printed.')
-}
-
-async function paint(context: SKRSContext2D, printable: Printable, opacity: number, { view }: Print) {
-  if (opacity >= 1) return printable.paint(context)
-  // Faint as a whole: what lies on top of each other within the layer doesn't show through.
-  const sheet = createCanvas(view.width, view.height)
-  await printable.paint(sheet.getContext('2d'))
-  context.globalAlpha = opacity
-  context.drawImage(sheet, 0, 0)
-  context.globalAlpha = 1
 }

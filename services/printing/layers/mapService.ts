@@ -6,13 +6,14 @@ import exportParameters, { type ServiceDescription } from './exportParameters'
 import type { Kind, LegendGroup, Print } from './Printable'
 
 /** A map service draws its layers itself. */
-const mapService: Kind = async (layer, { reader, view, time }) => {
+const mapService: Kind = async (layer, { reader, view, time, wording }) => {
   if (!/\/MapServer\/?$/i.test(layer.url ?? '')) return
   const { url, token } = layer
   const description = await reader.json<ServiceDescription>(url!, { token })
   const parameters = {
     ...exportParameters(layer, description),
     ...{ transparent: true, format: 'png32', token, time: timeText(time) },
+    ...{ locale: wording.language, timeZone: wording.timeZone },
   }
   const picture = await drawnBy(reader, `${url}/export`, parameters, view)
   return {

@@ -6,10 +6,11 @@ import { swatchesOf } from '../../maps/swatches'
 import ServiceFault from '../../ServiceFault'
 import type { LayerJson } from '../definition'
 import exportParameters, { type ServiceDescription } from './exportParameters'
+import { legendOf as serviceLegend } from './mapService'
 import type { Kind, LegendGroup } from './Printable'
 
 /** Map and feature services of this server are drawn straight from their data: on paper their lines stay lines. */
-const ownService: Kind = async (layer, { reader, run, view, time }) => {
+const ownService: Kind = async (layer, { reader, run, view, time, wording }) => {
   const path = layer.url && reader.ownPath(layer.url)
   const [, hosted, name, id] =
     /^(\/demo)?\/server\/rest\/services\/(.+)\/(?:Map|Feature)Server(?:\/(\d+))?\/?$/i.exec(
@@ -23,14 +24,18 @@ const ownService: Kind = async (layer, { reader, run, view, time }) => {
   const source = service.copyright
   if (service.tiled) {
     if (!view.reference.webMercator) throw new ServiceFault(400, 'Its tiles come in web Mercator only.')
-    return { source, paint: (context) => paintGround(context, view, service.tiled!) }
+    return {
+      source,
+      paint: (context) => paintGround(context, view, service.tiled!),
+      legend: () => serviceLegend(layer, reader),
+    }
   }
   const parameters = id ? asDynamicLayer(Number(id), layer) : exportParameters(layer, description)
   const layers = chooseLayers(service, parameters, view.scale)
   const read = createReader(database)
   return {
     source,
-    paint: (context) => paintMap(context, { view, layers, time: time ?? undefined }, read),
+    paint: (context) => paintMap(context, { view, layers, time: time ?? undefined, wording }, read),
     legend: () => layers.map(legendOf),
   }
 }

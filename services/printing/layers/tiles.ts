@@ -3,6 +3,7 @@ import { readReference } from '../../geometry/references'
 import tilesOf, { type Tile } from '../../maps/tilesOf'
 import ServiceFault from '../../ServiceFault'
 import type { TileInfo } from '../definition'
+import { legendOf } from './mapService'
 import type { Kind } from './Printable'
 
 const atOnce = 12
@@ -41,6 +42,7 @@ const tiles: Kind = async (layer, { reader, view, run }) => {
   if (failures && !pictures.length) throw new ServiceFault(400, 'Its tiles can’t be read.')
   return {
     source: description.copyrightText,
+    ...(!templateUrl && { legend: () => legendOf(layer, reader) }),
     paint: (context) => {
       for (const [{ place }, picture] of pictures) {
         const [left, top, right, bottom] = place.map(Math.round)

@@ -1,25 +1,48 @@
-import type { Kind } from './Printable'
+import { readReference } from '../../geometry/references'
+import type { LayerJson } from '../definition'
+import type Reader from '../Reader'
+import { bend, unbend } from './bend'
+import type { Kind, LegendGroup } from './Printable'
 
 const largest = 4096
 
-const wms: Kind = async (layer, { reader, view }) => {
+const wms: Kind = async (layer, { run, reader, view }) => {
   if (layer.type !== 'WMS' || !layer.url) return
-  const { version = '1.1.1', visibleLayers = [], url, format } = layer
+  const { version = '1.1.1', visibleLayers = [], url, format, token } = layer
   const { srid, webMercator, geographic } = view.reference
+  const usual: LayerJson['reference'] = { wkid: webMercator ? 3857 : srid, isNorthFirst: geographic }
+  const { wkid, name = wkid, isNorthFirst } = layer.reference ?? usual
+  const { database } = run.context
+  const reference = await readReference(database, String(wkid), 'reference')
+  const isBent = reference.srid !== srid && !(reference.webMercator && webMercator)
+  const bent = isBent ? await bend(database, view, reference) : null
+  const [west, south, east, north] = bent?.box ?? view.box
   const isNew = version >= '1.3'
-  const [west, south, east, north] = view.box
   const part = Math.min(1, largest / Math.max(view.width, view.height))
+  const [width, height] = [view.width, view.height].map((side) => Math.max(1, Math.round(side * part)))
   const picture = await reader.picture(url, {
     ...{ SERVICE: 'WMS', REQUEST: 'GetMap', VERSION: version, STYLES: '', TRANSPARENT: 'TRUE' },
     LAYERS: visibleLayers.join(),
     FORMAT: /^image\//.test(format ?? '') ? format : 'image/png',
-    [isNew ? 'CRS' : 'SRS']: `EPSG:${webMercator ? 3857 : srid}`,
-    // The newer version writes the latitude first.
-    BBOX: (isNew && geographic ? [south, west, north, east] : view.box).join(),
-    WIDTH: Math.round(view.width * part),
-    HEIGHT: Math.round(view.height * part),
-    token: layer.token,
+    [isNew ? 'CRS' : 'SRS']: `EPSG:${name}`,
+    // The newer version writes a place as its system does, many with the north first.
+    BBOX: (isNew && isNorthFirst ? [south, west, north, east] : [west, south, east, north]).join(),
+    ...{ WIDTH: width, HEIGHT: height, token },
   })
-  return { paint: (context) => context.drawImage(picture, 0, 0, view.width, view.height) }
+  const map = bent ? unbend(picture, bent, width, height) : picture
+  return {
+    paint: (context) => context.drawImage(map, 0, 0, view.width, view.height),
+    legend: () => legendOf(layer, reader),
+  }
 }
 export default wms
+
+/** The service's own pictures, which hold their words. */
+async function legendOf({ legends = [], url, token }: LayerJson, reader: Reader): Promise<LegendGroup[]> {
+  const groups = legends.map(async ({ name, title = name, url: address }) => {
+    const isOwn = URL.canParse(address) && new URL(address).origin === new URL(url!).origin
+    const picture = await reader.picture(address, isOwn ? { token } : {}).catch(() => null)
+    return picture ? [{ id: name, name: title, items: [{ label: '', picture }] }] : []
+  })
+  return (await Promise.all(groups)).flat()
+}

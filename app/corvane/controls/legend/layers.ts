@@ -1,5 +1,14 @@
+import type FeatureLayer from '../../layers/FeatureLayer'
 import type Layer from '../../layers/layer'
 import type CorvaneMap from '../../map'
+import jsapi from '../../nls/jsapi'
+
+const texts = jsapi.widgets.legend
+const kinds: Record<string, string> = {
+  corvaneGeometryPoint: texts.NLS_points,
+  corvaneGeometryPolyline: texts.NLS_lines,
+  corvaneGeometryPolygon: texts.NLS_polygons,
+}
 
 /** One layer of a legend, and how it shows there. */
 export interface LegendLayerInfo {
@@ -19,4 +28,14 @@ export interface LegendLayerInfo {
 export function layersOf({ layers }: CorvaneMap): Layer[] {
   const parts = new Set(layers.flatMap((layer) => layer.parts ?? []))
   return layers.filter((layer) => layer.hasLegend && !parts.has(layer))
+}
+
+/** Layers of a document or a feed stand for it, and are named after it. */
+export function partsOf(info: LegendLayerInfo, hidden: (number | string)[] = []): LegendLayerInfo[] {
+  const { layer, hideLayers = [] } = info
+  const parts = layer.parts?.filter(({ id }) => ![...hideLayers, ...hidden].includes(id))
+  const title = info.title || layer.title
+  if (!parts) return [info]
+  const kindOf = (part: Layer) => kinds[(part as FeatureLayer).geometryType ?? ''] ?? ''
+  return title ? parts.map((part) => ({ ...info, layer: part, title: `${title} - ${kindOf(part)}` })) : []
 }

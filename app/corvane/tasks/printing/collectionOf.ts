@@ -4,6 +4,7 @@ import transform from '../../geometry/transform'
 import type Graphic from '../../graphic'
 import type { GraphicJSON } from '../../graphic'
 import { withVisuals } from '../../layers/drawing/looks'
+import type FeatureLayer from '../../layers/FeatureLayer'
 import type DescribedLayer from '../../layers/features/DescribedLayer'
 import type GraphicsLayer from '../../layers/GraphicsLayer'
 import type CorvaneMap from '../../map'
@@ -32,7 +33,7 @@ type Kind = keyof typeof kinds
  */
 export default function collectionOf(
   layer: GraphicsLayer,
-  { map: { spatialReference }, scale }: { map: CorvaneMap; scale: number },
+  { map: { spatialReference }, scale, showLabels }: { map: CorvaneMap; scale: number; showLabels: boolean },
   graphics: Graphic[] = layer.graphics,
 ): { layers: PrintedCollection[] } {
   const renderer = layer._shownRenderer
@@ -60,7 +61,12 @@ export default function collectionOf(
   }
 
   const title = layer.hasRecords && (layer.title || layer.name || layer.id)
-  const drawingInfo = renderer && !byValues && { renderer: plainSymbols(renderer.toJson(), made) }
+  const { labelingInfo } = layer as Partial<FeatureLayer>
+  const drawingInfo = renderer &&
+    !byValues && {
+      renderer: plainSymbols(renderer.toJson(), made),
+      ...(showLabels && labelingInfo?.length && { labelingInfo }),
+    }
   const fields = fieldsOf(layer)
   return {
     layers: (Object.keys(kinds) as Kind[]).flatMap((kind) => {

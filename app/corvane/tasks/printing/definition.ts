@@ -1,6 +1,7 @@
 import type { ExtentJSON } from '../../geometry/Geometry'
 import type { GeometryTypeName } from '../../geometry/jsonUtils'
 import type { GraphicJSON } from '../../graphic'
+import type { LabelClassJSON } from '../../layers/labels/labelText'
 import type { RendererJSON } from '../../renderers/Renderer'
 import type { SpatialReferenceJSON } from '../../SpatialReference'
 
@@ -14,6 +15,15 @@ export interface PrintDefinition {
     scale?: number
     /** Milliseconds. */
     time?: [start: number | null, end: number | null]
+    /** For whom it is printed. Print services that don't know of it write in their own way. */
+    reader?: {
+      language: string
+      timeZone: string
+      /** The sheet's own words. */
+      texts: Record<string, string>
+      /** Names of layers that couldn't be sent. */
+      missing: string[]
+    }
   }
   /** The bottom one first. */
   operationalLayers: PrintedLayer[]
@@ -60,6 +70,10 @@ export interface PrintedLayer {
   /** Ids, or the names of a WMS, the bottom one first. */
   visibleLayers?: (number | string)[]
   featureCollection?: { layers: PrintedCollection[] }
+  /** The part of the map for which all was sent; paper may show more. */
+  covered?: ExtentJSON
+  /** Who has all that was sent in part, for print services that can draw it as the page does. */
+  service?: Partial<PrintedLayer>
   [member: string]: unknown
 }
 
@@ -68,7 +82,7 @@ export interface PrintedCollection {
   layerDefinition: {
     name: string
     geometryType: GeometryTypeName
-    drawingInfo?: { renderer: RendererJSON | null }
+    drawingInfo?: { renderer: RendererJSON | null; labelingInfo?: LabelClassJSON[] }
     fields?: { name: string; type: string }[]
   }
   featureSet: { geometryType: GeometryTypeName; features: GraphicJSON[] }

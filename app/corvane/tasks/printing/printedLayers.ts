@@ -1,4 +1,6 @@
 import { stripHTML } from 'toolkit/html'
+import type Extent from '../../geometry/Extent'
+import { inOneWorld } from '../../geometry/worlds'
 import type Graphic from '../../graphic'
 import { belongsTo } from '../../identity/servers'
 import kernel from '../../kernel'
@@ -22,6 +24,8 @@ export interface Wish {
   showLabels: boolean
   /** The address of the print service. */
   printer: string
+  /** Takes the names of layers that can't be sent. */
+  missing: string[]
 }
 
 /** Those that are on, the bottom one first; paper may have another scale, so those that the scale hides, too. */
@@ -41,26 +45,54 @@ export default function printedLayers(layer: Layer, wish: Wish): PrintedLayer[] 
     ...(copyright && { copyright: stripHTML(copyright) }),
     ...(timeInfo && !useMapTime && { timeAnimation: false }),
   }
-  const isPicture = (layer as Layer & Partial<Pick<GraphicsLayer, '_shownRenderer'>>)._shownRenderer
-    ?.isPicture
-  const source = isPicture ? null : layer._printSource(wish.showLabels)
+  const isPicture =
+    !layer.isGraphicsLayer || !!(layer as GraphicsLayer)._rendererAt(wish.map.getScale())?.isPicture
+  const source = layer._printSource(wish.showLabels, wish.scale)
   if (source?.description.visibleLayers?.length === 0) return []
   const way = source && wayTo(source, wish.printer)
+  const service = way && { ...plainSymbols(source.description), ...way }
   const ofPage = (graphics?: Graphic[]) => {
     const featureCollection = collectionOf(layer as GraphicsLayer, wish, graphics)
     return featureCollection.layers.length ? [{ ...common, featureCollection }] : []
   }
-  if (way) {
-    const marked = layer.isGraphicsLayer ? ofPage(markedIn(layer as FeatureLayer)) : []
-    return [
-      { ...common, ...plainSymbols(source.description), ...way },
-      ...marked.map((part) => ({ ...part, id: `${id}_selection` })),
-    ]
-  }
-  if (layer.isGraphicsLayer && !isPicture) return ofPage()
-  const picture = layer.suspended ? null : asSeen(layer, wish.map)
+  const marked =
+    service && layer.isGraphicsLayer
+      ? ofPage(markedIn(layer as FeatureLayer)).map((part) => ({ ...part, id: `${id}_selection` }))
+      : []
+  if (service && !source.isUncommon) return [{ ...common, ...service }, ...marked]
+
+  const picture = isPicture && !layer.suspended ? asSeen(layer, wish.map) : null
   // The picture is as faint as the layer already.
-  return picture ? [{ ...common, opacity: 1, ...picture }] : []
+  const held: PrintedLayer[] = isPicture ? (picture ? [{ ...common, opacity: 1, ...picture }] : []) : ofPage()
+  const covered = coveredIn(layer, wish.map, isPicture)
+  if (!service) {
+    if (!held.length && isLost(layer, wish.scale, isPicture)) wish.missing.push(title || id)
+    return held.map((part) => ({ ...part, ...covered }))
+  }
+  // Other print services get what the screen shows, ours goes for all of it.
+  if (!held.length) return [{ ...common, ...service }]
+  return [...held.map((part) => ({ ...part, ...covered, service: { opacity, ...service } })), ...marked]
+}
+
+/** Where the page knows the layer, if that isn't all of it. */
+function coveredIn(layer: Layer, map: CorvaneMap, isPicture: boolean): Pick<PrintedLayer, 'covered'> {
+  const { isReadByView, isReadWhole } = layer as Layer &
+    Partial<Pick<FeatureLayer, 'isReadByView' | 'isReadWhole'>>
+  const { fullExtent } = layer
+  const isKnown = fullExtent?.spatialReference.equals(map.spatialReference) && map.extent.contains(fullExtent)
+  if (isKnown || !(isPicture || (isReadByView && !isReadWhole))) return {}
+  return { covered: onPaper(map).toJson() }
+}
+
+/** Whether a layer without anything to send would have something to show. */
+function isLost(layer: Layer, scale: number, isPicture: boolean): boolean {
+  if (!layer.isVisibleAtScale(scale)) return false
+  return layer.suspended ? !!layer.url : isPicture && layer._getNodes().length > 0
+}
+
+/** The map's extent in the world that is printed. */
+function onPaper({ extent, seenExtent }: CorvaneMap): Extent {
+  return extent.offset(inOneWorld(seenExtent).xmin - seenExtent.xmin, 0)
 }
 
 /** Selected features that have another symbol than the others. */
@@ -92,7 +124,7 @@ function asSeen(layer: Layer, map: CorvaneMap): Partial<PrintedLayer> | null {
   const picture = pictureOf(map, nodes)
   try {
     const imageData = picture.toDataURL('image/png').replace(/^[^,]*,/, '')
-    return { type: 'image', imageData, contentType: 'image/png', extent: map.extent.toJson() }
+    return { type: 'image', imageData, contentType: 'image/png', extent: onPaper(map).toJson() }
   } catch {
     // Pictures of other hosts may be looked at, but not be read.
     console.warn(`The layer "${layer.id}" can't be printed: its server lets nobody read its pictures.`)

@@ -1,0 +1,22 @@
+import type Renderer from './Renderer'
+import type { RendererJSON } from './Renderer'
+import { sizeRangeAt, variableToJson } from './visualVariables'
+
+/** A renderer as services can draw by it at a scale; null where only the page knows what its features look like. */
+export default function forServices(renderer: Renderer, scale: number): RendererJSON | null {
+  const { type, visualVariables } = renderer
+  const { attributeField } = renderer as { attributeField?: unknown }
+  const isOwn =
+    ['temporal', 'vectorField', 'scaleDependent'].includes(type) ||
+    typeof attributeField === 'function' ||
+    visualVariables?.some(
+      ({ field, valueUnit }) => typeof field !== 'string' || (valueUnit && valueUnit !== 'unknown'),
+    )
+  if (isOwn) return null
+  if (!visualVariables) return renderer.toJson()
+  const variables = visualVariables.map((variable) => {
+    const range = variable.type === 'sizeInfo' ? sizeRangeAt(variable, scale) : null
+    return variableToJson({ ...variable, ...range })
+  })
+  return { ...renderer.toJson(), visualVariables: variables }
+}

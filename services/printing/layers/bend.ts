@@ -1,0 +1,81 @@
+import { type Canvas, createCanvas, type Image } from '@napi-rs/canvas'
+import type Database from '../../database/Database'
+import type { Reference } from '../../geometry/references'
+import type { Box, View } from '../../maps/readMap'
+import ServiceFault from '../../ServiceFault'
+
+/** Within one of so many pieces to each side, a picture is only moved, turned and stretched. */
+const pieces = 40
+
+/** A view as it lies in another reference system. */
+export interface BentView {
+  /** Around all of it. */
+  box: Box
+  /** Where the corners of its pieces lie there, row by row from the upper left. */
+  corners: { x: number; y: number }[]
+}
+
+export async function bend(database: Database, { box, reference }: View, to: Reference): Promise<BentView> {
+  const [left, bottom, right, top] = box
+  const steps = Array.from({ length: pieces + 1 }, (_, step) => step / pieces)
+  const places = steps.flatMap((down) =>
+    steps.map((across) => [left + (right - left) * across, top - (top - bottom) * down]),
+  )
+  const corners = await database
+    .query<{ x: number; y: number }>(
+      `SELECT ST_X(p) AS x, ST_Y(p) AS y FROM (
+        SELECT place, ST_Transform(ST_SetSRID(ST_MakePoint((value->>0)::float8, (value->>1)::float8), $2::int), $3::int) AS p
+        FROM jsonb_array_elements($1::text::jsonb) WITH ORDINALITY AS list(value, place)) AS places ORDER BY place`,
+      [JSON.stringify(places), reference.srid, to.srid],
+    )
+    .catch(() => [])
+  if (!corners.length || !corners.every(({ x, y }) => Number.isFinite(x) && Number.isFinite(y)))
+    throw new ServiceFault(400, 'Its server knows no reference system that holds for all of this map.')
+  // Beyond the date line degrees go on, where the database begins again.
+  if (to.geographic) {
+    for (const [index, corner] of corners.entries()) {
+      const before = corners[index % (pieces + 1) ? index - 1 : index - pieces - 1]
+      if (before) corner.x += Math.round((before.x - corner.x) / 360) * 360
+    }
+  }
+  const [xs, ys] = [corners.map(({ x }) => x), corners.map(({ y }) => y)]
+  return { box: [Math.min(...xs), Math.min(...ys), Math.max(...xs), Math.max(...ys)], corners }
+}
+
+/** Lays a picture of the other system's box where the view has it. */
+export function unbend(picture: Image, { box, corners }: BentView, width: number, height: number): Canvas {
+  const canvas = createCanvas(width, height)
+  const context = canvas.getContext('2d')
+  const [left, bottom, right, top] = box
+  const cornerOf = (row: number, column: number) => {
+    const { x, y } = corners[row * (pieces + 1) + column]
+    return [((x - left) / (right - left)) * picture.width, ((top - y) / (top - bottom)) * picture.height]
+  }
+  // On whole dots, so that no seams show.
+  const edges = (length: number) =>
+    Array.from({ length: pieces + 1 }, (_, step) => Math.round((step * length) / pieces))
+  const [columns, rows] = [edges(width), edges(height)]
+  for (let row = 0; row < pieces; row++) {
+    for (let column = 0; column < pieces; column++) {
+      const [x, y] = [columns[column], rows[row]]
+      const [across, down] = [columns[column + 1] - x, rows[row + 1] - y]
+      const [ax, ay] = cornerOf(row, column)
+      const [bx, by] = cornerOf(row, column + 1)
+      const [cx, cy] = cornerOf(row + 1, column)
+      const area = (bx - ax) * (cy - ay) - (cx - ax) * (by - ay)
+      if (!across || !down || !area) continue
+      const xx = (across * (cy - ay)) / area
+      const xy = (-across * (cx - ax)) / area
+      const yx = (-down * (by - ay)) / area
+      const yy = (down * (bx - ax)) / area
+      context.save()
+      context.beginPath()
+      context.rect(x, y, across, down)
+      context.clip()
+      context.transform(xx, yx, xy, yy, x - xx * ax - xy * ay, y - yx * ax - yy * ay)
+      context.drawImage(picture, 0, 0)
+      context.restore()
+    }
+  }
+  return canvas
+}

@@ -1,0 +1,25 @@
+/** The sheet's own words; a page brings those of its language. */
+const english = {
+  scale: 'Scale ${scale}',
+  scaleInMiddle: 'Scale ${scale} in the middle',
+  legendContinued: 'Legend, continued',
+  missing: 'Missing on this map: ${layers}',
+  incomplete: 'Incomplete on this map: ${layers}',
+  otherValues: 'Others',
+}
+export type SheetTexts = typeof english
+
+const longest = 200
+
+export function readTexts(given: Partial<Record<string, unknown>> | null | undefined): SheetTexts {
+  const own = Object.entries(given ?? {}).filter(
+    ([name, text]) =>
+      Object.hasOwn(english, name) && typeof text === 'string' && text && text.length <= longest,
+  )
+  return { ...english, ...Object.fromEntries(own) }
+}
+
+/** Fills the places of a text, such as "${scale}". */
+export function fill(text: string, values: Record<string, string>): string {
+  return text.replace(/\$\{(\w+)\}/g, (_, name) => (Object.hasOwn(values, name) ? values[name] : ''))
+}
