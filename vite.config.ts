@@ -42,6 +42,8 @@ export default defineConfig({
     compressedFiles(),
     reloadForStyles(),
   ],
+  // Workers share parts that are read when they are needed.
+  worker: { format: 'es' },
   server: {
     fs: { allow: served },
     proxy: { '^/(portal|server|demo|files|switch|builder|orlune|REST)(/|$)': services() },
