@@ -44,6 +44,8 @@ export default defineConfig({
     ownFiles(fileURLToPath(new URL('./node_modules/.cache/built-files.json', import.meta.url))),
     reloadPage(app),
   ],
+  // Workers share parts that are read when they are needed.
+  worker: { format: 'es' },
   server: {
     fs: { allow: served },
     proxy: { '^/((portal|server|demo|files|switch|orlune|REST)(/|$)|builder(/widgets.json|$))': services() },

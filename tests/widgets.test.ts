@@ -145,16 +145,11 @@ const requests: [id: string, address: RegExp, says: string | RegExp, arrives: st
     'date: Projects',
     '#recNum_projects:text-matches("^[1-9]")',
   ],
-  [
-    'InfoSummary',
-    /CitizenRequests.*returnIdsOnly/,
-    'date: Requests',
-    '[id^=recNum_requests]:text-matches("^[1-9]")',
-  ],
+  ['InfoSummary', /CitizenRequests.*query/, 'date: Requests', '[id^=recNum_requests]:text-matches("^[1-9]")'],
   ['Print', /Export%20Web%20Map%20Task\?/, /server|service/, 'text="Advanced"'],
   [
     'Summary',
-    /returnIdsOnly/,
+    /corvaneSpatialRelIntersects/,
     'The features could not be counted.',
     '#Summary_counter0:not([aria-label="-"])',
   ],
@@ -176,7 +171,6 @@ const requests: [id: string, address: RegExp, says: string | RegExp, arrives: st
   ['ZazodiraDaviravad', /reviewerResultsBy/, /server|service/, 'text="Results by: Severity"'],
   ['IncidentAnalysis', /rest\/weather/, /server|service|loaded/, 'text="NOW"'],
   ['SituationAwareness', /CitizenRequests.*query$/, /server|service/, '.SATcolRecNum'],
-  ['SituationAwareness', /CitizenRequests.*objectIds/, /server|service/, '.SATcolRecNum'],
   ['Summary', /outStatistics/, /server|service|loaded/, 'option:nth-child(2)'],
 ]
 

@@ -99,6 +99,12 @@ export function isSameHost(server: string, url: string): boolean {
   return !!host && host === absolute(url)?.host
 }
 
+/** Whether two addresses lead to the same, in whatever letters, by whatever scheme and with whatever parameters. */
+export function isSameAddress(a: string | null | undefined, b: string | null | undefined): boolean {
+  const bare = (url: string) => comparable(urlToObject(url).path).replace(/\/+$/, '')
+  return !!a && !!b && bare(a) === bare(b)
+}
+
 /** An address of any form against that of the page. */
 export function absolute(url: string): URL | null {
   try {

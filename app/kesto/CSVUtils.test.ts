@@ -6,7 +6,6 @@ import freshPage from './testPage'
 
 const rest = `${inject('services')}/server/rest/services`
 const files = catchDownloads()
-const declaredClass = 'corvane.layers.FeatureLayer'
 
 beforeEach(() => {
   freshPage()
@@ -40,7 +39,6 @@ const types: ExportedLayer['types'] = [
   { id: 2, name: 'Park', domains: {} },
 ]
 const layer: ExportedLayer = {
-  declaredClass,
   objectIdField: 'id',
   typeIdField: 'kind',
   types,
@@ -84,7 +82,6 @@ test.each([
 })
 
 const cities: ExportedLayer = {
-  declaredClass,
   url: `${rest}/World/MapServer/0`,
   fields: [{ name: 'OBJECTID' }, { name: 'NAME' }],
   getDefinitionExpression: () => 'POPULATION > 20000',

@@ -1,9 +1,10 @@
+import readPages from 'corvane/layers/features/readPages'
 import { nameOf, type SubType, typeOf, type ValueFormat } from 'corvane/layers/fieldText'
 import type { CancellablePromise } from 'corvane/request'
+import type TimeExtent from 'corvane/TimeExtent'
 import type Query from 'corvane/tasks/query'
 import { type Column, csvHead, csvLines } from './export/csv'
 import follow, { type Course, inParts } from './export/follow'
-import readPages from './export/readPages'
 import saveFile from './export/saveFile'
 import fieldFormatter from './utils/fieldFormatter'
 import type { FieldInfo } from './utils/fields'
@@ -12,11 +13,14 @@ type Attributes = Record<string, unknown>
 
 /** A feature layer, or whatever describes one. */
 export interface ExportedLayer {
-  declaredClass?: string
   url?: string | null
+  /** False for a layer whose features the page holds, whatever file they came from. */
+  isServed?: boolean
   fields?: FieldInfo[] | null
   graphics?: { attributes: Attributes }[]
   getDefinitionExpression?(): string | null | undefined
+  /** The time whose records the map shows of it. */
+  _time?: TimeExtent | null
   objectIdField?: string | null
   typeIdField?: string | null
   types?: SubType[] | null
@@ -87,12 +91,12 @@ const CSVUtils = {
     course: Course,
   ): { data: AsyncIterable<Attributes[]>; outFields: FieldInfo[] } {
     const columns = (outFields?.length ? outFields : layer.fields) ?? []
-    const isFeatureLayer = layer.declaredClass === 'corvane.layers.FeatureLayer'
-    // The layer of a feature collection has no service to ask.
-    const isInPage = fromClient || (isFeatureLayer && !layer.url)
-    const known = datas?.length ? datas : isInPage ? attributesOf(layer.graphics) : isFeatureLayer ? null : []
+    const isInPage = fromClient || layer.isServed === false || !layer.url
+    const known = datas?.length ? datas : isInPage ? attributesOf(layer.graphics) : null
     const where = filterExpression || layer.getDefinitionExpression?.() || '1=1'
-    const data = known ? inParts(known, course) : readAttributes(layer, { ...query, where }, columns, course)
+    const data = known
+      ? inParts(known, course)
+      : readAttributes(layer, { timeExtent: layer._time, ...query, where }, columns, course)
     return { data, outFields: columns }
   },
 

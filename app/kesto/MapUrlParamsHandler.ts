@@ -206,16 +206,11 @@ async function findLayer(
   text: string,
   map: CorvaneMap,
 ): Promise<{ info: LayerInfo; layer: FeatureLayer } | undefined> {
-  const wanted = text.toLowerCase()
   const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
-  for (const key of ['title', 'id'] as const) {
-    const matches: LayerInfo[] = []
-    layerInfos.traversal((info: LayerInfo) => {
-      if (info[key]?.toLowerCase() === wanted) matches.push(info)
-    })
+  for (const reference of [{ title: text }, { id: text }]) {
     try {
       const answers = await Promise.all(
-        matches.map(async (info) => {
+        layerInfos.findAll(reference).map(async (info) => {
           const [type, layer] = await Promise.all([info.getLayerType(), info.getLayerObject()])
           return type === 'FeatureLayer' && layer ? { info, layer: layer as FeatureLayer } : undefined
         }),

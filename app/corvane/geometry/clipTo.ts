@@ -1,27 +1,24 @@
 import type Geometry from './Geometry'
 import type { Position } from './Geometry'
 import { intersect } from './geometryEngine'
-import Polygon from './Polygon'
-import Polyline from './Polyline'
+import Point from './Point'
+import type Polygon from './Polygon'
 import { liesWithin } from './rings'
 
-/** Cuts many lines and areas to one area. Within a round one, most lie inside and need no cutting. */
+/** Cuts many lines and areas to one area. What its outline doesn't come near lies inside or outside as a whole. */
 export default function clipTo(area: Polygon): (geometry: Geometry) => Geometry | null {
-  const isRound = area.rings.length === 1 && turnsOneWay(area.rings[0]!)
-  const isInside = (corner: Position) => liesWithin(corner as [number, number], area.rings)
-  return (geometry) => (isRound && cornersOf(geometry).every(isInside) ? geometry : intersect(geometry, area))
-}
-
-/** None of what a straight line between two of its places leaves out. */
-function turnsOneWay(ring: Position[]): boolean {
-  const turns = [...ring.slice(2), ring[1]!].map(([x, y], index) => {
-    const [from, over] = [ring[index]!, ring[index + 1]!]
-    return Math.sign((over[0]! - from[0]!) * (y! - over[1]!) - (over[1]! - from[1]!) * (x! - over[0]!))
-  })
-  return turns.every((turn) => turn >= 0) || turns.every((turn) => turn <= 0)
-}
-
-function cornersOf(geometry: Geometry): Position[] {
-  if (geometry instanceof Polygon) return geometry.rings.flat()
-  return geometry instanceof Polyline ? geometry.paths.flat() : []
+  const { rings } = area
+  return (geometry) => {
+    const extent = geometry.getExtent()
+    if (!extent || geometry instanceof Point) return intersect(geometry, area)
+    const { xmin, ymin, xmax, ymax } = extent
+    const isNear = ([ax, ay]: Position, [bx, by]: Position) =>
+      Math.max(ax!, bx!) >= xmin &&
+      Math.min(ax!, bx!) <= xmax &&
+      Math.max(ay!, by!) >= ymin &&
+      Math.min(ay!, by!) <= ymax
+    const isCut = rings.some((ring) => ring.some((to, index) => index > 0 && isNear(ring[index - 1]!, to)))
+    if (isCut) return intersect(geometry, area)
+    return liesWithin([xmin, ymin], rings) ? geometry : null
+  }
 }

@@ -37,6 +37,7 @@ export default class CSVLayer extends FeatureLayer {
       if (reading === this.#reading) {
         this.clear()
         this.takeFeatures(collection)
+        this.onRefresh()
       }
     } catch (error) {
       failure = error as Error

@@ -1,3 +1,4 @@
+import type Handle from 'toolkit/Handle'
 import Graphic from '../graphic'
 import kernel from '../kernel'
 import type CorvaneMap from '../map'
@@ -18,6 +19,7 @@ import { type FeatureCollectionJSON, type LayerDefinitionJSON, readDefinition } 
 import type { EditOptions, EditResults } from './features/edits'
 import { fieldsNeeded } from './features/fieldsNeeded'
 import findInPage, { isInTime } from './features/findInPage'
+import joinConditions from './features/joinConditions'
 import KnownFeatures from './features/KnownFeatures'
 import { editCapabilities, editSummary } from './features/rights'
 import Selection, { methods } from './features/Selection'
@@ -26,7 +28,8 @@ import ViewLoader from './features/ViewLoader'
 import readWhere from './features/where'
 import type { GraphicsLayerEvents, GraphicsLayerOptions } from './GraphicsLayer'
 import type { LabelClassJSON } from './labels/labelText'
-import type { PrintSource } from './layer'
+import type { default as Layer, PrintSource } from './layer'
+import type OrluneDynamicMapServiceLayer from './OrluneDynamicMapServiceLayer'
 
 type Callback<T> = ((result: T) => void) | null
 type Errback = ((error: Error) => void) | null
@@ -38,6 +41,8 @@ export interface FeatureLayerEvents extends GraphicsLayerEvents {
   'selection-clear': object
   /** Others of its features are shown. */
   'definition-change': object
+  /** Its service may have other features by now. */
+  refresh: object
 }
 
 export interface FeatureLayerOptions extends GraphicsLayerOptions {
@@ -57,7 +62,12 @@ export interface FeatureLayerOptions extends GraphicsLayerOptions {
   labelingInfo?: LabelClassJSON[] | null
   /** False leaves the names out. */
   showLabels?: boolean
+  /** What draws it on the map, for a layer that stands for one in a map service; both show the same features. */
+  drawnBy?: { service: DrawingService; id: number }
 }
+
+type DrawingService = Layer &
+  Partial<Pick<OrluneDynamicMapServiceLayer, 'layerDefinitions' | 'layerTimeOptions'>>
 
 /**
  * The features of one layer of a service, or those of a collection, drawn by the page. A layer of a service holds
@@ -74,8 +84,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   static readonly SELECTION_SUBTRACT = methods.subtract
 
   override readonly declaredClass: string = 'corvane.layers.FeatureLayer'
-  /** Whether a service holds the features, and not the page itself. */
-  readonly isServed: boolean
+  override readonly isServed: boolean
   mode: number
   outFields: string[]
   gdbVersion: string | null
@@ -97,8 +106,11 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   )
   onSelectionClear = this.hook('selection-clear')
   onDefinitionChange = this.hook('definition-change')
+  onRefresh = this.hook('refresh')
 
   #expression: string | null
+  #narrowing = new Set<{ clause: string }>()
+  #drawnBy: FeatureLayerOptions['drawnBy']
   #fits: (attributes: Graphic['attributes']) => boolean = () => true
   #timeDefinition: TimeExtent | null = null
   #refreshInterval = 0
@@ -124,6 +136,8 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     this.autoGeneralize = options.autoGeneralize ?? true
     this.useMapTime = options.useMapTime ?? true
     this.#expression = options.definitionExpression || null
+    this.#drawnBy = options.drawnBy
+    options.drawnBy?.service.on('drawing-change', () => this.onDefinitionChange())
     this.refreshInterval = options.refreshInterval ?? 0
     this.labelingInfo = options.showLabels === false ? [] : (options.labelingInfo ?? null)
     this.on('suspend', () => this.#loader.stop())
@@ -215,16 +229,38 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
 
   // Which features it shows
 
+  /** The layer's own condition, with all that it is narrowed down by. */
   getDefinitionExpression(): string | null {
-    return this.#expression
+    const { service, id = 0 } = this.#drawnBy ?? {}
+    const definitions = service?.layerDefinitions as Record<number, string> | null | undefined
+    const own = this.#expression ?? definitions?.[id] ?? null
+    return this.#narrowing.size ? joinConditions(own, this._narrowing) : own
   }
 
   /** Shows only the features that meet a condition; null shows all again. */
   setDefinitionExpression(expression: string | null): void {
     if ((expression || null) === this.#expression) return
     this.#expression = expression || null
+    this.#showOthers()
+  }
+
+  /** Leaves out what doesn't meet a further condition, whoever else has one, until the handle is let go of. */
+  narrow(clause: string): Handle {
+    const own = { clause }
+    this.#narrowing.add(own)
+    this.#showOthers()
+    return { remove: () => this.#narrowing.delete(own) && this.#showOthers() }
+  }
+
+  /** What tools narrow the layer down by, without its own condition. */
+  get _narrowing(): string | null {
+    return joinConditions(...[...this.#narrowing].map(({ clause }) => clause))
+  }
+
+  #showOthers(): void {
     if (this.isServed) this.#loader.renew(true)
     else {
+      const expression = this.getDefinitionExpression()
       this.#fits = expression ? readWhere(expression) : () => true
       this.redraw()
     }
@@ -246,15 +282,17 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     this.#timeChanged()
   }
 
-  get #time(): TimeExtent | null {
-    if (!this.timeInfo) return null
-    return this.#timeDefinition ?? (this.useMapTime ? (this._map?.timeExtent ?? null) : null)
+  override get _time(): TimeExtent | null {
+    const { service, id = 0 } = this.#drawnBy ?? {}
+    if (service) return service.layerTimeOptions?.[id]?.useTime === false ? null : service._time
+    return (this.timeInfo && this.#timeDefinition) ?? super._time
   }
 
   #timeChanged(): void {
     if (!this.timeInfo) return
     if (this.isReadWhole) this.redraw()
     else this.#loader.renew(true)
+    this.onDefinitionChange()
   }
 
   /** Minutes between two readings; 0 for none. */
@@ -273,6 +311,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   override refresh(): void {
     if (this.isServed) this.#loader.renew()
     else this.redraw()
+    this.onRefresh()
   }
 
   protected override drawAgain(): void {
@@ -311,15 +350,15 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   }
 
   _viewQuery(query: Query): Query {
-    const time = this.isReadWhole ? null : this.#time
+    const time = this.isReadWhole ? null : this._time
     query.spatialRelationship = Query.SPATIAL_REL_ENVELOPEINTERSECTS
     if (!this.isEditable()) query.geometryPrecision = this._map?.spatialReference.isGeographic() ? 7 : 2
-    return this.#complete({ ...query, timeExtent: time })
+    return this._complete({ ...query, timeExtent: time })
   }
 
   override _getSymbol(graphic: Graphic): MapSymbol | null {
     if (!this.isServed && !this.#fits(graphic.attributes)) return null
-    const time = this.isReadWhole ? this.#time : null
+    const time = this.isReadWhole ? this._time : null
     if (time && !isInTime(graphic.attributes, this.timeInfo!, time)) return null
     return this.#selection.symbolOf(graphic) ?? super._getSymbol(graphic)
   }
@@ -343,12 +382,11 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   // Questions. The layer's own condition holds for all of them.
 
   /** Adds what the layer knows better than who asks. */
-  #complete(query: Partial<Query>): Query {
+  _complete(query: Partial<Query>): Query {
     const isSummary = !!query.outStatistics?.length || !!query.returnDistinctValues
-    const conditions = [this.#expression, query.where].filter((clause) => clause && clause !== '1=1')
     return new Query({
       ...query,
-      where: conditions.length > 1 ? `(${conditions.join(') AND (')})` : (conditions[0] ?? null),
+      where: joinConditions(this.getDefinitionExpression(), query.where),
       outFields: query.outFields ?? (isSummary ? null : fieldsNeeded(this)),
       returnGeometry: query.returnGeometry ?? (!!this.geometryType && !isSummary),
       outSpatialReference: query.outSpatialReference ?? this._map?.spatialReference ?? null,
@@ -369,7 +407,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   }
 
   #find(query: Partial<Query>): Promise<Graphic[]> {
-    return findInPage(this.graphics, this.#complete(query), this)
+    return findInPage(this._held, this._complete(query), this)
   }
 
   queryFeatures(
@@ -386,7 +424,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
       found.spatialReference = found.features[0]?.geometry?.spatialReference ?? this.spatialReference
       return found
     }
-    return this.#ask((task) => task.execute(this.#complete(query)), inPage, callback, errback)
+    return this.#ask((task) => task.execute(this._complete(query)), inPage, callback, errback)
   }
 
   queryIds(
@@ -396,7 +434,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
   ): CancellablePromise<(number | string)[]> {
     const inPage = async () =>
       (await this.#find(query)).map(({ attributes }) => attributes[this.objectIdField] as number)
-    return this.#ask((task) => task.executeForIds(this.#complete(query)), inPage, callback, errback)
+    return this.#ask((task) => task.executeForIds(this._complete(query)), inPage, callback, errback)
   }
 
   queryCount(
@@ -405,7 +443,7 @@ export default class FeatureLayer extends DescribedLayer<FeatureLayerEvents> {
     errback?: Errback,
   ): CancellablePromise<number> {
     const inPage = async () => (await this.#find(query)).length
-    return this.#ask((task) => task.executeForCount(this.#complete(query)), inPage, callback, errback)
+    return this.#ask((task) => task.executeForCount(this._complete(query)), inPage, callback, errback)
   }
 
   /** Related records by the object id of the feature that they belong to. */

@@ -377,7 +377,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
     // A picture larger than that is drawn smaller, and stretched.
     const part = Math.min(1, this.maxImageWidth / width, this.maxImageHeight / height)
     const size = [width, height].map((side) => Math.max(1, Math.round(side * part))) as [number, number]
-    const time = this.useMapTime && this.timeInfo ? this._map?.timeExtent : null
+    const { _time: time } = this
     const parameters = this._prepareGetImageParameters(extent, ...size)
     return this._cleanupRequestParams({ ...parameters, ...(time && { time: encodeTime(time) }) })
   }
@@ -490,7 +490,7 @@ export default abstract class ImageServiceLayerMixin extends DynamicMapServiceLa
 
   override _featuresAt(place: Point): Promise<Graphic[]>[] | null {
     if (!this.infoTemplate) return null
-    const timeExtent = this.useMapTime && this.timeInfo ? (this._map?.timeExtent ?? null) : null
+    const { _time: timeExtent } = this
     const rasterAttributeTableFieldPrefix = this._rasterFieldPrefix
     return [this.queryVisibleRasters({ geometry: place, timeExtent }, { rasterAttributeTableFieldPrefix })]
   }

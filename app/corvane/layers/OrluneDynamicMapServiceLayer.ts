@@ -6,7 +6,6 @@ import type InfoTemplate from '../InfoTemplate'
 import { withParameters } from '../io/parameters'
 import { _getLayersForScale } from '../layerUtils'
 import type CorvaneMap from '../map'
-import type TimeExtent from '../TimeExtent'
 import { addressBelow } from '../urlUtils'
 import DynamicLayerInfo from './DynamicLayerInfo'
 import DynamicMapServiceLayer from './DynamicMapServiceLayer'
@@ -260,13 +259,9 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
       layerIds: this.visibleLayers.filter((id) => id >= 0),
       layerOption: 'show',
       layerDefinitions: this.layerDefinitions,
-      timeExtent: this.#time(),
+      timeExtent: this._time,
       layerTimeOptions: this.layerTimeOptions,
     })
-  }
-
-  #time(): TimeExtent | null {
-    return this.useMapTime && this.timeInfo ? (this.getMap()?.timeExtent ?? null) : null
   }
 
   /** Needed only where the client decides more than which sublayers are drawn. */
@@ -296,11 +291,7 @@ export default class OrluneDynamicMapServiceLayer extends DynamicMapServiceLayer
 
   /** Asks for what lies at a place in the sublayers that are drawn and have a pop-up. */
   override _featuresAt(place: Point): Promise<Graphic[]>[] | null {
-    return sublayerFeatures(this, place, {
-      isShown: (id) => this.visibleLayers.includes(id),
-      definitions: this.layerDefinitions as Record<number, string> | null,
-      time: this.#time(),
-    })
+    return sublayerFeatures(this, place, (id) => this.visibleLayers.includes(id))
   }
 
   override _setMap(map: CorvaneMap): void {

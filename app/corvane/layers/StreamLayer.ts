@@ -147,6 +147,15 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     return this.timeInfo?.trackIdField ? this.#tracks.latest : [...this.graphics]
   }
 
+  /** What is seen now is shown at any time. */
+  override get _time(): null {
+    return null
+  }
+
+  override get _held(): Graphic[] {
+    return this.getLatestObservations()
+  }
+
   setMaximumTrackPoints(count: number): void {
     this.maximumTrackPoints = Math.max(1, Math.trunc(count) || 1)
     this.removeAll(this.#tracks.cut(this.#most))

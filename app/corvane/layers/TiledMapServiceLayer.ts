@@ -49,6 +49,11 @@ export default abstract class TiledMapServiceLayer<
     return false
   }
 
+  /** Tiles are the same at any time. */
+  override get _time(): null {
+    return null
+  }
+
   /** Also past what the browser has stored. The old tiles stay until the new ones are there. */
   override refresh(): void {
     this.#refreshed = String(Date.now())

@@ -12,6 +12,7 @@ import type Graphic from '../graphic'
 import { needsToken } from '../io/ServiceError'
 import type CorvaneMap from '../map'
 import type SpatialReference from '../SpatialReference'
+import type TimeExtent from '../TimeExtent'
 import type { PrintedLayer } from '../tasks/printing/definition'
 import { withoutQuery } from '../urlUtils'
 import Retry from './Retry'
@@ -242,6 +243,11 @@ export default abstract class Layer<Events extends LayerEvents = LayerEvents> ex
 
   #clipNodes(): void {
     for (const node of this._getNodes()) node.style.clipPath = this.#clip ? pathAround(this.#clip) : ''
+  }
+
+  /** The time whose data the map shows of it; null for data of any time. */
+  get _time(): TimeExtent | null {
+    return this.useMapTime && this.timeInfo ? (this._map?.timeExtent ?? null) : null
   }
 
   /** Reads the data again. */

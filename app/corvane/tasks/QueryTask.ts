@@ -1,3 +1,4 @@
+import { heed } from '../deferredUtils'
 import Extent from '../geometry/Extent'
 import type { ExtentJSON } from '../geometry/Geometry'
 import { normalize } from '../geometry/normalizeUtils'
@@ -41,6 +42,15 @@ export default class QueryTask extends Task {
     // An answer without a list doesn't say that nothing was found.
     const read = (json: FeatureSetJSON) => new FeatureSet({ ...json, features: known(json.features) })
     return this.ask('/query', this.#content(query), read, { hook: 'onComplete', callback, errback })
+  }
+
+  /** The answer as it is, for who makes features of it little by little. */
+  async _read(
+    query: Query,
+    signal: AbortSignal,
+  ): Promise<Required<Pick<FeatureSetJSON, 'features'>> & FeatureSetJSON> {
+    const json = known(await heed(this.send<FeatureSetJSON>('/query', this.#content(query)), signal))
+    return { ...json, features: known(json.features) }
   }
 
   /** An empty list when nothing fits. */

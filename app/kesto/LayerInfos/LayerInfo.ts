@@ -310,7 +310,9 @@ export default abstract class LayerInfo {
       info.layerType = layer && type
       info.isSupportedLayer = this.isTable || !!this.layer?.hasRecords
       if (layer && !this.parentLayerInfo?.isMapNotesLayerInfo()) {
-        info.isSupportQuery = !layer.url || ((layer as FeatureLayer).capabilities ?? '').includes('Query')
+        // What the page holds itself needs no service.
+        const { url, isFile, capabilities = '' } = layer as FeatureLayer
+        info.isSupportQuery = !url || isFile || capabilities.includes('Query')
       }
     } catch (error) {
       console.error(error)

@@ -37,11 +37,16 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     const definition = await this.definition
     if (!definition) throw new Error(`The layer "${this.title}" can't be read.`)
     const url = this.#placeholder.url!
+    const { layerInfo, subId } = this.mapService
     if (definition.type === 'Raster Layer') {
       const RasterLayer = await classOf('RasterLayer')
       this.layerObject = new RasterLayer(url, { id: this.id })
-    } else
-      this.layerObject = new FeatureLayer(url, { id: this.id, outFields: ['*'], resourceInfo: definition })
+    } else {
+      const drawnBy = { service: layerInfo.service, id: subId }
+      this.layerObject = new FeatureLayer(url, {
+        ...{ id: this.id, outFields: ['*'], resourceInfo: definition, drawnBy },
+      })
+    }
     const layer = await loaded(this.layerObject)
     if (layer) return layer
     this.layerObject = this.#placeholder

@@ -14,7 +14,7 @@ import { afterEach, expect, inject, it, vi } from 'vitest'
 import type { AppConfig } from '../AppConfig'
 import AppStateManager from '../AppStateManager'
 import { allLayersOf } from '../openWebMap.fixture'
-import LayerInfos from './LayerInfos'
+import LayerInfos, { type LayerReference } from './LayerInfos'
 
 const services = inject('services')
 const server = `${services}/server/rest/services`
@@ -104,6 +104,23 @@ it('knows every kind of layer with its type, extent, legend and layer object', a
   expect(await byId(model, 'population').getSupportTableInfo()).toMatchObject({ isSupportedLayer: false })
   const related = await byId(model, 'requests').getRelatedTableInfoArray()
   expect(related.map(({ id }) => id)).toEqual(['comments'])
+})
+
+it('finds a layer by whatever it is called', async () => {
+  const { model } = await open('control-room')
+  const traffic = `${server}/Transportation/Traffic/MapServer`
+  const found = (reference: LayerReference) => model.findAll(reference).map(({ id }) => id)
+  expect(found({ id: 'traffic_1' })).toEqual(['traffic_1'])
+  // A collection of one layer is that layer.
+  expect(found({ id: 'crews' })).toEqual(['crews_0'])
+  expect(found({ title: 'citizen requests' })).toEqual(['requests'])
+  expect(found({ url: traffic.toUpperCase().replace('HTTP:', 'https:') })).toEqual(['traffic'])
+  expect(found({ url: `${traffic}/`, layerId: '0' })).toEqual(['traffic_0'])
+  expect(found({ id: 'gone', title: 'Buses' })).toEqual(['buses'])
+  // Its service is silent: a namesake isn't meant.
+  model._operLayers.push({ id: 'silent', title: 'Buses' })
+  expect(found({ id: 'silent', title: 'Buses' })).toEqual([])
+  expect([model.find({}), model.find({ id: '', title: null })]).toEqual([null, null])
 })
 
 it('keeps the boxes of sublayers and what the service draws in step', async () => {

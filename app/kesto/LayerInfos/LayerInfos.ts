@@ -1,5 +1,6 @@
 import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
+import { addressBelow, isSameAddress } from 'corvane/urlUtils'
 import Evented from 'toolkit/Evented'
 import type Handle from 'toolkit/Handle'
 import topic from 'toolkit/topic'
@@ -14,6 +15,15 @@ interface WebMapData {
   operationalLayers?: OperLayer[]
   tables?: OperLayer[]
   baseMap?: { baseMapLayers?: { id?: string }[] }
+}
+
+/** What configurations, links and other tools call a layer. */
+export interface LayerReference {
+  id?: string | null
+  title?: string | null
+  /** The layer's; or its service's, with the number that it has there. */
+  url?: string | null
+  layerId?: number | string
 }
 
 export interface LayerInfosEvents {
@@ -277,6 +287,41 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
     return null
   }
 
+  /** The topmost of the layers that are meant. */
+  find(reference: LayerReference): LayerInfo | null {
+    return this.findAll(reference)[0] ?? null
+  }
+
+  /**
+   * The layers and sublayers of the map that are meant, from the top. Of several names the first one counts that any
+   * layer has, and letter case only where it makes a difference. A layer that the web map knows, but whose service is
+   * silent, isn't taken for a namesake.
+   */
+  findAll({ url, layerId, ...names }: LayerReference): LayerInfo[] {
+    const all = this._finalLayerInfos.flatMap((info) => info.subtree)
+    const address = url && layerId !== undefined && layerId !== '' ? addressBelow(url, layerId) : url
+    if (address) {
+      const there = all.filter((info) => isSameAddress(info.getUrl(), address))
+      if (there.length) return there
+    }
+    for (const [key, given] of Object.entries(names) as ['id' | 'title', string?][]) {
+      if (!given) continue
+      const wanted = key === 'id' ? this.ownIdOf(given) : given
+      const exact = all.filter((info) => info[key] === wanted)
+      const found = exact.length ? exact : all.filter((info) => isSameText(info[key], wanted))
+      if (found.length) return found
+      if (key === 'id' && this._operLayers.some(({ id }) => id === given)) return []
+    }
+    return []
+  }
+
+  /** A collection of one layer is listed as that. */
+  private ownIdOf(id: string): string {
+    const collection = this._layerInfos.find((info) => info.id === id)?.originOperLayer.featureCollection
+    const [only, ...more] = collection?.layers ?? []
+    return (!more.length && (only?.layerObject?.id ?? only?.id)) || id
+  }
+
   getLayerInfoByTopLayerId(id: string): LayerInfo | null {
     return this._finalLayerInfos.find((info) => wraps(info, id)) ?? null
   }
@@ -361,6 +406,10 @@ export default class LayerInfos extends Evented<LayerInfosEvents> {
 /** Whether a map layer is the info's own or one of its descendants'. */
 function wraps(info: LayerInfo, layerId: string): boolean {
   return info.traversal((member) => member.layerObject.id === layerId)
+}
+
+function isSameText(a: string | undefined, b: string): boolean {
+  return a?.toLowerCase() === b.toLowerCase()
 }
 
 function tableRecord(table: OperLayer): OperLayer {

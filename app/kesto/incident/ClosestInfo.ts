@@ -1,6 +1,7 @@
+import distancesFrom from 'corvane/geometry/distancesFrom'
 import type Geometry from 'corvane/geometry/Geometry'
 import type Graphic from 'corvane/graphic'
-import { areaAround, distancesFrom } from './around'
+import { surveyAround } from './around'
 import FeatureTab, { type Found } from './FeatureTab'
 import type Source from './Source'
 
@@ -25,12 +26,13 @@ export default class ClosestInfo extends FeatureTab {
     const query = { outFields: this.fieldsOf(source), returnGeometry: true }
     let nearest = null as Found | null
     for (const step of steps) {
-      const area = areaAround(place, maxDistance * step, unit)
+      const area = await surveyAround(place, maxDistance * step, unit, signal)
       if (!area) break
       for await (const features of source.read(area, query, signal))
         for (const feature of features) {
           const distance = distanceTo(feature.geometry as Geometry)
           if (!nearest || distance < nearest.distance) nearest = { feature, source, distance }
+          if (!distance) return nearest
         }
       if (nearest && nearest.distance <= maxDistance * step * sure) break
     }

@@ -23,9 +23,10 @@ import LayerInfos from '../LayerInfos/LayerInfos'
 import PopupAction from '../PopupActions/PopupAction'
 import styleColor from '../styleColor'
 import { pausePopups, resumePopups } from '../utils/popups'
+import ShownLayers from '../utils/ShownLayers'
 import textColorOn from '../utils/textColorOn'
 import AddressPane from './AddressPane'
-import { areaAround, middleOf } from './around'
+import { areaAround, isLong, middleOf, surveyAround } from './around'
 import ClosestInfo from './ClosestInfo'
 import DistanceBox from './DistanceBox'
 import findLayers, { lacksLayers } from './findLayers'
@@ -35,7 +36,6 @@ import template from './IncidentWidget.html?raw'
 import type { Tab } from './InfoTab'
 import leadWay from './leadWay'
 import ProximityInfo from './ProximityInfo'
-import ShownLayers from './ShownLayers'
 import SummaryInfo from './SummaryInfo'
 import { canStoreIncident, storeIncident, takeStoredIncident } from './storedIncident'
 import symbolsOf from './symbolsOf'
@@ -83,6 +83,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   private shownLayers = new ShownLayers()
   private strip!: TabStrip
   private address!: AddressPane
+  /** The ground around the incident isn't known yet. */
+  private isSurveying = false
   /** What is to become the incident as soon as its place on the map is known. */
   private wanted: Geometry | null = null
   /** What it takes of the page while it is open. */
@@ -284,7 +286,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   /** Brings the tab that is looked at up to date. */
   _performAnalysis(): void {
     const { incident, buffer, shownTab: tab } = this
-    if (!tab?.info || !incident || !tab.updateFlag) return
+    if (!tab?.info || !incident || !tab.updateFlag || this.isSurveying) return
     tab.updateFlag = false
     tab.info.updateForIncident(incident, buffer)
   }
@@ -394,6 +396,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     for (const layer of [this.lyrBuffer, this.lyrIncidents]) layer.clear()
     this.mover.deactivate()
     this.incident = this.buffer = this.wanted = null
+    this.drawBuffer()
     this.address.clear()
     for (const { info } of this.tabs) info?.clear()
   }
@@ -442,18 +445,37 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   _bufferIncident(): void {
     if (!this.incident) return
     for (const tab of this.tabs) tab.updateFlag = true
-    this.drawBuffer()
-    if (this.buffer) this._locateBuffer(this.buffer.geometry as Polygon)
-    this._performAnalysis()
+    this.drawBuffer(() => {
+      if (this.buffer) this._locateBuffer(this.buffer.geometry as Polygon)
+      this._performAnalysis()
+    })
   }
 
   /** Follows the slider. */
-  private drawBuffer(): void {
-    const { incident, distance, config, symbols } = this
+  private drawBuffer(then = () => {}): void {
+    const { incident, distance, config } = this
+    const panels = this.attached('panelContainer')
+    this.stopLoading(panels)
+    this.isSurveying = false
     if (!incident) return
+    const { value } = distance
     const place = incident.geometry!
     const unit = config.distanceSettings[config.distanceUnits]
-    const around = distance.value > 0 ? areaAround(place, distance.value, unit) : null
+    const take = (around: Polygon | null) => {
+      this.isSurveying = false
+      this.showBuffer(place, around)
+      then()
+    }
+    if (!(value > 0)) take(null)
+    else if (!isLong(place)) take(areaAround(place, value, unit))
+    else {
+      this.isSurveying = true
+      void this.load((signal) => surveyAround(place, value, unit, signal), take, panels)
+    }
+  }
+
+  private showBuffer(place: Geometry, around: Polygon | null): void {
+    const { symbols } = this
     const area = around ?? (place instanceof Polygon ? place : null)
     const symbol = around ? symbols.buffer : symbols.polygon
     if (!area) this.lyrBuffer.clear()

@@ -1,8 +1,8 @@
+import distancesFrom from 'corvane/geometry/distancesFrom'
 import type Geometry from 'corvane/geometry/Geometry'
 import type Polygon from 'corvane/geometry/Polygon'
 import type Graphic from 'corvane/graphic'
 import CSVUtils from '../CSVUtils'
-import { distancesFrom } from './around'
 import FeatureTab, { type Found } from './FeatureTab'
 import type Source from './Source'
 

@@ -1,10 +1,13 @@
 import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
-import { heed } from 'corvane/deferredUtils'
 import type Polygon from 'corvane/geometry/Polygon'
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import nextTask from 'corvane/layers/features/nextTask'
+import { readShown } from 'corvane/layers/features/shownFeatures'
 import type Query from 'corvane/tasks/query'
 import type LayerInfo from '../LayerInfos/LayerInfo'
+
+const few = 100
 
 /** A layer of a tab, as it is asked. */
 export default class Source {
@@ -35,23 +38,14 @@ export default class Source {
     return [...new Set(names)].filter((name) => this.layer.fields.some((field) => field.name === name))
   }
 
-  /** All features that meet an area, page after page, however few the service hands out at once. */
+  /** All features that the map shows of it in an area, few at a time: the page gets its turn while they are measured. */
   async *read(area: Polygon, query: Partial<Query>, signal: AbortSignal): AsyncGenerator<Graphic[]> {
-    const { layer } = this
-    const asked = layer.queryIds({ geometry: area, where: this.condition })
-    const ids = (await heed(asked, signal)) ?? []
-    const size = layer.maxRecordCount || 1000
-    for (let at = 0; at < ids.length; at += size) {
-      const objectIds = ids.slice(at, at + size) as number[]
-      const page = layer.queryFeatures({ ...query, objectIds, outSpatialReference: area.spatialReference })
-      yield (await heed(page, signal)).features
-    }
-  }
-
-  /** What a sublayer is filtered by on the map; other layers know that themselves. */
-  private get condition(): string | null {
-    const { layerInfo, subId } = this.info.originOperLayer.mapService ?? {}
-    const definitions = layerInfo?.service.layerDefinitions as Record<number, string> | null | undefined
-    return definitions?.[subId!] || null
+    const there = { geometry: area, outSpatialReference: area.spatialReference }
+    for await (const page of readShown(this.layer, { ...query, ...there }, { signal, together: 1 }))
+      for (let at = 0; at < page.length; at += few) {
+        await nextTask()
+        signal.throwIfAborted()
+        yield page.slice(at, at + few)
+      }
   }
 }

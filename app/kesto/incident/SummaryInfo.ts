@@ -13,6 +13,13 @@ import Totals, { squareUnits, statisticsOf } from './statistics'
 export default class SummaryInfo extends InfoTab {
   private totals: Totals | null = null
   private figures: HTMLElement[] = []
+  /** Has the download, and says until then how the sums are coming. */
+  private first = this.part('div', 'col')
+
+  override clear(): void {
+    this.stopLoading(this.first)
+    super.clear()
+  }
 
   updateForIncident(_incident: Graphic, buffer: Graphic | null): void {
     if (!buffer) {
@@ -21,7 +28,8 @@ export default class SummaryInfo extends InfoTab {
     }
     this.clear()
     const area = buffer.geometry as Polygon
-    const first = this.part('div', 'col')
+    const { first } = this
+    first.replaceChildren()
     const content = this.part('div', '_tabPanelContent')
     content.append(first)
     this.domNode.replaceChildren(content)
@@ -41,6 +49,8 @@ export default class SummaryInfo extends InfoTab {
         content.replaceChildren(first)
         throw error
       }
+      signal.throwIfAborted()
+      totals.order()
       this.showTotals()
       if (this.parent.config.summaryDisplayEnabled) this.draw(source, totals)
       return totals

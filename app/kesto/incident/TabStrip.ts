@@ -41,7 +41,7 @@ export default class TabStrip extends Control<{ select: { index: number } }> {
   }
 
   private get all(): HTMLElement[] {
-    return [...this.panels.children] as HTMLElement[]
+    return [...this.panels.querySelectorAll<HTMLElement>(':scope > [role="tabpanel"]')]
   }
 
   /** The wheel of a mouse turns one way only. */

@@ -5,8 +5,8 @@ import titlesIn from './titlesIn'
 
 /** The layers that a tab names by their titles. The weather's may be groups, and several. */
 export default function findLayers(model: LayerInfos, { type, layers = '' }: TabConfig): LayerInfo[] {
-  const all = model._layerInfos.flatMap((info) => info.subtree)
-  if (type !== 'weather') return all.filter((info) => info.isLeaf() && info.title === layers)
+  if (type !== 'weather') return model.findAll({ title: layers }).filter((info) => info.isLeaf())
+  const all = model.getLayerInfoArray().flatMap((info) => info.subtree)
   const titles = titlesIn(
     layers,
     all.map(({ title = '' }) => title),

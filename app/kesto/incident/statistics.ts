@@ -58,7 +58,7 @@ export default class Totals {
   }
 
   add(features: Graphic[]): void {
-    this.features = this.features.concat(features)
+    this.features.push(...features)
     for (const [index, statistic] of this.statistics.entries()) {
       const total = this.#sums[index]!
       for (const feature of features) {
@@ -70,7 +70,10 @@ export default class Totals {
         total.max = Math.max(total.max, value)
       }
     }
-    // The last extreme that is asked for tells what people look at first.
+  }
+
+  /** The last extreme that is asked for tells what people look at first. */
+  order(): void {
     const order = this.statistics.findLast(({ type }) => type === 'min' || type === 'max')
     if (order) this.features.sort(by(order))
   }

@@ -7,10 +7,10 @@ import pointIn from 'corvane/geometry/pointIn'
 import { project } from 'corvane/geometry/projection'
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import readRelated from 'corvane/layers/features/readRelated'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import type CorvaneMap from 'corvane/map'
 import { whenKnown } from 'corvane/map/inReference'
-import RelationshipQuery from 'corvane/tasks/RelationshipQuery'
 
 /** Pixels around a place in which a point or a line still counts. */
 const reach = 8
@@ -50,24 +50,11 @@ export async function findRelated(
   signal: AbortSignal,
 ): Promise<Graphic[]> {
   const objectId = feature.attributes[layer.objectIdField] as number
-  const query = Object.assign(new RelationshipQuery(), {
+  const query = {
     ...{ objectIds: [objectId], relationshipId: relationShipId, definitionExpression },
     ...{ outFields: ['*'], returnGeometry: false },
-  })
-  const records: Graphic[] = []
-  for (let isMore = true; isMore; query.start = records.length) {
-    const page = (await heed(layer.queryRelatedFeatures(query), signal))[objectId]
-    const [first] = page?.features ?? []
-    // A service that doesn't know pages would answer the first one for ever.
-    if (!page || !first || isSameRecord(first, records[0])) break
-    records.push(...page.features)
-    isMore = page.exceededTransferLimit
   }
-  return records
-}
-
-function isSameRecord(a: Graphic, b?: Graphic): boolean {
-  return JSON.stringify(a.attributes) === JSON.stringify(b?.attributes)
+  return (await readRelated(layer, query, signal)).get(String(objectId)) ?? []
 }
 
 /** The middle of a bent area may lie in its neighbour. */

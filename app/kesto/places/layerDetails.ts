@@ -2,6 +2,7 @@ import type { PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import type CorvaneMap from 'corvane/map'
 import type { OperationalLayerEntry, SublayerEntry, WebMapJSON } from 'corvane/orlune/webMap/WebMap'
 import type { RendererJSON } from 'corvane/renderers/Renderer'
+import { isSameAddress } from 'corvane/urlUtils'
 
 /** What a web map says of a layer or table. */
 export interface WebMapDetails {
@@ -13,14 +14,23 @@ export interface WebMapDetails {
 
 type Described = Pick<SublayerEntry, 'popupInfo' | 'layerDefinition'> & { title?: string }
 
-/** What the map's web map says of a layer, named by its service's address and its id there. */
-export function layerDetails(map: CorvaneMap, baseURL = '', layerId: number | string = ''): WebMapDetails {
+/**
+ * What the map's web map says of a layer, named by its service's address and its id there. Of one that it lists,
+ * `usual` holds where it says nothing.
+ */
+export function layerDetails(
+  map: CorvaneMap,
+  baseURL = '',
+  layerId: number | string = '',
+  usual: WebMapDetails = {},
+): WebMapDetails {
   const details: WebMapDetails = {}
   for (const entry of webMapOf(map)?.operationalLayers ?? []) {
     if (!entry.layerObject) continue
     if (isMapService(entry)) {
-      if (isSameAddress(entry.url, baseURL)) Object.assign(details, ofSublayer(entry, Number(layerId)))
-    } else if (isSameAddress(entry.url, `${baseURL}${layerId}`)) Object.assign(details, detailsOf(entry))
+      if (isSameAddress(entry.url, baseURL)) Object.assign(details, ofSublayer(entry, Number(layerId), usual))
+    } else if (isSameAddress(entry.url, `${baseURL}${layerId}`))
+      Object.assign(details, usual, detailsOf(entry))
   }
   return details
 }
@@ -32,16 +42,6 @@ export function tableDetails(map: CorvaneMap, baseURL = '', layerId: number | st
   return Object.assign({}, ...own.map(detailsOf))
 }
 
-/** Addresses may be told from the page's own, and the scheme makes no difference. */
-export function isSameAddress(a: string | null | undefined, b: string | null | undefined): boolean {
-  return !!a && !!b && bare(a) === bare(b)
-}
-
-function bare(address: string): string {
-  const { host, pathname } = URL.parse(address, location.href) ?? {}
-  return `${host}${pathname?.replace(/\/+$/, '')}`
-}
-
 function webMapOf(map: CorvaneMap): WebMapJSON | undefined {
   return map.itemInfo?.itemData as WebMapJSON | undefined
 }
@@ -50,11 +50,15 @@ function isMapService({ layerType }: OperationalLayerEntry): boolean {
   return layerType === 'OrluneMapServiceLayer' || layerType === 'OrluneTiledMapServiceLayer'
 }
 
-function ofSublayer({ resourceInfo, layers = [] }: OperationalLayerEntry, id: number): WebMapDetails {
+function ofSublayer(
+  { resourceInfo, layers = [] }: OperationalLayerEntry,
+  id: number,
+  usual: WebMapDetails,
+): WebMapDetails {
   const described = (resourceInfo as { layers?: SublayerEntry[] } | undefined)?.layers ?? []
   const own = layers.find((layer) => layer.id === id)
   const title = own?.name || described.find((layer) => layer.id === id)?.name
-  return detailsOf({ ...own, title })
+  return { ...(own && usual), ...detailsOf({ ...own, title }) }
 }
 
 /** Only what is there: it is laid over what a configuration has. */

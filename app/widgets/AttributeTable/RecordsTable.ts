@@ -107,7 +107,7 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     this.grid.sortable = sortable
     this.grid.store = store
     this.showSelected = false
-    const counted = make('span', 'self-footer', { dir: 'auto', textContent: this.counted(count, 'features') })
+    const counted = make('span', 'self-footer', { dir: 'auto', textContent: this.countText(count) })
     this.footer.replaceChildren(counted, this.selectedRowsLabel)
     this.tableCreated = true
     this.select(this.selectionRows)
@@ -121,6 +121,10 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
     this.selectionRows = []
     this.footer.replaceChildren()
     this.#records.replaceChildren(make('p', 'notice', { textContent: text }))
+  }
+
+  protected countText(count: number): string {
+    return this.counted(count, 'features')
   }
 
   private counted(count: number, key: string): string {

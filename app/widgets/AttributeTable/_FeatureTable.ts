@@ -2,10 +2,13 @@ import { heed } from 'corvane/deferredUtils'
 import type Geometry from 'corvane/geometry/Geometry'
 import { normalize } from 'corvane/geometry/normalizeUtils'
 import type Graphic from 'corvane/graphic'
+import { substitute } from 'corvane/lang'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
 import findInPage from 'corvane/layers/features/findInPage'
+import joinConditions from 'corvane/layers/features/joinConditions'
+import readPages from 'corvane/layers/features/readPages'
+import { conditionOf } from 'corvane/layers/features/shownFeatures'
 import kindOf from 'corvane/layers/fieldKinds'
-import type StreamLayer from 'corvane/layers/StreamLayer'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import type CorvaneMap from 'corvane/map'
 import QueryTask from 'corvane/tasks/QueryTask'
@@ -14,9 +17,12 @@ import CSVUtils from 'kesto/CSVUtils'
 import type { GridStore, RowId } from 'kesto/controls/Grid'
 import MemoryStore from 'kesto/controls/grid/MemoryStore'
 import Message from 'kesto/controls/Message'
-import readPages from 'kesto/export/readPages'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import { localizeNumber } from 'kesto/utils/texts'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import make from 'toolkit/make'
 import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
 import PlacesOnMap from './PlacesOnMap'
 import RecordsTable, { type RecordsTableOptions } from './RecordsTable'
@@ -36,10 +42,14 @@ interface Found {
   isSortable: boolean
   /** Of the records that were selected, those that are still there. */
   selected: RowId[]
+  /** How many there are without the user's filter. */
+  total?: number | null
 }
 
 /** Milliseconds after which somebody who waits for a place on the map is told that it is on its way. */
 const patience = 400
+/** Milliseconds that the map has to show something else of the layer before its records are read again. */
+const rest = 500
 
 /** The records of a layer or a table of the map, in step with the places that they have there. */
 export default class FeatureTable extends RecordsTable {
@@ -56,6 +66,11 @@ export default class FeatureTable extends RecordsTable {
   #area: Geometry | null = null
   #places: PlacesOnMap
   #asking?: AbortController
+  /** What the map showed of the layer at the last read. */
+  #condition = ''
+  #following: Handle | null = null
+  #timer = 0
+  #total: number | null = null
   #message?: Message
 
   constructor(options: FeatureTableOptions) {
@@ -66,6 +81,7 @@ export default class FeatureTable extends RecordsTable {
     this.matchingMap = !!options.matchingMap
     this.#places = this.own(new PlacesOnMap(this.map, () => this.clearSelection()))
     this.own({ remove: () => this.#asking?.abort() })
+    this.own({ remove: () => this.#following?.remove() })
   }
 
   protected get title(): string {
@@ -82,12 +98,31 @@ export default class FeatureTable extends RecordsTable {
     return this.read(
       async (signal) => {
         this.layer = await this.readLayer()
+        this.#follow(this.layer)
         this.#area = this.matchingMap && !this.layerInfo.isTable ? normalize(this.map.extent) : null
         signal.throwIfAborted()
         return this.isSupportQueryToServer() ? this.readFromService(signal) : this.readFromPage()
       },
       (found) => this.queryExecute(found),
     )
+  }
+
+  /** The records are those that the map shows, whoever narrows the layer down. */
+  #follow(layer: PagedLayer): void {
+    this.#condition = conditionOf(layer)
+    const renew = () => {
+      clearTimeout(this.#timer)
+      if (this.isOutdated && this.actived) this.#timer = window.setTimeout(() => void this.startQuery(), rest)
+    }
+    this.#following ??= handles(
+      layer.on('definition-change', renew),
+      this.map.on('time-extent-change', renew),
+      { remove: () => clearTimeout(this.#timer) },
+    )
+  }
+
+  get isOutdated(): boolean {
+    return !!this.layer && conditionOf(this.layer) !== this.#condition
   }
 
   /** An image service answers queries like any layer of features. */
@@ -105,20 +140,21 @@ export default class FeatureTable extends RecordsTable {
     return !!this.layer && !this.isSupportQueryToServer()
   }
 
-  private get graphics(): Graphic[] {
-    const layer = this.layer as unknown as Partial<StreamLayer>
-    return layer.getLatestObservations?.() ?? this.layer!.graphics
+  /** What tells the records apart. Of live data each observation has an id of its own, and a vehicle many. */
+  private get key(): string {
+    const { timeInfo, kind, objectIdField } = this.layer!
+    return (kind === 'stream' && timeInfo?.trackIdField) || objectIdField
   }
 
   private async readFromPage(): Promise<Found> {
-    const where = this._getLayerFilterExpression()
-    const found = await findInPage(this.graphics, { where, geometry: this.#area }, this.layer!)
-    return this.inMemory(found)
+    const layer = this.layer!
+    const query = { where: this._getLayerFilterExpression(), geometry: this.#area, timeExtent: layer._time }
+    return this.inMemory(await findInPage(layer._held, query, layer))
   }
 
   private inMemory(features: Graphic[]): Found {
     const rows = features.map(({ attributes }) => ({ ...attributes }))
-    const store = utils.generateMemoryStore(rows, this.layer!.objectIdField)
+    const store = utils.generateMemoryStore(rows, this.key)
     const selected = this.selectionRows.filter((id) => store.get(id))
     return { store, count: rows.length, isSortable: true, selected }
   }
@@ -128,8 +164,13 @@ export default class FeatureTable extends RecordsTable {
     const layer = this.layer!
     const task = new QueryTask(layer.url!)
     const where = this._getLayerFilterExpression()
-    const query = new Query({ where, geometry: this.#area, returnGeometry: false })
-    const count = await heed(task.executeForCount(query), signal)
+    const there = { geometry: this.#area, timeExtent: layer._time, returnGeometry: false }
+    const query = new Query({ ...there, where })
+    const unfiltered = new Query({ ...there, where: this.#ownExpression })
+    const [count, total] = await Promise.all([
+      heed(task.executeForCount(query), signal),
+      this.isFiltered ? heed(task.executeForCount(unfiltered), signal) : null,
+    ])
     const limit = layer.maxRecordCount || 1000
     this._batchCount = Math.min(limit, this._defaultBatchCount)
     if (count < limit) {
@@ -139,7 +180,7 @@ export default class FeatureTable extends RecordsTable {
       const all = new Query({ ...query, outFields: names.size ? [...names] : ['*'] })
       const { features, exceededTransferLimit } = await heed(task.execute(all), signal)
       // Some services have a lower limit than they say.
-      if (features.length >= count && !exceededTransferLimit) return this.inMemory(features)
+      if (features.length >= count && !exceededTransferLimit) return { ...this.inMemory(features), total }
     }
     const { supportsPagination, supportsOrderBy } = layer.advancedQueryCapabilities
     const order = `${layer.objectIdField} ASC`
@@ -148,7 +189,7 @@ export default class FeatureTable extends RecordsTable {
       : await heed(task.executeForIds(new Query({ ...query, orderByFields: [order] })), signal)
     const store = utils.generateCacheStore(layer, count, this._batchCount, where, this.#area)
     const selected = await this.stillThere(task, query, signal)
-    return { store, count, isSortable: !!supportsOrderBy && !!supportsPagination, selected }
+    return { store, count, isSortable: !!supportsOrderBy && !!supportsPagination, selected, total }
   }
 
   private async stillThere(task: QueryTask, query: Query, signal: AbortSignal): Promise<RowId[]> {
@@ -156,8 +197,16 @@ export default class FeatureTable extends RecordsTable {
     return objectIds.length ? heed(task.executeForIds(new Query({ ...query, objectIds })), signal) : []
   }
 
-  private queryExecute({ store, count, isSortable, selected }: Found): void {
+  protected override countText(count: number): string {
+    const total = this.#total
+    if (total === null) return super.countText(count)
+    const numbers = { count: localizeNumber(count), total: localizeNumber(total) }
+    return `\u00a0${substitute(numbers, String(this.nls['filtered']))}\u00a0`
+  }
+
+  private queryExecute({ store, count, isSortable, selected, total = null }: Found): void {
     const layer = this.layer!
+    this.#total = total
     const fields = this._processExecuteFields(
       layer.fields,
       this._getOutFieldsFromLayerInfos(layer.objectIdField),
@@ -173,8 +222,18 @@ export default class FeatureTable extends RecordsTable {
     const isLess = selected.length < this.selectionRows.length
     this.selectionRows = selected
     this.createTable(Object.values(columns), store, count, isSortable)
+    if (total !== null) this.selectedRowsLabel.before(this.makeFilterEnd())
     if (isLess) void this.markPlaces()
     this.emit('data-loaded', {})
+  }
+
+  private makeFilterEnd(): HTMLButtonElement {
+    const end = () => {
+      this.setFilterObj(null)
+      void this.startQuery()
+    }
+    const textContent = String(this.nls['showAllRecords'])
+    return make('button', 'end-filter', { type: 'button', textContent, onclick: end })
   }
 
   // Fields and conditions
@@ -202,9 +261,19 @@ export default class FeatureTable extends RecordsTable {
 
   /** The layer's own condition, and the user's. */
   _getLayerFilterExpression(): string {
-    const own = this.layer?.getDefinitionExpression?.() || this.layerInfo.getFilterOfWebmap()
-    const clauses = [own, this.#filter?.expr].filter((clause) => clause && clause !== '1=1')
-    return clauses.length > 1 ? `(${clauses.join(') AND (')})` : (clauses[0] ?? '1=1')
+    return joinConditions(this.#ownExpression, this.#filter?.expr) ?? '1=1'
+  }
+
+  get #ownExpression(): string | null {
+    const { layer, layerInfo } = this
+    // What isn't on the map itself hasn't taken over what the web map says of it.
+    const isOnMap = layer === layerInfo.layerObject && !layerInfo.isTable
+    return layer?.getDefinitionExpression?.() || (isOnMap ? null : layerInfo.getFilterOfWebmap())
+  }
+
+  /** Whether the user has left records out. */
+  get isFiltered(): boolean {
+    return !!joinConditions(this.#filter?.expr)
   }
 
   async getLayerDefinition(): Promise<{ fields?: FieldRecord[]; [key: string]: unknown }> {
@@ -265,12 +334,11 @@ export default class FeatureTable extends RecordsTable {
     const query = { objectIds, outFields, outSpatialReference, returnGeometry: true }
     try {
       if (this.isSupportQueryOnClient()) {
-        const found = await findInPage(this.graphics, { objectIds }, this.layer!)
-        if (!signal.aborted) take(found)
+        const wanted = new Set(objectIds)
+        take(this.layer!._held.filter(({ attributes }) => wanted.has(attributes[this.key] as RowId)))
         return
       }
-      const course = { signal, expect: () => undefined, advance: () => undefined }
-      for await (const { features } of readPages(this.layer!.url!, query, course)) {
+      for await (const { features } of readPages(this.layer!.url!, query, { signal })) {
         if (signal.aborted) return
         take(features)
       }

@@ -1,8 +1,9 @@
 import type { Attributes } from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
+import readRelated from 'corvane/layers/features/readRelated'
 import request from 'corvane/request'
-import RelationshipQuery from 'corvane/tasks/RelationshipQuery'
+import type RelationshipQuery from 'corvane/tasks/RelationshipQuery'
 import CSVUtils from 'kesto/CSVUtils'
 import type { RowId } from 'kesto/controls/Grid'
 import type MemoryStore from 'kesto/controls/grid/MemoryStore'
@@ -99,7 +100,8 @@ export default class RelationshipTable extends RecordsTable {
     const own = definition?.fields
     // Without them no later answer would have columns either.
     if (!own?.length) throw new Error()
-    this.relationship.objectIdField ||= definition.objectIdField ?? ''
+    const key = own.find(({ type }) => type?.endsWith('OID'))?.name
+    this.relationship.objectIdField ||= definition.objectIdField || key || 'row'
     if (!shipInfo) return definition
     const configured =
       this.configedInfo?.layer.fields ?? utils.getConfigInfoFromLayerInfo(shipInfo).layer.fields ?? []
@@ -120,27 +122,15 @@ export default class RelationshipTable extends RecordsTable {
         ({ name, type, show }) => show !== false || type === 'corvaneFieldTypeOID' || name === objectIdField,
       )
       .map(({ name }) => name)
-    const query = Object.assign(new RelationshipQuery(), {
+    const query = {
       ...{ objectIds: selectedIds, relationshipId: this.relationship.id, returnGeometry: false },
       outFields: outFields.length ? outFields : ['*'],
-    })
-    const found = new Map<string, Map<unknown, Attributes>>()
-    for (let isMore = true, count = 0; isMore; query.start = count) {
-      const asked = layer!.queryRelatedFeatures(query)
-      signal.addEventListener('abort', () => asked.cancel(), { once: true })
-      const sets = Object.entries(await asked)
-      const before = count
-      for (const [source, { features }] of sets) {
-        const rows = found.get(source) ?? new Map()
-        found.set(source, rows)
-        for (const { attributes } of features)
-          rows.set(attributes[this.relationship.objectIdField], attributes)
-      }
-      count = [...found.values()].reduce((sum, rows) => sum + rows.size, 0)
-      isMore = count > before && sets.some(([, { exceededTransferLimit }]) => exceededTransferLimit)
     }
+    const found = await readRelated(layer!, query as Partial<RelationshipQuery>, signal)
     const sources = [...found.keys()].sort((a, b) => Number(a) - Number(b))
-    return sources.flatMap((source) => [...found.get(source)!.values()])
+    const rows = sources.flatMap((source) => found.get(source)!.map(({ attributes }) => attributes))
+    // Without ids of their own they are numbered, to be told apart.
+    return rows.map((row, index) => ({ [this.relationship.objectIdField]: index, ...row }))
   }
 
   private show(definition: Definition, rows: Attributes[]): void {

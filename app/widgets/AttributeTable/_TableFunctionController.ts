@@ -140,7 +140,7 @@ export default class TableFunctionController extends Control<Events> {
 
   private hasToRead(table: RecordsTable): boolean {
     if (!table.tableCreated || table.isCanceled() || !(table instanceof FeatureTable)) return true
-    return !table.layerInfo.isTable && (this.matchingMap || table.matchingMap)
+    return table.isOutdated || (!table.layerInfo.isTable && (this.matchingMap || table.matchingMap))
   }
 
   private read(table: RecordsTable, request?: RelatedRequest): void {
@@ -169,8 +169,9 @@ export default class TableFunctionController extends Control<Events> {
     const isMade = !!table?.tableCreated
     const layerTable = table instanceof FeatureTable ? table : null
     if (table) this.selectionMenu.rename(this.showSelectedRecords, this.selectedLabel)
+    const all = layerTable?.isFiltered ? nls.exportFiles : nls.exportAll
     if (table && this.exportButton)
-      this.selectionMenu.rename(this.exportButton, hasSelection ? nls.exportSelected : nls.exportAll)
+      this.selectionMenu.rename(this.exportButton, hasSelection ? nls.exportSelected : all)
     this.showSelectedRecords.disabled = !isMade || !hasSelection
     this.filter.disabled = !isMade || !layerTable?.isSupportQueryToServer()
     this.matchingCheckBox.disabled = !layerTable

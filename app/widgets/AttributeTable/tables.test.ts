@@ -1,6 +1,8 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type StreamLayer from 'corvane/layers/StreamLayer'
 import type CorvaneMap from 'corvane/map'
 import PopupBase from 'corvane/PopupBase'
+import RelationshipQuery from 'corvane/tasks/RelationshipQuery'
 import catchDownloads from 'kesto/export/downloads.fixture'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import openWebMap from 'kesto/openWebMap.fixture'
@@ -196,6 +198,41 @@ test('features that the page holds are listed, selected and limited without a se
   await expect.poll(() => made.grid!.rowCount).toBeLessThan(39)
 })
 
+test('a filtered table says how many records it leaves out, and gives them back', async () => {
+  const made = await open('monuments', 'monuments-0')
+  made.setFilterObj(filterBy("KIND = 'mill'"))
+  await made.startQuery()
+  expect(footer()).toContain(`${await made.layer!.queryCount({ where: "KIND = 'mill'" })} of 2,600, filtered`)
+  await userEvent.click(all('.end-filter')[0]!)
+  await expect.poll(footer).toBe('2,600 features 0 selected')
+  expect([made.getFilterObj(), made.isFiltered]).toEqual([null, false])
+})
+
+test('a file of places has its table', async () => {
+  const made = await open('every-kind', 'counts')
+  expect(await made.layerInfo.getSupportTableInfo()).toMatchObject({
+    ...{ isSupportedLayer: true, isSupportQuery: true },
+  })
+  await expect.poll(() => made.grid!.rowCount).toBe(made.layer!.graphics.length)
+  expect(made.grid!.rowCount).toBeGreaterThan(0)
+})
+
+test('a row of live data leads to its vehicle, also after that has moved on', async () => {
+  map = await openWebMap('control-room')
+  const buses = map.getLayer('buses') as unknown as StreamLayer
+  await expect.poll(() => buses.getLatestObservations().length, { timeout: 10_000 }).toBeGreaterThan(5)
+  const layerInfo = await infoOf('buses')
+  const configedInfo = utils.getConfigInfoFromLayerInfo(layerInfo)
+  const made = place(new FeatureTable({ map, layerInfo, configedInfo, nls }))
+  await made.startQuery()
+  await expect.poll(() => row(0)).toBeTruthy()
+  await new Promise((resolve) => buses.on('message', resolve))
+  await new Promise((resolve) => buses.on('message', resolve))
+  await userEvent.click(row(0))
+  await expect.poll(() => made.graphicsLayer.graphics).toHaveLength(1)
+  expect(document.querySelector('.kesto-message')).toBeNull()
+})
+
 test('what fails says so and can be tried again; what is given up says nothing', async () => {
   const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
   const made = await open('monuments', 'monuments-0')
@@ -229,7 +266,7 @@ test('related records come source by source, say when there are none, and are re
   const made = place(new RelationshipTable({ relationship, originalInfo, nls }))
   const everyone = await layer.queryIds({ where: '1=1' })
   const related = await layer.queryRelatedFeatures(
-    Object.assign(new (await import('corvane/tasks/RelationshipQuery')).default(), {
+    Object.assign(new RelationshipQuery(), {
       ...{ objectIds: everyone, relationshipId: id, outFields: ['*'] },
     }),
   )
@@ -267,4 +304,28 @@ test('related records come source by source, say when there are none, and are re
   expect(all('.notice').map(({ textContent }) => textContent)).toContain(nls.noRelatedRecords)
   await made.startQuery({ layer, selectedIds: [second, first] })
   await expect.poll(() => all('.body .row')).toHaveLength(count)
+})
+
+test('related records are all there when their table doesn’t say what tells them apart', async () => {
+  map = await openWebMap('demonstration')
+  const originalInfo = await infoOf('requests')
+  const layer = (await originalInfo.getLayerObject()) as FeatureLayer
+  const { id, relatedTableId, name } = layer.relationships[0]!
+  const { fetch } = window
+  vi.spyOn(window, 'fetch').mockImplementation(async (request, options) => {
+    const answer = await fetch(request, options)
+    const text = (await answer.text()).replace(/"objectIdField":"\w+",?/, '')
+    return new Response(text, answer)
+  })
+  const relationship = { id, relatedTableId, name, objectIdField: '' }
+  const made = place(new RelationshipTable({ relationship, originalInfo, nls }))
+  const selectedIds = await layer.queryIds({ where: 'OBJECTID < 40' })
+  await made.startQuery({ layer, selectedIds })
+  const related = await layer.queryRelatedFeatures(
+    Object.assign(new RelationshipQuery(), { objectIds: selectedIds, relationshipId: id, outFields: ['*'] }),
+  )
+  const count = Object.values(related).reduce((sum, { features }) => sum + features.length, 0)
+  expect(count).toBeGreaterThan(2)
+  expect(footer()).toBe(`${count} features 0 selected`)
+  expect(made.grid!.rowCount).toBe(count)
 })

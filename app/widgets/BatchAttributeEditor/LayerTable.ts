@@ -3,6 +3,7 @@ import SimpleTable from 'kesto/controls/SimpleTable'
 import type { FilterObject } from 'kesto/filter/FilterObject'
 import openFilterDialog from 'kesto/filter/openFilterDialog'
 import { localizeNumber } from 'kesto/utils/texts'
+import type Handle from 'toolkit/Handle'
 import type { LayerRecord } from './BatchConfig'
 import type LayerSyncDetails from './layerSyncDetails'
 import type { MapLayer } from './mapLayers'
@@ -17,10 +18,8 @@ export interface UpdateLayer extends MapLayer {
 }
 
 interface Expression {
-  expr: FilterObject | null
-  /** The condition that there was before, and the one that there is since. */
-  defaultExp: string | null
-  set?: string
+  expr: FilterObject
+  filter: Handle
 }
 
 const states = ['syncProcessing', 'syncComplete', 'syncSkipped', 'syncFailed'] as const
@@ -81,11 +80,9 @@ export default class LayerTable extends SimpleTable<UpdateLayer> {
     }
   }
 
-  /** Gives the layers their own conditions back, unless others have filtered them since. */
   clearFilters(): void {
-    for (const [entry, { defaultExp, set }] of this.expressionLayers) {
-      if (set && entry.layer.getDefinitionExpression() === set)
-        entry.layer.setDefinitionExpression(defaultExp)
+    for (const [entry, { filter }] of this.expressionLayers) {
+      filter.remove()
       this.#markFiltered(entry, false)
     }
     this.expressionLayers.clear()
@@ -95,17 +92,13 @@ export default class LayerTable extends SimpleTable<UpdateLayer> {
     const { filterPopup: title, noFilterTip, setFilterTip } = this.nls
     const entry = this.entryOf(row)!
     const { layer } = entry
-    const { expr, defaultExp } = this.expressionLayers.get(entry) ?? {
-      expr: null,
-      defaultExp: layer.getDefinitionExpression(),
-    }
+    const { expr = null } = this.expressionLayers.get(entry) ?? {}
     const description = { fields: layer.fields.map((field) => field.toJson()) }
     const tips = { title, noFilterTip, setFilterTip }
-    const popup = openFilterDialog(tips, layer.url!, expr, description, (filter) => {
-      const set = defaultExp ? `(${defaultExp}) AND (${filter.expr})` : filter.expr!
-      this.expressionLayers.set(entry, { expr: filter, defaultExp, set })
-      layer.setDefinitionExpression(set)
-      this.#markFiltered(entry, filter.expr !== '1=1')
+    const popup = openFilterDialog(tips, layer.url!, expr, description, (chosen) => {
+      this.expressionLayers.get(entry)?.filter.remove()
+      this.expressionLayers.set(entry, { expr: chosen, filter: layer.narrow(chosen.expr!) })
+      this.#markFiltered(entry, chosen.expr !== '1=1')
       this.onFiltered()
     })
     this.own({ remove: () => popup.close() })

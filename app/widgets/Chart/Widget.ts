@@ -1,17 +1,21 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import type Graphic from 'corvane/graphic'
 import ServiceError from 'corvane/io/ServiceError'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import joinConditions from 'corvane/layers/features/joinConditions'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import goTo from 'corvane/map/goTo'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
 import request from 'corvane/request'
 import { fromJson } from 'corvane/symbols/jsonUtils'
+import type Query from 'corvane/tasks/query'
 import BaseWidget from 'kesto/BaseWidget'
 import Chart from 'kesto/controls/Chart'
 import DrawBox from 'kesto/controls/DrawBox'
 import Message from 'kesto/controls/Message'
 import Popup from 'kesto/controls/Popup'
 import type { Course } from 'kesto/export/follow'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import { getRandomString, localizeNumber } from 'kesto/utils/texts'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
@@ -175,7 +179,6 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.showPage('chartResults')
     Chart.prepare()
     const query = {
-      where: config.filter?.expr || '1=1',
       geometry,
       outSpatialReference: map.spatialReference,
       returnGeometry: true,
@@ -184,7 +187,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this.load(
       async (signal) => {
         try {
-          return await readFeatures(config.url, query, this.followRead(signal))
+          const shown = await this.readNarrowing(config)
+          return await readFeatures(config.url, { ...query, ...shown }, this.followRead(signal))
         } catch (error) {
           throw this.toMessage(error)
         } finally {
@@ -194,6 +198,13 @@ export default class Widget extends BaseWidget<typeof texts> {
       (features) => this.showResults({ config, layerDefinition, featureSet: { features } }),
       this.attached('resultNode'),
     )
+  }
+
+  /** The chart's own condition, and what people have narrowed its layer down by on the map: a value, or a time. */
+  private async readNarrowing({ url, filter }: ChartTask): Promise<Partial<Query>> {
+    const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
+    const layer = (await model.find({ url })?.getLayerObject()) as Partial<FeatureLayer> | null | undefined
+    return { where: joinConditions(filter?.expr, layer?._narrowing) ?? '1=1', timeExtent: layer?._time }
   }
 
   /** Says how far a long answer has come. */

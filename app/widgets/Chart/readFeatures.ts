@@ -1,8 +1,8 @@
 import type Graphic from 'corvane/graphic'
 import ServiceError from 'corvane/io/ServiceError'
+import readPages from 'corvane/layers/features/readPages'
 import type Query from 'corvane/tasks/query'
 import type { Course } from 'kesto/export/follow'
-import readPages from 'kesto/export/readPages'
 
 /** The features that a query finds, also beyond what the service hands out at once; all, or the first of them. */
 export default async function readFeatures(

@@ -12,7 +12,7 @@ export default function layersToEdit(
   layerInfos: LayerInfos,
 ): LayerInfo[] {
   const entries = configured?.length
-    ? configured.map((entry) => completed(entry, map, layerInfos))
+    ? configured.map((entry) => completed(entry, layerInfos))
     : configured
       ? allLayers(map, layerInfos)
       : []
@@ -35,8 +35,8 @@ function allLayers(map: CorvaneMap, layerInfos: LayerInfos): LayerEntry[] {
   })
 }
 
-function completed(entry: LayerEntry, map: CorvaneMap, layerInfos: LayerInfos): LayerEntry {
-  const id = layerIdOf(entry, map)
+function completed(entry: LayerEntry, layerInfos: LayerInfos): LayerEntry {
+  const id = layerIdOf(entry, layerInfos)
   const ofWebMap = (id && getFieldInfosFromWebmap(id, layerInfos)) || []
   const fieldInfos = (entry.fieldInfos ?? []).flatMap((field) => {
     const known = ofWebMap.find(({ fieldName }) => fieldName === field.fieldName)

@@ -1,6 +1,5 @@
 import type { PopupFieldInfo, PopupInfo } from 'corvane/controls/popup/PopupInfo'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
-import type CorvaneMap from 'corvane/map'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { LayerEntry } from './EditConfig'
 
@@ -22,7 +21,9 @@ export function getFieldInfosFromWebmap(layerId: string, layerInfos: LayerInfos)
 }
 
 /** The id of a configured layer; one that is known by its address alone is the lowest on the map with that. */
-export function layerIdOf({ featureLayer: { id, url } }: LayerEntry, map: CorvaneMap): string | undefined {
-  const isSame = (other: string | null) => other?.toLowerCase() === url?.toLowerCase()
-  return id || (url && map.graphicsLayerIds.find((id) => isSame(map.getLayer(id)!.url))) || undefined
+export function layerIdOf(
+  { featureLayer: { id, url } }: LayerEntry,
+  layerInfos: LayerInfos,
+): string | undefined {
+  return id || layerInfos.findAll({ url }).at(-1)?.id
 }

@@ -116,6 +116,22 @@ test.each<[string, Geometry]>([
   expect(panel().textContent).toContain(`Kilometers: ${nearest}`)
 })
 
+test('a whole country is an incident, and the page goes on meanwhile', async () => {
+  const widget = await open()
+  const countries = new QueryTask(`${services}/server/rest/services/World/MapServer/2`)
+  const where = "NAME = 'Norway'"
+  const query = new Query({ where, returnGeometry: true, outSpatialReference: widget.map.spatialReference })
+  const [norway] = (await countries.execute(query)).features
+  await widget.setIncident(norway!.geometry!)
+  expect(widget.buffer).toBeNull()
+  await userEvent.click(tab('Around'))
+  await expect.poll(() => widget.buffer, { timeout: 60_000 }).toBeTruthy()
+  const { geometry } = widget.buffer!
+  const count = await new QueryTask(cities).executeForCount(new Query({ geometry }))
+  await expect.poll(() => panel().querySelector('[aria-setsize]')?.ariaSetSize).toBe(String(count + 1))
+  expect(panel().textContent).toContain('Kilometers: 0')
+}, 120_000)
+
 test('on a map with lengths of its own, a filtered layer is asked about the ground that is drawn', async () => {
   const summary: TabConfig = {
     ...{ type: 'summary', layers: 'Cities' },
@@ -188,7 +204,7 @@ test('no part of a sum is taken for the whole', async () => {
   const answer = () => new Response('{"error":{"code":500,"message":"Out of order"}}')
   const { fetch } = window
   const broken = vi.spyOn(window, 'fetch').mockImplementation(async (request, options) => {
-    const isPage = String(request).includes('objectIds=')
+    const isPage = String(request).includes('/query')
     return isPage ? answer() : fetch(request, options)
   })
   await userEvent.click(tab('Towns'))

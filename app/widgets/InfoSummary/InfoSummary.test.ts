@@ -66,6 +66,7 @@ test('the figures are those of what the map shows, after any row of pans and fil
 
 test('closing leaves layers, sublayers and symbols as they were', async () => {
   const map = await openWebMap('control-room')
+  await LayerInfos.getInstance(map, map.itemInfo)
   const service = map.getLayer('traffic') as OrluneDynamicMapServiceLayer
   const crews = map.getLayer('crews_0') as FeatureLayer
   service.setVisibleLayers([0])
@@ -112,6 +113,7 @@ test('the application remembers the layers as they were before the panel opened'
   const state = AppStateManager.getInstance({ id: 'panel-test' })
   state.setRawAppConfig({ map: { itemId: 'control-room' } } as AppConfig)
   const map = await openWebMap('control-room')
+  await LayerInfos.getInstance(map, map.itemInfo)
   const traffic = map.getLayer('traffic') as OrluneDynamicMapServiceLayer
   traffic.setVisibleLayers([0])
   const widget = await open([recordOf('requests'), recordOf('traffic_1'), recordOf('traffic_0')], {}, map)
@@ -188,7 +190,7 @@ test('clusters stay until all that follows is there, be it nothing', async () =>
     return layer
   }, 15_000)
   const [drawn] = cluster.graphics
-  const source = cluster.source as { url: string }
+  const source = cluster.source.described as { url: string }
   const { url } = source
   source.url = url.replace(services, `${services}/switch/error:500`)
   await expect(cluster.loadData()).rejects.toThrow()

@@ -18,7 +18,7 @@ import type { Entry } from './js/Entry'
 import FailureNote from './js/FailureNote'
 import findSource, { type Source } from './js/findSource'
 import LayerItem from './js/LayerItem'
-import LayerVisibilityManager, { isShown } from './js/LayerVisibilityManager'
+import LayerVisibilityManager from './js/LayerVisibilityManager'
 import LiveFigures from './js/LiveFigures'
 import placeByTheme, { isNarrow } from './js/placeByTheme'
 import ThemeColorManager from './js/ThemeColorManager'
@@ -235,13 +235,13 @@ export default class Widget extends BaseWidget<typeof texts> {
         cluster.clusterFeatures()
         cluster.flashFeatures()
       }
-    } else this.layerVisibilityManager?.show(source, !isShown(source))
+    } else this.layerVisibilityManager?.show(source, !source.info.isShowInMap())
     this.showStates()
   }
 }
 
 function isActive({ cluster, source }: Entry): boolean {
-  return cluster ? cluster.visible : isShown(source)
+  return cluster ? cluster.visible : source.info.isShowInMap()
 }
 
 /** The pop-up that the map has for a layer. */

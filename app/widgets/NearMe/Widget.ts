@@ -141,8 +141,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** A layer that the web map shows without a pop-up has none here either. */
   private refreshed(info: NearMeSearchLayer): NearMeSearchLayer {
-    const details = layerDetails(this.map, info.baseURL, info.layerId)
-    return { ...info, ...(details.title && { popupInfo: undefined }), ...details }
+    return { ...info, ...layerDetails(this.map, info.baseURL, info.layerId, { popupInfo: undefined }) }
   }
 
   // How far

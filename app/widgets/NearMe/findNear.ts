@@ -5,10 +5,9 @@ import { project } from 'corvane/geometry/projection'
 import type { Unit } from 'corvane/geometry/unitCodes'
 import type Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import { readShown } from 'corvane/layers/features/shownFeatures'
 import whenLoaded from 'corvane/layers/whenLoaded'
 import { whenKnown } from 'corvane/map/inReference'
-import { inSilence } from 'kesto/export/follow'
-import readPages from 'kesto/export/readPages'
 
 /** A place with the ground around it. */
 export interface Surroundings {
@@ -39,11 +38,10 @@ export default async function findNear(
     project(center, degrees),
   )
   const query = {
-    ...{ where: layer.getDefinitionExpression() || '1=1', geometry: area, outFields: ['*'] },
-    ...{ returnGeometry: true, outSpatialReference: spatialReference },
+    ...{ geometry: area, outFields: ['*'], returnGeometry: true, outSpatialReference: spatialReference },
   }
   const found: NearFeature[] = []
-  for await (const { features } of readPages(layer.url!, query, { ...inSilence, signal }))
+  for await (const features of readShown(layer, query, { signal }))
     for (const feature of features)
       found.push({ feature, distanceToLocation: distance(from, feature.geometry as Geometry, unit) })
   return found.sort((a, b) => a.distanceToLocation - b.distanceToLocation)

@@ -2,6 +2,7 @@ import type Geometry from 'corvane/geometry/Geometry'
 import type Graphic from 'corvane/graphic'
 import type { FieldJSON } from 'corvane/layers/Field'
 import type { LayerDefinitionJSON, Relationship } from 'corvane/layers/features/description'
+import { missingOf, readByIds } from 'corvane/layers/features/readPages'
 import type GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
@@ -175,8 +176,8 @@ export default class SingleTask {
       this._queryByObjectIds(ids, true),
       this._queryRelatedFeaturesById(ids),
     ])
-    const came = new Set(features.map(({ attributes }) => String(attributes[config!.objectIdField])))
-    const missing = config!.objectIdField ? ids.filter((id) => !came.has(String(id))) : []
+    const { objectIdField: key } = config!
+    const missing = key ? missingOf(ids, features, key) : []
     // A service that gives fewer than its description says is asked for as many as it gives. Those that it cut off
     // come next; records that are gone are asked for once more at most.
     const again = features.length ? missing.filter((id) => !this.#missed.has(id)) : []
@@ -188,17 +189,10 @@ export default class SingleTask {
     return features.length ? { features, ...related } : this.readSlice()
   }
 
-  /** Some services refuse long lists of ids, but take them as a condition. */
   async _queryByObjectIds(objectIds: (number | string)[], returnGeometry: boolean): Promise<FeatureSet> {
-    const outFields = this._getOutputFields()
-    try {
-      return await this.task.execute(this.question({ objectIds, outFields, returnGeometry }))
-    } catch (error) {
-      if (Number((error as { code?: unknown }).code) !== 400) throw error
-      const { objectIdField } = this.currentAttrs.config!
-      const where = objectIds.map((id) => `${objectIdField} = ${id}`).join(' OR ')
-      return this.task.execute(this.question({ where, outFields, returnGeometry }))
-    }
+    const query = this.question({ outFields: this._getOutputFields(), returnGeometry })
+    const { objectIdField } = this.currentAttrs.config!
+    return readByIds((question) => this.task.execute(question), query, objectIds, objectIdField)
   }
 
   // All at once

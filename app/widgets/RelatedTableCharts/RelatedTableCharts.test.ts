@@ -197,10 +197,12 @@ test('only the layer of the chart that is looked at shows, and closing gives the
   expect(map.showInfoWindowOnClick).toBe(false)
   click(map, places.downtown)
   await expect.poll(title).toBe('What Downtown spends')
-  // The last sublayer went: an empty list would show the usual ones.
-  expect(land.visibleLayers).toEqual([-1])
+  const shown = () => land.visibleLayers.filter((id) => id >= 0)
+  await expect.poll(shown).toEqual([])
+  // An empty list would show the usual ones.
+  expect(land.visibleLayers.length).toBeGreaterThan(0)
   widget.onClose()
-  expect(land.visibleLayers).toEqual([4])
+  expect(shown()).toEqual([4])
   expect(map.showInfoWindowOnClick).toBe(true)
   expect(map.graphicsLayerIds).toHaveLength(layers - 1)
   expect(map.infoWindow.isShowing).toBe(false)
@@ -208,7 +210,7 @@ test('only the layer of the chart that is looked at shows, and closing gives the
   await new Promise((resolve) => setTimeout(resolve, 300))
   widget.onOpen()
   expect(title()).toBe('What Downtown spends')
-  expect(land.visibleLayers).toEqual([-1])
+  await expect.poll(shown).toEqual([])
 })
 
 test('somebody searches a district by its name, and late suggestions take nothing away', async () => {

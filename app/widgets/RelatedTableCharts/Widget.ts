@@ -5,17 +5,19 @@ import Graphic from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import goTo from 'corvane/map/goTo'
+import { isSameAddress } from 'corvane/urlUtils'
 import BaseWidget from 'kesto/BaseWidget'
 import Chart from 'kesto/controls/Chart'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import askedLayer from 'kesto/places/askedLayer'
 import { findFeature, findRelated } from 'kesto/places/findRecords'
-import { isSameAddress, layerDetails } from 'kesto/places/layerDetails'
+import { layerDetails } from 'kesto/places/layerDetails'
 import PlaceFinder from 'kesto/places/PlaceFinder'
 import styleColor from 'kesto/styleColor'
+import ShownLayers from 'kesto/utils/ShownLayers'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import Accordion, { type ChartResult, type PanesState } from './Accordion'
-import ChartLayers from './ChartLayers'
 import chartDataOf from './chartDataOf'
 import { featureSymbol, locationSymbol } from './marks'
 import type texts from './nls/strings.json'
@@ -35,7 +37,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private charts: ChartEntry[] = []
   private layers: (FeatureLayer | null)[] = []
-  private layersOnMap!: ChartLayers
+  private layersOnMap = new ShownLayers()
   private marks = new GraphicsLayer()
   private results: ChartResult[] = []
   private panes: PanesState = { openPanels: [], highlightedChartIndex: 0, selectedThemeColor: '#000000' }
@@ -113,8 +115,6 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private _loadFeatureLayers(): void {
     this.layers = this.charts.map((entry) => this.makeLayer(entry))
-    const urls = this.charts.flatMap((entry) => entry.layerDetails.polygonLayerInfo.url ?? [])
-    this.layersOnMap = new ChartLayers(this.map, [...new Set(urls)])
   }
 
   private makeLayer({ layerDetails: { polygonLayerInfo: info } }: ChartEntry): FeatureLayer | null {
@@ -231,12 +231,22 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { marks } = this
     const { entry, selectedFeature } = this.results[index] ?? {}
     if (!entry || !this.taken) return
-    this.layersOnMap.showOnly(entry.layerDetails.polygonLayerInfo.url)
+    void this.showOnly(index)
     if (!selectedFeature) return
     if (goesThere) this.goTo(selectedFeature)
     marks.clear()
     this._highlightSelectedChartFeature(selectedFeature)
     this._highlightSelectedLocation()
+  }
+
+  /** Of the charts' layers, the one that is looked at. */
+  private async showOnly(index: number): Promise<void> {
+    const model = await LayerInfos.getInstance(this.map, this.map.itemInfo)
+    if (!this.taken || index !== this.panes.highlightedChartIndex) return
+    const urlOf = (entry?: ChartEntry) => entry?.layerDetails.polygonLayerInfo.url
+    for (const entry of this.charts)
+      for (const info of model.findAll({ url: urlOf(entry) }))
+        this.layersOnMap.set(info, isSameAddress(urlOf(entry), urlOf(this.charts[index])))
   }
 
   /** A single place is shown at the scale that the map has. */

@@ -11,7 +11,7 @@ import { stripHTML } from 'toolkit/html'
 import { escapeHTML } from 'toolkit/template'
 import within from 'toolkit/within'
 import { type ConfiguredSource, type LayerSource, type LocatorSource, usual } from './SearchConfig'
-import { findInfo, patience } from './utils'
+import { patience } from './utils'
 
 /** A source as the search control takes it. Null for what isn't one; fails when a layer can't be read in time. */
 export default async function toSearchSource(
@@ -47,7 +47,7 @@ async function ofLayer(source: LayerSource, layerInfos: LayerInfos): Promise<Sea
   const { url, layerId, searchFields, displayField } = source
   const layer = new FeatureLayer(url, { outFields: ['*'], mode: FeatureLayer.MODE_SELECTION })
   await within(patience, whenLoaded(layer))
-  const info = layerId ? findInfo(layerInfos, layerId) : undefined
+  const info = layerInfos.find({ id: layerId })
   // A layer whose pop-up is off has none here either.
   const infoTemplate = info ? info.getInfoTemplate() : templateOf(source, layer)
   return {

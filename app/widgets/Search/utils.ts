@@ -2,7 +2,6 @@ import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
 import worldGeocoder from 'corvane/tasks/worldGeocoder'
 import type { LiveAppConfig } from 'kesto/AppConfig'
-import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import portalUtils from 'kesto/portalUtils'
 import within from 'toolkit/within'
@@ -111,7 +110,7 @@ function webMapSources({ map, layerInfosObj }: Surroundings): LayerSource[] {
   return layers.flatMap(({ id, subLayer, field }) => {
     const layer = map.getLayer(id)
     const layerId = subLayer === undefined ? id : `${id}_${subLayer}`
-    const info = findInfo(layerInfosObj, layerId)
+    const info = layerInfosObj.find({ id: layerId })
     if (!layer || !info || !field) return []
     const url = info.getUrl() || (subLayer === undefined ? layer.url : `${layer.url}/${subLayer}`)
     if (!url) return []
@@ -121,15 +120,6 @@ function webMapSources({ map, layerInfosObj }: Surroundings): LayerSource[] {
       ...{ maxResults: usual.maxResults, searchInCurrentMapExtent: false, type: 'query' as const },
     }
   })
-}
-
-export function findInfo(layerInfos: LayerInfos, id: string): LayerInfo | undefined {
-  let found: LayerInfo | undefined
-  layerInfos.traversal((info) => {
-    if (info.id === id) found = info
-    return !!found
-  })
-  return found
 }
 
 /** Null for a service that takes no address in one line, or doesn't answer. */

@@ -1,25 +1,25 @@
 import { heed } from 'corvane/deferredUtils'
 import type Extent from 'corvane/geometry/Extent'
+import type Graphic from 'corvane/graphic'
 import { graphicsExtent } from 'corvane/graphicsUtils'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type Field from 'corvane/layers/Field'
+import { readShown } from 'corvane/layers/features/shownFeatures'
 import kindOf from 'corvane/layers/fieldKinds'
 import fieldText, { dateText } from 'corvane/layers/fieldText'
 import textLiteral, { isHostedService } from 'corvane/layers/textLiteral'
 import type CorvaneMap from 'corvane/map'
 import QueryTask from 'corvane/tasks/QueryTask'
-import Query from 'corvane/tasks/query'
 import StatisticDefinition from 'corvane/tasks/StatisticDefinition'
 import { addDay, formatDate } from 'kesto/filter/days'
+import type Handle from 'toolkit/Handle'
 
 /** A value as a list's entry has it, and as a person reads it. */
 export type Choice = [value: string, label: string]
 
-/** Narrows a layer down to the features that have one value in a field, beside the condition that it has already. */
+/** Narrows a layer down to the features that have one value in a field. */
 export default class FieldFilter {
-  /** The layer's own condition, and the one that this put in its place. */
-  #own: string | null = null
-  #set: string | null | undefined
+  #filter: Handle | null = null
 
   constructor(
     private layer: FeatureLayer,
@@ -45,26 +45,21 @@ export default class FieldFilter {
 
   /** The empty value takes the condition away. */
   choose(value: string): void {
-    const { layer } = this
-    const current = layer.getDefinitionExpression()
-    // Others may have given the layer another condition meanwhile.
-    if (current !== this.#set) this.#own = current
-    const clause = value && this.clauseOf(value)
-    this.#set = clause && this.#own ? `(${this.#own}) AND (${clause})` : clause || this.#own
-    layer.setDefinitionExpression(this.#set)
+    this.#filter?.remove()
+    this.#filter = value ? this.layer.narrow(this.clauseOf(value)) : null
   }
 
   /** Where the features are that the layer shows now, in the map's coordinates or in the layer's own. */
   async readExtent({ spatialReference }: CorvaneMap, signal: AbortSignal): Promise<Extent | null> {
     const { layer } = this
     const { url, advancedQueryCapabilities, objectIdField } = layer
-    const where = layer.getDefinitionExpression()
-    const query = new Query({ where, outSpatialReference: spatialReference })
-    // Features come only up to a number.
+    const query = { timeExtent: layer._time, outSpatialReference: spatialReference }
     if (url && advancedQueryCapabilities['supportsReturningQueryExtent'])
-      return (await heed(new QueryTask(url).executeForExtent(query), signal)).extent
-    const asked = layer.queryFeatures({ returnGeometry: true, outFields: [objectIdField] })
-    return graphicsExtent((await heed(asked, signal)).features)
+      return (await heed(new QueryTask(url).executeForExtent(layer._complete(query)), signal)).extent
+    const all: Graphic[] = []
+    const wanted = { ...query, returnGeometry: true, outFields: [objectIdField] }
+    for await (const features of readShown(layer, wanted, { signal })) all.push(...features)
+    return graphicsExtent(all)
   }
 
   private async askValues(signal: AbortSignal): Promise<unknown[]> {

@@ -31,8 +31,15 @@ const config: SummaryConfig = {
   displayCluster: true,
 }
 
-const open = async (map: string | object = 'great-cities', more: SummaryConfig = {}, width = 980) =>
-  openWidget<Widget>('Summary', { map: await openWebMap(map), config: { ...config, ...more }, width })
+async function open(map: string | object = 'great-cities', more: SummaryConfig = {}, width = 980) {
+  const given = { map: await openWebMap(map), config: { ...config, ...more }, width }
+  const widget = await openWidget<Widget>('Summary', given)
+  // The map's layers are known a moment later.
+  await expect.poll(() => widget.targetLayer || message(widget).textContent).toBeTruthy()
+  return widget
+}
+
+const message = ({ domNode }: Widget) => domNode.querySelector<HTMLElement>('.message')!
 
 /** What the service says of an area. */
 async function askService({ extent }: CorvaneMap, where = million): Promise<number[]> {
@@ -48,8 +55,7 @@ async function askService({ extent }: CorvaneMap, where = million): Promise<numb
   return [count!, sum ?? 0, avg!, max!]
 }
 
-const idle = (widget: Widget) =>
-  expect.poll(() => widget.containerNode.ariaBusy, { timeout: 10_000 }).toBeNull()
+const idle = (widget: Widget) => expect.poll(() => widget.containerNode.ariaBusy).toBeNull()
 
 function choose({ filterNode }: Widget, value: string): void {
   filterNode.value = value
@@ -83,20 +89,10 @@ it('shows what the service says of the view, after any row of pans and filters',
   await check(`${million} AND COUNTRY = 'IN'`)
   expect(layer.getDefinitionExpression()).toBe(`(${million}) AND (COUNTRY = 'IN')`)
 
-  // In slices, with the view changing between them.
   choose(widget, '')
   await expect.poll(() => map.extent.getWidth()).toBeGreaterThan(20_000_000)
   expect(layer.getDefinitionExpression()).toBe(million)
-  await idle(widget)
-  layer.maxRecordCount = 150
-  const ids = vi.spyOn(layer, 'queryIds')
-  widget._summarize()
-  await expect.poll(() => widget.sumData[0]).toBe(150)
-  await map.setExtent(new Extent(-20_000_000, -8_000_000, 0, 9_000_000, 102100))
-  await map.setExtent(new Extent(-10_000_000, -8_000_000, 0, 9_000_000, 102100))
-  expect(ids).toHaveBeenCalledTimes(1)
   await check()
-  expect(ids).toHaveBeenCalledTimes(2)
 }, 60_000)
 
 it('shows clusters in the place of a layer while it is open, and asks nothing when closed', async () => {
@@ -122,42 +118,55 @@ it('shows clusters in the place of a layer while it is open, and asks nothing wh
   layer.hide()
   expect(clusterLayer.visible).toBe(false)
   layer.show()
-  const asked = vi.spyOn(layer, 'queryIds')
+  const figures = widget.sumData
   widget.setState('closed')
   widget.onClose()
   expect([layer.suspended, clusterLayer.visible, map.infoWindow.isShowing]).toEqual([false, false, false])
   await map.setExtent(new Extent(0, 0, 9_000_000, 8_000_000, 102100))
-  expect(asked).not.toHaveBeenCalled()
+  expect([widget.containerNode.ariaBusy, widget.sumData]).toEqual([null, figures])
   widget.setState('opened')
   widget.onOpen()
   await idle(widget)
   expect(widget.sumData[0]).toBe((await askService(map))[0])
 })
 
+it('leaves what was asked for a view that is left, and counts anew what is refreshed', async () => {
+  const widget = await open('monuments', { summaryLayer: { id: 'monuments-4', fields: [] } })
+  const { map } = widget
+  const layer = widget.targetLayer!
+  await expect.poll(() => widget.sumData[0]).toBeGreaterThan(0)
+  await map.centerAndZoom(map.extent.getCenter(), 18)
+  const count = await layer.queryCount({ geometry: map.extent })
+  expect(count).toBeLessThan(40)
+  await expect.poll(() => widget.sumData[0]).toBe(count)
+  await idle(widget)
+
+  // Nobody moves the map on a wall.
+  const figures = widget.sumData
+  layer.refresh()
+  await expect.poll(() => widget.sumData !== figures).toBe(true)
+})
+
 it('says that it could not count, and counts again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const widget = await open()
   await idle(widget)
-  const layer = widget.targetLayer!
-  const fail = () => Object.assign(Promise.reject(new Error('No')), { cancel() {} })
-  const asked = vi.spyOn(layer, 'queryFeatures').mockImplementation(fail)
+  const asked = vi.spyOn(window, 'fetch').mockRejectedValue(new Error('No'))
   const message = () => widget.domNode.querySelector<HTMLElement>('.message')!
-  layer.maxRecordCount = 10
   widget._summarize()
   await expect.poll(() => message().textContent).toContain(nls.failed)
   expect(widget.domNode.querySelector('[role=img]')!.ariaLabel).toBe('-')
   asked.mockRestore()
-  layer.maxRecordCount = 2000
   message().querySelector('button')!.click()
   expect(message().hidden).toBe(true)
   await idle(widget)
   expect(widget.sumData[0]).toBe((await askService(widget.map))[0])
 
   // With nobody there to click.
-  const ids = vi.spyOn(layer, 'queryIds').mockImplementationOnce(fail)
+  const again = vi.spyOn(window, 'fetch').mockRejectedValue(new Error('No'))
   widget._summarize()
   await expect.poll(() => message().textContent).toContain(nls.failed)
-  ids.mockRestore()
+  again.mockRestore()
   window.dispatchEvent(new Event('online'))
   await expect.poll(() => message().hidden).toBe(true)
   await idle(widget)
@@ -168,8 +177,8 @@ it('counts all features, also where a service hands out fewer than it promises',
   const widget = await open('monuments', {
     summaryLayer: { id: 'monuments-4', fields: [{ type: 'SUM', label: '', field: 'VISITORS' }] },
   })
-  const layer = widget.targetLayer!
-  const task = new QueryTask(layer.url!)
+  await expect.poll(() => widget.targetLayer).toBeTruthy()
+  const task = new QueryTask(widget.targetLayer!.url!)
   await idle(widget)
   const geometry = widget.map.extent
   expect(widget.sumData[0]).toBe(await task.executeForCount(new Query({ geometry })))
@@ -262,7 +271,7 @@ it.each([
   [{ baseMap: notes.baseMap }, {}, nls.missingLayerInWebMap],
 ])('says what is missing', async (map, more, text) => {
   const widget = await open(map, more)
-  expect(widget.domNode.querySelector('.message')!.textContent).toBe(text)
+  await expect.poll(() => widget.domNode.querySelector('.message')!.textContent).toBe(text)
   expect(widget.containerNode.checkVisibility()).toBe(false)
 })
 
@@ -280,12 +289,23 @@ it('narrows a layer down by values of every type, beside its own condition', asy
       sum += await layer.queryCount({})
     }
     if (choices.length <= 12) {
+      filter.choose('')
       layer.setDefinitionExpression(`${name} IS NULL`)
       sum += await layer.queryCount({})
       expect(sum, name).toBe(all)
     } else expect(sum, name).toBeGreaterThanOrEqual(12)
+    filter.choose('')
     layer.setDefinitionExpression(null)
   }
+  // Two on one layer add up, and go in any order.
+  const [first, second] = ['KIND', 'STATUS'].map((name) => new FieldFilter(layer, layer.getField(name)!))
+  first!.choose('2')
+  second!.choose('new')
+  expect(layer.getDefinitionExpression()).toBe("(KIND = 2) AND (STATUS = 'new')")
+  first!.choose('')
+  expect(layer.getDefinitionExpression()).toBe("STATUS = 'new'")
+  second!.choose('')
+  expect([layer.getDefinitionExpression(), await layer.queryCount({})]).toEqual([null, all])
   map.destroy()
 })
 

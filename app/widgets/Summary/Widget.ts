@@ -8,6 +8,7 @@ import goTo from 'corvane/map/goTo'
 import { openPopupFor } from 'corvane/map/showFeatures'
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import styleColor from 'kesto/styleColor'
 import tellFailure from 'kesto/utils/tellFailure'
 import textColorOn from 'kesto/utils/textColorOn'
@@ -22,7 +23,6 @@ import FieldFilter, { type Choice } from './FieldFilter'
 import type texts from './nls/strings.json'
 import type SummaryConfig from './SummaryConfig'
 import summarize, { counterText, type SummaryEntry } from './summarize'
-import summaryLayers from './summaryLayers'
 
 const digitsNumber = 17
 /** Pixels that a counter takes. */
@@ -65,10 +65,18 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.attached('labelNode').innerHTML = sanitizeHTML(label)
     void this._getStyleColor()
     this.own(map.on('extent-change', () => this._summarize()))
-    // A slow service's layer joins the map later.
-    this.own(map.on('layer-add', () => this.targetLayer || this._processOperationalLayers()))
     this.listen(this.filterNode, 'change', () => this._setFilter())
-    this._processOperationalLayers()
+    void this.load(
+      () => LayerInfos.getInstance(map, map.itemInfo),
+      (model) => {
+        // A slow service's layer joins the map later.
+        this.own(
+          model.on('layerInfosChanged', () => this.targetLayer || this._processOperationalLayers(model)),
+        )
+        this._processOperationalLayers(model)
+      },
+      this.domNode,
+    )
     this.watchSize(() => this.resize(), this.containerNode)
   }
 
@@ -119,11 +127,11 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // The layer
 
-  _processOperationalLayers(): void {
+  _processOperationalLayers(model: LayerInfos): void {
     const { map, config, nls } = this
     const id = config.summaryLayer?.id
-    const found = id ? summaryLayers(map).find((listed) => listed.id === id) : undefined
-    if (found) this._setLayer(found.layer)
+    const layer = model.find({ id })?.layerObject as FeatureLayer | undefined
+    if (layer?.narrow) this._setLayer(layer)
     else if (id && !map.itemInfo?.itemData.operationalLayers) this.tell(nls.missingLayerInWebMap)
     else this.tell(nls.missingSummaryLayerInConfig)
   }
@@ -138,6 +146,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.own(layer.on('visibility-change', ({ visible }) => this.showClusters(visible)))
     this.own(layer.on('definition-change', () => this._summarize()))
     this.own(layer.on('edits-complete', () => this._summarize()))
+    this.own(layer.on('refresh', () => this._summarize()))
     if (this.state !== 'closed') this.onOpen()
   }
 
@@ -234,7 +243,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   // The figures
 
   _summarize(): void {
-    if (this.state !== 'closed') this.features?.read()
+    if (this.state !== 'closed') void this.features?.read()
   }
 
   private follow(layer: FeatureLayer): FeaturesInView {

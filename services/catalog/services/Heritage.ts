@@ -22,7 +22,7 @@ const service: ServiceEntry = {
     register(1, 'Without pages', { lacksPages: true }),
     register(2, 'Without order', { lacksOrder: true }),
     register(3, 'Of an old server', { version: 10, lacksPages: true, lacksOrder: true }),
-    register(4, 'Fewer than it says', { records: 40 }),
+    { ...register(4, 'Fewer than it says', { records: 40 }), timeInfo: { startTimeField: 'LISTED' } },
   ],
 }
 export default service

@@ -66,6 +66,17 @@ export default abstract class DescribedLayer<
     return this.url ? urlToObject(this.url) : null
   }
 
+  /** Whether a service holds the features, and not the page itself. */
+  readonly isServed: boolean = false
+
+  /** What the page knows of the layer's features, where no service can be asked. */
+  get _held(): Graphic[] {
+    return this.graphics
+  }
+
+  /** The condition by which it shows its features. */
+  abstract getDefinitionExpression(): string | null
+
   /** The description's text. */
   get _json(): string {
     return JSON.stringify(this.#definition)

@@ -8,7 +8,7 @@ import LoadCount from '../LoadCount'
 import { cellsAround, cellsOf } from './cells'
 import type KnownFeatures from './KnownFeatures'
 import nextTask from './nextTask'
-import readPages from './readPages'
+import { readAnswers } from './readPages'
 
 /** What one question was answered by. */
 interface Piece {
@@ -30,6 +30,8 @@ const most = 250_000
 const few = 10_000
 /** Features that are taken in before the page gets a turn. */
 const portion = 500
+/** Requests under way at the same time for one question. */
+const together = 4
 /** A map that is moved on at once asks only for where it ends. */
 const patience = 50
 
@@ -142,9 +144,8 @@ export default class ViewLoader {
     this.#loads.begin()
     let failure: Error | undefined
     try {
-      await readPages(layer.url!, layer._viewQuery(new Query(query)), layer, signal, (page) =>
-        this.#take(page, piece),
-      )
+      const pages = readAnswers(layer.url!, layer._viewQuery(new Query(query)), { signal, together })
+      for await (const page of pages) if (!(await this.#take(page, piece))) break
       piece.isRead = true
     } catch (error) {
       if (!signal.aborted) {

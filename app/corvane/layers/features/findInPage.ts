@@ -1,3 +1,4 @@
+import Extent from '../../geometry/Extent'
 import { load } from '../../geometry/projection'
 import type Graphic from '../../graphic'
 import type { Attributes } from '../../graphic'
@@ -31,8 +32,10 @@ export default async function findInPage(
   if (geometry) {
     // Needed for this question alone.
     const [{ default: relation }] = await Promise.all([import('./relation'), load(geometry.spatialReference)])
-    const isRelated = relation(query.spatialRelationship, geometry)
-    found = found.filter((graphic) => graphic.geometry && isRelated(graphic.geometry))
+    // A view over the date line has features at both ends of the world.
+    const parts = geometry instanceof Extent ? geometry.normalize() : [geometry]
+    const areRelated = parts.map((part) => relation(query.spatialRelationship, part))
+    found = found.filter(({ geometry: shape }) => shape && areRelated.some((isRelated) => isRelated(shape)))
   }
   if (orderByFields?.length) found.sort(inOrder(orderByFields))
   return start || num ? found.slice(start ?? 0, (start ?? 0) + (num ?? found.length)) : found

@@ -1,63 +1,110 @@
-import request from '../../request'
-import type { FeatureSetJSON } from '../../tasks/FeatureSet'
-import type Query from '../../tasks/query'
-import { addressBelow } from '../../urlUtils'
+import { heed } from '../../deferredUtils'
+import type { Attributes } from '../../graphic'
+import { unreadable } from '../../io/answer'
+import ServiceError from '../../io/ServiceError'
+import FeatureSet, { type FeatureSetJSON } from '../../tasks/FeatureSet'
+import QueryTask from '../../tasks/QueryTask'
+import Query from '../../tasks/query'
 
-/** How a layer's service hands out more than it gives at once. */
-export interface Paging {
-  objectIdField: string
-  supportsPagination: boolean
-  maxRecordCount: number
+/** How a reading is followed, and ended by whoever has a newer question. */
+export interface Reading {
+  signal?: AbortSignal
+  /** Told how many records there will be, where one answer doesn't hold them all. */
+  expect?: (total: number) => void
+  /** Requests under way together, so that the service is never idle. */
+  together?: number
 }
 
-/** Requests under way at the same time for one question. */
-const together = 4
-
-/**
- * Reads all that a question is answered by, page by page, and hands on each page as it comes. Ends early when
- * `take` says that it has enough.
- */
-export default async function readPages(
+/** All records that a query finds, answer after answer, however few of them the service hands out at once. */
+export default async function* readPages(
   url: string,
-  query: Query,
-  paging: Paging,
-  signal: AbortSignal,
-  take: (page: FeatureSetJSON) => Promise<boolean>,
-): Promise<void> {
-  const ask = async <T>(content: object) => {
-    const all = { f: 'json', ...query.toJson(), ...content }
-    const answer = await request<T>({ url: addressBelow(url, 'query'), content: all, signal })
-    signal.throwIfAborted()
-    return answer
-  }
-  const { supportsPagination, maxRecordCount, objectIdField } = paging
-  // Pages only fit together when they are cut from one order.
-  const order = supportsPagination ? { orderByFields: objectIdField } : {}
-  const first = await ask<FeatureSetJSON>(order)
-  const size = first.features?.length ?? 0
-  if (!(await take(first)) || !first.exceededTransferLimit || !size) return
+  query: Partial<Query>,
+  reading?: Reading,
+): AsyncGenerator<FeatureSet> {
+  for await (const page of readAnswers(url, query, reading)) yield new FeatureSet(page)
+}
 
-  if (!supportsPagination) {
-    const { objectIds } = await ask<{ objectIds: number[] | null }>({ returnIdsOnly: true })
-    const slices = slicesOf(objectIds ?? [], Math.min(size, maxRecordCount))
-    await inTurns(slices, async (ids) => take(await ask({ where: undefined, objectIds: ids.join() })))
+/** The same as the service gives it. */
+export async function* readAnswers(
+  url: string,
+  query: Partial<Query>,
+  { signal, expect, together = 3 }: Reading = {},
+): AsyncGenerator<FeatureSetJSON> {
+  const task = new QueryTask(url)
+  const end = new AbortController()
+  const ended = signal ? AbortSignal.any([signal, end.signal]) : end.signal
+  const ask = (question: Query) => task._read(question, ended)
+
+  signal?.throwIfAborted()
+  const first = await ask(new Query(query))
+  if (!first.exceededTransferLimit) {
+    yield first
     return
   }
-  for (let start = size, width = 1, more = true; more; start += width * size, width = together) {
-    const offsets = Array.from({ length: width }, (_, index) => start + index * size)
-    const pages = await Promise.all(
-      offsets.map((resultOffset) => ask<FeatureSetJSON>({ ...order, resultOffset, resultRecordCount: size })),
-    )
-    more = !!pages.at(-1)!.exceededTransferLimit
-    for (const page of pages) if (!(await take(page))) return
+  const size = first.features.length
+  // By their ids the records come each once, even if others are added or deleted meanwhile.
+  const ids = size ? await heed(task.executeForIds(new Query(query)), ended) : []
+  if (!ids.length) throw new ServiceError(unreadable)
+  expect?.(ids.length)
+  const key = first.objectIdFieldName ?? first.fields?.find(({ type }) => type.endsWith('OID'))?.name ?? ''
+  const isKnown = first.features.every(({ attributes }) => attributes && key in attributes)
+  const rest = isKnown ? missingOf(ids, first.features, key) : ids
+  if (isKnown) yield first
+
+  const form: Partial<Query> = {
+    ...query,
+    ...{ where: null, text: null, geometry: null, distance: null, timeExtent: null },
+    outFields: withKey(query.outFields, key),
+  }
+  const readSlice = async (slice: Ids): Promise<Awaited<ReturnType<typeof ask>>> => {
+    const page = await readByIds(ask, form, slice, key)
+    const missing = key ? missingOf(slice, page.features, key) : []
+    // What the service doesn't have at all is gone.
+    if (!page.features.length || !missing.length) return page
+    for (const feature of (await readSlice(missing)).features) page.features.push(feature)
+    return page
+  }
+  const pages: Promise<FeatureSetJSON>[] = []
+  try {
+    for (let at = 0; at < rest.length || pages.length; ) {
+      for (; at < rest.length && pages.length < together; at += size) {
+        const page = readSlice(rest.slice(at, at + size))
+        // Whoever waits for the page hears of its failure; an earlier one may have ended the reading already.
+        page.catch(() => undefined)
+        pages.push(page)
+      }
+      yield await pages.shift()!
+    }
+  } finally {
+    end.abort()
   }
 }
 
-async function inTurns<T>(list: T[], act: (entry: T) => Promise<boolean>): Promise<void> {
-  for (let start = 0; start < list.length; start += together)
-    if (!(await Promise.all(list.slice(start, start + together).map(act))).every(Boolean)) return
+type Ids = (number | string)[]
+
+/** By their ids records are told apart. */
+export function withKey(outFields: string[] | null | undefined, key: string): string[] | null {
+  const isThere = !outFields || !key || outFields.includes('*') || outFields.includes(key)
+  return isThere ? (outFields ?? null) : [...outFields, key]
 }
 
-function slicesOf<T>(list: T[], size: number): T[][] {
-  return Array.from({ length: Math.ceil(list.length / size) }, (_, i) => list.slice(i * size, (i + 1) * size))
+/** Some services refuse long lists of ids, but take them as a condition. */
+export async function readByIds<Page>(
+  ask: (query: Query) => Promise<Page>,
+  query: Partial<Query>,
+  objectIds: Ids,
+  key: string,
+): Promise<Page> {
+  try {
+    return await ask(new Query({ ...query, objectIds }))
+  } catch (error) {
+    if (!key || Number((error as ServiceError).code) !== 400) throw error
+    return ask(new Query({ ...query, where: objectIds.map((id) => `${key} = ${id}`).join(' OR ') }))
+  }
+}
+
+/** Those whose records aren't among the features. */
+export function missingOf(ids: Ids, features: { attributes?: Attributes | null }[], key: string): Ids {
+  const came = new Set(features.map(({ attributes }) => String(attributes?.[key])))
+  return ids.filter((id) => !came.has(String(id)))
 }

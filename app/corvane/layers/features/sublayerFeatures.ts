@@ -2,7 +2,6 @@ import Extent from '../../geometry/Extent'
 import type Point from '../../geometry/Point'
 import { isInScale } from '../../geometry/scaleUtils'
 import type Graphic from '../../graphic'
-import type TimeExtent from '../../TimeExtent'
 import { addressBelow } from '../../urlUtils'
 import FeatureLayer from '../FeatureLayer'
 import type Layer from '../layer'
@@ -12,13 +11,6 @@ import whenLoaded from '../whenLoaded'
 interface Service extends Layer {
   layerInfos: { id: number; subLayerIds: number[] | null; minScale: number; maxScale: number }[]
   infoTemplates?: InfoTemplates | null
-}
-
-interface Conditions {
-  /** Whether a sublayer is drawn. */
-  isShown?: (id: number) => boolean
-  definitions?: Record<number, string> | null
-  time?: TimeExtent | null
 }
 
 /** Each service's sublayers as layers of their own, which know their fields, domains and relationships. */
@@ -31,7 +23,7 @@ const reach = 5
 export default function sublayerFeatures(
   service: Service,
   { x, y, spatialReference }: Point,
-  { isShown = () => true, definitions, time }: Conditions = {},
+  isShown: (id: number) => boolean = () => true,
 ): Promise<Graphic[]>[] | null {
   const map = service.getMap()
   const templates = service.infoTemplates
@@ -45,7 +37,7 @@ export default function sublayerFeatures(
     .map(async ({ id }) => {
       const { infoTemplate, layerUrl } = templates[id]!
       const layer = sublayerOf(service, id, layerUrl)
-      const query = { geometry, where: definitions?.[id], timeExtent: time, returnGeometry: true }
+      const query = { geometry, timeExtent: layer._time, returnGeometry: true }
       const [{ features }] = await Promise.all([
         layer.queryFeatures({ ...query, outSpatialReference: spatialReference }),
         // Without its description a feature still has its values.
@@ -59,13 +51,15 @@ export default function sublayerFeatures(
     })
 }
 
-function sublayerOf(service: Service, id: number, layerUrl?: string | null): FeatureLayer {
+/** A sublayer as a layer of its own, which has the features that the service draws of it. */
+export function sublayerOf(service: Service, id: number, layerUrl?: string | null): FeatureLayer {
   const known = sublayers.get(service) ?? new Map<string, FeatureLayer>()
   sublayers.set(service, known)
   const url = layerUrl ?? addressBelow(service.url!, id)
   let layer = known.get(url)
   if (!layer || layer.loadError) {
-    layer = new FeatureLayer(url, { id: `${service.id}_${id}`, mode: FeatureLayer.MODE_SELECTION })
+    const drawnBy = { service, id }
+    layer = new FeatureLayer(url, { id: `${service.id}_${id}`, mode: FeatureLayer.MODE_SELECTION, drawnBy })
     known.set(url, layer)
   }
   return layer

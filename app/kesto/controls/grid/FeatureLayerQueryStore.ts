@@ -30,6 +30,8 @@ export default class FeatureLayerQueryStore implements GridStore {
   totalCount: number
   batchCount: number
   idProperty: string
+  /** The time whose records it has: the one that the map shows of the layer when it is made. */
+  #timeExtent: Query['timeExtent']
   queryTask?: QueryTask
   /** Rows by id, and in the order in which they came. */
   data = new Map<RowId, Row>()
@@ -43,6 +45,7 @@ export default class FeatureLayerQueryStore implements GridStore {
     this.totalCount = options.totalCount
     this.batchCount = options.batchCount ?? 25
     this.idProperty = this.layer.objectIdField
+    this.#timeExtent = this.layer._time ?? null
     if (this.layer.url) this.queryTask = new QueryTask(this.layer.url)
   }
 
@@ -104,7 +107,8 @@ export default class FeatureLayerQueryStore implements GridStore {
   }
 
   private conditions(objectIds: RowId[] | null): Partial<Query> {
-    return objectIds ? { objectIds } : { where: this.where, geometry: this.spatialFilter }
+    if (objectIds) return { objectIds }
+    return { where: this.where, geometry: this.spatialFilter, timeExtent: this.#timeExtent }
   }
 
   private async readByIds(ids: RowId[], start: number, sort: RowOrder[], signal?: AbortSignal) {

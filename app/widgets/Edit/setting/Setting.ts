@@ -62,7 +62,7 @@ export default class Setting extends SettingForm<EditConfig, typeof texts> {
       const { editor } = config
       const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
       const rows = editableLayers(map, layerInfos, editor?.layerInfos)
-      this.#missing = missingLayers(map, editor?.layerInfos)
+      this.#missing = missingLayers(map, layerInfos, editor?.layerInfos)
       return { ...config, editor: { ...editor, layerInfos: rows as never } }
     }
   }

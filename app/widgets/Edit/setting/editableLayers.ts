@@ -20,7 +20,7 @@ export function editableLayers(
 ): LayerRow[] {
   return editableOn(map).map((layer) => {
     const { id } = layer
-    const known = stored?.find((entry) => layerIdOf(entry, map) === id)
+    const known = stored?.find((entry) => layerIdOf(entry, layerInfos) === id)
     const fieldInfos = simpleFieldInfos(layer, getFieldInfosFromWebmap(id, layerInfos), known?.fieldInfos)
     return {
       title: layerInfos.getLayerInfoById(id)?.title ?? layer.name ?? id,
@@ -33,10 +33,14 @@ export function editableLayers(
 }
 
 /** What was stored for layers that can't be shown now, since their services don't answer: it must not get lost. */
-export function missingLayers(map: CorvaneMap, stored: LayerEntry[] | undefined): LayerEntry[] {
+export function missingLayers(
+  map: CorvaneMap,
+  layerInfos: LayerInfos,
+  stored: LayerEntry[] | undefined,
+): LayerEntry[] {
   const expected = new Set(map.itemInfo?.itemData.operationalLayers?.map(({ id }) => id))
   return (stored ?? []).filter((entry) => {
-    const id = layerIdOf(entry, map)
+    const id = layerIdOf(entry, layerInfos)
     return id ? expected.has(id) && !map.getLayer(id)?.loaded : true
   })
 }

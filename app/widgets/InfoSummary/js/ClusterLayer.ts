@@ -1,29 +1,23 @@
 import Color from 'corvane/Color'
-import type Geometry from 'corvane/geometry/Geometry'
 import type Point from 'corvane/geometry/Point'
-import { load as loadReference, project } from 'corvane/geometry/projection'
-import Graphic, { type GraphicJSON } from 'corvane/graphic'
+import Graphic from 'corvane/graphic'
 import type InfoTemplate from 'corvane/InfoTemplate'
-import FeatureLayer from 'corvane/layers/FeatureLayer'
+import { conditionOf, readShown } from 'corvane/layers/features/shownFeatures'
 import type { GraphicPointerEvent } from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
 import PopupBase from 'corvane/PopupBase'
 import { fromJson as rendererFromJson } from 'corvane/renderers/jsonUtils'
 import type Renderer from 'corvane/renderers/Renderer'
-import request from 'corvane/request'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
-import QueryTask from 'corvane/tasks/QueryTask'
-import Query from 'corvane/tasks/query'
-import { addressBelow } from 'corvane/urlUtils'
 import ClusterLayerBase, { type Cluster, sizeFor } from 'kesto/clusters/ClusterLayerBase'
 import cellsOf from 'kesto/clusters/cellsOf'
 import symbolUtils from 'kesto/symbolUtils'
 import type Handle from 'toolkit/Handle'
 import type { LayerRecord, SymbolData } from '../InfoSummaryConfig'
 import { discOf, iconOf, withOpacity } from './clusterSymbols'
-import { conditionOf, type Source } from './findSource'
+import type { Source } from './findSource'
 import { symbolFrom } from './symbolRecords'
 
 interface Options {
@@ -39,8 +33,6 @@ interface Field {
   visible?: boolean
 }
 
-/** Features in one answer. */
-const most = 1000
 /** With as many features, comparing them takes longer than drawing them. */
 const many = 10_000
 /** Pixels that the map may be panned by before the clusters are drawn anew. */
@@ -53,8 +45,6 @@ export default class ClusterLayer extends ClusterLayerBase {
   color = new Color('#ff0000')
   readonly symbolData: SymbolData
   readonly source: Source
-  /** Knows the fields, for the pop-ups. */
-  #described: FeatureLayer | null
   /** The condition that the features were read by. */
   #condition: string | null = null
   #loading: AbortController | null = null
@@ -70,7 +60,6 @@ export default class ClusterLayer extends ClusterLayerBase {
     super({ id, map, clusterSize: 120, infoTemplate, visible: false })
     this.name = id
     this.source = source
-    this.#described = describedBy(source)
     this.#renderer = lyrInfo.renderer
     this.symbolData = lyrInfo.symbolData ?? {}
     this.on('click', (event) => this.handleClick(event))
@@ -80,7 +69,7 @@ export default class ClusterLayer extends ClusterLayerBase {
 
   /** Whether the features are there, and are those that the layer is filtered by now. */
   get isReady(): boolean {
-    return !!this.#loading || (!!this._features && this.#condition === conditionOf(this.source))
+    return !!this.#loading || (!!this._features && this.#condition === conditionOf(this.source.described))
   }
 
   /** Until all of them are there, the layer goes on with those that it has. */
@@ -104,9 +93,14 @@ export default class ClusterLayer extends ClusterLayerBase {
 
   private async read(signal: AbortSignal): Promise<void> {
     const { source } = this
-    const condition = conditionOf(source)
-    const features = 'url' in source ? await this.ask(source.url, condition, signal) : await this.copy()
-    if (signal.aborted) return
+    const condition = conditionOf(source.described)
+    const { spatialReference: outSpatialReference } = this.map
+    const query = { outFields: this.fieldNames, returnGeometry: true, outSpatialReference }
+    const features: Graphic[] = []
+    for await (const page of readShown(source.described, query, { signal }))
+      for (const { geometry, attributes } of page)
+        if (geometry) features.push(this.member(new Graphic(geometry, null, attributes)))
+    signal.throwIfAborted()
     this.#condition = condition
     const isSame =
       this._features &&
@@ -117,47 +111,8 @@ export default class ClusterLayer extends ClusterLayerBase {
     this.clusterFeatures()
   }
 
-  private async ask(url: string, where: string | null, signal: AbortSignal): Promise<Graphic[]> {
-    const asked = new QueryTask(url).executeForIds(new Query({ where: where ?? '1=1' }))
-    signal.addEventListener('abort', () => asked.cancel(), { once: true })
-    const ids = await asked
-    const slice = Math.min(most, this.#described?.maxRecordCount ?? most)
-    const spatialReference = this.map.spatialReference.toJson()
-    const slices = Array.from({ length: Math.ceil(ids.length / slice) }, (_, index) =>
-      request<{ features: GraphicJSON[] }>({
-        url: addressBelow(url, 'query'),
-        content: {
-          ...{ f: 'json', outFields: this.fieldNames.join(','), returnGeometry: true },
-          objectids: ids.slice(index * slice, (index + 1) * slice).join(','),
-          outSR: this.map.spatialReference.wkid ?? JSON.stringify(spatialReference),
-        },
-        signal,
-      }),
-    )
-    const answers = await Promise.all(slices)
-    return answers.flatMap(({ features }) =>
-      features.flatMap(({ geometry, attributes }) => {
-        if (!geometry) return []
-        return this.member(new Graphic({ geometry: { ...geometry, spatialReference }, attributes }))
-      }),
-    )
-  }
-
-  /** What the page holds itself, in the map's coordinates. */
-  private async copy(): Promise<Graphic[]> {
-    const { map, source } = this
-    const { graphics } = source.layer as { graphics?: Graphic[] }
-    const shown = (graphics ?? []).filter(({ geometry }) => geometry)
-    const [first] = shown
-    if (first) await loadReference(first.geometry!.spatialReference, map.spatialReference)
-    return shown.map(({ geometry, attributes }) => {
-      const place = project(geometry as Geometry, map.spatialReference)
-      return this.member(new Graphic(place, null, attributes))
-    })
-  }
-
   private member(graphic: Graphic): Graphic {
-    graphic._layer = this.#described as Graphic['_layer']
+    graphic._layer = this.source.described as Graphic['_layer']
     return graphic.setInfoTemplate(this.infoTemplate)
   }
 
@@ -166,7 +121,7 @@ export default class ClusterLayer extends ClusterLayerBase {
     const { fieldInfos = [] } = (this.infoTemplate as { info?: { fieldInfos?: Field[] } } | null)?.info ?? {}
     const shown = fieldInfos.filter(({ visible }) => visible).map(({ fieldName }) => fieldName)
     const isPlain = this.ownRenderer?.type === 'simple' && !this.ownRenderer.visualVariables
-    const key = this.#described?.objectIdField
+    const key = this.source.described.objectIdField
     return shown.length && isPlain && key ? [...new Set([key, ...shown])] : ['*']
   }
 
@@ -294,12 +249,6 @@ export default class ClusterLayer extends ClusterLayerBase {
     this.cancelPendingRequests()
     super._unsetMap(map)
   }
-}
-
-function describedBy(source: Source): FeatureLayer | null {
-  if (source.type === 'StreamLayer') return null
-  if (source.type !== 'Sublayer') return source.layer
-  return new FeatureLayer(source.url, { mode: FeatureLayer.MODE_SELECTION })
 }
 
 /** What tells one state of a feature from another. */

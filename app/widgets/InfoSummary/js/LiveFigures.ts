@@ -1,12 +1,11 @@
+import { conditionOf, countShown } from 'corvane/layers/features/shownFeatures'
 import type StreamLayer from 'corvane/layers/StreamLayer'
 import type CorvaneMap from 'corvane/map'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import type InfoSummaryConfig from '../InfoSummaryConfig'
-import countFeatures from './countFeatures'
 import type { Entry } from './Entry'
 import type FailureNote from './FailureNote'
-import { conditionOf } from './findSource'
 import refreshCollection from './refreshCollection'
 
 /** Milliseconds over which what layers tell of is gathered. */
@@ -29,6 +28,7 @@ export default class LiveFigures implements Handle {
   ) {
     this.#handles = handles(
       map.on('extent-change', () => this._mapExtentChange()),
+      map.on('time-extent-change', () => this._mapExtentChange()),
       ...entries.map((entry) => this.follow(entry)),
       this.enableRefresh(),
     )
@@ -67,7 +67,8 @@ export default class LiveFigures implements Handle {
     this.#counting.set(entry, counting)
     item.showPending()
     const count = async () => {
-      const found = cluster?.count() ?? (await countFeatures(source, this.map, counting.signal))
+      const { extent: geometry } = this.map
+      const found = cluster?.count() ?? (await countShown(source.described, { geometry }, counting.signal))
       if (!counting.signal.aborted) item.showCount(found)
     }
     return this.note.attempt(item, [entry], count, counting.signal)
@@ -77,7 +78,7 @@ export default class LiveFigures implements Handle {
   private follow(entry: Entry): Handle {
     const { source } = entry
     const layer = source.layer as { on(type: string, listener: () => void): Handle }
-    let condition = conditionOf(source)
+    let condition = conditionOf(source.described)
     let timer = 0
     const renewSoon = () => {
       timer ||= window.setTimeout(() => {
@@ -86,8 +87,8 @@ export default class LiveFigures implements Handle {
       }, pause)
     }
     const compare = () => {
-      if (condition !== conditionOf(source)) renewSoon()
-      condition = conditionOf(source)
+      if (condition !== conditionOf(source.described)) renewSoon()
+      condition = conditionOf(source.described)
     }
     // A layer that its clusters stand in for is never updated.
     const changes = ['update-end', 'definition-change', 'drawing-change']
@@ -95,7 +96,7 @@ export default class LiveFigures implements Handle {
     const news = source.type === 'StreamLayer' ? ['message', 'graphic-remove', 'graphics-clear'] : []
     return handles(
       ...changes.map((type) => layer.on(type, compare)),
-      ...['edits-complete', ...news].map((type) => layer.on(type, renewSoon)),
+      ...['edits-complete', 'refresh', ...news].map((type) => layer.on(type, renewSoon)),
       ...(source.type === 'StreamLayer' ? [this.followConnection(entry, source.layer)] : []),
       { remove: () => clearTimeout(timer) },
     )

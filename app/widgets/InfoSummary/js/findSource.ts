@@ -1,18 +1,21 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type DescribedLayer from 'corvane/layers/features/DescribedLayer'
 import type { FeatureCollectionJSON } from 'corvane/layers/features/description'
+import { sublayerOf } from 'corvane/layers/features/sublayerFeatures'
 import type OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import type StreamLayer from 'corvane/layers/StreamLayer'
+import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { CollectionEntry } from 'kesto/LayerInfos/records'
-import { isOf } from 'kesto/utils/copying'
 import type { LayerRecord } from '../InfoSummaryConfig'
 
-/** What a configured layer is on the map. */
-export type Source =
+/** What a configured layer is on the map, and in its model; `described` knows its features. */
+export type Source = { info: LayerInfo; described: DescribedLayer } & (
   | { type: 'Feature Layer'; layer: FeatureLayer; url: string }
   | { type: 'Sublayer'; layer: OrluneDynamicMapServiceLayer; subLayerId: number; url: string }
   | { type: 'Feature Collection'; layer: FeatureLayer; part: CollectionPart }
   | { type: 'StreamLayer'; layer: StreamLayer }
+)
 
 /** A layer of a collection, as the web map or the portal's item holds it. */
 export interface CollectionPart {
@@ -23,39 +26,35 @@ export interface CollectionPart {
 }
 
 /** Finds a configured layer; none where the map lacks it, perhaps only for now. */
-export default function findSource(model: LayerInfos, record: LayerRecord): Source | null {
-  const { id, parentLayerID, itemId } = record
-  const { map } = model
-  for (const entry of model._operLayers) {
-    if (entry.id !== id && entry.id !== parentLayerID) continue
-    const parts = entry.featureCollection?.layers as (CollectionEntry & FeatureCollectionJSON)[] | undefined
-    if (parts) {
-      const index = entry.id === id ? 0 : parts.findIndex((part) => part.id === id)
-      const part = parts[index]
-      const layer = map.getLayer(part?.layerObject?.id ?? '')
-      if (!part || !isFeatures(layer)) continue
-      const item = itemId ?? entry.itemId
-      return { type: 'Feature Collection', layer, part: { index, record: part, itemId: item } }
-    }
-    const layer = map.getLayer(entry.id ?? '')
-    const info = model.getLayerInfoById(id)
-    if (!layer?.loaded || !info) continue
-    const service = info.originOperLayer.mapService
-    const url = info.getUrl() ?? ''
-    if (service && isDynamic(layer)) return { type: 'Sublayer', layer, subLayerId: service.subId, url }
-    if (isStream(layer)) return { type: 'StreamLayer', layer }
-    if (isFeatures(layer)) return { type: 'Feature Layer', layer, url }
+export default function findSource(model: LayerInfos, { id, itemId }: LayerRecord): Source | null {
+  const found = model.find({ id })
+  // A collection stands for its first layer, which lies lowest.
+  const info = found?.originOperLayer.featureCollection ? found.newSubLayers.at(-1) : found
+  if (!info) return null
+  const url = info.getUrl() ?? ''
+  const { mapService } = info.originOperLayer
+  if (mapService) {
+    const { service: layer, isDynamic } = mapService.layerInfo
+    const { subId: subLayerId } = mapService
+    const described = sublayerOf(layer, subLayerId)
+    return isDynamic ? { type: 'Sublayer', layer, subLayerId, url, info, described } : null
   }
-  return null
+  const layer = info.layerObject as StreamLayer | FeatureLayer
+  if (!layer.hasRecords) return null
+  if (layer.kind === 'stream')
+    return { type: 'StreamLayer', layer: layer as StreamLayer, info, described: layer }
+  const features = { layer: layer as FeatureLayer, info, described: layer }
+  const part = partOf(model, layer.id)
+  if (part)
+    return { type: 'Feature Collection', ...features, part: { ...part, itemId: itemId ?? part.itemId } }
+  return layer.kind === 'single' && !info.parentLayerInfo ? { type: 'Feature Layer', ...features, url } : null
 }
 
-const isDynamic = isOf<OrluneDynamicMapServiceLayer>('corvane.layers.OrluneDynamicMapServiceLayer')
-const isStream = isOf<StreamLayer>('corvane.layers.StreamLayer')
-const isFeatures = isOf<FeatureLayer>('corvane.layers.FeatureLayer')
-
-/** The clause that a layer is filtered by on the map. */
-export function conditionOf(source: Source): string | null {
-  if (source.type !== 'Sublayer') return source.layer.getDefinitionExpression() || null
-  const definitions = source.layer.layerDefinitions as Record<number, string> | null
-  return definitions?.[source.subLayerId] || null
+function partOf(model: LayerInfos, layerId: string): CollectionPart | undefined {
+  for (const { featureCollection, itemId } of model._operLayers) {
+    const parts = (featureCollection?.layers ?? []) as (CollectionEntry & FeatureCollectionJSON)[]
+    const index = parts.findIndex(({ layerObject }) => layerObject?.id === layerId)
+    if (index >= 0) return { index, record: parts[index]!, itemId }
+  }
+  return undefined
 }

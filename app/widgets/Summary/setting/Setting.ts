@@ -5,8 +5,8 @@ import SettingForm from 'kesto/SettingForm'
 import make from 'toolkit/make'
 import type SummaryConfig from '../SummaryConfig'
 import type { SummaryField, SummaryLayer } from '../SummaryConfig'
-import summaryLayers from '../summaryLayers'
 import type texts from './nls/strings.json'
+import summaryLayers from './summaryLayers'
 
 /** Of these there are sums and averages. */
 const numeric = ['corvaneFieldTypeInteger', 'corvaneFieldTypeDouble', 'corvaneFieldTypeSmallInteger']

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest'
+import distancesFrom from './distancesFrom'
+import type Geometry from './Geometry'
+import { distance } from './geometryEngine'
+import Point from './Point'
+import Polygon from './Polygon'
+import Polyline from './Polyline'
+
+const mercator = { wkid: 102100 }
+const corners = (x: number, y: number, size: number) => [
+  [x, y],
+  [x, y + size],
+  [x + size, y + size],
+  [x + size, y],
+  [x, y],
+]
+const square = (x: number, y: number, size: number) => new Polygon(mercator).addRing(corners(x, y, size))
+/** A ring of land around a lake. */
+const area = square(0, 6_000_000, 90_000).addRing(corners(30_000, 6_030_000, 30_000).toReversed())
+const road = new Polyline(mercator).addPath(corners(0, 6_000_000, 90_000).slice(0, 4))
+
+test.each<[string, Geometry]>([
+  ['an area with a hole', area],
+  ['a line', road],
+  ['a point', new Point([45_000, 6_045_000], mercator)],
+])('many distances from %s are those that are measured one by one', (_, place) => {
+  const from = distancesFrom(place, 9036)
+  for (const [x, y] of [
+    [10_000, 6_010_000],
+    [45_000, 6_044_000],
+    [-20_000, 6_020_000],
+    [120_000, 6_150_000],
+    [88_000, 6_089_000],
+  ] as const)
+    for (const other of [new Point([x, y], mercator), square(x, y, 5000), square(x, y, 60_000)])
+      expect(from(other)).toBeCloseTo(distance(place, other, 9036), 1)
+})
+
+test('from the other side of the date line it isn’t far', () => {
+  const land = square(19_900_000, 0, 100_000)
+  expect(distancesFrom(land, 9036)(new Point([-20_000_000, 50_000], mercator))).toBeLessThan(100)
+})

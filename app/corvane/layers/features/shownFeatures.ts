@@ -1,0 +1,58 @@
+import { heed } from '../../deferredUtils'
+import { load, project } from '../../geometry/projection'
+import Graphic from '../../graphic'
+import SpatialReference from '../../SpatialReference'
+import type Query from '../../tasks/query'
+import type FeatureLayer from '../FeatureLayer'
+import type DescribedLayer from './DescribedLayer'
+import findInPage from './findInPage'
+import joinConditions from './joinConditions'
+import readPages, { type Reading, withKey } from './readPages'
+
+/** Says by which condition and at which time the map shows a layer's features, to be compared. */
+export function conditionOf(layer: DescribedLayer): string {
+  return JSON.stringify([layer.getDefinitionExpression?.() || null, layer._time])
+}
+
+/** All features that the map shows of a layer: everywhere, or as far as a query limits them. */
+export async function* readShown(
+  layer: DescribedLayer,
+  query: Partial<Query> = {},
+  reading?: Reading,
+): AsyncGenerator<Graphic[]> {
+  if (isServed(layer)) {
+    const outFields = withKey(query.outFields, layer.objectIdField)
+    const asked = { timeExtent: layer._time, ...query, outFields }
+    for await (const { features } of readPages(layer.url!, layer._complete(asked), reading)) yield features
+  } else yield inSystem(await find(layer, query), query)
+}
+
+/** How many these are. */
+export async function countShown(
+  layer: DescribedLayer,
+  query: Partial<Query> = {},
+  signal?: AbortSignal,
+): Promise<number> {
+  if (isServed(layer)) return heed(layer.queryCount({ timeExtent: layer._time, ...query }), signal)
+  return (await find(layer, query)).length
+}
+
+function isServed(layer: DescribedLayer): layer is FeatureLayer {
+  return layer.isServed
+}
+
+function find(layer: DescribedLayer, query: Partial<Query>): Promise<Graphic[]> {
+  const where = joinConditions(layer.getDefinitionExpression(), query.where)
+  return findInPage(layer._held, { timeExtent: layer._time, ...query, where }, layer)
+}
+
+/** As a service gives them; the page's own stay where they are. */
+async function inSystem(features: Graphic[], { outSpatialReference }: Partial<Query>): Promise<Graphic[]> {
+  const own = features.find(({ geometry }) => geometry)?.geometry?.spatialReference
+  const wanted = outSpatialReference && SpatialReference.from(outSpatialReference)
+  if (!own || !wanted || own.equals(wanted)) return features
+  await load(own, wanted)
+  return features.map(
+    ({ geometry, attributes }) => new Graphic(geometry && project(geometry, wanted), null, attributes),
+  )
+}

@@ -1,0 +1,100 @@
+import Extent from 'corvane/geometry/Extent'
+import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import type CorvaneMap from 'corvane/map'
+import TimeExtent from 'corvane/TimeExtent'
+import catchDownloads from 'kesto/export/downloads.fixture'
+import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, test } from 'vitest'
+import FeatureTable from './AttributeTable/_FeatureTable'
+import nls from './AttributeTable/nls/strings.json'
+import utils from './AttributeTable/utils'
+import type ChartWidget from './Chart/Widget'
+import type InfoSummary from './InfoSummary/Widget'
+import openWidget from './openWidget.fixture'
+import FieldFilter from './Summary/FieldFilter'
+import type Summary from './Summary/Widget'
+
+const years = (from: number, to: number) =>
+  new TimeExtent(new Date(Date.UTC(from, 0)), new Date(Date.UTC(to, 0)))
+
+/** What each tool tells of a layer that they all look at. */
+async function openTools(map: CorvaneMap, id: string) {
+  const layerInfo = (await LayerInfos.getInstance(map, map.itemInfo)).find({ id })!
+  const summary = await openWidget<Summary>('Summary', {
+    map,
+    config: { summaryLayer: { id, fields: [] }, showFeatureCount: true, displayCluster: false },
+  })
+  const record = { id, layer: 'Monuments', label: 'Monuments' }
+  const panel = (symbolData: object) =>
+    openWidget<InfoSummary>('InfoSummary', { map, config: { layerInfos: [{ ...record, symbolData }] } })
+  const [plain, clustered] = [await panel({}), await panel({ clusteringEnabled: true })]
+  const configedInfo = utils.getConfigInfoFromLayerInfo(layerInfo)
+  const table = new FeatureTable({ map, layerInfo, configedInfo, nls })
+  table.active()
+  table.placeAt(summary.domNode)
+  await table.startQuery()
+  const countIn = ({ domNode }: InfoSummary) => domNode.querySelector('.recNum')!
+  const textOf = (widget: InfoSummary) =>
+    countIn(widget).ariaBusy === 'false' ? Number(countIn(widget).textContent!.replace(/\D/g, '')) : null
+  return {
+    table,
+    figures: () => [summary.sumData[0], textOf(plain), textOf(clustered), table.grid!.rowCount],
+  }
+}
+
+test('under filters and a time, and from a service that hands out few at once, every tool says the same', async () => {
+  const map = await openWebMap('monuments')
+  const layer = map.getLayer('monuments-4') as FeatureLayer
+  layer.setDefinitionExpression('OBJECTID <= 800')
+  layer.show()
+  await map.setExtent(new Extent(-96.8, 40.7, -96.6, 40.9, 4326), true)
+  const { table, figures } = await openTools(map, layer.id)
+  const all = (count: number) => [count, count, count, count]
+  await expect.poll(figures, { timeout: 20_000 }).toEqual(all(800))
+
+  const field = (name: string) => layer.fields.find((one) => one.name === name)!
+  const [first, second] = [new FieldFilter(layer, field('KIND')), new FieldFilter(layer, field('PAGE'))]
+  first.choose('house')
+  map.setTimeExtent(years(1950, 2000))
+  const count = await layer.queryCount({ timeExtent: years(1950, 2000) })
+  expect(count).toBeGreaterThan(40)
+  expect(count).toBeLessThan(200)
+  await expect.poll(figures, { timeout: 20_000 }).toEqual(all(count))
+  // The panel with clusters has hidden it.
+  layer.show()
+  const shown = () => layer.graphics.length
+  await expect.poll(shown, { timeout: 20_000 }).toBe(count)
+
+  const symbol = { type: 'corvaneSMS', style: 'corvaneSMSCircle', size: 8, color: [200, 0, 0, 255] }
+  // A chart has a condition of its own, which begins as the layer's.
+  const filter = { expr: 'OBJECTID <= 800' }
+  const chart = {
+    filter,
+    name: 'Kinds',
+    mode: 'count',
+    categoryField: 'KIND',
+    bar: {},
+    symbol,
+    url: layer.url,
+  }
+  const charts = await openWidget<ChartWidget>('Chart', { map, config: { charts: [chart] } })
+  charts.domNode.querySelector<HTMLElement>('.single-chart')!.click()
+  await expect.poll(() => charts.currentAttrs).toBeTruthy()
+  charts._onBtnApplyClicked()
+  const charted = () => charts.previewArgs?.featureSet.features.length
+  await expect.poll(charted, { timeout: 20_000 }).toBe(count)
+
+  const files = catchDownloads()
+  await table.exportToCSV()
+  expect((await files[0]!.text).trim().split('\r\n')).toHaveLength(count + 1)
+
+  // Each filter can be taken away by itself, in any order.
+  second.choose('none')
+  await expect.poll(figures, { timeout: 20_000 }).toEqual(all(0))
+  first.choose('')
+  second.choose('')
+  map.setTimeExtent(null)
+  await expect.poll(figures, { timeout: 20_000 }).toEqual(all(800))
+  table.destroy()
+}, 120_000)
