@@ -8,6 +8,7 @@ import InfoTemplate from 'corvane/InfoTemplate'
 import type InfoWindowBase from 'corvane/InfoWindowBase'
 import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
+import { areClicksTaken } from 'corvane/map/takeClicks'
 import classOf, { isKnown } from 'corvane/orlune/webMap/kinds'
 import GeometryService from 'corvane/tasks/GeometryService'
 import goOn from 'corvane/unsaved/goOn'
@@ -309,7 +310,7 @@ export default class MapManager {
     const { width, height } = infoTemplate ?? {}
     if (width && height) {
       const clickable = layer as unknown as { on(type: 'click', listener: () => void): void }
-      clickable.on('click', () => map.infoWindow.resize(width, height))
+      clickable.on('click', () => areClicksTaken(map) || map.infoWindow.resize(width, height))
     }
     map.addLayer(layer)
   }

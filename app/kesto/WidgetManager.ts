@@ -88,6 +88,7 @@ export default class WidgetManager extends Evented<{
     if (existing) return existing
 
     const era = this.#era
+    const wantedAt = performance.now()
     const [WidgetClass] = await Promise.all([
       this.loadWidgetClass(element),
       this.#isStarted ? renewWidgetManifest(element) : loadWidgetManifest(element),
@@ -107,6 +108,7 @@ export default class WidgetManager extends Evented<{
       throw error
     }
     if (known) return known
+    widget.wantedAt = wantedAt
     widget.domNode.dataset['widgetName'] = element.name ?? ''
     console.info(`widget [${element.uri}] created.`)
 
@@ -180,6 +182,7 @@ export default class WidgetManager extends Evented<{
     }
     if (widget.state !== 'closed') return
     widget.domNode.style.display = ''
+    widget.wantedAt ||= performance.now()
     widget.setState('opened')
     this.attempt('open', widget, () => widget.onOpen())
     widget.emit('open', {})
@@ -191,6 +194,8 @@ export default class WidgetManager extends Evented<{
     if (!widget || widget.state === 'closed') return
     if (this.activeWidget === widget) this.deactivateWidget()
     widget.domNode.style.display = 'none'
+    // It counts anew from the next opening.
+    widget.wantedAt = 0
     widget.setState('closed')
     this.attempt('close', widget, () => widget.onClose())
     widget.emit('close', {})
