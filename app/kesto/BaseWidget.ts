@@ -60,6 +60,8 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   openAtStart = false
   state: LifeState = 'closed'
   windowState: WindowState = 'normal'
+  /** When the user wanted it open, as `performance.now()` told it then: it may have come long after. */
+  wantedAt = performance.now()
   /** While active, a widget outside a panel lies above the others. */
   moveTopOnActive = true
   /** When not empty, only data that these widgets publish is received. */

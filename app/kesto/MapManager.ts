@@ -9,6 +9,7 @@ import type InfoWindowBase from 'corvane/InfoWindowBase'
 import ServiceError from 'corvane/io/ServiceError'
 import type Layer from 'corvane/layers/layer'
 import type CorvaneMap from 'corvane/map'
+import { areClicksTaken } from 'corvane/map/takeClicks'
 import type { WebMapResponse } from 'corvane/orlune/utils'
 import classOf, { isKnown } from 'corvane/orlune/webMap/kinds'
 import GeometryService from 'corvane/tasks/GeometryService'
@@ -305,7 +306,7 @@ export default class MapManager {
     const { width, height } = infoTemplate ?? {}
     if (width && height) {
       const clickable = layer as unknown as { on(type: 'click', listener: () => void): void }
-      clickable.on('click', () => map.infoWindow.resize(width, height))
+      clickable.on('click', () => areClicksTaken(map) || map.infoWindow.resize(width, height))
     }
     map.addLayer(layer)
   }

@@ -1,4 +1,5 @@
 import type CorvaneMap from 'corvane/map'
+import takeClicks from 'corvane/map/takeClicks'
 import topic from 'toolkit/topic'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { AppConfig, LiveAppConfig } from './AppConfig'
@@ -9,7 +10,6 @@ import PoolControllerMixin from './PoolControllerMixin'
 import shared from './shared/utils'
 import freshPage, { makeMapElement } from './testPage'
 import { inTrialPanel, told, trialWidget } from './trialWidgets.fixture'
-import { pausePopups, resumePopups } from './utils/popups'
 
 const panelManager = PanelManager.getInstance()
 const { widgetManager: manager } = panelManager
@@ -97,10 +97,10 @@ test('who works with clicks on the map stays active while others zoom', async ()
   const other = await manager.loadWidget(trialWidget('b', { inPanel: false }))
   for (const each of [tool, other]) manager.openWidget(each)
   tool.domNode.click()
-  pausePopups(map, tool)
+  const clicks = takeClicks(map, () => ({ remove() {} }))
   other.domNode.click()
   expect([manager.activeWidget, tool.state]).toEqual([tool, 'active'])
-  resumePopups(map, tool)
+  clicks.remove()
   other.domNode.click()
   expect([manager.activeWidget, tool.state]).toEqual([other, 'opened'])
   manager.map = undefined

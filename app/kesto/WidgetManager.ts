@@ -89,6 +89,7 @@ export default class WidgetManager extends Evented<{
     if (existing) return existing
 
     const era = this.#era
+    const wantedAt = performance.now()
     const [WidgetClass] = await Promise.all([
       this.loadWidgetClass(element),
       this.#isStarted ? renewWidgetManifest(element) : loadWidgetManifest(element),
@@ -108,6 +109,7 @@ export default class WidgetManager extends Evented<{
       throw error
     }
     if (known) return known
+    widget.wantedAt = wantedAt
     widget.domNode.dataset['widgetName'] = element.name ?? ''
     console.info(`widget [${element.uri}] created.`)
 
@@ -181,6 +183,7 @@ export default class WidgetManager extends Evented<{
     }
     if (widget.state !== 'closed') return
     widget.domNode.style.display = ''
+    widget.wantedAt ||= performance.now()
     widget.setState('opened')
     this.attempt('open', widget, () => widget.onOpen())
     widget.emit('open', {})
@@ -192,6 +195,8 @@ export default class WidgetManager extends Evented<{
     if (!widget || widget.state === 'closed') return
     if (this.activeWidget === widget) this.deactivateWidget()
     widget.domNode.style.display = 'none'
+    // It counts anew from the next opening.
+    widget.wantedAt = 0
     widget.setState('closed')
     this.attempt('close', widget, () => widget.onClose())
     widget.emit('close', {})

@@ -134,11 +134,12 @@ export default class Directions extends StopEditor {
       this.clearErrors()
       this._resultError((error as Error).message)
       this.offerAgain(() => {
+        const time = performance.now()
         this.clearErrors()
         this.#connect().then(
           () => {
             this.#finishLoading()
-            if (this.defaults.mapClickActive) this.activate()
+            if (this.defaults.mapClickActive) this.activate(time)
             quiet(this._solveAndZoom())
           },
           () => undefined,
@@ -361,10 +362,13 @@ export default class Directions extends StopEditor {
 
   // Clicks on the map
 
-  /** From now on a click on the map adds a stop, here and in no other directions of the map. */
-  activate(): void {
+  /**
+   * From now on a click on the map adds a stop, here and in no other directions of the map. Tools that were taken
+   * since the time go first.
+   */
+  activate(time?: number): void {
     this.mapClickActive = true
-    this._activate()
+    this._activate(time)
   }
 
   deactivate(): void {
@@ -374,7 +378,7 @@ export default class Directions extends StopEditor {
 
   #clicks: Handle | null = null
 
-  _activate(): void {
+  _activate(time?: number): void {
     const { map, mapClickActive } = this
     this.#clicks?.remove()
     this.#clicks = null
@@ -383,13 +387,14 @@ export default class Directions extends StopEditor {
       const other = map.activeDirectionsWidget
       if (other && other !== this) other.deactivate()
       map.activeDirectionsWidget = this
-      this.#clicks = takeClicks(map, () => {
+      const begin = () => {
         this.#showClicks(true)
         return handles(
           map.on('click', (event) => this.#clicked(event)),
           { remove: () => this.#showClicks(false) },
         )
-      })
+      }
+      this.#clicks = takeClicks(map, begin, time)
     }
     if (mapClickActive) this.onActivate()
     else this.onDeactivate()

@@ -1,6 +1,7 @@
 import { afterEach, expect, inject, it, onTestFinished, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import Point from '../geometry/Point'
+import type Polygon from '../geometry/Polygon'
 import Graphic from '../graphic'
 import InfoTemplate from '../InfoTemplate'
 import GraphicsLayer from '../layers/GraphicsLayer'
@@ -9,6 +10,7 @@ import OpenStreetMapLayer from '../layers/OpenStreetMapLayer'
 import OrluneTiledMapServiceLayer from '../layers/OrluneTiledMapServiceLayer'
 import CorvaneMap from '../map'
 import SimpleMarkerSymbol from '../symbols/SimpleMarkerSymbol'
+import Draw from '../toolbars/draw'
 import LayerSwipe, { type LayerSwipeOptions, type SwipedLayer } from './LayerSwipe'
 
 let map: CorvaneMap
@@ -127,6 +129,26 @@ it('clicks through the lens on what shows there, and nowhere on what is hidden',
   await clickMiddle()
   await expect.poll(() => clicks).toEqual([true, false])
   expect(map.infoWindow.isShowing).toBe(false)
+})
+
+it('lets areas be drawn through the lens, up to the corner of a double click', async () => {
+  await open({ type: 'scope' })
+  const draw = new Draw(map)
+  const corners: number[] = []
+  draw.on('draw-end', ({ geometry }) => corners.push((geometry as Polygon).rings[0]!.length))
+  draw.activate('polygon')
+  const { left, top } = map.root.getBoundingClientRect()
+  for (const [x, y, press] of [
+    [360, 160, userEvent.click],
+    [440, 160, userEvent.click],
+    [440, 240, userEvent.dblClick],
+  ] as const) {
+    const lens = document.elementFromPoint(left + x, top + y)!
+    const box = lens.getBoundingClientRect()
+    await press(lens, { position: { x: left + x - box.left, y: top + y - box.top } })
+  }
+  expect(corners).toEqual([4])
+  draw.deactivate()
 })
 
 it('says what it can not swipe, and swipes the rest', async () => {

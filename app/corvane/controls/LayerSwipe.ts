@@ -6,7 +6,6 @@ import Rect from '../geometry/Rect'
 import type Layer from '../layers/layer'
 import whenLoaded from '../layers/whenLoaded'
 import type CorvaneMap from '../map'
-import type { MapPointerEvent } from '../map'
 import jsapi from '../nls/jsapi'
 import _MapControl from './_MapControl'
 import arrowStep from './arrowStep'
@@ -50,9 +49,6 @@ const template = `
   </div>
 </div>`
 
-/** Milliseconds in which a second click makes a double click. */
-const doubleClickTime = 300
-
 /** Uncovers what lies beneath layers: they show on one side of a bar alone, or within a lens. */
 export default class LayerSwipe extends _MapControl<Events> {
   override readonly declaredClass = 'corvane.controls.LayerSwipe'
@@ -68,7 +64,6 @@ export default class LayerSwipe extends _MapControl<Events> {
   #following: Handle | null = null
   /** A press that moved the lens is no click. */
   #wasMoved = false
-  #heldClick = 0
 
   constructor(options: LayerSwipeOptions = {}, node?: HTMLElement | string | null) {
     const { map, theme = 'LayerSwipe' } = options
@@ -177,7 +172,6 @@ export default class LayerSwipe extends _MapControl<Events> {
 
   override destroy(): void {
     this.#following?.remove()
-    clearTimeout(this.#heldClick)
     if (this.loaded) this.#unclip()
     super.destroy()
   }
@@ -256,7 +250,6 @@ export default class LayerSwipe extends _MapControl<Events> {
       map.engineMap.getTargetElement()!.dispatchEvent(new WheelEvent(event.type, event))
     })
     this.listen(handle, 'click', (event) => this.#click(event as PointerEvent))
-    this.listen(handle, 'dblclick', (event) => this.#doubleClick(event as unknown as PointerEvent))
   }
 
   #press(event: KeyboardEvent): void {
@@ -271,28 +264,13 @@ export default class LayerSwipe extends _MapControl<Events> {
     this.swipe()
   }
 
-  /** Through the lens the map is clicked, once it is clear that no second click follows. */
+  /** Through the lens the map is clicked. */
   #click(event: PointerEvent): void {
-    if (this.#kind !== 'scope' || this.#wasMoved || event.detail > 1) return
-    clearTimeout(this.#heldClick)
-    this.#pass(event, 'click', (record) => {
-      // What a click hit is what lay there when it happened.
-      void record.graphic
-      this.#heldClick = window.setTimeout(() => this.map!.onClick(record), doubleClickTime)
-    })
-  }
-
-  #doubleClick(event: PointerEvent): void {
     if (this.#kind !== 'scope' || this.#wasMoved) return
-    clearTimeout(this.#heldClick)
-    this.#pass(event, 'dblclick', (record) => this.map!.navigationManager.doubleClick(record))
-  }
-
-  #pass(event: PointerEvent, name: string, pass: (record: MapPointerEvent) => void): void {
     try {
-      pass(this.map!.navigationManager._processTouchEvent(event)!)
+      this.map!.navigationManager.click(event)
     } catch (error) {
-      console.error(`LayerSwipe::scope ${name} error`, error)
+      console.error(`LayerSwipe::scope ${event.detail > 1 ? 'dblclick' : 'click'} error`, error)
     }
   }
 

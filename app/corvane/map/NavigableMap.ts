@@ -11,7 +11,6 @@ import jsapi from '../nls/jsapi'
 import type SpatialReference from '../SpatialReference'
 import EngineMap from './EngineMap'
 import engineProjection from './engineProjection'
-import type { MapPointerEvent } from './events'
 import { inReference, placeOf, whenKnown } from './inReference'
 import followKeys from './Keyboard'
 import MapSwitches from './MapSwitches'
@@ -56,8 +55,8 @@ export default abstract class NavigableMap extends MapSwitches {
       this.#immediateClick = immediate
       if (this.#pointers) this.#pointers.immediateClick = immediate
     },
-    /** Passes on a double click on something that lies over the map. */
-    doubleClick: (event: MapPointerEvent) => this.#pointers?.doubleClicked(event),
+    /** Passes on a click on something that lies over the map, of which two may be a double click. */
+    click: (event: PointerEvent) => this.#pointers?.clicked(event),
     /** A browser's pointer event on something over the map, as the map would tell it. */
     _processTouchEvent: (event: PointerEvent) => this.#pointers?.recordOf(event),
   }

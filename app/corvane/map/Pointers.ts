@@ -76,11 +76,12 @@ export default class Pointers {
     this.#handles.remove()
   }
 
-  /** What a double click on the map does, whoever tells of it. */
-  doubleClicked(event: MapPointerEvent): void {
-    this.map.onDblClick(event)
-    if (this.map.isDoubleClickZoom && !event.defaultPrevented)
-      void this.map.zoomBy(event.shiftKey ? -1 : 1, event.screenPoint)
+  /** A click on something that lies over the map is one on the map. */
+  clicked(event: PointerEvent): void {
+    const record = this.#record(event)
+    // Snapping finds its place first.
+    this.map.onMouseUp(record)
+    this.#clicked(record, event.timeStamp)
   }
 
   #onDown(event: PointerEvent): void {
@@ -197,7 +198,13 @@ export default class Pointers {
     if (this.immediateClick) this.#click(record)
     else if (!isSecond)
       this.#heldClick = window.setTimeout(() => this.#click(record), doubleClick.milliseconds)
-    if (isSecond) this.doubleClicked(record)
+    if (isSecond) this.#doubleClicked(record)
+  }
+
+  #doubleClicked(record: MapPointerEvent): void {
+    this.map.onDblClick(record)
+    if (this.map.isDoubleClickZoom && !record.defaultPrevented)
+      void this.map.zoomBy(record.shiftKey ? -1 : 1, record.screenPoint)
   }
 
   #click(record: MapPointerEvent): void {

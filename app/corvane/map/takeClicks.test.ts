@@ -36,6 +36,30 @@ test('the tool taken last works, and the one before when it is put away', () => 
   expect(state()).toEqual(['', true, false])
 })
 
+test('a tool that is ready late waits below those that were taken meanwhile', () => {
+  const map = mapWith(true)
+  const begun: string[] = []
+  const take = (name: string, time?: number) =>
+    takeClicks(
+      map,
+      () => {
+        begun.push(name)
+        return { remove: () => begun.push(`no ${name}`) }
+      },
+      time,
+    )
+  const wanted = performance.now()
+  expect(areClicksTaken(map, wanted)).toBe(false)
+  const before = take('before', wanted - 1)
+  expect(areClicksTaken(map, wanted)).toBe(false)
+  const measure = take('measure', wanted + 1)
+  expect(areClicksTaken(map, wanted)).toBe(true)
+  const late = take('late', wanted)
+  expect([begun.splice(0), late.areMine]).toEqual([['before', 'no before', 'measure'], false])
+  measure.remove()
+  expect([begun, late.areMine, before.areMine]).toEqual([['no measure', 'late'], true, false])
+})
+
 test('pop-ups that were off before stay off', () => {
   const map = mapWith(false)
   takeClicks(map, () => ({ remove() {} })).remove()

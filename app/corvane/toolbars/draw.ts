@@ -120,8 +120,8 @@ export default class Draw extends Toolbar<DrawEvents> {
   /** Told the type that was active, if there was one. */
   onDeactivate(_type: DrawType | null): void {}
 
-  /** The options stay for later activations. */
-  activate(type: DrawType, options: Partial<DrawOptions> = {}): void {
+  /** The options stay for later activations. With the time when the user wanted it, tools taken since go first. */
+  activate(type: DrawType, options: Partial<DrawOptions> = {}, time?: number): void {
     const { map } = this
     if (this._geometryType) this.deactivate()
     Object.assign(this._options, options)
@@ -135,7 +135,7 @@ export default class Draw extends Toolbar<DrawEvents> {
       onWorldTurn(map, (distance) => this.#move(distance)),
       map.on('before-unload', () => this.deactivate()),
     )
-    this.#clicks = takeClicks(map, () => this.#work(type))
+    this.#clicks = takeClicks(map, () => this.#work(type), time)
     this.onActivate(type)
   }
 
@@ -159,9 +159,11 @@ export default class Draw extends Toolbar<DrawEvents> {
     return !!this.#clicks?.areMine
   }
 
-  /** The user is back at this drawing. */
-  resume(): void {
-    this.#clicks?.takeAgain()
+  /** The user is back at this drawing; answers whether it has waited. */
+  resume(): boolean {
+    const hasWaited = !!this.#clicks && !this.#clicks.areMine
+    if (hasWaited) this.#clicks!.takeAgain()
+    return hasWaited
   }
 
   /** Holds the map still as far as the type needs it, and follows the pointer. */
@@ -192,8 +194,9 @@ export default class Draw extends Toolbar<DrawEvents> {
     }
     work.push(map.on('key-down', ({ key }) => key === 'Escape' && this.#end(null)))
     if (this._options.showTooltips) this.#tooltip = new Tooltip(map, this._options.tooltipOffset)
-    this.#tellNext()
+    // Whoever hears of it may have other words for the pointer.
     this.emit('work', { isAtWork: true })
+    this.#tellNext()
     return {
       remove: () => {
         for (const handle of work) handle.remove()

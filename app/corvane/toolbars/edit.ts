@@ -221,6 +221,7 @@ export default class Edit extends Toolbar<EditEvents> {
 
   /** Handles lie above the graphic. */
   #gripAt(event: MapPointerEvent): Grip | null {
+    if (this._options.rests?.()) return null
     return (
       this._vertexEditor?.gripAt(event) ??
       this._boxEditor?.gripAt(event) ??

@@ -12,7 +12,8 @@ export interface PopupLike {
   domNode: HTMLElement
   selectedIndex: number
   location: Point | null
-  getSelectedFeature(): Graphic | undefined
+  /** Only what tells of features has one. */
+  getSelectedFeature?(): Graphic | undefined
 }
 
 export interface PopupEvent {
@@ -29,7 +30,7 @@ export interface ButtonInfo {
 
 /** One action's button, once in each of a map's two pop-ups. */
 export default class PopupAction extends Evented<{
-  selectionChange: { feature?: Graphic; event: PopupEvent }
+  selectionChange: { feature: Graphic | undefined; event: PopupEvent }
 }> {
   popup?: InfoWindowBase
   popupMobile?: PopupUnion['mobile']
@@ -79,17 +80,19 @@ export default class PopupAction extends Evented<{
         popup.on('selection-change', () => this.onSelectionChange({ target })),
         popup.on('show', () => {
           this._popupShowEvt = { target }
+          // It may tell of something that is no feature.
+          if (!target.getSelectedFeature?.()) this.onSelectionChange({ target })
         }),
       ),
     )
+    this._selectedFeature ??= target.getSelectedFeature?.()
   }
 
-  /** Without a selection the button stays as it was. */
   private onSelectionChange(event: PopupEvent): void {
-    if (event.target.selectedIndex === -1) return
-    this._selectedFeature = event.target.getSelectedFeature()
-    this._popupSelectionChangeEvt = event
-    this.emit('selectionChange', { feature: this._selectedFeature, event })
+    const feature = event.target.getSelectedFeature?.()
+    this._selectedFeature = feature
+    if (feature) this._popupSelectionChangeEvt = event
+    this.emit('selectionChange', { feature, event })
   }
 
   show(): void {

@@ -3,13 +3,13 @@ import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
 import { plainMap } from 'corvane/layers/drawing/plainMap.fixture'
 import type CorvaneMap from 'corvane/map'
+import takeClicks from 'corvane/map/takeClicks'
 import SimpleMarkerSymbol from 'corvane/symbols/SimpleMarkerSymbol'
 import { mouseOn } from 'corvane/toolbars/draw/pointers.fixture'
 import { after } from 'toolkit/aspect'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import freshPage from '../testPage'
-import { pausePopups } from '../utils/popups'
 import DrawBox, { type DrawBoxOptions } from './DrawBox'
 
 let layout: HTMLElement
@@ -136,7 +136,7 @@ test('stops at a click on the active tool and when it is destroyed, which both b
   expect(map.showInfoWindowOnClick).toBe(false)
 
   map.setInfoWindowOnClick(true)
-  pausePopups(map, {})
+  takeClicks(map, () => ({ remove() {} }))
   make().reset()
   expect(map.showInfoWindowOnClick).toBe(false)
 })

@@ -161,10 +161,10 @@ export default class DrawBox extends Control<Events> {
     this.textSymbol = symbol
   }
 
-  /** Also starts a tool that isn't offered. */
-  activate(geotype: GeoType): void {
+  /** Also starts a tool that isn't offered. With the time when the user wanted it, tools taken since go first. */
+  activate(geotype: GeoType, time?: number): void {
     const item = this.#items.find((each) => read(each).geotype === geotype)
-    if (item) this.#activate(item)
+    if (item) this.#activate(item, time)
   }
 
   deactivate(): void {
@@ -213,10 +213,10 @@ export default class DrawBox extends Control<Events> {
     }
   }
 
-  #activate(item: HTMLElement): void {
+  #activate(item: HTMLElement, time?: number): void {
     const { geotype, commontype } = read(item)
     this.#tool = item
-    this.drawToolBar?.activate(geotype === 'TEXT' ? Draw.POINT : Draw[geotype])
+    this.drawToolBar?.activate(geotype === 'TEXT' ? Draw.POINT : Draw[geotype], {}, time)
     this.onIconSelected(item, geotype, commontype)
   }
 

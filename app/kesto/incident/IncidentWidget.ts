@@ -9,6 +9,7 @@ import Graphic from 'corvane/graphic'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import goTo from 'corvane/map/goTo'
 import { whenKnown } from 'corvane/map/inReference'
+import { areClicksTaken } from 'corvane/map/takeClicks'
 import Draw from 'corvane/toolbars/draw'
 import Edit from 'corvane/toolbars/edit'
 import applicationKey from 'toolkit/applicationKey'
@@ -22,7 +23,6 @@ import type LayerInfo from '../LayerInfos/LayerInfo'
 import LayerInfos from '../LayerInfos/LayerInfos'
 import PopupAction from '../PopupActions/PopupAction'
 import styleColor from '../styleColor'
-import { pausePopups, resumePopups } from '../utils/popups'
 import ShownLayers from '../utils/ShownLayers'
 import textColorOn from '../utils/textColorOn'
 import AddressPane from './AddressPane'
@@ -137,6 +137,9 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
         if (feature?.geometry) void this.setIncident(feature.geometry)
       },
     })
+    const offer = (feature?: Graphic) => (feature?.geometry ? action.show() : action.hide())
+    offer(action._selectedFeature)
+    action.on('selectionChange', ({ feature }) => offer(feature))
     this.taken = handles(this.takeRoom(), { remove: () => action.destroy() })
     this.letMove()
     if (this.shownTab) void this.showLayers(this.shownTab)
@@ -345,7 +348,8 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     this.toolbar = new Draw(map, { tooltipOffset: 20, drawTime: 90 })
     this.own(this.toolbar.on('draw-end', (event) => this._drawIncident(event)))
     this.own(this.toolbar.on('draw-end', () => this.drawnFrom?.focus()))
-    this.mover = new Edit(map)
+    this.own(this.toolbar.on('work', ({ isAtWork }) => this.markTool(isAtWork ? this.tool : -1)))
+    this.mover = new Edit(map, { rests: () => areClicksTaken(map) })
     this.own(this.mover.on('graphic-first-move', () => this.address.clear()))
     this.own(
       this.mover.on('graphic-move', ({ transform }) => this.buffer?.getShape()?.setTransform(transform)),
@@ -370,25 +374,29 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   }
 
   _clickIncidentsButton(index: number): void {
-    const { toolbar, map } = this
+    const { toolbar } = this
     if (index === clearing) {
       this._clear()
       return
     }
-    this.tool = index === this.tool ? -1 : index
-    for (const [place, button] of [...this.attached('imgContainer').children].entries()) {
-      if (place >= clearing) continue
-      button.ariaPressed = String(place === this.tool)
-      button.classList.toggle('btnOn', place === this.tool)
+    if (index >= 0 && index === this.tool && !toolbar.isAtWork) {
+      toolbar.resume()
+      return
     }
+    this.tool = index === this.tool ? -1 : index
     const drawing = drawings[this.tool]
     if (drawing) {
       this._clear()
-      pausePopups(map, this)
       toolbar.activate(drawing)
-    } else {
-      toolbar.deactivate()
-      resumePopups(map, this)
+    } else toolbar.deactivate()
+  }
+
+  /** No button is pressed while another tool has the map's clicks. */
+  private markTool(pressed: number): void {
+    for (const [place, button] of [...this.attached('imgContainer').children].entries()) {
+      if (place >= clearing) continue
+      button.ariaPressed = String(place === pressed)
+      button.classList.toggle('btnOn', place === pressed)
     }
   }
 
@@ -497,6 +505,7 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
   }
 
   private goTo(place: Geometry): void {
+    if (this.state === 'closed') return
     goTo(this.map, place).catch((error) => {
       if (!this.map.destroyed) console.error(error)
     })

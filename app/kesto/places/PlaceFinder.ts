@@ -67,8 +67,8 @@ export default class PlaceFinder extends Control<Events> {
     this.#geocoder = this.#createSearch()
   }
 
-  /** From now on clicks on the map are places, and open no pop-ups. */
-  take(): void {
+  /** From now on clicks on the map are places; tools that were taken since the time go first. */
+  take(time?: number): void {
     const { map } = this.options
     if (this.#taken) {
       this.#taken.takeAgain()
@@ -79,7 +79,7 @@ export default class PlaceFinder extends Control<Events> {
       this.#choose(new Graphic(mapPoint))
       void this.#showAddress(mapPoint)
     }
-    this.#taken = takeClicks(map, () => handles(map.on('click', choose), this.#followPointer()))
+    this.#taken = takeClicks(map, () => handles(map.on('click', choose), this.#followPointer()), time)
     this.searchBox?.find()
   }
 
@@ -166,7 +166,8 @@ export default class PlaceFinder extends Control<Events> {
       const locator = new Locator(await this.#geocoder)
       const { address } = await locator.locationToAddress(place, addressDistance)
       const found = (address as Record<string, unknown> | null)?.['Match_addr']
-      if (signal.aborted || !found) return
+      // The window may be another tool's by now.
+      if (signal.aborted || !found || !this.#taken?.areMine) return
       const { infoWindow } = map
       if (infoWindow instanceof PopupBase) infoWindow.clearFeatures()
       const text = () => make('span', '', { textContent: String(found), dir: 'auto' })

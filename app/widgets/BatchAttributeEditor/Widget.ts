@@ -4,6 +4,7 @@ import pointIn from 'corvane/geometry/pointIn'
 import type Graphic from 'corvane/graphic'
 import { substitute } from 'corvane/lang'
 import FeatureLayer from 'corvane/layers/FeatureLayer'
+import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import jsapi from 'corvane/nls/jsapi'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type Query from 'corvane/tasks/query'
@@ -11,7 +12,6 @@ import BaseWidget from 'kesto/BaseWidget'
 import type { CommonType } from 'kesto/controls/DrawBox'
 import Message from 'kesto/controls/Message'
 import MapManager from 'kesto/MapManager'
-import { pausePopups, resumePopups } from 'kesto/utils/popups'
 import { localizeNumber } from 'kesto/utils/texts'
 import changeTexts from 'toolkit/changeTexts'
 import type Handle from 'toolkit/Handle'
@@ -65,6 +65,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   #saved = new Set<Graphic>()
   #isSaving = false
   #hold: Handle | null = null
+  #clicks: Clicks | null = null
   #tips: Handle | null = null
 
   override postCreate(): void {
@@ -87,13 +88,6 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override onOpen(): void {
-    const { addPointToolTip, addShapeToolTip, freehandToolTip, startToolTip } = this.nls.drawBox
-    this.#tips = changeTexts(jsapi.toolbars.draw, {
-      addPoint: () => addPointToolTip,
-      addShape: () => addShapeToolTip,
-      freehand: () => freehandToolTip,
-      start: () => startToolTip,
-    })
     this.#findLayers()
     this.#take()
     this.#askForLayer()
@@ -102,8 +96,6 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override onClose(): void {
     this.drawBox?.deactivate()
-    this.#tips?.remove()
-    this.#tips = null
     if (this.config.toggleLayersOnOpen) for (const { layer } of this.updateLayers) layer.setVisibility(false)
     this.layersTable.clearFilters()
     this.#release()
@@ -128,6 +120,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (types.length) {
       this.drawBox = this.own(new CustomDrawBox(map, types)).placeAt(this.attached('selectionTool'))
       this.drawBox.on('draw-end', (graphic) => this._onDrawEnd(graphic))
+      this.drawBox.drawToolBar!.on('work', ({ isAtWork }) => this.#tellTool(isAtWork))
     }
     const searchNode = this.attached('searchNode')
     searchNode.hidden = types.length > 0
@@ -135,6 +128,20 @@ export default class Widget extends BaseWidget<typeof texts> {
       event.preventDefault()
       this._btnSearchClick()
     })
+  }
+
+  /** What the pointer says while it selects. */
+  #tellTool(isAtWork: boolean): void {
+    const { addPointToolTip, addShapeToolTip, freehandToolTip, startToolTip } = this.nls.drawBox
+    this.#tips?.remove()
+    this.#tips = isAtWork
+      ? changeTexts(jsapi.toolbars.draw, {
+          addPoint: () => addPointToolTip,
+          addShape: () => addShapeToolTip,
+          freehand: () => freehandToolTip,
+          start: () => startToolTip,
+        })
+      : null
   }
 
   #findLayers(): void {
@@ -202,9 +209,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   #repeat: () => void = () => {}
 
   #select(find: (signal: AbortSignal) => Promise<Found[]>): void {
+    const time = performance.now()
     this.#repeat = () => this.#select(find)
     this._clearResults(true)
-    void this.load(find, (found) => this._layerQueriesComplete(found), this.#results)
+    void this.load(find, (found) => this._layerQueriesComplete(found, time), this.#results)
   }
 
   async #findByDrawing({ geometry }: Graphic, signal: AbortSignal): Promise<Found[]> {
@@ -253,7 +261,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     return found
   }
 
-  _layerQueriesComplete(found: Found[]): void {
+  _layerQueriesComplete(found: Found[], time?: number): void {
     const { nls } = this
     const notes: string[] = []
     for (const { entry, features, failure } of found) {
@@ -272,28 +280,29 @@ export default class Widget extends BaseWidget<typeof texts> {
     const title = features.length === 1 ? nls.editorPopupTitleOne : nls.editorPopupTitle
     this.#popup.setTitle(substitute({ count }, title))
     this.form.show(this.updateLayers[0]!, features)
-    this.#take()
-    this.#showInspector()
+    this.#take(time)
+    // Who has gone on to another tool finds the way to the values in the panel.
+    if (this.#clicks?.areMine) this.#showInspector()
   }
 
   /** While something is selected, clicks on it show the values, and no others do. */
-  #take(): void {
+  #take(time = this.wantedAt): void {
     const { map } = this
     const selected = this.updateLayers.filter(({ features }) => features.length)
     if (!selected.length) return
-    pausePopups(map, this)
-    this.#hold = handles(
-      MapManager.getInstance().addWindow(this.#popup),
-      ...selected.map(({ layer, features }) =>
-        layer.on('click', ({ graphic }) => features.includes(graphic) && this.#showInspector()),
-      ),
-      { remove: () => resumePopups(map, this) },
-    )
+    const listen = () =>
+      handles(
+        ...selected.map(({ layer, features }) =>
+          layer.on('click', ({ graphic }) => features.includes(graphic) && this.#showInspector()),
+        ),
+      )
+    this.#clicks = takeClicks(map, listen, time)
+    this.#hold = handles(MapManager.getInstance().addWindow(this.#popup), this.#clicks)
   }
 
   #release(): void {
     this.#hold?.remove()
-    this.#hold = null
+    this.#hold = this.#clicks = null
   }
 
   /** Drops what is selected. What was entered for it goes, too, unless it is meant for the next selection. */
@@ -319,6 +328,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** The keyboard goes along. */
   #enterValues(): void {
+    this.#clicks?.takeAgain()
     this.#showInspector()
     this.#popup.focus()
   }

@@ -276,7 +276,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private _zoomToData(points: Graphic[]): void {
-    if (!points.length) return
+    if (!points.length || this.state === 'closed') return
     const all = new Multipoint(webMercator)
     for (const { geometry } of points) all.addPoint(geometry as Point)
     goTo(this.map, all, { expand: 1.05 }).catch((error) => {

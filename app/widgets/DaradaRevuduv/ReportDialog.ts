@@ -4,14 +4,15 @@ import Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import type Graphic from 'corvane/graphic'
 import type CorvaneMap from 'corvane/map'
+import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import { ServiceError } from 'corvane/request'
 import type ReviewerAttributes from 'corvane/tasks/vettra/ReviewerAttributes'
 import ReviewerResultsTask from 'corvane/tasks/vettra/ReviewerResultsTask'
 import offerAgain from 'corvane/unsaved/offerAgain'
 import MapManager from 'kesto/MapManager'
-import { pausePopups, resumePopups } from 'kesto/utils/popups'
 import Control from 'toolkit/Control'
 import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
 import InfoWindowContent from './InfoWindowContent'
 import type texts from './nls/strings.json'
 import type ReportConfig from './ReportConfig'
@@ -29,13 +30,11 @@ export interface DialogOptions {
 }
 
 interface Events {
-  /** Another layer was chosen, or none. */
-  'layer-change': []
   /** The form shows, and the map has to be free for it. */
   'select-feature': []
   'draw-end': []
-  /** It is gone again. */
-  'info-window-hide': []
+  /** It is gone again; whoever took another tool since that time goes on with it. */
+  'info-window-hide': [time: number]
   message: [message: string, title: string]
   error: [message: string, failure?: Error]
 }
@@ -51,6 +50,9 @@ export default abstract class ReportDialog extends Control<Events> {
   #task: ReviewerResultsTask | null = null
   #sessionId = 1
   #hold: Handle | null = null
+  /** While the form shows, a click beside it opens nothing in its place. */
+  #clicks: Clicks | null = null
+  #shownAt = 0
   /** Reports on their way. */
   #sending = 0
 
@@ -81,8 +83,8 @@ export default abstract class ReportDialog extends Control<Events> {
     this.chooseLayer()
   }
 
-  /** Takes the map's clicks, if there is a layer to report in. */
-  abstract arm(): void
+  /** Takes the map's clicks, if there is a layer to report in; tools that were taken since the time go first. */
+  abstract arm(time?: number): void
   abstract disarm(): void
   /** The chosen layer, whether it is in the map or not. */
   protected abstract showLayer(layer: ReportLayer | undefined): void
@@ -99,8 +101,6 @@ export default abstract class ReportDialog extends Control<Events> {
     const { layer } = this
     const { map, nls } = this.options
     const isThere = !layer || !!map.getLayer(layer.id)
-    // Tools take the pointer's text as it is when they begin.
-    this.emit('layer-change')
     this.showLayer(isThere ? layer : undefined)
     if (!isThere) this.emit('error', nls.errorMapService)
   }
@@ -109,6 +109,7 @@ export default abstract class ReportDialog extends Control<Events> {
   protected report(
     graphic: Graphic,
     write: (task: ReviewerResultsTask, record: ReviewerAttributes) => Promise<{ success: boolean }>,
+    time?: number,
   ): void {
     const { config, nls, portalUrl } = this.options
     const { includeReportedBy, defaultUserName } = config
@@ -120,23 +121,23 @@ export default abstract class ReportDialog extends Control<Events> {
       record.sessionId = this.#sessionId
       void this.#send(form, graphic, () => write(this.#task!, record))
     })
-    this.#show(form, graphic)
+    this.#show(form, graphic, time)
   }
 
   /** One form after the other: what is being typed comes first. */
-  #show(form: InfoWindowContent, graphic: Graphic): void {
+  #show(form: InfoWindowContent, graphic: Graphic, time = performance.now()): void {
     const { popup, map, nls, waiting } = this.options
     if (popup.isShowing) {
-      waiting.push(() => this.#show(form, graphic))
+      waiting.push(() => this.#show(form, graphic, time))
       this.#bringIntoView(popup.location!)
       this.emit(this.tab.event)
       return
     }
     const place = anchorOf(graphic.geometry!)
     this.infoWindowContent = form
-    // A click beside the form opens nothing in its place.
-    pausePopups(map, this)
-    this.#hold = MapManager.getInstance().addWindow(popup)
+    this.#clicks = takeClicks(map, () => handles(), time)
+    this.#hold = handles(MapManager.getInstance().addWindow(popup), this.#clicks)
+    this.#shownAt = time
     popup.setTitle(nls.infoWindowTitle).setContent(form)
     popup.resize(300, 600)
     popup.updateHighlight(map, graphic)
@@ -162,19 +163,19 @@ export default abstract class ReportDialog extends Control<Events> {
     // The window ends what stands in it when something else comes.
     if (form.isSent) form.domNode.remove()
     else form.destroy()
+    const time = this.#clicks?.areMine ? performance.now() : this.#shownAt
     this.#giveBack()
     const next = waiting.shift()
     if (next) next()
     else {
-      this.emit('info-window-hide')
-      this.arm()
+      this.emit('info-window-hide', time)
+      this.arm(time)
     }
   }
 
   #giveBack(): void {
     this.#hold?.remove()
-    this.#hold = null
-    resumePopups(this.options.map, this)
+    this.#hold = this.#clicks = null
   }
 
   async #send(
@@ -183,6 +184,7 @@ export default abstract class ReportDialog extends Control<Events> {
     write: () => Promise<{ success: boolean }>,
   ): Promise<void> {
     const { popup, nls, map } = this.options
+    const time = performance.now()
     form.isSent = true
     popup.close()
     this.#tellSending(1)
@@ -203,7 +205,7 @@ export default abstract class ReportDialog extends Control<Events> {
         return
       }
       // What was typed comes back for another try, after what is being typed now.
-      this.#show(form, graphic)
+      this.#show(form, graphic, time)
       this.emit('error', text, error as Error)
     } finally {
       this.#tellSending(-1)

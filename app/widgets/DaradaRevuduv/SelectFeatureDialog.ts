@@ -46,14 +46,17 @@ export default class SelectFeatureDialog extends ReportDialog {
       }),
     )
     this.#tool.on('draw-end', ({ geometry }) => this.#find(geometry as Point))
+    const toolbar = this.#tool.drawToolBar!
+    toolbar.on('work', ({ isAtWork }) => (this.attached('clickAFeatureNode').hidden = !isAtWork))
+    this.listen(this.domNode, 'click', () => toolbar.resume())
   }
 
   get selectionToolbar() {
     return this.#tool.drawToolBar
   }
 
-  override arm(): void {
-    if (this.layer && this.options.map.getLayer(this.layer.id)) this.#tool.activate('POINT')
+  override arm(time?: number): void {
+    if (this.layer && this.options.map.getLayer(this.layer.id)) this.#tool.activate('POINT', time)
   }
 
   override disarm(): void {
@@ -71,13 +74,13 @@ export default class SelectFeatureDialog extends ReportDialog {
   protected override showLayer(layer: ReportLayer | undefined): void {
     if (layer) this.arm()
     else this.disarm()
-    this.attached('clickAFeatureNode').hidden = !layer
   }
 
   async #find(point: Point): Promise<void> {
     const { layer } = this
     const { nls } = this.options
     if (!layer || this.#asking) return
+    const time = performance.now()
     const asking = new AbortController()
     const { signal } = asking
     this.#asking = asking
@@ -88,7 +91,7 @@ export default class SelectFeatureDialog extends ReportDialog {
       const [feature] = found.filter(({ geometry }) => geometry?.getExtent())
       if (!feature) this.emit('message', nls.noFeatureSelected, '')
       else if (found.length > 1) this.emit('message', nls.manyFeaturesSelected, '')
-      else await this.#choose(feature, signal)
+      else await this.#choose(feature, signal, time)
     } catch (error) {
       if (!signal.aborted) this.emit('error', nls.errorIdentify, error as Error)
     } finally {
@@ -96,12 +99,12 @@ export default class SelectFeatureDialog extends ReportDialog {
     }
   }
 
-  async #choose({ geometry, attributes }: Graphic, signal: AbortSignal): Promise<void> {
+  async #choose({ geometry, attributes }: Graphic, signal: AbortSignal, time: number): Promise<void> {
     const feature = new Graphic(geometry, symbolOf(geometry!), attributes)
     await this.options.map.centerAt(anchorOf(geometry!))
     if (signal.aborted) return
     this.disarm()
-    this.report(feature, (task, record) => task.writeFeatureAsResult(record, feature))
+    this.report(feature, (task, record) => task.writeFeatureAsResult(record, feature), time)
   }
 
   /** Of a map service's features only the topmost is meant. */

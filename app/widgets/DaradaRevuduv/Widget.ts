@@ -1,13 +1,14 @@
 import Popup from 'corvane/controls/Popup'
+import takeClicks, { type Clicks } from 'corvane/map/takeClicks'
 import jsapi from 'corvane/nls/jsapi'
 import BaseWidget from 'kesto/BaseWidget'
 import DrawBox from 'kesto/controls/DrawBox'
 import Message from 'kesto/controls/Message'
 import TabContainer from 'kesto/controls/TabContainer'
 import PanelManager from 'kesto/PanelManager'
-import { pausePopups, resumePopups } from 'kesto/utils/popups'
 import changeTexts from 'toolkit/changeTexts'
 import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
 import make from 'toolkit/make'
 import { escapeHTML } from 'toolkit/template'
 import DrawErrorDialog from './DrawErrorDialog'
@@ -26,6 +27,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   selectFeatureDialog!: SelectFeatureDialog
   drawErrorDialog!: DrawErrorDialog
   #dialog: ReportDialog | null = null
+  /** While features are chosen, clicks on the map open no pop-ups. */
+  #clicks: Clicks | null = null
   /** What the pointer says on the map. */
   #tip: Handle | null = null
 
@@ -46,15 +49,26 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.own(dialog)
       dialog.setVqsUrl(config.vqsUrl)
       dialog.setReviewerSession(config.sessionID)
-      dialog.on('layer-change', () => this.#tellTool())
       dialog.on('select-feature', () => this.close())
       dialog.on('draw-end', () => this.close())
-      dialog.on('info-window-hide', () => this.open())
+      dialog.on('info-window-hide', (time) => {
+        this.wantedAt = time
+        this.open()
+      })
       dialog.on('message', (message, title) => this.showMessage(message, title))
       dialog.on('error', (message, failure) => this.showError(message, failure))
     }
     this.selectFeatureDialog.placeAt(this.attached('selectFeatureDialogNode'), 'replace')
     this.drawErrorDialog.placeAt(this.attached('drawErrorDialogNode'), 'replace')
+    const tips = [
+      [this.selectFeatureDialog.selectionToolbar, nls.selectFeatureMapPoint],
+      [drawBox.drawToolBar, nls.drawFeatureMapPoint],
+    ] as const
+    for (const [toolbar, text] of tips)
+      toolbar!.on('work', ({ isAtWork }) => {
+        this.#tip?.remove()
+        this.#tip = isAtWork ? changeTexts(jsapi.toolbars.draw, { addPoint: () => text }) : null
+      })
     const tabs = [
       { title: nls.select, content: this.attached('selectTabNode') },
       { title: nls.draw, content: this.attached('drawTabNode') },
@@ -71,7 +85,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override onOpen(): void {
-    this.#take()
+    this.#take(this.wantedAt)
   }
 
   override onActive(): void {
@@ -117,27 +131,16 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (this.state !== 'closed') this.#take()
   }
 
-  /** While features are chosen, clicks on the map open no pop-ups. */
-  #take(): void {
+  #take(time?: number): void {
     if (!this.#dialog) return
-    if (this.#dialog === this.selectFeatureDialog) pausePopups(this.map, this)
-    else resumePopups(this.map, this)
-    this.#tellTool()
-    this.#dialog.arm()
+    this.#clicks?.remove()
+    const isSelecting = this.#dialog === this.selectFeatureDialog
+    this.#clicks = isSelecting ? takeClicks(this.map, () => handles(), time) : null
+    this.#dialog.arm(time)
   }
 
   #release(): void {
-    this.#tip?.remove()
-    this.#tip = null
-    if (this.map) resumePopups(this.map, this)
-  }
-
-  #tellTool(): void {
-    const { selectFeatureMapPoint, drawFeatureMapPoint } = this.nls
-    this.#tip?.remove()
-    this.#tip = null
-    if (!this.#dialog?.selectLayer.value || this.state === 'closed') return
-    const text = this.#dialog === this.selectFeatureDialog ? selectFeatureMapPoint : drawFeatureMapPoint
-    this.#tip = changeTexts(jsapi.toolbars.draw, { addPoint: () => text })
+    this.#clicks?.remove()
+    this.#clicks = null
   }
 }

@@ -2,10 +2,12 @@ import Directions, { type DirectionsOptions } from 'corvane/controls/Directions'
 import type { SearchOptions } from 'corvane/controls/Search'
 import OrluneDynamicMapServiceLayer from 'corvane/layers/OrluneDynamicMapServiceLayer'
 import goTo from 'corvane/map/goTo'
+import { areClicksTaken } from 'corvane/map/takeClicks'
 import request from 'corvane/request'
 import Locator from 'corvane/tasks/locator'
 import type { RouteSolveResult } from 'corvane/tasks/RouteTask'
 import BaseWidget from 'kesto/BaseWidget'
+import { around } from 'toolkit/aspect'
 import { locale } from 'toolkit/i18n'
 import make from 'toolkit/make'
 import type { DirectionsConfig } from './DirectionsConfig'
@@ -41,7 +43,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override onOpen(): void {
     if (this.#hasFailed) this.begin()
-    this._show()
+    this._show(this.wantedAt)
   }
 
   override onClose(): void {
@@ -154,10 +156,15 @@ export default class Widget extends BaseWidget<typeof texts> {
     const place = make('div')
     this.attached('directionController').replaceChildren(place)
     // Who went on to another tool meanwhile has the map's clicks there.
-    const mapClickActive = this.state === 'active' && !this.isHidden
+    const isElsewhere = areClicksTaken(this.map, this.wantedAt)
+    const mapClickActive = this.state === 'active' && !this.isHidden && !isElsewhere
     const control = this.own(new Directions({ ...options, mapClickActive }, place))
     this._directionsControl = control
     control.on('directions-finish', ({ result }) => this._onDirectionsFinish(result))
+    // A way that is found after the widget was closed waits there, and so does the map.
+    around(control, 'zoomToFullRoute', (zoom) => async () => {
+      if (this.state !== 'closed') await zoom()
+    })
     control.on('map-click-active', ({ mapClickActive }) => {
       this._active = mapClickActive
       // It takes the clicks by itself when its service is back.
@@ -174,10 +181,11 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // Clicks on the map
 
-  _show(): void {
+  /** Tools that were taken since the time keep the map's clicks. */
+  _show(time = performance.now()): void {
     // The click that shows it goes on to the header, and makes that the active widget.
     setTimeout(() => {
-      if (this.destroyed || this.isHidden) return
+      if (this.destroyed || this.isHidden || areClicksTaken(this.map, time)) return
       this.widgetManager.activateWidget(this)
       this._resetByLastActiveState()
     })
@@ -199,7 +207,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   _onDirectionsFinish(result: RouteSolveResult | Error): void {
-    if (result instanceof Error) return
+    if (result instanceof Error || this.state === 'closed') return
     const routes = result.routeResults.flatMap(({ route }) => route ?? [])
     goTo(this.map, routes, { expand: 1.3 }).catch((error) => console.error(error))
   }

@@ -49,6 +49,8 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override postCreate(): void {
     super.postCreate()
+    // Whoever has used another tool on the map goes on here with the next click.
+    this.listen(this.domNode, 'click', () => this.finder?.take())
     const error = this._validateConfig()
     if (error) {
       this.attached('widgetErrorNode').textContent = error
@@ -61,14 +63,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   override onOpen(): void {
     if (!this.finder || this.isOpen) return
     this.isOpen = true
-    this.finder.take()
+    this.finder.take(this.wantedAt)
     this.map.addLayer(this.marks)
     // It was closed before the answer came.
     if (this.finder.place && !this.found) this._initWorkflow(this.finder.place)
-  }
-
-  override onActive(): void {
-    this.finder?.take()
   }
 
   override onClose(): void {

@@ -4,13 +4,13 @@ import TemplatePicker from 'corvane/controls/editing/TemplatePicker'
 import Popup from 'corvane/controls/Popup'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { MapPointerEvent } from 'corvane/map'
+import takeClicks, { areClicksTaken, type Clicks } from 'corvane/map/takeClicks'
 import jsapi from 'corvane/nls/jsapi'
 import { copyKey } from 'corvane/SnappingManager'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import MapManager from 'kesto/MapManager'
 import type { PopupEvent } from 'kesto/PopupActions/PopupAction'
-import { pausePopups, resumePopups } from 'kesto/utils/popups'
 import { after } from 'toolkit/aspect'
 import changeTexts from 'toolkit/changeTexts'
 import type Handle from 'toolkit/Handle'
@@ -37,6 +37,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** There once the editor is. */
   _createOverDef: Promise<void> = Promise.resolve()
   #hold: Handle | null = null
+  /** Until there is an editor, clicks do nothing. */
+  #clicks: Clicks | null = null
   /** What the map and its texts are given back when the widget closes. */
   #changes: Handle | null = null
   #filter: FilterEditor | null = null
@@ -46,6 +48,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.editPopup = this.own(new Popup())
     this.editPopup.domNode.classList.add('kesto-widget-edit-infoWindow')
     this.editPopup.on('show', () => appInfo.isRunInMobile && this.editPopup.maximize())
+    this.listen(this.domNode, 'click', (event) => this.#return(event), { capture: true })
   }
 
   override onOpen(): void {
@@ -57,8 +60,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     }
     this._createOverDef = new Promise((resolve) => {
       void this.load(infos, (layerInfos) => {
-        // The map's window is the widget's before the editor looks for it.
-        this.widgetManager?.activateWidget(this)
+        // Who went on to another tool meanwhile has the map's clicks there.
+        if (!areClicksTaken(map, this.wantedAt)) this.widgetManager?.activateWidget(this)
         this.#createEditor(layerInfos)
         resolve()
       })
@@ -101,20 +104,32 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   /** Edits the feature that a click on the map has hit. */
   reClickMap(event: PopupEvent): void {
+    const time = this.editor ? performance.now() : this.wantedAt
     void this._createOverDef.then(() => {
-      if (!this.editor) return
-      // It may have been open all the time, with another widget active.
+      const { editor, map } = this
+      if (!editor || (areClicksTaken(map, time) && !editor.isAtWork)) return
+      // It may have been open all the time, with another tool at work.
       this.widgetManager?.activateWidget(this)
-      this.map.onClick(event as unknown as MapPointerEvent)
+      editor._enableMapClickHandler()
+      map.onClick(event as unknown as MapPointerEvent)
     })
   }
 
   /** Clicks on the map are the editor's, and the map's window shows what it edits. */
   disableWebMapPopup(): void {
     if (this.#hold) return
-    pausePopups(this.map, this)
-    this.#hold = MapManager.getInstance().replaceInfoWindow(this.editPopup)
+    this.#clicks = takeClicks(this.map, () => handles())
+    this.#hold = handles(MapManager.getInstance().replaceInfoWindow(this.editPopup), this.#clicks)
     this.editor?._enableMapClickHandler()
+  }
+
+  /** Whoever has used another tool on the map goes on here with the next click; one on what was chosen keeps that. */
+  #return(event: MouseEvent): void {
+    const { editor } = this
+    if (!this.#hold || !editor || editor.isAtWork) return
+    editor._enableMapClickHandler()
+    const chosen = '.selectedItem, [aria-pressed="true"]'
+    if ((event.target as Element).closest(chosen)) event.stopPropagation()
   }
 
   enableWebMapPopup(): void {
@@ -125,8 +140,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     editor?._clearSelection()
     editor?._disableMapClickHandler()
     this.#hold.remove()
-    this.#hold = null
-    resumePopups(this.map, this)
+    this.#hold = this.#clicks = null
   }
 
   #createEditor(layerInfos: LayerInfos): void {
@@ -141,6 +155,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const editor = new Editor({
       settings: {
         map,
+        infoWindow: this.editPopup,
         createOptions: {
           polygonDrawTools: [
             Editor.CREATE_TOOL_ARROW,
@@ -161,7 +176,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
     this.editor = editor
     after(editor, '_createAttributeInspector', () => this.#dress(editor))
-    editor.placeAt(this.domNode, 'first').startup()
+    const { drawToolbar } = editor.settings
+    drawToolbar.on('work', ({ isAtWork }) => this.domNode.classList.toggle('at-rest', !isAtWork))
+    editor.placeAt(this.domNode, 'first').startup(this.#clicks?.areMine ? undefined : this.wantedAt)
+    if (!this.#hold) editor._disableMapClickHandler()
     if (config.editor.useFilterEdit)
       this.#filter = new FilterEditor({
         _settings: editor.settings as EditorSettings,

@@ -1,7 +1,9 @@
+import type Popup from 'corvane/controls/Popup'
 import type Geometry from 'corvane/geometry/Geometry'
 import Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import Polyline from 'corvane/geometry/Polyline'
+import Graphic from 'corvane/graphic'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
 import catchDownloads from 'kesto/export/downloads.fixture'
@@ -311,4 +313,22 @@ test('the configuration stays as it was, and the map gets all back', async () =>
   widget.destroy()
   expect(config).toEqual({ tabs, enableRouting: true })
   expect([map.graphicsLayerIds, map.graphics.graphics, map.showInfoWindowOnClick]).toEqual([[], [], true])
+})
+
+test('a pop-up offers its feature as the incident, and nothing when it tells of none', async () => {
+  const widget = await open()
+  const popup = widget.map.infoWindow as Popup
+  const link = document.querySelector<HTMLElement>('.set-as-incident')!
+  const isOffered = () => link.style.display !== 'none'
+  expect(isOffered()).toBe(false)
+  popup.setFeatures([new Graphic(oslo)])
+  popup.show(oslo)
+  expect(isOffered()).toBe(true)
+  popup.clearFeatures()
+  popup.setContent('An address')
+  popup.show(oslo)
+  expect(isOffered()).toBe(false)
+  popup.setFeatures([new Graphic(oslo)])
+  link.click()
+  await expect.poll(() => widget.incident?.geometry?.type).toBe('point')
 })

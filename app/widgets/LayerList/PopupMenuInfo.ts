@@ -85,7 +85,7 @@ export default class PopupMenuInfo {
     try {
       const [extent] = (await this.layerInfo.getExtent()) ?? []
       if (!extent) throw new Error(`Layer "${this.layerInfo.id}" has no extent.`)
-      await goTo(this.widget.map, extent)
+      if (this.widget.state !== 'closed') await goTo(this.widget.map, extent)
     } catch (error) {
       if (this.widget.destroyed) return
       console.error(error)

@@ -59,6 +59,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     super.postCreate()
     const { config, nls, appConfig } = this
     this.createSlider()
+    // Whoever has used another tool on the map goes on here with the next click.
+    this.listen(this.domNode, 'click', () => this.finder?.take())
     if (!appConfig.portalUrl?.trim()) this.refuse(nls.geometryServicesNotFound)
     else if (!config.searchLayers?.length) this.refuse(nls.invalidSearchLayerMsg)
     else
@@ -71,12 +73,8 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override onOpen(): void {
     this.isOpen = true
-    this.finder?.take()
+    this.finder?.take(this.wantedAt)
     if (this.isWaiting) this.search()
-  }
-
-  override onActive(): void {
-    this.finder?.take()
   }
 
   /** What was found stays on the map, for who closes the widget to see it. */
@@ -119,7 +117,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.itemList = this.own(this.createItemList(finder)).placeAt(this.attached('layerListOuterDiv'))
     finder.on('place', (place) => this.showPlace(place))
     finder.on('clear', () => this.clearResults())
-    if (this.isOpen) finder.take()
+    if (this.isOpen) finder.take(this.wantedAt)
   }
 
   private createItemList(finder: PlaceFinder): ItemList {

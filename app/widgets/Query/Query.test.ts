@@ -152,3 +152,16 @@ test('an old configuration lists the fields that were shown', () => {
   ])
   expect(upgrade('unknown')).toEqual(config)
 })
+
+test('what is found after the widget was closed leaves the map where it is', async () => {
+  const url = `${services}/switch/late:0,700/server/rest/services/Heritage/FeatureServer/0`
+  const widget = await open(queryOf('', { name: 'Slow', url }))
+  await press('Slow')
+  await press(nls.apply)
+  widget.setState('closed')
+  widget.onClose()
+  const { extent } = widget.map
+  await expect.poll(() => widget.tempResultLayer!.graphics.length).toBeGreaterThan(0)
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(widget.map.extent.toJson()).toEqual(extent.toJson())
+})

@@ -280,7 +280,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       this.unlisted.push(() => new ResultItem(feature, describe()))
     }
     this.list()
-    void goTo(this.map, layer.graphics, { expand: 1.2 })
+    if (this.state !== 'closed') void goTo(this.map, layer.graphics, { expand: 1.2 })
   }
 
   /** Adds as many results to the list as somebody may read at once. */
@@ -308,7 +308,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.selected?.mark(false)
     this.selected = item
     item.mark(true)
-    void showResult(this.map, item.feature, () => item === this.selected)
+    void showResult(this.map, item.feature, () => item === this.selected && this.state !== 'closed')
   }
 
   private clearResults(): void {

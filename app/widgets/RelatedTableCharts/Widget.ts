@@ -52,6 +52,8 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   override postCreate(): void {
     super.postCreate()
+    // Whoever has used another tool on the map goes on here with the next click.
+    this.listen(this.domNode, 'click', () => this.finder?.take())
     void styleColor(this.appConfig).then((color) => {
       this.panes.selectedThemeColor = color
     })
@@ -76,17 +78,13 @@ export default class Widget extends BaseWidget<typeof texts> {
   override onOpen(): void {
     const { map, marks } = this
     if (this.taken) return
-    this.finder.take()
+    this.finder.take(this.wantedAt)
     map.addLayer(marks)
     this.taken = handles(this.refreshRegularly(), { remove: () => map.removeLayer(marks) })
     if (!this.finder.place) return
     if (this.accordionPanel) this.showOnMap(this.panes.highlightedChartIndex)
     // It was closed before the charts came.
     else void this._loadFeatures(this.finder.place)
-  }
-
-  override onActive(): void {
-    this.finder?.take()
   }
 
   override onClose(): void {

@@ -68,6 +68,12 @@ export default class Widget extends BaseWidget<typeof texts> {
     void control.search()
   }
 
+  /** What is still searched would take the map there when nobody wants it any more. */
+  override onClose(): void {
+    const { searchControl: control } = this
+    if (control?.isLoading) control.clear()
+  }
+
   /** Menus open to where there is room for them. */
   override resize(): void {
     const { domNode } = this

@@ -18,7 +18,7 @@ export interface Config extends Record<string, unknown> {
 /** What the browser keeps of the user's confirmation, for the application that the page's address names. */
 const confirmation = {
   get key(): string {
-    return `isfirst_${applicationKey()}`
+    return `isfirst_${applicationKey(queryObject)}`
   },
 
   get isRemembered(): boolean {

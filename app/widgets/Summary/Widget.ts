@@ -6,6 +6,7 @@ import type { GraphicPointerEvent } from 'corvane/layers/GraphicsLayer'
 import Retry from 'corvane/layers/Retry'
 import goTo from 'corvane/map/goTo'
 import { openPopupFor } from 'corvane/map/showFeatures'
+import { areClicksTaken } from 'corvane/map/takeClicks'
 import type { LiveAppConfig } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
@@ -186,6 +187,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   _clusterClick(event: GraphicPointerEvent): void {
+    if (areClicksTaken(this.map)) return
     const { Count: count, Data: features } = event.graphic.attributes as { Count: number; Data: Graphic[] }
     const values = summarize(features, this.fields)
     const content = make('div')

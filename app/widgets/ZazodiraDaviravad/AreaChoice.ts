@@ -46,12 +46,23 @@ export default class AreaChoice extends Control<{ change: [] }> {
   constructor(
     private map: CorvaneMap,
     private config: DashboardConfig,
-    private nls: typeof texts,
+    nls: typeof texts,
     node: HTMLElement,
   ) {
     super({ template, texts: nls }, node)
     this.#tool = this.own(new DrawBox({ map, geoTypes: ['POLYGON'] }))
     this.#tool.on('draw-end', (graphic, geotype) => this.#drawn(graphic, geotype === 'POINT'))
+    const toolbar = this.#tool.drawToolBar!
+    toolbar.on('work', ({ isAtWork }) => {
+      const isClicked = isAtWork && this.mode === 'censusBlock'
+      this.#tip?.remove()
+      this.#tip = isClicked ? changeTexts(jsapi.toolbars.draw, { addPoint: () => nls.areasTip }) : null
+      this.attached('areasHint').hidden = !isClicked
+      // What has been drawn still counts.
+      const waits = !isAtWork && !!toolbar._geometryType
+      this.attached(this.mode).ariaPressed = String(!waits)
+      this.domNode.classList.toggle('at-rest', waits)
+    })
     this.attached('areasRow').hidden = config.includeGeographicFilter === 'false'
     for (const mode of modes) this.listen(this.attached(mode), 'click', () => this.#choose(mode))
     this.own({ remove: () => this.#begin('clearSpatialFilter') })
@@ -79,8 +90,9 @@ export default class AreaChoice extends Control<{ change: [] }> {
     return (await service!.union(shapes)) as Polygon
   }
 
-  /** Also begins the same anew. */
+  /** Also begins the same anew, unless it waited for another tool. */
   #choose(mode: Mode): void {
+    if (mode === this.mode && this.#tool.drawToolBar?.resume()) return
     this.#begin(mode)
     // One area is drawn, but several are clicked.
     this.#tool.deactivateAfterDrawing = mode === 'spatialFilter'
@@ -99,10 +111,6 @@ export default class AreaChoice extends Control<{ change: [] }> {
     this.#extentWatch?.remove()
     this.#extentWatch =
       mode === 'currentMapExtent' ? this.map.on('extent-change', () => this.emit('change')) : null
-    this.#tip?.remove()
-    const isClicked = mode === 'censusBlock'
-    this.#tip = isClicked ? changeTexts(jsapi.toolbars.draw, { addPoint: () => this.nls.areasTip }) : null
-    this.attached('areasHint').hidden = !isClicked
     for (const each of modes) {
       this.attached(each).classList.toggle('current', each === mode)
       this.attached(each).ariaPressed = String(each === mode)

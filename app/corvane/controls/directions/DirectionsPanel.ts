@@ -91,7 +91,11 @@ export default abstract class DirectionsPanel extends Settings {
     super({ template, texts }, node)
     const press = (name: string, action: () => unknown) =>
       this.listen(this.attached(name), 'click', () => void action())
-    press('activateButton', () => (this.mapClickActive ? this.deactivate() : this.activate()))
+    press('activateButton', () => {
+      // It isn't pressed while another tool has the map's clicks.
+      if (this.attached('activateButton').ariaPressed === 'true') this.deactivate()
+      else this.activate()
+    })
     press('addButton', () => this._addStopButton())
     press('optionsButton', () => this._toggleOptionsMenu())
     press('reverseButton', () => quiet(this._changeStopOrder()))

@@ -12,6 +12,7 @@ import FeatureLayer from '../../layers/FeatureLayer'
 import type { EditResults } from '../../layers/features/edits'
 import whenLoaded from '../../layers/whenLoaded'
 import type { MapPointerEvent } from '../../map/events'
+import takeClicks, { type Clicks } from '../../map/takeClicks'
 import tellOnMap from '../../map/tellOnMap'
 import jsapi from '../../nls/jsapi'
 import type Query from '../../tasks/query'
@@ -76,7 +77,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
   drawingToolbar: Drawing | null = null
   undoManager: UndoManager | null = null
   _selectionHelper!: SelectionHelper
-  _mapClickHandler: Handle | null = null
+  _mapClickHandler: Clicks | null = null
   /** The key of the toolbar's tool that was activated last. */
   _activeTool: string | null = null
   /** What is saved now undoes something, or does it again. */
@@ -120,14 +121,15 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     return this.#window?.inspector
   }
 
-  override startup(): void {
+  /** With the time when the user wanted it, tools that were taken since keep the map's clicks. */
+  override startup(time?: number): void {
     if (this.started) return
     super.startup()
     const layers = this.settings.layerInfos.map(({ featureLayer }) => featureLayer)
     if (layers.every(({ loaded }) => loaded)) this.#begin()
     // One that can't be loaded keeps nobody from editing the others.
     else void Promise.allSettled(layers.map((layer) => whenLoaded(layer))).then(() => this.#begin())
-    this._enableMapClickHandler()
+    this._enableMapClickHandler(time)
   }
 
   #begin(): void {
@@ -409,14 +411,13 @@ export default class Editor extends _EventedWidget<{ load: object }> {
       return
     }
     this._clearSelection()
-    this._disableMapClickHandler()
+    this._enableMapClickHandler()
     this.#new.begin(selected)
   }
 
   #endDrawing(): void {
     this.#new.end()
     this.drawingToolbar?.deactivate()
-    this._enableMapClickHandler()
   }
 
   _toDrawTool(tool: string | null | undefined, layer: FeatureLayer): DrawType {
@@ -439,11 +440,22 @@ export default class Editor extends _EventedWidget<{ load: object }> {
 
   // Selecting
 
-  _enableMapClickHandler(): void {
-    this._disableMapClickHandler()
-    // While something is drawn, clicks are its own.
-    if (this.#new.isBusy || this.drawingToolbar?._activeTool) return
-    this._mapClickHandler = this.settings.map.on('click', (event) => void this._updateSelection(event))
+  /** From now on clicks on the map are the editor's, and what is being drawn goes on. */
+  _enableMapClickHandler(time?: number): void {
+    const { map, drawToolbar } = this.settings
+    if (this.isAtWork) return
+    const click = (event: MapPointerEvent) => {
+      // Between two drawings they select nothing.
+      if (!this.#new.isBusy && !this.drawingToolbar?._activeTool) void this._updateSelection(event)
+    }
+    if (this._mapClickHandler) this._mapClickHandler.takeAgain()
+    else this._mapClickHandler = takeClicks(map, () => map.on('click', click), time)
+    drawToolbar.resume()
+  }
+
+  /** Whether the map's clicks are the editor's, or those of its drawing. */
+  get isAtWork(): boolean {
+    return !!this._mapClickHandler && (this._mapClickHandler.areMine || this.settings.drawToolbar.isAtWork)
   }
 
   _disableMapClickHandler(): void {

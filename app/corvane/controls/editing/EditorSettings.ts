@@ -1,6 +1,8 @@
 import config from '../../config'
+import type InfoWindowBase from '../../InfoWindowBase'
 import type FeatureLayer from '../../layers/FeatureLayer'
 import type CorvaneMap from '../../map'
+import { areClicksTaken } from '../../map/takeClicks'
 import type GeometryService from '../../tasks/GeometryService'
 import Draw from '../../toolbars/draw'
 import Edit from '../../toolbars/edit'
@@ -23,6 +25,8 @@ export interface EditorOptions {
   layerInfos: LayerInfo[]
   templatePicker?: TemplatePicker
   attributeInspector?: AttributeInspector
+  /** Where the values stand; the map's own without it. */
+  infoWindow?: InfoWindowBase
   drawToolbar?: Draw
   editToolbar?: Edit
   toolbarVisible?: boolean
@@ -47,6 +51,7 @@ export interface ToolbarOptions {
 }
 
 export default interface EditorSettings extends Omit<EditorOptions, 'createOptions' | 'toolbarOptions'> {
+  infoWindow: InfoWindowBase
   drawToolbar: Draw
   editToolbar: Edit
   toolbarVisible: boolean
@@ -67,13 +72,18 @@ export default interface EditorSettings extends Omit<EditorOptions, 'createOptio
 
 /** Completes the caller's record in place. */
 export function complete(options: EditorOptions, editor: Editor): EditorSettings {
-  const { map, createOptions, toolbarOptions } = options
+  const { map, createOptions, toolbarOptions, infoWindow = map.infoWindow } = options
   const { defaults } = config
   const geometryService = options.geometryService ?? defaults.geometryService
   defaults.geometryService ??= geometryService
   return Object.assign(options, {
     drawToolbar: options.drawToolbar ?? new Draw(map),
-    editToolbar: options.editToolbar ?? new Edit(map, { textSymbolEditorHolder: editor.domNode }),
+    editToolbar:
+      options.editToolbar ??
+      new Edit(map, {
+        textSymbolEditorHolder: editor.domNode,
+        rests: () => areClicksTaken(map) && !editor._mapClickHandler?.areMine,
+      }),
     toolbarVisible: options.toolbarVisible ?? false,
     toolbarOptions: { reshapeVisible: false, cutVisible: false, mergeVisible: false, ...toolbarOptions },
     createOptions: {
@@ -85,7 +95,8 @@ export function complete(options: EditorOptions, editor: Editor): EditorSettings
     singleSelectionTolerance: options.singleSelectionTolerance || 3,
     maxUndoRedoOperations: options.maxUndoRedoOperations || 10,
     editor,
-    usePopup: '_setPagerCallbacks' in map.infoWindow,
+    infoWindow,
+    usePopup: '_setPagerCallbacks' in infoWindow,
     layers: [],
     userIds: {},
     createOnlyLayer: {},

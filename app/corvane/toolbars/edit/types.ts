@@ -35,6 +35,8 @@ export interface EditOptions {
   textSymbolEditor: TextSymbolEditor | null
   /** Where the toolbar puts its own; on the map without it. */
   textSymbolEditorHolder: HTMLElement | null
+  /** While it answers true, nothing can be taken hold of: the map's clicks are another tool's. */
+  rests?: () => boolean
 }
 
 export interface VertexInfo {

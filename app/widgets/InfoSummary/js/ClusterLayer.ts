@@ -5,6 +5,7 @@ import type InfoTemplate from 'corvane/InfoTemplate'
 import { conditionOf, readShown } from 'corvane/layers/features/shownFeatures'
 import type { GraphicPointerEvent } from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
+import { areClicksTaken } from 'corvane/map/takeClicks'
 import PopupBase from 'corvane/PopupBase'
 import { fromJson as rendererFromJson } from 'corvane/renderers/jsonUtils'
 import type Renderer from 'corvane/renderers/Renderer'
@@ -186,8 +187,7 @@ export default class ClusterLayer extends ClusterLayerBase {
   handleClick({ graphic, mapPoint }: GraphicPointerEvent): void {
     const { infoWindow, showInfoWindowOnClick } = this.map
     const members = graphic.attributes['Data'] as Graphic[] | undefined
-    // Another tool may want the click for itself.
-    if (!members || !showInfoWindowOnClick) return
+    if (!members || !showInfoWindowOnClick || areClicksTaken(this.map)) return
     if (members.length > 1) {
       this.clearSingles()
       this.#singles = members.map((member) =>

@@ -19,6 +19,7 @@ export interface InspectorWindowOptions {
   layerInfos: LayerInfo[]
   /** The caller's own, which then stands wherever the caller has put it. */
   attributeInspector?: AttributeInspector
+  infoWindow: InfoWindowBase
   datePackage?: unknown
   /** By layer id. */
   userIds: Record<string, string | undefined>
@@ -49,9 +50,9 @@ export default class InspectorWindow {
     /** The values of another feature are seen now, or none. */
     private onLeft: () => void,
   ) {
-    const { map, attributeInspector } = options
-    this.#window = map.infoWindow
-    this.hasPager = '_setPagerCallbacks' in map.infoWindow
+    const { infoWindow, attributeInspector } = options
+    this.#window = infoWindow
+    this.hasPager = '_setPagerCallbacks' in infoWindow
     this.isCustom = !!attributeInspector
   }
 

@@ -55,10 +55,9 @@ export default class Drawing extends ToolbarBase {
     editor._activeTool = key
     if (key !== 'EDITING' && templatePicker?.getSelected()) templatePicker.clearSelection()
     editor._hideAttributeInspector()
+    // When the tool is put away, they are the editor's again.
+    editor._enableMapClickHandler()
     super._activateTool(key, isToggled)
-    // The clicks are the tool's while it is active.
-    if (this._activeTool) editor._disableMapClickHandler()
-    else editor._enableMapClickHandler()
   }
 
   /** What can be done with what is selected and what was done. */
@@ -78,11 +77,10 @@ export default class Drawing extends ToolbarBase {
     const { editor } = this.settings
     const [first] = this.#selected
     if (key === 'ATTRIBUTES' && first) this.options.onShowAttributeInspector(first)
-    // What ends late leaves the tool alone that was chosen meanwhile, and whoever has the map's clicks by now.
+    // What ends late leaves the tool alone that was chosen meanwhile.
     if (this._activeTool && this._activeTool === this._tools[key]) {
       this._activeTool.deactivate()
       this._activeTool = null
-      editor._enableMapClickHandler()
     }
     if (key === 'DELETE') this.options.onDelete()
     editor._activeTool = null

@@ -30,9 +30,10 @@ export default abstract class LineToolBase extends ToggleToolBase {
 
   async #drawn(line: Polyline, drawEnd: Handle): Promise<void> {
     const { drawToolbar, map } = this.settings
+    const time = performance.now()
     // What is being changed isn't changed a second time meanwhile.
     drawToolbar.deactivate()
     const isSaved = await tellWhile(map, jsapi.widgets.editor.saving.NLS_working, this.take(line))
-    if (!isSaved && drawEnd === this.#drawEnd) drawToolbar.activate(this._drawType!)
+    if (!isSaved && drawEnd === this.#drawEnd) drawToolbar.activate(this._drawType!, {}, time)
   }
 }

@@ -1,0 +1,205 @@
+import { readFileSync } from 'node:fs'
+import type { Page, Route } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { inPage, openApplication } from './openPage'
+import town, { headerOf } from './town'
+
+interface Element {
+  uri?: string
+  config?: Record<string, unknown>
+}
+
+/** How an example configures a widget. */
+function configOf(name: string, example: string): Element['config'] {
+  const file = readFileSync(new URL(`../app/configs/${example}.json`, import.meta.url), 'utf8')
+  const { widgetPool } = JSON.parse(file) as { widgetPool: { widgets: Element[] } }
+  return widgetPool.widgets.find(({ uri }) => uri === `widgets/${name}/Widget`)!.config
+}
+
+const finds = "widget.finder.emit = (type) => type === 'place' && count()"
+
+/**
+ * The tools that use clicks on the map: what somebody presses in each to take it, and what it does with a click. That is
+ * only counted: nothing is looked up, and no form opens in the way of the next click.
+ */
+const tools: Record<string, { config?: Element['config']; press: string; does: string }> = {
+  Coordinate: { press: '.coordinate-locate', does: "widget.selectedItem && instead(widget, 'show')" },
+  Measurement: {
+    press: '.corvaneMeasurementButtonContainer button:nth-of-type(3)',
+    does: "widget.measurement.on('measure-end', count)",
+  },
+  Draw: { press: '[data-geotype=POINT]', does: "widget.drawBox.on('draw-end', count)" },
+  NearMe: { config: configOf('NearMe', 'neighbourhood'), press: 'h3', does: finds },
+  DistrictLookup: { config: configOf('DistrictLookup', 'districts'), press: 'h3', does: finds },
+  RelatedTableCharts: { config: configOf('RelatedTableCharts', 'districts'), press: 'h3', does: finds },
+  Directions: {
+    config: configOf('Directions', 'city'),
+    press: '.corvaneActivateButton',
+    does: "instead(widget._directionsControl, 'addStop')",
+  },
+  Edit: { press: '.templatePicker', does: "instead(widget.editor, '_updateSelection')" },
+  BatchAttributeEditor: {
+    config: configOf('BatchAttributeEditor', 'review'),
+    press: '[data-geotype=POINT]',
+    does: "instead(widget, '_onDrawEnd')",
+  },
+  IncidentAnalysis: {
+    config: configOf('IncidentAnalysis', 'incident'),
+    press: '.tool0',
+    does: "instead(widget, '_drawIncident')",
+  },
+  DaradaRevuduv: {
+    config: configOf('DaradaRevuduv', 'review'),
+    press: 'label',
+    does: `const report = widget.selectFeatureDialog
+      report.selectLayer.value = 'hydrants'
+      report.selectLayer.dispatchEvent(new Event('change'))
+      report.emit = report.report = () => {}
+      report.selectionToolbar.on('draw-end', count)`,
+  },
+  ZazodiraDaviravad: {
+    config: configOf('ZazodiraDaviravad', 'review'),
+    press: '#censusBlockLink',
+    does: "instead(controlOf(widget.domNode.querySelector('#censusBlockLink').closest('ul')), 'emit')",
+  },
+}
+const names = Object.keys(tools)
+
+/** All of them at once: one on the map itself, each of the others in a panel of its own. */
+function sideBySide(theme: string, panel: string) {
+  const element = (name: string) => ({
+    ...{ id: name, label: name, uri: `widgets/${name}/Widget`, config: tools[name]!.config },
+  })
+  const [onMap, ...inPanels] = names as [string, ...string[]]
+  return {
+    ...town,
+    theme: { name: theme },
+    map: { itemId: 'data-review', position: { left: 0, top: 48, right: 0, bottom: 0 } },
+    widgetOnScreen: {
+      widgets: [
+        headerOf('FoldableTheme'),
+        { ...element(onMap), position: { left: 400, bottom: 10, relativeTo: 'map' } },
+      ],
+      groups: inPanels.map((name) => ({
+        id: `of-${name}`,
+        label: name,
+        panel: {
+          uri: `themes/${theme}/panels/${panel}/Panel`,
+          position: { left: 10, top: 10, width: 300, height: 500 },
+        },
+        widgets: [element(name)],
+      })),
+    },
+    widgetPool: {},
+  }
+}
+
+/** Puts the tools within reach of the test, and has what they do counted. */
+const prepare = (page: Page, wanted = names) =>
+  inPage(
+    page,
+    `const { default: WidgetManager } = await import('kesto/WidgetManager')
+    const { controlOf } = await import('toolkit/Control')
+    const manager = WidgetManager.getInstance()
+    const until = async (find) => {
+      for (let turn = 0; turn < 400; turn++) {
+        try { const found = find(); if (found) return found } catch {}
+        await new Promise((resolve) => setTimeout(resolve, 50))
+      }
+      throw new Error('Waited in vain for ' + find)
+    }
+    globalThis.done = []
+    await until(() => _viewerMap.getLayer('hydrants'))
+    _viewerMap.infoWindow.show = () => {}
+    _viewerMap.infoWindow.on('set-features', () => done.push('pop-up'))
+    for (const [name, does] of ${JSON.stringify(wanted.map((name) => [name, tools[name]!.does]))}) {
+      const widget = await until(() => manager.loaded.find(({ id, state }) => id === name && state !== 'closed'))
+      const count = () => done.push(name)
+      const instead = (thing, method) => { if (!(method in thing)) throw 0; return (thing[method] = async () => void count()) }
+      await until(() => eval(does))
+    }`,
+  )
+
+/** As somebody who wants the tool would, or with `isWanted` false no longer wants it. */
+const press = (page: Page, name: string, isWanted = true) =>
+  inPage(
+    page,
+    `const { default: WidgetManager } = await import('kesto/WidgetManager')
+    const { domNode } = WidgetManager.getInstance().getWidgetById('${name}')
+    const button = domNode.querySelector('${tools[name]!.press}')
+    // The tool before may have ended with its click, and given the next one back.
+    if (button.ariaPressed !== '${isWanted}') button.click()`,
+  )
+
+let turn = 0
+
+/** Clicks somewhere on the map, and tells what that did. */
+async function click(page: Page): Promise<string> {
+  // Nobody waits for a second click.
+  await inPage(page, 'done.length = 0; _viewerMap.navigationManager.setImmediateClick(true)')
+  turn++
+  await page.mouse.click(700 + ((97 * turn) % 700), 200 + ((61 * turn) % 400))
+  return inPage(page, "return done.join(' and ') || 'nothing'")
+}
+
+test.each([
+  ['floating', 'LaunchpadTheme', 'LaunchpadPanel'],
+  ['docked', 'ZavazidOduTheme', 'LDockablePanel'],
+])(
+  'in %s panels, a click on the map does one thing: that of the tool taken last',
+  async (_, theme, panel) => {
+    const config = sideBySide(theme, panel)
+    const { page, errors } = await openApplication('', { config, viewport: { width: 1600, height: 900 } })
+    await prepare(page)
+    const wrong: string[] = []
+    let before = ''
+    const take = async (name: string) => {
+      await press(page, name)
+      const done = await click(page)
+      if (done !== name) wrong.push(`${name} after ${before}: ${done}`)
+      before = name
+    }
+    for (const [index, one] of names.entries()) {
+      await take(one)
+      for (const other of names.slice(index + 1)) {
+        await take(other)
+        await take(one)
+      }
+    }
+    // Whoever reads a coordinate in between goes on with the tool before.
+    for (const name of names.slice(1)) {
+      await press(page, name)
+      await press(page, 'Coordinate')
+      await press(page, 'Coordinate', false)
+      const done = await click(page)
+      if (done !== name) wrong.push(`${name} again: ${done}`)
+    }
+    expect(wrong).toEqual([])
+    expect(errors).toEqual([])
+  },
+)
+
+test('a tool that loads slowly leaves the clicks to the one that was taken meanwhile, and has them next', async () => {
+  const { widgetOnScreen, ...config } = sideBySide('FoldableTheme', 'DockablePanel')
+  const [, coordinate] = widgetOnScreen.widgets
+  const nearMe = { id: 'NearMe', uri: 'widgets/NearMe/Widget', config: tools['NearMe']!.config }
+  const panel = { uri: 'kesto/OnScreenWidgetPanel', position: { relativeTo: 'map' } }
+  const position = { left: 7, top: 7, relativeTo: 'map' }
+  const widgets = [coordinate, { ...nearMe, position }]
+  const { page } = await openApplication('', {
+    config: { ...config, widgetOnScreen: { panel, widgets } },
+    viewport: { width: 1600, height: 900 },
+  })
+  await prepare(page, ['Coordinate'])
+  const held: Route[] = []
+  await page.route(/NearMe/, (route) => void held.push(route))
+  await page.locator('.kesto-widget-onscreen-icon').click()
+  await expect.poll(() => held.length).toBeGreaterThan(0)
+  await press(page, 'Coordinate')
+  await page.unroute(/NearMe/)
+  for (const route of held) await route.continue()
+  await prepare(page, ['NearMe'])
+  expect(await click(page)).toBe('Coordinate')
+  await press(page, 'Coordinate', false)
+  expect(await click(page)).toBe('NearMe')
+})
