@@ -123,8 +123,9 @@ it('offers related records and editing where the selected feature has them', asy
     await new Promise((resolve) => setTimeout(resolve, 200))
     expect(shown('relationship')).toEqual([false, false])
     expect(shown('edit')).toEqual([true, true])
+    // Without a feature there is nothing to do with it.
     popup.clearFeatures()
-    expect(shown('edit')).toEqual([true, true])
+    expect(shown('edit')).toEqual([false, false])
     popup.hide()
   }
   setPhone(false)
