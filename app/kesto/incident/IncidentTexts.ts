@@ -6,6 +6,7 @@ type Weekday = 'SUN' | 'MON' | 'TUE' | 'WED' | 'THU' | 'FRI' | 'SAT'
 export type IncidentTexts = Record<
   | DistanceUnit
   | Weekday
+  | 'bufferLabel'
   | 'incident'
   | 'weather'
   | 'locate_incident'

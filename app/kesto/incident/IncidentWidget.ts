@@ -326,7 +326,11 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
     const { bufferRange: range, distanceUnits } = config
     const start = range.minimum + twin.start
     const distance = new DistanceBox({
-      ...{ id: `${twin.ids}horizontalSliderDiv`, label: config.bufferLabel ?? '', unit: nls[distanceUnits] },
+      ...{
+        id: `${twin.ids}horizontalSliderDiv`,
+        label: config.bufferLabel ?? nls.bufferLabel,
+        unit: nls[distanceUnits],
+      },
       ...{ range, value: start > range.maximum ? range.minimum : start },
     })
     this.distance = this.own(distance)

@@ -21,7 +21,7 @@ import portalUtils from 'kesto/portalUtils'
 import { numberFormat } from 'toolkit/formats'
 import within from 'toolkit/within'
 import usual from './config.json'
-import ItemList from './ItemList'
+import ItemList, { unitNames } from './ItemList'
 import type NearMeConfig from './NearMeConfig'
 import type { NearMeSearchLayer, NearMeUnit, SymbolKey } from './NearMeConfig'
 import type texts from './nls/strings.json'
@@ -162,10 +162,16 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private showDistance(): void {
     const { slider, unit, nls } = this
+    // In short form a unit fits every number, and every sentence.
+    const how = { style: 'unit', unit: unitNames[unit.value], unitDisplay: 'short' } as const
+    const parts = numberFormat(how).formatToParts(slider.valueAsNumber)
+    const name = parts.find(({ type }) => type === 'unit')?.value ?? unit.label
     const distance = numberFormat({}).format(slider.valueAsNumber)
-    slider.ariaValueText = `${distance} ${unit.label}`
-    const parts = { BufferDistance: distance, BufferUnit: unit.label }
-    this.attached('silderText').textContent = substitute(parts, nls.bufferSliderText)
+    slider.ariaValueText = `${distance} ${name}`
+    this.attached('silderText').textContent = substitute(
+      { BufferDistance: distance, BufferUnit: name },
+      nls.bufferSliderText,
+    )
   }
 
   // What is there

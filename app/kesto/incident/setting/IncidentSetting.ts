@@ -44,7 +44,12 @@ export default class IncidentSetting<Nls extends SettingTexts = SettingTexts> ex
   buffer_lbl = this.bound(
     'bufferLabel',
     this.textBox('buffer_lbl', 'buffer_text_lbl', { value: this.nls.buffer_lbl }),
-    { show: (label) => label || undefined },
+    {
+      show: (label) => label || undefined,
+      // The tool's own text stays one, and speaks the language of whoever reads it.
+      store: (label) =>
+        this.whole.bufferLabel === undefined && label === this.nls.buffer_lbl ? undefined : label,
+    },
   )
   buffer_max = this.bound(
     'bufferRange.maximum',
