@@ -3,6 +3,7 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import compressedFiles from './build/compressedFiles.ts'
 import directImports from './build/directImports.ts'
+import earlyFiles from './build/earlyFiles.ts'
 import fewFiles from './build/fewFiles.ts'
 import helpPages from './build/helpPages.ts'
 import ownFiles from './build/ownFiles.ts'
@@ -38,6 +39,7 @@ export default defineConfig({
     publishedModules(app),
     fewFiles(app),
     directImports(),
+    earlyFiles(),
     standalonePage(app, 'kovrin_2017_03_18-22_16_19_735197/index.html'),
     scriptPolicy(),
     compressedFiles(),

@@ -1,3 +1,4 @@
+import findTranslation from 'toolkit/findTranslation'
 import { chooseLocale, readCookies, readQuery } from 'toolkit/locale'
 import { afterEach, expect, test } from 'vitest'
 import { _setRTL, folderOf } from './env'
@@ -27,6 +28,7 @@ const signedIn = { corvane_auth: escape('{"name":"Zoë Łuk","culture":"FR"}') }
 test.each([
   ['the address wins', { locale: 'AR-SA' }, { pfb_app_locale: 'de' }, 'ar-sa'],
   ['one that is none is passed over', { locale: 'ar "x' }, { pfb_app_locale: 'de' }, 'de'],
+  ['an old name is a new one', { locale: 'iw-IL' }, {}, 'he-il'],
   ['the application has a cookie', {}, { ...signedIn, pfb_app_locale: 'de', pfb_locale: 'it' }, 'de'],
   [
     'the builder has its own',
@@ -38,6 +40,25 @@ test.each([
   ['a damaged sign-in says nothing', {}, { corvane_auth: '{"culture' }, 'pt-br'],
 ])('locale: %s', (_, query, cookies, locale) => {
   expect(chooseLocale({ query, cookies, browser: 'pt-BR' })).toBe(locale)
+})
+
+const translations = ['ar', 'de', 'he', 'nb', 'pt-br', 'pt-pt', 'zh-cn', 'zh-hk', 'zh-tw']
+
+test.each([
+  ['de-at', 'de'],
+  ['no', 'nb'],
+  ['nn-no', 'nb'],
+  ['iw', 'he'],
+  ['pt', 'pt-br'],
+  ['pt-ao', 'pt-pt'],
+  ['zh', 'zh-cn'],
+  ['zh-sg', 'zh-cn'],
+  ['zh-hant', 'zh-tw'],
+  ['zh-hant-hk', 'zh-hk'],
+  ['zh-mo', 'zh-tw'],
+  ['en-gb', undefined],
+])('people of "%s" read "%s"', (locale, name) => {
+  expect(findTranslation(locale, [...translations, 'no locale'])).toBe(name)
 })
 
 test('the page is told its direction', () => {

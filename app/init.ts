@@ -13,10 +13,8 @@ declare global {
   var loadingCallback: ((url: string, loadedCount: number, totalCount: number) => void) | undefined
 }
 
-void start()
-
-async function start(): Promise<void> {
-  if (globalThis.isUnsupportedBrowser || goesToBuilder()) return
+export default async function start(): Promise<void> {
+  if (goesToBuilder()) return
   _setRTL(locale.current)
   if (path === false) {
     console.error('no path.')

@@ -50,6 +50,7 @@ function redirect(chunk: Rolldown.OutputChunk, places: Map<string, Place>): void
     })
   })
   chunk.code = lines.join('\n')
+  chunk.dynamicImports = chunk.dynamicImports.map((name) => places.get(name)?.fileName ?? name)
   if (chunk.map) chunk.map.mappings = encode(mappings)
 }
 

@@ -4,6 +4,7 @@ import type { Plugin, Rollup } from 'vite'
 /** What loads together is one file: its name, and the modules that it holds with all that they import. */
 const bundlesOf = (app: string): [name: string, isRoot: (path: string) => boolean][] => {
   const first = [
+    'init.ts',
     'kesto/main.ts',
     'corvane/layers/OrluneTiledMapServiceLayer.ts',
     'corvane/layers/OrluneDynamicMapServiceLayer.ts',
@@ -12,6 +13,8 @@ const bundlesOf = (app: string): [name: string, isRoot: (path: string) => boolea
   const isAtStart = (path: string) =>
     folders.includes(path.replace(/(main\.ts|Widget\.(ts|html\?raw)|css\/style\.css\?raw)$/, ''))
   return [
+    // What reads the first texts, and then imports the application.
+    ['texts', (path) => path === 'toolkit/i18n.ts' || path.includes('vite/preload-helper')],
     ['application', (path) => first.includes(path)],
     ['start', (path) => path === 'kesto/OnScreenWidgetPanel.ts' || isAtStart(path)],
     // What few maps have, and much code with it, comes by itself.
@@ -66,7 +69,7 @@ export default function fewFiles(app: string): Plugin {
           found.add(id)
           this.getModuleInfo(id)?.importedIds.forEach(visit)
         }
-        ids.filter((id) => id.startsWith(app) && isRoot(id.slice(app.length))).forEach(visit)
+        ids.filter((id) => isRoot(id.replace(app, ''))).forEach(visit)
         members.set(name, found)
       }
     },

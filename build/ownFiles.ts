@@ -12,6 +12,8 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import type { Plugin } from 'vite'
+import { firstTextsOf } from './translations.ts'
+import { gather, fileName as manifests } from './widgetManifests.ts'
 
 /**
  * Keeps in the built application what people have put or changed there by hand: widgets, configurations, texts. A list
@@ -44,13 +46,26 @@ export default function ownFiles(listFile: string): Plugin {
         if (!names.length) return
         copy(names, kept, folder)
         rmSync(kept, { recursive: true, force: true })
+        repeat()
         console.log(`Kept as they were put there by hand: ${names.join(', ')}`)
       },
     },
   }
 
   function isOwn(name: string, files: Record<string, string>): boolean {
-    return !name.startsWith('assets/') && files[name] !== digestOf(join(folder, name))
+    const isMade = /^(assets|nls)\//.test(name) || name === manifests
+    return !isMade && files[name] !== digestOf(join(folder, name))
+  }
+
+  /** What the page reads in one file at its start says what the kept ones say. */
+  function repeat(): void {
+    const place = `${folder}/`
+    try {
+      const repeated = { ...firstTextsOf(place), [manifests]: gather(place) }
+      for (const [name, text] of Object.entries(repeated)) writeFileSync(place + name, text)
+    } catch (error) {
+      console.warn(`What you changed there shows later than it could: ${(error as Error).message}`)
+    }
   }
 }
 

@@ -1,12 +1,13 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { Plugin } from 'vite'
+import findTranslation from '../app/toolkit/findTranslation.ts'
 import layOver, { type Texts } from '../app/toolkit/layOver.ts'
 import { foldersAtStart } from './fewFiles.ts'
 
 /**
  * Tells the page which languages there are, by looking at the folders. For each it makes one file of the texts that
- * the first page needs, which then starts as fast as in English; a widget's texts come with the widget.
+ * the first page needs; a widget's texts come with the widget.
  */
 export default function translations(app: string): Plugin {
   return {
@@ -20,15 +21,15 @@ export default function translations(app: string): Plugin {
       })
     },
     generateBundle() {
-      for (const name of languages(app))
-        this.emitFile({ type: 'asset', fileName: `nls/${name}.json`, source: firstTexts(app, name) })
+      for (const [fileName, source] of Object.entries(firstTextsOf(app)))
+        this.emitFile({ type: 'asset', fileName, source })
     },
     transformIndexHtml: (_, { path }) =>
       path === '/index.html'
         ? [
             {
               tag: 'script',
-              children: `globalThis.translations ??= ${JSON.stringify(languages(app))}`,
+              children: `globalThis.translations ??= ${JSON.stringify(languages(app))}\n${findTranslation}`,
               injectTo: 'head-prepend',
             },
           ]
@@ -47,9 +48,16 @@ export function isEnglishBundle(file: string): boolean {
 
 function serve(app: string, url: string): string | undefined {
   const [, name] = /^\/nls\/([\w-]+)\.json$/.exec(url) ?? []
-  if (name && languages(app).includes(name)) return firstTexts(app, name)
+  if (name && ['en', ...languages(app)].includes(name)) return firstTexts(app, name)
   const file = join(app, url)
   return isEnglishBundle(url) && existsSync(file) ? JSON.stringify(readBundle(file)) : undefined
+}
+
+/** By their names, from the plain files of an application. */
+export function firstTextsOf(app: string): Record<string, string> {
+  return Object.fromEntries(
+    ['en', ...languages(app)].map((name) => [`nls/${name}.json`, firstTexts(app, name)]),
+  )
 }
 
 /** Those that the framework speaks. */
@@ -65,7 +73,8 @@ function translationsOf(file: string): string[] {
 }
 
 function firstTexts(app: string, name: string): string {
-  const first = ['kesto/nls/main.json', 'corvane/nls/jsapi.json']
+  const first = ['main', 'weather'].map((file) => `kesto/nls/${file}.json`)
+  first.push(...['jsapi', 'analysis'].map((file) => `corvane/nls/${file}.json`))
   const start = foldersAtStart(app).map((folder) => `${folder}nls/strings.json`)
   const texts: Record<string, Texts> = {}
   for (const path of [...first, ...start.filter((path) => existsSync(app + path))])
@@ -88,5 +97,6 @@ function readTranslation(file: string, name: string): Texts {
 }
 
 function readJSON(file: string): Texts {
-  return JSON.parse(readFileSync(file, 'utf8'))
+  const { _locales, ...texts } = JSON.parse(readFileSync(file, 'utf8'))
+  return texts
 }

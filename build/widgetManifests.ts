@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { Plugin } from 'vite'
 
-const fileName = 'widgets/widgets-manifest.json'
+export const fileName = 'widgets/widgets-manifest.json'
 
 /**
  * Puts the manifests of all widgets into one file, with the names that their texts give them, so that the page
@@ -23,7 +23,8 @@ export default function widgetManifests(app: string): Plugin {
   }
 }
 
-function gather(app: string): string {
+/** From the plain files of an application. */
+export function gather(app: string): string {
   const folders = ['widgets', 'themes'].flatMap((place) => foldersIn(app, place))
   return JSON.stringify(Object.fromEntries(folders.map((folder) => [`${folder}/Widget`, read(app + folder)])))
 }

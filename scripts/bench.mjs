@@ -9,7 +9,7 @@ import measureSuggestions from '../tests/bench/suggestions.mjs'
 import measureTables from '../tests/bench/tables.mjs'
 import benchHostile from './benchHostile.mjs'
 import benchReaders from './benchReaders.mjs'
-import { addManyTools, measureStart, printStarts } from './benchStart.mjs'
+import { addManyTools, measureStart, measureTools, printStarts } from './benchStart.mjs'
 import { findBrowser } from './browser.mjs'
 import { root } from './execute.mjs'
 import { median, round } from './figures.mjs'
@@ -56,7 +56,11 @@ export default async function bench([part]) {
       console.log(`Run ${run + 1} of ${runs}`)
       for (const device of Object.keys(started)) {
         for (const [which, address] of Object.entries(starts))
-          (started[device][which] ??= []).push(await measureStart(browser, address, device))
+          (started[device][which] ??= []).push({
+            ...(await measureStart(browser, address, device)),
+            // The bare page has neither.
+            ...(which !== 'bare' && (await measureTools(browser, address, device))),
+          })
       }
       for (const [which, address] of Object.entries(pages)) {
         for (const kind of ['points', 'polygons'])

@@ -60,6 +60,30 @@ export async function measureStart(browser, address, device) {
   }
 }
 
+/** When people see the tools in the header, and when they can search. */
+export async function measureTools(browser, address, device) {
+  const context = await browser.newContext(devices[device])
+  const page = await context.newPage()
+  if (device === 'phone') await slowDown(await context.newCDPSession(page))
+  await page.addInitScript(() => {
+    const places = { tools: 'button.icon-node', search: '.corvaneSearch input' }
+    const times = {}
+    window.toolTimes = new Promise((resolve) => {
+      const look = () => {
+        for (const [name, place] of Object.entries(places))
+          if (!times[name] && document.querySelector(place)) times[name] = performance.now()
+        if (times.tools && times.search) resolve(times)
+        else requestAnimationFrame(look)
+      }
+      requestAnimationFrame(look)
+    })
+  })
+  await page.goto(address, { waitUntil: 'commit' })
+  const times = await page.evaluate(() => window.toolTimes)
+  await context.close()
+  return times
+}
+
 /** A phone on a mobile network: 100 ms, 9 Mbit/s, a quarter of the processor. */
 async function slowDown(session) {
   const throughput = 9_000_000 / 8
@@ -76,16 +100,21 @@ async function slowDown(session) {
 export function printStarts(started) {
   const rows = {
     time: ['first tile (ms)', 'at most 1.5 times'],
+    tools: ['tools (ms)'],
+    search: ['search (ms)'],
     requests: ['requests before it', 'at most 20'],
     size: ['compressed script before it (kB)', 'at most 300'],
   }
   const table = Object.entries(started).flatMap(([device, pages]) =>
     Object.entries(rows).map(([name, [what, aim]]) => {
       const [ours, many, bare] = ['ours', 'many', 'bare'].map((which) =>
-        median(pages[which].map((run) => run[name])),
+        name in pages[which][0] ? median(pages[which].map((run) => run[name])) : undefined,
       )
-      const figures = { ours: round(ours), [`with ${tools} more tools`]: round(many), bare: round(bare) }
-      return [`${device}: ${what}`, { ...figures, ratio: round(ours / bare), aim }]
+      const figures = { ours: round(ours), [`with ${tools} more tools`]: round(many) }
+      return [
+        `${device}: ${what}`,
+        bare === undefined ? figures : { ...figures, bare: round(bare), ratio: round(ours / bare), aim },
+      ]
     }),
   )
   console.table(Object.fromEntries(table))

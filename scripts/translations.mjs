@@ -29,6 +29,29 @@ function textsIn(record, path = []) {
   )
 }
 
+/** The forms that a text beside a number has in the language, beginning with 0, 1, 2 ... */
+const rules = new Intl.PluralRules(locale)
+const cases = new Set([...Array(200).keys(), 0.5].map((number) => rules.select(number)))
+const isForms = (value) =>
+  typeof value === 'object' &&
+  'other' in value &&
+  Object.keys(value).every((key) => /^(zero|one|two|few|many|other)$/.test(key))
+
+/** The same of an English bundle, with a line for each form that the language needs. */
+function wantedIn(record, path = []) {
+  return Object.entries(record).flatMap(([key, value]) => {
+    const place = [...path, key]
+    if (isForms(value))
+      return [...cases].map((name) => [[...place, name].join('/'), value[name] ?? value.other, value.other])
+    return typeof value === 'string' || key === '_locales'
+      ? textsIn({ [key]: value }, path)
+      : wantedIn(value, place)
+  })
+}
+
+/** One text for all numbers does as well. */
+const wholeOf = (key) => key.replace(/\/[^/]+$/, '')
+
 /** The English texts that a translation was made of. */
 function englishBefore(bundle) {
   const git = (...words) =>
@@ -42,16 +65,17 @@ function englishBefore(bundle) {
 }
 
 /** Short words that mean one thing here and another there: each place is translated by itself. */
-const ambiguous = new Set(['Area', 'Areas', 'Direction', 'Format', 'Stop'])
+const ambiguous = new Set(['Area', 'Areas', 'Direction', 'Format', 'From', 'Lines', 'Restore', 'Stop', 'To'])
 
 /** Texts that are alike are translated once; `places` are where they stand. */
 function findTexts(isWanted) {
   const found = new Map()
   for (const bundle of bundles) {
-    for (const [key, text] of textsIn(read(bundle))) {
-      if (!text.trim() || !isWanted(bundle, key, text)) continue
-      const id = ambiguous.has(text) ? `${bundle} ${key}` : text
-      const entry = found.get(id) ?? { text, places: [] }
+    for (const [key, text, whole] of wantedIn(read(bundle))) {
+      if (!text.trim() || !isWanted(bundle, key, text, whole)) continue
+      const isByPlace = !!whole || ambiguous.has(text)
+      const id = isByPlace ? `${bundle} ${key}` : text
+      const entry = found.get(id) ?? { text, isByPlace, places: [] }
       entry.places.push({ bundle, key })
       found.set(id, entry)
     }
@@ -69,9 +93,11 @@ function findMissing() {
       },
     ]),
   )
-  return findTexts((bundle, key, text) => {
+  return findTexts((bundle, key, text, whole) => {
     const { translated, before } = known.get(bundle)
-    return !(key in translated) || before[key] !== text
+    if (whole && wholeOf(key) in translated)
+      return ![before[wholeOf(key)], before[`${wholeOf(key)}/other`]].includes(whole)
+    return !(key in translated) || (before[key] ?? before[`${wholeOf(key)}/other`]) !== text
   })
 }
 
@@ -100,8 +126,7 @@ function take() {
       continue
     }
     const isMeant = (entry) =>
-      entry.text === original &&
-      (!ambiguous.has(original) || entry.places.some(({ key }) => `(${key})` === where))
+      entry.text === original && (!entry.isByPlace || entry.places.some(({ key }) => `(${key})` === where))
     for (const { bundle, key } of all.filter(isMeant).flatMap(({ places }) => places)) {
       if (!changed.has(bundle)) changed.set(bundle, read(translationOf(bundle)))
       put(changed.get(bundle), key.split('/'), text)
@@ -135,8 +160,8 @@ function partsOf(text) {
 }
 
 function put(record, [key, ...rest], text) {
-  if (rest.length) put((record[key] ??= {}), rest, text)
-  else record[key] = text
+  if (!rest.length) record[key] = text
+  else put(typeof record[key] === 'object' ? record[key] : (record[key] = {}), rest, text)
 }
 
 /** As in English, so that both can be read side by side; what English no longer has goes. */
@@ -145,7 +170,9 @@ function inOrderOf(english, translated) {
   return Object.fromEntries(
     keys.map((key) => [
       key,
-      typeof english[key] === 'string' ? translated[key] : inOrderOf(english[key], translated[key]),
+      typeof english[key] === 'string' || typeof translated[key] === 'string' || isForms(english[key])
+        ? translated[key]
+        : inOrderOf(english[key], translated[key]),
     ]),
   )
 }

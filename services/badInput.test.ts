@@ -160,8 +160,7 @@ test('whoever guesses passwords has to wait, and others don’t', async () => {
   const settings = readSettings(null)
   const users = new Users(settings, new MemoryCounts())
   const { username, password } = settings.accounts.viewer
-  for (let guess = 0; guess < 10; guess++)
-    expect(await users.check(username, 'guess', 'a')).toContain('not right')
-  expect(await users.check(username, password, 'a')).toContain('Too many')
+  for (let guess = 0; guess < 10; guess++) expect(await users.check(username, 'guess', 'a')).toBe('wrong')
+  expect(await users.check(username, password, 'a')).toBe('tooMany')
   expect(await users.check(username, password, 'b')).toMatchObject({ username })
 })

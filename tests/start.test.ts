@@ -30,6 +30,14 @@ test("without the file of all manifests, each widget's own counts", async () => 
   await page.getByRole('button', { name: 'What the colours mean' }).waitFor()
 })
 
+test("without the file of the first texts, each tool's own count", async () => {
+  const { page } = await openApplication('', {
+    fails: [/nls\/en\.json/, 'missing'],
+    files: { 'themes/FoldableTheme/widgets/HeaderController/nls/strings.json': '{"signin": "Come in"}' },
+  })
+  await page.getByText('Come in').waitFor()
+})
+
 test('the title stands before the map', async () => {
   const { page } = await openApplication('', { fails: [/\/content\/items\/[^/]+\/data/, 'silence'] })
   await page.getByRole('heading', { name: config.title }).waitFor()
@@ -42,11 +50,11 @@ const incomplete = 'Parts of the application could not be loaded.'
 const item = /\/content\/items\/[^/]+\/data/
 
 test.each<[what: string, address: RegExp, failure: Failure, text: string]>([
-  ['the first script breaks off', /assets\/index-.*js/, 'half', notLoaded],
+  ['the first script breaks off', /assets\/texts-.*js/, 'half', notLoaded],
   ['the application never comes', /assets\/application-.*js/, 'silence', slow],
   ['the style sheet breaks off', /assets\/application-.*css/, 'half', notLoaded],
   ['the style sheet never comes', /assets\/application-.*css/, 'silence', notLoaded],
-  ['the texts are missing', /nls\/main\.json/, 'missing', notLoaded],
+  ['the texts are missing', /nls\/(en|main)\.json/, 'missing', notLoaded],
   ['a script of the deployment never comes', /dynamic-modules\/preload/, 'silence', slow],
   ['the configuration fails', /\/config\.json/, 'broken', "The configuration /config.json can't be read."],
   ['the configuration never comes', /\/config\.json/, 'silence', slow],

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { expect, test } from 'vitest'
+import { isForms } from '../app/toolkit/layOver'
 import { houseExamples } from './houseExamples'
 import { bundles, findUnmarked, markedTexts, readRecord, takeTexts } from './marked'
 import { inPage, openApplication, signIn } from './openPage'
@@ -14,10 +15,25 @@ const languages = namesIn('kesto/nls')
 
 const fileIn = (language: string, path: string) => path.replace(/[^/]+$/, (name) => `${language}/${name}`)
 
-/** Every text by its keys. */
+/** Every text by its keys; one that has a form for each kind of number counts once. */
 function textsIn(record: object, path = ''): [key: string, text: string][] {
   return Object.entries(record).flatMap(([key, value]) =>
-    typeof value === 'string' ? [[path + key, value] as [string, string]] : textsIn(value, `${path}${key}/`),
+    typeof value === 'string'
+      ? [[path + key, value] as [string, string]]
+      : isForms(value)
+        ? [[path + key, value['other'] as string] as [string, string]]
+        : textsIn(value, `${path}${key}/`),
+  )
+}
+
+/** The forms of each text that has some, by its keys. */
+function formsIn(record: object, path = ''): [key: string, forms: Record<string, string>][] {
+  return Object.entries(record).flatMap(([key, value]) =>
+    typeof value === 'string'
+      ? []
+      : isForms(value)
+        ? [[path + key, value] as [string, Record<string, string>]]
+        : formsIn(value, `${path}${key}/`),
   )
 }
 
@@ -32,13 +48,20 @@ const translatedBundles = bundles.filter((path) =>
 )
 
 test.each(languages)('every text is there, with its places and markup: %s', (language) => {
+  const rules = new Intl.PluralRules(language)
+  const cases = [...new Set([...Array(200).keys()].map((number) => rules.select(number)))]
   const faults = translatedBundles.flatMap((path) => {
     const file = fileIn(language, path)
     const english = new Map(textsIn(readRecord(path)))
     const translated = new Map(textsIn(readRecord(file)))
     const missing = [...english].filter(([key, text]) => text.trim() && !translated.get(key)?.trim())
     const others = [...translated].filter(([key, text]) => partsOf(text) !== partsOf(english.get(key)))
+    const unfit = formsIn(readRecord(file)).filter(([, forms]) => {
+      const differ = Object.values(forms).some((text) => partsOf(text) !== partsOf(forms['other']))
+      return differ || cases.some((name) => !forms[name])
+    })
     return [
+      ...unfit.map(([key]) => `${file} lacks a form of ${key}, or a place for its number`),
       ...missing.map(([key]) => `${file} lacks ${key}`),
       ...others.map(([key, text]) => `${file} has other places or markup in ${key}: ${text}`),
     ]

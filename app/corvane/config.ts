@@ -32,7 +32,12 @@ const config = {
       postLength: 2000,
     } as RequestDefaults,
     /** How long a map that is moved by the application is on its way, in milliseconds. */
-    map: { panDuration: 250, zoomDuration: 250 },
+    map: {
+      panDuration: 250,
+      zoomDuration: 250,
+      /** When the page has all that it shows at first; maps fetch nothing in advance before. */
+      pageReady: undefined as Promise<unknown> | undefined,
+    },
     geometryService: undefined as GeometryService | undefined,
     /** What turns GeoRSS feeds into features; the portal's own service if nothing is named. */
     geoRSSService: '',

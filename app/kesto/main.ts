@@ -3,6 +3,7 @@ import IdentityManager from 'corvane/IdentityManager'
 import { type RequestOptions, setRequestPreCallback } from 'corvane/request'
 import decode from 'toolkit/decode'
 import dropStrayTaps from 'toolkit/dropStrayTaps'
+import topic from 'toolkit/topic'
 import ConfigManager from './ConfigManager'
 import DataManager from './DataManager'
 import LayoutManager from './LayoutManager'
@@ -24,6 +25,9 @@ const defaults: KestoConfig = {
 
 // What holds for every request and every page of the application, from the moment this module is there.
 config.defaults.io.timeout = 180000
+config.defaults.map.pageReady = new Promise<void>((resolve) => {
+  topic.subscribe('preloadWidgetsLoaded', resolve)
+})
 IdentityManager.setProtocolErrorHandler(() => true)
 /** A page inside a secure one counts as secure. */
 const isSecure = getAncestorWindow().location.protocol === 'https:'

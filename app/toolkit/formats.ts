@@ -3,9 +3,10 @@ import { locale } from './i18n'
 /** Formatters are costly to make, and a table asks for thousands of texts. */
 const formats = new Map<string, Intl.DateTimeFormat | Intl.NumberFormat>()
 
-/** Writes dates in the page's locale. */
+/** Writes dates in the page's locale, in the years of the browser's own date fields and of what is stored. */
 export function dateFormat(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
-  return remember('date', options, () => new Intl.DateTimeFormat(locale.current, options))
+  const dated = { calendar: 'gregory', ...options }
+  return remember('date', options, () => new Intl.DateTimeFormat(locale.current, dated))
 }
 
 /** Writes numbers in the page's locale; what is rounded to nothing has no sign. */

@@ -1,4 +1,5 @@
 import { readJSON } from './files'
+import findTranslation from './findTranslation'
 import layOver, { type Texts } from './layOver'
 import { locale } from './locale'
 
@@ -17,23 +18,29 @@ interface FirstTexts {
 }
 
 const translation = findLocale(globalThis.translations ?? [])
-// Modules take texts as soon as they run. English ones are in the script, and wait for nothing.
-const first: FirstTexts = translation ? await readFirstTexts(translation) : { texts: {}, names: {} }
+let first: FirstTexts = { texts: {}, names: {} }
 
-function readFirstTexts(name: string): Promise<FirstTexts> {
-  return readJSON<FirstTexts>(`nls/${name}.json`).catch((error) => {
-    console.error(`The texts of "${name}" can't be read.`, error)
-    return { texts: {}, names: {} }
-  })
+/** What modules take as soon as they run. */
+const interfaceTexts = ['corvane/nls/jsapi.json', 'corvane/nls/analysis.json', 'kesto/nls/weather.json']
+
+/** Comes before the application's modules are imported: none of them waits for its texts. */
+export async function readFirstTexts(): Promise<void> {
+  try {
+    first = await readJSON<FirstTexts>(`nls/${translation ?? 'en'}.json`)
+  } catch (error) {
+    // Who edits texts may have deleted the file that repeats them.
+    console.warn(error)
+    const read = async (path: string) => [path, await loadBundle(new URL(path, document.baseURI).href)]
+    const answers = await Promise.allSettled(interfaceTexts.map(read))
+    first.texts = Object.fromEntries(
+      answers.flatMap((answer) => (answer.status === 'fulfilled' ? [answer.value] : [])),
+    )
+  }
 }
 
 /** The page's locale among those of a list, or the nearest to it. */
 function findLocale(names: string[]): string | undefined {
-  const language = locale.current.split('-')[0]!
-  return (
-    [locale.current, language].find((name) => names.includes(name)) ??
-    names.find((name) => name.startsWith(`${language}-`))
-  )
+  return findTranslation(locale.current, names)
 }
 
 /** What a widget is called in the page's language, by its folder; English names stand in its manifest. */
@@ -42,10 +49,8 @@ export function translatedName(folder: string): string | undefined {
 }
 
 /** Texts that are part of the script, in the page's language; `path` is where their file lies. */
-export async function translate<T extends Texts>(path: string, english: T): Promise<T> {
-  if (!translation) return english
-  const url = new URL(path, document.baseURI).href
-  return layOver(english, first.texts[path] ?? (await readTranslation(url, translation))) as T
+export function translate<T extends Texts>(path: string, english: T): T {
+  return layOver(english, first.texts[path] ?? {}) as T
 }
 
 /**

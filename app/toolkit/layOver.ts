@@ -8,8 +8,14 @@ export default function layOver(root: Texts, translated: Texts): Texts {
   const result: Texts = { ...root }
   for (const [key, text] of Object.entries(translated)) {
     const base = root[key]
-    if (typeof text === 'object' && typeof base === 'object') result[key] = layOver(base, text)
+    if (typeof text === 'object' && typeof base === 'object' && !isForms(base))
+      result[key] = layOver(base, text)
     else if (text !== '') result[key] = text
   }
   return result
+}
+
+/** Whether a group is one text, in its forms for different numbers: each language has cases of its own. */
+export function isForms(group: Texts): boolean {
+  return 'other' in group && Object.keys(group).every((key) => /^(zero|one|two|few|many|other)$/.test(key))
 }

@@ -30,14 +30,16 @@ export interface LocaleSources {
 export function chooseLocale({ query, cookies, browser }: LocaleSources): string {
   const chosen = cookies[query['mode'] ? 'pfb_locale' : 'pfb_app_locale']
   const sources = [query['locale'], chosen, cultureOf(cookies['corvane_auth']), browser]
-  return (
-    sources.map((source) => source?.trim().toLowerCase()).find((source) => source && isLocale(source)) ?? 'en'
-  )
+  return sources.map((source) => toLocale(source?.trim() ?? '')).find(Boolean) ?? 'en'
 }
 
-/** It becomes a style class and part of addresses. */
-function isLocale(text: string): boolean {
-  return /^[a-z]{2,8}(-[a-z\d]{1,8})*$/.test(text)
+/** In lower case, and as browsers name it today: "he", not "iw". It becomes a style class and part of addresses. */
+function toLocale(text: string): string | undefined {
+  try {
+    return Intl.getCanonicalLocales(text)[0]?.toLowerCase()
+  } catch {
+    return undefined
+  }
 }
 
 /** The portal keeps its signed-in user in a cookie of its own. */

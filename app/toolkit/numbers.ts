@@ -20,6 +20,18 @@ export function isAmbiguous(text: string): boolean {
   return own !== other && !Number.isNaN(own + other)
 }
 
+/** A number that a service has written, which is in English, as the page's language writes it; other texts stay. */
+export function ownNotation(text: string): string {
+  const number = /^-?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.(\d+))?$/.exec(text)
+  if (!number) return text
+  const digits = number[1]?.length ?? 0
+  return numberFormat({
+    useGrouping: text.includes(','),
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+  }).format(Number(text.replaceAll(',', '')))
+}
+
 /** Several numbers, with blanks or semicolons between. */
 export function readNumbers(text: string): number[] {
   const sign = numberFormat({ useGrouping: true }).formatToParts(12345)[1]!.value

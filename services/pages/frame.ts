@@ -6,9 +6,14 @@ const style = new Markup(readFileSync(new URL('page.css', import.meta.url), 'utf
 const name = 'Demonstration Portal'
 
 /** The frame and looks that all pages share: a card with a form or a message, or a whole sheet. */
-export default function frame(title: string, content: Markup, kind: 'card' | 'sheet' = 'card'): string {
+export default function frame(
+  title: string,
+  content: Markup,
+  kind: 'card' | 'sheet' = 'card',
+  language = 'en',
+): string {
   return html`<!doctype html>
-<html lang="en">
+<html lang="${language}" dir="${/^(ar|he)$/.test(language) ? 'rtl' : 'ltr'}">
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">

@@ -62,15 +62,14 @@ export default class Users {
   }
 
   /** The user whom name and password belong to, or why there is none; others' guesses keep no `visitor` out. */
-  async check(username = '', password = '', visitor = ''): Promise<User | string> {
+  async check(username = '', password = '', visitor = ''): Promise<User | 'wrong' | 'tooMany'> {
     const user = this.find(username)
     const key = `password ${visitor} ${user?.key ?? ''}`
     // Counted before the look: many guesses at once are as many as one after the other.
-    if ((await this.counts.add(key, pause, mostFailures)) > mostFailures)
-      return 'Too many wrong passwords. Try again in a minute.'
+    if ((await this.counts.add(key, pause, mostFailures)) > mostFailures) return 'tooMany'
     // A name that nobody has takes as long.
     const isRight = await isPassword(password, (user ?? this.all[0]).password)
-    if (!user || !isRight) return 'The user name or the password is not right.'
+    if (!user || !isRight) return 'wrong'
     await this.counts.forget(key)
     return user
   }

@@ -1,8 +1,10 @@
 import { operation, parametersOf } from '../Family'
+import languageOf from '../languageOf'
 import ServiceFault from '../ServiceFault'
 import { isTrusted } from '../server'
 import visitorOf from '../visitorOf'
 import type { Operation } from './Portal'
+import { languages, textsIn } from './signInPage'
 
 /** The longest life of a token, in minutes. */
 export const longest = 20160
@@ -30,7 +32,10 @@ const generateToken: Operation = (server, portal) => {
     const user = grant
       ? portal.users.find(grant.username)!
       : await portal.users.check(username, password, visitorOf(request))
-    if (typeof user === 'string') throw new ServiceFault(400, 'Unable to generate token.', [user])
+    if (typeof user === 'string') {
+      const texts = textsIn(languageOf(request, languages))
+      throw new ServiceFault(400, 'Unable to generate token.', [texts[user]])
+    }
     const wanted = Date.now() + minutes(expiration, 60) * 60_000
     const expires = grant ? Math.min(grant.expires, wanted) : wanted
     return {

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { action, formOnly, originOf, parametersOf } from '../Family'
+import languageOf from '../languageOf'
 import { messagePage } from '../pages/frame'
 import sendPage from '../pages/sendPage'
 import ServiceFault from '../ServiceFault'
@@ -10,7 +11,7 @@ import { minutes } from './generateToken'
 import type Portal from './Portal'
 import type { Operation } from './Portal'
 import { dropSession, keepSession, sessionUser } from './session'
-import signInPage from './signInPage'
+import signInPage, { languages } from './signInPage'
 import type { User } from './Users'
 
 const day = 24 * 60 * 60_000
@@ -48,7 +49,7 @@ const oauth: Operation = (server, portal) => {
         ? sessionUser(portal, request)
         : await portal.users.check(username, password, visitorOf(request))
     if (!user || typeof user === 'string') {
-      return sendPage(reply, signInPage({ ...describe(request), username, failed: user }))
+      return sendPage(reply, signInPage({ ...describe(request), username, failed: user ?? undefined }))
     }
     keepSession(portal, reply, user)
     return goBack(request, reply, grantOf(portal, request, user))
@@ -134,8 +135,16 @@ function isOwnPage(request: FastifyRequest, redirect: string): boolean {
 }
 
 function describe(request: FastifyRequest) {
-  const { client_id, redirect_uri, response_type, state, expiration, code_challenge, code_challenge_method } =
-    parametersOf(request)
+  const {
+    client_id,
+    redirect_uri,
+    response_type,
+    state,
+    expiration,
+    code_challenge,
+    code_challenge_method,
+    locale,
+  } = parametersOf(request)
   const fields = {
     client_id,
     redirect_uri,
@@ -144,8 +153,9 @@ function describe(request: FastifyRequest) {
     expiration,
     code_challenge,
     code_challenge_method,
+    locale,
   }
-  return { fields, host: new URL(redirect_uri).host }
+  return { fields, host: new URL(redirect_uri).host, language: languageOf(request, languages) }
 }
 
 function grantOf(portal: Portal, request: FastifyRequest, user: User): Record<string, string> {

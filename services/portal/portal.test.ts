@@ -99,6 +99,25 @@ test('services are found as items, at the place that they show', async () => {
   expect([await places('-100,30,-90,40'), await places('10,50,11,51')]).toEqual([1, 0])
 })
 
+test.each([
+  ['nn-NO', '', 'Logg inn'],
+  ['', 'fr;q=0.3, pt-AO, en;q=0.5', 'Iniciar sessão'],
+  ['', 'xx, zh-MO;q=0.9', '登入'],
+  ['', '*', 'Sign in'],
+  ['he-il', 'de', 'dir="rtl"'],
+])('the sign-in page speaks with who comes: %s %s', async (locale, accepted, text) => {
+  const question = new URLSearchParams({
+    client_id: 'mapping-application',
+    response_type: 'token',
+    redirect_uri: callback,
+    ...(locale && { locale }),
+  })
+  const page = await fetch(`${portal}/oauth2/authorize?${question}`, {
+    headers: { 'accept-language': accepted },
+  })
+  expect(await page.text()).toContain(text)
+})
+
 test('signing in on the page leads back to the application and nowhere else', async () => {
   const asked = {
     client_id: 'mapping-application',

@@ -1,7 +1,19 @@
 import frame from '../pages/frame'
-import html from '../pages/html'
+import html, { type Markup } from '../pages/html'
+import allTexts from './nls/signIn.json'
+
+type Texts = typeof allTexts.en
+
+/** The languages that the page speaks. */
+export const languages = Object.keys(allTexts)
+
+export function textsIn(language: string): Texts {
+  return (allTexts as Record<string, Texts>)[language]
+}
 
 interface SignIn {
+  /** One of those. */
+  language: string
   /** What the application asked for, handed on with the form. */
   fields: Record<string, string | undefined>
   /** Where the way leads back to. */
@@ -10,33 +22,42 @@ interface SignIn {
   user?: string
   /** What was typed before. */
   username?: string
-  failed?: string
+  failed?: keyof Texts
 }
 
-export default function signInPage({ fields, host, user, username = '', failed }: SignIn): string {
+export default function signInPage({ language, fields, host, user, username = '', failed }: SignIn): string {
+  const texts = textsIn(language)
   const hidden = Object.entries(fields)
     .filter(([, value]) => value != null)
     .map(([name, value]) => html`<input type="hidden" name="${name}" value="${value}">`)
   const known = html`
-    <p>You are signed in as <strong>${user}</strong>.</p>
-    <button name="action" value="continue" autofocus>Continue</button>
-    <button name="action" value="other" class="plain">Use another account</button>`
+    <p>${fill(texts.signedIn, html`<strong>${user}</strong>`)}</p>
+    <button name="action" value="continue" autofocus>${texts.continue}</button>
+    <button name="action" value="other" class="plain">${texts.other}</button>`
   const autofocus = html`autofocus`
   const asked = html`
-    ${failed && html`<p class="failed" role="alert" id="failed">${failed}</p>`}
-    <label for="username">User name</label>
+    ${failed && html`<p class="failed" role="alert" id="failed">${texts[failed]}</p>`}
+    <label for="username">${texts.userName}</label>
     <input id="username" name="username" autocomplete="username" autocapitalize="none" spellcheck="false" required
       value="${username}" ${!username && autofocus} ${failed && html`aria-describedby="failed"`}>
-    <label for="password">Password</label>
+    <label for="password">${texts.password}</label>
     <input id="password" name="password" type="password" autocomplete="current-password" required
       ${username && autofocus}>
-    <button name="action" value="signin">Sign in</button>`
+    <button name="action" value="signin">${texts.signIn}</button>`
   return frame(
-    'Sign in',
-    html`<h1>Sign in</h1>
-    <p class="soft">to go on to ${host}</p>
+    texts.signIn,
+    html`<h1>${texts.signIn}</h1>
+    <p class="soft">${fill(texts.goOn, html`<bdi>${host}</bdi>`)}</p>
     <form method="post" action="authorize">${hidden}${user ? known : asked}
-      <button name="action" value="cancel" class="plain" formnovalidate>Cancel</button>
+      <button name="action" value="cancel" class="plain" formnovalidate>${texts.cancel}</button>
     </form>`,
+    'card',
+    language,
   )
+}
+
+/** Puts a value where the sentence of its language has it. */
+function fill(text: string, value: Markup): Markup {
+  const [before, after] = text.split(/\$\{\w+\}/)
+  return html`${before}${value}${after}`
 }

@@ -2,6 +2,7 @@ import '../css/ImageServiceMeasure.css'
 import Control from 'toolkit/Control'
 import { numberFormat } from 'toolkit/formats'
 import make from 'toolkit/make'
+import { ownNotation } from 'toolkit/numbers'
 import { escapeHTML } from 'toolkit/template'
 import { heed } from '../deferredUtils'
 import type Geometry from '../geometry/Geometry'
@@ -385,7 +386,7 @@ export default class ImageServiceMeasure extends Control<Events> {
         return `${label}<br>${place.join('')}`
       }
       const { displayValue, value: plain, uncertainty = 0, unit = '' } = value as Measured
-      const shown = escapeHTML(String(displayValue ?? plain ?? ''))
+      const shown = escapeHTML(ownNotation(displayValue ?? String(plain ?? '')))
       const doubt = number.format(Math.abs(uncertainty))
       const unitName = escapeHTML((texts.unitLabel as Texts)[unit] ?? unit)
       return `${label}: ${shown} (±${doubt}) ${unitName}<br>`

@@ -1,3 +1,4 @@
+import { locale } from 'toolkit/locale'
 import make from 'toolkit/make'
 import { encodeParameters } from '../io/parameters'
 import { prepare, send } from '../io/send'
@@ -93,6 +94,7 @@ function signInPage(info: OAuthInfo, state: string, more: { prompt?: string } = 
     state,
     expiration: info.expiration ?? 20160,
     redirect_uri: callbackOf(info),
+    locale: locale.current,
     ...more,
   })
   return `${rootUrl(info.portalUrl)}/sharing/rest/oauth2/authorize?${parameters}`

@@ -2,6 +2,7 @@ import type ImageTile from 'ol/ImageTile'
 import TileLayer from 'ol/layer/Tile'
 import TileImage from 'ol/source/TileImage'
 import TileGrid from 'ol/tilegrid/TileGrid'
+import config from '../config'
 import { withParameters } from '../io/parameters'
 import type CorvaneMap from '../map'
 import engineProjection from '../map/engineProjection'
@@ -30,8 +31,17 @@ export default abstract class TiledMapServiceLayer<
 
   constructor(url: string | null, options: LayerOptions = {}) {
     super(url, options)
-    // Coarser tiles are there before the fine ones, and fill their place meanwhile.
-    this.engineLayer = new TileLayer({ className: ownClassName(options.className), preload: 1 })
+    this.engineLayer = new TileLayer({ className: ownClassName(options.className) })
+    const first = this.on('update-end', () => {
+      first.remove()
+      void this.#lookAhead()
+    })
+  }
+
+  /** Coarser tiles fill the place of fine ones that are on their way; the first view and the tools come before them. */
+  async #lookAhead(): Promise<void> {
+    await config.defaults.map.pageReady
+    this.engineLayer.setPreload(1)
   }
 
   /** The address of a tile, by the level's number in the tile scheme. */

@@ -2,4 +2,4 @@ import { translate } from 'toolkit/i18n'
 import texts from './analysis.json'
 
 /** Texts of the analysis tools, which only those who open one load; else they are like the interface's others. */
-export default await translate('corvane/nls/analysis.json', texts)
+export default translate('corvane/nls/analysis.json', texts)

@@ -2,4 +2,4 @@ import { translate } from 'toolkit/i18n'
 import texts from './weather.json'
 
 /** What the weather is like, by the codes of weather services. */
-export default (await translate('kesto/nls/weather.json', texts)) as Record<string, string>
+export default translate('kesto/nls/weather.json', texts) as Record<string, string>

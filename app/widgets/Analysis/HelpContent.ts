@@ -3,6 +3,7 @@ import {
   type HelpMap,
   helpAddress,
   languageOf,
+  pages,
   showTopic,
   sizeOf,
 } from 'corvane/controls/analysis/shared/helpPages'
@@ -17,8 +18,7 @@ interface HelpOptions {
   analysisGpServer?: string | null
 }
 
-/** The languages of the help pages, and those of the online documentation. */
-const pages = 'ar cs da de es et fi fr it ja ko lt lv ru nl no pl pt-br pt-pt ro sv th tr vi zh-cn'
+/** The languages of the online documentation. */
 const documentation = 'ar da de es fr it ja ko ru nl no pl pt-br pt-pt ro sv zh-cn'
 
 const template = `

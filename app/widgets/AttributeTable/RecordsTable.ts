@@ -3,6 +3,7 @@ import Grid, { type GridColumn, type GridStore, type RowId } from 'kesto/control
 import LoadingIndicator from 'kesto/controls/LoadingIndicator'
 import { localizeNumber } from 'kesto/utils/texts'
 import Control from 'toolkit/Control'
+import formFor, { type Forms } from 'toolkit/formFor'
 import type { Texts } from 'toolkit/i18n'
 import make from 'toolkit/make'
 import type { FieldRecord } from './AttributeTableConfig'
@@ -128,7 +129,7 @@ export default abstract class RecordsTable extends Control<RecordsTableEvents> {
   }
 
   private counted(count: number, key: string): string {
-    return `\u00a0${localizeNumber(count)}\u00a0${this.nls[key]}\u00a0`
+    return `\u00a0${localizeNumber(count)}\u00a0${formFor(count, this.nls[key] as string | Forms)}\u00a0`
   }
 
   protected select(ids: RowId[]): void {

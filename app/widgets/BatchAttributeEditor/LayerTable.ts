@@ -24,6 +24,12 @@ interface Expression {
 
 const states = ['syncProcessing', 'syncComplete', 'syncSkipped', 'syncFailed'] as const
 
+/** Room for the longest word of a heading, which a phone would break else; at least some pixels. */
+function widthFor(title: string, least: number): string {
+  const longest = Math.max(...title.split(/\s/).map((word) => word.length))
+  return `max(${least}px, ${longest * 1.1}ch + 12px)`
+}
+
 /** The layers that can be changed: whether they are, which features count, how many are selected and saved. */
 export default class LayerTable extends SimpleTable<UpdateLayer> {
   expressionLayers = new Map<UpdateLayer, Expression>()
@@ -38,9 +44,15 @@ export default class LayerTable extends SimpleTable<UpdateLayer> {
       fields: [
         { name: 'isSelectable', title: colSelectable, type: 'checkbox', class: 'editable', width: 30 },
         { name: 'actions', title: colFilter, type: 'actions', width: 34, actions: ['edit'] },
-        { name: 'numSelected', title: numSelected, type: 'text', class: 'selectioncount', width: 63 },
+        {
+          name: 'numSelected',
+          title: numSelected,
+          type: 'text',
+          class: 'selectioncount',
+          width: widthFor(numSelected, 63),
+        },
         { name: 'label', title: colLabel, type: 'text' },
-        { name: 'syncStatus', title: colSyncStatus, type: 'text', width: 80 },
+        { name: 'syncStatus', title: colSyncStatus, type: 'text', width: widthFor(colSyncStatus, 80) },
         { name: 'ID', type: 'text', hidden: true },
       ],
       toRow: ({ title, id }) => ({ isSelectable: true, numSelected: '0', label: title, ID: id }),

@@ -58,7 +58,7 @@ test('a file dropped anywhere comes back as it was, with the district of each li
     ),
   )
   await expect.element(page.getByText('2/2 processed, 1 enriched against Districts')).toBeVisible()
-  await userEvent.click(button('1 records had errors'))
+  await userEvent.click(button('1 record had errors'))
   await expect.element(page.getByRole('listitem').last()).toHaveTextContent(/Row 3 has an issue: .*nowhere/)
   await userEvent.click(button('Download'))
   await expect.poll(() => files[0]?.name).toBe('CSVExport.csv')

@@ -14,6 +14,7 @@ import CSVUtils from 'kesto/CSVUtils'
 import Message from 'kesto/controls/Message'
 import { hidePopupOf } from 'kesto/utils/popups'
 import { numberFormat } from 'toolkit/formats'
+import formFor, { type Forms } from 'toolkit/formFor'
 import type Handle from 'toolkit/Handle'
 import { handles, listen } from 'toolkit/Handle'
 import { sanitizeHTML } from 'toolkit/html'
@@ -365,10 +366,10 @@ export default class Widget extends BaseWidget<typeof texts> {
     new Message({ message: escapeHTML(message) })
   }
 
-  private say(place: string, text: string, ...counts: number[]): void {
+  private say(place: string, text: string | Forms, ...counts: number[]): void {
     this.attached(place).textContent = substitute(
       counts.map((count) => numberFormat({}).format(count)),
-      text,
+      formFor(counts[0]!, text),
     )
   }
 

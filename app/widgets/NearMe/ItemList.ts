@@ -43,7 +43,8 @@ type Layer = Source<NearMeSearchLayer>
 
 /** Milliseconds that a layer has to count. */
 const patience = 15_000
-const unitNames = { miles: 'mile', kilometers: 'kilometer', meters: 'meter', feet: 'foot' }
+/** As browsers name them. */
+export const unitNames = { miles: 'mile', kilometers: 'kilometer', meters: 'meter', feet: 'foot' }
 
 /** What lies around a place: the layers with their numbers, the features of one, and all about one of these. */
 export default class ItemList extends Control<{ 'tab-change': string }> {

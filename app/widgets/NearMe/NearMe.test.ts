@@ -161,7 +161,7 @@ test('the slider asks anew when it rests, and asks nothing at 0', async () => {
   await expect.poll(count).toBeGreaterThan(0)
   const before = count()
   await userEvent.fill(slider, '3')
-  await expect.element(page.getByText('Show results within 3 miles')).toBeVisible()
+  await expect.element(page.getByText('Show results within 3 mi')).toBeVisible()
   await expect.poll(count).toBeGreaterThan(before)
   await userEvent.fill(slider, '0')
   await told('Please specify a distance greater than 0')

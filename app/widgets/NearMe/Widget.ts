@@ -21,7 +21,7 @@ import portalUtils from 'kesto/portalUtils'
 import { numberFormat } from 'toolkit/formats'
 import within from 'toolkit/within'
 import usual from './config.json'
-import ItemList from './ItemList'
+import ItemList, { unitNames } from './ItemList'
 import type NearMeConfig from './NearMeConfig'
 import type { NearMeSearchLayer, NearMeUnit, SymbolKey } from './NearMeConfig'
 import type texts from './nls/strings.json'
@@ -29,8 +29,6 @@ import type texts from './nls/strings.json'
 /** Milliseconds that the portal has to name its services, that the slider rests before it counts. */
 const patience = 5000
 const rest = 700
-/** How browsers call the units. */
-const unitNames = { miles: 'mile', kilometers: 'kilometer', meters: 'meter', feet: 'foot' }
 /** Draws the ground that is searched. */
 const ground = new SimpleFillSymbol(
   'solid',
@@ -161,15 +159,14 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private showDistance(): void {
     const { slider, unit, nls } = this
+    // In short form a unit fits every number, and every sentence.
+    const how = { style: 'unit', unit: unitNames[unit.value], unitDisplay: 'short' } as const
+    const parts = numberFormat(how).formatToParts(slider.valueAsNumber)
+    const name = parts.find(({ type }) => type === 'unit')?.value ?? unit.label
     const distance = numberFormat({}).format(slider.valueAsNumber)
-    const name: string | undefined = unitNames[unit.value]
-    // One mile, two miles: each language has its own forms.
-    const whole = numberFormat({ style: name ? 'unit' : 'decimal', unit: name, unitDisplay: 'long' })
-    const parts = whole.formatToParts(slider.valueAsNumber)
-    const word = parts.find(({ type }) => type === 'unit')?.value ?? unit.label
-    slider.ariaValueText = `${distance} ${word}`
+    slider.ariaValueText = `${distance} ${name}`
     this.attached('silderText').textContent = substitute(
-      { BufferDistance: distance, BufferUnit: word },
+      { BufferDistance: distance, BufferUnit: name },
       nls.bufferSliderText,
     )
   }

@@ -33,7 +33,7 @@ test.each([
   ['pt-br', true, '/help/pt-BR/CreateBuffers.html#distances-PortalOnly'],
   ['nb', true, '/help/no/CreateBuffers.html#distances-PortalOnly'],
   ['pt-br', false, '/help/CreateBuffers.html#distances-PortalOnly'],
-  ['he', true, '/help/CreateBuffers.html#distances-PortalOnly'],
+  ['he-il', true, '/help/he/CreateBuffers.html#distances-PortalOnly'],
 ])('a link opens its topic in the language %s, if that has it: %s', async (language, isThere, address) => {
   locale.current = language
   vi.spyOn(window, 'fetch').mockImplementation(

@@ -10,6 +10,7 @@ import {
   type HelpMap,
   helpAddress,
   languageOf,
+  pages,
   showTopic,
   sizeOf,
 } from './shared/helpPages'
@@ -26,9 +27,7 @@ export interface HelpOptions {
   isPortal?: boolean
 }
 
-/** The languages of the help pages, and those of the online documentation. */
-const pages =
-  'ar cs da de es el et fi fr it ja ko lt lv ru nl no pl pt-br pt-pt ro sv th tr vi zh-cn zh-hk zh-tw'
+/** The languages of the online documentation. */
 const documentation = 'ar de es fr it ja ko ru nl pl pt-br pt-pt ro zh-cn zh-hk zh-tw'
 
 const classes = 'corvaneHelpPopup corvaneHelpPopupWrapper corvaneAnalyisHelpWindow'

@@ -1,3 +1,4 @@
+import { ownNotation } from 'toolkit/numbers'
 import addressWithToken from '../../io/addressWithToken'
 import type Layer from '../../layers/layer'
 import type OrluneDynamicMapServiceLayer from '../../layers/OrluneDynamicMapServiceLayer'
@@ -62,7 +63,11 @@ export default function serviceRows(
     symbol.src = addressWithToken(legendPicture(entry, layer, legend.layerId))
     groundIfPale(symbol)
     symbol.style.opacity = String(opacity)
-    return { symbol, label }
+    // What a picture's colours stand for are plain numbers.
+    return {
+      symbol,
+      label: isImage || legend.layerType === 'Raster Layer' ? ownNotation(label ?? '') : label,
+    }
   })
   const table = rowsTable(rows, alignRight)
   // The colours of a stretched picture run into each other.

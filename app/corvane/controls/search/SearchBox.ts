@@ -2,6 +2,7 @@ import '../../css/Search.css'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
 import jsapi from '../../nls/jsapi'
+import english from '../../nls/jsapi.json'
 import _StatefulWidget from '../_StatefulWidget'
 import css from './css'
 import { failureNote, sourceItems, suggestionGroups } from './menus'
@@ -219,7 +220,9 @@ export default abstract class SearchBox<Events extends object> extends _Stateful
 
   _setPlaceholder(index: SourceIndex): void {
     const source = index === 'all' ? undefined : this.sources[index]
-    const placeholder = index === 'all' ? this.allPlaceholder || texts.allPlaceholder : source?.placeholder
+    const own = index === 'all' ? this.allPlaceholder || texts.allPlaceholder : source?.placeholder
+    // Portals say the usual words in English, and stored configurations repeat them.
+    const placeholder = own === english.widgets.Search.main.placeholder ? texts.placeholder : own
     this.sourceNameNode.textContent = index === 'all' ? texts.all : (source?.name ?? '')
     this.inputNode.placeholder = this.inputNode.title = placeholder ?? ''
     this.inputNode.ariaLabel = placeholder || source?.name || texts.search

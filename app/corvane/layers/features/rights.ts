@@ -1,5 +1,5 @@
 import apart from 'toolkit/apart'
-import { locale } from 'toolkit/i18n'
+import { dateFormat } from 'toolkit/formats'
 import type Graphic from '../../graphic'
 import jsapi from '../../nls/jsapi'
 import type { EditFieldsInfo, OwnershipRules } from './description'
@@ -73,9 +73,7 @@ function sentence(
 ): string {
   const user = userField && attributes[userField]
   const time = dateField && attributes[dateField]
-  const date =
-    time &&
-    new Intl.DateTimeFormat(locale.current, { dateStyle: 'medium', timeStyle: 'short' }).format(Number(time))
+  const date = time && dateFormat({ dateStyle: 'medium', timeStyle: 'short' }).format(Number(time))
   const text = user && date ? texts.both : user ? texts.user : date ? texts.date : ''
   return text.replace('${user}', () => apart(user)).replace('${date}', () => apart(date))
 }

@@ -1,8 +1,8 @@
-import { numberFormat } from 'toolkit/formats'
 import type { ChartData } from './ChartData'
 import chartColors from './chartColors'
 import { fontSize, lineHeight, colors as page, type Room, sharedOptions, shorten } from './drawing'
 import type { EngineOptions } from './engine'
+import othersText from './othersText'
 import type { Slices } from './slices'
 
 /** Pixels between a pie and its texts, with the lines that join them. */
@@ -33,7 +33,7 @@ export default function pieOptions(data: ChartData, { shown, sizes }: Slices, ro
   const colors = chartColors(data.colors, shown.length)
   const nameOf = (category: number | undefined) =>
     category === undefined
-      ? kestoNls.chart.others.replace('${count}', numberFormat({}).format(categories.length - shown.length))
+      ? othersText(categories.length - shown.length)
       : ((Array.isArray(sliceLabels) ? sliceLabels : categories)[category] ?? '')
   return {
     ...sharedOptions(room),

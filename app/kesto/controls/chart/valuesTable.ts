@@ -1,6 +1,7 @@
 import make from 'toolkit/make'
 import { localizeNumber } from '../../utils/texts'
 import type { ChartData } from './ChartData'
+import othersText from './othersText'
 
 /** Nobody listens to more; all others are there for the arrow keys. */
 const most = 300
@@ -21,7 +22,6 @@ export default function valuesTable({ label, categories, series }: ChartData): H
   row(['', ...series.map(({ name }) => name)], true)
   for (const [index, category] of categories.slice(0, most).entries())
     row([category, ...series.map(({ values }) => localizeNumber(values[index]) ?? '')])
-  if (categories.length > most)
-    row([kestoNls.chart.others.replace('${count}', localizeNumber(categories.length - most)!)])
+  if (categories.length > most) row([othersText(categories.length - most)])
   return table
 }

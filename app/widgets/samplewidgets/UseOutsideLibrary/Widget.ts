@@ -9,6 +9,7 @@ interface Picked {
 /** Any library that finds elements by style classes does; one from elsewhere needs its digest behind a "#". */
 const library = 'libs/pick.js'
 
+// biome-ignore lint/plugin: nobody imports this module but the one who opens the widget.
 const $ = (await loadLibrary(library)) as (selector: string) => Picked
 
 /** Leaves its work to a script library from outside. */

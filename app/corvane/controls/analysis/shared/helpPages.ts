@@ -1,17 +1,20 @@
+import findTranslation from 'toolkit/findTranslation'
 import { locale } from 'toolkit/i18n'
 import settings from '../settings'
 
 /** Below the start page. */
 const folder = 'corvane/controls/analysis/help'
 
+/** The languages that the help pages are translated into. */
+export const pages =
+  'ar cs da de el es et fi fr he it ja ko lt lv nl no pl pt-br pt-pt ro ru sv th tr vi zh-cn zh-hk zh-tw'
+
 export type HelpMap = Record<string, Record<string, string>>
 
 /** The page's language as folders and addresses write it, such as "pt-BR"; null when it is none of a list. */
 export function languageOf(languages: string): string | null {
-  const language = locale.current === 'nb' ? 'no' : locale.current
-  return languages.split(' ').includes(language)
-    ? language.replace(/-.*/, (region) => region.toUpperCase())
-    : null
+  const language = findTranslation(locale.current, languages.split(' '))
+  return language?.replace(/-.*/, (region) => region.toUpperCase()) ?? null
 }
 
 /** The address of a file among the help pages. */

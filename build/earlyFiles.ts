@@ -1,0 +1,62 @@
+import type { Plugin, Rolldown } from 'vite'
+
+/**
+ * Puts the first script into the start page, and names there what it imports while it runs: the browser asks for all of
+ * it at once.
+ */
+export default function earlyFiles(): Plugin {
+  return {
+    name: 'early-files',
+    apply: 'build',
+    generateBundle: {
+      order: 'post',
+      handler(_, bundle) {
+        const page = bundle['index.html']
+        if (page?.type !== 'asset') return
+        page.source = String(page.source).replace(
+          /<script type="module"[^>]* src="\.\/(assets\/[^"]+)"><\/script>/,
+          (tag, name: string) => {
+            const chunk = bundle[name]
+            if (chunk?.type !== 'chunk') return tag
+            delete bundle[name]
+            delete bundle[`${name}.map`]
+            return [`<script type="module">${inlineCode(chunk)}</script>`, ...linksOf(chunk, bundle)].join(
+              '\n    ',
+            )
+          },
+        )
+      },
+    },
+  }
+}
+
+/** Its imports lie beside it; what it would load before them stands in the page. */
+function inlineCode({ code, fileName }: Rolldown.OutputChunk): string {
+  const folder = fileName.replace(/[^/]+$/, '')
+  return code
+    .replace(/\n?\/\/# sourceMappingURL=.*\s*$/, '')
+    .replace(/const __vite__mapDeps=.*\n/, '')
+    .replace(/__vite__mapDeps\(\[[\d,]*\]\)/g, '[]')
+    .replace(/(["'`])\.\//g, `$1./${folder}`)
+}
+
+function linksOf(chunk: Rolldown.OutputChunk, bundle: Rolldown.OutputBundle): string[] {
+  const known = new Set(chunk.imports)
+  const chunks = chunk.dynamicImports.flatMap((name) => withImports(name, bundle, known))
+  const sheets = new Set(chunks.flatMap(({ viteMetadata }) => [...(viteMetadata?.importedCss ?? [])]))
+  return [
+    ...chunks.map(({ fileName }) => `<link rel="modulepreload" crossorigin href="./${fileName}">`),
+    ...[...sheets].map((fileName) => `<link rel="stylesheet" crossorigin href="./${fileName}">`),
+  ]
+}
+
+function withImports(
+  name: string,
+  bundle: Rolldown.OutputBundle,
+  known: Set<string>,
+): Rolldown.OutputChunk[] {
+  const chunk = bundle[name]
+  if (known.has(name) || chunk?.type !== 'chunk') return []
+  known.add(name)
+  return [chunk, ...chunk.imports.flatMap((next) => withImports(next, bundle, known))]
+}

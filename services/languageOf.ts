@@ -1,0 +1,33 @@
+import type { FastifyRequest } from 'fastify'
+import { parametersOf } from './Family'
+
+/** The one of some languages that a page names in `locale`, or else the browser in its header; English if there is none. */
+export default function languageOf(request: FastifyRequest, names: string[]): string {
+  const named = parametersOf(request).locale
+  const accepted = (request.headers['accept-language'] ?? '').split(',').map((entry) => {
+    const [name, weight = '1'] = entry.split(/;\s*q=/)
+    return { name: name.trim(), weight: Number(weight) }
+  })
+  const wanted = [named ?? '', ...accepted.sort((a, b) => b.weight - a.weight).map(({ name }) => name)]
+  for (const name of wanted) {
+    const found = nearest(name, names)
+    if (found) return found
+  }
+  return 'en'
+}
+
+/** Of the same language and script, the country's own or the last. */
+function nearest(name: string, names: string[]): string | undefined {
+  const wanted = describe(name)
+  const near = names.filter((other) => wanted && describe(other)?.tongue === wanted.tongue)
+  return near.find((other) => describe(other)?.region === wanted?.region) ?? near.at(-1)
+}
+
+function describe(name: string): { tongue: string; region?: string } | null {
+  try {
+    const { language, script, region } = new Intl.Locale(name).maximize()
+    return { tongue: `${language.replace(/^(no|nn)$/, 'nb')} ${script}`, region }
+  } catch {
+    return null
+  }
+}
