@@ -28,6 +28,7 @@ const family: Family = (server, { settings }) => {
     server.get(`/builder/${name}`, (_, reply) => send(reply, name))
   }
   server.get('/builder/widgets.json', () => listWidgets())
+  server.get('/builder/themes.json', () => listThemes())
   server.get(viewer, (request, reply) => inFolder(request, reply) ?? reply.sendFile('index.html'))
   server.get(`${viewer}/*`, (request, reply) => reply.sendFile((request.params as { '*': string })['*']))
   server.get(editor, (request, reply) => reply.redirect(`/builder/${queryOf(request)}`))
@@ -47,6 +48,15 @@ function queryOf({ url }: FastifyRequest): string {
 function send(reply: FastifyReply, name: string): FastifyReply {
   const type = types[name.split('.').at(-1) as keyof typeof types]
   return reply.type(`${type}; charset=utf-8`).send(readFileSync(new URL(name, import.meta.url), 'utf8'))
+}
+
+/** A theme is a folder with a manifest. */
+function listThemes(): string[] {
+  const folders = applications.map((application) => `${application}themes/`).filter(existsSync)
+  const found = folders.flatMap((folder) =>
+    readdirSync(folder).filter((name) => existsSync(`${folder}${name}/manifest.json`)),
+  )
+  return [...new Set(found)].sort()
 }
 
 /** The module ids of all widgets that lie in the application's folder. */

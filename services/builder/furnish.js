@@ -70,7 +70,12 @@ export default function furnish(layoutConfig, live) {
 /** Puts widgets into the free places, and gives those that found none. */
 function fill({ widgetOnScreen, mobileLayout }, widgets) {
   const places = [...widgetOnScreen.widgets.entries()].filter(([, { uri }]) => !uri)
-  const all = widgets.filter((widget, i) => !isIn(widgets.slice(0, i), widget))
+  const unique = widgets.filter((widget, i) => !isIn(widgets.slice(0, i), widget))
+  // The table of attributes has its place at the edge.
+  const isAtEdge = ({ uri, closeable }) => uri === 'widgets/AttributeTable/Widget' && !closeable
+  const all = unique.filter((widget) => !isAtEdge(widget))
+  for (const { id: _id, ...widget } of unique.filter(isAtEdge))
+    widgetOnScreen.widgets.push({ ...widget, position: {} })
   // What is wider than an icon, such as a search box, comes after the others, so that it covers none.
   const wide = all.filter(widthOf)
   const icons = all.filter((widget) => !widthOf(widget))

@@ -3,18 +3,6 @@ import application from './application.js'
 import furnish from './furnish.js'
 import { $, make, on } from './page.js'
 
-const themes = [
-  'FoldableTheme',
-  'ZavazidOduTheme',
-  'PlateauTheme',
-  'BillboardTheme',
-  'TabTheme',
-  'LaunchpadTheme',
-  'BoxTheme',
-  'DartTheme',
-  'DemoTheme',
-]
-
 /** The layout that was chosen here; no configuration tells of which it came. */
 let layout
 
@@ -25,6 +13,7 @@ const choose = {
 }
 
 export async function listThemes() {
+  const themes = await readJSON('themes.json')
   const manifests = await Promise.all(themes.map((name) => readJSON(`../themes/${name}/manifest.json`)))
   $('theme').replaceChildren(...manifests.map(({ name, label }) => new Option(label, name)))
 }
