@@ -5,18 +5,6 @@ import type FramedApplication from './FramedApplication'
 import furnish, { type Layout } from './furnish'
 import { application as folder, read, when } from './page'
 
-const themes = [
-  'FoldableTheme',
-  'ZavazidOduTheme',
-  'PlateauTheme',
-  'BillboardTheme',
-  'TabTheme',
-  'LaunchpadTheme',
-  'BoxTheme',
-  'DartTheme',
-  'DemoTheme',
-]
-
 const template = `<section aria-label="Look">
   <label class="field">Theme <select id="theme" class="kesto-input" data-attach-point="theme"></select></label>
   <div data-attach-point="themes"></div>
@@ -43,7 +31,7 @@ export default class Looks extends Control {
     when(this.theme, 'change', () => this.layOut(this.theme.value))
     application.on('shown', (live) => void this.show(live))
     void this.load(
-      () => Promise.all(themes.map((name) => manifestOf(name))),
+      async () => Promise.all((await listThemes()).map((name) => manifestOf(name))),
       (manifests) => {
         const { value } = this.theme
         this.theme.replaceChildren(...manifests.map(({ name, label }) => new Option(label, name)))
@@ -105,6 +93,14 @@ export default class Looks extends Control {
       getCurrentLayout: () => ({ name: layoutName, layoutConfig: furnish(layoutConfig, live) }),
     })
   }
+}
+
+/** Their folders; a plain web server has no list of them, but one of all widgets, and each theme has some. */
+function listThemes(): Promise<string[]> {
+  return read<string[]>('builder/themes.json').catch(async () => {
+    const manifests = await read<object>('widgets/widgets-manifest.json')
+    return [...new Set(Object.keys(manifests).flatMap((id) => /^themes\/(\w+Theme)\//.exec(id)?.[1] ?? []))]
+  })
 }
 
 function manifestOf(theme: string): Promise<ThemeManifest> {

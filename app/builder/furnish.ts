@@ -85,7 +85,13 @@ export default function furnish(layoutConfig: Layout, live: LiveAppConfig): Layo
 /** Puts widgets into the free places, and gives those that found none. */
 function fill({ widgetOnScreen, mobileLayout }: Layout, widgets: WidgetElement[]): WidgetElement[] {
   const places = [...widgetOnScreen.widgets!.entries()].filter(([, { uri }]) => !uri)
-  const all = widgets.filter((widget, i) => !isIn(widgets.slice(0, i), widget))
+  const unique = widgets.filter((widget, i) => !isIn(widgets.slice(0, i), widget))
+  // The table of attributes has its place at the edge.
+  const isAtEdge = ({ uri, closeable }: WidgetElement) =>
+    uri === 'widgets/AttributeTable/Widget' && !closeable
+  const all = unique.filter((widget) => !isAtEdge(widget))
+  for (const { id: _id, ...widget } of unique.filter(isAtEdge))
+    widgetOnScreen.widgets!.push({ ...widget, position: {} } as WidgetElement)
   // What is wider than an icon, such as a search box, comes after the others, so that it covers none.
   const wide = all.filter(widthOf)
   const icons = all.filter((widget) => !widthOf(widget))

@@ -4,7 +4,7 @@ import type { Texts } from 'toolkit/i18n'
 import topic from 'toolkit/topic'
 import type { LiveAppConfig, Position, WidgetElement } from './AppConfig'
 import type BaseWidgetPanel from './BaseWidgetPanel'
-import { place } from './placing'
+import { place, widthLeft } from './placing'
 import type WidgetManager from './WidgetManager'
 
 export type LifeState = 'closed' | 'opened' | 'active'
@@ -107,6 +107,7 @@ export default class BaseWidget<Nls extends Texts = Texts> extends Control {
   setPosition(position: Position, container?: HTMLElement | string): void {
     this.position = position
     place(this.domNode, position, container)
+    this.domNode.style.maxWidth = widthLeft(position)
     if (this.started) this.resize()
   }
 

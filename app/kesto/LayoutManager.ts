@@ -20,6 +20,7 @@ import OnScreenWidgetIcon from './OnScreenWidgetIcon'
 import PanelManager from './PanelManager'
 import type { PoolController } from './PoolControllerMixin'
 import { containerOf } from './placing'
+import room, { type Theme } from './room'
 import showTitleBar from './showTitleBar'
 import tellMissing, { watchSheets } from './tellMissing'
 import { getPositionStyle } from './utils/position'
@@ -95,7 +96,9 @@ export default class LayoutManager extends Control {
   private async loadTheme(config: LiveAppConfig): Promise<void> {
     const name = config.theme?.name
     if (!name) return
-    const loading = loadModule(`themes/${name}/main`).catch((error) => {
+    room.setPlaces()
+    const named = (theme: unknown) => name === this.appConfig?.theme?.name && room.setPlaces(theme as Theme)
+    const loading = loadModule(`themes/${name}/main`).then(named, (error) => {
       console.error(error)
       tellMissing(kestoNls.layoutManager.noTheme.replace('${theme}', name))
     })

@@ -31,6 +31,7 @@ import MapUrlParamsHandler from './MapUrlParamsHandler'
 import PopupManager from './PopupManager'
 import portalUrlUtils from './portalUrlUtils'
 import followPrinting from './printPage'
+import room from './room'
 import tellMissingLayers from './tellMissingLayers'
 import tokenUtils from './tokenUtils'
 
@@ -251,7 +252,7 @@ export default class MapManager {
       const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
       if (map !== this.map) return
       this.layerInfosObj = layerInfos
-      if (state.extent || state.layers) this.offerState(map, state)
+      if (wouldChange(map, layerInfos, state)) this.offerState(map, state)
     } catch (error) {
       console.error(error)
     }
@@ -271,6 +272,7 @@ export default class MapManager {
     map.on('unload', () => prompt.destroy())
     prompt.startup()
     prompt.show()
+    if (!appInfo.isRunInMobile) prompt.own(room.standFree(prompt.domNode))
   }
 
   /** Tells at the map's edge that layers are being drawn. */
@@ -428,4 +430,18 @@ export default class MapManager {
     if (this.appConfig.keepAppState && !this.#isStateUnread)
       this.appStateManager.savePfbAppState(this.map, this.layerInfosObj)
   }
+}
+
+/** Whether the user would see another part of the map, or other layers; the window may have another shape by now. */
+function wouldChange({ extent: now }: CorvaneMap, model: LayerInfos, { extent, layers }: AppState): boolean {
+  let differs = false
+  model.traversal((info) => {
+    differs ||= !!layers?.[info.id] && layers[info.id]!.visible !== info.isVisible()
+  })
+  if (differs || !extent) return differs
+  const [from, to] = [now.getCenter(), extent.getCenter()]
+  const [width, height] = [now.getWidth(), now.getHeight()]
+  const isAside = Math.abs(from.x - to.x) > width / 100 || Math.abs(from.y - to.y) > height / 100
+  const isSame = (a: number, b: number) => Math.abs(a / b - 1) < 0.01
+  return isAside || !(isSame(width, extent.getWidth()) || isSame(height, extent.getHeight()))
 }

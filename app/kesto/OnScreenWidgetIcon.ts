@@ -5,6 +5,7 @@ import type BaseWidget from './BaseWidget'
 import type BaseWidgetPanel from './BaseWidgetPanel'
 import type PanelManager from './PanelManager'
 import { containerOf } from './placing'
+import room from './room'
 import { getPositionStyle } from './utils/position'
 import showIcon from './utils/showIcon'
 import type WidgetManager from './WidgetManager'
@@ -98,13 +99,20 @@ export default class OnScreenWidgetIcon extends Control {
     if (this.widget !== widget) {
       this.widget = widget
       this.own(widget.on('close', () => this.onClosed()))
+      // Only an open widget has a size to place it by, and some grow when what they show has come.
+      this.watchSize(() => this.placeWidget(widget), widget.domNode)
     }
     // Closed again while it was loading.
     if (this.state === 'closed') return
     widget.setPosition(this.getOffPanelWidgetPosition(widget))
     this.#widgetManager.openWidget(widget)
-    // Only an open widget has a size to place it by.
+    this.placeWidget(widget)
+  }
+
+  private placeWidget(widget: BaseWidget): void {
+    if (widget.state === 'closed' || widget.destroyed) return
     widget.setPosition(this.getOffPanelWidgetPosition(widget))
+    room.moveAside(widget.domNode)
   }
 
   private async openPanel(): Promise<void> {
@@ -181,6 +189,7 @@ export default class OnScreenWidgetIcon extends Control {
   }
 
   private onMapResize(): void {
+    if (this.widget) this.placeWidget(this.widget)
     if (this.position.relativeTo !== 'map' || !this.panel || this.panel.state === 'closed') return
     const { width: _width, height: _height, ...anchor } = this.position
     // A panel that the user put somewhere stays there.

@@ -1,9 +1,8 @@
-import Mover from 'toolkit/Mover'
-import ResizeHandle from 'toolkit/ResizeHandle'
 import type { Position } from './AppConfig'
-import BaseWidgetPanel, { type PanelOptions } from './BaseWidgetPanel'
+import type { PanelOptions } from './BaseWidgetPanel'
+import MovablePanel, { type Box, keepInside, type Size } from './MovablePanel'
 import { belowHeader, containerOf, layOut } from './placing'
-import nameButton from './utils/nameButton'
+import pageRoom from './room'
 
 const template = `
 <section>
@@ -16,28 +15,17 @@ const template = `
   <div class="kesto-panel-content" data-attach-point="containerNode"></div>
 </section>`
 
-export interface Box {
-  w: number
-  h: number
-  l: number
-  t: number
-}
-
 const defaultSize = { w: 400, h: 410 }
 
 /** The framework's own panel: beside its icon on a desktop, docked by the panel manager on a phone. */
-export default class OnScreenWidgetPanel extends BaseWidgetPanel {
+export default class OnScreenWidgetPanel extends MovablePanel {
   /** Where the panel was made; also the smallest size it can be given. */
   _originalBox: Box = { ...defaultSize, l: 0, t: 0 }
   /** What the panel is placed by: its icon's corner and its own size. */
   _positionInfoBox: Box = { ...defaultSize, l: 0, t: 0 }
   /** Once the user has put it somewhere it stays there, as far as the page's size lets it. */
   movedByUser = false
-  moveable?: Mover
-  resizeHandle?: ResizeHandle
   #resizeOnOpen = true
-  /** By how much the user pushed it over the right edge. */
-  #beyond = 0
 
   private titleNode = this.attached('titleNode')
   private foldableNode = this.attached('foldableNode')
@@ -45,20 +33,11 @@ export default class OnScreenWidgetPanel extends BaseWidgetPanel {
 
   constructor(options: PanelOptions) {
     super(options, { template, baseClass: 'kesto-on-screen-widget-panel' })
-    const closeNode = this.attached('closeNode')
-    const buttons: [HTMLElement, 'close' | 'maximize' | 'fold', () => void][] = [
-      [closeNode, 'close', () => void this.panelManager.closePanel(this)],
+    this.wire([
+      [this.attached('closeNode'), 'close', () => void this.panelManager.closePanel(this)],
       [this.maxNode, 'maximize', () => this._onMaxBtnClicked()],
       [this.foldableNode, 'fold', () => this._onFoldableNodeClicked()],
-    ]
-    for (const [node, key, action] of buttons) {
-      nameButton(node, key)
-      this.listen(node, 'pointerdown', (event) => event.stopPropagation())
-      this.listen(node, 'click', (event) => {
-        event.stopPropagation()
-        action()
-      })
-    }
+    ])
     this.domNode.ariaLabel = this.label ?? ''
   }
 
@@ -131,9 +110,13 @@ export default class OnScreenWidgetPanel extends BaseWidgetPanel {
     if (appInfo.isRunInMobile) return { isRunInMobile: true }
     const container = containerOf(this.position)
     const room = { w: container.offsetWidth, h: container.offsetHeight }
-    return this.movedByUser
-      ? keepInside(this._positionInfoBox, room, this.#beyond)
-      : placeBeside(this._positionInfoBox, room, isRTL)
+    if (this.movedByUser) return keepInside(this._positionInfoBox, room, this.beyond)
+    const place = placeBeside(this._positionInfoBox, room, isRTL)
+    const corner = container.getBoundingClientRect()
+    const { x, y } = pageRoom.wayBesideTools(
+      new DOMRect(corner.left + place.left, corner.top + place.top, place.width, place.height),
+    )
+    return { ...place, left: place.left + x, top: place.top + y }
   }
 
   _onResponsible(info: ReturnType<OnScreenWidgetPanel['_getPositionInfo']>): void {
@@ -176,54 +159,25 @@ export default class OnScreenWidgetPanel extends BaseWidgetPanel {
     })
     this.titleNode.classList.replace('title-full', 'title-normal')
     this.foldableNode.hidden = this.maxNode.hidden = true
-    if (!this.moveable) this.makeMoveable()
+    this.makeMoveable()
     if (!this.resizeHandle) this.makeResizable()
   }
 
-  makeMoveable(): void {
-    this.disableMoveable()
-    this.moveable = new Mover(this.domNode, {
-      handle: this.createHandleNode(),
-      // A quarter of the panel stays in the page, so that it can be dragged back.
-      within: () => {
-        const layout = document.getElementById(kestoConfig.layoutId)!.getBoundingClientRect()
-        const { offsetWidth: width } = this.domNode
-        const beyond = width - width / 4
-        return { l: layout.left - beyond, t: layout.top, w: layout.width + beyond * 2, h: layout.height }
-      },
-    })
-    this.moveable.on('first-move', () => {
-      this.domNode.style.opacity = '0.9'
-    })
-    this.moveable.on('move-stop', () => {
-      this.domNode.style.opacity = ''
-      this.movedByUser = true
-      const { offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = this.domNode
-      this.#beyond = Math.max(0, left + width - containerOf(this.position).offsetWidth)
-      this._normalizePositionObj({ left, top, width, height })
-      this.makePositionInfoBox()
-    })
+  protected override get handle(): HTMLElement {
+    return this.createHandleNode()
   }
 
-  disableMoveable(): void {
-    this.moveable?.destroy()
-    this.moveable = undefined
+  override onMoveStop(): void {
+    super.onMoveStop()
+    this.movedByUser = true
+    const { offsetLeft: left, offsetTop: top, offsetWidth: width, offsetHeight: height } = this.domNode
+    this.beyond = Math.max(0, left + width - containerOf(this.position).offsetWidth)
+    this._normalizePositionObj({ left, top, width, height })
+    this.makePositionInfoBox()
   }
 
-  makeResizable(): void {
-    this.disableResizable()
-    this.resizeHandle = new ResizeHandle({
-      target: this.domNode,
-      minWidth: this._originalBox.w,
-      minHeight: this._originalBox.h,
-      onResize: (size) => this.resize(size),
-      label: kestoNls.panel.resize,
-    })
-  }
-
-  disableResizable(): void {
-    this.resizeHandle?.destroy()
-    this.resizeHandle = undefined
+  protected override takeSize(size: Size): void {
+    this.resize(size)
   }
 
   createHandleNode(): HTMLElement {
@@ -250,12 +204,6 @@ export default class OnScreenWidgetPanel extends BaseWidgetPanel {
     this.foldableNode.classList.toggle('fold-up', !isNormal)
     this.foldableNode.ariaExpanded = String(this.windowState !== 'minimized')
   }
-
-  override destroy(): void {
-    this.disableMoveable()
-    this.disableResizable()
-    super.destroy()
-  }
 }
 
 function finite(value: number | string | undefined): number {
@@ -272,15 +220,4 @@ export function placeBeside(anchor: Box, room: { w: number; h: number }, rightTo
   } else if (below >= anchor.h) top = anchor.t + 43
   if (left + anchor.w > room.w) left -= anchor.w
   return { left: Math.max(0, left), top: Math.max(0, top), width: anchor.w, height: anchor.h }
-}
-
-/**
- * Where the user left it, moved in by as much as a smaller page asks for. What the user pushed over an edge, by
- * three quarters at most, stays there.
- */
-export function keepInside(box: Box, room: { w: number; h: number }, beyond = 0) {
-  const [least, most] = [Math.min(0, box.l), Math.max(0, room.w - box.w) + beyond]
-  const left = Math.max(least, Math.min(box.l, most, room.w - box.w / 4))
-  const top = Math.max(0, Math.min(box.t, room.h - box.h))
-  return { left, top, width: box.w, height: box.h }
 }

@@ -9,9 +9,9 @@ import type BaseWidget from './BaseWidget'
 import type { WindowState } from './BaseWidget'
 import type BaseWidgetPanel from './BaseWidgetPanel'
 import type { PanelOptions } from './BaseWidgetPanel'
-import coverOfMap from './coverOfMap'
 import { loadModule, loadTexts } from './modules'
 import { raise, restoreLayer } from './placing'
+import room from './room'
 import tellMissing from './tellMissing'
 import { setVerticalCenter } from './utils/dom'
 import WidgetManager from './WidgetManager'
@@ -44,7 +44,6 @@ export default class PanelManager {
   /** Counts the times that all panels went; what was asked for before doesn't come any more. */
   #era = 0
   #mapResize?: Handle
-  #sizes = new ResizeObserver(() => this.#tellCover())
 
   static getInstance(): PanelManager {
     if (!instance) {
@@ -69,16 +68,7 @@ export default class PanelManager {
     this.map = map
     this.#mapResize?.remove()
     this.#mapResize = map.on('resize', () => this.onMapResize())
-    map.measureCover = () => {
-      // A theme's dock takes an edge, too.
-      const docks = this.widgetManager.getControllerWidgets()
-      const open = [...this.panels.filter(({ state }) => state !== 'closed'), ...docks]
-      return coverOfMap(
-        map.root.getBoundingClientRect(),
-        open.map(({ domNode }) => domNode.getBoundingClientRect()),
-      )
-    }
-    map.coverChanged()
+    room.setMap(map)
   }
 
   /** Opens the panel of a widget or group, made at the first time. */
@@ -138,8 +128,8 @@ export default class PanelManager {
     void this.openPanel(panel)
     this.panels.push(panel)
     panel.own(listen(panel.domNode, 'click', () => this._onPanelClick(panel)))
-    // Also tells when it is shown, hidden or gone.
-    this.#sizes.observe(panel.domNode)
+    // A group on the screen stands there for good, and the others around it.
+    panel.own(room.lieOver(panel.domNode, element.isOnScreen && element.widgets ? 'placed' : 'opened'))
     // On its way out its buttons do nothing; folding it would bring it back.
     const ignore = (event: Event) => this.isClosing(panel) && event.stopPropagation()
     panel.own(listen(panel.domNode, 'click', ignore, { capture: true }))
@@ -318,21 +308,14 @@ export default class PanelManager {
     for (const panel of this.panels) {
       if (panel.state !== 'closed' && panel.position.relativeTo !== 'map') panel.resize()
     }
-    this.#tellCover()
-  }
-
-  /** Also to be called when they were placed anew: on a phone that was turned they keep their size. */
-  #tellCover(): void {
-    const { map } = this
-    // One that glides to other edges is on its way out from under what covers it.
-    if (map && !map.destroyed && !map.root.getAnimations().length) map.coverChanged()
+    room.tell()
   }
 
   onMapResize(): void {
     for (const panel of this.panels) {
       if (panel.state !== 'closed' && panel.position.relativeTo === 'map') panel.resize()
     }
-    this.#tellCover()
+    room.tell()
   }
 
   _onPanelClick(panel: BaseWidgetPanel): void {

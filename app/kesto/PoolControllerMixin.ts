@@ -1,6 +1,7 @@
 import type { ConfigElement, GroupElement, WidgetElement } from './AppConfig'
 import type BaseWidget from './BaseWidget'
 import PanelManager from './PanelManager'
+import room from './room'
 
 // biome-ignore lint/suspicious/noExplicitAny: a mixin's constructor takes what its base takes
 type WidgetClass = abstract new (...args: any[]) => BaseWidget
@@ -33,6 +34,7 @@ export default function PoolControllerMixin<Base extends WidgetClass>(base: Base
       super.postCreate()
       this.controlledWidgets ??= 'all'
       this.controlledGroups ??= 'all'
+      this.own(room.lieOver(this.domNode, 'dock'))
     }
 
     /** The controlled widgets and groups that are open. */

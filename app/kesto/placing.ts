@@ -25,6 +25,13 @@ export function place(
   Object.assign(node.style, getPositionStyle(position), { position: 'absolute' })
 }
 
+/** What has its place from one side leaves the buttons at the other side in view, however small the map is. */
+export function widthLeft({ left, right, width }: Position): string {
+  const from = left ?? right
+  if (!width || typeof from !== 'number' || (left !== undefined && right !== undefined)) return ''
+  return `calc(100% - ${from + 55}px - var(--clear-left, 0px) - var(--clear-right, 0px))`
+}
+
 /** Gives a panel a place of its own making; its layer, and that it lies on top while active, stay. */
 export function layOut(panel: BaseWidgetPanel, container: HTMLElement, place: PhonePosition): void {
   const { borderRadiusStyle, contentHeight: _, ...position } = place

@@ -14,6 +14,7 @@ const [viewer, editor] = ['/portal/apps/panelview', '/portal/apps/panelforge']
 const family: Family = (server) => {
   server.get('/builder', (request, reply) => sendPage(request, reply, 'builder/index.html'))
   server.get('/builder/widgets.json', () => listWidgets())
+  server.get('/builder/themes.json', () => listThemes())
   server.get(viewer, (request, reply) => sendPage(request, reply, 'index.html'))
   server.get(`${viewer}/*`, (request, reply) => reply.sendFile((request.params as { '*': string })['*']))
   server.get(editor, (request, reply) => reply.redirect(`/builder/${queryOf(request)}`))
@@ -28,6 +29,15 @@ function sendPage(request: FastifyRequest, reply: FastifyReply, file: string): F
 
 function queryOf({ url }: FastifyRequest): string {
   return url.includes('?') ? url.slice(url.indexOf('?')) : ''
+}
+
+/** A theme is a folder with a manifest. */
+function listThemes(): string[] {
+  const folders = applications.map((application) => `${application}themes/`).filter(existsSync)
+  const found = folders.flatMap((folder) =>
+    readdirSync(folder).filter((name) => existsSync(`${folder}${name}/manifest.json`)),
+  )
+  return [...new Set(found)].sort()
 }
 
 /** The module ids of all widgets that lie in the application's folder. */

@@ -325,10 +325,13 @@ export default abstract class NavigableMap extends MapSwitches {
   coverChanged(): void {
     if (!this.#navigator) return
     const { target } = this.#navigator
+    const before = this.#cover
     const to = this.#keepMiddle(target)
     const [right, down] = [(to.x - target.x) / to.resolution, (to.y - target.y) / to.resolution]
     if (Math.abs(right) > slack * this.width || Math.abs(down) > slack * this.height)
       void this.#move(() => to)
+    // Many small changes must not add up to a place that is out of sight.
+    else this.#cover = before
   }
 
   /** Takes the size that the page gives it, around the same middle. A map that is hidden keeps the one it had. */

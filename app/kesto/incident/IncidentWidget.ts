@@ -22,6 +22,7 @@ import BaseWidget from '../BaseWidget'
 import type LayerInfo from '../LayerInfos/LayerInfo'
 import LayerInfos from '../LayerInfos/LayerInfos'
 import PopupAction from '../PopupActions/PopupAction'
+import room from '../room'
 import styleColor from '../styleColor'
 import ShownLayers from '../utils/ShownLayers'
 import textColorOn from '../utils/textColorOn'
@@ -40,7 +41,6 @@ import SummaryInfo from './SummaryInfo'
 import { canStoreIncident, storeIncident, takeStoredIncident } from './storedIncident'
 import symbolsOf from './symbolsOf'
 import TabStrip from './TabStrip'
-import { coveredBelow, endAbove, showAbove, sidesOfMap, tellPage } from './takeRoom'
 import type Twin from './twins'
 import WeatherInfo from './WeatherInfo'
 import './css/incident.css'
@@ -53,8 +53,7 @@ const kinds = {
 }
 const drawings = [Draw.POINT, Draw.POLYLINE, Draw.POLYGON] as const
 const clearing = drawings.length
-/** Themes that have a place for it; elsewhere it lies along the map's lower edge. */
-const housing = ['BoxTheme', 'DartTheme', 'LaunchpadTheme']
+/** Of the bar. */
 const height = 140
 
 /** Marks an incident on the map and tells in its tabs what lies around it. */
@@ -177,12 +176,9 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
 
   // Its place
 
-  private get isHoused(): boolean {
-    return housing.includes(this.appConfig.theme?.name ?? '')
-  }
-
   override setPosition(position: Position, container?: HTMLElement | string): void {
-    if (this.isHoused) {
+    const bar = room.placeOf('bar')
+    if (!bar) {
       const { left, right, top, bottom } = position
       // Some say only where, not how large.
       const isWide = left !== undefined && right !== undefined
@@ -191,32 +187,20 @@ export default abstract class IncidentWidget extends BaseWidget<IncidentTexts> {
       super.setPosition({ ...size, ...position }, container)
       return
     }
-    const place = this.twin.takesRoom
-      ? { ...sidesOfMap(), relativeTo: 'browser' as const }
-      : { left: 0, right: 0, relativeTo: 'map' as const }
-    super.setPosition({ ...place, bottom: 0, height })
-    // The sidebar gives way when the bar comes, not each time that it is placed.
-    if (this.appConfig.theme?.name !== 'TabTheme' || this.state !== 'closed') return
-    const [controller] = this.widgetManager.getControllerWidgets()
+    super.setPosition({ ...(this.twin.takesRoom ? room.belowMap : bar), height })
+    // A sidebar gives way when the bar comes, not each time that it is placed.
+    const [controller] = this.state === 'closed' ? this.widgetManager.getControllerWidgets() : []
     if (controller) this.widgetManager.minimizeWidget(controller)
   }
 
   private takeRoom(): Handle {
-    const { map, appConfig, twin } = this
-    if (this.isHoused) return showAbove(() => coveredBelow(map, this.domNode), map)
-    if (twin.takesRoom) {
-      const follow = ({ left, right }: Position) => {
-        if (left !== undefined || right !== undefined) this.setPosition(this.position!)
-      }
-      return handles(
-        endAbove(height, appConfig.map?.position?.bottom),
-        topic.subscribe('changeMapPosition', follow),
-      )
+    if (!this.twin.takesRoom || !room.placeOf('bar')) return room.lieOver(this.domNode)
+    const edge = room.takeLowerEdge(() => this.appConfig.map?.position?.bottom)
+    edge.rise(height)
+    const follow = ({ left, right }: Position) => {
+      if (left !== undefined || right !== undefined) this.setPosition(this.position!)
     }
-    return handles(
-      showAbove(() => height, map),
-      tellPage('--bar-on-map', height),
-    )
+    return handles(edge, topic.subscribe('changeMapPosition', follow))
   }
 
   // Colours

@@ -95,8 +95,11 @@ function addInteraction(): Draw {
 }
 
 function endSketch(): void {
+  const last = sketch?.getLastCoordinate()
   sketch?.un('change', showLength)
   sketch = undefined
+  // The next click begins another one, also where no pointer moves before it.
+  if (last) help(last)
 }
 
 function showLength(): void {

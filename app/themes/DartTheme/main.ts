@@ -1,2 +1,7 @@
-// The theme is its style sheets, texts and parts; nothing else of it has to run.
-export default {}
+import type { Theme } from 'kesto/room'
+
+/** The theme is its style sheets, texts and parts; this is what others have to know of it. */
+const theme: Theme = {
+  places: { column: { right: 0, top: 0, bottom: 80, relativeTo: 'map' }, bar: null },
+}
+export default theme

@@ -20,6 +20,8 @@ export default class PoolOpener extends Evented<{
   change: undefined
   /** An element stands on the page. */
   open: ConfigElement
+  /** An element comes back by itself, as after something else had its place for a while. */
+  back: ConfigElement
   /** An element closed, whoever closed it. */
   close: ConfigElement
 }> {
@@ -128,6 +130,7 @@ export default class PoolOpener extends Evented<{
     this.shown.add(element.id)
     this.choose(element.id)
     for (const id of others) void this.close(id)
+    this.emit('back', element)
   }
 
   /** An element that is on its way again stays chosen when its earlier closing ends. */

@@ -1,6 +1,7 @@
 import type { Position } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
 import { containerOf } from 'kesto/placing'
+import room from 'kesto/room'
 
 /** Around a widget that stands beside its icon, in pixels. */
 const gap = 5
@@ -14,6 +15,7 @@ export default function placeBeside(
   const { relativeTo = 'map' } = widget.position
   const place = besideIcon(icon, bar, widget.domNode.offsetWidth, containerOf({ relativeTo }))
   widget.setPosition({ relativeTo, ...place, zIndex: 101 })
+  room.moveAside(widget.domNode)
 }
 
 /**

@@ -3,6 +3,7 @@ import BaseWidget from 'kesto/BaseWidget'
 import type { RowId } from 'kesto/controls/Grid'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import room from 'kesto/room'
 import make from 'toolkit/make'
 import topic from 'toolkit/topic'
 import type { AttributeTableConfig } from './AttributeTableConfig'
@@ -43,6 +44,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   /** Where the keyboard goes on when the table is closed. */
   #opener: HTMLElement = this.#bar
   #height = 0
+  #edge = room.takeLowerEdge(() => this.bottomPosition, false)
   /** Layers came or went while nobody was looking. */
   #isStale = false
 
@@ -64,7 +66,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     })
     this.listen(window, 'resize', () => this.resize())
     this.own(topic.subscribe('changeMapPosition', (position) => this._onMapPositionChange(position)))
-    this.own({ remove: () => this.showing && this.giveBack() })
+    this.own(this.#edge)
+    this.own(room.standFree(this.#bar))
     this.showFolded()
     LayerInfos.getInstance(this.map, this.map.itemInfo).then(
       (model) => this.own(model.on('layerInfosChanged', () => this.onLayerInfosChanged())),
@@ -118,22 +121,15 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.#handle.ariaValueMax = String(highest)
     this.#handle.ariaValueNow = String(Math.round(this.#height))
     if (this.#height) this.openHeight = this.#height >= leastHeight ? this.#height : this._getNormalHeight()
-    topic.publish('changeMapPosition', { bottom: this.#height + this.base })
+    if (this.showing) this.#edge.rise(this.#height + this.bottomPosition)
+    else this.#edge.remove()
   }
 
-  private giveBack(): void {
-    this.showing = false
-    topic.publish('changeMapPosition', { bottom: this.base })
-  }
-
-  /** Goes along with the map's sides; who gives the map its lower edge back may not know of the table. */
-  _onMapPositionChange({ left, right, bottom }: Position): void {
+  /** Goes along with the map's sides. */
+  _onMapPositionChange({ left, right }: Position): void {
     const { style } = this.domNode
     if (Number.isFinite(left)) style.insetInlineStart = `${left}px`
     if (Number.isFinite(right)) style.insetInlineEnd = `${right}px`
-    const end = this.#height + this.base
-    if (this.showing && Number.parseFloat(String(bottom)) < end)
-      topic.publish('changeMapPosition', { bottom: end })
   }
 
   override resize(): void {

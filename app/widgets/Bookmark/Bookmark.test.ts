@@ -151,7 +151,7 @@ it('a full store keeps what it had, and the page asks before it drops the rest',
       localStorage.setItem(`filler${size}`, '-'.repeat(size))
     } catch {}
   add('Too much')
-  expect(widget.errorNode.textContent).toBe(texts.errorNotKept)
+  expect(widget.errorNode.textContent).toBe(texts.errorFull)
   expect([names(widget), isAsked()]).toEqual([['Kept', 'Too much'], true])
   expect(widget._getLocalCache()).toMatchObject([{ name: 'Kept' }])
   widget.onClose()
@@ -174,7 +174,7 @@ it('keeps bookmarks apart that are numbered alike, and says when the browser kee
   })
   widget.bookmarkName.value = 'B'
   widget._onAddBtnClicked()
-  expect(widget.errorNode.textContent).toBe(texts.errorNotKept)
+  expect(widget.errorNode.textContent).toBe(texts.errorFull)
 })
 
 it('flies from one bookmark to the next, until the last one, a break or its closing', async () => {

@@ -136,7 +136,8 @@ export default class Widget extends Tour {
     } catch (error) {
       console.error('The browser keeps no bookmarks.', error)
       this.#page.keep()
-      this.say(this.nls.errorNotKept)
+      const isFull = error instanceof DOMException && error.name === 'QuotaExceededError'
+      this.say(isFull ? this.nls.errorFull : this.nls.errorNotKept)
     }
   }
 

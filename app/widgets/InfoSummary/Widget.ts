@@ -5,11 +5,11 @@ import PopupBase from 'corvane/PopupBase'
 import type { LiveAppConfig, Position } from 'kesto/AppConfig'
 import BaseWidget from 'kesto/BaseWidget'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import room from 'kesto/room'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
-import topic from 'toolkit/topic'
 import type InfoSummaryConfig from './InfoSummaryConfig'
 import type { LayerRecord } from './InfoSummaryConfig'
 import ClusterLayer from './js/ClusterLayer'
@@ -20,7 +20,6 @@ import findSource, { type Source } from './js/findSource'
 import LayerItem from './js/LayerItem'
 import LayerVisibilityManager from './js/LayerVisibilityManager'
 import LiveFigures from './js/LiveFigures'
-import placeByTheme, { isNarrow } from './js/placeByTheme'
 import ThemeColorManager from './js/ThemeColorManager'
 import type texts from './nls/strings.json'
 
@@ -40,9 +39,10 @@ export default class Widget extends BaseWidget<typeof texts> {
   private model: LayerInfos | null = null
   /** What the widget takes of the map while it is open. */
   private taken: Handle | null = null
+  /** What it takes of the page's room then. */
+  private standing: Handle | null = null
   private figures: LiveFigures | null = null
   private note = this.own(new FailureNote(this.nls, this.attached('failuresNode')))
-  private givesRoom = false
 
   private pageMain = this.attached('pageMain')
 
@@ -50,6 +50,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     super.postCreate()
     this._updatePanelHeader()
     this.note.on('tryAgain', () => this.figures?.refreshLayers())
+    this.listen(window, 'resize', () => this.standing && this.setPosition(this.position))
     this.own({ remove: () => this._clearList() })
     this.own({
       remove: () => {
@@ -76,13 +77,14 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override onOpen(): void {
-    this.giveRoom()
+    this.takeRoom()
     if (this.model) this.takeMap()
   }
 
   override onClose(): void {
     this.letGo()
-    this.giveRoom()
+    this.standing?.remove()
+    this.standing = null
   }
 
   override onAppConfigChanged(appConfig: LiveAppConfig, reason: string): void {
@@ -92,22 +94,22 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   // Its place
 
-  /** Stands at the trailing end of the map, as the theme has room for it. */
+  /** Stands at the trailing end of the map, as the theme has room for it; on a phone, in the half below the map. */
   override setPosition(position: Position, container?: HTMLElement | string): void {
-    const place = placeByTheme(this.appConfig.theme?.name)
-    if (place) super.setPosition(place)
+    const column = room.placeOf('column')
+    if (isNarrow()) super.setPosition({ ...room.belowMap, height: '50%' })
+    else if (column) super.setPosition(column)
     else super.setPosition(position, container)
-    this.giveRoom()
+    if (this.standing) this.takeRoom()
   }
 
-  /** On a phone the map gives up the half that the panel covers. */
-  private giveRoom(): void {
-    const { theme, map } = this.appConfig
-    const isWanted = this.state !== 'closed' && !!placeByTheme(theme?.name) && isNarrow()
-    if (isWanted === this.givesRoom) return
-    this.givesRoom = isWanted
-    const bottom = isWanted ? Math.round(window.innerHeight / 2) : (map.position?.bottom ?? 0)
-    topic.publish('changeMapPosition', { bottom })
+  private takeRoom(): void {
+    this.standing?.remove()
+    if (isNarrow()) {
+      const edge = room.takeLowerEdge(() => this.appConfig.map.position?.bottom)
+      edge.rise(Math.round(window.innerHeight / 2))
+      this.standing = edge
+    } else this.standing = room.lieOver(this.domNode)
   }
 
   // What stands in it
@@ -238,6 +240,11 @@ export default class Widget extends BaseWidget<typeof texts> {
     } else this.layerVisibilityManager?.show(source, !source.info.isShowInMap())
     this.showStates()
   }
+}
+
+/** A page that is as wide as a phone's. */
+function isNarrow(): boolean {
+  return window.innerWidth <= 470
 }
 
 function isActive({ cluster, source }: Entry): boolean {

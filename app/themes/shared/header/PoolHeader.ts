@@ -108,7 +108,8 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     if (this.openAtStartWidget !== undefined) return
     const element = elements.find(({ openAtStart }) => openAtStart)
     this.openAtStartWidget = element?.id ?? ''
-    if (element) this._onIconClick(this._getIconNodeById(element.id)!)
+    // Somebody may have asked for it, or for another one, as soon as the map was there.
+    if (element && !this.openedId) this._onIconClick(this._getIconNodeById(element.id)!)
   }
 
   protected get shownElements(): ConfigElement[] {

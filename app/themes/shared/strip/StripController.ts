@@ -23,7 +23,8 @@ export default abstract class StripController extends PoolControllerMixin(BaseWi
     const elements = this.shownElements
     this.strip.show(elements)
     const first = elements.findLast(({ openAtStart }) => openAtStart)
-    if (first) this.choose(first)
+    // Somebody may have asked for it already; choosing it again would close it.
+    if (first && !this.getOpenedIds()?.includes(first.id)) this.choose(first)
   }
 
   protected get shownElements(): ConfigElement[] {

@@ -209,8 +209,17 @@ export default class Edit extends EntryEditor<typeof texts> {
       // The picture for those that have none isn't stored: the widget knows it, wherever it runs.
       ...(isChosen && { thumbnailUrl: utils.getStanderdUrl(imageChooser.imageData) }),
       layers: utils.isNoUrlLayerMap(basemap) ? basemap!.layers : layers,
-      spatialReference: basemap?.spatialReference ?? this.map.spatialReference.toJson(),
+      spatialReference: this.referenceOf(basemap),
     }
+  }
+
+  /** All addresses were checked against the map's own, whatever the record said before. */
+  private referenceOf(basemap: BasemapRecord | undefined): BasemapRecord['spatialReference'] {
+    const { spatialReference } = this.map
+    const own = basemap?.spatialReference
+    return own && (utils.isNoUrlLayerMap(basemap) || utils.isSameReference(spatialReference, own))
+      ? own
+      : spatialReference.toJson()
   }
 }
 

@@ -1,7 +1,7 @@
 import type { Position } from 'kesto/AppConfig'
 import type { PanelOptions } from 'kesto/BaseWidgetPanel'
-import type { Box } from 'kesto/OnScreenWidgetPanel'
-import FloatingPanel, { type Size } from 'themes/shared/panels/floating/FloatingPanel'
+import type { Box, Size } from 'kesto/MovablePanel'
+import FloatingPanel from 'themes/shared/panels/floating/FloatingPanel'
 import './css/style.css'
 
 /** A dark window over the map. */

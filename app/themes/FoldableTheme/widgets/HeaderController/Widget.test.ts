@@ -201,6 +201,18 @@ it('opens one element at start, once', async () => {
   await expect.poll(open).toEqual([])
 })
 
+it.each(['w1', 'w2'])('%s that somebody asks for before the bar is there opens, and stays', async (id) => {
+  class Early extends Widget {
+    override startup(): void {
+      this.setOpenedIds([id])
+      super.startup()
+    }
+  }
+  header = openHeader(Early, nls, poolOf(4, [{}, { openAtStart: true }]), {})
+  await expect.poll(open).toEqual([`${id}_panel`])
+  expect(header.getOpenedIds()).toEqual([id])
+})
+
 it('takes no harm from configured texts and links, in the bar and in the panel of links', async () => {
   const title = 'Trees<img src=x onerror=alert(1)>'
   show(poolOf(4), { width: 300, title, portalUrl: 'https://portal.example.com/' })

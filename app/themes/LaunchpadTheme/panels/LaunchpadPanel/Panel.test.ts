@@ -93,10 +93,11 @@ test('it folds to a circle, which the user moves and opens again', async () => {
 test('a phone shows it in the lower half or whole, and leaves its place on a desktop as it was', async () => {
   const panel = await open(1)
   resizePage(390, 800)
-  expect(boxOf(panel)).toEqual([0, 400, 390, 400])
-  expect([panel.resizeHandle.domNode.hidden, panel.moveable]).toEqual([true, undefined])
+  // The bar below stays in reach.
+  expect(boxOf(panel)).toEqual([0, 400, 390, 340])
+  expect([panel.resizeHandle!.domNode.hidden, panel.moveable]).toEqual([true, undefined])
   button(panel, 'max-btn').click()
-  expect(boxOf(panel)).toEqual([0, 0, 390, 800])
+  expect(boxOf(panel)).toEqual([0, 0, 390, 740])
   resizePage(1280)
   expect([panel.windowState, boxOf(panel)]).toEqual(['normal', [370, 120, 350, 480]])
   expect(button(panel, 'max-btn').offsetWidth).toBe(0)

@@ -1,8 +1,8 @@
 import type { ConfigElement, Position } from 'kesto/AppConfig'
 import type { PanelOptions } from 'kesto/BaseWidgetPanel'
-import type { Box } from 'kesto/OnScreenWidgetPanel'
+import type { Box, Size } from 'kesto/MovablePanel'
 import { phonePosition } from 'kesto/PanelManager'
-import FloatingPanel, { type Size } from 'themes/shared/panels/floating/FloatingPanel'
+import FloatingPanel from 'themes/shared/panels/floating/FloatingPanel'
 import './css/style.css'
 
 /** A place in the rows of panels, which the panel works out by itself. */
@@ -14,8 +14,8 @@ export interface TilePosition extends Position {
 /** What an icon of the anchor bar opens. */
 export type PanelRecord = ConfigElement & { backgroundColor?: string }
 
-/** The header and the anchor bar, with the air around them. */
-const [headerHeight, barHeight] = [69, 84]
+/** The header and the anchor bar, with the air around them; on a phone there is none. */
+const [headerHeight, barHeight, phoneBarHeight] = [69, 84, 60]
 
 /** Wears the colour of its icon, also as the small circle that it folds to. */
 export default class Panel extends FloatingPanel {
@@ -29,10 +29,10 @@ export default class Panel extends FloatingPanel {
     this.domNode.style.setProperty('--panel-colour', backgroundColor || '#FFFFFF')
   }
 
-  /** On a desktop, title and bar stay in reach. */
+  /** Title and bar stay in reach. */
   protected override get room(): Box {
     const room = super.room
-    if (appInfo.isRunInMobile) return room
+    if (appInfo.isRunInMobile) return { ...room, h: room.h - phoneBarHeight }
     return { ...room, t: headerHeight, h: room.h - headerHeight - barHeight }
   }
 
@@ -54,8 +54,8 @@ export default class Panel extends FloatingPanel {
   }
 
   protected override placeOnPhone({ w, h }: Size): Position {
-    const { left, top, right, bottom, width, height } = phonePosition(this.windowState, 0, w, h)
-    return { left, top, right, bottom, width, height }
+    const { left, top, right, width, height } = phonePosition(this.windowState, 0, w, h + phoneBarHeight)
+    return { left, top, right, bottom: phoneBarHeight, width, height }
   }
 }
 

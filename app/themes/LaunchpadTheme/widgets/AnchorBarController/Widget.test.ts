@@ -90,8 +90,8 @@ it('shows a part of many icons, and the keyboard brings the others into view', a
 
 it('on a phone, offers the icons without a place among tiles, and takes them back', async () => {
   show(poolOf(10), [], 400)
-  expect(names()).toEqual([...poolOf(7).map(({ label }) => label), 'More Widgtes'])
-  icon('More Widgtes').click()
+  expect(names()).toEqual([...poolOf(7).map(({ label }) => label), 'More Widgets'])
+  icon('More Widgets').click()
   const tiles = () =>
     [...document.querySelectorAll('.kesto-anchorbar-more button')].map(({ ariaLabel }) => ariaLabel)
   expect(tiles()).toEqual(['Widget 7', 'Widget 8', 'Widget 9', 'Close'])
@@ -99,7 +99,7 @@ it('on a phone, offers the icons without a place among tiles, and takes them bac
   expect(tiles()).toEqual([])
   await expect.poll(open).toEqual(['w8_panel'])
 
-  icon('More Widgtes').click()
+  icon('More Widgets').click()
   expect(icon('Widget 8').ariaPressed).toBe('true')
   appInfo.isRunInMobile = false
   document.getElementById(kestoConfig.layoutId)!.style.width = '1200px'

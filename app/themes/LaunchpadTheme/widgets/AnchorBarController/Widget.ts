@@ -67,8 +67,8 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     group.placeAt(kestoConfig.mapId)
     group.on('groupItemClicked', (item) => {
       this.toggle(item)
-      // There, the panel would stand under it.
-      if (appInfo.isRunInMobile) group.close()
+      // What has no panel would stand under it, and on a phone the panel, too.
+      if (appInfo.isRunInMobile || !item.hasPanel) group.close()
     })
     icon.on('nodeClick', () => {
       this.popupMore?.hide()
@@ -83,7 +83,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this.resize()
     this.watchSize(() => this.resize(), document.getElementById(kestoConfig.mapId)!)
     const first = this.iconList.find(({ config }) => config.openAtStart === true)
-    if (!first) return
+    if (!first || first.isOpen) return
     this.bringIntoView(first.domNode)
     first.domNode.click()
   }

@@ -103,6 +103,10 @@ it('says where its edge is, closes its panel when it folds and opens it again', 
   await expect.poll(() => stateOf('w1')).toBe('opened')
   void sidebar.panelManager.closePanel('w1_panel')
   await expect.poll(() => sidebar.windowState).toBe('minimized')
+  // As a tool does that let the map be seen for a while.
+  void sidebar.panelManager.openPanel('w1_panel')
+  expect([sidebar.windowState, sidebar.getOpenedIds()]).toEqual(['normal', ['w1']])
+  await expect.poll(seen).toEqual(['Widget 1'])
 })
 
 it('shows only what was chosen last, and nothing once it is folded', async () => {

@@ -73,6 +73,7 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     this.own(this.inside.on('close', () => queueMicrotask(() => this.foldIfEmpty())))
     // Or didn't, which the user has been told.
     this.own(this.inside.on('open', () => this.foldIfEmpty()))
+    this.own(this.inside.on('back', (element) => this.showAgain(element)))
     this.own(goByKeys(this.minStateNode, '.title-node', alongColumn))
     this.own(goByKeys(this.titleListNode, '.title-node', alongLine))
     this.own(goByKeys(this.otherGroupNode, '.other-group', alongColumn))
@@ -221,6 +222,15 @@ export default class Widget extends PoolControllerMixin(BaseWidget<typeof texts>
     tab.titleNode.textContent = isGroup ? stripHTML(element.label) : ''
     tab.titleNode.hidden = !isGroup
     if (this.inside.openedId !== element.id) this.inside.openInstead(element)
+  }
+
+  /** What nobody sees can't be used, and keeps the map's clicks from everybody else. */
+  private showAgain(element: ConfigElement): void {
+    const tab = this.tabOf(element.id)!
+    this.currentTab = tab.flag ? undefined : tab
+    if (tab.flag) this.currentOtherGroup = element
+    this.showContentOf(tab)
+    this._resizeToMax()
   }
 
   /** What fills the sidebar, or does so again once it is unfolded. */

@@ -1,12 +1,10 @@
 import type { ConfigElement, Position } from 'kesto/AppConfig'
-import BaseWidgetPanel, { type PanelOptions } from 'kesto/BaseWidgetPanel'
-import { type Box, keepInside } from 'kesto/OnScreenWidgetPanel'
+import type { PanelOptions } from 'kesto/BaseWidgetPanel'
+import MovablePanel, { type Box, keepInside, type Size } from 'kesto/MovablePanel'
 import { containerOf, layOut } from 'kesto/placing'
 import nameButton from 'kesto/utils/nameButton'
 import showIcon from 'kesto/utils/showIcon'
 import { stripHTML } from 'toolkit/html'
-import Mover from 'toolkit/Mover'
-import ResizeHandle from 'toolkit/ResizeHandle'
 import { growFrom, settle } from '../growth'
 import './css/style.css'
 
@@ -27,12 +25,6 @@ const template = `
 /** For how long after a drag a click is its end, not a wish to unfold the panel. */
 const afterDrag = 100
 
-/** In pixels. */
-export interface Size {
-  w: number
-  h: number
-}
-
 export interface FloatingPanelParts {
   baseClass: string
   /** What it has, and what it can't be made smaller than, where its position names no size. */
@@ -45,17 +37,11 @@ export interface FloatingPanelParts {
  * Floats over the map. On a desktop the user moves it by its title and resizes it by its corner; on a phone it
  * stands where the theme says. It folds to its icon. `position` is always its place on a desktop.
  */
-export default abstract class FloatingPanel extends BaseWidgetPanel {
-  /** The smallest size that the user can give it. */
+export default abstract class FloatingPanel extends MovablePanel {
   _originalBox: Size
-  moveable?: Mover
-  resizeHandle: ResizeHandle
   /** While the user drags it, and for a moment after. */
   moving = false
-  /** By how much the user pushed it over the trailing edge. */
-  #beyond = 0
   #isOnPhone = appInfo.isRunInMobile
-  #handle?: HTMLElement
   #foldedSize: number
 
   protected titleNode = this.attached('titleNode')
@@ -71,28 +57,13 @@ export default abstract class FloatingPanel extends BaseWidgetPanel {
     const { width, height } = this.position
     this._originalBox = { w: Number(width) || size.w, h: Number(height) || size.h }
     this.#foldedSize = foldedSize
-    this.resizeHandle = new ResizeHandle({
-      target: this.domNode,
-      minWidth: this._originalBox.w,
-      minHeight: this._originalBox.h,
-      onResize: (box) => this.resize(box),
-      label: kestoNls.panel.resize,
-    })
-    this.own(this.resizeHandle)
+    this.makeResizable()
     this.showTitle()
-    const buttons: [HTMLElement, 'close' | 'maximize' | 'fold', () => void][] = [
+    this.wire([
       [this.closeNode, 'close', () => void this.panelManager.closePanel(this)],
       [this.maxNode, 'maximize', () => this._onMaxNodeClick()],
       [this.minNode, 'fold', () => this._onMinNodeClick()],
-    ]
-    for (const [node, key, action] of buttons) {
-      nameButton(node, key)
-      this.listen(node, 'click', (event) => {
-        // Else the panel would become the active one, which a closing one can't be.
-        event.stopPropagation()
-        action()
-      })
-    }
+    ])
     this.listen(this.iconNode, 'click', () => {
       if (!this.moving) this.panelManager.normalizePanel(this)
     })
@@ -101,14 +72,7 @@ export default abstract class FloatingPanel extends BaseWidgetPanel {
   /** Where it stands on a phone, in its container's pixels. */
   protected abstract placeOnPhone(room: Size): Position
 
-  /** What of its container it may cover. */
-  protected get room(): Box {
-    const { clientWidth: w, clientHeight: h } = containerOf(this.position)
-    return { l: 0, t: 0, w, h }
-  }
-
-  /** What the user drags it by, if anything. */
-  protected get handle(): HTMLElement | undefined {
+  protected override get handle(): HTMLElement | undefined {
     if (this.windowState === 'minimized') return this.iconNode
     return appInfo.isRunInMobile ? undefined : this.titleNode
   }
@@ -134,7 +98,7 @@ export default abstract class FloatingPanel extends BaseWidgetPanel {
 
   override setPosition(position: Position): void {
     this.position = position
-    this.#beyond = 0
+    this.beyond = 0
     this.resize()
   }
 
@@ -169,7 +133,7 @@ export default abstract class FloatingPanel extends BaseWidgetPanel {
       this.domNode.style.setProperty('--open-height', `${this.domNode.offsetHeight}px`)
     }
     this.makeMoveable()
-    this.resizeHandle.domNode.hidden = appInfo.isRunInMobile || isFolded
+    this.resizeHandle!.domNode.hidden = appInfo.isRunInMobile || isFolded
   }
 
   private placeOpen(): Position {
@@ -178,7 +142,7 @@ export default abstract class FloatingPanel extends BaseWidgetPanel {
     const { left, top, width, height } = this.position
     const w = Math.min(room.w, Number(width) || this._originalBox.w)
     const h = Math.min(room.h, Number(height) || this._originalBox.h)
-    return this.within({ l: Number(left) || 0, t: Number(top) || 0, w, h }, this.#beyond)
+    return this.within({ l: Number(left) || 0, t: Number(top) || 0, w, h }, this.beyond)
   }
 
   private within({ l, t, ...size }: Box, beyond = 0): Position {
@@ -240,14 +204,6 @@ export default abstract class FloatingPanel extends BaseWidgetPanel {
     if (width) growFrom(this.domNode, { top, width, height }, this.animationDuration)
   }
 
-  /** Comes back in its normal state. */
-  override onClose(): void {
-    if (this.windowState !== 'normal') super.onNormalize()
-    super.onClose()
-    this.setWindowState('normal')
-    this.resize()
-  }
-
   _onMinNodeClick(): void {
     this.panelManager.minimizePanel(this)
   }
@@ -259,48 +215,22 @@ export default abstract class FloatingPanel extends BaseWidgetPanel {
 
   // Moving
 
-  makeMoveable(): void {
-    const { handle } = this
-    if (this.#handle === handle) return
-    this.disableMoveable()
-    this.#handle = handle
-    if (!handle) return
-    const mover = new Mover(this.domNode, { handle, within: () => this.limits() })
-    mover.on('first-move', () => this.onMoveStart())
-    mover.on('move-stop', () => this.onMoveStop())
-    this.moveable = mover
+  protected override takeSize(size: Size): void {
+    this.resize(size)
   }
 
-  /** A quarter of its width stays on the map, so that it can be dragged back; a folded one stays there whole. */
-  private limits(): Box {
-    const { left, top } = containerOf(this.position).getBoundingClientRect()
-    const { l, t, w, h } = this.room
-    const beyond = this.windowState === 'minimized' ? 0 : this.domNode.offsetWidth * 0.75
-    return { l: left + l - beyond, t: top + t, w: w + beyond * 2, h }
-  }
-
-  disableMoveable(): void {
-    this.moveable?.destroy()
-    this.moveable = this.#handle = undefined
-  }
-
-  onMoveStart(): void {
+  override onMoveStart(): void {
+    super.onMoveStart()
     this.moving = true
-    this.domNode.style.opacity = '0.9'
   }
 
-  onMoveStop(): void {
-    this.domNode.style.opacity = ''
+  override onMoveStop(): void {
+    super.onMoveStop()
     setTimeout(() => (this.moving = false), afterDrag)
     const { l, t, w } = this.box
     // On a phone only the folded one is moved, which says nothing about a desktop.
     if (!appInfo.isRunInMobile) this.position = { ...this.position, left: l, top: t }
-    this.#beyond = Math.max(0, l + w - containerOf(this.position).clientWidth)
+    this.beyond = Math.max(0, l + w - containerOf(this.position).clientWidth)
     this.arrange()
-  }
-
-  override destroy(): void {
-    this.disableMoveable()
-    super.destroy()
   }
 }

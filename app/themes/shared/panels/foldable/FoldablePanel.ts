@@ -101,6 +101,12 @@ export default class FoldablePanel extends foldable(BaseWidgetPanel) {
     if (this.maxNode) nameButton(this.maxNode, isMaximized ? 'restore' : 'maximize')
   }
 
+  /** Comes back unfolded. */
+  override onClose(): void {
+    super.onClose()
+    if (this.windowState === 'minimized') this.setWindowState('normal')
+  }
+
   override onNormalize(): void {
     this.resize()
   }

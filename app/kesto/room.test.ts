@@ -1,0 +1,94 @@
+import type CorvaneMap from 'corvane/map'
+import { nothing } from 'corvane/map/Stand'
+import type Handle from 'toolkit/Handle'
+import make from 'toolkit/make'
+import topic from 'toolkit/topic'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Position } from './AppConfig'
+import room from './room'
+import freshPage, { makeMapElement } from './testPage'
+
+const ends: Position['bottom'][] = []
+const taken: Handle[] = []
+let following: Handle
+let element: HTMLElement
+let map: CorvaneMap
+
+beforeEach(() => {
+  element = makeMapElement()
+  freshPage({ width: 800, height: 600 }).append(element)
+  const root = make('div', 'corvane-map')
+  root.style.cssText = 'position: absolute; inset: 0'
+  element.append(root)
+  map = { root, coverChanged: vi.fn(), measureCover: () => nothing } as unknown as CorvaneMap
+  room.setMap(map)
+  following = topic.subscribe('changeMapPosition', ({ bottom }) => void ends.push(bottom))
+})
+afterEach(() => {
+  for (const handle of taken.splice(0)) handle.remove()
+  following.remove()
+  ends.length = 0
+})
+
+function take(height: number, isBar?: boolean) {
+  const edge = room.takeLowerEdge(() => 22, isBar)
+  taken.push(edge)
+  edge.rise(height)
+  return edge
+}
+
+test('the map ends above all that stands below it, whoever comes, goes or gives it the edge back', () => {
+  const bar = take(140)
+  const table = take(200, false)
+  // The table stands on the bar, and both on the footer.
+  expect(ends).toEqual([140, 318])
+  topic.publish('changeMapPosition', { bottom: 0 })
+  expect(ends.at(-1)).toBe(318)
+  bar.remove()
+  expect(ends.at(-1)).toBe(200)
+  table.remove()
+  table.remove()
+  expect(ends.at(-1)).toBe(22)
+  topic.publish('changeMapPosition', { bottom: 0 })
+  expect(ends.at(-1)).toBe(0)
+})
+
+const lay = (style: string, className = 'kesto-widget') => {
+  const node = make('div', className)
+  node.style.cssText = `position: absolute; ${style}`
+  element.append(node)
+  return node
+}
+const clear = () =>
+  ['top', 'right', 'bottom', 'left'].map((side) =>
+    Number.parseFloat(document.documentElement.style.getPropertyValue(`--clear-${side}`)),
+  )
+
+test('what is opened over the map covers it until it goes; a dock has its place already', () => {
+  taken.push(room.lieOver(lay('inset: auto 0 0; height: 60px'), 'dock'))
+  const panel = room.lieOver(lay('inset: auto 0 0; height: 300px'))
+  room.tell()
+  expect([map.measureCover().bottom, clear()]).toEqual([300, [0, 0, 240, 0]])
+  panel.remove()
+  expect([map.measureCover().bottom, clear()]).toEqual([60, [0, 0, 0, 0]])
+})
+
+test('what is on its way counts where it will be', () => {
+  const box = lay('inset: auto 0 0; height: 300px')
+  box.animate({ height: ['60px', '300px'] }, 10_000)
+  taken.push(room.lieOver(box))
+  expect(map.measureCover().bottom).toBeCloseTo(300, 0)
+  expect(box.offsetHeight).toBeLessThan(100)
+})
+
+test('a button at the edge moves aside for what a layout has there, and comes back', () => {
+  const button = lay('bottom: 0; left: 380px; width: 40px; height: 20px', '')
+  const icons = lay('bottom: 0; left: 300px; width: 200px; height: 45px')
+  taken.push(room.standFree(button))
+  const { left, right, bottom } = button.getBoundingClientRect()
+  const beside = icons.getBoundingClientRect()
+  expect([right <= beside.left || left >= beside.right, bottom]).toEqual([true, beside.bottom])
+  icons.remove()
+  room.tell()
+  expect(button.style.translate).toBe('')
+})

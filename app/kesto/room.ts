@@ -1,0 +1,247 @@
+import type CorvaneMap from 'corvane/map'
+import { type Cover, nothing } from 'corvane/map/Stand'
+import type Handle from 'toolkit/Handle'
+import { handles } from 'toolkit/Handle'
+import topic from 'toolkit/topic'
+import type { Position } from './AppConfig'
+import coverOfMap from './coverOfMap'
+
+/** Places that a theme's layout has for widgets without a panel; null is one that it finds for each by itself. */
+export interface Places {
+  /** Along the map's lower edge. */
+  bar: Position | null
+  /** At its trailing end. */
+  column: Position | null
+}
+
+/** What a theme's main module may tell. Places that it doesn't name are where they usually are. */
+export interface Theme {
+  places?: Partial<Places>
+}
+
+/** Keeps the map above something that stands along the page's lower edge. */
+export interface LowerEdge extends Handle {
+  rise(height: number): void
+}
+
+/**
+ * What lies over the map: docks, which a theme puts at an edge and keeps its tools away from, what the layout has
+ * elsewhere, and what the user opened.
+ */
+type Kind = 'dock' | 'placed' | 'opened'
+
+const usualPlaces: Places = {
+  bar: { left: 0, right: 0, bottom: 0, relativeTo: 'map' },
+  column: { right: 0, bottom: 0, relativeTo: 'map' },
+}
+/** What stands on the map: its tools, what they opened, and whose data it shows. */
+const standing = '.kesto-widget-onscreen-icon, .kesto-widget, .kesto-panel, .corvane-attribution'
+/** Pixels of a map on which tools still stand side by side. */
+const leastWidth = 200
+/** Pixels by which a button moves aside. */
+const step = 8
+const sides = ['top', 'right', 'bottom', 'left'] as const
+
+/**
+ * How much room there is on the page. Who takes some of it says so here, and gives it back with the handle: the map
+ * ends above what stands below it, shows places beside what lies over it, and its tools keep clear of that, too.
+ */
+class Room {
+  #places: Partial<Places> = {}
+  #map?: CorvaneMap
+  #over = new Map<HTMLElement, Kind>()
+  #sizes = new ResizeObserver(() => this.tell())
+  #edges = new Map<LowerEdge, { height: number; lift: number }>()
+  #guard?: Handle
+  #movable = new Set<HTMLElement>()
+
+  setPlaces(theme?: Theme): void {
+    this.#places = theme?.places ?? {}
+  }
+
+  /** Null where the theme gives a widget its place by itself, as beside an icon. */
+  placeOf(name: keyof Places): Position | null {
+    const { [name]: own = usualPlaces[name] } = this.#places
+    if (own || name === 'bar' || !appInfo.isRunInMobile) return own
+    // A phone on its side has no room beside icons.
+    return { ...usualPlaces.column, bottom: this.#measure(this.#nodes('dock')).bottom }
+  }
+
+  // Over the map
+
+  setMap(map: CorvaneMap): void {
+    this.#map = map
+    map.measureCover = () => this.#measure([...this.#over.keys()])
+    this.tell()
+  }
+
+  /** Counts while it is to be seen. */
+  lieOver(node: HTMLElement, kind: Kind = 'opened'): Handle {
+    this.#over.set(node, kind)
+    // What stands there for good gives way, too.
+    node.classList.toggle('kesto-over-map', kind !== 'placed')
+    // Also tells when it is shown, hidden or gone.
+    this.#sizes.observe(node)
+    return {
+      remove: () => {
+        this.#over.delete(node)
+        node.classList.remove('kesto-over-map')
+        this.#sizes.unobserve(node)
+        this.tell()
+      },
+    }
+  }
+
+  /** Also to be called when something was placed anew: on a phone that was turned it may keep its size. */
+  tell(): void {
+    const map = this.#map
+    if (!map || map.destroyed) return
+    // One that glides to other edges is on its way out from under what covers it.
+    const moves = map.root.getAnimations()
+    if (moves.length) {
+      void Promise.allSettled(moves.map(({ finished }) => finished)).then(() => this.tell())
+      return
+    }
+    map.coverChanged()
+    const [opened, docks] = [this.#nodes('opened'), this.#nodes('dock')]
+    // A dock that holds what was opened has grown.
+    const grown = opened.map((node) => docks.find((dock) => dock.contains(node) && node.offsetWidth) ?? node)
+    const [all, usual] = [this.#measure(grown), this.#measure(docks.filter((dock) => !grown.includes(dock)))]
+    const { style } = document.documentElement
+    for (const side of sides)
+      style.setProperty(`--clear-${side}`, `${Math.max(0, all[side] - usual[side])}px`)
+    // Beside a panel that takes a phone's page, the map has no room for its tools.
+    document.documentElement.classList.toggle('kesto-narrow-map', map.root.clientWidth < leastWidth)
+    for (const node of this.#movable) this.moveAside(node)
+  }
+
+  #nodes(wanted: Kind): HTMLElement[] {
+    return [...this.#over].filter(([, kind]) => kind === wanted).map(([node]) => node)
+  }
+
+  #measure(nodes: HTMLElement[]): Cover {
+    return this.#map ? coverOfMap(this.#map.root.getBoundingClientRect(), nodes.map(endOf)) : nothing
+  }
+
+  /** A button at the lower edge moves aside, or up, until it covers nothing: each layout has something else there. */
+  standFree(node: HTMLElement): Handle {
+    this.#movable.add(node)
+    // Some have their size only when what they show has come.
+    const following = topic.subscribe('preloadWidgetsLoaded', () => {
+      for (const other of document.querySelectorAll(standing)) this.#sizes.observe(other)
+    })
+    this.moveAside(node)
+    return handles(following, { remove: () => this.#movable.delete(node) })
+  }
+
+  moveAside(node: HTMLElement): void {
+    node.style.translate = ''
+    // What takes room for itself has others give way, and what stands below the map is in nobody's way.
+    const isBeside = node.matches('.kesto-widget') && !node.closest(`#${kestoConfig.mapId}`)
+    if (this.#over.has(node) || isBeside) return
+    const others = [...document.querySelectorAll<HTMLElement>(standing)].filter(
+      (other) => !other.contains(node),
+    )
+    const { x, y } = wayToFree(
+      endOf(node),
+      others.map(endOf),
+      document.getElementById(kestoConfig.layoutId)!.getBoundingClientRect(),
+    )
+    if (x || y) node.style.translate = `${x}px ${y}px`
+  }
+
+  /** How far from its place a panel has to open for the map's tools to stay in reach. */
+  wayBesideTools(place: DOMRect): { x: number; y: number } {
+    const map = document.getElementById(kestoConfig.mapId)!
+    const opened = this.#nodes('opened')
+    const tools = [...map.querySelectorAll<HTMLElement>(standing)].filter(
+      (tool) => !opened.some((node) => node.contains(tool)),
+    )
+    return wayToFree(place, tools.map(endOf), map.getBoundingClientRect())
+  }
+
+  // Below the map
+
+  /** `usual` tells how far up the map ends without any of this. A table stands on the bars that lie there. */
+  takeLowerEdge(usual: () => Position['bottom'], isBar = true): LowerEdge {
+    const publish = () => {
+      document.documentElement.style.setProperty('--bar-below-map', `${this.#lift}px`)
+      topic.publish('changeMapPosition', { bottom: Math.max(pixels(usual()), this.#end) })
+    }
+    const edge: LowerEdge = {
+      rise: (height) => {
+        this.#edges.set(edge, { height, lift: isBar ? height - pixels(usual()) : 0 })
+        // Others, such as a new layout, give the map its lower edge back without knowing who stands there.
+        this.#guard ??= topic.subscribe('changeMapPosition', ({ bottom }) => {
+          if (bottom !== undefined && pixels(bottom) < this.#end)
+            topic.publish('changeMapPosition', { bottom: this.#end })
+        })
+        publish()
+      },
+      remove: () => {
+        if (!this.#edges.delete(edge)) return
+        if (!this.#edges.size) {
+          this.#guard?.remove()
+          this.#guard = undefined
+        }
+        publish()
+      },
+    }
+    return edge
+  }
+
+  /** Below the map, between what stands at its sides. */
+  get belowMap(): Position {
+    const map = document.getElementById(kestoConfig.mapId)
+    const { insetInlineStart: left = 0, insetInlineEnd: right = 0 } = map ? getComputedStyle(map) : {}
+    return { left, right, bottom: 0, relativeTo: 'browser' }
+  }
+
+  get #lift(): number {
+    return Math.max(0, ...[...this.#edges.values()].map(({ lift }) => lift))
+  }
+
+  get #end(): number {
+    const heights = [...this.#edges.values()].map(({ height, lift }) => (lift ? height : height + this.#lift))
+    return Math.max(0, ...heights)
+  }
+}
+
+export default new Room()
+
+function pixels(length: Position['bottom']): number {
+  return Number.parseFloat(String(length)) || 0
+}
+
+/** Where an element stands once what moves it has come to its end. */
+function endOf(node: HTMLElement): DOMRect {
+  const moves = node.getAnimations().map((move) => [move, move.currentTime] as const)
+  for (const [move] of moves) {
+    const end = Number(move.effect?.getComputedTiming().endTime)
+    if (Number.isFinite(end)) move.currentTime = end - 0.01
+  }
+  const box = node.getBoundingClientRect()
+  for (const [move, time] of moves) move.currentTime = time
+  return box
+}
+
+/** The shortest way to where a box covers none of the others, rather aside than up or down; none without room. */
+function wayToFree(own: DOMRect, others: DOMRect[], within: DOMRect): { x: number; y: number } {
+  const boxes = others.filter(({ width, height }) => width && height)
+  const isFree = (x: number, y: number) =>
+    boxes.every(
+      ({ left, top, right, bottom }) =>
+        left >= own.right + x || right <= own.left + x || top >= own.bottom + y || bottom <= own.top + y,
+    )
+  const first = (room: number) => -Math.floor(Math.max(0, room) / step) * step
+  let best = { x: 0, y: 0 }
+  let least = isFree(0, 0) ? 0 : Number.POSITIVE_INFINITY
+  for (let y = first(own.top - within.top); y <= Math.max(0, within.bottom - own.bottom); y += step)
+    for (let x = first(own.left - within.left); x <= Math.max(0, within.right - own.right); x += step) {
+      const length = Math.abs(x) + 4 * Math.abs(y)
+      if (length >= least || !isFree(x, y)) continue
+      least = length
+      best = { x, y }
+    }
+  return best
+}

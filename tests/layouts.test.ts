@@ -1,0 +1,130 @@
+import type { BrowserContextOptions, Frame, Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { inPage, openApplication, phone } from './openPage'
+
+const themes = [
+  'FoldableTheme',
+  'ZavazidOduTheme',
+  'PlateauTheme',
+  'BillboardTheme',
+  'TabTheme',
+  'LaunchpadTheme',
+  'BoxTheme',
+  'DartTheme',
+  'DemoTheme',
+]
+const tools = [
+  'Layer List',
+  'Legend',
+  'Basemap Gallery',
+  'Bookmark',
+  'Measurement',
+  'Draw',
+  'Swipe',
+  'Print',
+  'About',
+]
+/** What each kind of page is looked at in: a desktop's is made smaller, a phone is turned. */
+const devices: [BrowserContextOptions, ...{ width: number; height: number }[]][] = [
+  [{}, { width: 1366, height: 768 }, { width: 768, height: 1024 }],
+  [phone, { width: 390, height: 780 }, { width: 780, height: 390 }],
+]
+const isReady = `globalThis._viewerMap?.loaded && document.querySelector('.corvaneScalebarLine')
+  && !document.querySelector('#layout > .kesto-loading-shelter')`
+
+/** What can be used or has to be read, but lies out of the page or under something else. */
+const hidden = `(() => {
+  const parts = '#map_root ~ * button, #map_root ~ * input, #layout > :not(#map) button, #layout > :not(#map) input'
+  const texts = '.kesto-widget-scalebar, .kesto-widget-coordinate, .corvane-attribution'
+  const nameOf = (node) => node.ariaLabel || node.title || node.textContent.trim().slice(0, 30) || node.className
+  return [...document.querySelectorAll(parts + ', ' + texts)].flatMap((node) => {
+    if (!node.checkVisibility({ visibilityProperty: true, opacityProperty: true }) || node.closest('[inert]')) return []
+    const { left, top, width, height } = node.getBoundingClientRect()
+    if (width < 4 || height < 4) return []
+    const [x, y] = [left + width / 2, top + height / 2]
+    // What its own panel has scrolled away is reached by scrolling.
+    for (let box = node.parentElement; box && box.id !== 'map'; box = box.parentElement) {
+      const { left, top, right, bottom } = box.getBoundingClientRect()
+      const isClipped = x <= left || x >= right || y <= top || y >= bottom
+      if (isClipped && getComputedStyle(box).overflow !== 'visible') return []
+    }
+    const isText = node.matches(texts)
+    const above = document.elementsFromPoint(x, y).find((other) => !isText || !other.closest('.corvane-map'))
+    if (!above && isText && x > 0 && y > 0 && x < innerWidth && y < innerHeight) return []
+    const isFree = above && (node.contains(above) || above.contains(node) || above.closest('label')?.control === node)
+    return isFree ? [] : [nameOf(node) + ' under ' + (above ? nameOf(above) : 'the edge')]
+  })
+})()`
+
+test('in every layout of every theme, nothing covers what can be used, whatever is open', async () => {
+  const { page: builder } = await openApplication('builder/#look')
+  const frame = await frameWithMap(builder)
+  const found: string[] = []
+  for (const theme of themes) {
+    await builder.selectOption('#theme', theme)
+    await builder.locator(`#layouts img[src*="/${theme}/"]`).first().waitFor()
+    const layouts = await builder
+      .locator('#layouts input')
+      .evaluateAll((nodes) => nodes.map((node) => (node as HTMLInputElement).value))
+    for (const layout of layouts) {
+      const config = await layOut(builder, frame, layout)
+      await Promise.all(
+        devices.map(async ([options, ...sizes]) => {
+          const { page } = await openApplication('', { ...options, config })
+          const look = async (tool = '') => {
+            for (const size of sizes) {
+              await page.setViewportSize(size)
+              const at = `${theme}, ${layout}, ${size.width}: ${tool}`
+              // What is on its way has a moment to arrive.
+              const covered = async () => ((await page.evaluate(hidden)) as string[]).map((text) => at + text)
+              await expect
+                .poll(covered, { timeout: 1500 })
+                .toEqual([])
+                .catch(async () => found.push(...(await covered())))
+            }
+          }
+          await page.waitForFunction(isReady)
+          await look()
+          // The other layouts open the same panels in the same places.
+          if (layout === 'default')
+            for (const tool of tools) {
+              await openTool(page, tool)
+              await look(`${tool} open, `)
+            }
+          await page.close()
+        }),
+      )
+    }
+  }
+  expect(found).toEqual([])
+}, 570_000)
+
+async function frameWithMap(page: Page): Promise<Frame> {
+  const frame = () => page.frame({ url: /mode=config/ })
+  await expect.poll(() => frame()?.evaluate('globalThis._viewerMap?.loaded')).toBe(true)
+  return frame()!
+}
+
+/** The application as the builder lays it out and would save it. */
+async function layOut(page: Page, frame: Frame, layout: string): Promise<object> {
+  await frame.evaluate(`import('toolkit/topic').then(({ default: topic }) => {
+    globalThis.laidOut = new Promise((resolve) => topic.subscribe('appConfigChanged', resolve))
+  })`)
+  // Also the one that a new theme begins with.
+  await page.locator(`#layouts input[value="${layout}"]`).dispatchEvent('change')
+  return frame.evaluate('laidOut.then((config) => config.getCleanConfig())')
+}
+
+/** Alone, wherever the theme keeps it; some have no place for all tools. */
+function openTool(page: Page, label: string): Promise<unknown> {
+  return inPage(
+    page,
+    `const { widgetManager, panels } = _panelManager
+    for (const panel of panels) if (!panel.configId) await _panelManager.closePanel(panel)
+    const found = []
+    widgetManager.appConfig.visitElement((element) => element.label === '${label}' && found.push(element))
+    const hasMenu = !!widgetManager.getControllerWidgets().length
+    const element = found.find(({ isOnScreen, closeable, inPanel }) => isOnScreen && (closeable || inPanel)) ?? (hasMenu && found[0])
+    if (element) await widgetManager.triggerWidgetOpen(element.id)`,
+  )
+}
