@@ -19,6 +19,11 @@ export default function widgetManifests(app: string): Plugin {
     },
     generateBundle() {
       this.emitFile({ type: 'asset', fileName, source: gather(app) })
+      // For the builder where no services look into the folders.
+      const themes = readdirSync(`${app}themes`).filter((name) =>
+        existsSync(`${app}themes/${name}/manifest.json`),
+      )
+      this.emitFile({ type: 'asset', fileName: 'builder/themes.json', source: JSON.stringify(themes) })
     },
   }
 }

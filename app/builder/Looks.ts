@@ -31,7 +31,7 @@ export default class Looks extends Control {
     when(this.theme, 'change', () => this.layOut(this.theme.value))
     application.on('shown', (live) => void this.show(live))
     void this.load(
-      async () => Promise.all((await listThemes()).map((name) => manifestOf(name))),
+      async () => Promise.all((await read<string[]>('builder/themes.json')).map((name) => manifestOf(name))),
       (manifests) => {
         const { value } = this.theme
         this.theme.replaceChildren(...manifests.map(({ name, label }) => new Option(label, name)))
@@ -93,14 +93,6 @@ export default class Looks extends Control {
       getCurrentLayout: () => ({ name: layoutName, layoutConfig: furnish(layoutConfig, live) }),
     })
   }
-}
-
-/** Their folders; a plain web server has no list of them, but one of all widgets, and each theme has some. */
-function listThemes(): Promise<string[]> {
-  return read<string[]>('builder/themes.json').catch(async () => {
-    const manifests = await read<object>('widgets/widgets-manifest.json')
-    return [...new Set(Object.keys(manifests).flatMap((id) => /^themes\/(\w+Theme)\//.exec(id)?.[1] ?? []))]
-  })
 }
 
 function manifestOf(theme: string): Promise<ThemeManifest> {
