@@ -6,6 +6,7 @@ import { postgis } from '@electric-sql/pglite-postgis'
 import proj4 from 'proj4'
 import datumWays from './datumWays.mjs'
 import readRegister from './register.mjs'
+import systemNames from './systemNames.mjs'
 import writeSystemTables from './systemTables.mjs'
 
 const folder = new URL('../../app/corvane/geometry/generated/', import.meta.url)
@@ -29,6 +30,12 @@ writeFileSync(new URL('geographic.txt', folder), `${rangesOf(geographic)}\n`)
 writeFileSync(new URL('northFirst.txt', folder), `${rangesOf(readFirstAxes())}\n`)
 const definitions = new Map([...ids].flatMap(([text, list]) => list.map((id) => [id, complete(text)])))
 writeFileSync(new URL('datumWays.txt', folder), `${datumWays((id) => definitions.get(id)).join('\n')}\n`)
+// The page and the services share no files.
+for (const place of [folder, new URL('../../services/geometry/', import.meta.url)])
+  writeFileSync(
+    new URL('systemNames.txt', place),
+    `${systemNames((id) => definitions.has(Number(id))).join('\n')}\n`,
+  )
 console.log(`${rows.length} systems, ${lines.length} definitions`)
 writeSystemTables(rows, new URL('../../app/kesto/SpatialReference/', import.meta.url))
 

@@ -9,9 +9,11 @@ export interface FileField {
   length?: number
 }
 
-/** What a file holds of one kind: its records, with places in degrees if they have any. */
+/** What a file holds of one kind: its records, with their places if they have any. */
 export interface FileLayer {
   name: string
+  /** The text of the system that the places are in; without it they are in degrees. */
+  reference?: string
   kind?: Kind
   fields: FileField[]
   features: { geometry: GeoJson | null; attributes: Attributes }[]

@@ -16,8 +16,9 @@ export default class FileReader extends Thread {
     super('file reader', new URL('./answers.ts', import.meta.url), { memory: 1500, limit: 60_000 })
   }
 
-  layers({ name, data }: File) {
-    return this.#ask('readLayers', name, data)
+  /** `language` is the reader's, for files that don't tell their code page. */
+  layers({ name, data }: File, language?: string) {
+    return this.#ask('readLayers', name, data, language)
   }
 
   raster({ name, data }: File) {

@@ -43,18 +43,29 @@ export function encodingOf(table: Uint8Array, codePage = ''): string {
   }
 }
 
-/** A text file's words, whatever program saved it. */
-export function readText(name: string, data: Uint8Array): string {
-  const text = decode(data)
+/** What old programs write in other languages than those of western Europe. */
+const codePages: Record<string, string> = {
+  ...{ cs: '1250', hr: '1250', hu: '1250', pl: '1250', ro: '1250', sk: '1250', sl: '1250' },
+  ...{ bg: '1251', ru: '1251', uk: '1251', el: '1253', tr: '1254', he: '1255', ar: '1256' },
+  ...{ et: '1257', lt: '1257', lv: '1257', vi: '1258', th: '874', ja: '932', ko: '949', zh: '936' },
+  ...{ 'zh-hk': '950', 'zh-tw': '950' },
+}
+
+/** A text file's words, whatever program saved it; `languages` are the reader's, as browsers name them. */
+export function readText(name: string, data: Uint8Array, languages = ''): string {
+  const text = decode(data, languages)
   if (hasMoreThan(mostValues, ',;\t|\n[{', text))
     throw new ServiceFault(413, `"${name}" holds more than ${mostValues.toLocaleString('en')} values.`)
   return text
 }
 
-function decode(data: Uint8Array): string {
+function decode(data: Uint8Array, languages: string): string {
   if (data[0] === 0xff && data[1] === 0xfe) return new TextDecoder('utf-16le').decode(data)
   if (data[0] === 0xfe && data[1] === 0xff) return new TextDecoder('utf-16be').decode(data)
-  return new TextDecoder(isUtf8(data) ? 'utf-8' : 'windows-1252').decode(data)
+  if (isUtf8(data)) return new TextDecoder('utf-8').decode(data)
+  const [language] = languages.toLowerCase().split(/[,;]/)
+  const codePage = codePages[language] ?? codePages[language.split('-')[0]] ?? '1252'
+  return new TextDecoder(names[codePage] ?? `windows-${codePage}`).decode(data)
 }
 
 function isUtf8(data: Uint8Array): boolean {

@@ -5,10 +5,10 @@ import readGeoJson from './readGeoJson'
 import readShapefiles from './readShapefiles'
 
 /** Reads a file by what it holds, since names may say anything. */
-export default function readLayers(name: string, data: Uint8Array): FileLayer[] {
+export default function readLayers(name: string, data: Uint8Array, language?: string): FileLayer[] {
   if (!data.length) throw new ServiceFault(400, `"${name}" is empty.`)
   if (data[0] === 0x50 && data[1] === 0x4b) return readShapefiles(data)
   const begin = new TextDecoder().decode(data.subarray(0, 1000)).trimStart()
   const title = name.replace(/\.\w+$/, '')
-  return /^[{[]/.test(begin) ? readGeoJson(title, data) : readCsv(title, data)
+  return /^[{[]/.test(begin) ? readGeoJson(title, data) : readCsv(title, data, language)
 }

@@ -1,5 +1,4 @@
 import { unzipSync } from 'fflate'
-import proj4 from 'proj4'
 import { parseDbf, parseShp } from 'shpjs'
 import type { GeoJson } from '../geometry/json'
 import ServiceFault from '../ServiceFault'
@@ -23,13 +22,15 @@ export default function readShapefiles(data: Uint8Array): FileLayer[] {
       if (!found) throw new ServiceFault(400, `The shapefile "${name}" lacks its part ${ending}.`)
       return found
     }
-    const shapes = shapesIn(name, part('.shp'), files.get(`${path}.prj`))
+    const reference = files.get(`${path}.prj`)
+    const text = reference && new TextDecoder().decode(reference).trim()
+    const shapes = shapesIn(name, part('.shp'), !text)
     const records = recordsIn(name, part('.dbf'), files.get(`${path}.cpg`))
     if (records.length !== shapes.length) throw broken(name, 'its parts .shp and .dbf differ in length')
     return layersOf(
       name,
       shapes.map((geometry, index) => ({ geometry, attributes: records[index] })),
-    )
+    ).map((layer) => ({ ...layer, reference: text || undefined }))
   })
 }
 
@@ -57,23 +58,15 @@ function unpack(data: Uint8Array): Map<string, Uint8Array> {
   }
 }
 
-function shapesIn(name: string, data: Uint8Array, reference?: Uint8Array): (GeoJson | null)[] {
+function shapesIn(name: string, data: Uint8Array, mustBeDegrees: boolean): (GeoJson | null)[] {
   checkShapes(name, data)
-  const text = reference && new TextDecoder().decode(reference).trim()
-  if (!text && !isInDegrees(data))
+  if (mustBeDegrees && !isInDegrees(data))
     throw new ServiceFault(
       400,
       `The shapefile "${name}" lacks its part .prj, which tells where on earth it lies.`,
     )
   try {
-    if (text) proj4(text)
-  } catch {
-    throw new ServiceFault(400, `The shapefile "${name}" has a reference system that isn't known.`, [
-      text!.slice(0, 200),
-    ])
-  }
-  try {
-    return parseShp(data, text)
+    return parseShp(data)
   } catch {
     throw broken(name, 'its part .shp can’t be read')
   }

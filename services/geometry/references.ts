@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import proj4 from 'proj4'
 import { askFor } from '../database/askers'
 import type Database from '../database/Database'
@@ -22,6 +23,25 @@ export interface Reference {
 
 /** The database's own list names these, but its connection does not survive their use. */
 const unusable = new Set([3752, 7678, 7680, 7906, 7909, 8994, 8997, 20002, 20003, 22300, 22700, 102497])
+
+const sameAs: Record<number, number> = {
+  // Another number of the system that all tables are in: they needn't be projected.
+  102100: 3857,
+  // The database knows the way from this datum only by the name that it has today.
+  4317: 4179,
+  31700: 3844,
+}
+
+/** Ids of systems, by the names that texts give them. */
+const names = new Map(
+  readFileSync(new URL('./systemNames.txt', import.meta.url), 'utf8')
+    .trim()
+    .split('\n')
+    .flatMap((line) => {
+      const [id, ...names] = line.split(' ')
+      return names.map((name) => [name, Number(id)] as const)
+    }),
+)
 
 const known = new WeakMap<Database, Map<string, Promise<Reference>>>()
 
@@ -54,14 +74,11 @@ function parse(text: string, what: string): ReferenceJson {
 }
 
 async function find(database: Database, json: ReferenceJson): Promise<Reference> {
-  if (!json.wkid && !json.latestWkid) {
-    return describe(json, await register(database, translate(json.wkt!)), json.wkt!)
-  }
+  if (!json.wkid && !json.latestWkid) return findText(database, json)
   const ids = [json.latestWkid, json.wkid]
     .map(Number)
     .filter((id) => Number.isInteger(id) && id < 2 ** 31)
-    // Another number of the system that all tables are in: they needn't be projected.
-    .map((id) => (id === 102100 ? 3857 : id))
+    .map((id) => sameAs[id] ?? id)
   const rows = await database.query<{ srid: number; srtext: string }>(
     "SELECT srid, srtext FROM spatial_ref_sys WHERE srid = ANY($1::int[]) AND srtext NOT LIKE 'GEOCCS%'",
     [ids.filter((id) => !unusable.has(id))],
@@ -70,6 +87,73 @@ async function find(database: Database, json: ReferenceJson): Promise<Reference>
   if (!row || !isOfEarth(row.srtext))
     throw new ServiceFault(400, `There is no reference system ${json.latestWkid ?? json.wkid}.`)
   return describe(json, row.srid, row.srtext)
+}
+
+/**
+ * A text names its datum and doesn't say where that is, as the database knows by number: so the system is wanted that
+ * has the same datum and puts the same places at the same coordinates.
+ */
+async function findText(database: Database, json: ReferenceJson): Promise<Reference> {
+  const text = json.wkt!
+  const system = idOf(text, '^\\s*PROJCR?S', '*')
+  if (system) return { ...(await find(database, { wkid: system })), json }
+  // Some tell the way themselves.
+  const datum = /TOWGS84/i.test(text) ? undefined : (idOf(text, 'GEO[A-Z]*CR?S') ?? idOf(text, 'DATUM'))
+  if (!datum) return describe(json, await register(database, translate(text)), text)
+  const systems = await database.query<{ srid: number; proj4text: string }>(
+    `SELECT srid, proj4text FROM spatial_ref_sys WHERE srid <> ALL($2::int[])
+      AND (srid = $1::int OR srtext LIKE 'PROJCS%"EPSG","' || $1::int || '"]],PROJECTION%' AND srtext NOT LIKE '%,WEST]%')
+      -- The later a number, the better its system is described; the second register repeats the first.
+      ORDER BY srid > 32767, srid DESC`,
+    [datum, [...unusable]],
+  )
+  const own = projectionOf(text)
+  const same = own && systems.find(({ proj4text }) => isAlike(own, projectionOf(proj4text)))
+  const base = systems.find(({ srid }) => srid === datum)
+  return describe(json, same?.srid ?? (await register(database, translate(text, base?.proj4text))), text)
+}
+
+function idOf(text: string, keyword: string, mark = ''): number | undefined {
+  const [, name = ''] = new RegExp(`${keyword}\\s*\\[\\s*"([^"]*)"`, 'i').exec(text) ?? []
+  const plain = name.replace(/^(GCS|D)_/i, '').replace(/[^a-z0-9]/gi, '')
+  return names.get(mark + plain.toLowerCase())
+}
+
+/** What the library makes of a definition; angles are in radians. */
+interface Projection {
+  long0?: number
+  lat0?: number
+  from_greenwich?: number
+  to_meter?: number
+  forward(place: { x: number; y: number }): { x: number; y: number }
+}
+
+function projectionOf(definition: string): Projection | undefined {
+  try {
+    return proj4.Proj(definition) as unknown as Projection
+  } catch {
+    return undefined
+  }
+}
+
+/** Whether two systems give the same places the same coordinates, wherever their datums are. */
+function isAlike(one: Projection, other?: Projection): boolean {
+  if (!other) return false
+  const { long0 = 0, lat0 = 0 } = one
+  const at = (angle: number, system: Projection) => {
+    const { from_greenwich: east = 0, to_meter: metres = 1 } = system
+    const { x, y } = system.forward({ x: long0 + angle - east, y: lat0 + angle / 2 })
+    return [x / metres, y / metres]
+  }
+  try {
+    return [0.01, 0.03].every((angle) => {
+      const [[x1, y1], [x2, y2]] = [at(angle, one), at(angle, other)]
+      return Math.abs(x1 - x2) < 0.001 && Math.abs(y1 - y2) < 0.001
+    })
+  } catch {
+    // Some projections have no coordinates for a place beyond their reach.
+    return false
+  }
 }
 
 /** Nor does it survive a way from here to the moon. */
@@ -125,6 +209,8 @@ const projections: Record<string, string> = {
   Equidistant_Cylindrical: 'eqc',
   Equirectangular: 'eqc',
   Plate_Carree: 'eqc',
+  Double_Stereographic: 'sterea',
+  Oblique_Stereographic: 'sterea',
   Mollweide: 'moll',
   Robinson: 'robin',
   Sinusoidal: 'sinu',
@@ -132,9 +218,9 @@ const projections: Record<string, string> = {
 
 /**
  * Writes a well-known text anew from its checked numbers: a text that the database's own reader refuses
- * leaves its connection unusable.
+ * leaves its connection unusable. The way to WGS 84 is that of the text, or of another definition.
  */
-function translate(text: string): string {
+function translate(text: string, datum = text): string {
   const fault = new ServiceFault(400, 'The services cannot compute with this reference system.', [
     text.slice(0, 200),
   ])
@@ -163,6 +249,7 @@ function translate(text: string): string {
     lat_2: 'lat2',
     lat_ts: 'lat_ts',
     lon_0: 'long0',
+    pm: 'from_greenwich',
   })) {
     if (parsed[key] !== undefined) values[name] = (Number(parsed[key]) * 180) / Math.PI
   }
@@ -175,7 +262,8 @@ function translate(text: string): string {
     })
   }
   if (!Object.values(values).every((value) => Number.isFinite(value))) throw fault
-  const shift = Array.isArray(parsed.datum_params) ? parsed.datum_params : [0, 0, 0]
+  const { datum_params: given } = proj4.Proj(datum) as { datum_params?: unknown }
+  const shift = Array.isArray(given) ? given : [0, 0, 0]
   const numbers = Object.entries(values).map(([name, value]) => `+${name}=${value}`)
   return `+proj=${projection} ${numbers.join(' ')} +towgs84=${shift.slice(0, 7).map(Number).join(',')} +no_defs`
 }

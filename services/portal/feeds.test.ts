@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, inject, test } from 'vitest'
 import decode from './feed/decode'
 import { toCollection } from './feeds'
 
@@ -77,4 +77,14 @@ test('holes stay holes, and letters what they are', () => {
 test('what is no feed is refused', () => {
   expect(() => toCollection('<rss><channel>', false)).toThrow(/no valid XML/)
   expect(() => toCollection('<html/>', false)).toThrow('This is no feed.')
+})
+
+test('feeds are read from here and from the open net, not from closed networks', async () => {
+  const services = inject('services')
+  // biome-ignore lint/suspicious/noExplicitAny: an answer or a fault
+  const ask = async (url: string): Promise<any> =>
+    (await fetch(`${services}/portal/sharing/rest/rss?f=json&url=${encodeURIComponent(url)}`)).json()
+  expect((await ask(`${services}/files/events.xml`)).featureCollection.layers).not.toHaveLength(0)
+  expect((await ask('http://10.0.0.1/feed')).error).toMatchObject({ code: 403 })
+  expect((await ask('file:///etc/passwd')).error).toMatchObject({ code: 400 })
 })

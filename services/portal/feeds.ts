@@ -1,8 +1,8 @@
 import { XMLParser } from 'fast-xml-parser'
-import type { FastifyInstance } from 'fastify'
 import { operation, originOf, parametersOf } from '../Family'
 import { fromGeoJson } from '../geometry/json'
 import toMercator from '../geometry/toMercator'
+import Reader from '../printing/Reader'
 import ServiceFault from '../ServiceFault'
 import decode from './feed/decode'
 import { type Element, elementsOf, textOf } from './feed/elements'
@@ -13,6 +13,11 @@ type Kind = Place['kind']
 
 const fields = ['title', 'description', 'link', 'author', 'published'] as const
 
+/** Milliseconds. */
+const patience = 20_000
+/** Bytes. It is read at once, and nobody is answered meanwhile. */
+const largest = 2 * 1024 * 1024
+
 interface Entry extends Place {
   attributes: Record<(typeof fields)[number], string>
 }
@@ -22,32 +27,23 @@ const feeds: Operation = (server, portal) => {
   operation(server, '/rss', async (request) => {
     const { url = '', outSR } = parametersOf(request)
     if (!URL.canParse(url)) throw new ServiceFault(400, 'The "url" of the feed is missing.')
-    const { origin, pathname, search } = new URL(url)
-    const isOwn = origin === originOf(request)
-    // Whoever asks mustn't reach through this server what only this server can reach.
-    if (!isOwn && !portal.context.settings.trustedOrigins.includes(origin)) {
-      throw new ServiceFault(403, `Feeds of ${origin} are not read here.`)
-    }
-    const text = isOwn ? await readOwn(server, pathname + search) : await readOther(url)
+    const reader = new Reader({
+      ...{
+        server,
+        context: portal.context,
+        origin: originOf(request),
+        signal: AbortSignal.timeout(patience),
+      },
+      ...{ referer: request.headers.referer ?? request.headers.origin, remoteAddress: request.ip },
+    })
+    const { data, type } = await reader.read(url)
+    if (data.length > largest) throw new ServiceFault(413, 'The feed is too large.')
+    const text = decode(data, type)
     return toCollection(text, isMercator(outSR))
   })
 }
 
 export default feeds
-
-async function readOwn(server: FastifyInstance, url: string): Promise<string> {
-  const { statusCode, rawPayload, headers } = await server.inject({ url })
-  if (statusCode !== 200) throw new ServiceFault(400, `The feed answers with the status ${statusCode}.`)
-  return decode(rawPayload, String(headers['content-type']))
-}
-
-async function readOther(url: string): Promise<string> {
-  const answer = await fetch(url, { redirect: 'error', signal: AbortSignal.timeout(20_000) }).catch(
-    () => null,
-  )
-  if (!answer?.ok) throw new ServiceFault(400, 'The feed can’t be read.')
-  return decode(new Uint8Array(await answer.arrayBuffer()), answer.headers.get('content-type') ?? '')
-}
 
 export function toCollection(text: string, mercator: boolean) {
   const parser = new XMLParser({

@@ -48,6 +48,16 @@ test('a shapefile becomes features where they belong, with their names in their 
   expect(geometry.y).toBeCloseTo(4_985_000, -4)
 })
 
+test('a datum that the reference only names is where the register says', async () => {
+  const reference =
+    'PROJCS["Greek_Grid",GEOGCS["GCS_GGRS_1987",DATUM["D_GGRS_1987",SPHEROID["GRS_1980",6378137.0,298.257222101]],PRIMEM["Greenwich",0.0],UNIT["Degree",0.0174532925199433]],PROJECTION["Transverse_Mercator"],PARAMETER["False_Easting",500000.0],PARAMETER["False_Northing",0.0],PARAMETER["Central_Meridian",24.0],PARAMETER["Scale_Factor",0.9996],PARAMETER["Latitude_Of_Origin",0.0],UNIT["Meter",1.0]]'
+  const file = shapefile({ points: [[500_000, 4_200_000]], names: [Buffer.from('Athens')], reference })
+  const { featureCollection } = await generate(file, { targetSR: { wkid: 4326 } })
+  const [{ geometry }] = featureCollection.layers[0].featureSet.features
+  expect(geometry.x).toBeCloseTo(24.0017023, 6)
+  expect(geometry.y).toBeCloseTo(37.9501847, 6)
+})
+
 test('shapes come as simple and as round as they are asked for', async () => {
   const coordinates = Array.from({ length: 400 }, (_, index) => [
     -96.7 + index / 10_000,
@@ -83,6 +93,15 @@ test('a table with coordinates lies on the map; house numbers that begin with 0 
     geometry: { x: -96.7, y: 40.8 },
   })
   expect(featureSet.features[1].attributes.Count).toBeNull()
+})
+
+test('a European table: its separator on a line of its own, decimal commas, thousands with points', async () => {
+  const csv = 'sep=;\nOrt;Lat;Lon;Einwohner\nDorf;52,517;13,389;1.137\n'
+  const { featureCollection } = await generate(csv, {}, 'csv', 'orte.csv')
+  expect(featureCollection.layers[0].featureSet.features[0]).toMatchObject({
+    attributes: { Ort: 'Dorf', Einwohner: 1137 },
+    geometry: { x: 13.389, y: 52.517 },
+  })
 })
 
 const whole = shapefile(stops)

@@ -51,7 +51,7 @@ const generate: Operation = (server, { context: { database } }) => {
         `"${file.name}" is no ${type === 'shapefile' ? 'zipped shapefile' : `${type} file`}.`,
       )
     const publishing = readPublishing(publishParameters)
-    const layers = (await reader.layers(file)).filter(({ kind }) => kind)
+    const layers = (await reader.layers(file, request.headers['accept-language'])).filter(({ kind }) => kind)
     if (!layers.length) throw new ServiceFault(400, `"${file.name}" tells no places.`)
     const most = Math.min(publishing.maxRecordCount ?? mostRecords, mostRecords)
     const count = layers.reduce((sum, { features }) => sum + features.length, 0)
@@ -97,19 +97,23 @@ async function place(database: Database, layer: FileLayer, reference: Reference,
   const kind = layer.kind!
   const features = layer.features.filter(({ geometry }) => geometry)
   const { generalize, maxAllowableOffset = 0, reducePrecision, numberOfDigitsAfterDecimal = 15 } = publishing
+  const source = await referenceOf(database, layer)
   const given = JSON.stringify(
-    features.map(({ geometry }) => (reference.webMercator ? offPoles(geometry!) : geometry)),
+    features.map(({ geometry }) =>
+      reference.webMercator && source.geographic ? offPoles(geometry!) : geometry,
+    ),
   )
   if (hasMoreThan(mostNumbers, ',', given)) throw tooDetailed(layer.name)
   const rows = await database.query<{ geometry: string }>(
     `SELECT ST_AsGeoJSON(CASE WHEN $3::float8 > 0 THEN ST_SimplifyPreserveTopology(moved, $3::float8) ELSE moved END, $4::int, 0) AS geometry
-    FROM (SELECT place, ST_Transform(ST_SetSRID(g, 4326), $2::int) AS moved FROM ${rowsOf(1)} AS list) AS moved
+    FROM (SELECT place, ST_Transform(ST_SetSRID(g, $5::int), $2::int) AS moved FROM ${rowsOf(1)} AS list) AS moved
     ORDER BY place`,
     [
       given,
       reference.srid,
       generalize ? maxAllowableOffset : 0,
       reducePrecision ? Math.min(15, Math.round(numberOfDigitsAfterDecimal)) : 15,
+      source.srid,
     ],
   )
   const geometries = rows.map(({ geometry }) => read(geometry, kind))
@@ -131,6 +135,16 @@ async function place(database: Database, layer: FileLayer, reference: Reference,
         geometry: { ...geometries[index], spatialReference: reference.json },
       })),
     },
+  }
+}
+
+async function referenceOf(database: Database, { name, reference }: FileLayer): Promise<Reference> {
+  try {
+    return await readReference(database, JSON.stringify(reference ? { wkt: reference } : { wkid: 4326 }))
+  } catch (error) {
+    if (!(error instanceof ServiceFault)) throw error
+    const message = `The shapefile "${name}" has a reference system that isn't known.`
+    throw new ServiceFault(400, message, [String(reference).slice(0, 200)])
   }
 }
 

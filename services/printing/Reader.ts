@@ -12,6 +12,9 @@ const mostRequests = 2000
 const largestPrint = 512 * 1024 * 1024
 const mostMoves = 3
 
+/** Who asks, and through what. */
+type Asked = Pick<Run, 'context' | 'origin' | 'referer' | 'remoteAddress' | 'server' | 'signal'>
+
 /**
  * Reads what a map's layers name. Whoever prints mustn't reach through this server what only this server can reach:
  * it asks its own services, as anybody could, servers that the settings trust, and servers of the open net.
@@ -20,7 +23,7 @@ export default class Reader {
   #requests = 0
   #size = 0
 
-  constructor(private run: Run) {}
+  constructor(private run: Asked) {}
 
   /** The path of an address that belongs to these services; none for others. */
   ownPath(address: string): string | undefined {

@@ -161,7 +161,7 @@ const family: Family = (server, context) => {
         warn: tell('Warning'),
         keep: async (file) => origin + (await outputs.add({ ...file, visitor })),
         open: (file) => openFile(run, uploads, file),
-        layers: async (file) => reader.layers(await run.open(file)),
+        layers: async (file) => reader.layers(await run.open(file), request.headers['accept-language']),
         raster: async (file) => reader.raster(await run.open(file)),
       }
       const work = async () => {

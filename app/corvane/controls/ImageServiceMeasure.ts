@@ -13,6 +13,7 @@ import Graphic from '../graphic'
 import type ImageServiceLayerMixin from '../layers/ImageServiceLayerMixin'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
+import PopupBase from '../PopupBase'
 import type { MeasureAnswer, Measured } from '../tasks/ImageServiceMeasureTask'
 import ImageServiceMeasureTool, {
   type MeasureSymbols,
@@ -356,13 +357,16 @@ export default class ImageServiceMeasure extends Control<Events> {
   #popupAt(graphic: Graphic): HTMLElement {
     const { infoWindow } = this.map!
     const content = make('div', 'corvaneMeasurementResultString', { ariaLive: 'polite' })
+    // What an earlier click found doesn't lie here.
+    if (infoWindow instanceof PopupBase) infoWindow.clearFeatures()
     infoWindow.setTitle(texts.infoWindowTitle)
     infoWindow.setContent(content)
     infoWindow.show(anchorOf(graphic.geometry!))
     const handle = infoWindow.on('hide', () => {
       handle.remove()
       if (this._currentGraphic !== graphic) return
-      this.stopLoading(content)
+      // On a phone it goes on over the whole page.
+      if (!content.checkVisibility()) this.stopLoading(content)
       this._removeDraws()
     })
     return content

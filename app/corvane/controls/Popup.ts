@@ -4,6 +4,7 @@ import { fillTemplate } from 'toolkit/template'
 import type Point from '../geometry/Point'
 import ScreenPoint from '../geometry/ScreenPoint'
 import type { Placeable } from '../InfoWindowBase'
+import type Layer from '../layers/layer'
 import type CorvaneMap from '../map'
 import goTo from '../map/goTo'
 import jsapi from '../nls/jsapi'
@@ -260,7 +261,9 @@ export default class Popup extends PopupBase {
     const feature = this.getSelectedFeature()
     if (!map || !feature) return
     this.restore()
+    // A pixel's feature is the whole raster.
+    const isPixel = (feature.getLayer() as Partial<Layer> | null)?.kind === 'image'
     // Four levels closer still show where a place lies.
-    void goTo(map, feature, { scale: map.getScale() / 16, expand: 1.5 })
+    void goTo(map, (isPixel && this.mapCoords) || feature, { scale: map.getScale() / 16, expand: 1.5 })
   }
 }

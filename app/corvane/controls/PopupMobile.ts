@@ -136,6 +136,10 @@ export default class PopupMobile extends PopupBase {
   /** Whoever takes the pop-up off the map doesn't leave its full view over the page. */
   hide(): void {
     this.#showFullView(false)
+    this.#leaveMap()
+  }
+
+  #leaveMap(): void {
     if (!this.isShowing) return
     this.domNode.hidden = true
     this.isShowing = false
@@ -161,6 +165,8 @@ export default class PopupMobile extends PopupBase {
   setContent(content: Placeable): this {
     this.__setValue('_contentPane', content)
     if (this._contentPane) this.startControls(this._contentPane)
+    // Tools show what is no feature, too.
+    toggle(this.#arrow, !!this._contentPane?.hasChildNodes())
     return this
   }
 
@@ -240,8 +246,8 @@ export default class PopupMobile extends PopupBase {
 
   /** Opens the content over the page. */
   _toggleView(): void {
-    this.hide()
     this.#showFullView(true)
+    this.#leaveMap()
     this.popupInfoView?.container.focus({ preventScroll: true })
   }
 

@@ -84,6 +84,12 @@ it('shows on a phone the title first, and a tap further the content', async () =
 
   popup.clearFeatures()
   expect(part('title').textContent).toBe('No Information')
+  // What a tool shows can be read without a feature, too.
+  const isOffered = () => !part('arrow').closest('.hidden')
+  popup.setContent('')
+  expect(isOffered()).toBe(false)
+  popup.setContent('12 m')
+  expect(isOffered()).toBe(true)
   await userEvent.click(part('arrow').parentElement!.querySelector('.close')!)
   popup._toggleView()
   popup.destroy()

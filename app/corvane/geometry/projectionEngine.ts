@@ -1,6 +1,7 @@
 import proj4 from 'proj4'
 import type { SpatialReferenceJSON } from '../SpatialReference'
 import { type DatumWay, goingBy, loadGrids, readDatumWays, wayAt } from './datumWays'
+import systemNames, { type Named } from './systemNames'
 import { standardWkid } from './systems'
 import type { Mapping } from './transform'
 
@@ -11,6 +12,8 @@ const projectors = new Map<string, Projector>()
 /** By systems that lie on an old datum. */
 let datumWays = new Map<number, DatumWay[]>()
 let all: Promise<Map<number, string>> | null = null
+/** What the names in texts mean. */
+const named = new Map<number | string, Named>()
 
 /** Learns the definition of a system, from its text, by the rule of its family, or from the table of all. */
 export async function define(reference: SpatialReferenceJSON): Promise<void> {
@@ -30,23 +33,49 @@ export async function define(reference: SpatialReferenceJSON): Promise<void> {
     }
   }
   if (!reference.wkt) throw new Error(`There is no coordinate system ${wkid}.`)
+  await defineText(reference.wkt, wkid ?? reference.wkt)
+}
+
+async function defineText(text: string, key: number | string) {
+  const { default: table } = await import('./generated/systemNames.txt?raw')
+  const names = systemNames(table)(text)
+  if (names.system) await define({ wkid: names.system })
   // Throws when the text says nothing that can be computed.
-  proj4(reference.wkt)
-  definitions.set(wkid ?? reference.wkt, reference.wkt)
+  else proj4(text)
+  if (names.datum) await define({ wkid: names.datum })
+  named.set(key, names)
+  definitions.set(key, names.datum ? text.replace(/DATUM\s*\[\s*"[^"]*"/i, 'DATUM["unknown"') : text)
 }
 
 export function definitionOf(reference: SpatialReferenceJSON): string | undefined {
-  const wkid = standardWkid(reference)
+  const { system } = namesIn(reference)
+  const wkid = system ?? standardWkid(reference)
   return (
     definitions.get(wkid ?? reference.wkt ?? '') ?? (wkid == null ? undefined : (common[wkid] ?? zone(wkid)))
   )
 }
 
+function namesIn(reference: SpatialReferenceJSON): Named {
+  return named.get(standardWkid(reference) ?? reference.wkt ?? '') ?? {}
+}
+
 export function projectorBetween(from: SpatialReferenceJSON, to: SpatialReferenceJSON): Projector | null {
   const [source, target] = [definitionOf(from), definitionOf(to)]
   if (!source || !target) return null
-  const [idFrom, idTo] = [from, to].map((system) => standardWkid(system) ?? 0)
-  const [waysFrom, waysTo] = [datumWays.get(idFrom!), datumWays.get(idTo!)]
+  const [namesFrom, namesTo] = [namesIn(from), namesIn(to)]
+  const [ownFrom, ownTo] = [namesFrom.datum, namesTo.datum]
+  if (ownFrom || ownTo) {
+    // A text's degrees go on as those of the geographic system that has the same datum.
+    const between = projectorBetween(ownFrom ? { wkid: ownFrom } : from, ownTo ? { wkid: ownTo } : to)!
+    const back: Projector = ownFrom ? convert(source, degrees) : (position) => position
+    const there: Projector = ownTo ? convert(degrees, target) : (position) => position
+    return (position) => there(between(back(position)))
+  }
+  const [idFrom, idTo] = [
+    namesFrom.system ?? standardWkid(from) ?? 0,
+    namesTo.system ?? standardWkid(to) ?? 0,
+  ]
+  const [waysFrom, waysTo] = [datumWays.get(idFrom), datumWays.get(idTo)]
   // On the same datum nothing moves.
   if (waysFrom === waysTo) return convert(source, target)
   // Systems on different datums may have the same definition.

@@ -7,6 +7,9 @@ const synonyms: Record<number, number> = {
   900913: 3857,
   3785: 3857,
   104115: 4326,
+  // The register has another name for this datum today, and the way from there only by that.
+  4317: 4179,
+  31700: 3844,
 }
 
 export function standardWkid(system: SpatialReferenceJSON): number | undefined {

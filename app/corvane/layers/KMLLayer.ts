@@ -6,6 +6,7 @@ import { getJsonType } from '../geometry/jsonUtils'
 import type Graphic from '../graphic'
 import type CorvaneMap from '../map'
 import jsapi from '../nls/jsapi'
+import UniqueValueRenderer from '../renderers/UniqueValueRenderer'
 import SpatialReference from '../SpatialReference'
 import FeatureLayer from './FeatureLayer'
 import type { KMLFolder, KMLOverlay, KMLPlacemark } from './kml/document'
@@ -36,6 +37,8 @@ export interface KMLFolderInfo {
 const kinds = ['polygon', 'polyline', 'point'] as const
 const { NLS_points, NLS_lines, NLS_polygons } = jsapi.widgets.legend
 const kindNames = { polygon: NLS_polygons, polyline: NLS_lines, point: NLS_points }
+/** More rows are no legend any more. */
+const mostLooks = 30
 const fields = [
   { name: 'id', alias: 'ID', type: 'corvaneFieldTypeOID' },
   { name: 'name', alias: 'Name', type: 'corvaneFieldTypeString' },
@@ -170,9 +173,33 @@ export default class KMLLayer extends Layer {
         visible: placemark.visible,
       })
     }
+    layer.setRenderer(this.#looksOf(features))
     layer.initialExtent = layer.fullExtent = unionOf(
       features.map(({ graphic }) => graphic.geometry?.getExtent()),
     )
+  }
+
+  /**
+   * For legends: each symbol once, by the name of the only feature that has it, or of the folder that holds all that
+   * do. Features have their own on the map.
+   */
+  #looksOf(features: KMLFeature[]): UniqueValueRenderer {
+    const groups = new Map<string, KMLFeature[]>()
+    for (const feature of features) {
+      const look = JSON.stringify(feature.graphic.symbol?.toJson())
+      const group = groups.get(look)
+      if (group) group.push(feature)
+      else groups.set(look, [feature])
+    }
+    const renderer = new UniqueValueRenderer(null, 'id')
+    for (const [first, ...others] of [...groups.values()].slice(0, mostLooks)) {
+      const { graphic, placemark } = first!
+      const isTogether = others.every((other) => other.placemark.folder === placemark.folder)
+      const folder = isTogether ? this.folders.find(({ id }) => id === placemark.folder)?.name : ''
+      const label = (others.length ? folder : placemark.name) ?? ''
+      renderer.addValue({ value: placemark.id, symbol: graphic.symbol, label })
+    }
+    return renderer
   }
 
   /** Right above the layers that it has on the map already. */

@@ -117,14 +117,23 @@ export default class RasterLayer extends ImageServiceLayerMixin {
    */
   #coloured(block: PixelBlock): PixelBlock {
     const { pixels, statistics } = block
-    const isPicture =
-      pixels.length > 2 && statistics.every(({ minValue, maxValue }) => minValue >= 0 && maxValue <= 255)
     const rule = this.renderingRule?.functionName?.toLowerCase() ?? 'none'
-    const { min, max } = this.bands[this.bandIds?.[0] ?? 0] ?? {}
-    const isKnown = min != null && max != null && rule === 'none' && !this.pixelFilter
+    const shown = pixels.length > 2 ? [0, 1, 2] : [0]
+    const bands = shown.flatMap((place) => this.bands[this.bandIds?.[place] ?? place] ?? [])
+    const [least, most] = [bands.map(({ min }) => min), bands.map(({ max }) => max)]
+    const isKnown =
+      bands.length === shown.length &&
+      [...least, ...most].every((value) => value != null) &&
+      rule === 'none' &&
+      !this.pixelFilter
+    const ranges = isKnown
+      ? [{ minValue: Math.min(...(least as number[])), maxValue: Math.max(...(most as number[])) }]
+      : statistics
+    const isPicture =
+      pixels.length > 2 && ranges.every(({ minValue, maxValue }) => minValue >= 0 && maxValue <= 255)
     return Object.assign(new PixelBlock(), block, {
       ...(isPicture && { pixelType: 'U8' }),
-      ...(isKnown && { statistics: [{ minValue: min, maxValue: max }] }),
+      statistics: ranges,
     })
   }
 }

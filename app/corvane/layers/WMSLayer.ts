@@ -19,6 +19,8 @@ type Given = Partial<Omit<WMSDescription, 'layerInfos'>> & {
 export interface WMSOptions extends LayerOptions {
   /** What the service's capabilities say, when it is at hand; they aren't asked for then. */
   resourceInfo?: Given | null
+  /** The same for when they can't be read: a server that forbids it to pages may still give them its pictures. */
+  storedInfo?: Given | null
   /** Names of the layers to draw, the bottom one first; all of them in the service's order without it. */
   visibleLayers?: string[]
   version?: string
@@ -54,8 +56,16 @@ export default class WMSLayer extends DynamicMapServiceLayer {
     this.imageFormat = mediaType(options.format ?? 'png')
     this.imageTransparency = options.transparent ?? true
     this.copyright = options.copyright ?? ''
-    const { resourceInfo, version, visibleLayers } = options
-    void this.load<Given>(resourceInfo ?? readCapabilities(url, version), (given) => {
+    const { resourceInfo, storedInfo, version, visibleLayers } = options
+    const asked = async () => {
+      try {
+        return await readCapabilities(url, version)
+      } catch (error) {
+        if (!storedInfo) throw error
+        return storedInfo
+      }
+    }
+    void this.load<Given>(resourceInfo ?? asked(), (given) => {
       this.version = version ?? given.version ?? this.version
       this.title ??= given.title ?? ''
       this.description = given.description ?? ''

@@ -2,7 +2,8 @@ import WMTSCapabilities from 'ol/format/WMTSCapabilities'
 import WMTS, { type Options, optionsFromCapabilities } from 'ol/source/WMTS'
 import type WMTSTileGrid from 'ol/tilegrid/WMTS'
 import Extent from '../geometry/Extent'
-import { project } from '../geometry/webMercatorUtils'
+import { load, project } from '../geometry/projection'
+import engineProjection from '../map/engineProjection'
 import request from '../request'
 import SpatialReference from '../SpatialReference'
 import type { LayerOptions } from './layer'
@@ -17,7 +18,10 @@ export interface WMTSOptions extends LayerOptions {
 }
 
 interface Capabilities {
-  Contents?: { Layer?: { Identifier: string; Title?: string; WGS84BoundingBox?: number[] }[] }
+  Contents?: {
+    TileMatrixSet?: { SupportedCRS?: string }[]
+    Layer?: { Identifier: string; Title?: string; WGS84BoundingBox?: number[] }[]
+  }
 }
 
 /** Metres of a pixel at the scale of 1 to 1. */
@@ -106,5 +110,19 @@ async function readCapabilities(url: string): Promise<Capabilities> {
     content: { ...Object.fromEntries(address.searchParams), ...content },
     handleAs: 'arraybuffer',
   })
-  return new WMTSCapabilities().read(decodeXml(bytes)) as Capabilities
+  const capabilities = new WMTSCapabilities().read(decodeXml(bytes)) as Capabilities
+  await learnSystems(capabilities)
+  return capabilities
+}
+
+/** The drawing engine refuses tiles in systems that it doesn't know, such as a country's own. */
+async function learnSystems({ Contents }: Capabilities): Promise<void> {
+  const ids = (Contents?.TileMatrixSet ?? []).map(
+    ({ SupportedCRS = '' }) => /EPSG:.*?(\d+)$/.exec(SupportedCRS)?.[1],
+  )
+  for (const id of new Set(ids)) {
+    const reference = new SpatialReference(Number(id))
+    // One that nobody knows leaves the others.
+    if (id) await load(reference).then(() => engineProjection(reference), console.warn)
+  }
 }

@@ -62,6 +62,20 @@ it('draws tiles and pixels of servers of any kind', async () => {
   await expect(whenLoaded(refused)).rejects.toThrow()
 })
 
+it('takes tiles that are in a national system alone, whatever axis it names first', async () => {
+  for (const [wkid, corner] of [
+    [25832, '-46133.17 6301219.54'],
+    [2180, '6301219.54 -46133.17'],
+  ] as const) {
+    const capabilities = wmts(`${server}/{TileMatrix}/{TileRow}/{TileCol}`)
+      .replace('EPSG::3857', `EPSG::${wkid}`)
+      .replaceAll('-20037508.3427892 20037508.3427892', corner)
+    const layer = await whenLoaded(new WMTSLayer(URL.createObjectURL(new Blob([capabilities]))))
+    expect(layer.spatialReference!.wkid).toBe(wkid)
+    expect(layer.tileInfo!.origin).toMatchObject({ x: -46133.17, y: 6301219.54 })
+  }
+})
+
 function wmts(template: string): string {
   const matrices = Array.from(
     { length: 12 },

@@ -295,6 +295,22 @@ it('a raster layer shows the values that its service holds, and filters change t
   expect(events.filter((name) => name === 'error')).toEqual([])
 })
 
+it('pictures of 16 bits are as bright as their service says, however dark the view', async () => {
+  map = plainMap(200, 150, { extent: middle })
+  const layer = await whenLoaded(new RasterLayer(addressOf('Heights')))
+  layer.bands = [0, 1, 2].map(() => ({ min: 0, max: 1000 })) as typeof layer.bands
+  const pixels = [50, 100, 200].map((value) => new Uint16Array(200 * 150).fill(value))
+  const statistics = [50, 100, 200].map((value) => ({ minValue: value, maxValue: value }))
+  const pixelBlock = new PixelBlock({ width: 200, height: 150, pixelType: 'U16', pixels, statistics })
+  vi.spyOn(layer.raster, 'read').mockResolvedValue({ pixelBlock, extent: middle })
+  map.addLayer(layer)
+  const shade = () => {
+    const canvas = layer.getNode()?.querySelector('canvas')
+    return [...(canvas?.getContext('2d')?.getImageData(20, 10, 1, 1).data ?? [])]
+  }
+  await expect.poll(shade).toEqual([12, 25, 51, 255])
+})
+
 it('a raster layer has the browser draw pictures, with their gaps', async () => {
   const edge = new Extent(-10761754, 4984700, -10761354, 4985000, 102100)
   map = plainMap(200, 150, { extent: edge })

@@ -10,6 +10,7 @@ import type Layer from './layer'
 import OrluneDynamicMapServiceLayer from './OrluneDynamicMapServiceLayer'
 import OrluneTiledMapServiceLayer from './OrluneTiledMapServiceLayer'
 import WMSLayer from './WMSLayer'
+import whenLoaded from './whenLoaded'
 
 const services = inject('services')
 const world = '/server/rest/services/World/MapServer'
@@ -134,6 +135,22 @@ it.each([
     await expect.poll(() => drawn(layer)).toBeGreaterThan(500)
   }
   map.removeLayer(layer)
+})
+
+it("draws a WMS by what the web map says where the service's description can't be read", async () => {
+  const storedInfo = {
+    version: '1.1.1',
+    layerInfos: [{ name: 'a' }, { name: 'b' }],
+    spatialReferences: [3857],
+  }
+  const layer = await whenLoaded(new WMSLayer(`${services}/switch/status:404${wms}`, { storedInfo }))
+  layer.getImageUrl(map.extent, 10, 10, (address) => {
+    expect(Object.fromEntries(new URL(address!).searchParams)).toMatchObject({
+      LAYERS: 'a,b',
+      SRS: 'EPSG:3857',
+    })
+  })
+  expect.assertions(1)
 })
 
 it.each([

@@ -2,6 +2,7 @@ import { addCoordinateTransforms, addProjection, get } from 'ol/proj'
 import Projection from 'ol/proj/Projection'
 import { mappingBetween, metresPerUnit } from '../geometry/projection'
 import { standardWkid } from '../geometry/systems'
+import isNorthFirst from '../layers/wms/axes'
 import type SpatialReference from '../SpatialReference'
 
 const degrees = { wkid: 4326 }
@@ -18,6 +19,8 @@ export default function engineProjection(reference: SpatialReference): Projectio
   const projection = new Projection({
     code,
     metersPerUnit: metresPerUnit(reference),
+    // Tile servers write the corners of their grids in the order of the axes.
+    axisOrientation: isNorthFirst(standardWkid(reference) ?? 0) ? 'neu' : 'enu',
     ...(reference.isGeographic()
       ? { units: 'degrees', global: true, extent: [-180, -90, 180, 90] }
       : { units: 'm' }),

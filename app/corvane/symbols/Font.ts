@@ -9,6 +9,9 @@ export interface FontJSON {
   decoration?: string
 }
 
+/** Families that every browser has something for, at the end of a list. */
+const general = /(^|,)\s*(serif|sans-serif|monospace|cursive|fantasy|system-ui)\s*$/i
+
 export default class Font {
   static readonly STYLE_NORMAL = 'normal'
   static readonly STYLE_ITALIC = 'italic'
@@ -55,9 +58,10 @@ export default class Font {
     return this
   }
 
-  /** As style sheets and canvases take it. */
+  /** As style sheets and canvases take it. Where a machine lacks the family, some browsers would take serifs. */
   toCss(): string {
-    const family = /^[\w-]+$|["',]/.test(this.family) ? this.family : `"${this.family}"`
+    const given = /^[\w-]+$|["',]/.test(this.family) ? this.family : `"${this.family}"`
+    const family = general.test(given) ? given : `${given}, sans-serif`
     return `${this.style} ${this.variant} ${this.weight} ${this.size}px ${family}`
   }
 

@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import Color from '../Color'
+import Font from './Font'
 import { fromJson } from './jsonUtils'
 import type { SymbolJSON } from './MapSymbol'
 import { drawSymbol } from './preview'
@@ -69,4 +70,15 @@ it('draws previews that fit, with a colour, an opacity and a shape of their own'
   expect(preview.querySelector('path')!.getAttribute('stroke')).toBe('rgba(0, 0, 128, 0.5)')
   // The layer's own symbol stays as it is.
   expect(symbol.color!.a).toBe(1)
+})
+
+it.each([
+  ['Arial', 'Arial, sans-serif'],
+  ['Open Sans', '"Open Sans", sans-serif'],
+  ['serif', 'serif'],
+  ['Courier, monospace', 'Courier, monospace'],
+])('a font that a machine lacks is replaced by one without serifs: %s', (family, expected) => {
+  expect(new Font(12, 'normal', 'normal', 'normal', family).toCss()).toBe(
+    `normal normal normal 12px ${expected}`,
+  )
 })

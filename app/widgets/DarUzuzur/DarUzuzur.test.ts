@@ -73,13 +73,22 @@ test('a file dropped anywhere comes back as it was, with the district of each li
 
 test('columns that bear other names are chosen by hand', async () => {
   const widget = await open()
-  await pick(lines('Breite;Länge', '40,8136;-96,7026'))
+  await pick(lines('Hochwert;Rechtswert', '40,8136;-96,7026'))
   await told('Location fields are invalid')
-  await userEvent.selectOptions(page.getByLabelText('latitude'), 'Breite')
+  await userEvent.selectOptions(page.getByLabelText('latitude'), 'Hochwert')
   expect(widget.featureLayer).toBe(null)
-  await userEvent.selectOptions(page.getByLabelText('longitude'), 'Länge')
+  await userEvent.selectOptions(page.getByLabelText('longitude'), 'Rechtswert')
   await expect.element(page.getByText('1/1 processed, 1 enriched')).toBeVisible()
-  expect(widget.featureLayer!.graphics[0]!.attributes).toMatchObject({ Breite: '40,8136', NAME: 'Downtown' })
+  expect(widget.featureLayer!.graphics[0]!.attributes).toMatchObject({
+    Hochwert: '40,8136',
+    NAME: 'Downtown',
+  })
+})
+
+test('German headings are known', async () => {
+  const widget = await open()
+  await pick(lines('Breite;Laenge', '40,8136;-96,7026'))
+  await expect.poll(() => widget.featureLayer?.graphics).toHaveLength(1)
 })
 
 test.each([

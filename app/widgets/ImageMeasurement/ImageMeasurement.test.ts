@@ -1,7 +1,9 @@
 import type ImageServiceMeasure from 'corvane/controls/ImageServiceMeasure'
 import Point from 'corvane/geometry/Point'
+import Graphic from 'corvane/graphic'
 import type CorvaneMap from 'corvane/map'
 import type { MapPointerEvent } from 'corvane/map'
+import type PopupBase from 'corvane/PopupBase'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { afterEach, expect, inject, it, vi } from 'vitest'
 import openWidget, { openSetting } from '../openWidget.fixture'
@@ -111,9 +113,12 @@ it('shows results in the pop-up, which takes the drawing with it', async () => {
   const { control, press, widget } = await open(map, { displayMeasureResultInPopup: true, displayOperations })
   expect(control._supportedMeasureOperations).toEqual(['CENTROID', 'POINT'])
   expect(widget.domNode.querySelector('.measureResultContainer')).toBeNull()
+  const popup = map.infoWindow as PopupBase
+  popup.setFeatures([new Graphic(), new Graphic()])
   press('Point')
   click(map, [0, 0])
   await expect.poll(() => map.infoWindow.domNode.textContent).toContain('X : -10,764,800.00')
+  expect(popup.count).toBe(0)
   expect(map.graphics.graphics).toHaveLength(1)
   map.infoWindow.hide()
   expect(map.graphics.graphics).toHaveLength(0)

@@ -4,6 +4,7 @@ import { unreadable } from '../../io/answer'
 import { ServiceError } from '../../request'
 import type { FieldJSON } from '../Field'
 import type { FeatureCollectionJSON, LayerDefinitionJSON } from '../features/description'
+import { decimalSigns, numberIn } from './decimals'
 import readRows, { OpenQuote, separatorOf } from './readRows'
 
 /** What a web map says of such a file. */
@@ -17,8 +18,6 @@ export interface CsvDescription {
 
 const latitudes = /^(lat|latitude|y|y_?coord(inate)?)$/i
 const longitudes = /^(lon|lng|long|longitude|x|x_?coord(inate)?)$/i
-/** A number that begins with a nought, as house numbers and codes may, is a name. */
-const numeric = /^-?(0|[1-9]\d{0,14})([.,]\d+)?(e[+-]?\d{1,2})?$/i
 const separators = [',', '\t', ';', '|']
 const numberTypes = /Type(Double|Single|Integer|SmallInteger|Date)$/
 
@@ -49,28 +48,37 @@ export default function readCsv(text: string, description: CsvDescription): Feat
   const latitude = columnFor(locationInfo?.latitudeFieldName, latitudes)
   const longitude = columnFor(locationInfo?.longitudeFieldName, longitudes)
 
-  // Where commas part the numbers' digits, something else parts the columns.
-  const numberIn = (value: string) => Number(separator === ',' ? value : value.replace(',', '.'))
-  // Commas in a cell of a file that commas part are those of thousands: it stays a text.
-  const isNumeric = (value: string) => numeric.test(value) && !Number.isNaN(numberIn(value))
+  const valuesIn = (name: string) => data.flatMap((row) => row[name] || [])
+  const signs = decimalSigns(
+    columns.map((name) => ({
+      values: valuesIn(name),
+      most: name === latitude ? 90 : name === longitude ? 180 : undefined,
+    })),
+    separator,
+  )
   const given = layerDefinition?.fields ?? []
-  const fields = columns.map((name): FieldJSON => {
+  const fields = columns.map((name, place): FieldJSON => {
     const known = given.find((field) => isSame(field.name, name))
-    const values = data.flatMap((row) => row[name] || [])
-    const isNumber = values.length > 0 && values.every(isNumeric)
-    return { alias: name, type: `corvaneFieldType${isNumber ? 'Double' : 'String'}`, ...known, name }
+    return { alias: name, type: `corvaneFieldType${signs[place] ? 'Double' : 'String'}`, ...known, name }
   })
-  const readValue = (value: string | undefined, type: string) => {
+  /** Also of a column where some cells are none, or that could be read in two ways. */
+  const numberOf = (value: string, name: string) => {
+    const sign = signs[columns.indexOf(name)] ?? signs.find((sign) => sign) ?? '.'
+    const number = numberIn(value, sign)
+    return Number.isNaN(number) ? numberIn(value, sign === '.' ? ',' : '.') : number
+  }
+  const readValue = (value: string | undefined, name: string, type: string) => {
     if (!value) return null
     if (!numberTypes.test(type)) return value
-    const number = numeric.test(value) ? numberIn(value) : readMoment(value)
-    return Number.isNaN(number) ? null : number
+    const number = numberOf(value, name)
+    const read = Number.isNaN(number) ? readMoment(value) : number
+    return Number.isNaN(read) ? null : read
   }
   const key = freeName('OBJECTID', (name) => columns.some((column) => isSame(column, name)))
   const features = data.map((row, index) => {
     const attributes: Attributes = { [key]: index + 1 }
-    for (const { name, type } of fields) attributes[name] = readValue(row[name], type)
-    const [x, y] = [longitude, latitude].map((name) => (row[name] ? numberIn(row[name]) : Number.NaN))
+    for (const { name, type } of fields) attributes[name] = readValue(row[name], name, type)
+    const [x, y] = [longitude, latitude].map((name) => (row[name] ? numberOf(row[name], name) : Number.NaN))
     const isPlace = Math.abs(x!) <= 180 && Math.abs(y!) <= 90
     return { attributes, geometry: isPlace ? { x: x!, y: y!, spatialReference } : null }
   })

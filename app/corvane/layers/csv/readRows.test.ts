@@ -69,4 +69,10 @@ test('old encodings are read as well as new ones', () => {
   expect(readText(bytes(0xef, 0xbb, 0xbf, 0xc3, 0xa9))).toBe('é')
   expect(readText(bytes(0xe9, 0x80))).toBe('é€')
   expect(readText(bytes(0xff, 0xfe, 0xe9, 0))).toBe('é')
+  expect(readText(bytes(0xc2, 0xee, 0xea), 'ru')).toBe('Вок')
+  expect(readText(bytes(0xb3, 0xf3), 'pl-pl')).toBe('łó')
+})
+
+test('the line by which spreadsheets are told the separator is no heading', () => {
+  expect(readText(new TextEncoder().encode('sep=;\r\na;b').buffer)).toBe('a;b')
 })

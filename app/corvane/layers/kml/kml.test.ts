@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import CorvaneMap from '../../map'
+import type UniqueValueRenderer from '../../renderers/UniqueValueRenderer'
 import KMLLayer from '../KMLLayer'
 import OpenStreetMapLayer from '../OpenStreetMapLayer'
 import { decodeXml } from '../xml'
@@ -120,6 +121,10 @@ it('stands on the map as a feature layer for each kind of shape, with folders th
     'corvaneGeometryPoint',
   ])
   expect(layers.map(({ name }) => name)).toEqual(['Walks - Areas', 'Walks - Lines', 'Walks - Points'])
+  // What legends show is what lies on the map.
+  const looks = layers.map((inner) => (inner.renderer as UniqueValueRenderer).infos)
+  expect(looks.map((infos) => infos.map(({ label }) => label))).toEqual([['Lake'], ['Path'], ['Path']])
+  expect(looks[1]![0]!.symbol).toBe(layers[1]!.graphics[0]!.symbol)
   expect(map.graphicsLayerIds).toEqual(layers.map((inner) => inner.id))
   expect(layer.initialExtent).toMatchObject({ xmin: 0, ymin: 0, xmax: 9, ymax: 9 })
 

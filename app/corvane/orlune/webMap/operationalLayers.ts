@@ -1,13 +1,26 @@
 import PopupTemplate from '../../controls/PopupTemplate'
 import type { PopupInfo } from '../../controls/popup/PopupInfo'
+import Extent from '../../geometry/Extent'
 import FeatureLayer from '../../layers/FeatureLayer'
 import { readDefinition } from '../../layers/features/description'
 import type Layer from '../../layers/layer'
 import { readMapService } from '../../layers/mapService'
 import type { InfoTemplates } from '../../layers/OrluneDynamicMapServiceLayer'
+import type { WMSOptions } from '../../layers/WMSLayer'
 import { fromJson as rendererFromJson } from '../../renderers/jsonUtils'
 import classOf, { kindOf } from './kinds'
 import type { CollectionLayerEntry, DrawingSettings, OperationalLayerEntry } from './WebMap'
+
+interface WMSEntry {
+  title?: string
+  version?: string
+  layers?: { name: string; title?: string; legendURL?: string; queryable?: boolean }[]
+  mapUrl?: string
+  featureInfoUrl?: string
+  spatialReferences?: number[]
+  /** South-west and north-east in degrees. */
+  extent?: number[][]
+}
 
 /** Reads the data of an item, for layers that a web map only names. */
 export type ReadItem = (id: string) => Promise<{ itemData: unknown }>
@@ -62,7 +75,20 @@ async function layerOf(entry: OperationalLayerEntry, kind: string): Promise<Laye
     ...options,
     ...(visibleLayers && { visibleLayers }),
     resourceInfo: undefined,
+    ...(kind === 'WMS' && { storedInfo: descriptionIn(entry) }),
   })
+}
+
+/** What a web map keeps of a WMS; nothing where it leaves out which layers there are. */
+function descriptionIn(entry: OperationalLayerEntry): WMSOptions['storedInfo'] {
+  const { title, version, layers, mapUrl, featureInfoUrl, spatialReferences, extent } = entry as WMSEntry
+  if (!layers?.length) return
+  const [[west, south] = [], [east, north] = []] = extent ?? []
+  return {
+    ...{ title, version, spatialReferences, getMapURL: mapUrl, getFeatureInfoURL: featureInfoUrl },
+    layerInfos: layers,
+    extent: north === undefined ? null : new Extent(west!, south!, east!, north, { wkid: 4326 }),
+  }
 }
 
 async function featureLayer(entry: OperationalLayerEntry, url: string): Promise<Layer> {
