@@ -14,7 +14,11 @@ export interface WebMapDetails {
 type Described = Pick<SublayerEntry, 'popupInfo' | 'layerDefinition'> & { title?: string }
 
 /** What the map's web map says of a layer, named by its service's address and its id there. */
-export function layerDetails(map: CorvaneMap, baseURL = '', layerId: number | string = ''): WebMapDetails {
+export function layerDetails(
+  map: CorvaneMap | undefined,
+  baseURL = '',
+  layerId: number | string = '',
+): WebMapDetails {
   const details: WebMapDetails = {}
   for (const entry of webMapOf(map)?.operationalLayers ?? []) {
     if (!entry.layerObject) continue
@@ -42,8 +46,8 @@ function bare(address: string): string {
   return `${host}${pathname?.replace(/\/+$/, '')}`
 }
 
-function webMapOf(map: CorvaneMap): WebMapJSON | undefined {
-  return map.itemInfo?.itemData as WebMapJSON | undefined
+function webMapOf(map?: CorvaneMap): WebMapJSON | undefined {
+  return map?.itemInfo?.itemData as WebMapJSON | undefined
 }
 
 function isMapService({ layerType }: OperationalLayerEntry): boolean {
