@@ -50,7 +50,9 @@ export default defineConfig({
   worker: { format: 'es' },
   server: {
     fs: { allow: served },
-    proxy: { '^/((portal|server|demo|files|switch|orlune|REST)(/|$)|builder(/(widgets|themes).json|$))': services() },
+    proxy: {
+      '^/((portal|server|demo|files|switch|orlune|REST)(/|$)|builder(/(widgets|themes).json|$))': services(),
+    },
   },
   build: {
     outDir: '../dist',

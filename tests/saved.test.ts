@@ -47,9 +47,9 @@ function elementsOf({ widgetOnScreen, widgetPool = {} }: Application): Element[]
   )
 }
 
-/** Where something that was written isn't there any more, or reads otherwise. Pages may fill what was left empty. */
+/** Where something that was written isn't there any more, or reads otherwise. */
 function lostIn(saved: unknown, written: unknown, path = ''): string[] {
-  if (written === '' || saved === written) return []
+  if (saved === written) return []
   if (typeof written !== 'object' || typeof saved !== 'object' || !written || !saved)
     return [`${path}: ${JSON.stringify(written)} became ${JSON.stringify(saved)}`]
   return Object.entries(written).flatMap(([key, value]) =>

@@ -1,5 +1,5 @@
 import request from 'corvane/request'
-import { isStringEndWith, removeSuffixSlashes } from './utils/texts'
+import { removeSuffixSlashes } from './utils/texts'
 
 /** The REST description of a folder, a service or one of its layers. */
 export interface RestInfo {
@@ -55,12 +55,18 @@ export default class ServiceBrowserRule {
     if (!this.isUrlEndWithServiceType(address)) return null
     try {
       const definition = await this.getRestInfo(address)
-      const [name = '', type = ''] = address.split('/').slice(-2)
-      return { name, type, url: address, definition }
+      return { ...this.readNames(address), url: address, definition }
     } catch (error) {
       console.error(error)
       throw { errorCode: 'NETWORK_ERROR', error }
     }
+  }
+
+  /** A service's own name and its type, which addresses write in any case. */
+  readNames(address: string): Pick<ServiceBrowserItem, 'name' | 'type'> {
+    const [name = '', written = ''] = address.split('/').slice(-2)
+    const type = this.serviceTypes.find((known) => isSame(known, written)) ?? written
+    return { name, type }
   }
 
   async defaultGetSubItemUrls(_url: string): Promise<string[]> {
@@ -88,14 +94,18 @@ export default class ServiceBrowserRule {
   }
 
   isServiceTypeSupported(type: string): boolean {
-    return this.serviceTypes.some((known) => known.toLowerCase() === type.toLowerCase())
+    return this.serviceTypes.some((known) => isSame(known, type))
   }
 
   isUrlEndWithServiceType(url: string): boolean {
-    return this.serviceTypes.some((type) => isStringEndWith(url, `/${type}`))
+    return this.serviceTypes.some((type) => isSame(`/${type}`, url.slice(-type.length - 1)))
   }
 
   isUrlContainsServiceType(url: string): boolean {
     return this.serviceTypes.some((type) => url.toLowerCase().includes(`/${type.toLowerCase()}`))
   }
+}
+
+function isSame(one: string, other: string): boolean {
+  return one.toLowerCase() === other.toLowerCase()
 }

@@ -48,7 +48,10 @@ export default class SettingForm<
 > extends BaseWidgetSetting<Nls> {
   declare config: Config
   #bindings: Binding[] = []
+  #proposed = new Map<Field, unknown>()
   protected isFilled = false
+  /** Without a map, the page says that there are no layers, and gives back what was stored. */
+  protected needsMap = false
 
   /** Ties a field to the place of the configuration that the path names. */
   protected bound<F extends Field>(path: string, field: F, conversion: Conversion = {}): F {
@@ -64,7 +67,7 @@ export default class SettingForm<
   override setConfig(config: Config): void {
     this.config = config
     this.isFilled = false
-    const whole = this.complete(config)
+    const whole = this.needsMap && !this.map ? missLayers : this.complete(config)
     if (typeof whole !== 'function') this.fill(whole)
     else void this.load(whole, (found) => config === this.config && this.fill(found))
   }
@@ -72,14 +75,15 @@ export default class SettingForm<
   /** False when a field has something that can't be taken; the user has been told, and is back there. */
   override getConfig(): Config | false {
     if (!this.isFilled) return this.config
-    const wrong = this.#bindings.map(({ field }) => field).filter(isWrong)[0] as Checked | undefined
+    const bindings = this.#bindings.filter(({ field }) => !this.isProposed(field))
+    const wrong = bindings.map(({ field }) => field).filter(isWrong)[0] as Checked | undefined
     if (wrong) {
       // The user is back there once the message is closed.
       wrong.focus()
       new Message({ message: wrong.invalidMessage })
       return false
     }
-    for (const { keys, field, store = same } of this.#bindings) {
+    for (const { keys, field, store = same } of bindings) {
       const value = store(read(field))
       if (value !== undefined) put(this.config, keys, value)
     }
@@ -94,11 +98,35 @@ export default class SettingForm<
   private fill(config: Config): void {
     for (const { keys, field, usual, show = same } of this.#bindings)
       write(field, show(find(config, keys)) ?? usual)
+    this.#proposed.clear()
     this.isFilled = true
+    this.onFilled()
+  }
+
+  /** The fields show the configuration. */
+  protected onFilled(): void {}
+
+  /**
+   * Shows in an empty field what the widget takes while nothing is configured. It isn't stored, unless somebody
+   * puts something else in its place.
+   */
+  protected propose(field: Field, value: unknown): void {
+    if (!value || read(field) || this.destroyed) return
+    this.#proposed.set(field, value)
+    write(field, value)
+  }
+
+  /** Whether a field still shows what was proposed. */
+  protected isProposed(field: Field): boolean {
+    return this.#proposed.has(field) && read(field) === this.#proposed.get(field)
   }
 }
 
 const same = (value: unknown) => value
+
+function missLayers(): never {
+  throw new Error(kestoNls.layerChooserFromMap.failed)
+}
 
 function read(field: Field): unknown {
   return 'getValue' in field ? field.getValue() : field.value
@@ -121,8 +149,9 @@ function find(record: unknown, keys: string[]): unknown {
 function put(record: Record<string, unknown>, keys: string[], value: unknown): void {
   const last = keys.at(-1)!
   let place = record
-  for (const key of keys.slice(0, -1)) {
-    if (!isRecord(place[key])) place[key] = {}
+  for (const [index, key] of keys.slice(0, -1).entries()) {
+    // A number is a place in a list.
+    if (!isRecord(place[key])) place[key] = Number.isInteger(Number(keys[index + 1])) ? [] : {}
     place = place[key] as Record<string, unknown>
   }
   place[last] = value

@@ -68,6 +68,18 @@ test('tasks are named by their titles', async () => {
   ])
 })
 
+test('types of services are known in any case', async () => {
+  const rule = getGpServiceBrowserRule()
+  Object.assign(rule._restInfoCache, {
+    'http://x/Terrain/GpServer': { tasks: ['Flood'] },
+    'http://x/World/mapserver': { layers: [{ id: 4 }] },
+  })
+  expect(await rule.getItem('http://x/Terrain/GpServer')).toMatchObject({ name: 'Terrain', type: 'GPServer' })
+  expect(await rule.getSubItemUrls('http://x/Terrain/GpServer')).toEqual(['http://x/Terrain/GpServer/Flood'])
+  const layers = getFeaturelayerServiceBrowserRule()
+  expect(await layers.getSubItemUrls('http://x/World/mapserver')).toEqual(['http://x/World/mapserver/4'])
+})
+
 test('a service that fails is named, asked again, and then remembered', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const rule = getFeaturelayerServiceBrowserRule()

@@ -4,9 +4,9 @@ export default function textLiteral(text: string, url: string | null): string {
   return `${isMarked ? 'N' : ''}'${text.replaceAll("'", "''")}'`
 }
 
-/** Between its host and the interface, a hosted service has two segments. */
+/** Between its host and the interface, a hosted service has two segments; a path lies on the page's own host. */
 export function isHostedService(url: string): boolean {
-  return /^(?:(?:https?:)?\/\/)?(?:[^/]+\/){3}rest\/services/i.test(url)
+  return /^(?:\/|(?:(?:https?:)?\/\/)?[^/]+\/)(?:[^/]+\/){2}rest\/services/i.test(url)
 }
 
 export function containsNonLatinCharacter(text: string): boolean {

@@ -245,7 +245,7 @@ export default class Geoprocessor extends Task {
     const layer =
       resultName == null
         ? new OrluneDynamicMapServiceLayer(
-            address(`${path.replace(/\/GPServer\/.*$/, '')}/MapServer/jobs/${jobId}`),
+            address(`${path.replace(/\/GPServer\/.*$/i, '')}/MapServer/jobs/${jobId}`),
             { imageParameters },
           )
         : new GPResultImageLayer(address(`${path}/jobs/${jobId}/results/${resultName}`), { imageParameters })

@@ -56,6 +56,7 @@ export default class LayerChoice extends Control<{ change: { value: string | und
 
   private async findLayers(): Promise<LayerInfo[]> {
     const { map, layersOf = (infos: LayerInfos) => infos.getLayerInfoArray() } = this.options
+    if (!map) throw new Error(kestoNls.layerChooserFromMap.failed)
     return layersOf(await LayerInfos.getInstance(map, map.itemInfo))
   }
 

@@ -67,6 +67,17 @@ test('an address that leads to one layer needs no more than OK; one that fails s
   expect(content.domNode.querySelector('.error-section.visible')).toBeNull()
 })
 
+test('a wrong address is told, and nothing is left to choose of the one before', async () => {
+  const { content, ok, button, isOff } = open({ url: `${hosted}/PublicTransport/FeatureServer/2` })
+  await userEvent.click(button('Validate'))
+  await expect.poll(() => isOff('OK')).toBe(false)
+  await userEvent.fill(content.urlInput.inputNode, 'http://x.org/somewhere')
+  await userEvent.click(button('Validate'))
+  await expect.element(page.getByText(kestoNls.urlInput.invalidUrl)).toBeVisible()
+  await userEvent.click(button('OK'))
+  expect(ok).not.toHaveBeenCalled()
+})
+
 test('a layer that not everybody may see is chosen after a sign-in', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => tokenUtils.signOutAll())

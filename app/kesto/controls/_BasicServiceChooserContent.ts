@@ -100,7 +100,12 @@ export default abstract class BasicServiceChooserContent extends Control<{
 
   private browse(): Promise<void> {
     this.showError('')
-    if (!this.urlInput.validate()) return refuse()
+    if (!this.urlInput.insist()) {
+      // What was listed before lies at another address.
+      this.serviceBrowser.reset()
+      this.showWhetherOk()
+      return refuse()
+    }
     const isListed = this.serviceBrowser.setUrl(this.urlInput.value).finally(() => this.showWhetherOk())
     // Failures stand in the error line.
     isListed.catch(() => {})

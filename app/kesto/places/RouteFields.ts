@@ -1,4 +1,3 @@
-import { usualRouteService } from 'corvane/controls/directions/options'
 import type CorvaneMap from 'corvane/map'
 import request from 'corvane/request'
 import type MapSymbol from 'corvane/symbols/MapSymbol'
@@ -12,9 +11,6 @@ import Message from '../controls/Message'
 import NetworkServiceChooser from '../controls/NetworkServiceChooser'
 import Popup from '../controls/Popup'
 import SymbolField from '../controls/SymbolField'
-import portalServices, { type PortalServices } from '../portalServices'
-import routeLayerAt from '../routeLayerAt'
-import onPage from '../utils/onPage'
 import allowsRouting from './allowsRouting'
 import template from './RouteFields.html?raw'
 import './css/routeFields.css'
@@ -40,11 +36,6 @@ export interface RouteFieldsOptions {
   units: Record<string, string>
   /** What is drawn while nobody has chosen another one. */
   usualSymbol: MapSymbol | null
-}
-
-interface RouteServices {
-  routeService?: string
-  travelModeService?: string
 }
 
 /** Milliseconds that a task has to tell the travel modes. */
@@ -104,7 +95,7 @@ export default class RouteFields extends Control {
     chooser: SourcePicker<ChosenItem>,
     take: (url?: string) => boolean | Promise<boolean>,
   ): void {
-    const popup = new Popup({ titleLabel, content: chooser, width: 830, height: 560 })
+    const popup = new Popup({ titleLabel, content: chooser, width: 830, height: 600 })
     this.dialog = popup
     popup.own(chooser)
     chooser.on('ok', async ([item]) => {
@@ -112,21 +103,6 @@ export default class RouteFields extends Control {
     })
     chooser.on('cancel', () => popup.close())
     chooser.startup()
-  }
-}
-
-/** What the portal has, for services that a configuration doesn't name. */
-export async function usualServices(
-  { routeService, travelModeService }: RouteServices,
-  portalUrl?: string,
-): Promise<RouteServices> {
-  const { route, travelModes } = await portalServices(portalUrl).catch((error): PortalServices => {
-    console.error(error)
-    return {}
-  })
-  return {
-    routeService: routeService || onPage(route ? await routeLayerAt(route) : usualRouteService()),
-    travelModeService: travelModeService || onPage(travelModes),
   }
 }
 

@@ -6,17 +6,16 @@ import type SimpleLineSymbol from 'corvane/symbols/SimpleLineSymbol'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import Message from '../controls/Message'
+import findRouteServices, { type RouteServices } from './findRouteServices'
 import type PlaceFinder from './PlaceFinder'
 import './css/wayPane.css'
 
-export interface WayOptions {
+/** Without a route service, the portal's finds the way. */
+export interface WayOptions extends RouteServices {
   map: CorvaneMap
   /** Its geocoders find the stops, too. */
   finder: PlaceFinder
-  /** The address of a route layer. */
-  routeService?: string
-  /** What knows the travel modes: a service, or its task. */
-  travelModeService?: string
+  portalUrl?: string
   /** As services name it. */
   lengthUnit?: string
   routeSymbol: MapSymbol | null
@@ -44,8 +43,13 @@ export default class WayPane extends Control {
     this.options.finder.hideAddress()
     this.#stops = [named(place, place.attributes['Match_addr']), named(target, name)]
     void this.load(
-      () => import('corvane/controls/Directions'),
-      ({ default: Control }) => void this.route((this._directionsWidget ??= this.makeDirections(Control))),
+      () =>
+        Promise.all([
+          import('corvane/controls/Directions'),
+          findRouteServices(this.options, this.options.portalUrl),
+        ]),
+      ([{ default: Control }, services]) =>
+        void this.route((this._directionsWidget ??= this.makeDirections(Control, services))),
     )
   }
 
@@ -68,8 +72,11 @@ export default class WayPane extends Control {
     this.#stops = []
   }
 
-  private makeDirections(Control: typeof Directions): Directions {
-    const { map, finder, routeService, travelModeService, lengthUnit, routeSymbol } = this.options
+  private makeDirections(
+    Control: typeof Directions,
+    { routeService, travelModeService }: RouteServices,
+  ): Directions {
+    const { map, finder, lengthUnit, routeSymbol } = this.options
     const node = make('div')
     this.domNode.append(node)
     // The control adds the task's name by itself.
@@ -80,7 +87,7 @@ export default class WayPane extends Control {
         ...{ map, dragging: false, showTrafficOption: false, showActivateButton: false },
         directionsLengthUnits: lengthUnit,
         routeSymbol: routeSymbol as SimpleLineSymbol,
-        routeTaskUrl: routeService || undefined,
+        routeTaskUrl: routeService,
         travelModesServiceUrl: travelModes || undefined,
         doNotFetchTravelModesFromOwningSystem: !travelModes,
         ...(sources.length && { searchOptions: { sources: sources.map((source) => ({ ...source })) } }),

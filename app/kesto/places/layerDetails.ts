@@ -19,7 +19,7 @@ type Described = Pick<SublayerEntry, 'popupInfo' | 'layerDefinition'> & { title?
  * `usual` holds where it says nothing.
  */
 export function layerDetails(
-  map: CorvaneMap,
+  map: CorvaneMap | undefined,
   baseURL = '',
   layerId: number | string = '',
   usual: WebMapDetails = {},
@@ -42,8 +42,8 @@ export function tableDetails(map: CorvaneMap, baseURL = '', layerId: number | st
   return Object.assign({}, ...own.map(detailsOf))
 }
 
-function webMapOf(map: CorvaneMap): WebMapJSON | undefined {
-  return map.itemInfo?.itemData as WebMapJSON | undefined
+function webMapOf(map?: CorvaneMap): WebMapJSON | undefined {
+  return map?.itemInfo?.itemData as WebMapJSON | undefined
 }
 
 function isMapService({ layerType }: OperationalLayerEntry): boolean {

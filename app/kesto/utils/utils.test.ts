@@ -1,3 +1,4 @@
+import { isHostedService } from 'corvane/layers/textLiteral'
 import { afterEach, expect, test } from 'vitest'
 import type { AppConfig } from '../AppConfig'
 import { getPositionStyle, mixinAppConfigPosition } from './position'
@@ -98,4 +99,15 @@ test('another layout moves widgets, groups, map and pool on a copy', () => {
   expect(moved.map).toEqual({ itemId: 'x', position: { top: 40 } })
   expect(moved.widgetPool.panel!.position).toBeUndefined()
   expect(config.widgetOnScreen.widgets[0]!.position).toEqual({ left: 1 })
+})
+
+test.each([
+  ['https://x.org/city/server/rest/services/Parks/FeatureServer/0', true],
+  ['x.org/city/server/rest/services/Parks/FeatureServer/0', true],
+  ['//x.org/city/server/rest/services', true],
+  ['/city/server/rest/services/Parks/FeatureServer/0', true],
+  ['https://x.org/server/rest/services/Parks/FeatureServer/0', false],
+  ['/server/rest/services/Parks/FeatureServer/0', false],
+])('%s is a hosted service: %s', (url, isHosted) => {
+  expect(isHostedService(url)).toBe(isHosted)
 })

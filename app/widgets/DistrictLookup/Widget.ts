@@ -124,6 +124,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { routeService, travelModeService, directionLengthUnit } = config
     const way = new WayPane({
       ...{ map, finder, routeService, travelModeService, failure: nls.failedToGenerateRouteMsg },
+      portalUrl: this.appConfig.portalUrl,
       lengthUnit: directionLengthUnit && units[directionLengthUnit.value],
       routeSymbol: this.symbol('routeSymbol'),
     })

@@ -124,6 +124,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     const way = allowsRouting(map)
       ? new WayPane({
           ...{ map, finder, routeService, travelModeService, failure: nls.failedToGenerateRouteMsg },
+          portalUrl: this.appConfig.portalUrl,
           lengthUnit: directionLengthUnit && units[directionLengthUnit.routeUnit],
           routeSymbol: this.symbol('routeSymbol'),
         })

@@ -124,8 +124,8 @@ export default class Print extends Control {
   /** Never fails: every layout then gets all there is. */
   private async readTemplates(signal: AbortSignal): Promise<TemplateInfo[] | null> {
     const { printTaskURL } = this.#options
-    const service = /^.*?\/GPServer(?=\/|$)/.exec(printTaskURL)?.[0]
-    const isUtility = printTaskURL.includes('Utilities/PrintingTools/GPServer')
+    const service = /^.*?\/GPServer(?=\/|$)/i.exec(printTaskURL)?.[0]
+    const isUtility = /Utilities\/PrintingTools\/GPServer/i.test(printTaskURL)
     const task = `Get Layout Templates Info${isUtility ? ' Task' : ''}`
     try {
       if (!service) throw new Error('The address has no GPServer.')

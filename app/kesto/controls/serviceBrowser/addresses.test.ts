@@ -6,6 +6,8 @@ test.for([
   [' x.org/a/rest/services// ', 'http://x.org/a/rest/services'],
   ['x.org/a/rest/services/ /', 'http://x.org/a/rest/services'],
   ['HTTP://x.org/a/REST/Services/Parks', 'HTTP://x.org/a/REST/Services/Parks'],
+  ['/server/rest/services/', `${location.origin}/server/rest/services`],
+  ['//x.org/a/rest/services', `${location.protocol}//x.org/a/rest/services`],
   ['x.org/a/rest', null],
   ['//', null],
   ['', null],

@@ -4,9 +4,15 @@ const root = /^.*?\/rest\/services/i
 export function readServiceAddress(url: unknown): string | null {
   if (typeof url !== 'string') return null
   const address = url.trim().replace(/[\s/]+$/, '')
-  // A page that came over https can't ask any other way.
-  const whole = /^https?:\/\//i.test(address) ? address : `${location.protocol}//${address}`
-  return root.test(whole) ? whole : null
+  return root.test(address) ? complete(address) : null
+}
+
+/** A path lies on the page's own host. A page that came over https can't ask any other way. */
+function complete(address: string): string {
+  if (/^https?:\/\//i.test(address)) return address
+  const { origin, protocol } = location
+  if (address.startsWith('//')) return protocol + address
+  return address.startsWith('/') ? origin + address : `${protocol}//${address}`
 }
 
 export function isServicesRoot(address: string): boolean {

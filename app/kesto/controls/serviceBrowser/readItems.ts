@@ -37,8 +37,7 @@ export default async function readItems(
 /** Whoever opens or chooses it will be asked to sign in. */
 function securedService(rule: ServiceBrowserRule, url: string, failure: unknown): FoundItem {
   if (!isRefused(failure) || !rule.isUrlEndWithServiceType(url)) throw failure
-  const [name = '', type = ''] = url.split('/').slice(-2)
-  return { name, type, url }
+  return { ...rule.readNames(url), url }
 }
 
 /** Whether somebody who signs in would get an answer. */

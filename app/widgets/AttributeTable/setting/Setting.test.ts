@@ -1,7 +1,7 @@
 import type CorvaneMap from 'corvane/map'
 import openWebMap from 'kesto/openWebMap.fixture'
 import saved from 'kesto/saved.fixture'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, inject, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import type { AttributeTableConfig } from '../AttributeTableConfig'
 import nls from './nls/strings.json'
@@ -12,7 +12,7 @@ import './css/style.css'
 let map: CorvaneMap
 afterEach(() => map.destroy())
 
-async function open(webMap: string, config: AttributeTableConfig, element = {}): Promise<Setting> {
+async function open(webMap: string | object, config: AttributeTableConfig, element = {}): Promise<Setting> {
   map = await openWebMap(webMap)
   const given = config as AttributeTableConfig & Record<string, unknown>
   const page = new Setting({ nls, templateString, map, isOnScreen: true, config: given, ...element })
@@ -78,4 +78,28 @@ test('whether it opens at the start is the element’s to say, where the framewo
   page.expand.boxNode.click()
   expect(page.expand.getValue()).toBe(true)
   expect(saved(page).initiallyExpand).toBe(false)
+})
+
+test('layers whose services are down are named, and keep their columns', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const services = inject('services')
+  const world = 'server/rest/services/World/FeatureServer/0'
+  const webMap = {
+    baseMap: { baseMapLayers: [{ id: 'base', url: `${services}/server/rest/services/Light/MapServer` }] },
+    operationalLayers: [
+      { id: 'cities', title: 'Cities', url: `${services}/${world}`, layerType: 'OrluneFeatureLayer' },
+      {
+        ...{ id: 'away', title: 'Away', url: `${services}/switch/error:500/${world}` },
+        layerType: 'OrluneFeatureLayer',
+      },
+    ],
+  }
+  const fields = [{ name: 'NAME', alias: 'Called', show: true }]
+  const away = { id: 'away', name: 'Away', show: true, layer: { fields } }
+  const page = await open(webMap, { layerInfos: [away, { ...away, id: 'gone' }] })
+  expect(page.domNode.querySelector('[role=status]:not([hidden])')!.textContent).toContain('Away')
+  const { layerInfos } = saved(page)
+  expect(layerInfos!.map(({ id }) => id)).toEqual(['cities', 'away'])
+  expect(layerInfos![1]).toEqual(away)
 })

@@ -2,6 +2,7 @@ import type CheckBox from 'kesto/controls/CheckBox'
 import Message from 'kesto/controls/Message'
 import SimpleTable from 'kesto/controls/SimpleTable'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
+import layersOutOfReach, { tellOutOfReach } from 'kesto/layersOutOfReach'
 import SettingForm from 'kesto/SettingForm'
 import { escapeHTML } from 'toolkit/template'
 import type { AttributeTableConfig, FieldRecord, LayerEntry } from '../AttributeTableConfig'
@@ -16,9 +17,12 @@ type Row = HTMLTableRowElement
 export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-attributetable-setting'
 
+  protected override needsMap = true
   declare closeable?: boolean
   declare isOnScreen?: boolean
   declare openAtStart?: boolean
+  /** What was stored for layers whose services can't be reached now. */
+  #missing: LayerEntry[] = []
   displayFieldsTable = this.own(
     new SimpleTable<LayerEntry>({
       fields: [
@@ -62,6 +66,7 @@ export default class Setting extends SettingForm<Config, typeof texts> {
       this.expand.setStatus(false)
       this.expand.domNode.classList.add('disable-checkbox')
     }
+    if (!this.map) return
     utils.readLayerInfosObj(this.map).then(
       (model) =>
         this.own(
@@ -85,6 +90,10 @@ export default class Setting extends SettingForm<Config, typeof texts> {
       this.#silent = new Set(support.filter(({ isSupportQuery }) => !isSupportQuery).map(({ id }) => id))
       const stored = config.layerInfos ?? []
       const entries = await completeEntries(infos, stored)
+      const away = layersOutOfReach(this.map)
+      // Those of a map service have ids that begin with its own.
+      this.#missing = stored.filter(({ id }) => away.some((layer) => `${id}_`.startsWith(`${layer.id}_`)))
+      tellOutOfReach(this.attached('missingNode'), away)
       const refused = entries.filter(({ id, show }) => show && this.#silent.has(id))
       if (stored.length && refused.length) {
         const names = refused.map(({ name }) => escapeHTML(name)).join()
@@ -100,9 +109,10 @@ export default class Setting extends SettingForm<Config, typeof texts> {
 
   private get entries(): LayerEntry[] {
     const table = this.displayFieldsTable
-    return table
+    const shown = table
       .getRows()
       .map((row) => ({ ...table.entryOf(row)!, show: table.getRowData(row)!['show'] === true }))
+    return [...shown, ...this.#missing.filter(({ id }) => !shown.some((entry) => entry.id === id))]
   }
 
   /** A layer that comes to the map while the page is open. */

@@ -27,7 +27,7 @@ interface Service {
 
 interface Field {
   input: ServiceURLInput
-  /** The last address that was found good. */
+  /** The last address that was found good, or a stored one until its service says otherwise. */
   checked?: string
   /** What the base map had here. */
   layer?: BasemapLayerJSON
@@ -133,7 +133,7 @@ export default class Edit extends EntryEditor<typeof texts> {
     const { invalidBasemapUrl1, invalidBasemapUrl2 } = this.nls
     let message = String(invalidBasemapUrl1)
     field.checked = undefined
-    if (/\/(Map|Image)Server\/*$/.test(url)) {
+    if (/\/(Map|Image)Server\/*$/i.test(url)) {
       const extent = data.extent ?? data.initialExtent ?? data.fullExtent
       const reference = data.spatialReference ?? extent?.spatialReference
       if (utils.isSameReference(this.map.spatialReference, reference)) field.checked = url
@@ -225,6 +225,7 @@ export default class Edit extends EntryEditor<typeof texts> {
 
 function fill(field: Field, layer: BasemapLayerJSON): void {
   field.layer = layer
+  field.checked = layer.url
   field.input.value = layer.url
 }
 

@@ -1,6 +1,7 @@
 import type Popup from 'kesto/controls/Popup'
 import TileList from 'kesto/controls/TileList'
 import SettingForm from 'kesto/SettingForm'
+import { isEqual } from 'kesto/utils/values'
 import { stripHTML } from 'toolkit/html'
 import utils, { type BasemapRecord } from '../utils'
 import Edit from './Edit'
@@ -27,7 +28,11 @@ export default class Setting extends SettingForm<Config, typeof texts> {
         this.attached('baseMapsDiv'),
       ),
     ),
+    // An empty list stands for what the portal offers, also later.
+    { store: (basemaps: BasemapRecord[]) => (isEqual(basemaps, this.#offered) ? undefined : basemaps) },
   )
+  /** What the list was filled with, where none was stored. */
+  #offered?: BasemapRecord[]
 
   override startup(): void {
     this.list.domNode.hidden = !this.map
@@ -44,11 +49,13 @@ export default class Setting extends SettingForm<Config, typeof texts> {
     super.setConfig(config)
     const { map, appConfig, basemaps } = this
     const isWanted = !!map && !basemaps.length
+    this.#offered = undefined
     void this.load(
       () => (isWanted ? utils._loadPortalBaseMaps(appConfig.portalUrl ?? '', map.spatialReference) : []),
       (found) => {
         const titles = new Set(this.basemaps.map(({ title }) => title))
         const others = found.filter(({ title }) => !titles.has(title))
+        if (!this.basemaps.length) this.#offered = others
         if (others.length) this.list.setValue([...others, ...this.basemaps])
       },
       this.attached('portalNode'),

@@ -19,6 +19,7 @@ type Row = HTMLTableRowElement
 export default class Setting extends SettingForm<BatchConfig, typeof texts> {
   static override baseClass = 'brightwell-widget-batcheditor-setting'
 
+  protected override needsMap = true
   selectByShape = this.method('selectByShape')
   selectByFeature = this.method('selectByFeature')
   selectByFeatureQuery = this.method('selectByFeatureQuery')
@@ -79,6 +80,7 @@ export default class Setting extends SettingForm<BatchConfig, typeof texts> {
 
   override setConfig(config: BatchConfig): void {
     super.setConfig(config)
+    if (!this.map) return
     this.#layers = layerRowsOf(this.map, config)
     // Layers whose services don't answer now mustn't get lost.
     this.#awaited = (config.updateLayers ?? []).filter((record) => isAwaited(record, this.map))

@@ -18,6 +18,7 @@ import type texts from './nls/strings.json'
 export default class Setting extends SettingForm<DarUzuzurConfig, typeof texts> {
   static override baseClass = 'brightwell-widget-geolookup-setting'
 
+  protected override needsMap = true
   private layers: LayerItem[] = []
   /** By the layer's id, also of layers that aren't ticked. */
   private selectedFields = new Map<string, EnrichLayer['fields']>()

@@ -12,6 +12,7 @@ import type texts from './nls/strings.json'
 export default class Setting extends SettingForm<ReportConfig, typeof texts> {
   static override baseClass = 'vqs-widget-report-feature-setting'
 
+  protected override needsMap = true
   vqsUrl = this.bound('vqsUrl', this.textBox('vqsUrl', 'vqsUrl', { trim: true }), { store: onPage })
   defaultSessionSelect = this.attached<HTMLSelectElement>('defaultSessionSelect')
   layerTable = this.own(

@@ -1,9 +1,11 @@
 import config from 'corvane/config'
 import portalUtils from 'kesto/portalUtils'
 import routeLayerAt from 'kesto/routeLayerAt'
+import { locale } from 'toolkit/i18n'
 import { afterEach, beforeEach, expect, inject, it, vi } from 'vitest'
 import { openSetting } from '../../openWidget.fixture'
 import type { DirectionsConfig } from '../DirectionsConfig'
+import texts from './nls/strings.json'
 import type Setting from './Setting'
 
 const server = `${inject('services')}/server/rest/services`
@@ -45,23 +47,34 @@ it('brings back what it saved, addresses without their last slashes', async () =
   expect(page.getConfig()).toEqual(saved)
 })
 
-it('proposes what the portal has, or this page when the portal is silent', async () => {
+it('shows what the portal has, or this page when the portal is silent, and stores neither', async () => {
   const page = await openSetting<Setting>('Directions')
   await isKnown(page)
-  expect(page.getConfig()).toMatchObject({
-    ...{ routeTaskUrl: route, travelModesUrl: '', trafficLayerUrl: '' },
+  expect([page.routeUrl.value, page.locatorUrl.value]).toEqual([route, geocoder])
+  expect([page.placeholder.value, page.directionsLanguage.value]).toEqual([
+    'Find address or place',
+    locale.current,
+  ])
+  const left = {
+    ...{ travelModesUrl: '', trafficLayerUrl: '' },
     geocoderOptions: {
-      ...{ autoComplete: true, maxLocations: 6 },
-      geocoders: [{ url: geocoder, placeholder: 'Find address or place' }],
+      ...{ autoComplete: true, maxLocations: 6, minCharacters: 1, searchDelay: 100, orluneGeocoder: false },
     },
-    routeOptions: { directionsLengthUnits: 'corvaneKilometers', directionsOutputType: 'complete' },
-  })
+    routeOptions: {
+      ...{ directionsLengthUnits: 'corvaneKilometers', directionsOutputType: 'complete' },
+      impedanceAttribute: '',
+    },
+  }
+  expect(page.getConfig()).toEqual(left)
   expect(page.travelModesUrl.placeHolder).toMatch(/^Examples : .*GPServer$/)
+  page.placeholder.value = 'Where to?'
+  expect(page.getConfig()).toMatchObject({ geocoderOptions: { geocoders: [{ placeholder: 'Where to?' }] } })
 
   vi.spyOn(console, 'error').mockImplementation(() => {})
   vi.spyOn(portalUtils, 'getPortalSelfInfo').mockRejectedValue(new Error('No portal today'))
   const alone = await openSetting<Setting>('Directions')
   await vi.waitUntil(() => alone.routeUrl.value === route)
+  expect(alone.getConfig()).toEqual(left)
 })
 
 it.each([
@@ -81,6 +94,7 @@ it.each([
   await vi.waitUntil(() => page[name].getStatus() === 'invalid')
   expect(page.getConfig()).toBe(false)
   expect(says()).toContain('Please set parameters correctly !')
+  expect(says()).toContain(texts[name])
   for (const node of document.querySelectorAll('.kesto-popup')) node.remove()
 })
 

@@ -11,8 +11,6 @@ import { locale } from 'toolkit/i18n'
 import type { DirectionsConfig } from '../DirectionsConfig'
 import type texts from './nls/strings.json'
 
-type Geocoders = NonNullable<NonNullable<DirectionsConfig['geocoderOptions']>['geocoders']>
-
 const examples = 'https://myserver/orlune/rest/services/World'
 
 export default class Setting extends SettingForm<DirectionsConfig, typeof texts> {
@@ -34,10 +32,9 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
   directionsLanguage = this.bound(
     'routeOptions.directionsLanguage',
     this.textBox('directionsLanguage', 'directionsLanguage', {
-      ...{ trim: true, value: locale.current || 'en_us', invalidMessage: this.nls.parametersTip },
+      ...{ trim: true, invalidMessage: this.nls.parametersTip },
       validator: (text) => /^[a-z]{2,3}([-_][a-z\d]{2,8})*$/i.test(text),
     }),
-    { show: (language) => language || undefined },
   )
   directionsLengthUnits = this.list('directionsLengthUnits')
   directionsOutputType = this.list('directionsOutputType')
@@ -45,8 +42,6 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
     'routeOptions.impedanceAttribute',
     this.textBox('impedanceAttribute', 'impedanceAttribute', { trim: true }),
   )
-  /** What the page shows no place for. */
-  #geocoders: Geocoders = []
 
   override postCreate(): void {
     super.postCreate()
@@ -55,53 +50,37 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
     this.bound('travelModesUrl', this.travelModesUrl, address)
     this.bound('trafficLayerUrl', this.trafficLayerUrl, address)
     this.bound('geocoderOptions.orluneGeocoder', { value: false }, { show: () => false })
-    this.bound('geocoderOptions.geocoders', {
-      getValue: () => this.geocoders,
-      setValue: (geocoders: Geocoders) => {
-        this.#geocoders = geocoders
-        this.locatorUrl.value = geocoders[0]?.url
-        this.placeholder.value = geocoders[0]?.placeholder
-      },
-    })
-    void this.suggest()
+    this.bound('geocoderOptions.geocoders.0.url', this.locatorUrl, address)
+    this.bound('geocoderOptions.geocoders.0.placeholder', this.placeholder)
   }
 
   /** A service that is still being asked isn't known to be one. */
   override getConfig(): DirectionsConfig | false {
     const { routeUrl, locatorUrl, travelModesUrl, trafficLayerUrl } = this
     const wrong = [routeUrl, locatorUrl, travelModesUrl, trafficLayerUrl].find(
-      (box) => (box.required || box.value) && box.getStatus() !== 'valid',
+      (box) => (box.required || box.value) && box.getStatus() !== 'valid' && !this.isProposed(box),
     )
     if (!this.isFilled || !wrong) return super.getConfig()
     wrong.insist()
     wrong.focus()
-    new Message({ message: this.nls.parametersTip })
+    new Message({ message: `${this.nls.parametersTip}<br><br>${wrong.inputNode.ariaLabel}` })
     return false
   }
 
   protected override complete(config: DirectionsConfig) {
-    const { routeTaskUrl, geocoderOptions, routeOptions } = config
-    const [first, ...others] = geocoderOptions?.geocoders ?? []
-    const placeholder = first?.placeholder || (routeTaskUrl ? '' : this.nls.searchPlaceholder)
-    return async (): Promise<DirectionsConfig> => {
-      const { route, geocoder } = routeTaskUrl && first?.url ? {} : await this.offered()
-      const url = first?.url || geocoder || worldGeocoder.url
-      return {
-        ...config,
-        routeTaskUrl: routeTaskUrl || (route ? await routeLayerAt(route) : usualRouteService()),
-        geocoderOptions: { ...geocoderOptions, geocoders: [{ ...first, url, placeholder }, ...others] },
-        routeOptions: {
-          ...routeOptions,
-          directionsLengthUnits: routeOptions?.directionsLengthUnits || (await this.usualUnit()),
-        },
-      }
-    }
+    const { routeOptions } = config
+    if (routeOptions?.directionsLengthUnits) return config
+    return async (): Promise<DirectionsConfig> => ({
+      ...config,
+      routeOptions: { ...routeOptions, directionsLengthUnits: await this.usualUnit() },
+    })
   }
 
-  private get geocoders(): Geocoders {
-    const [first, ...others] = this.#geocoders
-    const url = removeSuffixSlashes(this.locatorUrl.value)
-    return [{ ...first, url, placeholder: this.placeholder.value }, ...others]
+  protected override onFilled(): void {
+    const { config, nls } = this
+    this.propose(this.directionsLanguage, locale.current || 'en_us')
+    if (!config.routeTaskUrl) this.propose(this.placeholder, nls.searchPlaceholder)
+    void this.suggest()
   }
 
   private async usualUnit(): Promise<string> {
@@ -116,14 +95,18 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
     })
   }
 
-  /** Shows in the empty boxes what could stand there. */
+  /** Shows in the empty boxes what holds there, or could. */
   private async suggest(): Promise<void> {
     const { route = '', geocoder = '', travelModes, traffic } = await this.offered()
+    if (this.destroyed) return
     const example = `${kestoNls.basicServiceChooser.example} : `
     this.routeUrl.placeHolder = route
     this.locatorUrl.placeHolder = geocoder
     this.travelModesUrl.placeHolder = example + (travelModes || `${examples}/Utilities/GPServer`)
     this.trafficLayerUrl.placeHolder = example + (traffic || `${examples}/Traffic/MapServer`)
+    this.propose(this.locatorUrl, geocoder || worldGeocoder.url)
+    if (!this.routeUrl.value)
+      this.propose(this.routeUrl, route ? await routeLayerAt(route) : usualRouteService())
   }
 
   private service(place: string & keyof typeof texts, path: RegExp, layerType?: string): ServiceURLInput {

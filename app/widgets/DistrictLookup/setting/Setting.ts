@@ -4,8 +4,9 @@ import Message from 'kesto/controls/Message'
 import type Popup from 'kesto/controls/Popup'
 import SymbolField from 'kesto/controls/SymbolField'
 import TabContainer3 from 'kesto/controls/TabContainer3'
+import findRouteServices from 'kesto/places/findRouteServices'
 import { layerDetails } from 'kesto/places/layerDetails'
-import RouteFields, { usualServices } from 'kesto/places/RouteFields'
+import RouteFields from 'kesto/places/RouteFields'
 import SettingForm from 'kesto/SettingForm'
 import make from 'toolkit/make'
 import usual from '../config.json'
@@ -68,19 +69,22 @@ export default class Setting extends SettingForm<DistrictLookupConfig, typeof te
     return false
   }
 
-  /** The web map knows best what its layers are called; the portal, which services there are. */
-  protected override complete(config: DistrictLookupConfig) {
-    const { precinctLayerInfo, pollingPlaceLayerInfo, routeService, travelModeService } = config
-    const whole = {
+  /** The web map knows best what its layers are called. */
+  protected override complete(config: DistrictLookupConfig): DistrictLookupConfig {
+    const { precinctLayerInfo, pollingPlaceLayerInfo } = config
+    return {
       ...config,
       ...(precinctLayerInfo && { precinctLayerInfo: this.refreshed(precinctLayerInfo) }),
       ...(pollingPlaceLayerInfo && { pollingPlaceLayerInfo: this.refreshed(pollingPlaceLayerInfo) }),
     }
-    if (routeService && travelModeService) return whole
-    return async (): Promise<DistrictLookupConfig> => ({
-      ...whole,
-      ...(await usualServices(config, this.appConfig.portalUrl)),
-    })
+  }
+
+  protected override async onFilled(): Promise<void> {
+    const { config } = this
+    const { routeService, travelModeService } = await findRouteServices(config, this.appConfig.portalUrl)
+    if (config !== this.config) return
+    this.propose(this.routeService, routeService)
+    this.propose(this.travelModeService, travelModeService)
   }
 
   private refreshed<Info extends DistrictLayerInfo>(info: Info): Info {

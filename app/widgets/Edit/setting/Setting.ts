@@ -1,5 +1,6 @@
 import SimpleTable from 'kesto/controls/SimpleTable'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+import layersOutOfReach, { tellOutOfReach } from 'kesto/layersOutOfReach'
 import SettingForm from 'kesto/SettingForm'
 import type EditConfig from '../EditConfig'
 import type { LayerEntry } from '../EditConfig'
@@ -12,6 +13,7 @@ type Row = HTMLTableRowElement
 export default class Setting extends SettingForm<EditConfig, typeof texts> {
   static override baseClass = 'kesto-widget-edit-setting'
 
+  protected override needsMap = true
   #missing: LayerEntry[] = []
   layersTable = this.own(
     new SimpleTable<LayerRow>({
@@ -63,6 +65,7 @@ export default class Setting extends SettingForm<EditConfig, typeof texts> {
       const layerInfos = await LayerInfos.getInstance(map, map.itemInfo)
       const rows = editableLayers(map, layerInfos, editor?.layerInfos)
       this.#missing = missingLayers(map, layerInfos, editor?.layerInfos)
+      tellOutOfReach(this.attached('missingNode'), layersOutOfReach(map))
       return { ...config, editor: { ...editor, layerInfos: rows as never } }
     }
   }

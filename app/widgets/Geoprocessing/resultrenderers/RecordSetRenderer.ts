@@ -81,7 +81,7 @@ export default class RecordSetRenderer extends BaseResultRenderer {
 
   #fieldsOf({ fields, features }: FeatureSet): ShownField[] {
     const { output } = (this.param.defaultValue ?? {}) as DescribedRecords
-    if (!this.config.useDynamicSchema && output?.fields) return output.fields
+    if (!this.config.useDynamicSchema && output?.fields?.length) return output.fields
     return fields ?? Object.keys(features[0]?.attributes ?? {}).map((name) => ({ name }))
   }
 

@@ -34,8 +34,8 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
   #tooltip = this.textBox('tooltip', 'tooltip')
   #visible = this.checkBox('visible')
   #editorNode = this.attached('editorNode')
-  /** What the editor made of the stored value. */
-  #shown?: string
+  /** What the editor made of the stored values. */
+  #shown: Partial<GPParamConfig> = {}
 
   constructor(options: SettingOptions) {
     super(options)
@@ -67,7 +67,7 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
       direction === 'output' && drawnByService(config) && (isFeatures || dataType === 'GPRasterDataLayer')
     this.editor = this.own(editorManager.createEditor(param, direction, 'setting', { config }))
     this.editor.placeAt(this.#editorNode).startup()
-    if (this.#givesDefault) this.#shown = JSON.stringify(this.editor.getValue())
+    this.#shown = structuredClone(this.#read(this.editor))
   }
 
   /** False, and the user is back there, where the default value can't be read. */
@@ -78,16 +78,20 @@ export default class ParamSetting extends BaseWidgetSetting<typeof texts> {
     param.label = this.#label.value
     param.tooltip = this.#tooltip.value
     param.visible = this.#visible.getValue()
-    if (editor instanceof FeatureSetEditorChooser || editor instanceof FeatureSetResultEditor)
-      Object.assign(param, editor.getValue())
-    else if (editor instanceof RecordSetEditor) param.defaultValue = editor.getValue()
-    else if (this.#givesDefault) {
-      const value = editor.getValue()
-      // What an editor can't show, or nobody changed, stays as it was written.
-      if (param.defaultValue === undefined || JSON.stringify(value) !== this.#shown)
-        param.defaultValue = value
-    }
+    // What an editor can't show, or nobody changed, stays as it was written. A table without chosen columns shows all.
+    const isNew = (key: string) => param[key] === undefined && !(editor instanceof RecordSetEditor)
+    const read = structuredClone(this.#read(editor))
+    for (const [key, value] of Object.entries(read))
+      if (isNew(key) || JSON.stringify(value) !== JSON.stringify(this.#shown[key])) param[key] = value
+    this.#shown = read
     return true
+  }
+
+  #read(editor: BaseEditor): Partial<GPParamConfig> {
+    if (editor instanceof FeatureSetEditorChooser || editor instanceof FeatureSetResultEditor)
+      return editor.getValue()
+    const hasValue = editor instanceof RecordSetEditor || this.#givesDefault
+    return hasValue ? { defaultValue: editor.getValue() } : {}
   }
 
   /** The other editors have nothing that could be stored. */

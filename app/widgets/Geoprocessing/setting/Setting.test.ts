@@ -131,6 +131,21 @@ test('order and names of the fields that a pop-up and a table show come back', a
   expect(outputParams![2]!.defaultValue).toEqual(summary!.defaultValue)
 })
 
+test('a visit changes neither symbols nor the columns of a table that the task doesn’t describe', async () => {
+  const described = await describe(nearby)
+  const outline = { type: 'corvaneSLS', style: 'corvaneSLSSolid', color: [200, 0, 0, 255], width: 1 }
+  const symbol = { type: 'corvaneSFS', style: 'corvaneSFSSolid', color: [255, 0, 0, 33], outline }
+  const [area] = described.inputParams!
+  Object.assign(area!, { featureSetMode: 'draw', symbol })
+  const table = described.outputParams!.find(({ dataType }) => dataType === 'GPRecordSet')!
+  table.defaultValue = undefined
+  const setting = await open(described)
+  await visitAll()
+  const { inputParams, outputParams } = await saved(setting)
+  expect(inputParams![0]!.symbol).toEqual(symbol)
+  expect(outputParams!.find(({ name }) => name === table.name)!.defaultValue).toBeUndefined()
+})
+
 test('how features are given: an emptied address is stored empty, that of another way stays', async () => {
   const described = await describe(nearby)
   const featureSetUrl = `${server}/Planning/LandAndBuildings/FeatureServer/6`

@@ -6,8 +6,9 @@ import Message from 'kesto/controls/Message'
 import type Popup from 'kesto/controls/Popup'
 import SymbolField from 'kesto/controls/SymbolField'
 import TabContainer3 from 'kesto/controls/TabContainer3'
+import findRouteServices from 'kesto/places/findRouteServices'
 import { layerDetails } from 'kesto/places/layerDetails'
-import RouteFields, { usualServices } from 'kesto/places/RouteFields'
+import RouteFields from 'kesto/places/RouteFields'
 import SettingForm from 'kesto/SettingForm'
 import make from 'toolkit/make'
 import NumberBox from 'toolkit/NumberBox'
@@ -105,18 +106,21 @@ export default class Setting extends SettingForm<NearMeConfig, typeof texts> {
     return false
   }
 
-  /** The web map knows best what its layers are; the portal, which services there are. */
-  protected override complete(config: NearMeConfig) {
+  /** The web map knows best what its layers are. */
+  protected override complete(config: NearMeConfig): NearMeConfig {
     const searchLayers = (config.searchLayers ?? []).map((info) => ({
       ...info,
       ...layerDetails(this.map, info.baseURL, info.layerId),
     }))
-    const whole = { ...config, searchLayers }
-    if (config.routeService && config.travelModeService) return whole
-    return async (): Promise<NearMeConfig> => ({
-      ...whole,
-      ...(await usualServices(config, this.appConfig.portalUrl)),
-    })
+    return { ...config, searchLayers }
+  }
+
+  protected override async onFilled(): Promise<void> {
+    const { config } = this
+    const { routeService, travelModeService } = await findRouteServices(config, this.appConfig.portalUrl)
+    if (config !== this.config) return
+    this.propose(this.routeService, routeService)
+    this.propose(this.travelModeService, travelModeService)
   }
 
   private get unitLabels(): Record<string, string> {

@@ -45,19 +45,20 @@ test('takes a service by hand where the portal names none', async () => {
   page.serviceURL.value = saved.serviceURL!
   expect(page.domNode.querySelector('[role=alert] button')).toBeNull()
   await isDescribed(page)
-  expect(page.getConfig()).toMatchObject({ serviceURL: saved.serviceURL, defaultLayout: 'A4 Landscape' })
+  expect(page.defaultLayout.getValue()).toBe('A4 Landscape')
+  expect(page.getConfig()).toMatchObject({ serviceURL: saved.serviceURL })
 })
 
-test('finds the portal’s service, and needs one', async () => {
-  const page = await openSetting<Setting>('Print')
+test('shows the portal’s service, leaves it to the portal, and needs one', async () => {
+  const { serviceURL, ...chosen } = saved
+  const page = await openSetting<Setting>('Print', { config: structuredClone(chosen) })
   await isDescribed(page)
-  expect(page.getConfig()).toMatchObject({
-    ...{
-      serviceURL: services + tasks,
-      defaultTitle: 'Orlune WebMap',
-      defaultAuthor: 'Panelforge for Orlune',
-    },
-    ...{ defaultFormat: 'PDF', defaultLayout: 'A4 Landscape' },
+  expect(page.serviceURL.value).toBe(serviceURL)
+  expect(page.getConfig()).toEqual(chosen)
+  page.setConfig({})
+  await vi.waitUntil(() => page.defaultLayout.getValue() === 'A4 Landscape')
+  expect(page.getConfig()).toEqual({
+    ...{ defaultTitle: 'Orlune WebMap', defaultAuthor: 'Panelforge for Orlune', defaultCopyright: '' },
   })
   page.serviceURL.value = ''
   expect(page.getConfig()).toBe(false)

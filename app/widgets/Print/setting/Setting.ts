@@ -17,9 +17,10 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
   defaultCopyright = this.plainText('defaultCopyright')
   defaultFormat = this.offered('defaultFormat')
   defaultLayout = this.offered('defaultLayout')
-  /** The address that the configuration names, and the one that the page was filled with. */
-  #configured = ''
+  /** The service that the page was filled with: the configured one, else the portal's. */
   #first = ''
+  /** What the service itself takes where nothing is chosen. */
+  #usual: Pick<PrintConfig, 'defaultFormat' | 'defaultLayout'> = {}
   /** Whether the lists show what the service at the address has. */
   #isDescribed = false
 
@@ -31,9 +32,9 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
   }
 
   override setConfig(config: PrintConfig): void {
-    this.#configured = this.#first = config.serviceURL ?? ''
+    this.#first = config.serviceURL ?? ''
     super.setConfig(config)
-    if (!this.#configured) this.findService()
+    if (!this.#first) this.findService()
   }
 
   /** The portal's, unless somebody writes another one first. */
@@ -41,7 +42,9 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
     void this.load(
       () => printServices.offeredBy(this.appConfig.portalUrl),
       (url = '') => {
-        if (!this.serviceURL.value) this.serviceURL.value = this.#first = url
+        if (this.serviceURL.value) return
+        this.#first = url
+        this.propose(this.serviceURL, url)
       },
       this.attached('foundNode'),
     )
@@ -67,7 +70,7 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
   _handlePrintInfo({ parameters = [] }: PrintServiceDescription): void {
     this.#isDescribed = true
     this.showChoices(true)
-    const isConfigured = this.serviceURL.value === this.#configured
+    const isFirst = this.serviceURL.value === this.#first
     for (const [name, key] of [
       ['Format', 'defaultFormat'],
       ['Layout_Template', 'defaultLayout'],
@@ -75,8 +78,9 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
       const parameter = parameters.find((each) => each.name === name)
       if (!parameter) continue
       const { choiceList, defaultValue } = parameter
+      this.#usual[key] = defaultValue
       this[key].entries = (choiceList ?? []).map((value) => ({ value, label: value }))
-      this[key].setValue((isConfigured && this.config[key]) || defaultValue)
+      this[key].setValue((isFirst && this.config[key]) || defaultValue)
     }
   }
 
@@ -104,12 +108,13 @@ export default class Setting extends SettingForm<PrintConfig, typeof texts> {
         this.attached(key),
       ),
     )
-    const isOther = () => this.serviceURL.value !== this.#first
-    this.bound(
-      key,
-      { value: '' },
-      { store: () => (this.#isDescribed || isOther() ? (list.getValue() ?? '') : undefined) },
-    )
+    const store = () => {
+      const isOther = this.serviceURL.value !== this.#first
+      const value = list.getValue() ?? ''
+      const isLeft = !this.config[key] && value === this.#usual[key]
+      return isLeft || !(this.#isDescribed || isOther) ? undefined : value
+    }
+    this.bound(key, { value: '' }, { store })
     return list
   }
 }

@@ -47,7 +47,12 @@ export default class ChartColorChoice extends BaseWidgetSetting<(typeof texts)['
     this.colorType.value = colorTypes.singleColor
     this.attached('colorByFieldValueNode').hidden = !this.layerDetails.polygonLayerInfo.supportsDistinct
     this.valuesNode.hidden = true
-    this.listen(this.fieldNode, 'change', () => this.readValues())
+    // The swatch keeps its clicks to itself.
+    this.listen(this.colorPicker.domNode, 'click', () => (this.colorType.value = colorTypes.singleColor))
+    this.listen(this.fieldNode, 'change', () => {
+      this.colorType.value = colorTypes.byFieldValue
+      this.readValues()
+    })
     this.colorType.on('change', () => this.showValues())
   }
 

@@ -34,6 +34,16 @@ test('what was stored comes back, whatever was looked at', async () => {
   expect(saved(setting)).toEqual({ ...stored, later: 1 })
 })
 
+test('who chooses a colour, or a field by keyboard, has chosen that way of colouring', async () => {
+  const setting = await open({ charts: [votes] })
+  const color = () => saved(setting).charts![0]!.chartConfig.chartColor
+  await userEvent.click(page.getByRole('button', { name: 'Single color' }))
+  expect(color()!.colorType).toBe('SingleColor')
+  await userEvent.keyboard('{Escape}')
+  await userEvent.selectOptions(page.getByRole('combobox', { name: 'Color by field value' }), 'ELECTION')
+  expect(color()!.colorType).toBe('ColorByFieldValue')
+})
+
 test('colours whose values can’t be read stay as they were', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => undefined)
   const broken = structuredClone(votes)

@@ -20,6 +20,7 @@ type Panel = LocatorSourceSetting | QuerySourceSetting
 export default class Setting extends SettingForm<SearchConfig, typeof texts> {
   static override baseClass = 'kesto-widget-search-setting'
 
+  protected override needsMap = true
   #descriptions: Descriptions = new Map()
   #panel: Panel | null = null
   /** The entry that the panel edits. */

@@ -57,6 +57,18 @@ export default class FilterConfig extends Control {
     return this.filterTable.getValue().map((editor) => editor.getConfig())
   }
 
+  /** Whether all filters can be kept as they are; else the user is told, and is back at the one that can't. */
+  insist(): boolean {
+    const { filterTable } = this
+    const row = filterTable.getRows().find((row) => !filterTable.entryOf(row)!.isComplete())
+    if (!row) return true
+    filterTable.selectRow(row)
+    // Now that it shows, it takes the focus to what is missing.
+    filterTable.entryOf(row)!.isComplete()
+    new Message({ message: this.options.nls.setFilterTip })
+    return false
+  }
+
   private add(entry: Partial<FilterEntry>): HTMLTableRowElement | null {
     const { filterTable } = this
     const { nls, streamLayer } = this.options

@@ -129,6 +129,10 @@ test('filters are added, named, moved and deleted in their dialog', async () => 
     ...entry.filterList!,
   ])
   await press(nls.configFilter)
+  await press('Add expression')
+  await press('OK')
+  await expect.element(page.getByText(nls.setFilterTip)).toBeVisible()
+  await userEvent.keyboard('{Escape}')
   await userEvent.click(page.getByRole('button', { name: /delete/i }).first())
   await close('Cancel')
   expect(filters()).toHaveLength(2)

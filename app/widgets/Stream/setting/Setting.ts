@@ -10,6 +10,7 @@ import { getStreamLayerName, getStreamLayers } from './utils'
 export default class Setting extends SettingForm<StreamConfig, typeof texts> {
   static override baseClass = 'kesto-widget-stream-setting'
 
+  protected override needsMap = true
   streamList = this.own(
     new SimpleTable<StreamSetting>(
       {

@@ -46,6 +46,11 @@ export default class SingleFilter extends BaseWidgetSetting<typeof texts> {
     else filter.buildByExpr(streamLayer.url!, null, layer).catch(() => {})
   }
 
+  /** An inherited filter is nobody's to complete. */
+  isComplete(): boolean {
+    return !!this.entry.inherited || this.filter.toJson() !== null
+  }
+
   override getConfig(): FilterEntry {
     const { inherited = false, definitionExpression = '', filterInfo = null } = this.entry
     const name = this.filterName.value

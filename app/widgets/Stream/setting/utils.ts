@@ -12,5 +12,5 @@ export function getStreamLayers(map: CorvaneMap): StreamLayer[] {
 
 /** What a service is called in its address. */
 export function getStreamLayerName(url: string): string {
-  return /\/([^/]+)\/StreamServer/.exec(url)?.[1] ?? ''
+  return /\/([^/]+)\/StreamServer/i.exec(url)?.[1] ?? ''
 }

@@ -15,6 +15,7 @@ const numeric = ['corvaneFieldTypeInteger', 'corvaneFieldTypeDouble', 'corvaneFi
 export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
   static override baseClass = 'kesto-widget-summary-setting'
 
+  protected override needsMap = true
   selectLayer = this.attached<HTMLSelectElement>('selectLayer')
   filterSelect = this.attached<HTMLSelectElement>('filterSelect')
   summaryTable: SimpleTable | null = null
@@ -45,6 +46,7 @@ export default class Setting extends SettingForm<SummaryConfig, typeof texts> {
     const { map, selectLayer } = this
     this.listen(selectLayer, 'change', () => this.showFields(selectLayer.value, this.config.summaryLayer))
     this.listen(this.btnAdd, 'click', () => this.summaryTable?.addRow({}))
+    if (!map) return
     // A slow service's layer joins the map later.
     this.own(
       map.on('layer-add', ({ layer }) => {

@@ -5,6 +5,7 @@ import type texts from './nls/strings.json'
 export default class Setting extends SettingForm<Config, typeof texts> {
   static override baseClass = 'kesto-widget-swipe-setting'
 
+  protected override needsMap = true
   private style = this.bound('style', this.choice('style', ['vertical', 'horizontal', 'scope']), {
     show: (style) => style || 'vertical',
   })

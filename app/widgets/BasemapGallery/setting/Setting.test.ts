@@ -1,0 +1,31 @@
+import openWebMap from 'kesto/openWebMap.fixture'
+import saved from 'kesto/saved.fixture'
+import { expect, inject, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { openSetting } from '../../openWidget.fixture'
+import nls from './nls/strings.json'
+import type Setting from './Setting'
+
+const press = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
+
+test('an empty list shows what the portal offers, and stays empty', async () => {
+  const map = await openWebMap('demonstration')
+  const setting = await openSetting<Setting>('BasemapGallery', { map })
+  await expect.poll(() => setting.basemaps.length).toBeGreaterThan(1)
+  expect(saved(setting)).toEqual({})
+})
+
+test('a base map can be renamed while its service is down', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const map = await openWebMap('demonstration')
+  const url = `${inject('services')}/switch/error:500/server/rest/services/Light/MapServer`
+  const basemaps = [{ title: 'Light', layers: [{ url, opacity: 0.5 }], spatialReference: { wkid: 102100 } }]
+  const config = { basemapGallery: { basemaps: structuredClone(basemaps) } }
+  const setting = await openSetting<Setting>('BasemapGallery', { map, config, width: 800 })
+  setting._openEdit(setting.basemaps[0])
+  await expect.element(page.getByText(nls.noService)).toBeVisible()
+  await userEvent.fill(page.getByRole('textbox', { name: nls.title, exact: true }), 'Grey')
+  await press('OK')
+  await expect.poll(() => setting.basemaps[0]!.title).toBe('Grey')
+  expect(saved(setting)).toEqual({ basemapGallery: { basemaps: [{ ...basemaps[0], title: 'Grey' }] } })
+})
