@@ -1,3 +1,4 @@
+import request from 'corvane/request'
 import { readJSON } from 'toolkit/files'
 import lineOfJSONError from 'toolkit/lineOfJSONError'
 
@@ -28,7 +29,10 @@ export function when(node: EventTarget, type: string, act: () => unknown): void 
 
 /** A file of the application, by its path, or an answer of the portal, which tells of its failures in a record. */
 export async function read<T>(address: string): Promise<T> {
-  const answer = await readJSON<T & { error?: { message: string } }>(new URL(address, application).href)
+  const { href: url } = new URL(address, application)
+  // Some of it only its owner may see: that one is known, or asked for.
+  if (url.includes('/sharing/rest/')) return request<T>({ url })
+  const answer = await readJSON<T & { error?: { message: string } }>(url)
   if (answer?.error) throw new Error(answer.error.message)
   return answer
 }
