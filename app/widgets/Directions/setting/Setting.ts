@@ -3,12 +3,12 @@ import worldGeocoder from 'corvane/tasks/worldGeocoder'
 import Message from 'kesto/controls/Message'
 import ServiceURLInput from 'kesto/controls/ServiceURLInput'
 import portalServices, { type PortalServices } from 'kesto/portalServices'
-import portalUtils from 'kesto/portalUtils'
 import routeLayerAt from 'kesto/routeLayerAt'
 import SettingForm from 'kesto/SettingForm'
 import { removeSuffixSlashes } from 'kesto/utils/texts'
 import { locale } from 'toolkit/i18n'
 import type { DirectionsConfig } from '../DirectionsConfig'
+import usualLengthUnit from '../usualLengthUnit'
 import type texts from './nls/strings.json'
 
 type Geocoders = NonNullable<NonNullable<DirectionsConfig['geocoderOptions']>['geocoders']>
@@ -92,7 +92,8 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
         geocoderOptions: { ...geocoderOptions, geocoders: [{ ...first, url, placeholder }, ...others] },
         routeOptions: {
           ...routeOptions,
-          directionsLengthUnits: routeOptions?.directionsLengthUnits || (await this.usualUnit()),
+          directionsLengthUnits:
+            routeOptions?.directionsLengthUnits || (await usualLengthUnit(this.appConfig.portalUrl)),
         },
       }
     }
@@ -102,11 +103,6 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
     const [first, ...others] = this.#geocoders
     const url = removeSuffixSlashes(this.locatorUrl.value)
     return [{ ...first, url, placeholder: this.placeholder.value }, ...others]
-  }
-
-  private async usualUnit(): Promise<string> {
-    const units = await portalUtils.getUnits(this.appConfig.portalUrl ?? '')
-    return units === 'english' ? 'corvaneMiles' : 'corvaneKilometers'
   }
 
   private offered(): Promise<PortalServices> {
