@@ -97,6 +97,7 @@ export default defineConfig({
           globalSetup: ['../tests/services.ts'],
           testTimeout: 60_000,
           retry,
+          expect: { poll: { timeout: 20_000 } },
         },
       },
       {

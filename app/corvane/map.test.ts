@@ -151,6 +151,9 @@ it('goes to places and features in any system', async () => {
     expect(map.toScreen(place!).x).toBeGreaterThan(0)
     expect(map.toScreen(place!).x).toBeLessThan(400)
   }
+  // Fiji and Samoa lie beside each other, on both sides of the date line.
+  await goTo(map, [new Point(178, -18), new Point(-172, -14), new Point(-176, -15)])
+  expect(map.extent.getWidth()).toBeLessThan(4_000_000)
   const { extent } = map
   await goTo(map, [])
   expect(map.extent).toBe(extent)

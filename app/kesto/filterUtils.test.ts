@@ -233,3 +233,13 @@ test.each([
 ])('%s can only be kept as a clause', (clause) => {
   expect(make().getFilterObjByExpr(clause)).toBeNull()
 })
+
+test('a clause without blanks is read like one with them', () => {
+  const read = make().getFilterObjByExpr("POP>5 AND NAME='x' AND NAME LIKE'a%' AND MAXPOP<>POP")!
+  expect(read.parts).toMatchObject([
+    { operator: 'numberOperatorIsGreaterThan', valueObj: { value: 5 } },
+    { operator: 'stringOperatorIs', valueObj: { value: 'x' } },
+    { operator: 'stringOperatorStartsWith', valueObj: { value: 'a' } },
+    { operator: 'numberOperatorIsNot', valueObj: { value: 'POP', type: 'field' } },
+  ])
+})

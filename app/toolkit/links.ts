@@ -15,6 +15,15 @@ export function safeUrl(address: string | null | undefined): string | null {
   }
 }
 
+/** What people write for a page or a mailbox, such as "www.example.org/plan", with the scheme that a link needs. */
+export function withScheme(address: string): string {
+  const text = address.trim()
+  if (/^[^\s@/:]+@[^\s@/:]+\.[a-z]{2,}$/i.test(text)) return `mailto:${text}`
+  const isFile = /^[^/]+\.(pdf|jpe?g|png|gif|svg|webp|html?|docx?|xlsx?|txt|csv|zip)$/i.test(text)
+  const isHost = /^([a-z\d-]+\.)+[a-z]{2,}(:\d+)?([/?#]|$)/i.test(text)
+  return isHost && !isFile ? `http://${text}` : text
+}
+
 /** The same as a style's value; no quote of the address can end it. */
 export function safeStyleUrl(address: string): string {
   const url = safeUrl(address)

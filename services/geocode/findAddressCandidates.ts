@@ -28,7 +28,10 @@ async function findPlaces(call: GeocodeCall): Promise<Pick<Found, 'place' | 'sco
   if (text === undefined)
     throw new ServiceFault(400, 'The request names no address: "SingleLine" is missing.')
   const point = readCoordinates(text)
-  return point ? [{ place: point, score: 100 }] : geocoder.ask(locator, 'search', { ...question, text })
+  if (point) return [{ place: point, score: 100 }]
+  const found = await geocoder.ask(locator, 'search', { ...question, text })
+  // Who stops at "City H" means what was suggested for it.
+  return found.length ? found : geocoder.ask(locator, 'search', { ...question, text, isUnfinished: true })
 }
 
 async function candidateOf(

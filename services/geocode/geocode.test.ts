@@ -64,6 +64,13 @@ test.each([
   expect((await find(text))[0].address).toBe(expected)
 })
 
+test('a text that was left unfinished finds what was suggested for it', async () => {
+  const near = { location: { x: -96.7, y: 40.81, spatialReference: { wkid: 4326 } }, distance: '50000' }
+  const [first] = await suggest('City H', near)
+  expect(first).toContain('City Hall')
+  expect(first).toContain((await find('City H', near))[0].address)
+})
+
 test('a suggestion leads to its own place, whatever the text beside it', async () => {
   const { suggestions } = await ask(`${world}/suggest`, { text: 'springfield', maxSuggestions: '3' })
   expect(suggestions).toHaveLength(3)

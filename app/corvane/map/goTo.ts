@@ -1,5 +1,6 @@
 import Extent from '../geometry/Extent'
 import type Geometry from '../geometry/Geometry'
+import { copyOf, worldWidth } from '../geometry/worlds'
 import Graphic from '../graphic'
 import type CorvaneMap from '../map'
 import { inReference, whenKnown } from './inReference'
@@ -31,10 +32,29 @@ export default async function goTo(
     () => extents.map((extent) => inReference(extent, reference)),
   )
   if (!shown.length) return
-  const all = shown.reduce((whole, extent) => whole.union(extent))
+  const all = aroundAll(shown)
   if (all.getWidth() || all.getHeight()) await map.setExtent(all.expand(expand), true)
   else {
     void map.setScale(Math.min(map.getScale(), scale))
     await map.centerAt(all.getCenter())
   }
+}
+
+/** The narrowest extent around all; for places on both sides of the date line it goes on beyond it. */
+function aroundAll(extents: Extent[]): Extent {
+  const union = (all: Extent[]) => all.reduce((whole, extent) => whole.union(extent))
+  const plain = union(extents)
+  const world = worldWidth(plain.spatialReference)
+  if (!world || plain.getWidth() <= world / 2) return plain
+  const inWorld = extents
+    .map((extent) => extent.offset(-copyOf(extent.xmin, world) * world, 0))
+    .sort((a, b) => a.xmin - b.xmin)
+  // What lies west of the widest gap is shown east of the rest.
+  let [widest, beginning, end] = [0, 0, inWorld[0]!.xmax]
+  for (const [index, { xmin, xmax }] of inWorld.entries()) {
+    if (xmin - end > widest) [widest, beginning] = [xmin - end, index]
+    end = Math.max(end, xmax)
+  }
+  const moved = union(inWorld.map((extent, index) => (index < beginning ? extent.offset(world, 0) : extent)))
+  return moved.getWidth() < plain.getWidth() ? moved : plain
 }

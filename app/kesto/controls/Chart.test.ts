@@ -52,6 +52,17 @@ test.each<[kind: ChartData['kind'], x: number, y: number, point: ChartPoint]>([
   expect(tip()).toBe('')
 })
 
+it.each([2, 3, 4, 5, 6])('names each of %i columns, however wide it is', async (count) => {
+  const categories = ['Failed', 'Passed', 'Remarks made', 'Waiting', 'Unknown', 'Elsewhere'].slice(0, count)
+  const series = [{ name: 'Inspections', values: categories.map((_, index) => 1234 * (index + 1)) }]
+  for (const width of [300, 72 * count, 72 * count + 24, 90 * count]) {
+    const node = await show({ categories, series }, width)
+    const texts = [...node.querySelectorAll('.drawing text')].map(({ textContent }) => textContent).join(' ')
+    for (const name of categories) expect(texts, `${width} pixels`).toContain(name.slice(0, 5))
+    chart!.destroy()
+  }
+})
+
 it('is gone through by keys, and read as a table', async () => {
   const node = await show()
   const [over, pressed] = [vi.fn(), vi.fn()]

@@ -136,7 +136,7 @@ function read(part: FilterPart, given: string, literals: string[], context: Pars
   // What was written without regard to letter case has both sides in capitals.
   const capitals = /^UPPER\(\s*([^()\s]+)\s*\)\s+((?:NOT\s+)?LIKE)\s+UPPER\(\s*('#\d+#')\s*\)$/i.exec(given)
   const text = capitals ? `${capitals[1]} ${capitals[2]} ${capitals[3]}` : given
-  const [, name, rest] = /^(\S+)\s*(.*)$/s.exec(text) ?? ['', '', '']
+  const [, name, rest] = /^([^\s<>=!]+)\s*(.*)$/s.exec(text) ?? ['', '', '']
   const field = context.findField(name!)
   if (!field) throw new Unreadable(1, `unknown field name (${name})`)
   const { shortType: kind } = field
@@ -160,7 +160,7 @@ function read(part: FilterPart, given: string, literals: string[], context: Pars
     part.valueObj.value = null
     return
   }
-  const like = /^(not\s+)?like\s+(.*)$/is.exec(rest!)
+  const like = /^(not\s+)?like\b\s*(.*)$/is.exec(rest!)
   if (like) {
     if (kind !== 'string') throw new Unreadable(3, `operator (like) not supported for ${kind}`)
     part.caseSensitive = !capitals && !context.isHosted

@@ -119,6 +119,7 @@ export default class PlaceSearch extends Evented<Events> {
       const name = geocoder.name || 'Corvane World Geocoder'
       return [
         {
+          ...geocoder,
           ...{ locator, name, placeholder: geocoder.placeholder || name, singleLineFieldName: 'SingleLine' },
           ...(!!searchExtent && {
             searchExtent: map.extent,

@@ -1,4 +1,5 @@
 import type CorvaneMap from 'corvane/map'
+import { fillCell } from 'kesto/controls/grid/GridColumn'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import openWebMap from 'kesto/openWebMap.fixture'
 import { expect, test } from 'vitest'
@@ -90,4 +91,16 @@ test('lists are merged by a key, and put in another order', () => {
   expect(items.map(({ value }) => value)).toEqual([0, 2, 0, 0])
   const ordered = utils.syncOrderWith(items, [{ key: 'c' }, { key: 'a' }], 'key')
   expect(ordered.map(({ key }) => key).join('')).toBe('cabd')
+})
+
+test('no value of a number or date field is taken for markup', () => {
+  const domain = { type: 'codedValue', codedValues: [{ code: 0, name: '<none>' }] }
+  const fields = ['corvaneFieldTypeInteger', 'corvaneFieldTypeDate'].map((type, index) => ({
+    ...{ name: `F${index}`, alias: '', type, domain, show: true },
+  })) as unknown as FieldRecord[]
+  for (const column of Object.values(utils.generateColumnsFromFields(null, fields))) {
+    const cell = document.createElement('td')
+    fillCell(cell, column, { F0: 0, F1: 0 })
+    expect(cell.textContent).toBe('<none>')
+  }
 })

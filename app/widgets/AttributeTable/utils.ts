@@ -10,6 +10,7 @@ import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { LayerObject, SupportTableInfo } from 'kesto/LayerInfos/records'
 import fieldFormatter from 'kesto/utils/fieldFormatter'
+import { escapeHTML } from 'toolkit/template'
 import within from 'toolkit/within'
 import type { FieldRecord, LayerEntry, PopupInfo } from './AttributeTableConfig'
 
@@ -212,12 +213,13 @@ function fieldsOfPopup({ fieldInfos }: PopupInfo, own: FieldRecord[]): FieldReco
   return known
 }
 
+/** Formatters give markup; names of codes and texts that are no dates come through them as well. */
 function formatterFor({ type }: FieldRecord, format: ValueFormat | null): GridColumn['formatter'] {
   if (type === 'corvaneFieldTypeString') return utils.urlFormatter
   const kind = type && kindOf(type)
-  if (kind === 'date') return (value) => utils.dateFormatter(format, value)
+  if (kind === 'date') return (value) => escapeHTML(utils.dateFormatter(format, value))
   if (kind !== 'number') return undefined
-  return (value, first) => utils.numberFormatter(format ?? formatBeside(first), value)
+  return (value, first) => escapeHTML(utils.numberFormatter(format ?? formatBeside(first), value))
 }
 
 /** In a column of years all are written as years, in others none. */

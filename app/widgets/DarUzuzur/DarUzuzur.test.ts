@@ -8,6 +8,7 @@ import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
 import type DarUzuzurConfig from './DarUzuzurConfig'
+import { addedFields } from './makeLayer'
 import type Widget from './Widget'
 
 const services = inject('services')
@@ -69,6 +70,18 @@ test('a file dropped anywhere comes back as it was, with the district of each li
       `3,12345678901234567890,,2,${field},late,No,,,`,
     )}`,
   )
+})
+
+test('columns stand in the order of the areas, also where two have a field of the same name', () => {
+  const layer = (...names: string[]) => ({
+    ...districts,
+    fields: names.map((fieldName) => ({ fieldName, label: `${fieldName} of ${names.length}` })),
+  })
+  const config = {
+    enrichLayers: [layer('NAME', 'NUMBER'), layer('SIZE', 'NAME', 'OWNER')],
+  } as DarUzuzurConfig
+  const labels = addedFields(config).map(({ label }) => label)
+  expect(labels).toEqual(['NAME of 2', 'NUMBER of 2', 'SIZE of 3', 'OWNER of 3'])
 })
 
 test('columns that bear other names are chosen by hand', async () => {

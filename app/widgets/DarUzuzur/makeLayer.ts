@@ -13,10 +13,12 @@ export const idField = '__OBJECTID'
 /** Always empty; programs that read the file may count on its column. */
 export const spareField = 'Out'
 
-/** What the places get from the areas: of fields with the same name, the first gives the title. */
+/** What the places get from the areas: of fields with the same name, the first gives the title and the place. */
 export function addedFields({ enrichLayers }: DarUzuzurConfig): EnrichField[] {
   const fields = enrichLayers.flatMap(({ fields }) => fields)
-  return [...new Map(fields.toReversed().map((field) => [field.fieldName, field])).values()].toReversed()
+  const isFirst = ({ fieldName }: EnrichField, index: number) =>
+    fields.findIndex((field) => field.fieldName === fieldName) === index
+  return fields.filter(isFirst)
 }
 
 /** The layer of a file's places. */

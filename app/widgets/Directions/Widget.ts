@@ -13,6 +13,7 @@ import make from 'toolkit/make'
 import type { DirectionsConfig } from './DirectionsConfig'
 import findServices from './findServices'
 import type texts from './nls/strings.json'
+import usualLengthUnit from './usualLengthUnit'
 
 interface GeocoderDescription {
   serviceDescription?: string
@@ -108,12 +109,16 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private async findOptions(signal: AbortSignal): Promise<DirectionsOptions> {
     const { config, map } = this
-    const { route, geocoder, travelModes, print } = await findServices(config, this.appConfig.portalUrl)
-    const { trafficLayerUrl } = config
+    const { portalUrl } = this.appConfig
+    const { trafficLayerUrl, routeOptions } = config
+    const [{ route, geocoder, travelModes, print }, directionsLengthUnits] = await Promise.all([
+      findServices(config, portalUrl),
+      routeOptions?.directionsLengthUnits || usualLengthUnit(portalUrl),
+    ])
     return {
       ...{ map, dragging: true, showClearButton: true },
       searchOptions: await this.searchOptions(geocoder, signal),
-      routeParams: routeParameters(config),
+      routeParams: { ...routeParameters(config), directionsLengthUnits },
       ...{ routeTaskUrl: route, printTaskUrl: print },
       trafficLayer: trafficLayerUrl ? new OrluneDynamicMapServiceLayer(trafficLayerUrl) : null,
       traffic: !!trafficLayerUrl,

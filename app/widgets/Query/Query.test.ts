@@ -1,7 +1,7 @@
 import Graphic from 'corvane/graphic'
 import type { FieldJSON } from 'corvane/layers/Field'
 import openWebMap from 'kesto/openWebMap.fixture'
-import { expect, inject, test } from 'vitest'
+import { expect, inject, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import openWidget from '../openWidget.fixture'
 import describeResult from './describeResult'
@@ -70,6 +70,38 @@ test('results that are kept are all in the layer, under a name of its own', asyn
   }
 })
 
+test('results that are kept come to the map although another query was started meanwhile', async () => {
+  const url = `${services}/switch/late:0,700/server/rest/services/Heritage/FeatureServer/0`
+  const widget = await open(queryOf('', { name: 'Slow', url }), queryOf('Heritage/FeatureServer/0'))
+  await press('Slow')
+  await userEvent.click(page.getByLabelText(nls.keepAsLayer))
+  await press(nls.apply)
+  await press(nls.back)
+  await press(nls.back)
+  await press('Monuments')
+  await press(nls.apply)
+  await expect.poll(count).toBe('Results: 2,100')
+  const kept = () => {
+    const { map } = widget
+    const layers = map.graphicsLayerIds.map((id) => map.getLayer(id)! as Widget['tempResultLayer'])
+    return layers.find((layer) => layer!.name === 'Slow _Query result')?.graphics.length
+  }
+  await expect.poll(kept, { timeout: 8000 }).toBe(2100)
+  expect([count(), items().length]).toEqual(['Results: 2,100', 100])
+})
+
+test('a query that cannot be opened leaves the others free', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => undefined)
+  const url = `${services}/switch/error:500/server/rest/services/Heritage/FeatureServer/0`
+  await open(queryOf('', { name: 'Broken', url }), queryOf('Heritage/FeatureServer/0'))
+  await press('Broken')
+  await expect.element(page.getByText(nls.queryError)).toBeVisible()
+  await press('Monuments')
+  await expect.element(page.getByRole('button', { name: nls.apply })).toBeVisible()
+  await press(nls.back)
+  await expect.element(page.getByText(nls.queryError)).not.toBeInTheDocument()
+})
+
 test('an answer to the run before comes too late', async () => {
   const upTo = (id: number) => ({ logicalOperator: 'AND' as const, parts: [], expr: `OBJECTID <= ${id}` })
   // The description comes at once, the count after all that is asked next.
@@ -99,12 +131,16 @@ test('a result reads as its author wants it; only safe addresses become links', 
     { name: 'PAGE', type: 'corvaneFieldTypeString' },
     { name: 'TRICK', type: 'corvaneFieldTypeString' },
     { name: 'GONE', type: 'corvaneFieldTypeString' },
+    { name: 'SHORT', type: 'corvaneFieldTypeString' },
+    { name: 'FILE', type: 'corvaneFieldTypeString' },
   ]
   const attributes = {
     CODE: 'a',
     PAGE: 'https://example.org/',
     TRICK: 'javascript:alert(1)',
     GONE: null,
+    SHORT: 'www.example.org/a',
+    FILE: 'plan.pdf',
     ID: 7,
   }
   const shown: PopupField[] = fields.map(({ name }) => ({
@@ -130,6 +166,8 @@ test('a result reads as its author wants it; only safe addresses become links', 
       { label: 'PAGE', text: 'https://example.org/', address: 'https://example.org/', isPicture: false },
       { label: 'TRICK', text: 'javascript:alert(1)' },
       { label: 'GONE', text: '' },
+      { label: 'SHORT', text: 'www.example.org/a', address: 'http://www.example.org/a', isPicture: false },
+      { label: 'FILE', text: 'plan.pdf', address: 'plan.pdf', isPicture: false },
     ],
   })
 })

@@ -41,6 +41,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   drawBox!: DrawBox
 
   private queriesTbody = this.attached('queriesTbody')
+  private openingNode = make('div')
   private resultsTbody = this.attached('resultsTbody')
   private moreNode = this.attached('moreNode')
   private resultsNumberDiv = this.attached('resultsNumberDiv')
@@ -52,6 +53,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   private drawn?: Graphic
   /** A shape that was on the map when the widget was closed. */
   private waiting?: Graphic
+  /** Runs whose results are to stay as a layer: they go on when the list shows others. */
+  private lasting = new Map<SingleTask, AbortController>()
   /** What was found and isn't in the list yet. */
   private unlisted: (() => ResultItem)[] = []
   private selected: ResultItem | null = null
@@ -108,6 +111,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   override destroy(): void {
+    for (const run of this.lasting.values()) run.abort()
     this.dropTemporaryLayer()
     super.destroy()
   }
@@ -142,6 +146,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     this.currentSingleTask = task
     for (const other of this.queriesTbody.children)
       other.classList.toggle('kesto-state-active', other === row)
+    // What fails is told below its own query; the others can still be opened.
+    row.append(this.openingNode)
     void this.load(
       (signal) =>
         queryTr.layerInfo ??
@@ -151,7 +157,7 @@ export default class Widget extends BaseWidget<typeof texts> {
         state.queryType = kindOf(layerInfo)
         this._fromQueryListToQueryParams()
       },
-      this.attached('queryList'),
+      this.openingNode,
     )
   }
 
@@ -208,8 +214,31 @@ export default class Widget extends BaseWidget<typeof texts> {
     // A layer that stays has to hold all of them, whether somebody reads the list to its end or not.
     const isLasting = !this.tempResultLayer
     this.read((task, signal) =>
-      isLasting ? task.executeQueryForAll(signal) : task.executeQueryForFirstTime(),
+      isLasting ? this.readLasting(task, signal) : task.executeQueryForFirstTime(),
     )
+  }
+
+  /** Reads all results. When the list no longer waits for them, they come to the map all the same. */
+  private async readLasting(task: SingleTask, listing: AbortSignal): Promise<QueryResult> {
+    // Somebody tries the same again.
+    this.lasting.get(task)?.abort()
+    const run = new AbortController()
+    this.lasting.set(task, run)
+    const isLeft = () => listing.aborted && !run.signal.aborted
+    try {
+      const result = await task.executeQueryForAll(run.signal)
+      if (isLeft() && result.features.length) this.addToLayer(result, task)
+      return result
+    } catch (error) {
+      if (isLeft()) {
+        console.error(error)
+        const { name } = task.getCurrentAttrs().query.resultLayer!
+        new Message({ titleLabel: name, message: this.nls.queryError })
+      }
+      throw error
+    } finally {
+      if (this.lasting.get(task) === run) this.lasting.delete(task)
+    }
   }
 
   // The results
@@ -221,11 +250,8 @@ export default class Widget extends BaseWidget<typeof texts> {
     void this.load(
       (signal) => ask(task, signal)?.catch((error) => this.explain(error)) ?? null,
       (result) => {
-        const { allCount, resultLayer } = task.getCurrentAttrs().query
-        if (!this.resultsTbody.children.length) this.tellCount(allCount)
-        if (!result?.features.length) return
-        if (resultLayer !== this.tempResultLayer) this.map.addLayer(resultLayer!)
-        this._addResultItems(result, task)
+        if (!this.resultsTbody.children.length) this.tellCount(task.getCurrentAttrs().query.allCount)
+        if (result?.features.length) this._addResultItems(result, task)
       },
       this.moreNode,
     )
@@ -264,23 +290,35 @@ export default class Widget extends BaseWidget<typeof texts> {
   _getBestQueryName(queryName: string): string {
     const { queryResult } = this.nls
     const base = queryName ? `${queryName} _${queryResult}` : queryResult
-    const names = new Set(this.map.graphicsLayerIds.map((id) => this.map.getLayer(id)?.name))
+    const coming = [...this.lasting.keys()].map((task) => task.getCurrentAttrs().query.resultLayer)
+    const layers = [...this.map.graphicsLayerIds.map((id) => this.map.getLayer(id)), ...coming]
+    const names = new Set(layers.map((layer) => layer?.name))
     let name = base
     for (let number = 2; names.has(name); number++) name = `${base}_${number}`
     return name
   }
 
-  _addResultItems({ features, ...related }: QueryResult, task: SingleTask): void {
+  _addResultItems(result: QueryResult, task: SingleTask): void {
+    this.unlisted = this.unlisted.concat(this.addToLayer(result, task))
+    this.list()
+    const { graphics } = task.getCurrentAttrs().query.resultLayer!
+    if (this.state === 'closed') return
+    goTo(this.map, graphics, { expand: 1.2 }).catch((error) => {
+      if (!this.map.destroyed) console.error(error)
+    })
+  }
+
+  /** Puts results on the map; each comes back as what makes its item of the list. */
+  private addToLayer({ features, ...related }: QueryResult, task: SingleTask): (() => ResultItem)[] {
     const { config, layerInfo, query } = task.getCurrentAttrs()
     const layer = query.resultLayer!
-    for (const feature of features) {
+    if (layer !== this.tempResultLayer) this.map.addLayer(layer)
+    return features.map((feature) => {
       const describe = () => describeResult(feature, config!, layerInfo!, related, this.nls)
       feature.setInfoTemplate(popupOfResult(this.map, describe))
       if (feature.geometry) layer.add(feature)
-      this.unlisted.push(() => new ResultItem(feature, describe()))
-    }
-    this.list()
-    if (this.state !== 'closed') void goTo(this.map, layer.graphics, { expand: 1.2 })
+      return () => new ResultItem(feature, describe())
+    })
   }
 
   /** Adds as many results to the list as somebody may read at once. */

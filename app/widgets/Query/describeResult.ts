@@ -1,6 +1,6 @@
 import type Graphic from 'corvane/graphic'
 import fieldText from 'corvane/layers/fieldText'
-import { safeUrl } from 'toolkit/links'
+import { safeUrl, withScheme } from 'toolkit/links'
 import type texts from './nls/strings.json'
 import type { QueryTaskConfig } from './QueryConfig'
 import type { QueriedLayer, QueryResult } from './SingleTask'
@@ -38,7 +38,8 @@ export default function describeResult(
   const rows = popup.fields.map(({ name, alias, specialType }): Row => {
     const row = { label: alias || name, text: textOf(name) }
     const value = attributes[name]
-    const address = specialType && specialType !== 'none' && typeof value === 'string' && safeUrl(value)
+    const isAddress = specialType && specialType !== 'none' && typeof value === 'string'
+    const address = isAddress && safeUrl(withScheme(value))
     return address ? { ...row, address, isPicture: specialType === 'image' } : row
   })
   const related = relatedTableIds.flatMap((id, index): RelatedGroup[] => {

@@ -58,10 +58,23 @@ export default class Accordion extends Control<Events> {
     const hasData = (index: number) => !!results[index]?.chartData
     // Of what was open before, something may be without data here.
     const isAnyShown = results.some((_, index) => hasData(index) && this.isOpen(index))
-    if (!hasData(state.highlightedChartIndex) && !isAnyShown)
-      state.highlightedChartIndex = results.findIndex(({ chartData }) => chartData)
+    const first = results.findIndex(({ chartData }) => chartData)
+    if (!hasData(state.highlightedChartIndex) && !isAnyShown && first >= 0)
+      state.highlightedChartIndex = first
     this.remember(state.highlightedChartIndex)
     for (const index of results.keys()) if (this.isOpen(index)) this.toggle(index, true)
+  }
+
+  /** The pane that the keyboard is in; -1 for none. */
+  get focusedPane(): number {
+    const { activeElement } = document
+    return this.#panes.findIndex(
+      ({ title, content }) => title === activeElement || content.contains(activeElement),
+    )
+  }
+
+  focusPane(index: number): void {
+    this.#panes[index]?.title.focus({ preventScroll: true })
   }
 
   private makePane(result: ChartResult, index: number): Pane {
@@ -70,11 +83,12 @@ export default class Accordion extends Control<Events> {
     row.setAttribute('chartIndex', keyOf(index))
     const title = make('button', 'corvaneCTChartTitle', {
       type: 'button',
-      innerHTML: sanitizeHTML(entry.chartConfig.sectionTitle),
       title: stripHTML(entry.chartConfig.sectionTitle),
       ariaExpanded: 'false',
       disabled: !chartData,
     })
+    // One element, since blanks beside markup would go between several.
+    title.append(make('span', '', { innerHTML: sanitizeHTML(entry.chartConfig.sectionTitle) }))
     const content = make('div', 'corvaneCTChartContent corvaneCTHidden')
     row.append(title, content)
     this.domNode.append(row)

@@ -243,6 +243,31 @@ test('charts are read again at times, as long as the widget is open', async () =
   expect(related()).toBeLessThan(count + 2)
 })
 
+test('a refresh keeps the focus; after one that found nothing the next place is shown', async () => {
+  const bold = structuredClone(charts.slice(0, 1))
+  bold[0]!.chartConfig.sectionTitle = 'Budget <b>by</b> year'
+  const widget = await open({ charts: bold })
+  const refresh = () => (widget as unknown as { refresh(): Promise<void> }).refresh()
+  click(widget.map, places.downtown)
+  await expect.poll(title).toBe('What Downtown spends')
+  const pane = () => page.getByRole('button', { name: 'Budget by year' }).element() as HTMLElement
+  // Blanks beside markup would go between several elements.
+  expect(pane().children).toHaveLength(1)
+  pane().focus()
+  const before = pane()
+  await refresh()
+  expect(pane()).not.toBe(before)
+  expect(document.activeElement).toBe(pane())
+
+  const { place } = widget.finder
+  place!.setGeometry(new Point(places.field as [number, number], { wkid: 4326 }))
+  await refresh()
+  expect(title()).toBeUndefined()
+  click(widget.map, places.haymarket)
+  await expect.poll(title).toBe('What Haymarket spends')
+  expect(pane().className).toContain('corvaneCTChartHighlighted')
+})
+
 test('without a chart the widget says so', async () => {
   await open({ charts: [] })
   await expect.element(page.getByText('No preconfigured charts are available')).toBeVisible()

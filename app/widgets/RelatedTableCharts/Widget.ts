@@ -212,6 +212,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private _initAccordionPane(goesThere: boolean): void {
     const { nls, results, panes, accordionContainer } = this
+    const focused = this.accordionPanel?.focusedPane ?? -1
     this.accordionPanel?.destroy()
     this.accordionPanel = new Accordion(nls, results, panes)
     this.accordionPanel.placeAt(accordionContainer, 'only')
@@ -221,6 +222,7 @@ export default class Widget extends BaseWidget<typeof texts> {
     if (goesThere) follow()
     this.accordionPanel.initAccordionPane()
     if (!goesThere) follow()
+    this.accordionPanel.focusPane(focused)
     this.accordionPanel.on('try-again', () => this.finder.place && void this._loadFeatures(this.finder.place))
   }
 

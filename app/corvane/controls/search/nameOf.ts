@@ -29,7 +29,12 @@ export function nameOfPlace(
   geometry: Geometry | null,
   source?: SearchSource,
 ): string {
-  if (address && source?.searchTemplate) return substitute(Object(address), source.searchTemplate)
+  if (address && source?.searchTemplate) {
+    const text = substitute(Object(address), source.searchTemplate)
+    const whole = typeof address === 'object' && address['Match_addr']
+    // A town has no street: what the template makes of it begins with a comma.
+    return whole && /^\s*,/.test(text) ? String(whole) : text
+  }
   if (name) return name
   const { Match_addr: match, Addr_type: type, StAddr: street, City: city } = attributes
   if (match) return type === 'POI' && street && city ? `${match} - ${street}, ${city}` : String(match)

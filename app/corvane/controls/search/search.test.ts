@@ -89,6 +89,11 @@ describe('the name of a result', () => {
     ['5 Elm St', { location, address: { Address: '5 Elm St', City: 'Lincoln' } }],
     ['5 Elm St, Lincoln', { location, address: { Address: '5 Elm St', City: 'Lincoln' } }, template],
     [', ', { location, address: 'A text' }, template],
+    [
+      'Vienna, Austria',
+      { location, address: { Address: '', City: 'Vienna', Match_addr: 'Vienna, Austria' } },
+      template,
+    ],
     ['Vienna', { location, address: { Address: '', Match_addr: 'Vienna' } }],
     ['1,2', { location, address: { Address: '' } }],
     ['Own', { name: 'Own' }],

@@ -6,6 +6,7 @@ import type { EngineOptions } from './engine'
 import valueScale from './valueScale'
 
 const symbols = ['circle', 'rect', 'triangle', 'diamond']
+const margins = { left: 4, right: 12, top: 10, bottom: 4 }
 const pointedAt = { color: 'inherit', borderColor: page.text, borderWidth: 1.5 } as const
 
 /** Bars, columns and lines of some of the categories. */
@@ -32,6 +33,13 @@ export default function axesOptions(data: ChartData, shown: number[], room: Room
   const isDense = length / shown.length < 6
   const [thinnest, thickest] = data.barSizes ?? [2, 60]
 
+  const valueLabel = valueLabels(scale)
+  const besidePlot = widthBesidePlot(
+    valueAxis,
+    [scale.min, scale.max, scale.min + scale.interval].map(valueLabel),
+    room,
+  )
+
   const categoryLine = {
     ...axisLook(categoryAxis, room),
     type: 'category' as const,
@@ -43,7 +51,7 @@ export default function axesOptions(data: ChartData, shown: number[], room: Room
       formatter: (place: string) => names[Number(place)]!,
       ...(isBar
         ? { width: Math.min(180, room.width * 0.4), overflow: 'truncate' as const }
-        : besideEachOther(names, length / names.length, room)),
+        : besideEachOther(names, (length - besidePlot) / names.length, room)),
     },
   }
   const valueLine = {
@@ -52,11 +60,11 @@ export default function axesOptions(data: ChartData, shown: number[], room: Room
     type: 'value' as const,
     axisLine: { show: false },
     splitLine: { lineStyle: { color: page.faint, type: 'dashed' as const } },
-    axisLabel: { ...labelLook(valueAxis, room), formatter: valueLabels(scale) },
+    axisLabel: { ...labelLook(valueAxis, room), formatter: valueLabel },
   }
   return {
     ...sharedOptions(room),
-    grid: { left: 4, right: 12, top: 10, bottom: 4, outerBoundsMode: 'same', outerBoundsContain: 'all' },
+    grid: { ...margins, outerBoundsMode: 'same', outerBoundsContain: 'all' },
     xAxis: isBar ? valueLine : categoryLine,
     yAxis: isBar ? categoryLine : valueLine,
     series: series.map(({ name, values }, index) => {
@@ -109,6 +117,16 @@ function axisLook({ shown = true, title }: Axis, { fontFamily }: Room) {
 
 function labelLook({ hasLabels = true }: Axis, { fontFamily }: Room) {
   return { show: hasLabels, color: page.quiet, fontSize, lineHeight, fontFamily, hideOverlap: true }
+}
+
+/** What the value axis and the margins take of the width. */
+function widthBesidePlot(
+  { shown = true, hasLabels = true, title }: Axis,
+  labels: string[],
+  { measure }: Room,
+) {
+  const widest = shown && hasLabels ? Math.max(...labels.map(measure)) + 8 : 0
+  return margins.left + margins.right + widest + (shown && title ? 2 * lineHeight : 0)
 }
 
 /** Names that don't fit break into lines or lean over; short ones are better left out here and there. */

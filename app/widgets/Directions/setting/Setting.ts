@@ -3,12 +3,12 @@ import worldGeocoder from 'corvane/tasks/worldGeocoder'
 import Message from 'kesto/controls/Message'
 import ServiceURLInput from 'kesto/controls/ServiceURLInput'
 import portalServices, { type PortalServices } from 'kesto/portalServices'
-import portalUtils from 'kesto/portalUtils'
 import routeLayerAt from 'kesto/routeLayerAt'
 import SettingForm from 'kesto/SettingForm'
 import { removeSuffixSlashes } from 'kesto/utils/texts'
 import { locale } from 'toolkit/i18n'
 import type { DirectionsConfig } from '../DirectionsConfig'
+import usualLengthUnit from '../usualLengthUnit'
 import type texts from './nls/strings.json'
 
 const examples = 'https://myserver/orlune/rest/services/World'
@@ -72,7 +72,10 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
     if (routeOptions?.directionsLengthUnits) return config
     return async (): Promise<DirectionsConfig> => ({
       ...config,
-      routeOptions: { ...routeOptions, directionsLengthUnits: await this.usualUnit() },
+      routeOptions: {
+        ...routeOptions,
+        directionsLengthUnits: await usualLengthUnit(this.appConfig.portalUrl),
+      },
     })
   }
 
@@ -81,11 +84,6 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
     this.propose(this.directionsLanguage, locale.current || 'en_us')
     if (!config.routeTaskUrl) this.propose(this.placeholder, nls.searchPlaceholder)
     void this.suggest()
-  }
-
-  private async usualUnit(): Promise<string> {
-    const units = await portalUtils.getUnits(this.appConfig.portalUrl ?? '')
-    return units === 'english' ? 'corvaneMiles' : 'corvaneKilometers'
   }
 
   private offered(): Promise<PortalServices> {

@@ -1,0 +1,22 @@
+import config from 'corvane/config'
+import openWebMap from 'kesto/openWebMap.fixture'
+import { expect, inject, test } from 'vitest'
+import openWidget from '../openWidget.fixture'
+import type Widget from './Widget'
+
+const services = inject('services')
+config.defaults.geocodeService = `${services}/server/rest/services/World/GeocodeServer`
+
+test.each([
+  ['of the portal', {}, 'corvaneKilometers'],
+  ['that is configured', { routeOptions: { directionsLengthUnits: 'corvaneMiles' } }, 'corvaneMiles'],
+])('lengths are in the unit %s, and a town is a stop by its whole name', async (_, options, unit) => {
+  const map = await openWebMap('monuments')
+  const appConfig = { portalUrl: `${services}/portal` }
+  const widget = await openWidget<Widget>('Directions', { map, appConfig, config: options })
+  Object.assign(widget, { widgetManager: { activateWidget: () => undefined } })
+  const control = await widget.getDirectionsControl()
+  expect(control.directionsLengthUnits).toBe(unit)
+  const { name } = await control.addStop([13.41, 52.52])
+  expect(name).toMatch(/^Berlin, /)
+})
