@@ -6,6 +6,7 @@ import directImports from './build/directImports.ts'
 import earlyFiles from './build/earlyFiles.ts'
 import fewFiles from './build/fewFiles.ts'
 import helpPages from './build/helpPages.ts'
+import markedStyles from './build/markedStyles.ts'
 import ownFiles from './build/ownFiles.ts'
 import plainFiles from './build/plainFiles.ts'
 import publishedModules from './build/publishedModules.ts'
@@ -41,6 +42,7 @@ export default defineConfig({
     directImports(),
     earlyFiles(),
     standalonePage(app, 'kovrin_2017_03_18-22_16_19_735197/index.html'),
+    markedStyles(),
     scriptPolicy(),
     compressedFiles(),
     ownFiles(fileURLToPath(new URL('./node_modules/.cache/built-files.json', import.meta.url))),

@@ -1,0 +1,20 @@
+import type { Plugin } from 'vite'
+
+const mark = /--kesto-styles:\s*whole;?/
+
+/** Moves the mark of the whole style sheet to its very end, so that the start notices one that was cut off. */
+export default function markedStyles(): Plugin {
+  return {
+    name: 'marked-styles',
+    apply: 'build',
+    generateBundle: {
+      order: 'post',
+      handler(_, bundle) {
+        for (const file of Object.values(bundle)) {
+          if (file.type !== 'asset' || !/^assets\/application-.*\.css$/.test(file.fileName)) continue
+          file.source = `${String(file.source).replace(mark, '')}:root{--kesto-styles:whole}`
+        }
+      },
+    },
+  }
+}
