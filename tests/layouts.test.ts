@@ -128,3 +128,25 @@ function openTool(page: Page, label: string): Promise<unknown> {
     if (element) await widgetManager.triggerWidgetOpen(element.id)`,
   )
 }
+
+test('on a phone, a header and a tool take the whole width, and what the map says stands right above them', async () => {
+  const { page: charts } = await openApplication('?config=configs/charts.json', phone)
+  await charts.waitForFunction(isReady)
+  const header = charts.locator('.tab-header')
+  await expect.poll(async () => (await header.boundingBox())?.width).toBe(390)
+  const { page: incident } = await openApplication('?config=configs/incident.json', phone)
+  await incident.waitForFunction(isReady)
+  const copyright = incident.locator('.corvane-attribution')
+  const gapAbove = async (selector: string) => {
+    const [text, tool] = [await copyright.boundingBox(), await incident.locator(selector).boundingBox()]
+    return text && tool ? tool.y - text.y - text.height : Number.NaN
+  }
+  for (const [name, selector] of [
+    ['Layer List', '.box-controller'],
+    ['Incident Analysis', '.kesto-incident'],
+  ] as const) {
+    await incident.getByRole('button', { name }).click()
+    await expect.poll(() => gapAbove(selector), { message: name }).toBeCloseTo(10, 0)
+  }
+  expect((await incident.locator('.kesto-incident').boundingBox())?.width).toBe(370)
+})

@@ -25,10 +25,14 @@ export function place(
   Object.assign(node.style, getPositionStyle(position), { position: 'absolute' })
 }
 
-/** What has its place from one side leaves the buttons at the other side in view, however small the map is. */
-export function widthLeft({ left, right, width }: Position): string {
+/**
+ * What has its place from one side of the map leaves the buttons at the other side in view, however small it is.
+ * A header isn't among them, and a share of the map's width says for itself what it leaves.
+ */
+export function widthLeft({ left, right, width, relativeTo }: Position): string {
   const from = left ?? right
   if (!width || typeof from !== 'number' || (left !== undefined && right !== undefined)) return ''
+  if (relativeTo === 'browser' || String(width).includes('%')) return ''
   return `calc(100% - ${from + 55}px - var(--clear-left, 0px) - var(--clear-right, 0px))`
 }
 
