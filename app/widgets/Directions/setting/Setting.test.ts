@@ -60,11 +60,9 @@ it('shows what the portal has, or this page when the portal is silent, and store
     geocoderOptions: {
       ...{ autoComplete: true, maxLocations: 6, minCharacters: 1, searchDelay: 100, orluneGeocoder: false },
     },
-    routeOptions: {
-      ...{ directionsLengthUnits: 'corvaneKilometers', directionsOutputType: 'complete' },
-      impedanceAttribute: '',
-    },
+    routeOptions: { directionsOutputType: 'complete', impedanceAttribute: '' },
   }
+  expect(page.directionsLengthUnits.value).toBe('corvaneKilometers')
   expect(page.getConfig()).toEqual(left)
   expect(page.travelModesUrl.placeHolder).toMatch(/^Examples : .*GPServer$/)
   page.placeholder.value = 'Where to?'

@@ -43,6 +43,8 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
     this.textBox('impedanceAttribute', 'impedanceAttribute', { trim: true }),
   )
 
+  #usualUnit = ''
+
   override postCreate(): void {
     super.postCreate()
     const address = { store: removeSuffixSlashes }
@@ -68,19 +70,20 @@ export default class Setting extends SettingForm<DirectionsConfig, typeof texts>
   }
 
   protected override complete(config: DirectionsConfig) {
-    const { routeOptions } = config
-    if (routeOptions?.directionsLengthUnits) return config
-    return async (): Promise<DirectionsConfig> => ({
-      ...config,
-      routeOptions: {
-        ...routeOptions,
-        directionsLengthUnits: await usualLengthUnit(this.appConfig.portalUrl),
-      },
-    })
+    if (config.routeOptions?.directionsLengthUnits) return config
+    return async (): Promise<DirectionsConfig> => {
+      this.#usualUnit = await usualLengthUnit(this.appConfig.portalUrl)
+      return config
+    }
   }
 
   protected override onFilled(): void {
     const { config, nls } = this
+    if (!config.routeOptions?.directionsLengthUnits) {
+      // A list always shows something.
+      this.directionsLengthUnits.value = ''
+      this.propose(this.directionsLengthUnits, this.#usualUnit)
+    }
     this.propose(this.directionsLanguage, locale.current || 'en_us')
     if (!config.routeTaskUrl) this.propose(this.placeholder, nls.searchPlaceholder)
     void this.suggest()
