@@ -8,6 +8,7 @@ export interface FieldJSON {
   nullable?: boolean
   editable?: boolean
   domain?: DomainJSON | null
+  defaultValue?: string | number | null
 }
 
 /** A column of a layer or a table. */
@@ -22,6 +23,8 @@ export default class Field {
   nullable: boolean
   editable: boolean
   domain: Domain | null
+  /** What the service writes into a new record that comes without a value. */
+  defaultValue?: string | number
 
   constructor(json: FieldJSON) {
     this.name = json.name
@@ -31,13 +34,15 @@ export default class Field {
     this.nullable = json.nullable ?? true
     this.editable = json.editable ?? !/(OID|GlobalID|Geometry)$/.test(json.type)
     this.domain = json.domain ? new Domain(json.domain) : null
+    if (json.defaultValue != null) this.defaultValue = json.defaultValue
   }
 
   toJson(): FieldJSON {
-    const { name, type, alias, length, nullable, editable, domain } = this
+    const { name, type, alias, length, nullable, editable, domain, defaultValue } = this
     return {
       ...{ name, type, alias, nullable, editable, domain: domain?.toJson() ?? null },
       ...(length != null && { length }),
+      ...(defaultValue !== undefined && { defaultValue }),
     }
   }
 }

@@ -289,6 +289,27 @@ it('sends what is new alone, so that several people can change the same record',
   expect(await now()).toEqual(['Wharf', 'public', 5, 100])
 })
 
+it('asks before an undo takes away what somebody else has filled in', async () => {
+  const { layer, stored } = await open(projects)
+  await draw(square(100))
+  await isOpen()
+  const others = new FeatureLayer(projects)
+  await whenLoaded(others)
+  const { OBJECTID } = editor._currentGraphic!.attributes
+  const fill = (BUDGET: number | null) =>
+    others.applyEdits(null, [new Graphic(null, null, { OBJECTID, BUDGET })])
+  await fill(7)
+  await editor._undo()
+  const notice = () => map.root.querySelector('.corvaneMapNotices')
+  expect([notice()!.textContent, (await stored()).length]).toEqual([
+    expect.stringMatching(/Somebody else has changed this since: Budget/),
+    1,
+  ])
+  notice()!.querySelector('button')!.click()
+  await expect.poll(async () => (await stored()).length).toBe(0)
+  expect(layer.getSelectedFeatures()).toEqual([])
+})
+
 it.each([true, false])('saves a shape once, whoever is opened next; arrived: %s', async (arrives) => {
   const { layer, stored } = await open(projects)
   const [area, next] = [0, 300].map((dx) => {
@@ -448,6 +469,18 @@ it('selects once for all layers, and leaves what is selected out of the picture 
   picture.setLayerDefinitions({ 2: `OBJECTID < 9 AND${clause("'5'")}` })
   editor.destroy()
   expect(definition()).toBe('OBJECTID < 9')
+})
+
+it('says that nothing could be selected until something can be', async () => {
+  await open(projects)
+  vi.spyOn(console, 'error').mockReturnValue()
+  const down = vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('The line is down.'))
+  const notice = () => map.root.querySelector('.corvaneMapNotices')?.textContent
+  click(middle())
+  await expect.poll(notice).toContain('Nothing could be selected')
+  down.mockRestore()
+  click(middle())
+  await expect.poll(notice).toBeUndefined()
 })
 
 it('says why somebody can only look at a feature', async () => {

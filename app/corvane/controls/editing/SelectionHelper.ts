@@ -1,3 +1,4 @@
+import type Handle from 'toolkit/Handle'
 import Extent from '../../geometry/Extent'
 import type Geometry from '../../geometry/Geometry'
 import Point from '../../geometry/Point'
@@ -39,6 +40,8 @@ export default class SelectionHelper {
   turn = 0
   /** The layers that didn't answer the last question. */
   silent: FeatureLayer[] = []
+  /** What was said of those. */
+  #told: Handle | null = null
   #settings: SelectionSettings
   #leftOut: LeftOut[]
 
@@ -87,6 +90,8 @@ export default class SelectionHelper {
     if (isNew && turn === this.turn)
       for (const layer of this.#settings.layers)
         if (!asked.includes(layer) || this.silent.includes(layer)) this.#leave(layer)
+    this.#told?.remove()
+    this.#told = null
     if (this.silent.length) this.#tell(answers.find((answer) => answer instanceof Error)!)
     for (const leftOut of this.#leftOut) leftOut.update()
     const features = answers.flatMap((answer) => (answer instanceof Error ? [] : answer))
@@ -151,7 +156,7 @@ export default class SelectionHelper {
 
   #tell({ message: reason }: Error): void {
     const layer = this.silent.map(({ name }) => name).join(', ')
-    tellOnMap(this.#settings.map, substitute({ layer, reason }, texts.NLS_notSelected))
+    this.#told = tellOnMap(this.#settings.map, substitute({ layer, reason }, texts.NLS_notSelected))
   }
 
   #standIn(features: Graphic[], layer: FeatureLayer): void {

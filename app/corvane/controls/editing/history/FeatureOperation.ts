@@ -67,7 +67,7 @@ export default abstract class FeatureOperation extends OperationBase {
     return changedSince(layer, [
       ...this.#changes.map((change) => change.turnTo(isDone, objectIdField)),
       ...deletes.map((graphic) =>
-        wholeOf(layer, this.#known.get(graphic)!, graphic.attributes[objectIdField]),
+        wholeOf(layer, this.#known.get(graphic)!, graphic.attributes[objectIdField], !isDone),
       ),
     ])
   }

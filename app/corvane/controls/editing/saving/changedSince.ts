@@ -11,17 +11,19 @@ export interface Expectation {
   after?: Graphic
 }
 
-/** What a feature that is to be deleted was like. What was empty may have been filled in by the service. */
+/** What a feature that is to be deleted was like. Of one that was added here, the service has filled in the rest. */
 export function wholeOf(
   layer: FeatureLayer,
   { geometry, attributes }: Graphic,
   objectId: unknown,
+  isAdded = false,
 ): Expectation {
-  const values = Object.entries(attributes).filter(
-    ([name, value]) => value != null && layer.getField(name)?.editable,
-  )
-  const named = { ...Object.fromEntries(values), [layer.objectIdField]: objectId }
-  return { before: new Graphic(geometry, null, named) }
+  const named: Graphic['attributes'] = {}
+  for (const { name, editable, defaultValue } of layer.fields) {
+    const value = attributes[name] === undefined && isAdded ? (defaultValue ?? null) : attributes[name]
+    if (editable && value !== undefined) named[name] = value
+  }
+  return { before: new Graphic(geometry, null, { ...named, [layer.objectIdField]: objectId }) }
 }
 
 /** Names what somebody else has changed by now of that which is about to be replaced. */
