@@ -64,6 +64,10 @@ const featureLayer: Kind = async (layer, print) => {
     )
     isIncomplete = !ids.length || features.length < ids.length
   }
+  // Where marks lie upon each other, the same ones are on top each time.
+  const key = fields?.find(({ type }) => type === 'corvaneFieldTypeOID')?.name
+  const idOf = ({ attributes }: FeatureJson) => Number(key && attributes?.[key])
+  if (key) features.sort((a, b) => idOf(a) - idOf(b))
   if (isIncomplete)
     run.warn(`Of the layer "${layer.title ?? name}" only ${features.length} features are on the map.`)
   const drawingInfo = { ...description.drawingInfo, ...layerDefinition.drawingInfo }
