@@ -1,7 +1,7 @@
-import { readdirSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import type { Plugin, Rolldown, ViteDevServer } from 'vite'
 
-/** Folders whose modules a widget from outside may import; what lies deeper is the application's own. */
+/** Folders whose modules a widget from outside may import, beside all that our own widgets import. */
 const folders = [
   'toolkit',
   ...[
@@ -43,7 +43,12 @@ const folders = [
  * to the sources: the builder asks for modules by id, too.
  */
 export default function publishedModules(app: string): Plugin {
-  const ids = [...folders, ...themeFolders(app)].flatMap((folder) => modulesIn(app, folder))
+  const ids = [
+    ...new Set([
+      ...[...folders, ...themeFolders(app)].flatMap((folder) => modulesIn(app, folder)),
+      ...usedByWidgets(app),
+    ]),
+  ]
   return {
     name: 'published-modules',
     apply: (_, { mode }) => mode !== 'test',
@@ -128,6 +133,18 @@ function themeFolders(app: string): string[] {
   return readdirSync(`${app}themes`, { encoding: 'utf8', recursive: true })
     .map((folder) => `themes/${folder.replaceAll('\\', '/')}`)
     .filter((folder) => /^themes\/\w+Theme\/(panels|widgets)\/\w+$/.test(folder))
+}
+
+/** What our own widgets stand on serves others as well. */
+function usedByWidgets(app: string): string[] {
+  const files = readdirSync(`${app}widgets`, { encoding: 'utf8', recursive: true })
+  const sources = files.filter((file) => /(?<!\.(test|fixture|d))\.ts$/.test(file))
+  const imports = sources.flatMap((file) => [
+    ...readFileSync(`${app}widgets/${file}`, 'utf8').matchAll(
+      /^import (?!type )[^']+ from '((?:toolkit|corvane|kesto)\/[\w/-]+)'/gm,
+    ),
+  ])
+  return imports.map(([, id]) => id!).filter((id) => existsSync(`${app}${id}.ts`))
 }
 
 function modulesIn(app: string, folder: string): string[] {

@@ -1,5 +1,5 @@
+import { fromGeojsonVt } from '@maplibre/vt-pbf'
 import GeoJSONVT from 'geojson-vt'
-import { fromGeojsonVt } from 'vt-pbf'
 import { type NameTags, namesIn } from './names'
 import { finestLevel } from './tileInfo'
 import { townParts } from './town'
@@ -28,7 +28,7 @@ export default function tile(level: number, row: number, column: number): Uint8A
     }))
     cut = 0
   }
-  const layers: Record<string, { features: object[] }> = {}
+  const layers: Parameters<typeof fromGeojsonVt>[0] = {}
   for (const { name, from, index } of parts) {
     const found = level >= from && index.getTile(level, column, row)
     if (found && found.features.length > 0) layers[name] = found
@@ -39,8 +39,9 @@ export default function tile(level: number, row: number, column: number): Uint8A
 
   function pointAt({ place: [x, y], tags }: { place: [number, number]; tags: NameTags }) {
     const count = 2 ** level
-    const geometry = [[(x * count - column) * extent, (y * count - row) * extent].map(Math.round)]
-    return { type: 1, geometry, tags }
+    const at = (whole: number, start: number) => Math.round((whole * count - start) * extent)
+    const geometry: [number, number][] = [[at(x, column), at(y, row)]]
+    return { type: 1 as const, geometry, tags }
   }
 }
 

@@ -72,7 +72,7 @@ test('an address is typed, and what is typed next takes its district away', asyn
 test('the latest place counts, however late the answers to an earlier one come', async () => {
   const slow = structuredClone(example)
   // The layer's description, then the two questions of the first place.
-  slow.precinctLayerInfo!.url = `${services}/switch/late:0,1200,0/server/rest/services/Districts/MapServer/0`
+  slow.precinctLayerInfo!.url = `${services}/switch/late:1202,0/server/rest/services/Districts/MapServer/0`
   const { map } = await open(slow)
   click(map, places.haymarket)
   await new Promise((resolve) => setTimeout(resolve, 100))

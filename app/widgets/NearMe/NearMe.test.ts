@@ -97,7 +97,7 @@ test('a layer that fails is named beside what the others have', async () => {
 })
 
 test('the latest place counts, however late the answers to an earlier one come', async () => {
-  const url = stops!.url.replace(services, `${services}/switch/late:0,1000,0`)
+  const url = stops!.url.replace(services, `${services}/switch/late:1003,0`)
   const slow = { ...stops!, url, baseURL: '', popupInfo: { title: '{NAME}' } }
   const { map, itemList } = await open({ searchLayers: [slow] })
   const display = vi.spyOn(itemList!, 'displayLayerList')

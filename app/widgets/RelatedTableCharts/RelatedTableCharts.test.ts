@@ -157,11 +157,13 @@ test('a click shows the charts of the district there, its address, and the distr
 test('the latest place counts, however late the charts of an earlier one come', async () => {
   const slow = structuredClone(charts.slice(0, 1))
   const info = slow[0]!.layerDetails.polygonLayerInfo
-  // The layer's description, then the two questions of the first place.
-  info.url = `${services}/switch/late:0,1200,0/server/rest/services/Districts/MapServer/0`
+  // Late are the layer's description, the question about the field, and the records of Haymarket.
+  info.url = `${services}/switch/late:1201,0,0/server/rest/services/Districts/MapServer/0`
   const { map } = await open({ charts: slow })
+  const fetched = vi.spyOn(window, 'fetch')
+  click(map, places.field)
   click(map, places.haymarket)
-  await new Promise((resolve) => setTimeout(resolve, 100))
+  await vi.waitUntil(() => fetched.mock.calls.some(([address]) => /RelatedRecords/.test(`${address}`)), 10_000)
   click(map, places.downtown)
   await expect.poll(title).toBe('What Downtown spends')
   await new Promise((resolve) => setTimeout(resolve, 1500))
