@@ -163,7 +163,10 @@ test('the latest place counts, however late the charts of an earlier one come', 
   const fetched = vi.spyOn(window, 'fetch')
   click(map, places.field)
   click(map, places.haymarket)
-  await vi.waitUntil(() => fetched.mock.calls.some(([address]) => /RelatedRecords/.test(`${address}`)), 10_000)
+  await vi.waitUntil(
+    () => fetched.mock.calls.some(([address]) => /RelatedRecords/.test(`${address}`)),
+    10_000,
+  )
   click(map, places.downtown)
   await expect.poll(title).toBe('What Downtown spends')
   await new Promise((resolve) => setTimeout(resolve, 1500))
