@@ -7,16 +7,23 @@ const folder = `${application}/widgets/Outside`
 
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
+function add(files: Record<string, string>) {
+  mkdirSync(`${folder}/css`, { recursive: true })
+  for (const [name, text] of Object.entries(files)) writeFileSync(`${folder}/${name}`, text)
+  cpSync(`${application}/widgets/samplewidgets/Simple/images`, `${folder}/images`, { recursive: true })
+}
+
+const manifest = {
+  name: 'Outside',
+  '2D': true,
+  version: '1.0',
+  label: 'Outside',
+  properties: { hasLocale: false, hasUIFile: false, hasConfig: false, hasSettingPage: false },
+}
+
 test('a widget folder copied into the built application runs there, on the same classes', async () => {
-  const properties = { hasLocale: false, hasUIFile: false, hasConfig: false, hasSettingPage: false }
-  const files = {
-    'manifest.json': JSON.stringify({
-      name: 'Outside',
-      '2D': true,
-      version: '1.0',
-      label: 'Outside',
-      properties,
-    }),
+  add({
+    'manifest.json': JSON.stringify(manifest),
     'css/style.css': '.outside { color: rgb(1, 2, 3) }',
     'names.js': `export const greeting = 'Hello from outside'`,
     'Widget.js': `
@@ -39,10 +46,7 @@ test('a widget folder copied into the built application runs there, on the same 
           this.domNode.textContent = greeting + ', ' + (this.map instanceof CorvaneMap)
         }
       }`,
-  }
-  mkdirSync(`${folder}/css`, { recursive: true })
-  for (const [name, text] of Object.entries(files)) writeFileSync(`${folder}/${name}`, text)
-  cpSync(`${application}/widgets/samplewidgets/Simple/images`, `${folder}/images`, { recursive: true })
+  })
   const config = JSON.parse(readFileSync(`${application}/config.json`, 'utf8'))
   config.widgetOnScreen.widgets = [
     { id: 'outside', uri: 'widgets/Outside/Widget', position: { left: 9, top: 9 } },
@@ -56,5 +60,57 @@ test('a widget folder copied into the built application runs there, on the same 
   // A published module brings its style sheet along.
   const sheets = () => page.evaluate(() => [...document.styleSheets].map(({ href }) => href).join())
   await expect.poll(sheets).toContain('LayerSwipe')
+  expect(errors).toEqual([])
+})
+
+test('a widget from outside finds and shows places with the same pieces as ours', async () => {
+  const properties = { ...manifest.properties, hasStyle: false }
+  add({
+    'manifest.json': JSON.stringify({ ...manifest, properties }),
+    'Widget.js': `
+      import LayerInfos from 'kesto/LayerInfos/LayerInfos'
+      import BaseWidget from 'kesto/BaseWidget'
+      import { findFeature } from 'kesto/places/findRecords'
+      import PlaceFinder from 'kesto/places/PlaceFinder'
+      import showFeatures from 'corvane/map/showFeatures'
+
+      /** The park at a place that was searched or clicked. */
+      export default class Widget extends BaseWidget {
+        postCreate() {
+          super.postCreate()
+          const { map, appConfig } = this
+          this.answer = document.createElement('output')
+          const search = document.createElement('div')
+          this.domNode.append(search, this.answer)
+          const texts = { header: 'Which park is this?', addressTitle: 'Here' }
+          this.finder = this.own(new PlaceFinder({ map, portalUrl: appConfig.portalUrl, ...texts }, search))
+          this.finder.on('place', (place) => this.load((signal) => this.find(place, signal), (park) => this.show(park), this.answer))
+        }
+        async find(place, signal) {
+          const layers = await LayerInfos.getInstance(this.map, this.map.itemInfo)
+          const parks = layers.find({ title: 'Parks' })
+          const park = await findFeature(await parks.getLayerObject(), place.geometry, this.map, signal)
+          park?.setInfoTemplate(await parks.loadInfoTemplate())
+          return park
+        }
+        show(park) {
+          this.answer.textContent = park ? park.getTitle() : 'No park'
+          if (park) void showFeatures(this.map, [park])
+        }
+        onOpen() { this.finder.take() }
+        onClose() { this.finder.release() }
+      }`,
+  })
+  const config = JSON.parse(readFileSync(`${application}/configs/neighbourhood.json`, 'utf8'))
+  config.widgetPool.widgets = [{ id: 'outside', uri: 'widgets/Outside/Widget', openAtStart: true }]
+  const { page, errors } = await openApplication('?config=configs/neighbourhood.json', {
+    files: { 'configs/neighbourhood.json': JSON.stringify(config) },
+  })
+  const search = page.locator('.kesto-place-finder input')
+  await search.fill('Orchard Park')
+  await search.press('Enter')
+  const answer = page.locator('output')
+  await expect.poll(() => answer.textContent()).toBe('Orchard Park')
+  await expect.poll(() => page.locator('.corvanePopup').isVisible()).toBe(true)
   expect(errors).toEqual([])
 })
