@@ -111,6 +111,6 @@ test('a widget from outside finds and shows places with the same pieces as ours'
   await search.press('Enter')
   const answer = page.locator('output')
   await expect.poll(() => answer.textContent()).toMatch(/Park$/)
-  await expect.poll(() => page.locator('.corvanePopup').isVisible()).toBe(true)
+  await expect.poll(() => page.getByText('Zoom to').isVisible()).toBe(true)
   expect(errors).toEqual([])
 })
