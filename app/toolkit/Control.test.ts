@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { cdp } from 'vitest/browser'
 import { after } from './aspect'
 import Control, { controlOf } from './Control'
 
@@ -61,4 +62,38 @@ it('has hooks that are events, and advice on them that can be taken back', () =>
   handle.remove()
   field.onValueChange('b')
   expect(seen).toEqual([{ value: 'a' }, 'a', { value: 'b' }])
+})
+
+it('keeps nothing of parts that went before it, nor of places that were filled', async () => {
+  class Page extends Field {
+    async fill() {
+      const place = document.createElement('div')
+      await this.load(
+        () => 'text',
+        (text) => place.append(text),
+        place,
+      )
+      return new WeakRef(place)
+    }
+    hear() {
+      const button = document.createElement('button')
+      this.listen(button, 'click', () => undefined).remove()
+      return new WeakRef(button)
+    }
+  }
+  const page = new Page({})
+  const part = () => {
+    const field = page.own(new Field({}))
+    field.destroy()
+    return new WeakRef(field.domNode)
+  }
+  const gone = [part(), await page.fill(), page.hear()]
+  const session = cdp() as unknown as { send(method: string): Promise<unknown> }
+  await expect
+    .poll(async () => {
+      await session.send('HeapProfiler.collectGarbage')
+      return gone.map((element) => element.deref()?.outerHTML)
+    })
+    .toEqual([undefined, undefined, undefined])
+  page.destroy()
 })

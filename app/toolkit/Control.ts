@@ -33,7 +33,9 @@ export default class Control<Events extends object = Record<string, any>> extend
   destroyed = false
 
   #attached = new Map<string, HTMLElement>()
-  #owned: Handle[] = []
+  #owned = new Map<unknown, Handle>()
+  /** Whose list this stands in; who goes first takes itself out of it. */
+  #owner: Control | undefined
   #loadings = new Map<HTMLElement, { end(): void }>()
 
   constructor(
@@ -66,8 +68,11 @@ export default class Control<Events extends object = Record<string, any>> extend
   destroy(): void {
     if (this.destroyed) return
     this.destroyed = true
+    if (this.#owner) this.#owner.#owned.delete(this)
     for (const loading of this.#loadings.values()) loading.end()
-    for (const handle of this.#owned.splice(0).reverse()) {
+    const owned = [...this.#owned.values()].reverse()
+    this.#owned.clear()
+    for (const handle of owned) {
       try {
         handle.remove()
       } catch (error) {
@@ -111,7 +116,8 @@ export default class Control<Events extends object = Record<string, any>> extend
           ? { remove: () => thing.destroy() }
           : (thing as Handle)
     if (this.destroyed) handle.remove()
-    else this.#owned.push(handle)
+    else this.#owned.set(thing, handle)
+    if (thing instanceof Control) thing.#owner = this
     return thing
   }
 
@@ -122,7 +128,14 @@ export default class Control<Events extends object = Record<string, any>> extend
     listener: (event: HTMLElementEventMap[K]) => void,
     options?: AddEventListenerOptions,
   ): Handle {
-    return this.own(listen(target, type, listener, options))
+    const heard = listen(target, type, listener, options)
+    const handle = {
+      remove: () => {
+        heard.remove()
+        this.#owned.delete(handle)
+      },
+    }
+    return this.own(handle)
   }
 
   /** Acts once the elements are laid out, and whenever one of them has another size. */
@@ -149,12 +162,15 @@ export default class Control<Events extends object = Record<string, any>> extend
     if (this.destroyed) return Promise.resolve()
     const loading = new Loading(place, ask, show)
     this.#loadings.set(place, loading)
-    return loading.run()
+    return loading.run().then(() => {
+      if (loading.isOver && this.#loadings.get(place) === loading) this.#loadings.delete(place)
+    })
   }
 
   /** Gives up what a place was to be filled with, without a word. */
   protected stopLoading(place: HTMLElement = this.containerNode): void {
     this.#loadings.get(place)?.end()
+    this.#loadings.delete(place)
   }
 }
 

@@ -17,6 +17,8 @@ const patience = { sign: 200, offer: 12_000 }
  * there is none, with a button to try again. An answer that comes after `end` or another `run` counts no more.
  */
 export default class Loading<T = unknown> {
+  /** Shown, with nothing left to try again. */
+  isOver = false
   #asked: AbortController | undefined
   #notice: HTMLElement | undefined
   #timers: ReturnType<typeof setTimeout>[] = []
@@ -40,6 +42,7 @@ export default class Loading<T = unknown> {
       const answer = await this.ask(signal)
       if (signal.aborted) return
       this.clear()
+      this.isOver = true
       this.show(answer)
     } catch (error) {
       if (signal.aborted) return
