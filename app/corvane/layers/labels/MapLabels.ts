@@ -198,7 +198,7 @@ export default class MapLabels {
         isInScale(scale, { minScale, maxScale }),
       )
       if (!classes.length) continue
-      const shown = candidatesOf(layer, frame)
+      const shown = yield* candidatesOf(layer, frame)
       for (const candidate of shown) {
         candidate.box = markerBox(candidate, frame)
         if (candidate.box) places.take(candidate.box)
@@ -257,16 +257,26 @@ function widened(frame: Frame): Frame {
 }
 
 /** The features that a frame shows, the largest first. */
-function candidatesOf(layer: FeatureLayer, frame: Frame): Candidate[] {
-  const found: Candidate[] = []
+function* candidatesOf(layer: FeatureLayer, frame: Frame): Generator<null, Candidate[]> {
+  let found: Candidate[] = []
+  /** What weighs no more than this has no chance. */
+  let least = -1
+  const sift = () => {
+    found = found.sort((a, b) => b.weight - a.weight).slice(0, most)
+    least = found[most - 1]?.weight ?? -1
+  }
+  let count = 0
   for (const { visible, _shape: shape } of layer.graphics) {
+    if (++count % portion === 0) yield null
     if (!visible || !shape?.isIn(frame)) continue
     const shifts = copiesIn(frame, shape.xmin, shape.xmax, 0)
     if (!shifts.length || !shape.drawing.dress(shape)) continue
     const weight = (shape.look?.reach ?? 0) + (shape.xmax - shape.xmin) / frame.resolution
-    for (const shift of shifts) found.push({ shape, shift, weight })
+    if (weight > least) for (const shift of shifts) found.push({ shape, shift, weight })
+    if (found.length > 2 * most) sift()
   }
-  return found.sort((a, b) => b.weight - a.weight).slice(0, most)
+  sift()
+  return found
 }
 
 /** A marker that can be seen well isn't covered by another feature's text; a very large one leaves no room. */
