@@ -29,6 +29,8 @@ interface Visit extends BrowserContextOptions {
   fails?: [address: Disturbed, failure: Failure]
   /** Runs in the page before any of its own scripts. */
   before?: () => unknown
+  /** Answers some of the page's requests itself. */
+  serve?: (page: Page) => Promise<unknown>
 }
 
 const types: Record<string, string> = { js: 'text/javascript', json: 'application/json' }
@@ -36,7 +38,7 @@ const types: Record<string, string> = { js: 'text/javascript', json: 'applicatio
 /** Opens the built application; what went wrong in it stands in `errors`, and what it asked for in `asked`. */
 export async function openApplication(
   query = '',
-  { config, files = {}, fails, before, ...options }: Visit = {},
+  { config, files = {}, fails, before, serve, ...options }: Visit = {},
 ) {
   // What tests wait for is text that runs in the page, which its own policy forbids; some look at that, too.
   const usual = { viewport: { width: 1280, height: 800 }, bypassCSP: true }
@@ -61,6 +63,7 @@ export async function openApplication(
     const contentType = types[path.split('.').at(-1)!]
     await page.route(`${inject('services')}/${path}`, (route) => route.fulfill({ body, contentType }))
   }
+  await serve?.(page)
   if (fails) await disturb(page, ...fails)
   // Of a page that lacks a file for ever, no browser says that it is loaded.
   await page.goto(`${inject('services')}/${query}`, {

@@ -58,6 +58,21 @@ it('lists the visible fields as a person reads them', () => {
   )
 })
 
+it('finds values whose names have other letters than its own, and keeps their lines', () => {
+  const template = new PopupTemplate({
+    title: '{NAME}',
+    description: '<p title="{NOTES}">{NOTES}</p>',
+    fieldInfos: [{ fieldName: 'SIZE', format }],
+    mediaInfos: [{ type: 'piechart', value: { fields: ['SIZE'] } }],
+  })
+  const graphic = new Graphic(null, null, { name: 'Mill', size: 4, notes: 'One\n<two>' }, template)
+  expect(graphic.getTitle()).toBe('Mill')
+  const content = graphic.getContent() as HTMLElement
+  const text = content.querySelector('p')!
+  expect([text.innerHTML, text.title]).toEqual(['One<br>&lt;two&gt;', 'One\n<two>'])
+  expect(content.querySelector('figure')!.textContent).toContain('4.0')
+})
+
 it('fills a description, pictures and charts, and lets no script in', async () => {
   const content = contentOf({
     ...info,

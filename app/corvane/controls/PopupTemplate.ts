@@ -8,6 +8,7 @@ import InfoTemplate, { type Content } from '../InfoTemplate'
 import type FeatureLayer from '../layers/FeatureLayer'
 import type { AttachmentInfo } from '../layers/features/attachments'
 import fieldText, { linkedText, numberText } from '../layers/fieldText'
+import withOwnNames from '../layers/withOwnNames'
 import jsapi from '../nls/jsapi'
 import chart from './popup/chart'
 import type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInfo'
@@ -17,12 +18,23 @@ export type { PopupFieldInfo, PopupInfo, PopupMediaInfo } from './popup/PopupInf
 /** Fills a pop-up as a web map describes it. */
 export default class PopupTemplate extends InfoTemplate {
   override readonly declaredClass = 'corvane.controls.PopupTemplate'
+  /** Those of the last feature's values. */
+  #names = ''
 
   constructor(public info: PopupInfo) {
     super(
-      (graphic) => this.#fill(info.title ?? '', graphic),
-      (graphic) => this.#contentOf(graphic),
+      (graphic) => this.#for(graphic).#fill(this.info.title ?? '', graphic),
+      (graphic) => this.#for(graphic).#contentOf(graphic),
     )
+  }
+
+  /** Of a layer in a map service, the fields' own names are known no sooner than it is clicked. */
+  #for({ attributes }: Graphic): this {
+    const names = Object.keys(attributes)
+    const all = names.join()
+    if (all !== this.#names) this.info = withOwnNames(this.info, names)
+    this.#names = all
+    return this
   }
 
   #contentOf(graphic: Graphic): Content {
@@ -30,7 +42,7 @@ export default class PopupTemplate extends InfoTemplate {
     const content = document.createElement('div')
     content.className = 'corvaneViewPopup'
     const title = this.#fill(info.title ?? '', graphic)
-    const main = info.description ? this.#fill(info.description, graphic) : this.#tableOf(graphic)
+    const main = info.description ? this.#fill(info.description, graphic, true) : this.#tableOf(graphic)
     const media = (info.mediaInfos ?? []).map((entry) => this.#mediumOf(entry, graphic)).join('')
     content.innerHTML =
       `<div class="mainSection">${title ? `<div class="header">${sanitizeHTML(title)}</div>` : ''}` +
@@ -87,12 +99,14 @@ export default class PopupTemplate extends InfoTemplate {
     return this.info.fieldInfos?.find(({ fieldName }) => fieldName === name)
   }
 
-  /** Values come in escaped, each in its field's format. */
-  #fill(text: string, graphic: Graphic): string {
-    return text.replace(/\{([^{}]+)\}/g, (whole, name: string) => {
+  /** Values come in escaped, each in its field's format; with `inLines` in several lines where they have such. */
+  #fill(text: string, graphic: Graphic, inLines = false): string {
+    return text.replace(/\{([^{}]+)\}/g, (whole, name: string, at: number) => {
       if (!(name in graphic.attributes) && !this.#fieldInfo(name))
         return /^[\w./ -]+$/.test(name) ? '' : whole
-      return escapeHTML(textOf(graphic, name, this.#fieldInfo(name)?.format))
+      const value = escapeHTML(textOf(graphic, name, this.#fieldInfo(name)?.format))
+      const isInTag = text.lastIndexOf('<', at) > text.lastIndexOf('>', at)
+      return inLines && !isInTag ? value.replace(/\r?\n/g, '<br>') : value
     })
   }
 }

@@ -9,6 +9,7 @@ import type { LayerDefinitionJSON } from './features/description'
 import type { GraphicsLayerEvents, GraphicsLayerOptions } from './GraphicsLayer'
 import Connection from './stream/Connection'
 import Tracks from './stream/Tracks'
+import withOwnNames from './withOwnNames'
 
 /** A stream service's description of itself. */
 export interface StreamServiceJSON extends LayerDefinitionJSON {
@@ -84,6 +85,8 @@ export default class StreamLayer extends DescribedLayer<StreamLayerEvents> {
     this.#connection.on('lost', () => this.#lost())
     this.#connection.on('observation', (json) => this.#heard(json))
     void this.load<StreamServiceJSON>(options.resourceInfo ?? readDescription(url), (json) => {
+      const own = withOwnNames(layerDefinition, json.fields)
+      if (own !== layerDefinition) this.renderer = rendererFromJson(own?.drawingInfo?.renderer)
       this.takeDefinition(json)
       const sockets = (json.streamUrls ?? []).filter(({ transport }) => transport === 'ws')
       this.#connection.addresses = sockets.flatMap(({ urls }) => urls)

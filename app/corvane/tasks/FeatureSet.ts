@@ -4,6 +4,7 @@ import { featureGeometry, type GeometryTypeName, getJsonType } from '../geometry
 import Graphic from '../graphic'
 import { _encodeGraphics } from '../graphicsUtils'
 import SpatialReference, { type SpatialReferenceJSON } from '../SpatialReference'
+import valuesByType from './valuesByType'
 
 export interface FieldJSON {
   name: string
@@ -21,9 +22,13 @@ export interface FeatureSetJSON {
   geometryType?: GeometryTypeName | null
   spatialReference?: SpatialReferenceJSON | null
   fields?: FieldJSON[]
-  features?: { geometry?: GeometryJSON | null; attributes?: Record<string, unknown> | null }[]
+  /** Null for none, in the words of some services. */
+  features?: { geometry?: GeometryJSON | null; attributes?: Record<string, unknown> | null }[] | null
   exceededTransferLimit?: boolean
 }
+
+/** An answer that was read: with a list of features, however empty. */
+export type FoundFeatures = FeatureSetJSON & { features: NonNullable<FeatureSetJSON['features']> }
 
 /** Features with their fields, as services answer and take them. */
 export default class FeatureSet {
@@ -41,7 +46,7 @@ export default class FeatureSet {
 
   constructor(json?: FeatureSetJSON | null) {
     if (!json) return
-    const { features = [], spatialReference, ...rest } = json
+    const { features, spatialReference, ...rest } = json
     const { displayFieldName, fieldAliases, objectIdFieldName, globalIdFieldName, geometryType, fields } =
       rest
     this.displayFieldName = displayFieldName ?? null
@@ -52,7 +57,7 @@ export default class FeatureSet {
     this.fields = fields ?? null
     this.exceededTransferLimit = !!rest.exceededTransferLimit
     this.spatialReference = spatialReference ? new SpatialReference(spatialReference) : null
-    this.features = features.map(
+    this.features = valuesByType(features ?? [], fields).map(
       ({ geometry, attributes }) =>
         new Graphic(featureGeometry(geometry, this.spatialReference), null, attributes),
     )

@@ -3,10 +3,11 @@ import Extent from '../geometry/Extent'
 import type { ExtentJSON } from '../geometry/Geometry'
 import { normalize } from '../geometry/normalizeUtils'
 import type { CancellablePromise } from '../request'
-import FeatureSet, { type FeatureSetJSON } from './FeatureSet'
+import FeatureSet, { type FeatureSetJSON, type FoundFeatures } from './FeatureSet'
 import type Query from './query'
 import type RelationshipQuery from './RelationshipQuery'
 import Task, { type Callback, type Errback, known } from './Task'
+import valuesByType from './valuesByType'
 
 /** Related records by the object id of the record that they belong to. */
 export type RelatedRecords = Record<string | number, FeatureSet>
@@ -39,18 +40,14 @@ export default class QueryTask extends Task {
     callback?: Callback<[FeatureSet]>,
     errback?: Errback,
   ): CancellablePromise<FeatureSet> {
-    // An answer without a list doesn't say that nothing was found.
-    const read = (json: FeatureSetJSON) => new FeatureSet({ ...json, features: known(json.features) })
+    const read = (json: FeatureSetJSON) => new FeatureSet({ ...json, features: featuresIn(json) })
     return this.ask('/query', this.#content(query), read, { hook: 'onComplete', callback, errback })
   }
 
   /** The answer as it is, for who makes features of it little by little. */
-  async _read(
-    query: Query,
-    signal: AbortSignal,
-  ): Promise<Required<Pick<FeatureSetJSON, 'features'>> & FeatureSetJSON> {
+  async _read(query: Query, signal: AbortSignal): Promise<FoundFeatures> {
     const json = known(await heed(this.send<FeatureSetJSON>('/query', this.#content(query)), signal))
-    return { ...json, features: known(json.features) }
+    return { ...json, features: valuesByType(featuresIn(json), json.fields) }
   }
 
   /** An empty list when nothing fits. */
@@ -106,9 +103,9 @@ export default class QueryTask extends Task {
     callback?: Callback<[RelatedRecords]>,
     errback?: Errback,
   ): CancellablePromise<RelatedRecords> {
-    const read = ({ relatedRecordGroups = [], ...set }: RelatedAnswer): RelatedRecords =>
+    const read = ({ relatedRecordGroups, ...set }: RelatedAnswer): RelatedRecords =>
       Object.fromEntries(
-        relatedRecordGroups.map((group) => [
+        (relatedRecordGroups ?? []).map((group) => [
           group.objectId,
           new FeatureSet({ ...set, features: group.relatedRecords }),
         ]),
@@ -125,6 +122,11 @@ export default class QueryTask extends Task {
   }
 }
 
+/** An answer without a list doesn't say that nothing was found. */
+function featuresIn({ features }: FeatureSetJSON): FoundFeatures['features'] {
+  return features === null ? [] : known(features)
+}
+
 interface RelatedAnswer extends FeatureSetJSON {
-  relatedRecordGroups?: { objectId: number | string; relatedRecords: FeatureSetJSON['features'] }[]
+  relatedRecordGroups?: { objectId: number | string; relatedRecords: FeatureSetJSON['features'] }[] | null
 }

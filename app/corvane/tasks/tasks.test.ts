@@ -253,6 +253,8 @@ describe('a query task', () => {
     await expect(cities.executeForIds(new Query())).rejects.toThrow('can’t be read')
     vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response('{"objectIds":null}'))
     expect(await cities.executeForIds(new Query())).toEqual([])
+    vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response('{"features":null}'))
+    expect((await cities.execute(new Query())).features).toEqual([])
   })
 
   it('asks on both sides of the date line', async () => {

@@ -2,6 +2,7 @@ import type Extent from 'corvane/geometry/Extent'
 import type InfoTemplate from 'corvane/InfoTemplate'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type Layer from 'corvane/layers/layer'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import type CorvaneMap from 'corvane/map'
 import type Handle from 'toolkit/Handle'
 import topic from 'toolkit/topic'
@@ -242,7 +243,12 @@ export default abstract class LayerInfo {
     return this.originOperLayer.showLegend ?? true
   }
 
+  /** The fields of tables and of a map service's layers are known only when somebody has asked for these. */
   getPopupInfo(): object | null {
+    return withOwnNames(this.popupInfoOfWebMap, (this.layer as FeatureLayer | undefined)?.fields)
+  }
+
+  protected get popupInfoOfWebMap(): object | null {
     return this.originOperLayer.popupInfo ?? null
   }
 

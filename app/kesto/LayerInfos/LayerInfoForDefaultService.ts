@@ -68,7 +68,7 @@ export default abstract class LayerInfoForDefaultService extends LayerInfoForDef
     return layerInfo.originOperLayer.layers?.find((layer) => layer.id === subId)
   }
 
-  override getPopupInfo(): object | null {
+  protected override get popupInfoOfWebMap(): object | null {
     return this.setting?.popupInfo ?? null
   }
 

@@ -58,7 +58,7 @@ export default abstract class FeatureTab extends InfoTab {
   }
 
   protected fieldsOf(source: Source): string[] {
-    const chosen = chosenItems(this.tab).filter(({ type }) => type === 'out')
+    const chosen = chosenItems(this.tab, source.layer).filter(({ type }) => type === 'out')
     return source.fieldsToShow(chosen.map(({ expression }) => expression))
   }
 

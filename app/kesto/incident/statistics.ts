@@ -17,7 +17,7 @@ export interface Statistic {
 
 /** What was chosen; else the sums of all numbers that the pop-up, or the layer, shows. */
 export function statisticsOf(tab: TabConfig, { layer, popupInfo }: Source): Statistic[] {
-  const chosen = chosenItems(tab).flatMap(({ type, expression: field, label: alias = '' }) =>
+  const chosen = chosenItems(tab, layer).flatMap(({ type, expression: field, label: alias = '' }) =>
     type === 'out' ? [] : { type, field, alias },
   )
   if (chosen.length) return chosen

@@ -1,4 +1,5 @@
 import FeatureLayer from 'corvane/layers/FeatureLayer'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import { fromJson } from 'corvane/renderers/jsonUtils'
 import type { WebMapDetails } from './layerDetails'
 
@@ -9,6 +10,6 @@ export default function askedLayer(
 ): FeatureLayer {
   const layer = new FeatureLayer(url, { definitionExpression })
   if (title) layer.title = title
-  if (renderer) layer.setRenderer(fromJson(renderer))
+  if (renderer) layer.on('load', () => layer.setRenderer(fromJson(withOwnNames(renderer, layer.fields))))
   return layer
 }

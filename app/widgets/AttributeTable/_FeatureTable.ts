@@ -10,6 +10,7 @@ import readPages from 'corvane/layers/features/readPages'
 import { conditionOf } from 'corvane/layers/features/shownFeatures'
 import kindOf from 'corvane/layers/fieldKinds'
 import whenLoaded from 'corvane/layers/whenLoaded'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import type CorvaneMap from 'corvane/map'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
@@ -240,8 +241,9 @@ export default class FeatureTable extends RecordsTable {
 
   /** The configured fields that are shown, or the layer's own; with them the one that tells records apart. */
   _getOutFieldsFromLayerInfos(objectIdField: string): FieldRecord[] {
-    const configured = this.configedInfo.layer.fields
-    const records: FieldRecord[] = configured?.length ? configured : (this.layer?.fields ?? [])
+    const { fields = [] } = this.layer ?? {}
+    const configured = withOwnNames(this.configedInfo.layer, fields).fields
+    const records: FieldRecord[] = configured?.length ? configured : fields
     const own = records.find(({ name }) => name === objectIdField) ?? { name: objectIdField, show: false }
     const all = records.includes(own) || !objectIdField ? records : [...records, own]
     return all

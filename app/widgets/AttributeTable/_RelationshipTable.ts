@@ -2,6 +2,7 @@ import type { Attributes } from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
 import readRelated from 'corvane/layers/features/readRelated'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import request from 'corvane/request'
 import type RelationshipQuery from 'corvane/tasks/RelationshipQuery'
 import CSVUtils from 'kesto/CSVUtils'
@@ -103,8 +104,9 @@ export default class RelationshipTable extends RecordsTable {
     const key = own.find(({ type }) => type?.endsWith('OID'))?.name
     this.relationship.objectIdField ||= definition.objectIdField || key || 'row'
     if (!shipInfo) return definition
-    const configured =
+    const fields =
       this.configedInfo?.layer.fields ?? utils.getConfigInfoFromLayerInfo(shipInfo).layer.fields ?? []
+    const { fields: configured } = withOwnNames({ fields }, own)
     utils.merge(own, configured, 'name', (field, { alias, show, format }) => {
       Object.assign(field, { alias: alias || field.alias, show, format })
     })

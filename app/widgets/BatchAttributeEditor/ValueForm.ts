@@ -2,6 +2,7 @@ import AttributeInspector, { type AttributeInspectorEvents } from 'corvane/contr
 import type Graphic from 'corvane/graphic'
 import type { Attributes } from 'corvane/graphic'
 import { substitute } from 'corvane/lang'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import PageKeeper from 'toolkit/PageKeeper'
@@ -44,6 +45,7 @@ export default class ValueForm extends Control<{ change: object; save: object }>
   /** Begins anew for other features; what was entered before and isn't saved is meant for them, too. */
   show(layer: MapLayer, features: Graphic[]): void {
     this.leave()
+    this.fields = withOwnNames({ fields: this.fields }, layer.layer.fields).fields
     const fieldInfos = inspectorFields(layer, this.fields)
     const { typeIdField } = layer.layer
     const names = [...fieldInfos.map(({ fieldName }) => fieldName), ...(typeIdField ? [typeIdField] : [])]

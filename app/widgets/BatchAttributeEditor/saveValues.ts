@@ -1,5 +1,6 @@
 import Graphic, { type Attributes } from 'corvane/graphic'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import type LayerSyncDetails from './layerSyncDetails'
 
 /** Features in one request. */
@@ -20,11 +21,12 @@ export default async function saveValues(
   tracker: LayerSyncDetails,
   saved: (features: Graphic[]) => void,
 ): Promise<void> {
-  const { objectIdField: idField } = layer
+  const { objectIdField: idField, fields } = layer
+  const { attributes: own } = withOwnNames({ attributes: values }, fields)
   for (let start = 0; start < features.length; start += most) {
     const chunk = features.slice(start, start + most)
     const updates = chunk.map(
-      ({ attributes }) => new Graphic(null, null, { ...values, [idField]: attributes[idField] }),
+      ({ attributes }) => new Graphic(null, null, { ...own, [idField]: attributes[idField] }),
     )
     const options = { rollbackOnFailure: false }
     const request = layer.applyEdits(null, updates, null, null, undefined, options)

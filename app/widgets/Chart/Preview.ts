@@ -151,7 +151,11 @@ export default class Preview extends Control<{ zoomin: object }> {
     this.attached('chartDescription').textContent = stripHTML(config.description)
 
     const layers = map?.itemInfo?.itemData?.operationalLayers
-    this.fields = new FieldTexts(layerDefinition, features, popupFormats(config.url, layers))
+    this.fields = new FieldTexts(
+      layerDefinition,
+      features,
+      popupFormats(config.url, layers, layerDefinition.fields),
+    )
     this.items = itemsOf(config, features, this.fields)
     if (map && resultLayer)
       this.onMap = new FeaturesOnMap(map, resultLayer, config, layerDefinition.geometryType ?? '')

@@ -4,6 +4,7 @@ import ServiceError from 'corvane/io/ServiceError'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import joinConditions from 'corvane/layers/features/joinConditions'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import goTo from 'corvane/map/goTo'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
 import request from 'corvane/request'
@@ -123,7 +124,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       (signal) => this.definitions.get(task) ?? this.readDefinition(task, signal),
       (layerInfo) => {
         this.definitions.set(task, layerInfo)
-        this.currentAttrs = { config: structuredClone(task), layerInfo }
+        this.currentAttrs = { config: withOwnNames(structuredClone(task), layerInfo.fields), layerInfo }
         this.attached('paramsTitle').textContent = stripHTML(task.name)
         this.showPage('chartParams')
       },

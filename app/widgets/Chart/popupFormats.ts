@@ -1,4 +1,5 @@
 import type { ValueFormat } from 'corvane/layers/fieldText'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import portalUrlUtils from 'kesto/portalUrlUtils'
 import { removeSuffixSlashes } from 'kesto/utils/texts'
 
@@ -16,6 +17,7 @@ interface Entry {
 export default function popupFormats(
   url: string,
   operationalLayers: Entry[] = [],
+  fields?: { name: string }[] | null,
 ): Record<string, ValueFormat | undefined> {
   const address = plain(url)
   const [, service, id] = /^(.*)\/(\d+)$/.exec(address) ?? []
@@ -29,7 +31,10 @@ export default function popupFormats(
           : null
     if (found?.fieldInfos)
       return Object.fromEntries(
-        found.fieldInfos.map(({ fieldName, format }) => [fieldName, format ?? undefined]),
+        withOwnNames(found.fieldInfos, fields).map(({ fieldName, format }) => [
+          fieldName,
+          format ?? undefined,
+        ]),
       )
   }
   return {}

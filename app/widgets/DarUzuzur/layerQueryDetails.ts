@@ -5,6 +5,8 @@ import type Point from 'corvane/geometry/Point'
 import Polygon from 'corvane/geometry/Polygon'
 import type Graphic from 'corvane/graphic'
 import nextTask from 'corvane/layers/features/nextTask'
+import withOwnNames from 'corvane/layers/withOwnNames'
+import type FeatureSet from 'corvane/tasks/FeatureSet'
 import QueryTask from 'corvane/tasks/QueryTask'
 import Query from 'corvane/tasks/query'
 import type { EnrichLayer } from './DarUzuzurConfig'
@@ -47,22 +49,23 @@ export default class LayerQueryDetails {
         this.batchSize = Math.ceil(batch.length / 2)
         continue
       }
-      this.apply(answer.features, batch)
+      this.apply(answer, batch)
       onProgress()
       await nextTask()
     }
   }
 
-  private apply(features: Graphic[], batch: Graphic[]): void {
+  private apply({ features, fields }: FeatureSet, batch: Graphic[]): void {
     const { intersectField, valueIn } = this.options
+    const own = withOwnNames(this.layer, fields)
     const areas = features.flatMap(({ geometry, attributes }) =>
       geometry instanceof Polygon ? [{ holds: areaTest(geometry), attributes }] : [],
     )
     for (const point of batch) {
       const around = areas.filter(({ holds }) => holds(point.geometry as Point))
       for (const { attributes } of around) {
-        for (const { fieldName } of this.layer.fields) {
-          const value = attributes[fieldName]
+        for (const [index, { fieldName }] of this.layer.fields.entries()) {
+          const value = attributes[own.fields[index]!.fieldName]
           if (value != null && value !== '') point.attributes[fieldName] = value
         }
       }

@@ -1,5 +1,6 @@
 import type { LayerInfo } from 'corvane/controls/editing/EditorSettings'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import type CorvaneMap from 'corvane/map'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { FieldEntry, LayerEntry } from './EditConfig'
@@ -38,7 +39,10 @@ function allLayers(map: CorvaneMap, layerInfos: LayerInfos): LayerEntry[] {
 function completed(entry: LayerEntry, layerInfos: LayerInfos): LayerEntry {
   const id = layerIdOf(entry, layerInfos)
   const ofWebMap = (id && getFieldInfosFromWebmap(id, layerInfos)) || []
-  const fieldInfos = (entry.fieldInfos ?? []).flatMap((field) => {
+  const { fields } = (layerInfos.getLayerInfoByTopLayerId(id ?? '')?.layerObject ??
+    {}) as Partial<FeatureLayer>
+  const { fieldInfos: configured } = withOwnNames(entry, fields)
+  const fieldInfos = (configured ?? []).flatMap((field) => {
     const known = ofWebMap.find(({ fieldName }) => fieldName === field.fieldName)
     const { label, isEditable } = field
     return isShown(field, known) ? [known ? { ...known, label, isEditable } : field] : []
@@ -46,7 +50,7 @@ function completed(entry: LayerEntry, layerInfos: LayerInfos): LayerEntry {
   return {
     ...entry,
     featureLayer: { ...entry.featureLayer, id },
-    fieldInfos: fieldInfos.length ? fieldInfos : entry.fieldInfos,
+    fieldInfos: fieldInfos.length ? fieldInfos : configured,
   }
 }
 

@@ -5,6 +5,7 @@ import { intersects, nearestCoordinate } from 'corvane/geometry/geometryEngine'
 import Point from 'corvane/geometry/Point'
 import type Polygon from 'corvane/geometry/Polygon'
 import Graphic from 'corvane/graphic'
+import type InfoTemplate from 'corvane/InfoTemplate'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
 import type CorvaneMap from 'corvane/map'
 import GeometryService from 'corvane/tasks/GeometryService'
@@ -177,15 +178,17 @@ export default class ItemList extends Control<{ 'tab-change': string }> {
         throw this.failureOf([source])
       })
     const show = (found: NearFeature[]) => {
-      this.attached('features').replaceChildren(...found.map((near) => this.featureRow(source, near)))
+      const popup = asRecordOf(source.layer, new PopupTemplate(source.info.popupInfo!))
+      this.attached('features').replaceChildren(...found.map((near) => this.featureRow(source, popup, near)))
       if (!found.length) this.attached('featuresStatus').replaceChildren(this.nothing(nls.noFeatureFoundText))
     }
     void this.load(ask, show, this.attached('featuresStatus'))
   }
 
-  private featureRow(source: Layer, { feature, distanceToLocation }: NearFeature): HTMLElement {
-    const title = asRecordOf(source.layer, new PopupTemplate(source.info.popupInfo!)).getTitle(feature)
-    const name = stripHTML(title) || String(feature.attributes[source.layer.displayField] ?? '')
+  private featureRow(source: Layer, popup: InfoTemplate, near: NearFeature): HTMLElement {
+    const { feature, distanceToLocation } = near
+    const name =
+      stripHTML(popup.getTitle(feature)) || String(feature.attributes[source.layer.displayField] ?? '')
     const { item, button, count } = rowOf(name, () => this.openFeature(source, feature, name, button))
     item.classList.add('corvaneCTFeatureListItem')
     count.textContent = distanceText(distanceToLocation, this.options.unit)

@@ -1,6 +1,7 @@
 import type Geometry from 'corvane/geometry/Geometry'
 import type Graphic from 'corvane/graphic'
 import GraphicsLayer from 'corvane/layers/GraphicsLayer'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import goTo from 'corvane/map/goTo'
 import SimpleRenderer from 'corvane/renderers/SimpleRenderer'
 import { fromJson } from 'corvane/symbols/jsonUtils'
@@ -154,6 +155,7 @@ export default class Widget extends BaseWidget<typeof texts> {
         task._getLayerInfoWithRelationships(config.url, signal).catch((error) => this.explain(error)),
       (layerInfo) => {
         queryTr.layerInfo = state.layerInfo = layerInfo
+        state.config = withOwnNames(config, layerInfo.fields)
         state.queryType = kindOf(layerInfo)
         this._fromQueryListToQueryParams()
       },

@@ -1,5 +1,6 @@
 import type { Attributes } from 'corvane/graphic'
 import { type CodedDomain, dateText, nameOf, numberText } from 'corvane/layers/fieldText'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import { locale } from 'toolkit/i18n'
 import type ChartData from './ChartData'
 import { colorsOfTheme } from './chartThemes'
@@ -15,10 +16,8 @@ import {
 const unlistedColor = '#9aa3ad'
 
 /** Bars or slices of related records: in the order of their labels, or without labels as they came. */
-export default function chartDataOf(
-  { chartConfig, layerDetails }: ChartEntry,
-  records: { attributes: Attributes }[],
-): ChartData {
+export default function chartDataOf(entry: ChartEntry, records: { attributes: Attributes }[]): ChartData {
+  const { chartConfig, layerDetails } = withOwnNames(entry, Object.keys(records[0]?.attributes ?? {}))
   const { dataSeriesField = '', labelField = noField, chartColor } = chartConfig
   const hasLabels = labelField !== noField
   const field = layerDetails.relatedLayerInfo.fields?.find(({ name }) => name === labelField)

@@ -1,5 +1,6 @@
 import type { Attributes } from 'corvane/graphic'
 import fieldText, { type DescribedFields } from 'corvane/layers/fieldText'
+import withOwnNames from 'corvane/layers/withOwnNames'
 
 /**
  * A text with the values of a feature in the place of its "{FIELD}" tokens; what the feature doesn't have leaves
@@ -11,5 +12,7 @@ export default function fillTokens(
   fields: DescribedFields['fields'],
   write: (value: string) => string = (value) => value,
 ): string {
-  return text.replace(/\{([^{}]*)\}/g, (_, name: string) => write(fieldText(attributes, name, { fields })))
+  return withOwnNames(text, Object.keys(attributes)).replace(/\{([^{}]*)\}/g, (_, name: string) =>
+    write(fieldText(attributes, name, { fields })),
+  )
 }

@@ -5,6 +5,7 @@ import Graphic from 'corvane/graphic'
 import InfoTemplate from 'corvane/InfoTemplate'
 import { substitute } from 'corvane/lang'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import { openPopupFor } from 'corvane/map/showFeatures'
 import jsapi from 'corvane/nls/jsapi'
 import offerAgain from 'corvane/unsaved/offerAgain'
@@ -96,7 +97,7 @@ export default class Widget extends IncidentWidget {
       new Message({ message: lyrEdit ? nls.notPolySave : nls.noEditLayer })
       return
     }
-    const { attributes = {} } = config.editTemplate?.prototype ?? {}
+    const { attributes = {} } = withOwnNames(config.editTemplate, lyrEdit.fields)?.prototype ?? {}
     const features = lyrBuffer.graphics.map(
       ({ geometry }) =>
         this.unsaved.find((feature) => feature.geometry === geometry) ??

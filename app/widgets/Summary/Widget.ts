@@ -4,6 +4,7 @@ import { substitute } from 'corvane/lang'
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
 import type { GraphicPointerEvent } from 'corvane/layers/GraphicsLayer'
 import Retry from 'corvane/layers/Retry'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import goTo from 'corvane/map/goTo'
 import { openPopupFor } from 'corvane/map/showFeatures'
 import { areClicksTaken } from 'corvane/map/takeClicks'
@@ -23,6 +24,7 @@ import FeaturesInView from './FeaturesInView'
 import FieldFilter, { type Choice } from './FieldFilter'
 import type texts from './nls/strings.json'
 import type SummaryConfig from './SummaryConfig'
+import type { SummaryLayer } from './SummaryConfig'
 import summarize, { counterText, type SummaryEntry } from './summarize'
 
 const digitsNumber = 17
@@ -37,6 +39,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   declare config: SummaryConfig
   /** The layer that is summed up, once it is on the map. */
   targetLayer: FeatureLayer | null = null
+  /** What is configured for it, with the names of its own fields. */
+  private summaryLayer: SummaryLayer = {}
   clusterLayer!: ClusterLayer
   /** The number of features, then what is configured. */
   fields: SummaryEntry[] = []
@@ -139,6 +143,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private _setLayer(layer: FeatureLayer): void {
     this.targetLayer = layer
+    this.summaryLayer = withOwnNames(this.config.summaryLayer!, layer.fields)
     this.tell()
     this._configureFields(layer)
     this._loadPages()
@@ -152,8 +157,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   }
 
   private _configureFields({ fields }: FeatureLayer): void {
-    const { featureCountLabel = '', summaryLayer } = this.config
-    const configured = summaryLayer?.fields ?? []
+    const { featureCountLabel = '' } = this.config
+    const configured = this.summaryLayer.fields ?? []
     this.fields = [{ type: 'COUNT', field: '', label: featureCountLabel }, ...configured]
     const aliasOf = (field: string) => fields.find(({ name }) => name === field.trim())?.alias ?? field
     this.aliases = this.fields.map(({ label, field }) => label || aliasOf(field))
@@ -203,8 +208,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   // The filter
 
   private _populateFilterValues(): void {
-    const { targetLayer: layer, config, filterNode } = this
-    const name = config.summaryLayer?.filterField
+    const { targetLayer: layer, summaryLayer, filterNode } = this
+    const name = summaryLayer.filterField
     const field = name ? layer?.fields.find((one) => one.name === name) : undefined
     const place = this.attached('footerContentNode')
     place.hidden = !field

@@ -1,9 +1,9 @@
 import { featureGeometry } from '../../geometry/jsonUtils'
 import Graphic, { type Attributes } from '../../graphic'
 import SpatialReference from '../../SpatialReference'
-import type { FeatureSetJSON } from '../../tasks/FeatureSet'
+import type { FoundFeatures } from '../../tasks/FeatureSet'
 
-type FeatureJSON = NonNullable<FeatureSetJSON['features']>[number]
+type FeatureJSON = FoundFeatures['features'][number]
 
 /**
  * One graphic for each object id, also when the feature is read again, so that selections, symbols and pop-ups
@@ -35,10 +35,7 @@ export default class KnownFeatures {
   }
 
   /** The graphics of an answer; those that `isHeld` names stay as they are. */
-  take(
-    { features = [], spatialReference }: FeatureSetJSON,
-    isHeld: (graphic: Graphic) => boolean,
-  ): Graphic[] {
+  take({ features, spatialReference }: FoundFeatures, isHeld: (graphic: Graphic) => boolean): Graphic[] {
     const reference = spatialReference ? new SpatialReference(spatialReference) : null
     return features.map((feature) => {
       const known = this.get(this.idOf(feature))

@@ -1,7 +1,7 @@
 import type Graphic from '../../graphic'
 import type CorvaneMap from '../../map'
 import type PopupBase from '../../PopupBase'
-import type { FeatureSetJSON } from '../../tasks/FeatureSet'
+import type { FoundFeatures } from '../../tasks/FeatureSet'
 import Query from '../../tasks/query'
 import type FeatureLayer from '../FeatureLayer'
 import LoadCount from '../LoadCount'
@@ -159,8 +159,8 @@ export default class ViewLoader {
   }
 
   /** False when there are more than a map can show. */
-  async #take(page: FeatureSetJSON, piece: Piece): Promise<boolean> {
-    const { features = [] } = page
+  async #take(page: FoundFeatures, piece: Piece): Promise<boolean> {
+    const { features } = page
     for (let start = 0; start < features.length; start += portion) {
       await nextTask()
       piece.stop.signal.throwIfAborted()

@@ -2,7 +2,7 @@ import { heed } from '../../deferredUtils'
 import type { Attributes } from '../../graphic'
 import { unreadable } from '../../io/answer'
 import ServiceError from '../../io/ServiceError'
-import FeatureSet, { type FeatureSetJSON } from '../../tasks/FeatureSet'
+import FeatureSet, { type FoundFeatures } from '../../tasks/FeatureSet'
 import QueryTask from '../../tasks/QueryTask'
 import Query from '../../tasks/query'
 
@@ -29,7 +29,7 @@ export async function* readAnswers(
   url: string,
   query: Partial<Query>,
   { signal, expect, together = 3 }: Reading = {},
-): AsyncGenerator<FeatureSetJSON> {
+): AsyncGenerator<FoundFeatures> {
   const task = new QueryTask(url)
   const end = new AbortController()
   const ended = signal ? AbortSignal.any([signal, end.signal]) : end.signal
@@ -56,7 +56,7 @@ export async function* readAnswers(
     ...{ where: null, text: null, geometry: null, distance: null, timeExtent: null },
     outFields: withKey(query.outFields, key),
   }
-  const readSlice = async (slice: Ids): Promise<Awaited<ReturnType<typeof ask>>> => {
+  const readSlice = async (slice: Ids): Promise<FoundFeatures> => {
     const page = await readByIds(ask, form, slice, key)
     const missing = key ? missingOf(slice, page.features, key) : []
     // What the service doesn't have at all is gone.
@@ -64,7 +64,7 @@ export async function* readAnswers(
     for (const feature of (await readSlice(missing)).features) page.features.push(feature)
     return page
   }
-  const pages: Promise<FeatureSetJSON>[] = []
+  const pages: Promise<FoundFeatures>[] = []
   try {
     for (let at = 0; at < rest.length || pages.length; ) {
       for (; at < rest.length && pages.length < together; at += size) {

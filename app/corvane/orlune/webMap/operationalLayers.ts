@@ -7,6 +7,7 @@ import type Layer from '../../layers/layer'
 import { readMapService } from '../../layers/mapService'
 import type { InfoTemplates } from '../../layers/OrluneDynamicMapServiceLayer'
 import type { WMSOptions } from '../../layers/WMSLayer'
+import withOwnNames from '../../layers/withOwnNames'
 import { fromJson as rendererFromJson } from '../../renderers/jsonUtils'
 import classOf, { kindOf } from './kinds'
 import type { CollectionLayerEntry, DrawingSettings, OperationalLayerEntry } from './WebMap'
@@ -34,13 +35,20 @@ export default async function layersOf(entry: OperationalLayerEntry, readItem: R
   if (entry.featureCollection) return collectionLayers(entry, entry.featureCollection.layers ?? [])
   const kind = kindOf(entry)
   const layer = await layerOf(entry, kind)
+  entry.title ||= layer.name || serviceIn(entry.url) || entry.id
   layer.title = entry.title
   entry.layerObject = layer
   return [layer]
 }
 
+/** "Parks" for ".../services/Town/Parks/MapServer". */
+function serviceIn(url = ''): string | undefined {
+  return /([^/]+)\/\w+Server(?![^/?])/.exec(url)?.[1]
+}
+
 function collectionLayers(entry: OperationalLayerEntry, layers: CollectionLayerEntry[]): Layer[] {
   return layers.map((part, index) => {
+    Object.assign(part, withOwnNames(part, part.layerDefinition?.fields))
     part.id ||= `${entry.id}_${index}`
     const isVisible = (entry.visibility ?? true) && (part.visibility ?? true)
     const layer = new FeatureLayer(part, {
@@ -93,7 +101,7 @@ function descriptionIn(entry: OperationalLayerEntry): WMSOptions['storedInfo'] {
 
 async function featureLayer(entry: OperationalLayerEntry, url: string): Promise<Layer> {
   const resourceInfo = await readDefinition(url)
-  entry.resourceInfo = resourceInfo
+  Object.assign(entry, withOwnNames(entry, resourceInfo.fields), { resourceInfo })
   const { definitionExpression, drawingInfo } = entry.layerDefinition ?? {}
   const layer = new FeatureLayer(url, {
     ...commonOf(entry),

@@ -21,8 +21,11 @@ export interface GridColumn {
   width?: number
 }
 
+/** A row is one line high: where a text begins a new one, there is this. */
+export const newLine = ' ↵ '
+
 export function fillCell(cell: HTMLElement, column: GridColumn, row: Row): void {
-  const text = textOf(column, row)
+  const text = textOf(column, row).replace(/\s*\n\s*/g, newLine)
   if (column.formatter && /[<&]/.test(text)) cell.innerHTML = sanitizeHTML(text)
   else cell.textContent = text
 }

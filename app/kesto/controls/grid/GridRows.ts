@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import ColumnChooser from './ColumnChooser'
-import { fillCell, fittingWidth, type GridColumn, valueIn } from './GridColumn'
+import { fillCell, fittingWidth, type GridColumn, newLine, valueIn } from './GridColumn'
 import GridHead from './GridHead'
 import type { GridStore, Row, RowId, RowOrder, RowRange } from './GridStore'
 import RowPages from './RowPages'
@@ -429,6 +429,7 @@ export default abstract class GridRows extends Control<GridEvents> {
 
 /** A text that is cut off can be read in full. */
 function tellWhole(cell: HTMLElement): void {
-  if (cell.classList.contains('cell') && cell.scrollWidth > cell.clientWidth)
-    cell.title = cell.textContent ?? ''
+  if (!cell.classList.contains('cell')) return
+  const text = (cell.textContent ?? '').replaceAll(newLine, '\n')
+  if (cell.scrollWidth > cell.clientWidth || text.includes('\n')) cell.title = text
 }

@@ -132,7 +132,7 @@ export default class FieldPicker extends EntryEditor<SettingTexts> {
     const types = [...numbers, ...(this.isSummary ? [] : texts)].map((type) => `corvaneFieldType${type}`)
     this.fields = (layer.url && layer.fields ? layer.fields : []).filter(({ type }) => types.includes(type))
     this.attached('btnAddField').hidden = !this.fields.length
-    for (const item of chosenItems(this.tab)) {
+    for (const item of chosenItems(this.tab, layer)) {
       const total = this.totals.get(item.type as 'count')
       if (total?.label) total.label.value = item.label
       if (total) total.box.check()

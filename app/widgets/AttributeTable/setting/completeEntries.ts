@@ -1,4 +1,5 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import type LayerInfo from 'kesto/LayerInfos/LayerInfo'
 import type { FieldRecord, LayerEntry } from '../AttributeTableConfig'
 import utils from '../utils'
@@ -10,7 +11,7 @@ export default function completeEntries(infos: LayerInfo[], stored: LayerEntry[]
     entries.map(async (entry, index) => {
       const known = stored.find(({ id }) => id === entry.id)
       if (!known) return entry
-      const { url = entry.layer.url, fields } = known.layer
+      const { url = entry.layer.url, fields } = withOwnNames(known.layer, entry.layer.fields)
       const chosen = entry.layer.fields?.length && fields?.length
       const all = chosen ? await mergeFields(infos[index]!, entry.layer.fields!, fields!) : fields
       return { ...entry, show: known.show, layer: { url, ...(all && { fields: all }) } }

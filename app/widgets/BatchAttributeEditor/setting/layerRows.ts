@@ -1,4 +1,5 @@
 import type { PopupFieldInfo } from 'corvane/controls/popup/PopupInfo'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import type CorvaneMap from 'corvane/map'
 import type BatchConfig from '../BatchConfig'
 import type { CommonField, LayerRecord } from '../BatchConfig'
@@ -32,7 +33,8 @@ export function fieldRowsOf(layers: LayerRow[], configured: CommonField[]): Fiel
   const [first, ...others] = layers.map((entry) => entry.fieldInfos.filter((info) => isEditable(entry, info)))
   const common = others.reduce(inBoth, first ?? [])
   const isCommon = ({ name }: CommonField) => common.some(({ fieldName }) => fieldName === name)
-  const chosen = configured.filter(isCommon)
+  const names = common.map(({ fieldName }) => fieldName)
+  const chosen = withOwnNames({ fields: configured }, names).fields.filter(isCommon)
   const isChosen = ({ fieldName }: PopupFieldInfo) => chosen.some(({ name }) => name === fieldName)
   return [
     ...chosen.map((field) => ({ ...field, isOffered: true })),

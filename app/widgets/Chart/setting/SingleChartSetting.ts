@@ -1,4 +1,5 @@
 import Color from 'corvane/Color'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import request from 'corvane/request'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
@@ -185,7 +186,8 @@ export default class SingleChartSetting extends BaseWidgetSetting<typeof texts> 
     this.preview.clear()
   }
 
-  private restore(entry: ChartEntry, definition: LayerFields): void {
+  private restore(stored: ChartEntry, definition: LayerFields): void {
+    const entry = withOwnNames(stored, definition.fields)
     this.conceal()
     const { filter, name, description, mode, operation = 'sum', sortOrder, valueFields = [] } = entry
     const { symbol, highLightColor } = entry

@@ -1,4 +1,5 @@
 import type FeatureLayer from 'corvane/layers/FeatureLayer'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import type CorvaneMap from 'corvane/map'
 import type LayerInfos from 'kesto/LayerInfos/LayerInfos'
 import type { LayerEntry } from '../EditConfig'
@@ -20,7 +21,10 @@ export function editableLayers(
 ): LayerRow[] {
   return editableOn(map).map((layer) => {
     const { id } = layer
-    const known = stored?.find((entry) => layerIdOf(entry, layerInfos) === id)
+    const known = withOwnNames(
+      stored?.find((entry) => layerIdOf(entry, layerInfos) === id),
+      layer.fields,
+    )
     const fieldInfos = simpleFieldInfos(layer, getFieldInfosFromWebmap(id, layerInfos), known?.fieldInfos)
     return {
       title: layerInfos.getLayerInfoById(id)?.title ?? layer.name ?? id,

@@ -1,4 +1,5 @@
 import type { LayerDefinitionJSON } from 'corvane/layers/features/description'
+import withOwnNames from 'corvane/layers/withOwnNames'
 import request from 'corvane/request'
 import { fromJson } from 'corvane/symbols/jsonUtils'
 import type { SymbolJSON } from 'corvane/symbols/MapSymbol'
@@ -118,7 +119,7 @@ export default class SingleQuerySetting extends SettingForm<Config, typeof texts
         (await request<LayerDefinitionJSON>({ url, content: { f: 'json' }, handleAs: 'json', signal }))
       this.layers.set(url, layer)
       this.layer = layer
-      return config
+      return withOwnNames(config, layer.fields)
     }
   }
 

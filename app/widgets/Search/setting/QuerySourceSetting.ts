@@ -1,3 +1,4 @@
+import withOwnNames from 'corvane/layers/withOwnNames'
 import request from 'corvane/request'
 import type Popup from 'kesto/controls/Popup'
 import make from 'toolkit/make'
@@ -79,8 +80,10 @@ export default class QuerySourceSetting extends SourceSetting<LayerSource> {
     const { fields = [], geometryType, advancedQueryCapabilities } = description
     this.#fields = fields
     const isThere = (name: string) => !fields.length || fields.some((field) => field.name === name)
-    this.showSearched(this.#searched.filter(isThere))
-    if (fields.length) this.offerNames(fields, this.config.displayField || description.displayField)
+    const { displayField } = this.config
+    const own = withOwnNames({ searchFields: this.#searched, displayField }, fields)
+    this.showSearched(own.searchFields.filter(isThere))
+    if (fields.length) this.offerNames(fields, own.displayField || description.displayField)
     this.showSuggestible(!!advancedQueryCapabilities?.supportsPagination)
     this.attached('zoomScaleRow').hidden = geometryType !== 'corvaneGeometryPoint'
   }

@@ -1,0 +1,45 @@
+import readMoment from 'toolkit/readMoment'
+import kindOf from '../layers/fieldKinds'
+import type { FoundFeatures } from './FeatureSet'
+
+type Features = FoundFeatures['features']
+
+/**
+ * The features of an answer, with numbers and dates where their fields hold such: some services write values as texts.
+ * What is sound is handed on as it is.
+ */
+export default function valuesByType(features: Features, fields: FoundFeatures['fields']): Features {
+  const readers = (fields ?? []).flatMap(({ name, type }) => {
+    const read = readerFor(type)
+    const isText = read && features.some(({ attributes }) => typeof attributes?.[name] === 'string')
+    return isText ? [{ name, read }] : []
+  })
+  if (!readers.length) return features
+  return features.map((feature) => {
+    const attributes = { ...feature.attributes }
+    for (const { name, read } of readers) {
+      const value = attributes[name]
+      if (typeof value === 'string') attributes[name] = value.trim() ? read(value) : null
+    }
+    return { ...feature, attributes }
+  })
+}
+
+function readerFor(type?: string): ((text: string) => unknown) | undefined {
+  const kind = kindOf(type)
+  if (kind === 'date') return dateIn
+  return kind === 'number' || type?.endsWith('OID') ? numberIn : undefined
+}
+
+/** What is no number, or one with more digits than a number holds, stays a text. */
+function numberIn(text: string): number | string {
+  const number = Number(text)
+  const isExact =
+    Number.isFinite(number) && (Math.abs(number) <= Number.MAX_SAFE_INTEGER || /[.e]/i.test(text))
+  return isExact ? number : text
+}
+
+function dateIn(text: string): number | string {
+  const moment = Number.isFinite(Number(text)) ? Number(text) : readMoment(text)
+  return Number.isNaN(moment) ? text : moment
+}
