@@ -18,7 +18,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   document.title = title
-  for (const box of document.querySelectorAll('.kesto-popup, .kesto-overlay')) box.remove()
+  for (const box of document.querySelectorAll('.kesto-overlay')) box.remove()
   vi.restoreAllMocks()
 })
 

@@ -5,7 +5,7 @@ const folders = Object.keys(import.meta.glob('./*/setting/Setting.ts')).map((pat
 
 afterEach(() => {
   vi.restoreAllMocks()
-  for (const node of document.querySelectorAll('.kesto-popup')) node.remove()
+  for (const node of document.querySelectorAll('.kesto-overlay')) node.remove()
 })
 
 test.each(folders)('the settings page of %s opens without a map, and says so in words', async (folder) => {

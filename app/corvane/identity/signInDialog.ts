@@ -1,4 +1,5 @@
 import Control from 'toolkit/Control'
+import openModal from 'toolkit/openModal'
 import jsapi from '../nls/jsapi'
 import type { Grant } from './oauth'
 import { SignInCancelled } from './SignInCancelled'
@@ -57,14 +58,16 @@ class SignInDialog extends Control {
       event.preventDefault()
       void this.answer()
     })
-    this.listen(this.attached('cancel'), 'click', () => this.end(() => settle.reject(new SignInCancelled())))
-    this.listen(this.domNode, 'cancel', () => this.end(() => settle.reject(new SignInCancelled())))
+    this.listen(this.attached('cancel'), 'click', () => this.cancel())
   }
 
   override startup(): void {
     super.startup()
-    const dialog = this.domNode as HTMLDialogElement
-    dialog.showModal()
+    this.own(openModal(this.domNode as HTMLDialogElement, () => this.cancel()))
+  }
+
+  private cancel(): void {
+    this.end(() => this.settle.reject(new SignInCancelled()))
   }
 
   private async answer(): Promise<void> {

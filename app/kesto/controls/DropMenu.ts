@@ -1,8 +1,10 @@
 import Control from 'toolkit/Control'
+import goByKeys, { alongColumn } from 'toolkit/goByKeys'
+import type Handle from 'toolkit/Handle'
 import { sanitizeHTML } from 'toolkit/html'
 import make from 'toolkit/make'
+import openPopover from 'toolkit/openPopover'
 import type { Position } from '../AppConfig'
-import goByKeys, { alongColumn } from '../utils/goByKeys'
 import { getPositionStyle } from '../utils/position'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/dropMenu.css'
@@ -43,6 +45,7 @@ export default class DropMenu extends Control<Events> {
   box: HTMLElement | null
   btnNode = this.attached('btnNode')
   dropMenuNode?: HTMLElement
+  #opened?: Handle
 
   constructor(options: DropMenuOptions = {}, node?: HTMLElement | string | null) {
     super({ template, baseClass: 'kesto-dropmenu' }, node)
@@ -54,7 +57,7 @@ export default class DropMenu extends Control<Events> {
     this.listen(this.btnNode, 'click', (event) => this._onBtnClick(event))
     this.listen(this.domNode, 'keydown', (event) => this.press(event))
     this.own(goByKeys(this.domNode, choosable, alongColumn))
-    this.listen(document, 'click', (event) => this.closeFromAfar(event), { capture: true })
+    this.own({ remove: () => this.#opened?.remove() })
   }
 
   /** One that was made before it had a place finds its box now. */
@@ -68,20 +71,16 @@ export default class DropMenu extends Control<Events> {
   openDropMenu(): void {
     this.state = 'opened'
     const menu = (this.dropMenuNode ??= this._createDropMenuNode())
-    menu.style.display = ''
-    // It keeps the style sheet's place above what it covers.
-    Object.assign(menu.style, getPositionStyle(this._getDropMenuPosition()), { zIndex: '' })
+    this.#opened?.remove()
+    this.#opened = openPopover(menu, () => this.closeDropMenu(), this.btnNode)
+    Object.assign(menu.style, getPositionStyle(this._getDropMenuPosition()))
     this.btnNode.ariaExpanded = 'true'
     this.emit('onOpenMenu', {})
   }
 
   closeDropMenu(): void {
     this.state = 'closed'
-    const menu = this.dropMenuNode
-    if (menu) {
-      if (menu.contains(document.activeElement)) this.btnNode.focus()
-      menu.style.display = 'none'
-    }
+    this.#opened?.remove()
     this.btnNode.ariaExpanded = 'false'
     this.emit('onCloseMenu', {})
   }
@@ -99,8 +98,11 @@ export default class DropMenu extends Control<Events> {
   }
 
   _createDropMenuNode(): HTMLElement {
-    const menu = make('div', 'drop-menu', { role: 'menu', ariaLabel: this.btnNode.ariaLabel })
-    menu.style.display = 'none'
+    const menu = make('div', 'drop-menu', {
+      role: 'menu',
+      popover: 'manual',
+      ariaLabel: this.btnNode.ariaLabel,
+    })
     menu.append(...this.items.filter(({ key }) => key).map((item) => this.makeItem(item)))
     this.domNode.append(menu)
     return menu
@@ -129,13 +131,6 @@ export default class DropMenu extends Control<Events> {
     })
   }
 
-  /** Of some clicks the box doesn't hear: those outside of it, and those on another menu's button. */
-  private closeFromAfar({ target }: MouseEvent): void {
-    if (this.state !== 'opened' || !(target instanceof Element)) return
-    const menu = target.closest('.kesto-dropmenu')
-    if (menu ? menu !== this.domNode : !this.box?.contains(target)) this.closeDropMenu()
-  }
-
   private makeItem(item: DropMenuItem): HTMLElement {
     const isLine = item.key === 'separator'
     const kind = isLine ? 'menu-item-line' : 'menu-item'
@@ -150,16 +145,9 @@ export default class DropMenu extends Control<Events> {
 
   private press(event: KeyboardEvent): void {
     const { key } = event
-    if (this.state === 'opened' && (key === 'Escape' || key === 'Tab')) {
-      if (key === 'Escape') {
-        event.preventDefault()
-        event.stopPropagation()
-      }
-      this.closeDropMenu()
-      return
-    }
     const target = event.target as HTMLElement
-    if (target === this.btnNode && alongColumn()[key]) {
+    if (key === 'Tab' && this.state === 'opened') this.closeDropMenu()
+    else if (target === this.btnNode && alongColumn()[key]) {
       event.preventDefault()
       if (this.state === 'closed') target.click()
       const nodes = this.dropMenuNode?.querySelectorAll<HTMLElement>(choosable) ?? []

@@ -1,7 +1,6 @@
-import Control from 'toolkit/Control'
+import Menu from 'toolkit/Menu'
 import make from 'toolkit/make'
 import type { ExportDataSource, ExportFormat } from '../exportUtils'
-import goByKeys, { alongColumn } from '../utils/goByKeys'
 import { applyWidgetOptions, type WidgetOptions } from '../utils/widgetOptions'
 import './css/exportChooser.css'
 
@@ -9,25 +8,22 @@ export interface ExportChooserOptions extends WidgetOptions {
   dataSource?: ExportDataSource | null
 }
 
-// As a popover it stands above the page, whatever panel it was placed in.
 const template = `
-<div popover="manual">
+<div role="menu">
   <div class="export-mask" data-attach-point="exportMask"></div>
-  <div class="export-format" role="menu" aria-label="\${formats}" data-attach-point="exportFormats"></div>
+  <div class="export-format" data-attach-point="exportFormats"></div>
 </div>`
 
 /** The formats in which something can be exported, beside the button that asks for them. */
-export default class ExportChooser extends Control {
+export default class ExportChooser extends Menu {
   declaredClass = 'kesto.controls.ExportChooser'
   nls = kestoNls.exportTo
   dataSource: ExportDataSource | null
   exportFormats = this.attached('exportFormats')
   exportMask = this.attached('exportMask')
-  /** What had the focus before. */
-  private opener: Element | null = null
 
   constructor({ dataSource = null, ...options }: ExportChooserOptions = {}, node?: HTMLElement | string) {
-    super({ template, texts: kestoNls.exportTo, baseClass: 'kesto-export-chooser' }, node)
+    super(kestoNls.exportTo.formats, { template, baseClass: 'kesto-export-chooser' }, node)
     applyWidgetOptions(this, options)
     this.dataSource = dataSource
     const formats = dataSource?.getSupportExportFormats() ?? []
@@ -35,13 +31,6 @@ export default class ExportChooser extends Control {
     this.initFormats(formats)
     this.listen(this.exportFormats, 'click', (event) => this.choose(event))
     this.listen(this.exportMask, 'click', () => this.hide())
-    this.own(goByKeys(this.exportFormats, '.export-item', alongColumn))
-    this.listen(this.domNode, 'keydown', (event) => {
-      if (event.key !== 'Escape' && event.key !== 'Tab') return
-      event.preventDefault()
-      event.stopPropagation()
-      this.hide()
-    })
   }
 
   initFormats(formats: { value: ExportFormat; label: string }[]): void {
@@ -56,18 +45,14 @@ export default class ExportChooser extends Control {
   /** Opens below a place of the window, centred on it as far as the window's sides let it. */
   show(x: number, y: number): void {
     const { domNode } = this
-    this.opener = document.activeElement
-    domNode.showPopover()
+    this.open()
     const { width } = domNode.getBoundingClientRect()
     const left = Math.max(0, Math.min(x - width / 2, innerWidth - width))
     Object.assign(domNode.style, { left: `${left}px`, top: `${y}px` })
-    this.exportFormats.querySelector('button')?.focus({ preventScroll: true })
   }
 
   hide(): void {
-    const hadFocus = this.domNode.contains(document.activeElement)
-    this.domNode.hidePopover()
-    if (hadFocus && this.opener instanceof HTMLElement) this.opener.focus({ preventScroll: true })
+    this.close()
   }
 
   private choose(event: MouseEvent): void {
@@ -75,7 +60,6 @@ export default class ExportChooser extends Control {
     event.stopPropagation()
     const item = (event.target as Element).closest<HTMLElement>('.export-item')
     if (!item) return
-    this.hide()
     this.dataSource?.setFormat(item.dataset['value'] as ExportFormat)
     this.dataSource?.download()
   }

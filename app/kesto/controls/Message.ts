@@ -24,12 +24,4 @@ export default class Message extends Popup {
   override _createTitleNode(): HTMLElement | undefined {
     return this.titleLabel ? this.createTitle('close-btn kesto-float-trailing') : undefined
   }
-
-  /** Above all dialogs, however many there have been. */
-  override _increaseZIndex(): void {
-    const others = document.querySelectorAll<HTMLElement>('.kesto-popup')
-    const highest = Math.max(499, ...[...others].map((node) => Number(node.style.zIndex) || 0))
-    this.overlayNode.style.zIndex = String(highest + 1)
-    this.domNode.style.zIndex = String(highest + 2)
-  }
 }

@@ -1,7 +1,8 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
+import ExportProgress from '../export/ExportProgress'
 import freshPage from '../testPage'
 import Message from './Message'
 import Popup from './Popup'
@@ -12,9 +13,6 @@ let layout: HTMLElement
 beforeEach(() => {
   layout = freshPage()
 })
-
-const zIndexes = ({ overlayNode, domNode }: Popup) =>
-  [overlayNode, domNode].map((node) => Number(node.style.zIndex))
 
 test.each([
   ['as high as the page lets it be', {}, { left: 0, top: 20, height: 660 }],
@@ -41,19 +39,24 @@ test('a dialog wider than a phone, and one higher than it, keep all of their but
   }
 })
 
-test('each dialog lies above those before it, and a message above them all', () => {
-  const first = new Popup()
-  const [overlay, box] = zIndexes(first) as [number, number]
-  expect(box).toBe(overlay + 1)
+test('each dialog lies above those before it, wherever they stand, and what tells of an export above all', async () => {
+  const onCancel = vi.fn()
+  const progress = new ExportProgress({ fileName: 'towns.csv', onCancel })
+  progress.show()
+  const isOnTop = (node: Element) => {
+    const { left, top, width, height } = node.getBoundingClientRect()
+    return node.contains(document.elementFromPoint(left + width / 2, top + height / 2))
+  }
+  const first = new Popup({ container: document.body, width: 300, height: 300 })
+  const message = new Message({ message: 'x' })
+  expect([first, message].map(({ domNode }) => isOnTop(domNode))).toEqual([false, true])
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  expect(onCancel).toHaveBeenCalledOnce()
+  message.close()
+  expect([isOnTop(first.domNode), isOnTop(progress.domNode)]).toEqual([true, true])
   first.close()
-  const second = new Popup()
-  // Its cover as well, in whatever part of the page the two stand.
-  expect(zIndexes(second)).toEqual([box + 1, box + 2])
-  expect(zIndexes(new Message({ message: 'x' }))).toEqual([500, 501])
-  expect(zIndexes(new Popup())).toEqual([box + 3, box + 4])
-  // A page that has been open for long.
-  second.domNode.style.zIndex = '640'
-  expect(zIndexes(new Message({ message: 'y' }))).toEqual([641, 642])
+  expect(progress.domNode.isConnected).toBe(true)
+  progress.destroy()
 })
 
 test('the owner may keep a dialog open; closed, it leaves its content alive', async () => {

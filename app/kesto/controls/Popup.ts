@@ -1,9 +1,10 @@
 import Control from 'toolkit/Control'
 import { fadeIn, fadeOut } from 'toolkit/fade'
 import { sanitizeHTML } from 'toolkit/html'
+import keepFocusInside from 'toolkit/keepFocusInside'
 import Mover from 'toolkit/Mover'
 import make from 'toolkit/make'
-import { keepFocusInside } from '../utils/focus'
+import openModal from 'toolkit/openModal'
 import './css/popup.css'
 
 export interface PopupButton {
@@ -38,8 +39,6 @@ export interface PopupOptions {
   maxWidth?: number
 }
 
-/** Each dialog lies above those opened before it. */
-let stacking = 0
 let count = 0
 
 const fadeTime = 200
@@ -64,12 +63,12 @@ export default class Popup extends Control {
   titleNode?: HTMLElement
   contentContainerNode = make('div', 'content')
   buttonContainer = make('div', 'button-container')
-  overlayNode = make('div', 'kesto-overlay')
+  /** Lies over the rest of the page, which waits; the dialog that is read is the box in it. */
+  overlayNode = make('dialog', 'kesto-overlay', { role: 'none' })
   #isBounded: boolean
 
   constructor(options: PopupOptions = {}) {
     super({ template: '<div class="kesto-popup" role="dialog" aria-modal="true" tabindex="-1"></div>' })
-    const opener = document.activeElement
     this.titleLabel = options.titleLabel ?? ''
     this.content = options.content ?? null
     this.container = toElement(options.container ?? kestoConfig.layoutId)
@@ -89,8 +88,10 @@ export default class Popup extends Control {
     for (const button of [...this.buttons].reverse()) this.addButton(button)
     this.buttonContainer.hidden = !this.buttons.length
 
-    this.container.append(this.domNode, this.overlayNode)
-    this._increaseZIndex()
+    this.overlayNode.append(this.domNode)
+    this.container.append(this.overlayNode)
+    this.own({ remove: () => this.overlayNode.remove() })
+    this.own(openModal(this.overlayNode, () => this.close()))
     this.makeMoveable()
     this.layOut()
     // What the content loads may change its height.
@@ -98,18 +99,7 @@ export default class Popup extends Control {
     this.listen(window, 'resize', () => this.layOut())
     fadeIn(this.domNode, fadeTime)
     this.own(keepFocusInside(this.domNode, (stops) => this.inReadingOrder(stops)))
-    this.listen(this.domNode, 'keydown', (event) => {
-      if (event.key !== 'Escape' || event.defaultPrevented) return
-      event.stopPropagation()
-      this.close()
-    })
-    this.own({
-      remove: () => {
-        clearTimeout(timer)
-        this.overlayNode.remove()
-        if (opener instanceof HTMLElement) opener.focus({ preventScroll: true })
-      },
-    })
+    this.own({ remove: () => clearTimeout(timer) })
     this.domNode.focus({ preventScroll: true })
   }
 
@@ -138,13 +128,6 @@ export default class Popup extends Control {
     title.append(label, close)
     this.domNode.append(title)
     return title
-  }
-
-  _increaseZIndex(): void {
-    this.overlayNode.style.zIndex = String(200 + stacking)
-    this.domNode.style.zIndex = String(201 + stacking)
-    // The cover, too, lies above the dialog before, which may stand in another part of the page.
-    stacking += 2
   }
 
   private fill(): void {
@@ -226,8 +209,9 @@ export default class Popup extends Control {
   private center(): void {
     const { top, height: available, width } = this.room()
     const height = this.autoHeight ? this.domNode.offsetHeight || available - 200 : this.shownHeight()
-    this.domNode.style.top = `${Math.max(top, (available - height) / 2 + top + 20)}px`
-    this.domNode.style.left = `${(width - this.shownWidth()) / 2}px`
+    const container = this.container.getBoundingClientRect()
+    this.domNode.style.top = `${container.top + Math.max(top, (available - height) / 2 + top + 20)}px`
+    this.domNode.style.left = `${container.left + (width - this.shownWidth()) / 2}px`
   }
 
   /** A dialog wider than the page would have its close button outside of it. */
@@ -266,7 +250,6 @@ export default class Popup extends Control {
   /** The live content is gone at once; a copy of it fades. */
   close(): void {
     if (this.destroyed || this.onClose?.() === false) return
-    const parent = this.domNode.parentElement
     const copy = this.domNode.cloneNode(true) as HTMLElement
     // Neither an id nor a group of radio buttons may be there twice.
     for (const element of [copy, ...copy.querySelectorAll('[id], [name]')]) {
@@ -275,7 +258,7 @@ export default class Popup extends Control {
     }
     copy.inert = true
     this.destroy()
-    parent?.append(copy)
+    this.container.append(copy)
     void fadeOut(copy, fadeTime).finished.then(() => copy.remove())
   }
 

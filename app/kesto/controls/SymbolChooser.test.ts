@@ -130,7 +130,7 @@ it('opens beside its button, stays open for its colours and closes for everythin
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('textbox', { name: 'Hex' })).not.toBeInTheDocument()
   await expect.element(dialog).toBeVisible()
-  document.body.click()
+  await userEvent.click(document.documentElement, { position: { x: 2, y: 2 } })
   await expect.element(dialog).not.toBeInTheDocument()
   picker.reset()
   expect(picker.getSymbol()).toBeNull()

@@ -1,8 +1,7 @@
 import type MapSymbol from 'corvane/symbols/MapSymbol'
-import Control, { controlOf } from 'toolkit/Control'
+import Control from 'toolkit/Control'
 import symbolUtils from '../symbolUtils'
 import { applyWidgetOptions } from '../utils/widgetOptions'
-import ColorPicker from './ColorPicker'
 import SymbolChooser, { type SymbolChooserOptions, type SymbolType } from './SymbolChooser'
 import TooltipDialog from './TooltipDialog'
 import './css/symbolPicker.css'
@@ -26,13 +25,7 @@ export default class SymbolPicker extends Control<{ change: MapSymbol }> {
 
     this.symbolChooser = this.own(new SymbolChooser({ symbol, type }))
     this.symbolChooser.startup()
-    this.tooltipDialog = this.own(
-      new TooltipDialog({
-        content: this.symbolChooser,
-        label,
-        isPart: (target) => this.colorPickers().some((picker) => picker.isPartOfPopup(target)),
-      }),
-    )
+    this.tooltipDialog = this.own(new TooltipDialog({ content: this.symbolChooser, label }))
     this.symbolChooser.on('change', (changed) => {
       this.draw(changed)
       this.emit('change', changed)
@@ -75,11 +68,5 @@ export default class SymbolPicker extends Control<{ change: MapSymbol }> {
   private draw(symbol: MapSymbol | null): void {
     const drawing = symbol && symbolUtils.createSymbolNode(symbol)
     this.domNode.replaceChildren(...(drawing ? [drawing] : []))
-  }
-
-  /** Their panels are dialogs of their own. */
-  private colorPickers(): ColorPicker[] {
-    const swatches = this.symbolChooser.domNode.querySelectorAll('.kesto-color-picker')
-    return [...swatches].map(controlOf).filter((control) => control instanceof ColorPicker)
   }
 }

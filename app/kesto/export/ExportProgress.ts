@@ -1,5 +1,6 @@
 import Control from 'toolkit/Control'
 import make from 'toolkit/make'
+import { frontOfPage } from 'toolkit/openModal'
 import { localizeNumber } from '../utils/texts'
 import './exportProgress.css'
 
@@ -31,11 +32,9 @@ export default class ExportProgress extends Control {
 
   /** Several exports stand above each other. */
   show(): void {
-    let corner = document.querySelector<HTMLElement>('body > .kesto-exports')
-    if (!corner) {
-      corner = make('div', 'kesto-exports')
-      document.body.append(corner)
-    }
+    const corner =
+      document.querySelector<HTMLElement>('.kesto-exports') ?? make('div', 'kesto-exports toolkit-notices')
+    frontOfPage().append(corner)
     this.placeAt(corner)
   }
 

@@ -25,10 +25,6 @@ export default abstract class SystemChoice extends BaseWidget<typeof texts> {
   override postCreate(): void {
     super.postCreate()
     this.listen(this.foldContainer, 'click', () => this.onFoldContainerClick())
-    const isElsewhere = ({ target }: Event) => !this.domNode.contains(target as Node)
-    this.listen(document, 'pointerdown', (event) => isElsewhere(event) && this.showMenu(false), {
-      capture: true,
-    })
   }
 
   override startup(): void {
@@ -59,10 +55,11 @@ export default abstract class SystemChoice extends BaseWidget<typeof texts> {
   }
 
   initPopMenu(systems: OutputSystem[] | OutputSystem): void {
-    this.popMenu = this.own(new SystemMenu(this.nls.systems))
-    this.popMenu.on('choose', (item) => this.onClickMenu(item))
-    this.popMenu.on('leave', () => this.showMenu(false))
+    this.popMenu = this.own(new SystemMenu(this.nls.systems, (item) => this.onClickMenu(item)))
     this.popMenu.placeAt(this.attached('coordinateMenu'))
+    this.listen(this.popMenu.domNode, 'beforetoggle', ({ newState }: ToggleEvent) =>
+      this.menuContainer.classList.toggle('display-coordinate-menu', newState === 'open'),
+    )
     for (const system of [systems].flat())
       this.addMenuItem(
         system.label,
@@ -94,7 +91,6 @@ export default abstract class SystemChoice extends BaseWidget<typeof texts> {
 
   onClickMenu(item: SystemItem): void {
     this.select(item)
-    this.showMenu(false)
   }
 
   private select(item: SystemItem): void {
@@ -108,24 +104,6 @@ export default abstract class SystemChoice extends BaseWidget<typeof texts> {
   }
 
   onFoldContainerClick(): void {
-    this.showMenu(!this.isMenuOpen)
-  }
-
-  private get isMenuOpen(): boolean {
-    return this.menuContainer.classList.contains('display-coordinate-menu')
-  }
-
-  protected showMenu(isOpen: boolean): void {
-    const { menuContainer, foldableNode } = this
-    if (isOpen === this.isMenuOpen) return
-    if (!isOpen && menuContainer.contains(document.activeElement)) foldableNode.focus()
-    menuContainer.classList.toggle('display-coordinate-menu', isOpen)
-    foldableNode.ariaExpanded = String(isOpen)
-    if (!isOpen) return
-    // It opens to where there is more room.
-    const [bar, map] = [this.domNode, this.map.root].map((node) => node.getBoundingClientRect())
-    menuContainer.classList.toggle('opens-down', bar!.top - map!.top < map!.bottom - bar!.bottom)
-    menuContainer.classList.toggle('opens-left', bar!.left - map!.left > map!.right - bar!.right)
-    this.selectedItem?.domNode.focus()
+    this.popMenu?.toggle(this.foldableNode)
   }
 }

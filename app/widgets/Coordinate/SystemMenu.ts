@@ -1,5 +1,4 @@
-import goByKeys, { alongColumn } from 'kesto/utils/goByKeys'
-import Control from 'toolkit/Control'
+import Menu from 'toolkit/Menu'
 import make from 'toolkit/make'
 import type { OutputOptions } from './OutputSystem'
 
@@ -14,28 +13,22 @@ export interface SystemItem {
   domNode: HTMLElement
 }
 
-/** The list of systems to choose from. "leave" tells that the user turned to something else. */
-export default class SystemMenu extends Control<{ choose: SystemItem; leave: object }> {
+/** The list of systems to choose from. */
+export default class SystemMenu extends Menu {
   items: SystemItem[] = []
 
-  constructor(label: string) {
-    super({ template: '<div role="menu"></div>' })
-    this.domNode.ariaLabel = label
-    this.own(goByKeys(this.domNode, '.system', alongColumn))
-    this.listen(this.domNode, 'keydown', (event) => {
-      if (event.key !== 'Escape' && event.key !== 'Tab') return
-      // The tab key goes on from the menu's button.
-      if (event.key === 'Escape') event.preventDefault()
-      event.stopPropagation()
-      this.emit('leave', {})
-    })
+  constructor(
+    label: string,
+    private choose: (item: SystemItem) => void,
+  ) {
+    super(label)
   }
 
   addItem(item: Omit<SystemItem, 'domNode'>, label: string, unit: string): SystemItem {
     const domNode = make('button', 'system', { type: 'button', role: 'menuitemradio', tabIndex: -1 })
     const added = { ...item, domNode }
     domNode.append(make('span', '', { textContent: label }), make('small', '', { textContent: unit }))
-    this.listen(domNode, 'click', () => this.emit('choose', added))
+    this.listen(domNode, 'click', () => this.choose(added))
     this.items.push(added)
     this.domNode.append(domNode)
     this.mark(added, false)

@@ -63,7 +63,6 @@ export default class Widget extends Readout {
   }
 
   onLocateButtonClick(): void {
-    this.showMenu(false)
     if (!this.selectedItem) return
     if (this.#clicks && !this.#clicks.areMine) this.#clicks.takeAgain()
     else this.showClickMode(!this.#clicks)
@@ -125,7 +124,6 @@ export default class Widget extends Readout {
     if (isRunInMobile !== this.#tellsMiddle) this.showClickMode(false)
     this.#tellsMiddle = isRunInMobile
     if (!isRunInMobile) return
-    this.showMenu(false)
     this.show(extent.getCenter())
   }
 

@@ -69,7 +69,6 @@ export default class PopupMenu extends DropMenu {
     this.renewItems()
     denyItems(menu, this._deniedItems)
     const isByKeyboard = this.btnNode.matches(':focus-visible')
-    menu.showPopover()
     super.openDropMenu()
     const nodes = [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')]
     if (isByKeyboard) nodes.find((node) => node.offsetHeight)?.focus()
@@ -84,13 +83,10 @@ export default class PopupMenu extends DropMenu {
     this.endOpening()
     this.hideTransNode()
     super.closeDropMenu()
-    this.dropMenuNode?.hidePopover()
   }
 
-  /** It lies above the page, so that no panel cuts it off. */
   override _createDropMenuNode(): HTMLElement {
     const menu = super._createDropMenuNode()
-    menu.popover = 'manual'
     // The links themselves are what can be chosen.
     const links = menu.querySelector('[itemId="url"]')
     links?.setAttribute('role', 'none')

@@ -1,7 +1,7 @@
 import type { SearchAnswer, SearchResult, SearchSource, SourceIndex } from 'corvane/controls/Search'
 import { failureNote, suggestionGroups } from 'corvane/controls/search/menus'
-import goByKeys, { alongColumn } from 'kesto/utils/goByKeys'
 import Control from 'toolkit/Control'
+import goByKeys, { alongColumn } from 'toolkit/goByKeys'
 import { loadingTexts } from 'toolkit/Loading'
 import make from 'toolkit/make'
 import type texts from './nls/strings.json'

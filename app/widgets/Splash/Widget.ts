@@ -2,10 +2,11 @@ import BaseWidget from 'kesto/BaseWidget'
 import CheckBox from 'kesto/controls/CheckBox'
 import tokenUtils from 'kesto/tokenUtils'
 import fitPictures from 'kesto/utils/fitPictures'
-import { keepFocusInside } from 'kesto/utils/focus'
 import textColorOn from 'kesto/utils/textColorOn'
 import { fadeOut } from 'toolkit/fade'
+import type Handle from 'toolkit/Handle'
 import { sanitizePage, stripHTML } from 'toolkit/html'
+import openModal from 'toolkit/openModal'
 import { escapeHTML } from 'toolkit/template'
 import confirmation, { type Config } from './confirmation'
 import type texts from './nls/strings.json'
@@ -29,7 +30,8 @@ export default class Widget extends BaseWidget<typeof texts> {
   private okNode = this.attached<HTMLButtonElement>('okNode')
   private page = this.attached('splashContainerNode')
   private customContentNode = this.attached('customContentNode')
-  #opener: Element | null = null
+  private envelopeNode = this.attached<HTMLDialogElement>('envelopeNode')
+  #opened?: Handle
 
   override postCreate(): void {
     super.postCreate()
@@ -49,10 +51,6 @@ export default class Widget extends BaseWidget<typeof texts> {
       page.style.setProperty('--splash-text', textColorOn(splash.backgroundColor))
     }
     this.listen(this.okNode, 'click', () => this.onOkClick())
-    this.listen(page, 'keydown', (event) => {
-      if (event.key === 'Escape' && !this._requireConfirm) this.onOkClick()
-    })
-    this.own(keepFocusInside(page))
   }
 
   private addCheckBox(confirmText: string | undefined): void {
@@ -79,17 +77,16 @@ export default class Widget extends BaseWidget<typeof texts> {
       return
     }
     this.domNode.inert = false
-    this.domNode.style.opacity = ''
+    this.envelopeNode.style.opacity = ''
     this.resize()
     // In the builder somebody may be writing at its side.
     if (this.isInBuilder) return
-    this.#opener = document.activeElement
+    this.#opened = openModal(this.envelopeNode, () => !this._requireConfirm && this.onOkClick())
     this.page.focus({ preventScroll: true })
   }
 
   override onClose(): void {
-    if (this.#opener instanceof HTMLElement) this.#opener.focus({ preventScroll: true })
-    this.#opener = null
+    this.#opened?.remove()
   }
 
   /** It covers the whole layout, wherever it is configured to stand. */
@@ -136,7 +133,7 @@ export default class Widget extends BaseWidget<typeof texts> {
 
   private async leave(): Promise<void> {
     this.domNode.inert = true
-    await fadeOut(this.domNode, fadeTime).finished
+    await fadeOut(this.envelopeNode, fadeTime).finished
     if (!this.destroyed) this.close()
   }
 

@@ -1,4 +1,6 @@
 import Control from 'toolkit/Control'
+import type Handle from 'toolkit/Handle'
+import openModal from 'toolkit/openModal'
 import jsapi from '../../nls/jsapi'
 import './css/closeIcon.css'
 import './css/dialog.css'
@@ -15,21 +17,24 @@ const template = `
 /** A dialog that keeps what it holds while it is hidden. */
 export default class Dialog extends Control<{ show: object; hide: object }> {
   declare domNode: HTMLDialogElement
+  #opened?: Handle
 
   constructor(readonly title: string) {
     super({ template, texts: { title, close: jsapi.common.close } })
-    this.listen(this.domNode, 'close', () => this.emit('hide', {}))
     this.listen(this.attached('closeNode'), 'click', () => this.hide())
+    this.own({ remove: () => this.#opened?.remove() })
     document.body.append(this.domNode)
   }
 
   show(): void {
     if (this.domNode.open) return
-    this.domNode.showModal()
+    this.#opened = openModal(this.domNode, () => this.hide())
     this.emit('show', {})
   }
 
   hide(): void {
-    this.domNode.close()
+    if (!this.domNode.open) return
+    this.#opened?.remove()
+    this.emit('hide', {})
   }
 }

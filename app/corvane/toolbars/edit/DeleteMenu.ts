@@ -1,6 +1,8 @@
 import type Handle from 'toolkit/Handle'
-import { handles, listen } from 'toolkit/Handle'
+import { listen } from 'toolkit/Handle'
+import Menu from 'toolkit/Menu'
 import make from 'toolkit/make'
+import { besideOf } from 'toolkit/stayBeside'
 import type CorvaneMap from '../../map'
 import type { MapPointerEvent } from '../../map/events'
 import jsapi from '../../nls/jsapi'
@@ -17,9 +19,8 @@ interface MenuHost<T> {
 
 /** Offers to delete the vertex that the right mouse button, or a resting finger, is on. */
 export default class DeleteMenu<T> {
-  #menu: HTMLElement | null = null
+  #menu: Menu | null = null
   #handle: Handle
-  #open: Handle | null = null
   #timer = 0
 
   constructor(
@@ -53,37 +54,29 @@ export default class DeleteMenu<T> {
   open(vertex: T, { screenPoint: { x, y } }: MapPointerEvent): void {
     this.close()
     const { map, host } = this
+    const { deleteLabel } = jsapi.toolbars.edit
     const item = make('button', 'vertexDeleteIcon', {
       type: 'button',
       role: 'menuitem',
-      textContent: jsapi.toolbars.edit.deleteLabel,
+      textContent: deleteLabel,
       disabled: !host.canDelete(vertex),
+      onclick: () => host.delete(vertex),
     })
-    const menu = make('div', 'corvaneVertexMenu', { role: 'menu', tabIndex: -1 })
-    menu.append(item)
-    map.root.append(menu)
-    const left = Math.max(0, Math.min(x + 8, map.width - menu.offsetWidth))
-    const top = y + 16 + menu.offsetHeight < map.height ? y + 16 : y - 16 - menu.offsetHeight
-    menu.style.translate = `${left}px ${top}px`
-    this.#menu = menu
-    this.#open = handles(
-      listen(item, 'click', () => {
-        this.close()
-        host.delete(vertex)
-      }),
-      listen(menu, 'keydown', ({ key }) => (key === 'Escape' || key === 'Tab') && this.close()),
-      listen(window, 'pointerdown', ({ target }) => menu.contains(target as Node) || this.close()),
-    )
-    ;(item.disabled ? menu : item).focus()
+    const menu = (this.#menu = new Menu(deleteLabel, { baseClass: 'corvaneVertexMenu' }).placeAt(map.root))
+    menu.domNode.append(item)
+    // There the focus goes back to.
+    map.root.querySelector<HTMLElement>('[role="application"]')?.focus()
+    menu.open()
+    const { left, top } = map.root.getBoundingClientRect()
+    const { offsetWidth: width, offsetHeight: height, style } = menu.domNode
+    const place = { left: left + x + 8, right: left + x + 8, top: top + y - 10, bottom: top + y + 10 }
+    const beside = besideOf(place, { width, height }, { width: innerWidth, height: innerHeight })
+    Object.assign(style, { left: `${beside.left}px`, top: `${beside.top}px` })
   }
 
   close(): void {
     this.cancel()
-    if (!this.#menu) return
-    this.#open?.remove()
-    const hadFocus = this.#menu.contains(document.activeElement)
-    this.#menu.remove()
+    this.#menu?.destroy()
     this.#menu = null
-    if (hadFocus) this.map.root.querySelector<HTMLElement>('[role="application"]')?.focus()
   }
 }

@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
 import type Handle from 'toolkit/Handle'
 import make from 'toolkit/make'
-import stayBeside from '../../utils/stayBeside'
+import stayBeside from 'toolkit/stayBeside'
 import { getRandomString } from '../../utils/texts'
 
 /** Rows beyond the edges, so that a quick hand sees no gap. */

@@ -1,7 +1,7 @@
 import Control from 'toolkit/Control'
+import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import { listen } from 'toolkit/Handle'
 import make from 'toolkit/make'
-import goByKeys, { alongLine } from '../../utils/goByKeys'
 import type { GridColumn } from './GridColumn'
 import type { RowOrder } from './GridStore'
 

@@ -1,5 +1,6 @@
 import type MapSymbol from 'corvane/symbols/MapSymbol'
 import Control from 'toolkit/Control'
+import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import make from 'toolkit/make'
 import symbolUtils from '../../symbolUtils'
 import type { SetEntry, SetName } from './symbolSets'
@@ -31,8 +32,10 @@ export default class IconTable extends Control<{ choose: MapSymbol }> {
       body.append(line)
     }
     this.domNode.append(body)
-    this.makeStop(this.#items[0])
-    this.listen(this.domNode, 'keydown', (event) => this.move(event))
+    for (const item of this.#items.slice(1)) item.tabIndex = -1
+    this.own(
+      goByKeys(this.domNode, 'button', () => ({ ...alongLine(), ArrowDown: columns, ArrowUp: -columns })),
+    )
   }
 
   private makeItem({ json, symbol }: SetEntry): HTMLButtonElement {
@@ -58,29 +61,5 @@ export default class IconTable extends Control<{ choose: MapSymbol }> {
       item.classList.toggle('selected-symbol-div-item', item === chosen)
       item.ariaPressed = String(item === chosen)
     }
-    this.makeStop(chosen)
-  }
-
-  /** The tab key stops once in the table; the arrow keys go on from there. */
-  private makeStop(stop: HTMLButtonElement | undefined): void {
-    for (const item of this.#items) item.tabIndex = item === stop ? 0 : -1
-  }
-
-  private move(event: KeyboardEvent): void {
-    const forward = getComputedStyle(this.domNode).direction === 'rtl' ? -1 : 1
-    const steps: Record<string, number> = {
-      ArrowRight: forward,
-      ArrowLeft: -forward,
-      ArrowDown: columns,
-      ArrowUp: -columns,
-    }
-    const step = steps[event.key]
-    const at = this.#items.indexOf(document.activeElement as HTMLButtonElement)
-    if (!step || at < 0) return
-    event.preventDefault()
-    const next = this.#items[at + step]
-    if (!next) return
-    this.makeStop(next)
-    next.focus()
   }
 }

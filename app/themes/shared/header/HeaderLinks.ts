@@ -1,12 +1,15 @@
+import type Handle from 'toolkit/Handle'
 import { sanitizeHTML, stripHTML } from 'toolkit/html'
 import { safeUrl } from 'toolkit/links'
 import make from 'toolkit/make'
+import openModal from 'toolkit/openModal'
 import HeaderTexts, { type Link, makeLink, type SwitchableName } from './HeaderTexts'
 import './css/popupLinks.css'
 
 /** Once the links have given way, the logo opens them in a panel over the leading side of the page. */
 export default abstract class HeaderLinks extends HeaderTexts {
   popupLinkNode?: HTMLDialogElement
+  private openedLinks?: Handle
   private logoButtonNode = this.attached<HTMLButtonElement>('logoButtonNode')
 
   get popupLinksVisible(): boolean {
@@ -34,11 +37,11 @@ export default abstract class HeaderLinks extends HeaderTexts {
     }
     this.popupLinkNode?.remove()
     this.popupLinkNode = this._createPopupLinkNode()
-    this.popupLinkNode.showModal()
+    this.openedLinks = openModal(this.popupLinkNode, () => this._hidePopupLink())
   }
 
   _hidePopupLink(): void {
-    this.popupLinkNode?.close()
+    this.openedLinks?.remove()
   }
 
   _createPopupLinkNode(): HTMLDialogElement {

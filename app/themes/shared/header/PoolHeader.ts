@@ -1,16 +1,15 @@
 import type { ConfigElement, LiveAppConfig, WidgetElement } from 'kesto/AppConfig'
 import type BaseWidget from 'kesto/BaseWidget'
 import PoolControllerMixin, { isOrHas } from 'kesto/PoolControllerMixin'
-import goByKeys, { alongLine } from 'kesto/utils/goByKeys'
 import showIcon from 'kesto/utils/showIcon'
 import onPress from 'themes/shared/onPress'
 import PoolOpener, { hasContent, isOffPanel, shownWidgets } from 'themes/shared/PoolOpener'
 import placeBeside from 'themes/shared/placeBeside'
 import { after } from 'toolkit/aspect'
-import type Handle from 'toolkit/Handle'
+import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import { sanitizeHTML } from 'toolkit/html'
+import Menu from 'toolkit/Menu'
 import make from 'toolkit/make'
-import makeDropMenu from './dropMenu'
 import type { GroupSetting } from './GroupSettingPage'
 import HeaderAccount from './HeaderAccount'
 import type { Box } from './HeaderTexts'
@@ -26,10 +25,9 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
   headerIconCount = 0
   createMoreIcon = false
   openAtStartWidget?: string
-  dropMenuNode?: HTMLElement
+  private dropMenu?: Menu
   morePane?: PopupTileNodes
   moreIconPaneCoverNode?: HTMLElement
-  private dropMenuHandle?: Handle
   private builtFor = ''
   protected opener = new PoolOpener(this, (element) => this.staysChosen(element))
 
@@ -221,24 +219,22 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     else this.opener.openInstead(config)
   }
 
+  /** The menu that is open. */
+  get dropMenuNode(): HTMLElement | undefined {
+    return this.dropMenu?.isOpen ? this.dropMenu.domNode : undefined
+  }
+
   _openDropMenu(icon: IconNode): void {
-    const group = icon.config
-    const { node, handle } = makeDropMenu(group.label ?? '', icon, () => this._closeDropMenu())
-    this.dropMenuNode = node
-    this.dropMenuHandle = handle
-    node.append(...shownWidgets(group).map((widget) => this._createDropMenuItem(widget)))
-    this.containerNode.append(node)
-    this._setDropMenuPosition(icon)
-    icon.ariaExpanded = 'true'
+    const { label = '' } = icon.config
+    const menu = (this.dropMenu = new Menu(label, { baseClass: 'kesto-drop-menu kesto-main-background' }))
+    menu.domNode.title = label
+    menu.domNode.append(...shownWidgets(icon.config).map((widget) => this._createDropMenuItem(widget)))
+    menu.open(icon)
     this.morePane?.hide()
-    node.querySelector('button')?.focus()
   }
 
   _closeDropMenu(): void {
-    this.dropMenuHandle?.remove()
-    this.dropMenuNode?.remove()
-    this.dropMenuNode = undefined
-    for (const icon of this.icons) if (icon.ariaExpanded) icon.ariaExpanded = 'false'
+    this.dropMenu?.close()
   }
 
   _createDropMenuItem(config: WidgetElement): HTMLElement {
@@ -251,26 +247,11 @@ export default class PoolHeader extends PoolControllerMixin(HeaderAccount) {
     text.innerHTML = sanitizeHTML(label)
     item.append(showIcon(make('img', 'kesto-float-leading', { alt: '' }), icon), text)
     item.addEventListener('click', () => {
-      // The item goes with the menu; the focus mustn't.
-      this.getIconOf(config.id)?.focus()
-      this._closeDropMenu()
       // What has no panel has no other button that puts it away.
       if (isOpen) void this.opener.close(config.id)
       else this.opener.openInstead(config)
     })
     return item
-  }
-
-  /** Under its icon, moved in where the page ends. */
-  _setDropMenuPosition(icon: IconNode): void {
-    const menu = this.dropMenuNode!
-    const strip = this.containerNode.getBoundingClientRect()
-    const box = icon.getBoundingClientRect()
-    const page = this.domNode.getBoundingClientRect()
-    const [start, room] = isRTL
-      ? [strip.right - box.right, strip.right - page.left]
-      : [box.left - strip.left, page.right - strip.left]
-    menu.style.insetInlineStart = `${Math.min(start, room - menu.offsetWidth)}px`
   }
 
   _showMorePane(): void {

@@ -1,7 +1,7 @@
 import Color from 'corvane/Color'
 import { toRgb } from 'kesto/controls/color/hsv'
-import goByKeys from 'kesto/utils/goByKeys'
 import Control from 'toolkit/Control'
+import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import make from 'toolkit/make'
 
 const [rows, columns] = [7, 10]
@@ -20,13 +20,7 @@ export default class ColorGrid extends Control<{ change: string }> {
       button.style.backgroundColor = title
       domNode.append(button)
     }
-    this.own(
-      goByKeys(domNode, 'button', () => ({
-        ...{ ArrowDown: columns, ArrowUp: -columns },
-        // The grid turns round with the page.
-        ...(isRTL ? { ArrowLeft: 1, ArrowRight: -1 } : { ArrowRight: 1, ArrowLeft: -1 }),
-      })),
-    )
+    this.own(goByKeys(domNode, 'button', () => ({ ...alongLine(), ArrowDown: columns, ArrowUp: -columns })))
     this.listen(domNode, 'click', ({ target }) => {
       if (target instanceof HTMLButtonElement) this.onChange(target.title)
     })

@@ -93,7 +93,7 @@ it.each([
   expect(page.getConfig()).toBe(false)
   expect(says()).toContain('Please set parameters correctly !')
   expect(says()).toContain(texts[name])
-  for (const node of document.querySelectorAll('.kesto-popup')) node.remove()
+  for (const node of document.querySelectorAll('.kesto-overlay')) node.remove()
 })
 
 it('finds the route layer of a service', async () => {

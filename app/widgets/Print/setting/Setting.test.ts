@@ -63,5 +63,5 @@ test('shows the portal’s service, leaves it to the portal, and needs one', asy
   page.serviceURL.value = ''
   expect(page.getConfig()).toBe(false)
   expect(document.querySelector('.kesto-message')!.textContent).toContain('Incorrect input')
-  for (const node of document.querySelectorAll('.kesto-popup')) node.remove()
+  for (const node of document.querySelectorAll('.kesto-overlay')) node.remove()
 })

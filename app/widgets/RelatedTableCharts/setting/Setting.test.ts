@@ -62,7 +62,7 @@ test('a chart is set up with fields in its texts, a theme and a type', async () 
   title.value = 'In '
   title.setSelectionRange(0, 2)
   await userEvent.click(page.getByRole('button', { name: 'Insert a field' }).first())
-  await userEvent.click(page.getByRole('button', { name: 'Name {NAME}' }))
+  await userEvent.click(page.getByRole('menuitem', { name: 'Name {NAME}' }))
   await userEvent.click(page.getByText('Pie chart'))
   expect(field('Title of the X axis').query()?.checkVisibility() ?? false).toBe(false)
   await userEvent.click(page.getByRole('button', { name: 'WatersEdge' }))

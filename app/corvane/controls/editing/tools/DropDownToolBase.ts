@@ -1,3 +1,4 @@
+import Menu from 'toolkit/Menu'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import jsapi from '../../../nls/jsapi'
 import type Edit from './Edit'
@@ -9,7 +10,6 @@ const template = `
   <button type="button" class="more" aria-haspopup="menu" aria-expanded="false" data-attach-point="moreNode">
     <span class="toolbarIcon moreIcon"></span>
   </button>
-  <div role="menu" data-attach-point="menuNode" hidden></div>
 </div>`
 
 /** A tool with several ways of working, of which a menu offers the choice. */
@@ -17,7 +17,7 @@ export default abstract class DropDownToolBase extends ToolBase {
   /** By their types in capitals, as they are offered. */
   _tools: Record<string, Edit> = {}
   _activeMenuTool: Edit | null = null
-  #menu = this.attached('menuNode')
+  #menu = this.own(new Menu(jsapi.widgets.editor.tools.NLS_moreLbl).placeAt(this))
   #main = this.attached<HTMLButtonElement>('mainNode')
   #more = this.attached<HTMLButtonElement>('moreNode')
 
@@ -25,11 +25,7 @@ export default abstract class DropDownToolBase extends ToolBase {
     super({ ...options, onClick: undefined }, template)
     this.#more.title = this.#more.ariaLabel = jsapi.widgets.editor.tools.NLS_moreLbl
     this.listen(this.#main, 'click', () => options.onClick?.())
-    this.listen(this.#more, 'click', () => this.#open(!!this.#menu.hidden))
-    this.listen(this.#menu, 'keydown', (event) => this.#move(event))
-    this.listen(this.domNode, 'focusout', ({ relatedTarget }) => {
-      if (!this.domNode.contains(relatedTarget as Node | null)) this.#open(false)
-    })
+    this.listen(this.#more, 'click', () => this.#menu.toggle(this.#more))
   }
 
   /** Called by the subclass once it has its tools. */
@@ -42,7 +38,7 @@ export default abstract class DropDownToolBase extends ToolBase {
   }
 
   protected showTools(tools: Edit[]): void {
-    this.#menu.replaceChildren(...tools.map(({ domNode }) => domNode))
+    this.#menu.domNode.replaceChildren(...tools.map(({ domNode }) => domNode))
   }
 
   override activate(layer: FeatureLayer | null = null): void {
@@ -61,7 +57,6 @@ export default abstract class DropDownToolBase extends ToolBase {
   }
 
   onItemClicked(id: string): void {
-    this.#open(false)
     this._activeMenuTool?.deactivate()
     this._activeMenuTool = Object.values(this._tools).find((tool) => tool.id === id) ?? this._activeMenuTool
     if (!this.isChecked) {
@@ -80,23 +75,5 @@ export default abstract class DropDownToolBase extends ToolBase {
     this.#main.ariaPressed = String(this.isChecked)
     this.#main.title = this.#main.ariaLabel = this.domNode.ariaLabel = tool?.label ?? ''
     this.attached('iconNode').className = tool?.icon ?? ''
-  }
-
-  #open(isOpen: boolean): void {
-    if (isOpen === !this.#menu.hidden) return
-    this.#menu.hidden = !isOpen
-    this.#more.ariaExpanded = String(isOpen)
-    if (isOpen) this._activeMenuTool?.domNode.focus()
-    else if (this.#menu.contains(document.activeElement)) this.#more.focus()
-  }
-
-  #move(event: KeyboardEvent): void {
-    const { key } = event
-    if (key === 'Escape') this.#open(false)
-    if (key !== 'ArrowDown' && key !== 'ArrowUp') return
-    event.preventDefault()
-    const items = [...this.#menu.querySelectorAll<HTMLButtonElement>('button:enabled')]
-    const index = items.indexOf(document.activeElement as HTMLButtonElement)
-    items.at((index + (key === 'ArrowDown' ? 1 : -1)) % items.length)?.focus()
   }
 }

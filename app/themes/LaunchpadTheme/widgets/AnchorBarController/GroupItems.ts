@@ -1,10 +1,10 @@
-import goByKeys, { alongLine } from 'kesto/utils/goByKeys'
 import nameButton from 'kesto/utils/nameButton'
 import { getPositionStyle } from 'kesto/utils/position'
 import showIcon from 'kesto/utils/showIcon'
 import { shownWidgets } from 'themes/shared/PoolOpener'
 import { besideIcon } from 'themes/shared/placeBeside'
 import Control from 'toolkit/Control'
+import goByKeys, { alongLine } from 'toolkit/goByKeys'
 import Mover from 'toolkit/Mover'
 import IconItem from './IconItem'
 

@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import Menu from './Menu'
+import make from './make'
+
+const pressed = vi.fn()
+const [opener, other] = [
+  make('button', '', { textContent: 'More' }),
+  make('button', '', { textContent: 'x' }),
+]
+let menu: Menu
+
+const focused = () => document.activeElement?.textContent
+const state = () => [menu.isOpen, menu.domNode.offsetHeight > 0, opener.ariaExpanded]
+const open = [true, true, 'true']
+const closed = [false, false, 'false']
+
+beforeEach(() => {
+  const low = make('div')
+  low.style.cssText = 'position: absolute; inset: auto 0 0 200px; height: 30px; overflow: hidden'
+  low.append(opener, other)
+  low.addEventListener('keydown', pressed)
+  document.body.replaceChildren(low)
+  menu = new Menu('Things')
+  for (const textContent of ['One', 'Two', 'Three']) {
+    const item = make('button', '', { role: 'menuitem', textContent, disabled: textContent === 'Two' })
+    item.addEventListener('click', () => pressed(textContent, ...state(), focused()))
+    menu.domNode.append(item)
+  }
+  opener.onclick = () => menu.toggle(opener)
+})
+afterEach(() => {
+  menu.destroy()
+  vi.clearAllMocks()
+})
+
+it('opens where it is seen whole, by mouse and by keys, and is closed before a choice is carried out', async () => {
+  await userEvent.click(opener)
+  expect([...state(), focused()]).toEqual([...open, 'One'])
+  const { bottom, left } = menu.domNode.getBoundingClientRect()
+  // Out of a panel that is lower than the menu.
+  expect([bottom < innerHeight - 30, left]).toEqual([true, opener.getBoundingClientRect().left])
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  expect(pressed).toHaveBeenCalledExactlyOnceWith('Three', ...closed, 'More')
+})
+
+it('closes by Escape, which nothing else hears, by the tab key, by its button and by a press elsewhere', async () => {
+  await userEvent.click(opener)
+  await userEvent.keyboard('{Escape}')
+  expect([...state(), focused()]).toEqual([...closed, 'More'])
+  expect(pressed).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Enter}')
+  expect(state()).toEqual(open)
+  await userEvent.tab()
+  expect([...state(), focused()]).toEqual([...closed, 'x'])
+  for (const place of [opener, other]) {
+    await userEvent.click(opener)
+    expect(state()).toEqual(open)
+    await userEvent.click(place)
+    expect(state()).toEqual(closed)
+  }
+  expect(document.querySelector('[role="menu"]')).toBeNull()
+})

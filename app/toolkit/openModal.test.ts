@@ -1,0 +1,31 @@
+import { expect, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import make from './make'
+import openModal, { frontOfPage } from './openModal'
+
+it('asks its owner before it closes, whichever way somebody goes back, and gives back the focus', async () => {
+  const [opener, below, field] = [make('button'), vi.fn(), make('input', '', { type: 'file' })]
+  const dialog = make('dialog')
+  dialog.append(field)
+  const page = make('main')
+  page.append(opener, dialog)
+  page.addEventListener('keydown', below)
+  document.body.replaceChildren(page)
+  opener.focus()
+  let isAllowed = false
+  const leave = vi.fn(() => isAllowed && opened.remove())
+  const opened = openModal(dialog, leave)
+  expect([frontOfPage(), dialog.contains(document.activeElement)]).toEqual([dialog, true])
+
+  await userEvent.keyboard('{Escape}')
+  // A phone's way back, which a browser grants at the second time; and a file chooser that was left.
+  dialog.dispatchEvent(new Event('cancel', { cancelable: true }))
+  dialog.close()
+  field.dispatchEvent(new Event('cancel', { bubbles: true }))
+  await expect.poll(() => dialog.matches(':modal')).toBe(true)
+  expect([leave.mock.calls.length, below.mock.calls.length]).toEqual([2, 0])
+
+  isAllowed = true
+  await userEvent.keyboard('{Escape}')
+  expect([dialog.open, document.activeElement, frontOfPage()]).toEqual([false, opener, document.body])
+})

@@ -1,0 +1,32 @@
+import type Handle from './Handle'
+import { handles, listen } from './Handle'
+
+/**
+ * Shows a popover above all else in the page. Escape and a press elsewhere than in it and its opener ask `leave` to let
+ * go of the handle; then it is gone, and the focus back where it came from.
+ */
+export default function openPopover(popover: HTMLElement, leave: () => void, opener?: HTMLElement): Handle {
+  const { activeElement } = document
+  const origin = activeElement === document.body ? opener : (activeElement as HTMLElement | null)
+  popover.showPopover()
+  const isElsewhere = (target: Node) => !popover.contains(target) && !opener?.contains(target)
+  const press = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return
+    // What lies below has an answer to this key, too.
+    event.preventDefault()
+    event.stopPropagation()
+    leave()
+  }
+  return handles(
+    listen(popover, 'keydown', press),
+    listen(opener ?? popover, 'keydown', press),
+    listen(window, 'pointerdown', ({ target }) => isElsewhere(target as Node) && leave(), { capture: true }),
+    {
+      remove() {
+        const hadFocus = popover.contains(document.activeElement)
+        if (popover.matches(':popover-open')) popover.hidePopover()
+        if (hadFocus) origin?.focus({ preventScroll: true })
+      },
+    },
+  )
+}
