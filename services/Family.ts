@@ -3,10 +3,14 @@ import type Catalog from './catalog/Catalog'
 import type Database from './database/Database'
 import { messagePage } from './pages/frame'
 import sendPage from './pages/sendPage'
+import textsFor from './pages/textsFor'
+import parametersOf from './parametersOf'
 import type Items from './portal/Items'
 import ServiceFault from './ServiceFault'
 import type Settings from './settings'
 import type Stores from './stores/Stores'
+
+export { parametersOf }
 
 /** What every family of services gets to work with. */
 export interface Context {
@@ -72,12 +76,13 @@ export function operation(server: FastifyInstance, url: string, handler: Handler
         return sendPage(reply, page(await handler(request, reply), request))
       } catch (error) {
         if (!(error instanceof ServiceFault)) throw error
-        const { code, message } = error
+        const { code } = error
         // The portal knows who looks, or asks; then it leads back here.
         if (code === 498 || code === 499) {
           return reply.redirect(`/portal/home/service.html?${new URLSearchParams({ url: request.url })}`)
         }
-        return sendPage(reply.code(code === 404 ? 404 : 403), messagePage('This can’t be shown', message))
+        const texts = textsFor(request)
+        return sendPage(reply.code(code === 404 ? 404 : 403), messagePage(texts, texts.notFound))
       }
     },
   })
@@ -119,22 +124,7 @@ function wantsPage(request: FastifyRequest): boolean {
   return request.method === 'GET' && /\btext\/html\b/i.test(request.headers.accept ?? '')
 }
 
-/** The parameters of a request, from its address and its form alike; the form's win. */
-export function parametersOf(request: FastifyRequest): Record<string, string> {
-  const form = isRecord(request.body) ? Object.entries(request.body).slice(0, 1000).map(asText) : []
-  return { ...(request.query as object), ...Object.fromEntries(form) }
-}
-
-/** A body of JSON may hold numbers, lists and records, where a form holds their texts. */
-function asText([name, value]: [string, unknown]): [string, string] {
-  return [name, typeof value === 'string' ? value : (JSON.stringify(value) ?? '')]
-}
-
 /** The address that the request came to, up to the port: answers that name other addresses begin with it. */
 export function originOf(request: FastifyRequest): string {
   return `${request.protocol}://${request.host}`
-}
-
-function isRecord(value: unknown): value is object {
-  return typeof value === 'object' && value !== null && !Buffer.isBuffer(value)
 }

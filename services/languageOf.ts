@@ -1,5 +1,5 @@
 import type { FastifyRequest } from 'fastify'
-import { parametersOf } from './Family'
+import parametersOf from './parametersOf'
 
 /** The one of some languages that a page names in `locale`, or else the browser in its header; English if there is none. */
 export default function languageOf(request: FastifyRequest, names: string[]): string {

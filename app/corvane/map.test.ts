@@ -2,6 +2,7 @@ import { afterEach, beforeAll, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import Extent from './geometry/Extent'
 import Point from './geometry/Point'
+import Polyline from './geometry/Polyline'
 import Graphic from './graphic'
 import TiledMapServiceLayer from './layers/TiledMapServiceLayer'
 import { webMercatorTiles, webMercatorWorld } from './layers/webMercatorTiles'
@@ -153,6 +154,17 @@ it('goes to places and features in any system', async () => {
   }
   // Fiji and Samoa lie beside each other, on both sides of the date line.
   await goTo(map, [new Point(178, -18), new Point(-172, -14), new Point(-176, -15)])
+  expect(map.extent.getWidth()).toBeLessThan(4_000_000)
+  await goTo(map, [paris!])
+  const west = [
+    [178, -18],
+    [180, -17],
+  ]
+  const east = [
+    [-180, -17],
+    [-172, -14],
+  ]
+  await goTo(map, new Polyline({ paths: [west, east], spatialReference: { wkid: 4326 } }))
   expect(map.extent.getWidth()).toBeLessThan(4_000_000)
   const { extent } = map
   await goTo(map, [])

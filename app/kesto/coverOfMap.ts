@@ -1,15 +1,14 @@
-import { type Cover, nothing } from 'corvane/map/Stand'
-
-type Box = Pick<DOMRect, 'left' | 'top' | 'right' | 'bottom'>
+import { type Box, type Cover, freeSize, nothing, type Size } from 'corvane/map/Stand'
 
 /** The part of an edge from which on a panel counts as taking it; smaller ones leave room around them. */
 const most = 0.8
 /** Pixels each way; with less there is nothing to show a place in. */
 const least = 80
 
-/** What panels that lie along the map's edges leave of it. */
-export default function coverOfMap(map: Box, panels: Box[]): Cover {
+/** What panels that lie along the map's edges leave of it, and smaller ones that lie over what has to be seen. */
+export default function coverOfMap(map: Box, panels: Box[], shown?: Box): Cover {
   const cover = { ...nothing }
+  const small: Box[] = []
   const [width, height] = [map.right - map.left, map.bottom - map.top]
   for (const panel of panels) {
     const left = Math.max(0, panel.left - map.left)
@@ -24,8 +23,36 @@ export default function coverOfMap(map: Box, panels: Box[]): Cover {
     } else if (across >= most * width) {
       if (top > bottom) cover.bottom = Math.max(cover.bottom, height - top)
       else cover.top = Math.max(cover.top, height - bottom)
-    }
+    } else small.push({ left, top, right: width - right, bottom: height - bottom })
   }
-  const isRoomy = width - cover.left - cover.right >= least && height - cover.top - cover.bottom >= least
-  return isRoomy && Object.values(cover).some(Boolean) ? cover : nothing
+  const size = { width, height }
+  const found = isRoomy(cover, size) ? cover : nothing
+  if (!shown) return found
+  return small
+    .filter((panel) => overlap(panel, shown))
+    .reduce((before, panel) => besidePanel(before, panel, shown, size), found)
+}
+
+function isRoomy(cover: Cover, size: Size): boolean {
+  const { width, height } = freeSize(size, cover)
+  return width >= least && height >= least
+}
+
+function overlap(a: Box, b: Box): boolean {
+  return a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom
+}
+
+/** Leaves the side of a panel where what has to be seen is largest. */
+function besidePanel(cover: Cover, panel: Box, shown: Box, size: Size): Cover {
+  const scale = (side: Cover) => {
+    const { width, height } = freeSize(size, side)
+    return Math.min(width / (shown.right - shown.left), height / (shown.bottom - shown.top))
+  }
+  const ways = [
+    { ...cover, left: Math.max(cover.left, panel.right) },
+    { ...cover, right: Math.max(cover.right, size.width - panel.left) },
+    { ...cover, top: Math.max(cover.top, panel.bottom) },
+    { ...cover, bottom: Math.max(cover.bottom, size.height - panel.top) },
+  ]
+  return ways.filter((way) => isRoomy(way, size)).sort((a, b) => scale(b) - scale(a))[0] ?? cover
 }

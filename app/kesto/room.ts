@@ -1,5 +1,5 @@
 import type CorvaneMap from 'corvane/map'
-import { type Cover, nothing } from 'corvane/map/Stand'
+import { type Box, type Cover, nothing } from 'corvane/map/Stand'
 import type Handle from 'toolkit/Handle'
 import { handles } from 'toolkit/Handle'
 import topic from 'toolkit/topic'
@@ -71,7 +71,7 @@ class Room {
 
   setMap(map: CorvaneMap): void {
     this.#map = map
-    map.measureCover = () => this.#measure([...this.#over.keys()])
+    map.measureCover = (shown) => this.#measure([...this.#over.keys()], shown)
     this.tell()
   }
 
@@ -119,8 +119,8 @@ class Room {
     return [...this.#over].filter(([, kind]) => kind === wanted).map(([node]) => node)
   }
 
-  #measure(nodes: HTMLElement[]): Cover {
-    return this.#map ? coverOfMap(this.#map.root.getBoundingClientRect(), nodes.map(endOf)) : nothing
+  #measure(nodes: HTMLElement[], shown?: Box): Cover {
+    return this.#map ? coverOfMap(this.#map.root.getBoundingClientRect(), nodes.map(endOf), shown) : nothing
   }
 
   /** A button at the lower edge moves aside, or up, until it covers nothing: each layout has something else there. */

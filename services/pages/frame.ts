@@ -1,9 +1,10 @@
 import { readFileSync } from 'node:fs'
 import html, { Markup } from './html'
+import type { Texts } from './textsFor'
 
 const style = new Markup(readFileSync(new URL('page.css', import.meta.url), 'utf8'))
 
-const name = 'Demonstration Portal'
+export const portalName = 'Demonstration Portal'
 
 /** The frame and looks that all pages share: a card with a form or a message, or a whole sheet. */
 export default function frame(
@@ -17,14 +18,14 @@ export default function frame(
 <head>
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
-<title>${title === name ? name : `${title} · ${name}`}</title>
+<title>${title === portalName ? title : `${title} · ${portalName}`}</title>
 <style>${style}</style>
 </head>
 <body class="${kind}"><main>
-<p class="portal">${kind === 'card' ? name : html`<a href="/portal/">${name}</a>`}</p>${content}</main></body>
+<p class="portal">${kind === 'card' ? portalName : html`<a href="/portal/">${portalName}</a>`}</p>${content}</main></body>
 </html>`.text
 }
 
-export function messagePage(title: string, text: string): string {
-  return frame(title, html`<h1>${title}</h1><p>${text}</p>`)
+export function messagePage({ language }: Texts, title: string, content?: Markup | string | false): string {
+  return frame(title, html`<h1>${title}</h1>${content && html`<p>${content}</p>`}`, 'card', language)
 }

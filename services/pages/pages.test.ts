@@ -1,4 +1,5 @@
 import { expect, inject, test } from 'vitest'
+import allTexts from './nls/texts.json'
 
 const services = inject('services')
 const { publisher, viewer } = inject('accounts')
@@ -31,6 +32,32 @@ test('people get pages, programs get JSON', async () => {
   }
   // An operation without a page answers as ever.
   expect((await look(`${layer}/query?where=1=0`)).type).toBe('application/json')
+})
+
+test('every language has all words of the pages, with their places', () => {
+  const placesIn = (texts: object) =>
+    Object.entries(texts).map(([key, text]) => `${key} ${/\$\{\w+\}/.exec(text) ?? ''}`)
+  for (const [language, texts] of Object.entries(allTexts)) {
+    expect(placesIn(texts), language).toEqual(placesIn(allTexts.en))
+    expect(Object.values(texts), language).not.toContain('')
+  }
+})
+
+test.each([
+  '/portal/',
+  '/portal/home/item.html?id=demonstration',
+  '/portal/home/item.html?id=none',
+  '/portal/home/file?id=none&error=1',
+  '/portal/sharing/rest/oauth2/authorize?client_id=none',
+  '/portal/sharing/rest/oauth2/authorize?client_id=portal&redirect_uri=https://elsewhere.example/',
+  '/server/rest/services/None/MapServer',
+])('visitors read it in their own language: %s', async (path) => {
+  const { text } = await look(services + path, { accept: 'text/html', 'accept-language': 'de-AT,en;q=0.5' })
+  expect(text).toContain('<html lang="de" dir="ltr">')
+  const english = Object.values(allTexts.en).filter(
+    (word) => !Object.values<string>(allTexts.de).includes(word),
+  )
+  expect(english.filter((word) => text.includes(`>${word}<`))).toEqual([])
 })
 
 test('the page of a secured service opens to those who sign in', async () => {
@@ -97,7 +124,13 @@ test('what people write into an item stays text on the portal’s pages', async 
   const { token } = await post('/generateToken', { ...publisher })
   const own = `/content/users/${publisher.username}`
   const title = `<script>alert("1")</script>' onload='x`
-  const { id } = await post(`${own}/addItem`, { title, type: 'Web Map', snippet: title, text: '{}', token })
+  const { id } = await post(`${own}/addItem`, {
+    title,
+    type: 'Web Mapping Application',
+    snippet: title,
+    text: '{}',
+    token,
+  })
   expect((await look(`${services}/portal/`)).text).not.toContain(id)
   await post(`${own}/items/${id}/share`, { everyone: 'true', token })
   for (const page of ['/portal/', `/portal/home/item.html?id=${id}`]) {

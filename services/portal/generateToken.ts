@@ -1,10 +1,9 @@
 import { operation, parametersOf } from '../Family'
-import languageOf from '../languageOf'
+import textsFor from '../pages/textsFor'
 import ServiceFault from '../ServiceFault'
 import { isTrusted } from '../server'
 import visitorOf from '../visitorOf'
 import type { Operation } from './Portal'
-import { languages, textsIn } from './signInPage'
 
 /** The longest life of a token, in minutes. */
 export const longest = 20160
@@ -33,8 +32,7 @@ const generateToken: Operation = (server, portal) => {
       ? portal.users.find(grant.username)!
       : await portal.users.check(username, password, visitorOf(request))
     if (typeof user === 'string') {
-      const texts = textsIn(languageOf(request, languages))
-      throw new ServiceFault(400, 'Unable to generate token.', [texts[user]])
+      throw new ServiceFault(400, 'Unable to generate token.', [textsFor(request)[user]])
     }
     const wanted = Date.now() + minutes(expiration, 60) * 60_000
     const expires = grant ? Math.min(grant.expires, wanted) : wanted

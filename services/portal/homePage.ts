@@ -1,7 +1,8 @@
 import type { FastifyInstance, FastifyRequest } from 'fastify'
-import frame from '../pages/frame'
+import frame, { portalName } from '../pages/frame'
 import html, { type Markup } from '../pages/html'
 import sendPage from '../pages/sendPage'
+import textsFor, { type Texts } from '../pages/textsFor'
 import type { Item } from './Items'
 import { account, opensAt, pageOf, pictureOf } from './itemParts'
 import type Portal from './Portal'
@@ -16,6 +17,7 @@ export default function registerHomePage(server: FastifyInstance, portal: Portal
 }
 
 function homePage(portal: Portal, request: FastifyRequest): string {
+  const texts = textsFor(request)
   const user = sessionUser(portal, request)
   const seen = portal.items.all.filter((item) => mayRead(portal, item, user))
   const ofType = (type: string) => seen.filter((item) => item.type === type)
@@ -24,30 +26,30 @@ function homePage(portal: Portal, request: FastifyRequest): string {
   const section = (title: string, items: Item[]) =>
     items.length > 0 &&
     html`<h2>${title}</h2>
-      <ul class="items">${items.map((item) => card(portal, request, item))}</ul>`
+      <ul class="items">${items.map((item) => card(portal, request, item, texts))}</ul>`
   return frame(
-    'Demonstration Portal',
+    portalName,
     html`${account(portal, request)}
-    <h1>Maps and applications</h1>
-    <p>Choose one to open it. ${!user && 'Sign in to see what is shared with you as well.'}</p>
-    ${section('Applications', ofType('Web Mapping Application'))}
+    <h1>${new Intl.ListFormat(texts.language).format([texts.maps, texts.applications])}</h1>
+    ${!user && html`<p>${texts.signInForMore}</p>`}
+    ${section(texts.applications, ofType('Web Mapping Application'))}
     ${section(
-      'Maps',
+      texts.maps,
       maps.filter((map) => !isBaseMap(map)),
     )}
-    ${section('Base maps', maps.filter(isBaseMap))}
-    <h2>Data</h2>
-    <p>The <a href="/server/rest/services">services</a> and the
-      <a href="/demo/server/rest/services">hosted services</a> that these maps are made of.</p>`,
+    ${section(texts.baseMaps, maps.filter(isBaseMap))}
+    <h2>${texts.services}</h2>
+    <ul>${['/server/rest/services', '/demo/server/rest/services'].map((path) => html`<li><a href="${path}">${path}</a></li>`)}</ul>`,
     'sheet',
+    texts.language,
   )
 }
 
-function card(portal: Portal, request: FastifyRequest, item: Item): Markup {
+function card(portal: Portal, request: FastifyRequest, item: Item, texts: Texts): Markup {
   const { title, snippet, thumbnail } = item
   const picture = thumbnail && html`<img src="${pictureOf(portal, request, item)}" alt="" loading="lazy">`
   return html`<li><a href="${opensAt(item)}">${picture}${title}</a>
     <p>${snippet}</p>
     <a class="more" href="${pageOf(item)}"
-      aria-label="About ${title}">About</a></li>`
+      aria-label="${texts.details}: ${title}">${texts.details}</a></li>`
 }

@@ -2,6 +2,7 @@ import type { FastifyInstance } from 'fastify'
 import { parametersOf } from '../Family'
 import { messagePage } from '../pages/frame'
 import sendPage from '../pages/sendPage'
+import textsFor from '../pages/textsFor'
 import { dataOf } from './content'
 import { fileAt, signInAddress } from './itemParts'
 import type Portal from './Portal'
@@ -21,6 +22,7 @@ export default function registerItemFile(server: FastifyInstance, portal: Portal
     }
     // Who doesn't want to sign in isn't asked again.
     if (!user && !error) return reply.redirect(signInAddress(request))
-    return sendPage(reply.code(404), messagePage('Not found', 'There is no such file for you.'))
+    const texts = textsFor(request)
+    return sendPage(reply.code(404), messagePage(texts, texts.notFound))
   })
 }

@@ -4,6 +4,7 @@ import frame, { messagePage } from '../pages/frame'
 import html from '../pages/html'
 import list from '../pages/list'
 import sendPage from '../pages/sendPage'
+import textsFor from '../pages/textsFor'
 import { home, type Item } from './Items'
 import { account, fileAt, opensAt, pictureOf, signInAddress } from './itemParts'
 import type Portal from './Portal'
@@ -16,15 +17,15 @@ export default function registerItemPage(server: FastifyInstance, portal: Portal
     const item = portal.items.find(parametersOf(request).id)
     const user = sessionUser(portal, request)
     if (item && mayRead(portal, item, user)) return sendPage(reply, itemPage(portal, request, item))
-    if (user) return sendPage(reply.code(404), messagePage('Not found', 'There is no such item for you.'))
-    const advice = html`<h1>Not found</h1><p>There is no such public item.</p>
-      <p><a href="${signInAddress(request)}">Sign in</a> to see what is yours or shared with you.</p>`
-    return sendPage(reply.code(404), frame('Not found', advice))
+    const texts = textsFor(request)
+    const advice = !user && html`<a href="${signInAddress(request)}">${texts.signInForMore}</a>`
+    return sendPage(reply.code(404), messagePage(texts, texts.notFound, advice))
   })
 }
 
 function itemPage(portal: Portal, request: FastifyRequest, item: Item): string {
   const { title, type, owner, snippet, description, accessInformation, licenseInfo, tags } = item
+  const texts = textsFor(request)
   const opens = opensAt(item)
   const file = fileAt(item)
   const service = item.url?.startsWith('http') && item.url.replace(home, originOf(request))
@@ -32,20 +33,21 @@ function itemPage(portal: Portal, request: FastifyRequest, item: Item): string {
     title,
     html`${account(portal, request)}
     <h1>${title}</h1>
-    <p class="soft">${type} by ${owner}</p>
+    <p class="soft">${type} · <bdi>${owner}</bdi></p>
     <p>${snippet}</p>
     ${item.thumbnail && html`<img class="picture" src="${pictureOf(portal, request, item)}" alt="">`}
-    ${opens && html`<p><a href="${opens}">Open</a></p>`}
-    ${file && html`<p><a href="${file}">Download ${item.name}</a></p>`}
-    ${service && html`<p><a href="${service}">Look at the service</a></p>`}
+    ${opens && html`<p><a href="${opens}">${texts.open}</a></p>`}
+    ${file && html`<p><a href="${file}">${texts.download}</a> <bdi>${item.name}</bdi></p>`}
     <p>${plain(description)}</p>
     ${list([
-      ['Source', plain(accessInformation)],
-      ['Terms of use', plain(licenseInfo)],
-      ['Tags', tags.join(', ')],
-      ['Changed', new Date(item.modified).toLocaleDateString('en', { dateStyle: 'long' })],
+      [texts.services, service && html`<a href="${service}">${service}</a>`],
+      [texts.source, plain(accessInformation)],
+      [texts.terms, plain(licenseInfo)],
+      [texts.tags, tags.join(', ')],
+      [texts.changed, new Date(item.modified).toLocaleDateString(texts.language, { dateStyle: 'long' })],
     ])}`,
     'sheet',
+    texts.language,
   )
 }
 

@@ -1,6 +1,7 @@
 import type { FastifyRequest } from 'fastify'
 import { originOf } from '../Family'
 import html, { type Markup } from '../pages/html'
+import textsFor from '../pages/textsFor'
 import type { Item } from './Items'
 import { ownPages } from './oauth'
 import type Portal from './Portal'
@@ -34,13 +35,14 @@ export function pictureOf(portal: Portal, request: FastifyRequest, { id, thumbna
 
 /** Who looks at the page, and the way to sign in or out. */
 export function account(portal: Portal, request: FastifyRequest): Markup {
+  const texts = textsFor(request)
   const user = sessionUser(portal, request)
   return user
     ? html`<form class="account" method="post" action="/portal/sharing/rest/oauth2/signout">
-        ${user.fullName} · <a href="/portal/home/user.html">My Content</a> ·
+        ${user.fullName} · <a href="/portal/home/user.html">${texts.myContent}</a> ·
         <input type="hidden" name="redirect_uri" value="${originOf(request) + request.url}">
-        <button>Sign out</button></form>`
-    : html`<p class="account"><a href="${signInAddress(request)}">Sign in</a></p>`
+        <button>${texts.signOut}</button></form>`
+    : html`<p class="account"><a href="${signInAddress(request)}">${texts.signIn}</a></p>`
 }
 
 /** Where somebody signs in to come back to this page. */

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { action, formOnly, originOf, parametersOf } from '../Family'
-import languageOf from '../languageOf'
 import { messagePage } from '../pages/frame'
 import sendPage from '../pages/sendPage'
+import textsFor, { english, fill } from '../pages/textsFor'
 import ServiceFault from '../ServiceFault'
 import { isTrusted } from '../server'
 import visitorOf from '../visitorOf'
@@ -11,7 +11,7 @@ import { minutes } from './generateToken'
 import type Portal from './Portal'
 import type { Operation } from './Portal'
 import { dropSession, keepSession, sessionUser } from './session'
-import signInPage, { languages } from './signInPage'
+import signInPage from './signInPage'
 import type { User } from './Users'
 
 const day = 24 * 60 * 60_000
@@ -30,9 +30,10 @@ const oauth: Operation = (server, portal) => {
     const isSilent = prompt === 'none'
     const problem = problemOf(portal, request)
     if (problem && isSilent && isCallback(portal, request, redirect)) {
-      return goBack(request, reply, { error: 'invalid_request', error_description: problem })
+      const description = english[problem].replace('${address}', () => redirect)
+      return goBack(request, reply, { error: 'invalid_request', error_description: description })
     }
-    if (problem) return sendPage(reply.code(400), messagePage('This sign-in can’t go on', problem))
+    if (problem) return explain(request, reply, problem)
     const user = sessionUser(portal, request)
     if (!isSilent) return sendPage(reply, signInPage({ ...describe(request), user: user?.username }))
     return goBack(request, reply, user ? grantOf(portal, request, user) : { error: 'login_required' })
@@ -40,7 +41,7 @@ const oauth: Operation = (server, portal) => {
 
   server.post('/oauth2/authorize', formOnly, async (request, reply) => {
     const problem = problemOf(portal, request)
-    if (problem) return sendPage(reply.code(400), messagePage('This sign-in can’t go on', problem))
+    if (problem) return explain(request, reply, problem)
     const { username, password, action } = parametersOf(request)
     if (action === 'cancel') return goBack(request, reply, { error: 'access_denied' })
     if (action === 'other') return sendPage(dropSession(reply), signInPage(describe(request)))
@@ -95,25 +96,32 @@ const oauth: Operation = (server, portal) => {
     dropSession(reply)
     if (redirect && (isOwnPage(request, redirect) || isCallback(portal, request, redirect)))
       return reply.redirect(new URL(redirect).href, 303)
-    return sendPage(reply, messagePage('Signed out', 'You are signed out of the portal.'))
+    const texts = textsFor(request)
+    return sendPage(reply, messagePage(texts, texts.signedOut))
   })
 }
 
 export default oauth
 
+type Problem = 'unknownApplication' | 'unknownAddress' | 'unknownWay'
+
 /** Why a request for a sign-in must not be answered by sending anybody anywhere. */
-function problemOf(portal: Portal, request: FastifyRequest): string | null {
+function problemOf(portal: Portal, request: FastifyRequest): Problem | null {
   const { client_id: client, redirect_uri: redirect, response_type: type } = parametersOf(request)
   const isForOwnPage = client === ownPages && type === 'none'
   if (!isForOwnPage && portal.items.find(client)?.type !== 'Web Mapping Application') {
-    return 'The application that asked for it is not registered with this portal.'
+    return 'unknownApplication'
   }
   if (!(isForOwnPage ? isOwnPage(request, redirect) : isCallback(portal, request, redirect))) {
-    return `It would lead back to an address that is not registered with this portal: ${redirect || 'none'}`
+    return 'unknownAddress'
   }
-  return isForOwnPage || type === 'token' || type === 'code'
-    ? null
-    : 'The application asked for it in a way that is not known.'
+  return isForOwnPage || type === 'token' || type === 'code' ? null : 'unknownWay'
+}
+
+function explain(request: FastifyRequest, reply: FastifyReply, problem: Problem): FastifyReply {
+  const texts = textsFor(request)
+  const { redirect_uri: address = '' } = parametersOf(request)
+  return sendPage(reply.code(400), messagePage(texts, texts.noSignIn, fill(texts[problem], address)))
 }
 
 /**
@@ -155,7 +163,7 @@ function describe(request: FastifyRequest) {
     code_challenge_method,
     locale,
   }
-  return { fields, host: new URL(redirect_uri).host, language: languageOf(request, languages) }
+  return { fields, host: new URL(redirect_uri).host, texts: textsFor(request) }
 }
 
 function grantOf(portal: Portal, request: FastifyRequest, user: User): Record<string, string> {

@@ -1,19 +1,9 @@
 import frame from '../pages/frame'
-import html, { type Markup } from '../pages/html'
-import allTexts from './nls/signIn.json'
-
-type Texts = typeof allTexts.en
-
-/** The languages that the page speaks. */
-export const languages = Object.keys(allTexts)
-
-export function textsIn(language: string): Texts {
-  return (allTexts as Record<string, Texts>)[language]
-}
+import html from '../pages/html'
+import { fill, type Texts } from '../pages/textsFor'
 
 interface SignIn {
-  /** One of those. */
-  language: string
+  texts: Texts
   /** What the application asked for, handed on with the form. */
   fields: Record<string, string | undefined>
   /** Where the way leads back to. */
@@ -25,8 +15,7 @@ interface SignIn {
   failed?: keyof Texts
 }
 
-export default function signInPage({ language, fields, host, user, username = '', failed }: SignIn): string {
-  const texts = textsIn(language)
+export default function signInPage({ texts, fields, host, user, username = '', failed }: SignIn): string {
   const hidden = Object.entries(fields)
     .filter(([, value]) => value != null)
     .map(([name, value]) => html`<input type="hidden" name="${name}" value="${value}">`)
@@ -52,12 +41,6 @@ export default function signInPage({ language, fields, host, user, username = ''
       <button name="action" value="cancel" class="plain" formnovalidate>${texts.cancel}</button>
     </form>`,
     'card',
-    language,
+    texts.language,
   )
-}
-
-/** Puts a value where the sentence of its language has it. */
-function fill(text: string, value: Markup): Markup {
-  const [before, after] = text.split(/\$\{\w+\}/)
-  return html`${before}${value}${after}`
 }

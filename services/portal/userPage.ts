@@ -3,6 +3,7 @@ import { parametersOf } from '../Family'
 import frame from '../pages/frame'
 import html, { type Markup } from '../pages/html'
 import sendPage from '../pages/sendPage'
+import textsFor, { type Texts } from '../pages/textsFor'
 import type { Item } from './Items'
 import { account, fileAt, opensAt, pageOf, signInAddress } from './itemParts'
 import type Portal from './Portal'
@@ -20,26 +21,26 @@ export default function registerUserPage(server: FastifyInstance, portal: Portal
 }
 
 function userPage(portal: Portal, request: FastifyRequest, user: User): string {
+  const texts = textsFor(request)
   const own = portal.items.all
     .filter(({ owner }) => owner === user.username)
     .sort((a, b) => b.modified - a.modified)
   return frame(
-    'My Content',
+    texts.myContent,
     html`${account(portal, request)}
-    <h1>My Content</h1>
-    <p>What you keep in this portal, the latest first.
-      Its accounts stand in the settings file of the server.</p>
-    <ul class="items">${own.map(card)}</ul>`,
+    <h1>${texts.myContent}</h1>
+    <ul class="items">${own.map((item) => card(item, texts))}</ul>`,
     'sheet',
+    texts.language,
   )
 }
 
-function card(item: Item): Markup {
+function card(item: Item, texts: Texts): Markup {
   const { title, type, modified } = item
   const opens = opensAt(item)
   const file = fileAt(item)
   return html`<li><a href="${pageOf(item)}">${title}</a>
-    <p>${type}, ${new Date(modified).toLocaleDateString('en', { dateStyle: 'medium' })}</p>
-    ${file && html`<a class="more" href="${file}" aria-label="Download ${title}">Download</a>`}
-    ${opens && html`<a class="more" href="${opens}" aria-label="Open ${title}">Open</a>`}</li>`
+    <p>${type}, ${new Date(modified).toLocaleDateString(texts.language, { dateStyle: 'medium' })}</p>
+    ${file && html`<a class="more" href="${file}" aria-label="${texts.download}: ${title}">${texts.download}</a>`}
+    ${opens && html`<a class="more" href="${opens}" aria-label="${texts.open}: ${title}">${texts.open}</a>`}</li>`
 }

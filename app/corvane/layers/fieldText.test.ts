@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import fieldText, { type DescribedFields, linkedText, numberTexts } from './fieldText'
+import fieldText, { type DescribedFields, formatFor, linkedText, numberTexts } from './fieldText'
 
 const coded = (...names: string[]) => ({
   type: 'codedValue',
@@ -13,6 +13,8 @@ const tree: DescribedFields = {
     { name: 'LEAVES', type: 'corvaneFieldTypeInteger', domain: coded('None', 'Green') },
     { name: 'PLANTED', type: 'corvaneFieldTypeDate' },
     { name: 'PEOPLE', type: 'corvaneFieldTypeInteger' },
+    { name: 'YEAR_BUILT', type: 'corvaneFieldTypeInteger' },
+    { name: 'PLANTED_IN', type: 'corvaneFieldTypeSmallInteger' },
   ],
   typeIdField: 'KIND',
   types: [
@@ -32,7 +34,9 @@ test.each([
   ['a day that stands in a text', 'PLANTED', '2009-01-01', { dateFormat: 'shortDate' }, '1/1/2009'],
   ['a date before 1970 as text', 'PLANTED', '-495000000000', { dateFormat: 'shortDate' }, '4/25/1954'],
   ['a large number', 'PEOPLE', 3990456, undefined, '3,990,456'],
-  ['what may be a year', 'PEOPLE', 1990, undefined, '1990'],
+  ['a year', 'YEAR_BUILT', 1990, undefined, '1990'],
+  ['a small integer that may be a year', 'PLANTED_IN', 1990, undefined, '1990'],
+  ['what is no year', 'PEOPLE', 1255, undefined, '1,255'],
   ['a number as it is wanted', 'PEOPLE', 3990456, { places: 1, digitSeparator: false }, '3990456.0'],
   ['nothing for nothing', 'PEOPLE', null, undefined, ''],
   ['a zero', 'PEOPLE', 0, undefined, '0'],
@@ -43,6 +47,9 @@ test.each([
 })
 
 test('numbers beside each other are written in one way', () => {
+  const small = { type: 'corvaneFieldTypeSmallInteger' }
+  expect(formatFor([1950, null, 2000], small)).toEqual({ digitSeparator: false })
+  expect(formatFor([1255, 13029], small)).toEqual({ digitSeparator: true })
   expect(numberTexts([1950, 2000])).toEqual(['1950', '2000'])
   expect(numberTexts([0, 5000, 12500])).toEqual(['0', '5,000', '12,500'])
 })

@@ -50,10 +50,11 @@ export default function fieldText(
   if (coded != null) return coded
   // Several values, such as those of a pixel's bands.
   if (Array.isArray(value)) return value.map((part) => plainText(part, format)).join(', ')
-  const kind = kindOf(layer?.fields?.find((field) => isSameField(field.name, name))?.type)
+  const field = layer?.fields?.find((field) => isSameField(field.name, name))
+  const kind = kindOf(field?.type)
   if (format?.dateFormat || kind === 'date') return dateText(value, format?.dateFormat)
   if (typeof value !== 'number') return String(value)
-  return numberText(value, kind === 'id' ? { digitSeparator: false } : format)
+  return numberText(value, kind === 'id' ? { digitSeparator: false } : (format ?? formatFor([value], field)))
 }
 
 function plainText(value: unknown, format?: ValueFormat | null): string {
@@ -98,11 +99,22 @@ export function numberTexts(values: number[]): string[] {
   return values.map((value) => numberText(value, format))
 }
 
-export function formatFor(values: number[]): ValueFormat {
-  return { digitSeparator: !values.every(mayBeYear) }
+/**
+ * How numbers of a field are written that nobody gave a format: years without separators, all others with them. Years
+ * are small integers, or their field says so.
+ */
+export function formatFor(
+  values: unknown[],
+  { name, type }: { name?: string; type?: string } = {},
+): ValueFormat | null {
+  const numbers = values.filter((value) => typeof value === 'number')
+  if (!numbers.length) return null
+  const mayHoldYears = !type || type.endsWith('SmallInteger') || yearNames.test(name ?? '')
+  return { digitSeparator: !mayHoldYears || !numbers.every(mayBeYear) }
 }
 
-/** Separators would spoil it. */
+const yearNames = /year|yr|jahr|jaar|ann[ée]e|año|anno|год|年|년/i
+
 function mayBeYear(value: number): boolean {
   return Number.isInteger(value) && value >= 1000 && value < 3000
 }

@@ -19,6 +19,7 @@ import type { MapOptions } from './options'
 import Pointers from './Pointers'
 import Scales, { type LevelOfDetail } from './Scales'
 import {
+  type Box,
   beside,
   type Cover,
   freeSize,
@@ -61,8 +62,11 @@ export default abstract class NavigableMap extends MapSwitches {
     _processTouchEvent: (event: PointerEvent) => this.#pointers?.recordOf(event),
   }
 
-  /** Tells what lies over the map's edges; whatever place the map is sent to shows beside that. */
-  measureCover: () => Cover = () => nothing
+  /**
+   * Tells what lies over the map's edges; whatever place the map is sent to shows beside that. Of what leaves room
+   * around itself, it tells only what lies over a part that has to be seen.
+   */
+  measureCover: (shown?: Box) => Cover = () => nothing
   /** What it told when the map last stood by it. */
   #cover = nothing
 
@@ -237,12 +241,15 @@ export default abstract class NavigableMap extends MapSwitches {
 
   // Moving it: each result resolves when the map stands there and has said so
 
-  /** Shows an extent at the level nearest to it, or with `fit` at one that shows all of it. */
-  setExtent(extent: Extent, fit = false): Promise<void> {
+  /**
+   * Shows an extent at the level nearest to it, or with `fit` at one that shows all of it; with `free` also beside
+   * small panels.
+   */
+  setExtent(extent: Extent, fit = false, free = false): Promise<void> {
     return this.#moveTo(extent, () => {
       const wished = inReference(extent, this.spatialReference)
       this.#wished = this.#size.width ? null : { extent: wished, fit }
-      return this.#standFor(wished, fit)
+      return this.#standFor(wished, fit, free)
     })
   }
 
@@ -412,10 +419,17 @@ export default abstract class NavigableMap extends MapSwitches {
     return found.resolution
   }
 
-  #standFor(wished: Extent, fit: boolean): Stand {
+  #standFor(wished: Extent, fit: boolean, free = false): Stand {
     const extent = this.#stage!.world.within(wished)
+    const stand = this.#standBeside(fit ? this.measureCover() : nothing, extent, fit)
+    if (!free) return stand
+    const { x: left, y: top } = toPixel(stand, this.#size, { x: extent.xmin, y: extent.ymax })
+    const { x: right, y: bottom } = toPixel(stand, this.#size, { x: extent.xmax, y: extent.ymin })
+    return this.#standBeside(this.measureCover({ left, top, right, bottom }), extent, fit)
+  }
+
+  #standBeside(cover: Cover, extent: Extent, fit: boolean): Stand {
     const { x, y } = extent.getCenter()
-    const cover = fit ? this.measureCover() : nothing
     const { width, height } = freeSize(this.#roomySize, cover)
     const resolution = Math.max(extent.getWidth() / width, extent.getHeight() / height)
     const scales = this.#scales

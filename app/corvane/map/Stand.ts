@@ -22,6 +22,9 @@ export interface Cover {
   readonly bottom: number
 }
 
+/** A part of the map, in its pixels. */
+export type Box = Cover
+
 export const nothing: Cover = { left: 0, top: 0, right: 0, bottom: 0 }
 
 export function freeSize({ width, height }: Size, { left, top, right, bottom }: Cover): Size {

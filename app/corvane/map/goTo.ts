@@ -1,5 +1,7 @@
+import { extentOf } from '../geometry/bounds'
 import Extent from '../geometry/Extent'
 import type Geometry from '../geometry/Geometry'
+import type { Position } from '../geometry/Geometry'
 import { copyOf, worldWidth } from '../geometry/worlds'
 import Graphic from '../graphic'
 import type CorvaneMap from '../map'
@@ -25,7 +27,7 @@ export default async function goTo(
 ): Promise<void> {
   const extents = [target]
     .flat()
-    .flatMap((place) => (place instanceof Graphic ? place.geometry : place)?.getExtent() ?? [])
+    .flatMap((place) => extentsOf(place instanceof Graphic ? place.geometry : place))
   const reference = map.spatialReference
   const shown = await whenKnown(
     extents.map(({ spatialReference }) => spatialReference),
@@ -33,11 +35,23 @@ export default async function goTo(
   )
   if (!shown.length) return
   const all = aroundAll(shown)
-  if (all.getWidth() || all.getHeight()) await map.setExtent(all.expand(expand), true)
+  if (all.getWidth() || all.getHeight()) await map.setExtent(all.expand(expand), true, true)
   else {
     void map.setScale(Math.min(map.getScale(), scale))
     await map.centerAt(all.getCenter())
   }
+}
+
+/** What reaches around half the world may lie on both sides of the date line: then each part counts. */
+function extentsOf(shape: Geometry | null | undefined): Extent[] {
+  const extent = shape?.getExtent()
+  if (!shape || !extent) return []
+  const { spatialReference } = extent
+  const { rings, paths, points } = shape as Geometry &
+    Partial<Record<'rings' | 'paths', Position[][]>> & { points?: Position[] }
+  const parts = rings ?? paths ?? points?.map((point) => [point])
+  const isWide = extent.getWidth() > worldWidth(spatialReference) / 2
+  return parts && isWide ? parts.flatMap((part) => extentOf([part], spatialReference) ?? []) : [extent]
 }
 
 /** The narrowest extent around all; for places on both sides of the date line it goes on beyond it. */

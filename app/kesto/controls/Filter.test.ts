@@ -126,6 +126,18 @@ test.each<[string, FilterPart, string | null, object?]>([
   expect([filter.toJson()?.expr ?? null, isTold]).toEqual([expr, expr === null])
 })
 
+test('what is said of a value lies over no choice', async () => {
+  const filter = make()
+  await filter.buildByExpr(own, 'POP = 5', layer)
+  const box = filter.domNode.querySelector<HTMLInputElement>('.value input')!
+  await userEvent.fill(box, 'many')
+  await userEvent.keyboard('{Enter}')
+  const message = page.getByText('Enter a number.')
+  await expect.element(message).toBeVisible()
+  const choices = filter.domNode.querySelector('.sources')!.getBoundingClientRect()
+  expect(message.element().getBoundingClientRect().bottom).toBeLessThan(choices.top)
+})
+
 test('a value stays when another operator wants one of its kind', async () => {
   const filter = make()
   void filter.buildByExpr(own, 'POP = 5', layer)

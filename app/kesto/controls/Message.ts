@@ -18,7 +18,7 @@ export default class Message extends Popup {
   }
 
   override _preProcessing(): void {
-    if (!this.buttons.length) this.buttons = [{ label: 'OK', key: 13 }]
+    if (!this.buttons.length) this.buttons = [{ label: kestoNls.common.ok, key: 13 }]
   }
 
   override _createTitleNode(): HTMLElement | undefined {

@@ -55,6 +55,8 @@ export default class PlaceFinder extends Control<Events> {
   /** What is taken of the map meanwhile. */
   #taken: Clicks | null = null
   #showsAddress = false
+  /** What else is to be seen there. */
+  #other: Point | null = null
   /** What knows the address of a place. */
   #geocoder: Promise<string>
 
@@ -95,9 +97,22 @@ export default class PlaceFinder extends Control<Events> {
 
   clear(): void {
     this.#askAnew()
-    this.place = null
+    this.place = this.#other = null
     if (this.#showsAddress) this.hideAddress()
     this.emit('clear')
+  }
+
+  /** The address stands on the side of its place where it doesn't cover another one. */
+  keepClear(other: Point): void {
+    this.#other = other
+    if (this.#showsAddress) this.#placeAddress(this.place!.geometry as Point)
+  }
+
+  #placeAddress(point: Point): void {
+    const { map } = this.options
+    const anchor = map.getInfoWindowAnchor(map.toScreen(point))
+    const side = this.#other && (this.#other.y > point.y ? 'lower' : 'upper')
+    map.infoWindow.show(point, side ? anchor.replace(/^(upper|lower)/, side) : anchor)
   }
 
   hideAddress(): void {
@@ -174,7 +189,7 @@ export default class PlaceFinder extends Control<Events> {
       // On a phone the content is a tap away.
       infoWindow.setTitle(appInfo.isRunInMobile ? text() : document.createTextNode(addressTitle))
       infoWindow.setContent(text())
-      infoWindow.show(point, map.getInfoWindowAnchor(map.toScreen(point)))
+      this.#placeAddress(point)
       this.#showsAddress = true
     } catch (error) {
       // What was looked up there doesn't need it.

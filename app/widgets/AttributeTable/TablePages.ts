@@ -48,12 +48,13 @@ export default class TablePages extends Control<Events> {
   #map: TablePagesOptions['map']
   #manager: ResourceManager
   #toolbar: TableFunctionController
-  #tabs = this.own(new TableTabs())
+  #tabs: TableTabs
 
   constructor({ map, nls, config }: TablePagesOptions) {
     super({ baseClass: 'kesto-widget-attributetable-main' })
     this.#nls = nls
     this.#map = map
+    this.#tabs = this.own(new TableTabs(nls.noTables))
     this.#manager = new ResourceManager(map, nls)
     this.#manager.setConfig(config)
     this.own({ remove: () => this.#manager.empty() })

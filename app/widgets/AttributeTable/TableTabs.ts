@@ -29,8 +29,10 @@ export default class TableTabs extends Control<Events> {
   #bar = this.attached('bar')
   #panels = this.attached('panels')
 
-  constructor() {
+  /** Without tabs a text says why. */
+  constructor(whyEmpty: string) {
     super({ template })
+    this.#panels.append(make('p', 'notice', { textContent: whyEmpty }))
     this.own(listenToKeys(this.#bar))
   }
 

@@ -6,7 +6,7 @@ import { makeMapElement } from 'kesto/testPage'
 import type WidgetManager from 'kesto/WidgetManager'
 import topic from 'toolkit/topic'
 import { afterEach, expect, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { AttributeTableConfig } from './AttributeTableConfig'
 import nls from './nls/strings.json'
 import VersionManager from './VersionManager'
@@ -110,8 +110,11 @@ test('shows the tabs that are configured, and a layer that is sent in one of its
     await userEvent.click(all('.table-tabs .close')[0]!)
     expect(tabs()).toEqual(['MONUMENTS-0'])
   }
+  const whyEmpty = () => page.getByText(nls.noTables).query()?.checkVisibility()
+  expect(whyEmpty()).toBe(false)
   map.removeLayer(map.getLayer('monuments-0')!)
   await expect.poll(tabs).toEqual([])
+  expect(whyEmpty()).toBe(true)
   expect(tool(nls.filterByExtent).disabled).toBe(true)
 })
 

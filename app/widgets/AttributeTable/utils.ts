@@ -214,18 +214,15 @@ function fieldsOfPopup({ fieldInfos }: PopupInfo, own: FieldRecord[]): FieldReco
 }
 
 /** Formatters give markup; names of codes and texts that are no dates come through them as well. */
-function formatterFor({ type }: FieldRecord, format: ValueFormat | null): GridColumn['formatter'] {
+function formatterFor(field: FieldRecord, format: ValueFormat | null): GridColumn['formatter'] {
+  const { type } = field
   if (type === 'corvaneFieldTypeString') return utils.urlFormatter
   const kind = type && kindOf(type)
   if (kind === 'date') return (value) => escapeHTML(utils.dateFormatter(format, value))
   if (kind !== 'number') return undefined
-  return (value, first) => escapeHTML(utils.numberFormatter(format ?? formatBeside(first), value))
-}
-
-/** In a column of years all are written as years, in others none. */
-function formatBeside(first: unknown[] = []): ValueFormat | null {
-  const numbers = first.filter((value) => typeof value === 'number')
-  return numbers.length ? formatFor(numbers) : null
+  // In a column of years all are written as years, in others none.
+  return (value, first = [value]) =>
+    escapeHTML(utils.numberFormatter(format ?? formatFor(first, field), value))
 }
 
 /** What a cell shows: names in the place of codes, which may depend on the record's sub-type. */

@@ -46,6 +46,11 @@ test('a tap shows the people of its district with their pictures, and the way th
   await member('Omar Becker').toBeVisible()
   const picture = page.getByRole('img', { name: 'Omar Becker.jpg' })
   await expect.poll(() => (picture.query() as HTMLImageElement | null)?.naturalWidth).toBeGreaterThan(0)
+  // The address of the tapped place leaves the other one to be seen.
+  await expect.poll(() => map.infoWindow.isShowing).toBe(true)
+  const { left, top } = map.root.getBoundingClientRect()
+  const seen = map.toScreen(widget.found!.pollingPlace!.geometry as Point)
+  expect(document.elementFromPoint(left + seen.x, top + seen.y)!.closest('.corvanePopup')).toBe(null)
   expect(widget.way!._directionsWidget).toBe(null)
   await userEvent.click(tab('Directions'))
   await expect.element(page.getByText(/Finish at Haymarket Depot/)).toBeVisible()

@@ -43,7 +43,7 @@ export default class Widget extends BaseWidget<typeof texts> {
   private marks = new GraphicsLayer()
   private isOpen = false
   /** Null until the answer is there. */
-  private found: Found | null = null
+  found: Found | null = null
   private resultsPanel = this.attached('resultsPanel')
   private panes!: Record<keyof Found, FeaturePane>
 
@@ -206,6 +206,7 @@ export default class Widget extends BaseWidget<typeof texts> {
       return
     }
     this.mark(pollingPlace.geometry, frameAround(pollingPlaces.layer.renderer?.getSymbol(pollingPlace)))
+    if (pollingPlace.geometry instanceof Point) this.finder!.keepClear(pollingPlace.geometry)
     panes.precinct.show(precinct, precincts.layer, precincts.info)
     panes.pollingPlace.show(pollingPlace, pollingPlaces.layer, pollingPlaces.info)
     this.resultsPanel.classList.remove('corvaneCTHidden')

@@ -16,7 +16,7 @@ import { reCreateObject } from 'kesto/utils/values'
 import { controlOf } from 'toolkit/Control'
 import { stripHTML } from 'toolkit/html'
 import make from 'toolkit/make'
-import describeResult from './describeResult'
+import describeResult, { formatsOf } from './describeResult'
 import makeLastingLayer from './makeLastingLayer'
 import type texts from './nls/strings.json'
 import popupOfResult from './popupOfResult'
@@ -315,8 +315,9 @@ export default class Widget extends BaseWidget<typeof texts> {
     const { config, layerInfo, query } = task.getCurrentAttrs()
     const layer = query.resultLayer!
     if (layer !== this.tempResultLayer) this.map.addLayer(layer)
+    const formats = formatsOf(features, layerInfo!)
     return features.map((feature) => {
-      const describe = () => describeResult(feature, config!, layerInfo!, related, this.nls)
+      const describe = () => describeResult(feature, config!, { ...layerInfo!, formats }, related, this.nls)
       feature.setInfoTemplate(popupOfResult(this.map, describe))
       if (feature.geometry) layer.add(feature)
       return () => new ResultItem(feature, describe())

@@ -1,5 +1,5 @@
 import type Graphic from 'corvane/graphic'
-import fieldText from 'corvane/layers/fieldText'
+import fieldText, { formatFor, type ValueFormat } from 'corvane/layers/fieldText'
 import { safeUrl, withScheme } from 'toolkit/links'
 import type texts from './nls/strings.json'
 import type { QueryTaskConfig } from './QueryConfig'
@@ -26,14 +26,22 @@ export interface Description {
   related: RelatedGroup[]
 }
 
+type Formats = Record<string, ValueFormat | null>
+
+/** Results stand below each other: a field's numbers are all written in one way. */
+export function formatsOf(results: Graphic[], { fields = [] }: QueriedLayer): Formats {
+  const valuesOf = (name: string) => results.map(({ attributes }) => attributes[name])
+  return Object.fromEntries(fields.map((field) => [field.name, formatFor(valuesOf(field.name), field)]))
+}
+
 export default function describeResult(
   { attributes }: Graphic,
   { popup, objectIdField }: QueryTaskConfig,
-  layer: QueriedLayer,
+  layer: QueriedLayer & { formats?: Formats },
   { relatedResults, relatedTableIds }: Omit<QueryResult, 'features'>,
   { noValue, attributesFromRelationship }: typeof texts,
 ): Description {
-  const textOf = (name: string) => fieldText(attributes, name, layer)
+  const textOf = (name: string) => fieldText(attributes, name, layer, layer.formats?.[name])
   const title = popup.title.replace(/\$\{(\w+)\}/g, (_, name: string) => textOf(name))
   const rows = popup.fields.map(({ name, alias, specialType }): Row => {
     const row = { label: alias || name, text: textOf(name) }

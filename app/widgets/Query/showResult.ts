@@ -3,6 +3,7 @@ import type Multipoint from 'corvane/geometry/Multipoint'
 import Point from 'corvane/geometry/Point'
 import type Graphic from 'corvane/graphic'
 import type CorvaneMap from 'corvane/map'
+import goTo from 'corvane/map/goTo'
 import { openPopupFor } from 'corvane/map/showFeatures'
 
 /** Goes to a result and opens its pop-up there, unless another one was chosen meanwhile. */
@@ -19,10 +20,8 @@ export default async function showResult(
 
 async function moveTo(map: CorvaneMap, geometry: Geometry): Promise<void> {
   const point = solePointOf(geometry)
-  const extent = geometry.getExtent()
-  if (!point) {
-    if (extent) await map.setExtent(extent.expand(1.4), true)
-  } else if (map.getMaxZoom() < 0) await map.centerAt(point)
+  if (!point) await goTo(map, geometry, { expand: 1.4 })
+  else if (map.getMaxZoom() < 0) await map.centerAt(point)
   else await map.centerAndZoom(point, Math.max(map.getLevel(), Math.floor((map.getNumLevels() * 2) / 3)))
 }
 

@@ -5,6 +5,7 @@ import tokenUtils from 'kesto/tokenUtils'
 import WidgetManager from 'kesto/WidgetManager'
 import cookie from 'toolkit/cookie'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import untouched from './config.json'
 import type { Config } from './confirmation'
 import nls from './nls/strings.json'
 import settingNls from './setting/nls/strings.json'
@@ -27,15 +28,23 @@ afterEach(() => {
   queryObject = {}
 })
 
-function start(splash?: Config['splash']): Widget {
+function start(splash?: Config['splash'], texts = nls): Widget {
   freshPage({ width: 600, height: 400 })
   const element = { id: 'splash', folderUrl: 'widgets/Splash/' } as WidgetElement
-  const resources = { config: { splash }, i18n: nls, template }
+  const resources = { config: { splash }, i18n: texts, template }
   const widget = manager.createWidget(element, Widget, resources as never) as Widget
   widget.setPosition({ left: 50, top: 50, width: 10, height: 10 })
   manager.openWidget(widget)
   return widget
 }
+
+it.each([
+  ['nobody has written anything, in their language', untouched.splash, 'Willkommen!'],
+  ['somebody has, in those words', { splashContent: '<h1>Hello</h1>' }, 'Hello'],
+])('greets anybody where %s', (_, splash, text) => {
+  const { domNode } = start(splash, { ...nls, welcomeMessage: 'Willkommen!' })
+  expect(domNode.querySelector('h1')!.textContent).toBe(text)
+})
 
 const press = (widget: Widget, selector: string) =>
   widget.domNode.querySelector<HTMLElement>(selector)!.click()

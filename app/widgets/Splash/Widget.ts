@@ -9,7 +9,7 @@ import { sanitizePage, stripHTML } from 'toolkit/html'
 import openModal from 'toolkit/openModal'
 import { escapeHTML } from 'toolkit/template'
 import confirmation, { type Config } from './confirmation'
-import type texts from './nls/strings.json'
+import texts from './nls/strings.json'
 
 const fadeTime = 200
 /** Above the application, and below dialogs that ask something. */
@@ -36,7 +36,11 @@ export default class Widget extends BaseWidget<typeof texts> {
   override postCreate(): void {
     super.postCreate()
     const { splash = {} } = this.config
-    this._hasContent = splash.splashContent ?? ''
+    // What it greets with before somebody writes something, every reader's language has.
+    this._hasContent = (splash.splashContent ?? '').replace(
+      texts.welcomeMessage,
+      () => this.nls.welcomeMessage,
+    )
     this._requireConfirm = !!splash.requireConfirm
     this._showOption = !!splash.showOption
     this._confirmEverytime = !!splash.confirmEverytime

@@ -2,7 +2,7 @@ import { createCanvas } from '@napi-rs/canvas'
 import { expect, test } from 'vitest'
 import { fontText } from './fonts'
 import { labelFields, textOf } from './Labels'
-import { readWording } from './valueText'
+import { ownNotation, readWording } from './valueText'
 
 const fields = [
   { name: 'BUILT', type: 'corvaneFieldTypeDate' },
@@ -21,6 +21,14 @@ test.each([
 ])('%s reads in %s, %s', (labelExpression, language, timeZone, text) => {
   const label = { labelExpression, fields, wording: readWording({ language, timeZone }) }
   expect(textOf(label, attributes).replace(/\s/g, ' ')).toBe(text)
+})
+
+test.each([
+  ['1,234.50', '1.234,50'],
+  ['-1500', '-1500'],
+  ['More than 1,000', 'More than 1,000'],
+])('what a service writes as %s reads in German as %s', (text, own) => {
+  expect(ownNotation(text, readWording({ language: 'de' }))).toBe(own)
 })
 
 test('a label names the fields that it reads', () => {

@@ -56,7 +56,7 @@ const time = { hour: 'numeric', minute: '2-digit' } as const
 /** The same words that the page has for a value. */
 export default function valueText(
   value: Attributes[string] | Date,
-  { type, codedValues }: Omit<WrittenField, 'name'>,
+  { name, type, codedValues }: Partial<WrittenField>,
   wording: Wording,
 ): string {
   if (value == null || value === '') return ''
@@ -64,7 +64,8 @@ export default function valueText(
   if (coded) return String(coded.name)
   if (value instanceof Date || type === 'corvaneFieldTypeDate') return momentText(value, wording)
   if (typeof value !== 'number') return String(value)
-  return numberText(value, wording, type !== 'corvaneFieldTypeOID' && !mayBeYear(value))
+  const mayHoldYears = !type || type.endsWith('SmallInteger') || yearNames.test(name ?? '')
+  return numberText(value, wording, type !== 'corvaneFieldTypeOID' && !(mayHoldYears && mayBeYear(value)))
 }
 
 function momentText(value: string | number | boolean | Date, { language, timeZone }: Wording): string {
@@ -84,7 +85,21 @@ export function numberText(value: number, { language }: Wording, useGrouping = t
   ).format(value)
 }
 
-/** Separators would spoil it. */
+/** A number that a service has written, which is in English, as the reader writes it; other texts stay. */
+export function ownNotation(text: string, { language }: Wording): string {
+  const number = /^-?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.(\d+))?$/.exec(text)
+  if (!number) return text
+  const digits = number[1]?.length ?? 0
+  return Number(text.replaceAll(',', '')).toLocaleString(language, {
+    useGrouping: text.includes(','),
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+  })
+}
+
+/** As the page tells years from other numbers: separators would spoil them. */
+const yearNames = /year|yr|jahr|jaar|ann[ée]e|año|anno|год|年|년/i
+
 function mayBeYear(value: number): boolean {
   return Number.isInteger(value) && value >= 1000 && value < 3000
 }

@@ -1,9 +1,10 @@
+import { ownNotation, type Wording } from '../../maps/drawing/valueText'
 import type { View } from '../../maps/readMap'
 import type { LayerJson } from '../definition'
 import type Reader from '../Reader'
 import type { Parameters } from '../Reader'
 import exportParameters, { type ServiceDescription } from './exportParameters'
-import type { Kind, LegendGroup, Print } from './Printable'
+import type { Kind, LegendGroup, LegendItem, Print } from './Printable'
 
 /** A map service draws its layers itself. */
 const mapService: Kind = async (layer, { reader, view, time, wording }) => {
@@ -19,7 +20,7 @@ const mapService: Kind = async (layer, { reader, view, time, wording }) => {
   return {
     source: description.copyrightText,
     paint: (context) => context.drawImage(picture, 0, 0, view.width, view.height),
-    legend: () => legendOf(layer, reader),
+    legend: () => legendOf(layer, reader, wording),
   }
 }
 export default mapService
@@ -50,6 +51,7 @@ interface Legend {
   layers: {
     layerId: number
     layerName: string
+    layerType?: string
     legend: { label: string; imageData?: string }[]
   }[]
 }
@@ -57,10 +59,18 @@ interface Legend {
 export async function legendOf(
   { url, token, visibleLayers }: LayerJson,
   reader: Reader,
+  wording: Wording,
   parameters: Parameters = {},
 ): Promise<LegendGroup[]> {
   const { layers = [] } = await reader.json<Legend>(`${url}/legend`, { ...parameters, token })
+  // What a picture's colours stand for are plain numbers.
+  const isImage = /\/ImageServer\/?$/i.test(url!)
+  const labelled = (items: LegendItem[]) =>
+    items.map((item) => ({ ...item, label: ownNotation(item.label ?? '', wording) }))
   return layers
     .filter(({ layerId }) => !visibleLayers || visibleLayers.includes(layerId))
-    .map(({ layerId, layerName, legend }) => ({ id: layerId, name: layerName, items: legend }))
+    .map(({ layerId, layerName, layerType, legend }) => ({
+      ...{ id: layerId, name: layerName },
+      items: isImage || layerType === 'Raster Layer' ? labelled(legend) : legend,
+    }))
 }

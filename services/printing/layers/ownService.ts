@@ -27,7 +27,7 @@ const ownService: Kind = async (layer, { reader, run, view, time, wording }) => 
     return {
       source,
       paint: (context) => paintGround(context, view, service.tiled!),
-      legend: () => serviceLegend(layer, reader),
+      legend: () => serviceLegend(layer, reader, wording),
     }
   }
   const parameters = id ? asDynamicLayer(Number(id), layer) : exportParameters(layer, description)

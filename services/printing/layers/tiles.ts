@@ -9,7 +9,7 @@ import type { Kind } from './Printable'
 const atOnce = 12
 
 /** Tiles of another server, of the level whose texts are as large as on the screen. */
-const tiles: Kind = async (layer, { reader, view, run }) => {
+const tiles: Kind = async (layer, { reader, view, run, wording }) => {
   const { url, token, templateUrl } = layer
   const isTiled = templateUrl ? layer.tileInfo : layer.layerType === 'OrluneTiledMapServiceLayer'
   if (!isTiled) return
@@ -42,7 +42,7 @@ const tiles: Kind = async (layer, { reader, view, run }) => {
   if (failures && !pictures.length) throw new ServiceFault(400, 'Its tiles can’t be read.')
   return {
     source: description.copyrightText,
-    ...(!templateUrl && { legend: () => legendOf(layer, reader) }),
+    ...(!templateUrl && { legend: () => legendOf(layer, reader, wording) }),
     paint: (context) => {
       for (const [{ place }, picture] of pictures) {
         const [left, top, right, bottom] = place.map(Math.round)

@@ -289,6 +289,29 @@ it('sends what is new alone, so that several people can change the same record',
   expect(await now()).toEqual(['Wharf', 'public', 5, 100])
 })
 
+it('brings back attachments with what was deleted', async () => {
+  const { layer, stored } = await open(projects)
+  await draw(square(100))
+  await isOpen()
+  const feature = editor._currentGraphic!
+  const idOf = ({ attributes }: Graphic) => attributes['OBJECTID'] as number
+  const form = new FormData()
+  form.append('attachment', new File(['North is up.'], 'plan.txt', { type: 'text/plain' }))
+  await layer.addAttachment(idOf(feature), form)
+  const files = async () => {
+    const [again] = await stored()
+    return again && (await layer.queryAttachmentInfos(idOf(again))).map(({ name, size }) => [name, size])
+  }
+  await editor._deleteFeature(feature)
+  expect(await files()).toBeUndefined()
+  await editor._undo()
+  await expect.poll(files).toEqual([['plan.txt', 12]])
+  // Also when it was deleted by stepping through the history.
+  await editor._redo()
+  await editor._undo()
+  await expect.poll(files).toEqual([['plan.txt', 12]])
+})
+
 it('asks before an undo takes away what somebody else has filled in', async () => {
   const { layer, stored } = await open(projects)
   await draw(square(100))
@@ -302,7 +325,7 @@ it('asks before an undo takes away what somebody else has filled in', async () =
   await editor._undo()
   const notice = () => map.root.querySelector('.corvaneMapNotices')
   expect([notice()!.textContent, (await stored()).length]).toEqual([
-    expect.stringMatching(/Somebody else has changed this since: Budget/),
+    expect.stringMatching(/since: Budget \(million \$\). Delete it/),
     1,
   ])
   notice()!.querySelector('button')!.click()
@@ -484,7 +507,7 @@ it('says that nothing could be selected until something can be', async () => {
 })
 
 it('says why somebody can only look at a feature', async () => {
-  const { layer } = await open(requests('OwnRequests'))
+  const { layer } = await open(requests('OwnRequests'), { toolbarVisible: true })
   const { features } = await layer.queryFeatures({ where: 'OBJECTID < 3' })
   const place = features[0]!.geometry as Point
   await map.centerAt(place)
@@ -494,6 +517,8 @@ it('says why somebody can only look at a feature', async () => {
   expect(content.textContent).toContain('Only whoever made this may change it.')
   expect(editor.editToolbar.getCurrentState().tool).toBe(0)
   expect(content.querySelectorAll('.atiDeleteButton:not([hidden])')).toHaveLength(0)
+  const tool = (name: string) => editor.domNode.querySelector<HTMLButtonElement>(`[title="${name}"]`)!
+  expect([tool('Delete').disabled, tool('Clear selection').disabled]).toEqual([true, false])
 })
 
 it('knows who is signed in, where anybody may edit, too', async () => {

@@ -294,6 +294,7 @@ export default class Editor extends _EventedWidget<{ load: object }> {
     const layer = feature && layerOf(feature)
     const before = layer && settings.userIds[layer.id]
     takeUsers(settings)
+    this.drawingToolbar?._updateUI()
     if (!layer || before === settings.userIds[layer.id]) return
     attributeInspector.showFeature(feature, layer)
     this.#window.show(feature, layer)

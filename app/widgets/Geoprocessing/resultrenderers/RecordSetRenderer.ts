@@ -38,9 +38,11 @@ export default class RecordSetRenderer extends BaseResultRenderer {
     })
     this.listen(this.attached('magnifyNode'), 'click', () => this.magnifyTable())
     const columns = fields.map(({ name, alias, type }): GridColumn => {
-      const numbers = records.map((record) => record[name]).filter((one) => typeof one === 'number')
       // All in one way: 2,500 above 18,500.
-      const format = numbers.length ? formatFor(numbers) : null
+      const format = formatFor(
+        records.map((record) => record[name]),
+        { name, type },
+      )
       return {
         ...{ field: name, label: alias || name, sortable: true },
         align: /Integer|Double|Single/.test(type ?? '') ? 'end' : undefined,

@@ -1,6 +1,9 @@
 import type Graphic from '../../../graphic'
 import type FeatureLayer from '../../../layers/FeatureLayer'
 import OperationBase, { type OperationOptions } from '../../../OperationBase'
+import KeptFile from '../../../unsaved/KeptFile'
+import readFiles from '../attachments/readFiles'
+import Upload from '../attachments/Upload'
 import changedSince, { wholeOf } from '../saving/changedSince'
 import refusalIn from '../saving/refusalIn'
 import Change, { copyOf } from './Change'
@@ -9,6 +12,8 @@ export interface FeatureOperationOptions extends OperationOptions {
   featureLayer?: FeatureLayer
   addedGraphics?: Graphic[]
   deletedGraphics?: Graphic[]
+  /** What belonged to those. */
+  deletedFiles?: Map<Graphic, File[]>
   /** How the changed features were, in the order of `postUpdatedGraphics`. */
   preUpdatedGraphics?: Graphic[]
   postUpdatedGraphics?: Graphic[]
@@ -34,6 +39,8 @@ export default abstract class FeatureOperation extends OperationBase {
   #changes: Change[]
   /** How the added and the deleted features were. */
   #known = new Map<Graphic, Graphic>()
+  /** What belonged to features that are deleted now. */
+  #files: Map<Graphic, File[]>
   #isDone = true
 
   constructor(options: FeatureOperationOptions) {
@@ -43,6 +50,7 @@ export default abstract class FeatureOperation extends OperationBase {
     this.#layer = options.featureLayer
     this.#added = options.addedGraphics ?? []
     this.#deleted = options.deletedGraphics ?? []
+    this.#files = options.deletedFiles ?? new Map()
     for (const graphic of [...this.#added, ...this.#deleted]) this.#known.set(graphic, copyOf(graphic))
     this.#changes = postUpdatedGraphics.flatMap((feature, index) =>
       before[index] ? new Change(feature, before[index], postUpdatedStates[index]) : [],
@@ -55,6 +63,10 @@ export default abstract class FeatureOperation extends OperationBase {
 
   override performRedo(): void {
     this.#turn(true)
+  }
+
+  onlyDeletes(way: 'undo' | 'redo'): boolean {
+    return !this.#changes.length && (way === 'redo' ? this.#deleted : this.#added).length > 0
   }
 
   /** Names what somebody else has changed of that which an undo, or a redo, would replace or delete. */
@@ -100,9 +112,16 @@ export default abstract class FeatureOperation extends OperationBase {
   }
 
   async #save(adds: Graphic[], updates: Graphic[], deletes: Graphic[]): Promise<void> {
-    const results = await this.#layer?.applyEdits(given(adds), given(updates), given(deletes))
+    const layer = this.#layer
+    const files = layer?.hasAttachments && deletes.length ? await readFiles(layer, deletes) : null
+    const results = await layer?.applyEdits(given(adds), given(updates), given(deletes))
     const refusal = refusalIn(results)
     if (refusal) throw refusal
+    for (const graphic of adds) {
+      const place = () => ({ layer: layer!, objectId: Number(graphic.attributes[layer!.objectIdField]) })
+      for (const file of this.#files.get(graphic) ?? []) new Upload(new KeptFile(file), place())
+    }
+    this.#files = files ?? new Map()
   }
 }
 

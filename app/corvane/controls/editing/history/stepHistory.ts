@@ -20,7 +20,7 @@ export default async function stepHistory(
   const step = operation?.step
   if (!isSure) {
     const names = await findOthers(manager, way, operation)
-    if (names.length) throw new ChangedByOthers(changedText(names))
+    if (names.length) throw new ChangedByOthers(changedText(names, !!operation?.onlyDeletes?.(way)))
   }
   while (operation) {
     manager[way]()

@@ -6,6 +6,7 @@ import { isUnanswered, lastIdOf } from '../../../layers/features/deliver'
 import jsapi from '../../../nls/jsapi'
 import type KeptFile from '../../../unsaved/KeptFile'
 import Add from '../Add'
+import readFiles from '../attachments/readFiles'
 import Upload from '../attachments/Upload'
 import Cut from '../Cut'
 import Delete from '../Delete'
@@ -88,14 +89,17 @@ export default class PendingEdit {
         this.isWarned = names.length > 0
         if (this.isWarned) {
           this.isUnsure = false
-          return { failure: new Error(changedText(names)) }
+          return { failure: new Error(changedText(names, !this.changes.length)) }
         }
       }
       this.changes = this.changes.filter((change) => change.keepNews())
       const { adds, changes, deletes } = this
       if (this.isEmpty) return {}
       const updates = changes.map(({ update }) => update)
-      const last = this.step && deletes.length ? await this.#readDeletes() : []
+      const isUndoable = this.step && deletes.length
+      const [last, files] = isUndoable
+        ? await Promise.all([this.#readDeletes(), readFiles(layer, deletes)])
+        : [[], undefined]
       const results = await layer.applyEdits(adds, updates, deletes)
       this.isUnsure = false
       // Who brings them back brings back what others have written, too.
@@ -106,6 +110,7 @@ export default class PendingEdit {
         adds.filter(isSaved(results.adds)),
         changes.filter(isSaved(results.updates)),
         deletes.filter(isSaved(results.deletes)),
+        files,
       )
       return { operation, failure: refusalIn(results) }
     } catch (error) {
@@ -159,7 +164,12 @@ export default class PendingEdit {
   }
 
   /** Takes out what is saved, as an operation that can be undone. */
-  #take(adds: Graphic[], changes: PendingChange[], deletes: Graphic[]): FeatureOperation | undefined {
+  #take(
+    adds: Graphic[],
+    changes: PendingChange[],
+    deletes: Graphic[],
+    deletedFiles?: Map<Graphic, File[]>,
+  ): FeatureOperation | undefined {
     const rest = <T>(all: T[], gone: T[]) => all.filter((one) => !gone.includes(one))
     this.adds = rest(this.adds, adds)
     this.changes = rest(this.changes, changes)
@@ -179,6 +189,7 @@ export default class PendingEdit {
         featureLayer: this.layer,
         addedGraphics: adds,
         deletedGraphics: deletes,
+        deletedFiles,
         preUpdatedGraphics: known.map(({ before }) => before!),
         postUpdatedGraphics: known.map(({ feature }) => feature),
         postUpdatedStates: states,
@@ -188,8 +199,10 @@ export default class PendingEdit {
   }
 }
 
-export function changedText(names: string[]): string {
-  return substitute({ names: names.join(', ') }, jsapi.widgets.editor.saving.NLS_changedSince)
+/** Asks whether it is to be replaced all the same, or deleted. */
+export function changedText(names: string[], isDeletion: boolean): string {
+  const { NLS_changedSince, NLS_deleteChanged } = jsapi.widgets.editor.saving
+  return substitute({ names: names.join(', ') }, isDeletion ? NLS_deleteChanged : NLS_changedSince)
 }
 
 function operationFor(changed: number, added: number, deleted: number) {

@@ -63,10 +63,16 @@ export default class Drawing extends ToolbarBase {
   /** What can be done with what is selected and what was done. */
   _updateUI(): void {
     const { settings, _tools: tools } = this
-    const { undoManager, layers, editor } = settings
+    const { undoManager, layers, editor, userIds } = settings
     this.#selected = Util.getSelection(layers)
     const { length } = this.#selected
-    for (const key of ['DELETE', 'CLEAR', 'ATTRIBUTES']) tools[key]!.setEnabled(length > 0)
+    for (const key of ['CLEAR', 'ATTRIBUTES']) tools[key]!.setEnabled(length > 0)
+    // They go together, or stay together.
+    const mayDelete = (layer: FeatureLayer) =>
+      layer
+        .getSelectedFeatures()
+        .every((feature) => layer.getEditCapabilities({ feature, userId: userIds[layer.id] }).canDelete)
+    tools['DELETE']!.setEnabled(length > 0 && layers.every(mayDelete))
     tools['UNION']?.setEnabled(length > 1)
     // Until what is undone is saved, nothing else can be.
     tools['UNDO']?.setEnabled(!!undoManager?.canUndo && !editor._undoRedo)

@@ -1,0 +1,23 @@
+import type { FastifyRequest } from 'fastify'
+import languageOf from '../languageOf'
+import html, { type Markup } from './html'
+import allTexts from './nls/texts.json'
+
+export interface Texts extends Record<keyof typeof allTexts.en, string> {
+  /** As browsers name it. */
+  language: string
+}
+
+export const english = allTexts.en
+
+/** The words of the portal's pages, in the language of whoever looks at them. */
+export default function textsFor(request: FastifyRequest): Texts {
+  const language = languageOf(request, Object.keys(allTexts)) as keyof typeof allTexts
+  return { ...allTexts[language], language }
+}
+
+/** Puts a value where the sentence of its language has it. */
+export function fill(text: string, value: Markup | string): Markup {
+  const [before, after] = text.split(/\$\{\w+\}/)
+  return after == null ? html`${before}` : html`${before}${value}${after}`
+}
